@@ -1,0 +1,34 @@
+# What ./run and ./test share: the packages that the panel needs, and the build. Sourced from the checkout's folder.
+
+say() { printf '\033[1m%s\033[0m\n' "$*"; }
+die() { printf '%s\n' "$*" >&2; exit 1; }
+
+# install_packages WORD...: installs the Debian packages listed in `packages` behind one of the words.
+install_packages() {
+  local words missing policy
+  words=$(IFS='|'; echo "$*")
+  missing=$(awk -v w="^($words)\$" '$1 ~ w { print $2 }' packages | while read -r p; do
+    dpkg-query -W -f '${db:Status-Status}' "$p" 2>/dev/null | grep -q '^installed$' || echo "$p"; done)
+  [ -n "$missing" ] || return 0
+  if [ "$(id -u)" != 0 ]; then
+    say "Not root, so going on without these packages. To install them: apt-get install" $missing
+    return 0
+  fi
+  say "Installing" $missing
+  # A server that a package brings must not start here: the tests start their own, in a system that vanishes.
+  policy=/usr/sbin/policy-rc.d
+  if [ -e $policy ]; then policy=; else printf '#!/bin/sh\nexit 101\n' >$policy; chmod 755 $policy; fi
+  export DEBIAN_FRONTEND=noninteractive
+  local get="apt-get -qq -y --no-install-recommends -o DPkg::Lock::Timeout=600"
+  $get install $missing >/dev/null 2>&1 || { $get update && $get install $missing >/dev/null; }
+  local result=$?
+  [ -z "$policy" ] || rm -f $policy
+  [ $result = 0 ] || die "These packages could not be installed. Look at the message above, then run this command again."
+}
+
+# build [TARGET...]: compiles into build/, the installation into build/panel.
+build() {
+  command -v cmake >/dev/null && command -v ninja >/dev/null || die "cmake and ninja are missing: run this command as root, it installs them."
+  [ -f build/build.ninja ] || cmake --preset release >/dev/null || die "The build could not be set up: the message above says what is missing."
+  ninja -C build ${JOBS:+-j$JOBS} "$@" || die "The build failed: the first error above tells where."
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include <string>
+
+#include "kit/testkit.h"
+
+namespace testkit {
+
+/// A copy of this machine that vanishes with the object: own files (a layer above this machine's), processes, services
+/// (systemd is process 1), users and network (loopback only). Everything that changes a server is tried in here.
+///
+/// A file of tests shares one, since it takes about a second to start:
+///
+///   class UserTest : public testkit::SystemTest {};
+///   TEST_F(UserTest, ...) { EXPECT_EQ(system().Run("useradd bob").code, 0); }
+class System {
+ public:
+  System();
+  ~System();
+  System(const System&) = delete;
+  System& operator=(const System&) = delete;
+
+  /// Why no such system can be started here; empty when it can.
+  static std::string Obstacle();
+
+  /// Runs a line of shell as root in the test program's folder, which is the same inside.
+  Output Run(const std::string& line) const;
+
+  /// Its process 1 as this machine sees it: what a test needs to enter the system by itself.
+  int Pid() const { return pid_; }
+
+ private:
+  void Stop();
+
+  std::string root_;
+  int top_ = -1;
+  int pid_ = -1;
+};
+
+/// Tests that share one system; they are skipped where none can be started.
+class SystemTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite();
+  static void TearDownTestSuite();
+  void SetUp() override;
+  static System& system();
+};
+
+}  // namespace testkit

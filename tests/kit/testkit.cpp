@@ -1,0 +1,75 @@
+#include "kit/testkit.h"
+
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string work_dir;
+
+[[noreturn]] void Stop(const std::string& why) {
+  std::cerr << "The test cannot go on: " << why << std::endl;
+  std::exit(3);
+}
+
+}  // namespace
+
+namespace testkit {
+
+const std::string& WorkDir() { return work_dir; }
+std::string SourceDir() { return HOUSE_SOURCE_DIR; }
+std::string PanelDir() { return HOUSE_PANEL_DIR; }
+
+std::string ReadFile(const std::string& path) {
+  std::ifstream in(path, std::ios::binary);
+  if (!in) Stop("no file " + path);
+  std::ostringstream text;
+  text << in.rdbuf();
+  return text.str();
+}
+
+void WriteFile(const std::string& path, const std::string& text) {
+  if (const auto folder = fs::path(path).parent_path(); !folder.empty()) fs::create_directories(folder);
+  std::ofstream out(path, std::ios::binary);
+  if (!(out << text << std::flush)) Stop("cannot write " + path);
+}
+
+Output Shell(const std::string& line) {
+  FILE* pipe = popen(("exec 2>&1; " + line).c_str(), "r");
+  if (!pipe) Stop("no shell");
+  Output out;
+  char piece[4096];
+  while (const size_t n = fread(piece, 1, sizeof piece, pipe)) out.text.append(piece, n);
+  const int status = pclose(pipe);
+  out.code = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  return out;
+}
+
+std::string Quote(const std::string& value) {
+  std::string quoted = "'";
+  for (const char c : value) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+  return quoted + "'";
+}
+
+}  // namespace testkit
+
+int main(int argc, char** argv) {
+  testing::InitGoogleMock(&argc, argv);
+  std::string folder = (fs::temp_directory_path() / "panel-test.XXXXXX").string();
+  if (!mkdtemp(folder.data())) Stop("no temporary folder");
+  work_dir = fs::canonical(folder);
+  fs::current_path(work_dir);
+  const int result = RUN_ALL_TESTS();
+  fs::current_path("/");
+  std::error_code ignored;
+  fs::remove_all(work_dir, ignored);
+  return result;
+}
