@@ -108,7 +108,7 @@ class Cache {
 
   class Revision;
   struct RevReference {
-    std::string table;   // that refers
+    std::string table;  // that refers
     std::string column;
     bool in_key = false;
     ReferenceType on_update = ReferenceType::None;

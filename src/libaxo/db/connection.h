@@ -60,6 +60,8 @@ class Query {
   virtual double AsDouble(int column) = 0;
   virtual bool IsNull(int column) = 0;
   virtual std::string ColName(int column) = 0;
+  /// How many rows an UPDATE or DELETE met, whether their values changed or not; -1 when the driver can't tell.
+  virtual std::int64_t Affected() { return -1; }
 
   /// Number of the column with that name; of the last one when several have it. Throws Missed("dbfield", name).
   int ColId(const std::string& name);

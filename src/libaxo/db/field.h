@@ -11,9 +11,8 @@
 ///
 ///   class Site : public axo_db::Table {
 ///    public:
-///     Site() : Table("site"), Home(this, "home", 255), Owner(this, "owner", "users", axo_db::ReferenceType::Cascade) {}
-///     axo_db::StringField Home;
-///     axo_db::ReferenceField Owner;
+///     Site() : Table("site"), Home(this, "home", 255), Owner(this, "owner", "users", axo_db::ReferenceType::Cascade)
+///     {} axo_db::StringField Home; axo_db::ReferenceField Owner;
 ///   };
 ///
 /// Reading NULL gives an empty text, 0 or false. Reading or writing without a current record is an AssertError. A text
@@ -227,8 +226,8 @@ class DoubleField : public Field {
   DoubleField& operator=(const DoubleField& other);
 };
 
-/// A domain name, kept twice: as it is given, normally in ASCII form, and in Unicode in the column NAME_idn. The history
-/// shows the Unicode form.
+/// A domain name, kept twice: as it is given, normally in ASCII form, and in Unicode in the column NAME_idn. The
+/// history shows the Unicode form.
 class IDNField : public Field {
  public:
   IDNField(CustomTable* table, const std::string& name);

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-/// Table classes. An object is a cursor: it holds one current record, or none, and belongs to one thread from the moment
-/// when the cache hands it out until it is given back.
+/// Table classes. An object is a cursor: it holds one current record, or none, and belongs to one thread from the
+/// moment when the cache hands it out until it is given back.
 ///
 ///   auto site = cache.Get<Site>();
 ///   site->Assert(id);                 // or Find, which returns false
