@@ -40,6 +40,8 @@ class Int {
   std::string Str() const;
 
  private:
+  Int& Divide(const Int& other, bool quotient);
+
   struct Data;
   std::unique_ptr<Data> data_;
 };

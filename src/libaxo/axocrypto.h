@@ -1,7 +1,7 @@
 #pragma once
 #include <libaxo/axodate.h>
+#include <libaxo/axotypes.h>
 
-#include <map>
 #include <memory>
 #include <string>
 
@@ -22,6 +22,8 @@ class RsaPublicKey {
   virtual ~RsaPublicKey() = default;
   RsaPublicKey(const RsaPublicKey&) = default;
   RsaPublicKey& operator=(const RsaPublicKey&) = default;
+
+  bool empty() const { return !data_; }
 
   /// Length of the key in bits, and of its signatures and cipher blocks in bytes.
   size_t size() const;
@@ -92,15 +94,15 @@ class Cert {
   virtual std::string Issuer() const;
   virtual std::string Subject() const;
   /// Names by field, such as "CN". The last of several equal fields counts. Valid as long as the certificate.
-  virtual const std::map<std::string, std::string>& GetIssuer() const;
-  virtual const std::map<std::string, std::string>& GetSubject() const;
+  virtual const StringMap& GetIssuer() const;
+  virtual const StringMap& GetSubject() const;
 
   /// When it is valid, in local time.
   virtual axo_date::DateTime GetNotBefore() const;
   virtual axo_date::DateTime GetNotAfter() const;
 
   /// Printed extensions by name, such as "subjectAltName": "DNS:example.com, DNS:www.example.com".
-  virtual const std::map<std::string, std::string>& GetExtensions() const;
+  virtual const StringMap& GetExtensions() const;
 
  protected:
   friend struct x509;
@@ -136,8 +138,8 @@ class Request {
   Request& AddToSubject(const std::string& field, const std::string& value);
   Request& AddToExtensions(const std::string& name, const std::string& value);
 
-  const std::map<std::string, std::string>& GetSubject() const;
-  const std::map<std::string, std::string>& GetExtensions() const;
+  const StringMap& GetSubject() const;
+  const StringMap& GetExtensions() const;
 
   /// The new key pair; a request that was read has none.
   RsaPrivateKey key() const;

@@ -1,5 +1,6 @@
 #pragma once
-#include <map>
+#include <libaxo/axotypes.h>
+
 #include <string>
 
 /// The process environment, and which operating system the server runs. Facts about the system are found once and kept.
@@ -14,9 +15,9 @@ void DropEnv(const std::string& name);
 std::string GetEnv(const std::string& name);
 
 /// Adds every variable to the map; names that it holds already keep their value.
-void GetAllEnvs(std::map<std::string, std::string>& envs);
+void GetAllEnvs(StringMap& envs);
 
-/// Codes of operating systems; families are told by mask, see IsRedHatFamily and IsDebianFamily.
+/// Codes of operating systems, in families.
 enum OsTypeEnum {
   Unknown = 0,
   FreeBSD = 0x10001,

@@ -40,7 +40,7 @@ class SimpleParser {
 
  private:
   static constexpr size_t kNone = std::string::npos;
-  size_t EntryStart() const { return begin_ == kNone ? position_ : begin_; }
+  void ReplaceEntry(const std::string& with);
 
   std::string& text_;
   size_t position_ = 0;   // start of the current line

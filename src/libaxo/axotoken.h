@@ -1,6 +1,8 @@
 #pragma once
 #include <bitset>
+#include <deque>
 #include <iosfwd>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -47,12 +49,12 @@ class TokenizerBuffer {
 
   /// Makes the first characters a token.
   void AddToken(size_t length, int type);
-  /// Makes the characters that no rule wanted a word.
-  void AddSaved();
   /// Leaves the first character to the next word; true when a token waits now, because a line ended.
   bool SaveChar();
-  /// The same for characters that are no line feed.
+  /// The same for several, none of them a line feed.
   void SaveChars(size_t length);
+  /// Makes what was left to it a word.
+  void AddSaved();
 
   /// Whether no token waits to be read.
   bool Empty() const { return current_ == tokens_.size(); }
@@ -67,28 +69,26 @@ class TokenizerBuffer {
   void BackToMarker();
   void CloneMarker();
 
-  /// A rule may note that it matches nothing in the text read so far, whatever follows. Then it need not look again,
-  /// and a quote that is never closed costs one search instead of one for every quote.
-  void SetHopeless(const Rule* rule);
-  bool IsHopeless(const Rule* rule) const;
+  /// A rule may note that it finds nothing in so many characters, and need not look there again: a quote that is never
+  /// closed then costs one search of the file instead of one for every quote.
+  void GiveUp(const Rule* rule, size_t length);
+  bool HasGivenUp(const Rule* rule) const;
 
  private:
-  Token& NewToken(int type, size_t pos);
   void EndLine();
 
   std::istream& stream_;
   std::string input_;
   size_t cut_ = 0;         // characters of input_ that are cut already
+  size_t saved_ = 0;       // the last ones of them that no rule wanted
   size_t position_ = 0;    // place of the first uncut one in the stream
   size_t line_start_ = 0;  // place of the current line's start
-  std::string saved_;      // characters that no rule wanted
 
-  // Tokens are numbered by their place in the whole list; those before first_ are gone.
-  std::vector<Token> tokens_;
-  size_t current_ = 0;  // the token that is read next, an index into tokens_
-  size_t dropped_ = 0;  // tokens that are gone from the front of tokens_
-  std::vector<size_t> markers_;
-  std::vector<std::pair<const Rule*, size_t>> hopeless_;
+  std::deque<Token> tokens_;                // all that may be read again, and those that wait
+  size_t current_ = 0;                      // the one that is read next
+  size_t dropped_ = 0;                      // how many are gone from the front
+  std::vector<size_t> markers_;             // tokens, counted from the first one of the stream
+  std::map<const Rule*, size_t> given_up_;  // up to which place
 };
 
 /// Finds one kind of token.
@@ -190,25 +190,31 @@ class Tokenizer {
   /// Whether the input is at its end; unless raw, delimiters before the end don't count, and are skipped when it is.
   bool Eof(bool raw);
 
-  std::string token() const { return token_; }
+  std::string token() const { return now_.token; }
   /// The delimiters before the token, and the one after it.
-  std::string skipped() const { return skipped_; }
-  std::string delimiter() const { return delimiter_; }
+  std::string skipped() const { return now_.skipped; }
+  std::string delimiter() const { return now_.delimiter; }
   /// Where the token starts in the stream, and where its line does.
-  size_t pos() const { return pos_; }
-  size_t line_offset() const { return line_offset_; }
+  size_t pos() const { return now_.pos; }
+  size_t line_offset() const { return now_.line_offset; }
 
  private:
+  // What the last read found.
+  struct Found {
+    std::string token, skipped, delimiter;
+    size_t pos = 0, line_offset = 0;
+  };
+
+  const Token& Next() { return buffer_.NextToken(*params_); }
   void StartRead();
   int ReadWord();
-  void ClearTexts();
-  void TakePlace(const Token& token);
+  void Locate(const Token& token);
+  void Restart();
 
   std::shared_ptr<Params> params_;
   TokenizerBuffer buffer_;
-  std::string token_, skipped_, delimiter_;
-  size_t pos_ = 0, line_offset_ = 0;
-  bool marked_ = false;
+  Found now_;
+  bool marked_ = false;  // there is a read that BackToken can take back
 };
 
 }  // namespace axo_token
