@@ -15,7 +15,7 @@ class Money {
 
   Money() = default;
   template <std::integral T>
-  Money(T units) : amount_(int64_t{units} * Precision) {}
+  Money(T units) : amount_(int64_t(units) * Precision) {}
   Money(double units);
   /// Never fails: reads as far as the text is a number, at most four decimals.
   explicit Money(std::string text);

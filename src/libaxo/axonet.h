@@ -1,12 +1,11 @@
 #pragma once
+#include <libaxo/axobignum.h>
+
+#include <array>
 #include <cstddef>
-#include <memory>
+#include <cstdint>
 #include <string>
 #include <utility>
-
-namespace axo_bignum {
-class Int;
-}
 
 /// Internet addresses as values.
 namespace axo_net {
@@ -60,7 +59,8 @@ class Ip {
   Ip operator--(int);
 
  private:
-  std::shared_ptr<const Addr> addr_;
+  uint8_t size_ = 0;                 // 0, 4 or 16
+  std::array<uint8_t, 16> bytes_{};  // the first one is the most significant
 };
 
 /// Addresses from `first` to `last`, both in it.

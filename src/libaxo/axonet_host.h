@@ -20,7 +20,8 @@ class SockAddr {
   explicit SockAddr(const std::string& path);
   explicit SockAddr(const sockaddr* addr);
 
-  sockaddr* addr() const { return reinterpret_cast<sockaddr*>(const_cast<char*>(storage_)); }
+  /// For connect, bind and sendto.
+  sockaddr* addr() const { return reinterpret_cast<sockaddr*>(&storage_); }
   socklen_t addrsize() const;
   int port() const;
   int family() const { return addr()->sa_family; }
@@ -30,13 +31,13 @@ class SockAddr {
   bool IsBusy(Proto proto) const;
 
  private:
-  alignas(sockaddr_storage) char storage_[512] = {};
+  mutable sockaddr_storage storage_{};
 };
 
 /// The full name if the system knows one, else the short one.
 std::string GetHostName();
 
-/// Changes the name now and for the next start. When the kernel refuses it, nothing changes.
+/// Changes the name now and for the next start. Throws when the kernel refuses it; nothing has changed then.
 void SetHostName(const std::string& name);
 
 /// Appends the addresses under which this server can be reached, and those of etc/iplist.conf.

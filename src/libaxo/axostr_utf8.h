@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <memory>
+#include <optional>
 #include <string>
 
 /// The few places where characters count, not bytes. Text is UTF-8 everywhere else.
@@ -27,6 +28,9 @@ class iterator {
   const char* place_;
 };
 
+/// The character with that code point.
+std::string Char(unsigned code);
+
 /// Number of characters.
 size_t len(const std::string& text);
 
@@ -45,6 +49,10 @@ namespace str::puny {
 /// "пример" to "xn--e1afmkfd".
 std::string Encode(const std::string& name);
 std::string Decode(const std::string& name);
+
+/// The same for names that may well be bad: nothing in place of an error.
+std::optional<std::string> TryEncode(const std::string& name);
+std::optional<std::string> TryDecode(const std::string& name);
 
 }  // namespace str::puny
 
