@@ -77,7 +77,7 @@ class Query {
   int Int() { return Eof() ? 0 : AsInt(0); }
 
  private:
-  Connection* connection_;
+  std::shared_ptr<std::uint32_t> alive_;
   std::map<std::string, int> columns_;
 };
 
@@ -130,7 +130,7 @@ class Connection {
   /// Levels that are open now.
   std::uint32_t TransactionCount() const { return transactions_; }
   /// Results of this connection that still live.
-  std::uint32_t QueryCount() const { return queries_; }
+  std::uint32_t QueryCount() const { return *queries_; }
 
   /// Runs one statement as it stands.
   QueryPtr Query(const std::string& sql);
@@ -142,7 +142,7 @@ class Connection {
     return Query(sql, StringVector{args...});
   }
 
-  /// Makes the table "global_index" of searchable words, and answers whether it was created.
+  /// Makes the table "global_index" of searchable words, and answers whether it was created. (globalindex.cpp)
   bool CreateGlobalSearchIndex();
 
  protected:
@@ -155,7 +155,7 @@ class Connection {
  private:
   friend class axo_db::Query;
   std::uint32_t transactions_ = 0;
-  std::uint32_t queries_ = 0;
+  std::shared_ptr<std::uint32_t> queries_ = std::make_shared<std::uint32_t>(0);  // a result may outlive the connection
 };
 
 /// A new connection. The driver is loaded when it is the first of its type. Throws Missed("db_driver", type) when there

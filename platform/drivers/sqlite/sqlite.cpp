@@ -1,0 +1,194 @@
+#include "sqlite.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "libaxo/axolog.h"
+
+namespace sqlite {
+namespace {
+
+axo_log::Module logger("db", "core");
+
+// A page repeats a few dozen statements; the table code of the whole panel has some hundred.
+constexpr std::size_t MostCompiled = 200;
+
+// Somebody else writes. Short sleeps keep the queue moving; a minute means that he hangs.
+int WaitForWriter(void*, int tries) {
+  constexpr int Longest = 10, Minute = 60'000;
+  if (tries > Minute / Longest) return 0;
+  usleep(1000 * std::min(tries + 1, Longest));
+  return 1;
+}
+
+// Which file stands there now: device and number. Empty for none.
+std::string FileAt(const char* path) {
+  struct stat info;
+  if (!path || !*path || stat(path, &info) != 0) return "";
+  return std::to_string(info.st_dev) + ":" + std::to_string(info.st_ino);
+}
+
+}  // namespace
+
+Connection::Connection(const axo_db::ConnectionParams& params) {
+  struct stat info;
+  const bool fresh = lstat(params.db.c_str(), &info) != 0;
+  sqlite3* database = nullptr;
+  const int code = sqlite3_open_v2(params.db.c_str(), &database,
+                                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+  database_.reset(database);
+  if (code != SQLITE_OK)
+    throw axo_db::Fail("connect", params.db, database ? sqlite3_errmsg(database) : sqlite3_errstr(code));
+  // Passwords are in there. The mode can't be given to SQLite, and opening the file beside it would break its locks.
+  if (fresh) chmod(params.db.c_str(), 0600);
+  file_ = FileAt(sqlite3_db_filename(database, "main"));
+  sqlite3_extended_result_codes(database, 1);
+  sqlite3_busy_handler(database, WaitForWriter, nullptr);
+  Control("PRAGMA foreign_keys=ON");
+}
+
+std::string Connection::EscapeValue(const std::string& value) {
+  return axo_db::QuoteName(value, '\'');
+}
+
+std::string Connection::ConcatValues(const std::string& first, const std::string& second,
+                                     const std::string& separator) {
+  return "(" + first + " || " + (separator.empty() ? "" : EscapeValue(separator) + " || ") + second + ")";
+}
+
+// SQLite has no such words: DoQuery takes them away again, and the write lock instead.
+constexpr std::string_view LockingWords = " FOR UPDATE";
+
+std::string Connection::ForUpdate(const std::string& select) {
+  return select + std::string(LockingWords);
+}
+
+bool Connection::IsAlive() {
+  return file_ == FileAt(sqlite3_db_filename(database_.get(), "main"));
+}
+
+// "UNIQUE constraint failed: users.name, users.owner"
+std::string Connection::DuplicateColumns(const std::string& failure, const axo_db::TableDesc&) {
+  std::string columns;
+  std::string list = failure;
+  str::GetWord(list, ": ");
+  while (!list.empty()) str::inpl::Append(columns, str::CRGetWord(str::GetWord(list, ", "), '.'), ",");
+  return columns;
+}
+
+void Connection::Raise(int code) {
+  const std::string report = sqlite3_errmsg(database_.get());
+  if (InTransaction() && sqlite3_get_autocommit(database_.get())) GaveUp();
+  switch (code) {
+    case SQLITE_CONSTRAINT_FOREIGNKEY:
+    case SQLITE_CONSTRAINT_TRIGGER:
+      throw axo_db::Fail("constraint", "", report);
+    case SQLITE_CONSTRAINT_UNIQUE:
+    case SQLITE_CONSTRAINT_PRIMARYKEY:
+    case SQLITE_CONSTRAINT_ROWID:
+      throw axo_err::Exists("db", report);
+    default:
+      throw axo_db::Fail("query", "", report);
+  }
+}
+
+void Connection::Control(const std::string& sql) {
+  const int code = sqlite3_exec(database_.get(), sql.c_str(), nullptr, nullptr, nullptr);
+  if (code != SQLITE_OK) Raise(code);
+}
+
+// Readers and the writer don't wait for each other then. It stays with the file; where it can't be had, the old way
+// works.
+void Connection::UseWriteAheadLog() {
+  if (ahead_ || !sqlite3_get_autocommit(database_.get())) return;
+  const auto statement = Compile("PRAGMA journal_mode=WAL");
+  if (sqlite3_step(statement.code.get()) != SQLITE_ROW) return;
+  const auto mode = reinterpret_cast<const char*>(sqlite3_column_text(statement.code.get(), 0));
+  ahead_ = mode && std::string_view(mode) == "wal";
+  // A commit survives the death of any process, and the file every failure; the last commits before a power cut may go.
+  if (ahead_) Control("PRAGMA synchronous=NORMAL");
+}
+
+Connection::Statement Connection::Compile(std::string_view sql) {
+  sqlite3_stmt* code = nullptr;
+  const char* rest = nullptr;
+  const int result = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &code, &rest);
+  Statement statement{std::unique_ptr<sqlite3_stmt, CloseStatement>(code), nullptr, true};
+  if (result != SQLITE_OK) Raise(result);
+  if (!code) throw axo_db::Fail("query", "", "The statement is empty");
+  sql.remove_prefix(rest - sql.data());
+  if (sql.find_first_not_of(" \t\r\n;") != std::string_view::npos)
+    throw axo_db::Fail("query", "", "More than one statement");
+  statement.reads = sqlite3_stmt_readonly(code);
+  return statement;
+}
+
+// Null when the common form doesn't compile: a text in quotes stood where SQLite wants a name.
+Connection::Statement* Connection::FindCompiled(const std::string& common) {
+  const auto found = compiled_.find(common);
+  if (found != compiled_.end()) return &found->second;
+  if (compiled_.size() >= MostCompiled) compiled_.clear();
+  sqlite3_stmt* code = nullptr;
+  if (sqlite3_prepare_v2(database_.get(), common.data(), static_cast<int>(common.size()), &code, nullptr) !=
+          SQLITE_OK ||
+      !code)
+    return nullptr;
+  return &(compiled_[common] = {std::unique_ptr<sqlite3_stmt, CloseStatement>(code), nullptr,
+                                sqlite3_stmt_readonly(code) != 0});
+}
+
+axo_db::QueryPtr Connection::DoQuery(const std::string& text) {
+  std::string_view sql = text;
+  const bool lock = sql.ends_with(LockingWords);
+  if (lock) sql.remove_suffix(LockingWords.size());
+  if (TakeLiterals(sql, common_, literals_)) {
+    if (auto* statement = FindCompiled(common_)) return Run(*statement, lock);
+  }
+  literals_.clear();
+  auto statement = Compile(sql);
+  return Run(statement, lock);
+}
+
+axo_db::QueryPtr Connection::Run(Statement& statement, bool lock) {
+  const bool changes = !statement.reads;
+  if (changes || lock) UseWriteAheadLog();
+  Enter(changes || lock);
+  auto* code = statement.code.get();
+  // The texts stay where they are until the statement has run.
+  const std::unique_ptr<sqlite3_stmt, void (*)(sqlite3_stmt*)> reset(code, [](sqlite3_stmt* s) { sqlite3_reset(s); });
+  for (std::size_t i = 0; i < literals_.size(); ++i)
+    sqlite3_bind_text(code, static_cast<int>(i) + 1, literals_[i].data(), static_cast<int>(literals_[i].size()),
+                      SQLITE_STATIC);
+
+  int result = sqlite3_step(code);
+  // SQLite compiles it anew when a table has changed: the columns may be others now.
+  if (!statement.names || sqlite3_stmt_status(code, SQLITE_STMTSTATUS_REPREPARE, 1) != 0) {
+    std::vector<std::string> names(sqlite3_column_count(code));
+    for (std::size_t i = 0; i < names.size(); ++i) names[i] = sqlite3_column_name(code, static_cast<int>(i));
+    statement.names = std::make_shared<const std::vector<std::string>>(std::move(names));
+  }
+  const int columns = static_cast<int>(statement.names->size());
+  auto rows = std::make_shared<axo_db::Rows>(this, statement.names, changes ? sqlite3_changes(database_.get()) : 0);
+  for (; result == SQLITE_ROW; result = sqlite3_step(code)) {
+    for (int i = 0; i < columns; ++i) {
+      if (const auto value = reinterpret_cast<const char*>(sqlite3_column_text(code, i))) {
+        rows->Add({value, static_cast<std::size_t>(sqlite3_column_bytes(code, i))});
+      } else {
+        rows->AddNull();
+      }
+    }
+  }
+  if (result != SQLITE_DONE) Raise(result);
+  if (InTransaction() && sqlite3_get_autocommit(database_.get())) EndedEarly();
+  return rows;
+}
+
+}  // namespace sqlite
+
+extern "C" void Register() {
+  axo_db::RegisterDriver("sqlite", [](const axo_db::ConnectionParams& params) -> std::shared_ptr<axo_db::Connection> {
+    return std::make_shared<sqlite::Connection>(params);
+  });
+}

@@ -1,0 +1,158 @@
+#include "libaxo/db/driver.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "libaxo/axohash.h"
+#include "libaxo/axostr_codec.h"
+
+namespace axo_db {
+
+Rows::Rows(Connection* connection, Names names, std::int64_t affected)
+    : Query(connection), names_(std::move(names)), affected_(affected) {}
+
+void Rows::Add(std::string_view value) {
+  cells_.push_back({text_.size(), value.size()});
+  text_.append(value);
+  text_.push_back('\0');
+}
+
+const Rows::Cell& Rows::Get(int column) const {
+  axo_err::Assert(column >= 0 && column < static_cast<int>(names_->size()), "No such column in the result");
+  axo_err::Assert(row_ < cells_.size(), "No row is left in the result");
+  return cells_[row_ + column];
+}
+
+std::string Rows::AsString(int column) {
+  const auto& cell = Get(column);
+  return cell.size == Null ? std::string() : text_.substr(cell.begin, cell.size);
+}
+
+std::int64_t Rows::AsLong(int column) {
+  const auto& cell = Get(column);
+  return cell.size == Null ? 0 : std::strtoll(text_.c_str() + cell.begin, nullptr, 10);
+}
+
+double Rows::AsDouble(int column) {
+  const auto& cell = Get(column);
+  return cell.size == Null ? 0 : std::strtod(text_.c_str() + cell.begin, nullptr);
+}
+
+std::string Rows::ColName(int column) {
+  axo_err::Assert(column >= 0 && column < static_cast<int>(names_->size()), "No such column in the result");
+  return (*names_)[column];
+}
+
+void LateConnection::Enter(bool belongs) {
+  if (gave_up_) throw Fail("transaction_lost", "", "The database gave the transaction up");
+  for (; belongs && open_ < TransactionCount(); ++open_)
+    Control(open_ == 0 ? std::string(BeginStatement()) : "SAVEPOINT level" + std::to_string(open_));
+}
+
+void LateConnection::DoCommit() {
+  const auto left = TransactionCount();
+  if (gave_up_) {
+    gave_up_ = left != 0;
+    open_ = std::min(open_, left);
+    throw Fail("transaction_lost", "", "The database gave the transaction up");
+  }
+  if (open_ <= left) return;
+  open_ = left;
+  if (left != 0) return Control("RELEASE SAVEPOINT level" + std::to_string(left));
+  try {
+    Control("COMMIT");
+  } catch (...) {
+    // Some databases keep the transaction open then. One that doesn't refuses this.
+    try {
+      Control("ROLLBACK");
+    } catch (const std::exception&) {
+    }
+    throw;
+  }
+}
+
+void LateConnection::DoRollback() {
+  const auto left = TransactionCount();
+  const bool open = open_ > left && !gave_up_;
+  open_ = std::min(open_, left);
+  gave_up_ = gave_up_ && left != 0;
+  if (!open) return;
+  if (left == 0) return Control("ROLLBACK");
+  Control("ROLLBACK TO SAVEPOINT level" + std::to_string(left));
+  Control("RELEASE SAVEPOINT level" + std::to_string(left));
+}
+
+std::string PrimaryKey(const TableDesc& table) {
+  std::string key;
+  for (const auto* field : table.fields)
+    if (field->primary) str::inpl::Append(key, field->name, ",");
+  return key;
+}
+
+std::map<std::string, bool> AllIndexes(const TableDesc& table) {
+  auto indexes = table.indexes;
+  const std::string key = PrimaryKey(table);
+  for (const auto* field : table.fields) {
+    if (field->ref_table.empty()) continue;
+    const auto serves = [&](const std::string& columns) { return str::StartsWith(columns + ",", field->name + ","); };
+    if (serves(key) || std::any_of(indexes.begin(), indexes.end(), [&](const auto& i) { return serves(i.first); }))
+      continue;
+    indexes[field->name] = false;
+  }
+  return indexes;
+}
+
+bool IsNumber(FieldType type) {
+  switch (type) {
+    case FieldType::Int:
+    case FieldType::Reference:
+    case FieldType::Money:
+    case FieldType::Long:
+    case FieldType::Float:
+    case FieldType::Double:
+    case FieldType::Decimal:
+      return true;
+    default:
+      return false;
+  }
+}
+
+std::string FillValue(const TableDesc::Field& field) {
+  if (field.has_default && !field.default_value.empty()) return field.default_value;
+  if (field.type == FieldType::Date) return "1970-01-01";
+  if (field.type == FieldType::DateTime) return "1970-01-01 00:00:00";
+  return IsNumber(field.type) ? "0" : "";
+}
+
+std::string RulePrefix(const std::string& table) {
+  return table.substr(0, 30) + ":";
+}
+
+std::string RuleName(const std::string& table, const std::string& columns) {
+  const std::string name = table + ":" + columns;
+  if (table.size() <= 30 && name.size() <= 63) return name;
+  return RulePrefix(table) + str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(name).Str());
+}
+
+std::string QuoteName(const std::string& name, char quote) {
+  const std::string mark(1, quote);
+  return mark + str::Replace(name, mark, mark + mark) + mark;
+}
+
+std::string QuoteNames(const std::string& names, char quote) {
+  const std::string mark(1, quote);
+  return str::Replace(QuoteName(names, quote), ",", mark + "," + mark);
+}
+
+HostPort SplitHost(const std::string& host) {
+  const auto colon = host.rfind(':');
+  const bool brackets = str::StartsWith(host, "[") && host.find(']') != std::string::npos;
+  const auto end = brackets ? host.find(']') : colon;
+  HostPort result{brackets ? host.substr(1, end - 1) : host, 0};
+  if (colon == std::string::npos || colon < end || (!brackets && host.find(':') != colon)) return result;
+  if (!brackets) result.host = host.substr(0, colon);
+  result.port = static_cast<int>(str::Int(host.substr(colon + 1)));
+  return result;
+}
+
+}  // namespace axo_db
