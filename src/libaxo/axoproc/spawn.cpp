@@ -1,0 +1,178 @@
+#include "spawn.h"
+
+#include <fcntl.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace axo_proc {
+
+namespace {
+
+axo_log::Module logger("proc", "core");
+
+/// What the new process works with. It shares the memory of this one until it becomes the program, and this one stands
+/// still for so long: system calls are all that may happen there, and what it writes here can be read afterwards.
+struct Plan {
+  const Program& program;
+  std::vector<char*> argv;
+  std::vector<char*> env;
+  sigset_t mask;
+  const char* failed = nullptr;
+  int error = 0;
+};
+
+std::vector<char*> Pointers(const std::vector<std::string>& texts) {
+  std::vector<char*> result;
+  result.reserve(texts.size() + 1);
+  for (const std::string& text : texts) result.push_back(const_cast<char*>(text.c_str()));
+  result.push_back(nullptr);
+  return result;
+}
+
+/// The signals of the caller have no handlers in the program, and may come from now on. One that the caller ignores
+/// stays ignored, but for SIGPIPE: a program whose reader has gone must notice.
+void ReleaseSignals(const Plan& plan) {
+  for (int signal = 1; signal < NSIG; ++signal) {
+    struct sigaction action;
+    if (sigaction(signal, nullptr, &action) || action.sa_handler == SIG_DFL) continue;
+    if (action.sa_handler == SIG_IGN && signal != SIGPIPE) continue;
+    action.sa_handler = SIG_DFL;
+    action.sa_flags = 0;
+    sigaction(signal, &action, nullptr);
+  }
+  sigprocmask(SIG_SETMASK, &plan.mask, nullptr);
+}
+
+/// The C library would change the user of all threads of the process that we share our memory with.
+bool BecomeUser(const Program::User& user) {
+  return !syscall(SYS_setgroups, user.groups.size(), user.groups.data()) &&
+         (!user.gid || !syscall(SYS_setgid, user.gid)) && (!user.uid || !syscall(SYS_setuid, user.uid));
+}
+
+bool SetStreams(const Program& program) {
+  int sources[3];
+  for (int i = 0; i < 3; ++i) {
+    int from = program.streams[i];
+    if (from == Program::DevNull && (from = open("/dev/null", i ? O_WRONLY : O_RDONLY)) < 0) return false;
+    // Out of the way of the three that are put in place below.
+    sources[i] = from < 0 ? from : fcntl(from, F_DUPFD_CLOEXEC, 3);
+    if (program.streams[i] == Program::DevNull && from > 2) close(from);
+    if (from >= 0 && sources[i] < 0) return false;
+  }
+  for (int i = 0; i < 3; ++i) {
+    if (sources[i] < 0) {
+      close(i);
+    } else if (dup2(sources[i], i) < 0) {
+      return false;
+    }
+  }
+  return true;
+}
+
+void CloseOthers() {
+  if (!close_range(3, ~0U, 0)) return;
+  for (int fd = getdtablesize(); fd-- > 3;) close(fd);  // an old kernel
+}
+
+[[noreturn]] void Become(Plan& plan) {
+  const Program& program = plan.program;
+  const auto check = [&plan](bool good, const char* step) {
+    if (good) return;
+    plan.error = errno;
+    plan.failed = step;
+    _exit(1);
+  };
+  ReleaseSignals(plan);
+  if (program.user) check(BecomeUser(*program.user), "change the user");
+  check(SetStreams(program), "set up the standard streams");
+  if (!program.keep_descriptors) CloseOthers();
+  if (!program.dir.empty()) check(!chdir(program.dir.c_str()), "enter the working directory");
+  if (program.stack_limit) {
+    const rlimit limit{static_cast<rlim_t>(*program.stack_limit), static_cast<rlim_t>(*program.stack_limit)};
+    if (setrlimit(RLIMIT_STACK, &limit)) plan.failed = "set the stack limit";
+  }
+  execve(program.path.c_str(), plan.argv.data(), plan.env.data());
+  check(false, "run the program");
+  _exit(1);
+}
+
+/// Returns in the caller only, after the new process has become the program or failed.
+Pid_t Fork(Plan& plan) {
+  const Pid_t pid = vfork();
+  if (!pid) Become(plan);
+  return pid;
+}
+
+Pid_t ForkDetached(Plan& plan) {
+  const Pid_t pid = vfork();
+  if (pid) return pid;
+  setpgid(0, 0);
+  if (Fork(plan) < 0) {
+    plan.error = errno;
+    plan.failed = "fork";
+  }
+  _exit(0);
+}
+
+Pid_t Start(const Program& program, Pid_t (*fork)(Plan&), bool& good) {
+  Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
+  // A handler that ran in the new process would change this one's memory.
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &plan.mask);
+  const Pid_t pid = fork(plan);
+  const int error = errno;
+  pthread_sigmask(SIG_SETMASK, &plan.mask, nullptr);
+  if (pid < 0) throw axo_err::System("fork", error);
+  good = !plan.error;
+  if (!good) {
+    AXO_LOG(logger, WARNING, "'%s' did not start: failed to %s: %s", program.path.c_str(), plan.failed,
+            strerror(plan.error));
+  } else if (plan.failed) {
+    AXO_LOG(logger, WARNING, "Failed to set stack rlimit");
+  }
+  return pid;
+}
+
+}  // namespace
+
+std::string FindProgram(const std::string& name) {
+  if (name.find('/') != std::string::npos) return name;
+  const char* folders = getenv("PATH");
+  if (!folders) folders = "/bin:/usr/bin";
+  for (;;) {
+    const char* end = strchrnul(folders, ':');
+    const std::string candidate = std::string(folders, end) + "/" + name;
+    struct stat info;
+    if (!stat(candidate.c_str(), &info)) return candidate;
+    if (!*end) return name;
+    folders = end + 1;
+  }
+}
+
+Pid_t Spawn(const Program& program) {
+  bool good;
+  return Start(program, Fork, good);
+}
+
+bool SpawnDetached(const Program& program) {
+  bool good;
+  const Pid_t pid = Start(program, ForkDetached, good);
+  while (waitpid(pid, nullptr, 0) < 0) {
+    if (errno == EINTR) continue;
+    AXO_LOG(logger, ERROR, "Waitpid for child process %d filed %d", pid, errno);
+    break;
+  }
+  return good;
+}
+
+}  // namespace axo_proc
