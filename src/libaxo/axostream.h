@@ -29,26 +29,28 @@ class StreamBuf : public std::streambuf {
   /// Before opening only. setbuf(nullptr, 0) turns buffering off.
   std::streambuf* setbuf(char* storage, std::streamsize size) override;
   int sync() override;
+  std::streamsize xsgetn(char* to, std::streamsize size) override;
   int_type underflow() override;
   int_type overflow(int_type c) override;
 
-  /// Move bytes and return how many; fewer than asked for at the end of input or after an error. A read that fails
-  /// before its first byte gives -1.
+  /// Waits for input and returns how much there was: 0 at its end, -1 when it can't be read.
   virtual long read(char* to, long size) = 0;
+  /// Writes all; less only after an error.
   virtual long write(const char* from, long size) = 0;
 
+  /// The storage holds so much unread input; what was written is gone.
   void set_pointers(long size);
+  /// For destructors, which must flush while read and write are still there.
+  void Finish() noexcept;
 
   ResHandle handle_;
-  std::ios_base::openmode mode_{};
 
  private:
-  void Unbind() noexcept;
-
+  std::ios_base::openmode mode_{};
   char* storage_ = nullptr;
-  long size_;
   std::unique_ptr<char[]> owned_;
-  int flags_ = -1;
+  long size_;
+  int flags_ = -1;  // the descriptor's own, before it was bound
 };
 
 class Stream : public std::iostream {

@@ -1,0 +1,57 @@
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axothread_state.h>
+
+#include <cerrno>
+
+namespace axo_file {
+
+namespace {
+
+void Put(const std::string& path, const std::string& content, int mode) {
+  raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
+  if (!file) throw raw::Failed("open_w", path);
+  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw raw::Failed("write", path);
+}
+
+}  // namespace
+
+std::string Read(const std::string& path) {
+  axo_thread::SetStateC("file.read");
+  const raw::Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw raw::Failed("open_r", path);
+  std::string content;
+  if (!raw::ReadAll(file.get(), content) && errno != EISDIR) throw raw::Failed("read", path);
+  return content;
+}
+
+std::string ReadE(const std::string& path) noexcept {
+  try {
+    return Exists(path) ? Read(path) : "";
+  } catch (...) {
+    return "";
+  }
+}
+
+void Write(const std::string& path, const std::string& content) {
+  axo_thread::SetStateC("file.write");
+  Put(path, content, O_TRUNC);
+}
+
+void Append(const std::string& path, const std::string& content) {
+  axo_thread::SetStateC("file.append");
+  Put(path, content, O_APPEND);
+}
+
+void Create(const std::string& path, const std::string& content, const Attrs* attrs) {
+  raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!file) throw raw::Failed("open_w", path);
+  if (attrs) attrs->Set(file.get());
+  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw raw::Failed("write", path);
+}
+
+void Truncate(const std::string& path, std::int64_t length) {
+  if (truncate(path.c_str(), length) != 0) throw raw::Failed("truncate", path);
+}
+
+}  // namespace axo_file

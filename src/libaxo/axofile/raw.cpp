@@ -1,0 +1,126 @@
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
+
+#include <cerrno>
+
+namespace axo_file::raw {
+
+Fail Failed(const std::string& object, const std::string& value) {
+  const int error = errno;
+  Fail fail(object, value);
+  fail.add_param("fserr", str::Str(static_cast<long>(error)));
+  return fail;
+}
+
+Fail Failed(const std::string& object) {
+  const int error = errno;
+  Fail fail(object);
+  fail.add_param("fserr", str::Str(static_cast<long>(error)));
+  return fail;
+}
+
+bool WriteAll(int fd, std::string_view text) {
+  while (!text.empty()) {
+    const ssize_t written = write(fd, text.data(), text.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) {
+      if (written == 0) errno = ENOSPC;
+      return false;
+    }
+    text.remove_prefix(written);
+  }
+  return true;
+}
+
+bool ReadAll(int fd, std::string& text) {
+  // One byte more than the file has, so that the second read can tell the end. Files of /proc don't know their size.
+  struct stat status {};
+  const bool sized = fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
+  size_t filled = text.size();
+  text.resize(filled + (sized ? status.st_size + 1 : 4096));
+  ssize_t count;
+  while ((count = read(fd, text.data() + filled, text.size() - filled)) != 0) {
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) break;
+    filled += count;
+    if (filled == text.size()) text.resize(filled * 2);
+  }
+  text.resize(filled);
+  return count == 0;
+}
+
+CopyResult CopyContent(int from, int to) {
+  constexpr size_t piece = 8 << 20;
+  bool inKernel = true, any = false;
+  char buffer[128 << 10];
+  for (;;) {
+    axo_thread::SetStateC("file.copy");
+    if (inKernel) {
+      const ssize_t count = copy_file_range(from, nullptr, to, nullptr, piece, 0);
+      if (count > 0) {
+        any = true;
+        continue;
+      }
+      // Nothing at once may also mean a file that doesn't know its size; reading tells.
+      if (count == 0 && any) return CopyResult::Done;
+      if (count < 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return CopyResult::CantWrite;
+      inKernel = false;
+    }
+    const ssize_t count = read(from, buffer, sizeof buffer);
+    if (count == 0) return CopyResult::Done;
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return CopyResult::CantRead;
+    if (!WriteAll(to, {buffer, static_cast<size_t>(count)})) return CopyResult::CantWrite;
+  }
+}
+
+Entries::Entries(int folder) {
+  // A duplicate of the descriptor would share its place with other readers of the same folder.
+  const int own = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  stream_ = own == -1 ? nullptr : fdopendir(own);
+  if (!stream_ && own != -1) close(own);
+}
+
+const char* Entries::Next() {
+  for (;;) {
+    errno = 0;
+    const dirent* entry = readdir(stream_);
+    if (!entry) return nullptr;
+    const std::string_view name = entry->d_name;
+    if (name != "." && name != "..") return entry->d_name;
+  }
+}
+
+bool Remove(int folder, const std::string& name, bool recursive, std::string* failed) {
+  const auto fail = [&] {
+    if (failed) *failed = name;
+    return false;
+  };
+  axo_thread::SetStateC("file.remove");
+  if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
+  if (errno != EISDIR) return fail();
+  if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
+  if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return fail();
+  {
+    const int opened = openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    Entries entries(opened == -1 ? nullptr : fdopendir(opened));
+    if (!entries) {
+      const int error = errno;
+      if (opened != -1) close(opened);
+      errno = error;
+      return fail();
+    }
+    while (const char* entry = entries.Next()) {
+      if (Remove(entries.fd(), entry, true, failed)) continue;
+      if (failed) *failed = ConcatPath(name, *failed);
+      return false;
+    }
+    if (errno) return fail();
+  }
+  if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
+  return fail();
+}
+
+}  // namespace axo_file::raw
