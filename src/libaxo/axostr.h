@@ -103,13 +103,17 @@ std::string Join(const Container& container, const std::string& separator) {
   return result;
 }
 
+template <class T>
+concept TextContainer = !std::convertible_to<T, std::string>;
+
 /// Adds the pieces of a text to a container. Empty pieces are dropped, the others trimmed; into a map go "key=value"
 /// pieces as they stand, a later one in place of an earlier one.
-template <class Container>
-requires(!std::convertible_to<Container, std::string>) void Split(std::string text, const std::string& delimiter,
-                                                                  Container& out) {
-  while (!text.empty()) {
-    std::string piece = GetWord(text, delimiter);
+template <TextContainer Container>
+void Split(std::string text, const std::string& delimiter, Container& out) {
+  for (std::size_t at = 0; at < text.size();) {
+    const auto end = delimiter.empty() ? std::string::npos : text.find(delimiter, at);
+    std::string piece = text.substr(at, end == std::string::npos ? end : end - at);
+    at = end == std::string::npos ? end : end + delimiter.size();
     if constexpr (requires { typename Container::mapped_type; }) {
       const std::string name = GetWord(piece, '=');
       if (!name.empty()) out[name] = piece;
@@ -119,9 +123,8 @@ requires(!std::convertible_to<Container, std::string>) void Split(std::string te
   }
 }
 
-template <class Container>
-requires(!std::convertible_to<Container, std::string>) void Split(std::string text, Container& out,
-                                                                  const std::string& delimiter) {
+template <TextContainer Container>
+void Split(std::string text, Container& out, const std::string& delimiter) {
   Split(std::move(text), delimiter, out);
 }
 

@@ -89,9 +89,10 @@ class XmlNode {
   void GetXmlNsDefinitions(StringMap& map, const std::string& defaultKey) const;
   void GetXmlNs(StringMap& map, const std::string& defaultKey) const;
 
+  /// For sources that speak to libxml2 themselves, see axoxml/native.h.
   struct Data;
   explicit XmlNode(Data* data) noexcept : data_(data) {}
-  Data* data() const { return data_; }
+  Data* Record() const { return data_; }
 
  private:
   Data* data_ = nullptr;
@@ -141,9 +142,11 @@ class Xml {
   std::size_t RemoveNodes(const std::string& xpath) const;
   std::size_t RemoveProps(const std::string& xpath, Name name) const;
 
+  /// For sources that speak to libxml2 themselves, see axoxml/native.h: takes a new record over, and gives the record,
+  /// that of the default document if there was none.
   struct Data;
   explicit Xml(Data* data) noexcept : data_(data) {}
-  Data* data() const { return data_; }
+  Data& Record() const;
 
  private:
   mutable Data* data_ = nullptr;

@@ -126,11 +126,8 @@ class Cache {
   virtual void onBeginTransaction() {}
 
  private:
-  Connection* ConnectionForFix(Connection* connection);
-  void EndRevision(Revision* revision);
-  Connection& Begun();
-  bool ClearTable(const std::string& table);
-
+  friend class CustomTable;
+  friend class AutoIncrement;
   struct Impl;
   std::unique_ptr<Impl> impl_;
 };

@@ -1,0 +1,320 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
+#include <libaxo/axoxml/native.h>
+#include <libxml/parser.h>
+#include <libxml/xmlsave.h>
+
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string_view>
+
+namespace axo_xml {
+namespace {
+
+axo_log::Module logger("libaxo", "core");
+
+// libxml2 wants to be set up before several threads use it.
+[[maybe_unused]] const bool ready = (xmlInitParser(), true);
+
+using DocPtr = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
+using ParserPtr = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
+
+// What follows `node` in document order below `top`.
+xmlNodePtr NextInTree(xmlNodePtr node, const xmlNode* top) {
+  // What an entity stands for hangs below the declaration, not here.
+  if (node->children && node->type != XML_ENTITY_REF_NODE) return node->children;
+  while (node != top && !node->next) node = node->parent;
+  return node == top ? nullptr : node->next;
+}
+
+bool IsBlank(const xmlChar* text) {
+  return !text || text[std::strspn(Chars(text), " \t\r\n")] == '\0';
+}
+
+// --- Reading ---
+//
+// Documents of any size are welcome, so libxml2's own limits are off (XML_PARSE_HUGE). They also guarded against small
+// documents that stand for huge ones, by entities made of entities; such definitions are refused here instead.
+
+constexpr std::size_t MaxExpansion = 10'000'000;
+
+// Whether an entity's text names another one, by `sign` and ";". The five that XML has itself are harmless.
+bool NamesEntity(const char* text, char sign) {
+  while ((text = std::strchr(text, sign))) {
+    ++text;
+    const std::string_view name(text, std::strcspn(text, "; \t\r\n<&%'\""));
+    if (text[name.size()] != ';' || name.empty() || name[0] == '#') continue;
+    if (name != "lt" && name != "gt" && name != "amp" && name != "quot" && name != "apos") return true;
+  }
+  return false;
+}
+
+void OnEntity(void* context, const xmlChar* name, int type, const xmlChar* publicId, const xmlChar* systemId,
+              xmlChar* content) {
+  const auto parser = static_cast<xmlParserCtxtPtr>(context);
+  if (content && NamesEntity(Chars(content), type == XML_INTERNAL_PARAMETER_ENTITY ? '%' : '&')) {
+    xmlStopParser(parser);
+    parser->wellFormed = 0;
+  } else {
+    xmlSAX2EntityDecl(context, name, type, publicId, systemId, content);
+  }
+}
+
+ParserPtr Guarded(xmlParserCtxtPtr parser) {
+  if (!parser) throw Fail("parser");
+  parser->sax->entityDecl = OnEntity;
+  return {parser, xmlFreeParserCtxt};
+}
+
+// How much text the references in a list of nodes stand for.
+std::size_t Expansion(const xmlNode* node) {
+  std::size_t sum = 0;
+  for (; node; node = node->next) {
+    if (node->type != XML_ENTITY_REF_NODE) continue;
+    const auto entity = reinterpret_cast<const xmlEntity*>(node->children);
+    if (entity && entity->type == XML_ENTITY_DECL) sum += entity->length;
+  }
+  return sum;
+}
+
+bool IsBomb(xmlDocPtr doc) {
+  if (!doc->intSubset || !doc->intSubset->entities) return false;
+  std::size_t sum = 0;
+  for (xmlNodePtr node = xmlDocGetRootElement(doc), top = node; node; node = NextInTree(node, top)) {
+    if (node->type != XML_ELEMENT_NODE) continue;
+    sum += Expansion(node->children);
+    for (const xmlAttr* attr = node->properties; attr; attr = attr->next) sum += Expansion(attr->children);
+  }
+  return sum > MaxExpansion;
+}
+
+// A parser's document, if it is sound. The log tells what was wrong and in which line.
+DocPtr Sound(const xmlParserCtxt* parser, xmlDocPtr made) {
+  DocPtr doc(made, xmlFreeDoc);
+  if (doc && parser->wellFormed && !IsBomb(made)) return doc;
+  const xmlError& error = parser->lastError;
+  AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", error.line,
+          error.message ? str::Trim(error.message).c_str() : "its entities are out of proportion");
+  return {nullptr, xmlFreeDoc};
+}
+
+// Takes away the bytes that no XML document may hold.
+std::string DropBadBytes(const std::string& text) {
+  std::string clean;
+  clean.reserve(text.size());
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const auto byte = static_cast<unsigned char>(text[i]);
+    if (byte >= 0xF8 && byte <= 0xFB) {
+      i += 4;
+    } else if (byte == 0xFC || byte == 0xFD) {
+      i += 5;
+    } else if (byte >= 0x20 || byte == '\t' || byte == '\n' || byte == '\r') {
+      clean += text[i];
+    }
+  }
+  return clean;
+}
+
+// --- Writing ---
+
+int XmlWriteOutput(void* stream, const char* bytes, int length) {
+  auto& out = *static_cast<std::ostream*>(stream);
+  const axo_thread::NoFail whole;
+  try {
+    AXO_LOG(logger, TRACE, "%s", __func__);
+    out.write(bytes, length);
+  } catch (...) {  // must not pass through libxml2; the writer reports it
+    return -1;
+  }
+  return out.bad() ? -1 : length;
+}
+
+// Takes out the blanks between elements: the writer indents only where no text stands.
+void DropIndentation(xmlNodePtr top) {
+  const auto isText = [](const xmlNode* node) { return node && node->type == XML_TEXT_NODE; };
+  for (xmlNodePtr next, node = top; node; node = next) {
+    next = NextInTree(node, top);
+    if (isText(node) && IsBlank(node->content) && (node->prev || node->next) && !isText(node->prev) &&
+        !isText(node->next)) {
+      xmlUnlinkNode(node);
+      xmlFreeNode(node);
+    }
+  }
+}
+
+}  // namespace
+
+// --- The record ---
+
+Xml::Data::~Data() {
+  FreeBuried();
+  if (doc) xmlFreeDoc(doc);
+  xmlFreeNsList(namespaces);
+}
+
+Xml::Data* Xml::Data::CreateDoc() {
+  DocPtr doc(xmlNewDoc(Utf8("1.0")), xmlFreeDoc);
+  axo_err::Assert(doc, "Failed to create XML document");
+  doc->encoding = xmlStrdup(Utf8("UTF-8"));
+  xmlDocSetRootElement(doc.get(), xmlNewDocNode(doc.get(), nullptr, Utf8("doc"), nullptr));
+  return new Data(doc.release());
+}
+
+void Xml::Data::Drop(std::uint64_t as) {
+  if (as == NodeUser && users.load(std::memory_order_acquire) / NodeUser == 1) FreeBuried();
+  if (users.fetch_sub(as, std::memory_order_acq_rel) == as) delete this;
+}
+
+void Xml::Data::Bury(xmlNodePtr node) {
+  xmlNodePtr head = buried.load(std::memory_order_relaxed);
+  do {
+    node->_private = head;
+  } while (!buried.compare_exchange_weak(head, node, std::memory_order_release, std::memory_order_relaxed));
+}
+
+void Xml::Data::FreeBuried() {
+  for (xmlNodePtr next, top = buried.exchange(nullptr, std::memory_order_acquire); top; top = next) {
+    next = static_cast<xmlNodePtr>(top->_private);
+    // A node that was moved elsewhere may still stand in a name space declared here.
+    for (xmlNodePtr node = top; node; node = NextInTree(node, top)) {
+      if (node->type != XML_ELEMENT_NODE || !node->nsDef) continue;
+      xmlNsPtr last = node->nsDef;
+      while (last->next) last = last->next;
+      last->next = std::exchange(namespaces, std::exchange(node->nsDef, nullptr));
+    }
+    xmlFreeNode(top);
+  }
+}
+
+// --- The handle ---
+
+Xml::Xml(std::istream& stream) {
+  Load(stream);
+}
+
+Xml::Xml(const Xml& other) noexcept : data_(other.data_) {
+  if (data_) data_->Hold(Data::Handle);
+}
+
+Xml& Xml::operator=(Xml other) noexcept {
+  std::swap(data_, other.data_);
+  return *this;
+}
+
+Xml::~Xml() {
+  if (data_) data_->Drop(Data::Handle);
+}
+
+Xml::Data& Xml::Record() const {
+  if (!data_) data_ = Data::CreateDoc();
+  return *data_;
+}
+
+XmlNode Xml::GetRoot() const {
+  return MakeNode(xmlDocGetRootElement(Record().doc), data_);
+}
+
+XmlNode Xml::SetRoot(Name name, bool returnOld) const {
+  const xmlNodePtr root = xmlNewDocNode(Record().doc, nullptr, Utf8(name), nullptr);
+  if (!root) throw Fail("new_node", name ? std::string(name) : "");
+  return SetRoot(MakeNode(root, data_, false), returnOld);
+}
+
+XmlNode Xml::SetRoot(const XmlNode& node, bool returnOld) const {
+  axo_err::Assert(node, "try to use dummy node as root node");
+  const XmlNode root = Insertable(Record(), node, nullptr);
+  const xmlNodePtr old = xmlDocSetRootElement(data_->doc, root.Record()->node);
+  root.Record()->linked = true;
+  const XmlNode former = MakeNode(old, data_, false);
+  return returnOld ? former : root;
+}
+
+void Xml::Load(std::istream& stream) {
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  char buffer[1024];
+  stream.read(buffer, 4);
+  if (stream.gcount() == 0) throw Fail("read");
+  const ParserPtr parser =
+      Guarded(xmlCreatePushParserCtxt(nullptr, nullptr, buffer, static_cast<int>(stream.gcount()), "stream"));
+  xmlCtxtUseOptions(parser.get(), XML_PARSE_HUGE);
+
+  std::size_t carry = 0, length = 0;  // of an unfinished character, and of all that passed
+  int sequence = 0, expected = 0;
+  long skipped = 0;
+  for (bool last = false; !last;) {
+    stream.read(buffer + carry, sizeof buffer - carry);
+    last = !stream.good();
+    RemoveBadChars(buffer, stream.gcount(), length, sequence, expected);
+    carry = sequence - expected;
+    skipped += stream.gcount() + static_cast<long>(carry) - static_cast<long>(length);
+    length -= carry;
+    xmlParseChunk(parser.get(), buffer, static_cast<int>(length), last);
+    if (!parser->wellFormed) break;
+    std::memmove(buffer, buffer + length, carry);
+  }
+  DocPtr doc = Sound(parser.get(), std::exchange(parser->myDoc, nullptr));
+  if (!doc) throw Fail("parse", std::string(buffer, length));
+  *this = Xml(new Data(doc.release()));
+  if (skipped) AXO_LOG(logger, WARNING, "Xml parse. Skipped %d bad chars", static_cast<int>(skipped));
+}
+
+void Xml::LoadFromFile(const std::string& path) {
+  AXO_LOG(logger, TRACE, "%s filename = '%s'", __func__, path.c_str());
+  const bool empty = axo_file::Info(path).Size() == 0;
+  *this = Xml();
+  if (empty) {
+    AXO_LOG(logger, WARNING, "Empty XML file '%s'", path.c_str());
+    return;
+  }
+  const ParserPtr parser = Guarded(xmlNewParserCtxt());
+  DocPtr doc = Sound(parser.get(), xmlCtxtReadFile(parser.get(), path.c_str(), nullptr, XML_PARSE_HUGE));
+  if (!doc) throw Fail("parse_file", path);
+  *this = Xml(new Data(doc.release()));
+}
+
+void Xml::LoadFromString(const std::string& text) {
+  AXO_LOG(logger, TRACE, "%s data = '%s'", __func__, text.c_str());
+  const std::string clean = DropBadBytes(text);
+  *this = Xml();
+  if (text.empty()) {
+    AXO_LOG(logger, WARNING, "Use empty string as XML document");
+    return;
+  }
+  const ParserPtr parser = Guarded(xmlNewParserCtxt());
+  DocPtr doc = Sound(parser.get(), xmlCtxtReadMemory(parser.get(), clean.data(), static_cast<int>(clean.size()),
+                                                     nullptr, nullptr, XML_PARSE_HUGE));
+  if (!doc) throw Fail("parse", clean);
+  *this = Xml(new Data(doc.release()));
+}
+
+void Xml::Save(std::ostream& stream, bool formatted) const {
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  xmlDocPtr doc = Record().doc;
+  DocPtr copy(nullptr, xmlFreeDoc);
+  if (formatted) {
+    copy.reset(doc = xmlCopyDoc(doc, 1));
+    if (!doc) throw Fail("copy");
+    if (const xmlNodePtr root = xmlDocGetRootElement(doc)) DropIndentation(root);
+  }
+  const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(XmlWriteOutput, nullptr, &stream, nullptr);
+  if (!out || xmlSaveFormatFileTo(out, doc, nullptr, formatted) == -1) throw Fail("write");
+}
+
+void Xml::Save(const std::string& path, bool formatted) const {
+  AXO_LOG(logger, TRACE, "%s filename = '%s'", __func__, path.c_str());
+  std::ofstream file(path, std::ios::trunc);
+  if (file) Save(file, formatted);
+  file.close();
+  if (!file) throw Fail("write", path);  // no such folder, or a full disk
+}
+
+std::string Xml::Str(bool formatted) const {
+  std::ostringstream text;
+  Save(text, formatted);
+  return std::move(text).str();
+}
+
+}  // namespace axo_xml

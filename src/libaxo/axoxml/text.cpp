@@ -1,0 +1,46 @@
+#include <libaxo/axoxml.h>
+
+#include <algorithm>
+
+namespace axo_xml {
+
+std::string EscapePropValue(const std::string& value) {
+  if (value.find('\'') == std::string::npos) return "'" + value + "'";
+  if (value.find('"') == std::string::npos) return '"' + value + '"';
+
+  // XPath has no escapes: pieces that each lack one of the quotes are joined.
+  const auto other = [](char quote) { return quote == '\'' ? '"' : '\''; };
+  std::size_t cut = std::max(value.find('\''), value.find('"'));
+  std::string result = "concat(" + (value[cut] + value.substr(0, cut) + value[cut]);
+  while (cut != std::string::npos) {
+    const char quote = other(value[cut]);
+    const auto next = value.find(quote, cut);
+    result += ',' + (quote + value.substr(cut, next - cut) + quote);
+    cut = next;
+  }
+  return result + ')';
+}
+
+void RemoveBadChars(char* buffer, std::size_t count, std::size_t& length, int& sequence, int& expected) {
+  length = sequence - expected;
+  const char* in = buffer + length;
+  for (const char* end = in + count; in != end; ++in) {
+    const auto byte = static_cast<unsigned char>(*in);
+    if ((byte & 0xC0) == 0x80) {
+      if (expected == 0) continue;
+      if (--expected == 0) sequence = 0;
+      buffer[length++] = *in;
+      continue;
+    }
+    if (expected > 0) length -= sequence - expected;  // cut short: its bytes go
+    sequence = expected = 0;
+    if (byte >= 0xF8 || (byte < 0x20 && byte != '\t' && byte != '\n' && byte != '\r')) continue;
+    if (byte >= 0xC0) {
+      sequence = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : 2;
+      expected = sequence - 1;
+    }
+    buffer[length++] = *in;
+  }
+}
+
+}  // namespace axo_xml
