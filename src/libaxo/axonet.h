@@ -10,13 +10,11 @@
 /// Internet addresses as values.
 namespace axo_net {
 
-/// An IPv4 or IPv6 address, or none: the empty address, which has no text and equals nothing, not even itself. Copies
-/// are cheap. Prefix lengths are at most 32 or 128, by family.
+/// An IPv4 or IPv6 address, or none: the empty address, which has no text and equals nothing, not even itself. A prefix
+/// length beyond 32 or 128, by family, stands for the whole address.
 class Ip {
  public:
-  class Addr;
-
-  Ip();
+  Ip() = default;
   /// Empty text is the empty address; blanks around an address are ignored. Throws axo_err::Value "ip" for other text.
   explicit Ip(const std::string& text);
   Ip& operator=(const std::string& text);
