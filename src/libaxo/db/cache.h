@@ -126,8 +126,11 @@ class Cache {
   virtual void onBeginTransaction() {}
 
  private:
-  friend class CustomTable;
-  friend class AutoIncrement;
+  Connection* ConnectionForFix(Connection* connection);
+  void EndRevision(Revision* revision);
+  Connection& Begun();
+  bool ClearTable(const std::string& table);
+
   struct Impl;
   std::unique_ptr<Impl> impl_;
 };

@@ -78,6 +78,13 @@ inline std::string operator+(const std::string& text, const Field& field) {
 inline std::string operator+(const char* text, const Field& field) {
   return text + field.AsString();
 }
+inline std::string operator+(const Field& field, const std::string& text) {
+  return field.AsString() + text;
+}
+template <size_t N>
+std::string operator+(const Field& field, const char (&text)[N]) {
+  return field.AsString() + text;
+}
 
 /// A text that is no number reads as 0, one that begins with a number as that number.
 class IntField : public Field {

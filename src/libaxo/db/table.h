@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -21,6 +20,7 @@ namespace axo_db {
 
 class Cache;
 struct TableData;
+struct HistoryChink;
 struct TablePool;
 
 class CustomTable {
@@ -119,15 +119,18 @@ class CustomTable {
 
  private:
   friend class Cache;
-  friend class Field;
   struct Change;
 
-  std::vector<std::string> KeyColumns() const;
   TableData& Record(size_t column) const;
-  bool CollectInsert(Change& change);
-  bool CollectUpdate(Change& change);
-  void WriteHistory(const Change& change);
-  [[noreturn]] void RefusedPost(const axo_err::Error& error);
+  void AddIndex(IndexType type, const std::vector<Field*>& fields);
+  std::vector<size_t> KeyColumns() const;
+  std::string IdText() const;
+  Change CollectInsert();
+  Change CollectUpdate();
+  void Store(const Change& change);
+  void WriteHistory(const std::vector<HistoryChink>& entries);
+  void IndexWords(const Field& field);
+  [[noreturn]] void Refuse(const axo_err::Error& error, const char* type);
 
   mutable TableDesc desc_;
   std::map<std::string, Field*> by_name_;
@@ -175,8 +178,5 @@ class Many2Many : public CustomTable {
 
 /// Narrows an SQL query by one more condition. Brackets keep its meaning where either side holds an OR.
 std::string AddCondition(const std::string& query, const std::string& condition);
-
-/// Adds the words of a text to a set: what stands between blanks, quotes, brackets and commas, from 2 bytes on.
-void SplitIndexValues(std::string value, std::set<std::string>& words);
 
 }  // namespace axo_db

@@ -1,6 +1,6 @@
 #pragma once
 #include <libaxo/db/cache.h>
-#include <testkit.h>
+#include <kit/testkit.h>
 
 #include <condition_variable>
 #include <functional>

@@ -48,8 +48,8 @@ TEST(Schema, AnUpgradeKeepsEveryRowAndTheNextStartTouchesNothing) {
                   ->Int(),
               kRows);
     cache.Commit();
-    if (start > 0) EXPECT_EQ(SchemaVersion("upgrade.db"), version) << "nothing was changed";
-    version = SchemaVersion("upgrade.db");
+    const int last = std::exchange(version, SchemaVersion("upgrade.db"));
+    EXPECT_TRUE(start == 0 || version == last) << "nothing was changed";
   }
 }
 
