@@ -214,7 +214,8 @@ Xml::Data& Xml::Record() const {
 }
 
 XmlNode Xml::GetRoot() const {
-  return MakeNode(xmlDocGetRootElement(Record().doc), data_);
+  Data& record = Record();
+  return MakeNode(xmlDocGetRootElement(record.doc), &record);
 }
 
 XmlNode Xml::SetRoot(Name name, bool returnOld) const {
