@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
 #include <cstdint>
@@ -44,7 +45,7 @@ class BaseSession {
   virtual void SetParam(const std::string& name, const std::string& value);
   virtual void DelParam(const std::string& name);
   /// Replaces the list by the names of all parameters but the internal ones.
-  virtual void GetParams(StringList& names) const;
+  virtual void GetParams(StringVector& names) const;
   /// Whether the parameter was given, be it empty.
   virtual bool Has(const std::string& name) const;
   /// Whether a check box is ticked.
@@ -122,7 +123,7 @@ class BaseSession {
 class BaseSession::Field {
  public:
   /// Makes a field under any element of a form description.
-  Field(axo_xml::XmlNode parent, const std::string& type, const std::string& name, const std::string& title = {},
+  Field(const axo_xml::XmlNode& parent, const std::string& type, const std::string& name, const std::string& title = {},
         const std::string& hint = {});
   /// A field that exists already, and its control.
   Field(const axo_xml::XmlNode& field, const axo_xml::XmlNode& control);
@@ -185,7 +186,7 @@ class BaseSession::Banner {
 };
 
 /// Adds the directories below a path to a "tlist" element, in order of their names, and `depth` levels below them.
-void FillTree(axo_xml::XmlNode parent, const std::string& path, uint64_t depth);
+void FillTree(const axo_xml::XmlNode& parent, const std::string& path, uint64_t depth);
 /// The first child whose text is greater, or an empty node.
 axo_xml::XmlNode GetSortNode(const axo_xml::XmlNode& parent, const std::string& text);
 

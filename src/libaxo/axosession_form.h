@@ -2,7 +2,6 @@
 #include <libaxo/axosession.h>
 
 #include <memory>
-#include <set>
 #include <string>
 
 namespace axo_session {
@@ -49,7 +48,7 @@ class FormInputEnumerator {
   void HideFields(const axo_xml::XmlNode& input, const std::string& value);
 
   std::unique_ptr<BaseImpl> impl_;
-  std::set<std::string> hidden_;
+  StringSet hidden_;
 };
 
 /// Collects the names of a form's inputs; made to be given to an enumerator.
@@ -57,11 +56,11 @@ class Inputs {
  public:
   enum Flags { ReadOnly = 1, Hidden = 2 };
   /// Shown inputs that can be edited; the flags add links with those that are read-only, and hidden ones.
-  Inputs(std::set<std::string>& names, int flags) : names_(names), flags_(flags) {}
+  Inputs(StringSet& names, int flags) : names_(names), flags_(flags) {}
   bool operator()(BaseSession& ses, const std::string& name, axo_xml::XmlNode& node, bool hidden);
 
  private:
-  std::set<std::string>& names_;
+  StringSet& names_;
   int flags_;
 };
 
