@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
 #include <concepts>
@@ -93,13 +94,13 @@ class XmlMerge {
   explicit XmlMerge(const std::string& path);
 
   /// Merges the source element into the destination element. The source loses its text between elements.
-  void Merge(XmlNode source, XmlNode dest) const;
+  void Merge(const XmlNode& source, const XmlNode& dest) const;
 
   /// For a finished document: puts each element below the node where its attribute before, after (the key of another
   /// element of its name), first or last ("yes") asks for, and removes the nodes that the functor turns down.
-  void CheckAndMove(XmlNode node, BaseFunctor* functor) const;
+  void CheckAndMove(const XmlNode& node, BaseFunctor* functor) const;
   template <std::predicate<XmlNode&> Call>
-  void CheckAndMove(XmlNode node, Call call) const {
+  void CheckAndMove(const XmlNode& node, Call call) const {
     Functor<Call> functor(std::move(call));
     CheckAndMove(node, static_cast<BaseFunctor*>(&functor));
   }
