@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axoerr.h>
+#include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
 #include <concepts>
@@ -141,5 +142,7 @@ std::string DefaultLang(const std::string& lang = {});
 // Parameters whose values no log may show.
 void ParamHide(const std::string& name);
 bool ParamIsHidden(const std::string& name);
+/// A document's text with "*" for such values.
+std::string MaskedText(const axo_xml::Xml& xml);
 
 }  // namespace axo_client
