@@ -1,9 +1,7 @@
 #pragma once
-#include <libaxo/axothread_state.h>
 #include <libaxo/axotypes.h>
-#include <atomic>
+
 #include <cstdint>
-#include <memory>
 #include <string>
 
 /// The log. Each source has its own logger and asks it first, so that a line nobody wants costs nothing:
@@ -21,19 +19,16 @@ class Module {
  public:
   /// The facility, and the program or library that it belongs to.
   Module(const char* facility, const char* binary);
-  ~Module();
-  Module(const Module&) = delete;
-  Module& operator=(const Module&) = delete;
 
   /// Whether a line of that level is wanted. A thread that was asked to stop stops here.
   bool Check(Level level) const;
   /// Writes a line, wanted or not.
   [[gnu::format(printf, 3, 4)]] void Write(Level level, const char* format, ...) const;
 
-  class Info;
+  struct Info;
 
  private:
-  std::shared_ptr<Info> info_;
+  Info* info_;  // stays until the process ends; none before the static initialiser ran
 };
 
 /// Opens the process's log: the name is that of the log file and of its rules. Later calls do nothing.
@@ -65,7 +60,7 @@ void GetModulesList(StringList& list);
 }  // namespace axo_log
 
 /// A log for a tool that somebody runs by hand: everything, under an empty name.
-void InitInteractiveLog();
+extern "C" void InitInteractiveLog();
 
 /// Writes a line if it is wanted; the arguments are looked at only then.
 #define AXO_LOG(module, level, ...)                                                  \
