@@ -1,0 +1,134 @@
+#include <libaxo/axoclient.h>
+#include <libaxo/axoprofiler.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axothread_state.h>
+#include <tvoapi/action/registry.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/error.h>
+#include <tvoapi/tvoapi.h>
+
+namespace tvo_api {
+
+using action::logger;
+
+namespace {
+
+// The caller, or the user whom he names and owns.
+Authen Runner(const BaseConnection& connection, const Authen& who) {
+  const std::string name = connection.param("su");
+  if (name.empty() || name == who.name()) return who;
+  if (who.level() <= 29) {
+    const std::string owner_test = "authenticate." + who.method() + ".isowner";
+    if (!HasAction(owner_test)) throw axo_err::Access("user", name);
+    const auto question = InternalConnection(owner_test, "username=" + str::url::Encode(name));
+    if (!InternalCall(*question, who, GetAction(owner_test)).GetNode("//ok")) throw axo_err::Access("user", "");
+  }
+  Authen target = AuthenByName(connection, name);
+  if (target.level() > who.level()) throw axo_err::Access("level", "");
+  axo_thread::SetInfo("level", str::Str(target.level()));
+  axo_thread::SetInfo("displayname", name + "(" + target.real("id") + ")");
+  target.set_ip(who.ip());
+  target.set_parent(who);
+  return target;
+}
+
+void DescribeCall(Session& ses) {
+  const auto& conn = ses.conn;
+  std::string binary = conn.env("SCRIPT_NAME");
+  if (const std::string manager = GetAxoName(); binary.find(manager) == std::string::npos)
+    binary += (str::EndsWith(binary, "/") ? "" : "/") + manager;
+  ses.xml.GetRoot()
+      .SetProp("lang", conn.lang())
+      .SetProp("func", ses.action.name())
+      .SetProp("binary", binary)
+      .SetProp("host", (conn.env("HTTPS") == "on" ? "https://" : "http://") + conn.env("HTTP_HOST"))
+      .SetProp("themename", conn.theme());
+}
+
+template <class Hook>
+void Hooks(Session& ses, Hook hook) {
+  axo_profiler::Task all("event");
+  all.Resume();
+  for (const Event* event : action::GlobalEvents()) {
+    axo_profiler::Task one(("event_" + event->name()).c_str());
+    one.Resume();
+    (event->*hook)(ses);
+  }
+}
+
+void RunWithHooks(Session& ses) {
+  Hooks(ses, &Event::BeforeExecute);
+  ses.action.Validate(ses);
+  ses.action.Run(ses);
+  Hooks(ses, &Event::AfterExecute);
+}
+
+axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Action& action) {
+  const Authen runner = Runner(connection, who);
+  Session ses(connection, runner, action);
+  if (!action.AuthorizeBySession(ses)) {
+    AXO_DEBUG(logger, "%s", "Authorization failed");
+    if (connection.isInternal()) return {};
+    throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
+  }
+  DescribeCall(ses);
+  try {
+    RunWithHooks(ses);
+  } catch (const action::SkipMarker& skip) {
+    if (skip.depth == SkipCaller && connection.isInternal()) throw;
+    if (skip.depth == SkipCaller) ses.xml.GetRoot().SetProp("final", "yes");
+  }
+  AXO_DEBUG(logger, "InternalCall result '%s'", action::Shown(ses.xml).c_str());
+  return ses.xml;
+}
+
+}  // namespace
+
+std::string action::Shown(const axo_xml::Xml& reply) {
+  axo_xml::Xml copy;
+  copy.SetRoot(reply.GetRoot().Clone());
+  for (const auto& node : copy.GetNodes("//*[not(*)]"))
+    if (axo_client::ParamIsHidden(node.Name()) || axo_client::ParamIsHidden(node.GetProp("name"))) node.SetContent("*");
+  return copy.Str(true);
+}
+
+axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
+  axo_thread::SetStateC("InternalCall");
+  AXO_LOG(logger, TRACE, "%s action = '%s'", "InternalCall", action.name().c_str());
+  try {
+    return Call(connection, who, action);
+  } catch (const axo_err::Error& error) {
+    // Each call that the error passes adds itself, and a message if it knows a more exact one.
+    const axo_thread::NoFail whole;
+    const auto node = error.xml().GetRoot().FindNode("error");
+    auto stack = node.FindNode("stack");
+    if (!stack) stack = node.AppendChild("stack");
+    stack.AppendChild("action", action.name()).SetProp("level", str::Str(who.level())).SetProp("user", who.name());
+    FillupErrorXml(static_cast<int>(str::Int(who.real("level"))), error, connection.lang(), action.name());
+    throw;
+  }
+}
+
+axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const std::string& func,
+                          const std::string& query) {
+  if (!HasAction(func)) return {};
+  return InternalCall(*InternalConnection(connection, func, query), who, GetAction(func));
+}
+
+axo_xml::Xml InternalCall(const Session& ses, const std::string& func, const std::string& query) {
+  return InternalCall(ses.conn, ses.auth, func, query);
+}
+
+axo_xml::Xml InternalCall(const std::string& func, const std::string& query) {
+  if (!HasAction(func)) return {};
+  return InternalCall(*InternalConnection(func, query), Authenticate(), GetAction(func));
+}
+
+axo_xml::Xml InternalCall(const std::string& func, const StringMap& params) {
+  std::string query;
+  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
+  return InternalCall(func, query);
+}
+
+}  // namespace tvo_api

@@ -1,0 +1,116 @@
+#pragma once
+#include <libaxo/axoerr.h>
+#include <libaxo/axonet.h>
+#include <libaxo/axothread.h>
+#include <libaxo/axotypes.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace tvo_api {
+
+class BaseConnection;
+class Session;
+
+/// Who calls: a name, a level from 0 (nobody) to 31 (the panel itself), and what the login method told about him.
+/// Copies share all of it. Pass it by reference: letting go of a copy may store the time of access.
+///
+/// An identity becomes a login session when its id is first asked for.
+class Authen {
+ public:
+  struct Data {
+    int level = 0;
+    std::int64_t atime = 0;      // last access, as it was stored
+    std::int64_t last_used = 0;  // made, loaded or last accepted by cookie
+    std::string id;
+    std::string method;
+    std::string ip;
+    std::string name;
+    bool short_ses = true;
+    StringMap ext;
+    std::vector<axo_net::IpRange> allowed_ranges;
+    std::shared_ptr<Data> parent;  // who switched to this user
+
+    /// Makes a login session of it, under the lock of the store.
+    void generate_id(const std::shared_ptr<Data>& self);
+    const std::string& real(const std::string& name) const;
+  };
+
+  Authen();
+  explicit Authen(const std::shared_ptr<Data>& data);
+  Authen(const Authen&) = default;
+  Authen& operator=(const Authen& other);
+  ~Authen();
+
+  int level() const { return data_->level; }
+  std::string name() const { return data_->name; }
+  std::string method() const { return data_->method; }
+  std::string ip() const { return data_->ip; }
+  bool has_id() const { return !data_->id.empty(); }
+  /// Empty for an identity that no login method knows: it can have no session.
+  std::string id() const;
+
+  /// Other facts, by name.
+  std::string ext(const std::string& name) const;
+  /// The same of the one who logged in, also while he acts as another user: real("name"), real("level").
+  std::string real(const std::string& name) const;
+  std::string displayname() const;
+
+  void set_name(const std::string& name);
+  void set_level(int level);
+  void set_ip(const std::string& ip) { data_->ip = ip; }
+  void set_method(const std::string& method) { data_->method = method; }
+  void set_short(bool value) { data_->short_ses = value; }
+  /// "prev_id" is the session id of the one who switched to this user.
+  void set_ext(const std::string& name, const std::string& value);
+  void set_parent(const Authen& parent);
+
+  bool has_allowed_ip_ranges() const;
+  bool is_allowed_ip_range(const std::string& ip) const;
+
+  /// An identity of its own with the same facts, and without a session.
+  Authen Clone() const;
+  /// Ends the login session.
+  void Drop();
+
+  const std::shared_ptr<Data>& data() const { return data_; }
+
+ private:
+  std::shared_ptr<Data> data_;
+};
+
+/// The identity of somebody who isn't logged in.
+Authen Nobody();
+
+/// Who sends this request: by the credentials in "authinfo", by his session, or as a login method recognises him. Level
+/// 0 or 1 means nobody. Throws an error of type "auth" for wrong credentials.
+Authen Authenticate(const BaseConnection& connection);
+/// The panel itself.
+const Authen& Authenticate();
+Authen AuthenByName(const BaseConnection& connection, const std::string& name);
+Authen AuthenByPassword(const BaseConnection& connection, const std::string& name, const std::string& password);
+bool UserExists(const std::string& name);
+/// Whether the identity may act for that user.
+bool IsOwner(const Authen& who, const std::string& name);
+
+/// The identity of a login session. Throws an error of type "auth".
+Authen AuthenById(const std::string& id);
+
+// End login sessions: all of them, those of a user, and those of the identity's user but this one.
+void DropAuthen();
+void DropAuthen(const std::string& user);
+void LeaveMeAlone(const Authen& who);
+
+/// Tell the browsers of a user, or of everybody for an empty name, that his menu or his notices have changed.
+void RefreshDesktop(const std::string& user);
+void RefreshNotify(const std::string& user);
+
+/// Sets after how many idle seconds a session ends, and returns the former number.
+int SetAuthenLifeTime(int seconds);
+
+/// Guards login sessions and access rights, which change together.
+axo_thread::RwLock& GetLock();
+
+}  // namespace tvo_api

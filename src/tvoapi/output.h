@@ -1,0 +1,37 @@
+#pragma once
+#include <tvoapi/module.h>
+
+#include <iosfwd>
+#include <string>
+
+namespace tvo_api {
+
+class Session;
+
+/// A form in which replies are written, asked for with the parameter "out". Formats are made in a module's constructor.
+class OutputFormat {
+ public:
+  /// Throws axo_err::Exists when the name is taken.
+  explicit OutputFormat(const std::string& name);
+  virtual ~OutputFormat();
+  OutputFormat(const OutputFormat&) = delete;
+  OutputFormat& operator=(const OutputFormat&) = delete;
+
+  /// Whether a person sees the reply: only then it gets texts for people, and a limit of rows.
+  virtual bool IsHtml() const { return false; }
+  /// Whether the reply needs the page's messages.
+  virtual bool WantMessages() const { return true; }
+  /// Writes the headers, an empty line and the reply. Lines end with a bare line feed.
+  virtual void Write(std::ostream& out, Session& ses) const = 0;
+
+  std::string name() const { return name_; }
+
+ private:
+  std::string name_;
+  ModuleGuard guard_;
+};
+
+/// Throws axo_err::Missed.
+const OutputFormat& GetFormat(const std::string& name);
+
+}  // namespace tvo_api

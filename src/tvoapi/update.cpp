@@ -1,0 +1,65 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <tvoapi/tvoapi.h>
+#include <tvoapi/update.h>
+
+#include <exception>
+
+namespace {
+
+axo_log::Module logger("core_module", "core");
+
+std::string ListPath() {
+  return "var/fixlist_" + tvo_api::GetAxoName();
+}
+
+// The names of all fixes made here, one a line.
+std::string& Applied() {
+  static std::string list = axo_file::ReadE(ListPath());
+  return list;
+}
+
+}  // namespace
+
+namespace tvo_api {
+
+Fix::Fix(const std::string& name, bool autocommit)
+    : key_(name + "\n"), autocommit_(autocommit), exceptions_(std::uncaught_exceptions()) {
+  if (Applied().find(key_) == std::string::npos) return;
+  key_.clear();
+  autocommit_ = false;
+}
+
+Fix::Fix(Fix&& other) noexcept
+    : key_(std::move(other.key_)), autocommit_(other.autocommit_), exceptions_(other.exceptions_) {
+  other.autocommit_ = false;
+}
+
+Fix::~Fix() {
+  if (!autocommit_ || std::uncaught_exceptions() > exceptions_) return;
+  try {
+    Commit();
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "A fix was made but not recorded, and will be made again: %s", e.what());
+  }
+}
+
+void Fix::Commit() {
+  axo_err::Assert(!key_.empty(), "Commit for already applied fix");
+  axo_file::Append(ListPath(), key_);
+  Applied() += key_;
+}
+
+void Fix::Done() {
+  axo_err::Assert(!key_.empty(), "Done for already applied fix");
+  autocommit_ = false;
+  Commit();
+}
+
+void Fix::Fail() {
+  axo_err::Assert(!key_.empty(), "Fail for already applied fix");
+  autocommit_ = false;
+}
+
+}  // namespace tvo_api

@@ -1,0 +1,42 @@
+#pragma once
+#include <libaxo/axotypes.h>
+
+#include <map>
+#include <string>
+
+/// Which functions and fields a user may use. An answer is a word of bits.
+namespace tvo_api {
+
+enum AccessBits {
+  AccessRead = 1,
+  AccessWrite = 2,
+  AccessCreate = 4,
+  AccessGroup = 8,     // a group of the user decided
+  AccessDirect = 16,   // there is a rule for this very function
+  AccessDefault = 32,  // there is none: the user's policy decided
+  AccessInherit = 64,  // the rule holds for the functions below too
+  AccessUser = 128     // it is the user's own rule
+};
+
+/// Access to the fields of a form: that of the named ones, and of all others.
+struct FieldAccessList {
+  int access = 0;
+  std::map<std::string, int> fields;
+};
+
+/// Whether a user may call what no rule forbids, or only what a rule allows.
+bool GetAccessPolicy(const std::string& user);
+void SetAccessPolicy(const std::string& user, bool allow);
+
+/// The user's own rule; AccessGroup alone when there is none.
+int _GetAccess(const std::string& user, bool policy, const std::string& func);
+/// `level` is the user's; 0 leaves his groups out.
+int GetFuncAccess(const std::string& user, int level, const std::string& func);
+void SetFuncAccess(const std::string& user, const std::string& func, int access);
+void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
+void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, int access);
+
+/// Functions that rights pages show as one.
+void AddActionToGroup(const std::string& action, const std::string& group);
+
+}  // namespace tvo_api
