@@ -90,7 +90,7 @@ void GroupAction::RunApart(Session& ses, const std::string& elid, const Authen& 
       core->SendEnv(name + "=" + ses.conn.env(name));
 
   std::string query = "elid=" + str::url::Encode(elid) + "&out=devel";
-  StringList params;
+  StringVector params;
   ses.GetParams(params);
   for (const auto& name : params)
     if (name != "elid" && name != "out" && name != "auth")

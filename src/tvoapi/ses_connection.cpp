@@ -32,10 +32,8 @@ bool SessionConnection::has_param(const std::string& name) const {
 }
 
 void SessionConnection::GetParams(StringVector& names) const {
-  StringList all;
-  session_.GetParams(all);
-  all.remove_if([this](auto& name) { return deleted_.contains(name); });
-  names.assign(all.begin(), all.end());
+  session_.GetParams(names);
+  std::erase_if(names, [this](auto& name) { return deleted_.contains(name); });
   StringVector own;
   BaseConnection::GetParams(own);
   for (auto& name : own)

@@ -36,15 +36,15 @@ void Session::DelParam(const std::string& name) {
   deleted_.insert(name);
 }
 
-void Session::GetParams(StringList& names) const {
-  StringList own;
+void Session::GetParams(StringVector& names) const {
+  StringVector own;
   BaseSession::GetParams(own);
   StringVector all;
   conn.GetParams(all);
   names.clear();
   for (const auto& name : all)
     if (!deleted_.contains(name) && !BaseSession::Has(name)) names.push_back(name);
-  names.splice(names.end(), own);
+  names.insert(names.end(), own.begin(), own.end());
 }
 
 uint32_t Session::GetRecordLimit() {

@@ -25,7 +25,7 @@ class Session : public axo_session::BaseSession {
   // Parameters set here lie over those of the connection.
   std::string Param(const std::string& name) const override;
   void DelParam(const std::string& name) override;
-  void GetParams(StringList& names) const override;
+  void GetParams(StringVector& names) const override;
   bool Has(const std::string& name) const override;
   uint32_t GetRecordLimit() override;
 
