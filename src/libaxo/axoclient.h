@@ -98,6 +98,20 @@ class Local : public Client {
   std::string caller_;
 };
 
+/// A panel of another machine, reached over HTTPS at the address of its pages: "https://host:1500/panvera".
+class Remote : public Client {
+ public:
+  explicit Remote(const std::string& url);
+  /// How many seconds one query may take; 0 means for ever.
+  Remote& SetTimeout(unsigned long seconds);
+  std::string url() const { return url_; }
+  Result DoQuery(const std::string& query) override;
+
+ private:
+  std::string url_;
+  unsigned long timeout_ = 0;
+};
+
 /// One request on a panel's socket. First its environment, then its body, then RequestComplete, then the answer.
 class Protocol {
  public:
