@@ -7,7 +7,7 @@
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <signal.h>
-#include <sys/pidfd.h>
+#include <libaxo/axoproc/pidfd.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 

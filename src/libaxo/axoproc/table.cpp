@@ -7,7 +7,7 @@
 #include <libaxo/axothread_state.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/pidfd.h>
+#include <libaxo/axoproc/pidfd.h>
 #include <unistd.h>
 
 #include <algorithm>
