@@ -94,3 +94,38 @@ TEST(XmlMerge, ShowsItsRules) {
   EXPECT_FALSE(item.FindNode("title").IsArray(true) || item.FindNode("none").FindNode("x").IsArray(false));
   EXPECT_TRUE(axo_xml::XmlMerge("none.xml").Schema(XmlString("<item/>").GetRoot())->IsRoot());
 }
+
+TEST(XmlMerge, KeepsWholePages) {
+  const axo_xml::XmlMerge merge(testkit::SourceDir() + "/src/libaxo/files/xmlschema");
+  const std::string pages[] = {
+      "<metadata name=\"user\" type=\"list\"><toolbar><toolgrp name=\"g\"><toolbtn name=\"new\"/><toolsep/>"
+      "<toolbtn name=\"edit\"><hide name=\"a\" value=\"1\"/><hide name=\"a\" "
+      "value=\"2\"/></toolbtn><toolsep/></toolgrp>"
+      "<toolsep/><toolbtn name=\"back\"/></toolbar><coldata><col name=\"a\"><prop name=\"p\"/><prop name=\"q\"/>"
+      "<xprop name=\"p\" value=\"on\"/><xprop name=\"p\" value=\"off\"/></col><col name=\"b\"/></coldata></metadata>",
+      "<metadata name=\"user.edit\" type=\"form\"><form><field name=\"a\"><select name=\"a\"><if value=\"1\" "
+      "hide=\"b\"/>"
+      "<if value=\"2\" hide=\"b\"/><msg>x</msg><msg>y</msg></select><desc name=\"a1\"/><desc name=\"a2\"/></field>"
+      "<page name=\"p\"><field name=\"b\"><input name=\"b\"/><input name=\"c\"/></field><field name=\"d\"/></page>"
+      "<buttons><button name=\"ok\" type=\"ok\"/><button name=\"cancel\"/></buttons></form></metadata>",
+      "<metadata type=\"report\"><rowdata><rowgroup name=\"g\"><row name=\"a\"/><row "
+      "name=\"b\"/></rowgroup></rowdata></metadata>",
+      "<messages name=\"user\"><msg name=\"title\">Users</msg><msg name=\"hint\">All <b>users</b></msg></messages>",
+      "<mainmenu><node name=\"a\"><node name=\"b\"/><node name=\"c\"/></node><node name=\"d\"/></mainmenu>",
+  };
+  for (const auto& page : pages) {
+    const XmlString from(page);
+    const axo_xml::Xml to;
+    to.SetRoot(from.GetRoot().Name());
+    merge.Merge(from.GetRoot(), to.GetRoot());
+    EXPECT_EQ(Body(to), page);
+  }
+
+  const XmlString form(
+      "<metadata><form><page name='p'><field name='b' if='x'/><field name='a' before='c'><input name='a' "
+      "if='x'/></field>"
+      "<field name='c'/></page></form></metadata>");
+  merge.CheckAndMove(form.GetRoot(), [](axo_xml::XmlNode& node) { return node.GetProp("if").empty(); });
+  EXPECT_EQ(Body(form),
+            "<metadata><form><page name=\"p\"><field name=\"a\"/><field name=\"c\"/></page></form></metadata>");
+}
