@@ -125,11 +125,11 @@ std::string FillValue(const TableDesc::Field& field) {
 }
 
 std::string RulePrefix(const std::string& table) {
-  return table.substr(0, 30) + ":";
+  return str::Lower(table.substr(0, 30)) + ":";
 }
 
 std::string RuleName(const std::string& table, const std::string& columns) {
-  const std::string name = table + ":" + columns;
+  const std::string name = str::Lower(table + ":" + columns);
   if (table.size() <= 30 && name.size() <= 63) return name;
   return RulePrefix(table) + str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(name).Str());
 }

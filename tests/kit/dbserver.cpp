@@ -1,0 +1,93 @@
+#include "kit/dbserver.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <thread>
+
+#include "kit/testkit.h"
+
+namespace testkit {
+namespace {
+
+void Must(const std::string& line) {
+  const auto done = Shell(line);
+  if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
+}
+
+}  // namespace
+
+DbServer& DbServer::Get(const std::string& type) {
+  static std::map<std::string, std::unique_ptr<DbServer>> servers;
+  auto& server = servers[type];
+  if (!server) server.reset(new DbServer(type));
+  return *server;
+}
+
+DbServer::DbServer(const std::string& type) {
+  const std::string folder = WorkDir() + "/" + type;
+  std::string line, ready;
+  if (type == "mysql") {
+    user_ = "root";
+    socket_ = folder + "/socket";
+    ready = "test -S " + socket_;
+    const std::string options = " --no-defaults --user=$(id -un) --datadir=" + folder + "/data";
+    std::filesystem::create_directory(folder);
+    Must("mariadb-install-db --auth-root-authentication-method=normal --skip-test-db" + options);
+    line = "exec $(PATH=$PATH:/usr/sbin command -v mariadbd) --skip-networking --socket=" + socket_ +
+           " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60" + options;
+  } else {
+    user_ = "postgres";
+    socket_ = folder;
+    ready = "grep -q ready " + folder + "/postmaster.pid";
+    const std::string programs = "$(ls -d /usr/lib/postgresql/*/bin | tail -1)/";
+    std::string as;
+    std::filesystem::create_directory(folder);
+    if (geteuid() == 0) {  // it refuses to run as root
+      as = "setpriv --reuid=postgres --regid=postgres --clear-groups ";
+      chmod(WorkDir().c_str(), 0711);
+      Must("chown postgres " + folder);
+    }
+    Must("cd " + folder + " && " + as + programs + "initdb -D " + folder +
+         " -U postgres -A trust -E UTF8 --locale=C --no-sync");
+    line = "cd " + folder + " && exec " + as + programs + "postgres -D " + folder + " -k " + folder +
+           " -c listen_addresses= -c fsync=off -c max_connections=60";
+  }
+  pid_ = fork();
+  if (pid_ == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const int log = open((folder + ".log").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+    dup2(open("/dev/null", O_RDONLY), 0);
+    dup2(log, 1);
+    dup2(log, 2);
+    execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
+    _exit(127);
+  }
+  for (int i = 0; i < 600; ++i) {
+    if (Shell(ready).code == 0) return;
+    if (waitpid(pid_, nullptr, WNOHANG) == pid_) {
+      pid_ = -1;
+      break;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  throw std::runtime_error("the " + type + " server did not start: " + ReadFile(folder + ".log"));
+}
+
+DbServer::~DbServer() {
+  if (pid_ <= 0) return;
+  // Its data is of no use to anybody. PostgreSQL ends its helpers at SIGQUIT.
+  kill(pid_, user_ == "root" ? SIGKILL : SIGQUIT);
+  waitpid(pid_, nullptr, 0);
+}
+
+}  // namespace testkit

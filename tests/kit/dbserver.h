@@ -1,0 +1,34 @@
+#pragma once
+#include <sys/types.h>
+
+#include <string>
+
+namespace testkit {
+
+/// A database server that belongs to the test: its data and its socket are in the test's folder, it has no port, and it
+/// ends with the test. Its user "root" or "postgres" needs no password.
+///
+/// A file of tests shares one of each, since starting it takes a second or two: DbServer::Get("mysql").
+class DbServer {
+ public:
+  /// "mysql" or "postgresql".
+  static DbServer& Get(const std::string& type);
+
+  const std::string& User() const { return user_; }
+  const std::string& Socket() const { return socket_; }
+  /// Its process, for tests that let it die.
+  pid_t Pid() const { return pid_; }
+
+  ~DbServer();
+  DbServer(const DbServer&) = delete;
+  DbServer& operator=(const DbServer&) = delete;
+
+ private:
+  explicit DbServer(const std::string& type);
+
+  std::string user_;
+  std::string socket_;
+  pid_t pid_ = -1;
+};
+
+}  // namespace testkit
