@@ -19,6 +19,8 @@
 namespace testkit {
 namespace {
 
+std::map<std::string, std::unique_ptr<DbServer>> servers;
+
 void Must(const std::string& line) {
   const auto done = Shell(line);
   if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
@@ -27,10 +29,13 @@ void Must(const std::string& line) {
 }  // namespace
 
 DbServer& DbServer::Get(const std::string& type) {
-  static std::map<std::string, std::unique_ptr<DbServer>> servers;
   auto& server = servers[type];
   if (!server) server.reset(new DbServer(type));
   return *server;
+}
+
+void DbServer::EndAll() {
+  servers.clear();
 }
 
 DbServer::DbServer(const std::string& type) {
@@ -53,7 +58,7 @@ DbServer::DbServer(const std::string& type) {
     std::string as;
     std::filesystem::create_directory(folder);
     if (geteuid() == 0) {  // it refuses to run as root
-      as = "setpriv --reuid=postgres --regid=postgres --clear-groups ";
+      as = "setpriv --reuid=postgres --regid=postgres --clear-groups --pdeathsig KILL ";
       chmod(WorkDir().c_str(), 0711);
       Must("chown postgres " + folder);
     }

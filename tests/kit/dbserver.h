@@ -13,6 +13,8 @@ class DbServer {
  public:
   /// "mysql" or "postgresql".
   static DbServer& Get(const std::string& type);
+  /// Ends those that were started. The test program does it behind its last test.
+  static void EndAll();
 
   const std::string& User() const { return user_; }
   const std::string& Socket() const { return socket_; }

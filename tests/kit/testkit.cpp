@@ -9,6 +9,8 @@
 #include <iostream>
 #include <sstream>
 
+#include "kit/dbserver.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -68,6 +70,7 @@ int main(int argc, char** argv) {
   work_dir = fs::canonical(folder);
   fs::current_path(work_dir);
   const int result = RUN_ALL_TESTS();
+  testkit::DbServer::EndAll();
   fs::current_path("/");
   std::error_code ignored;
   fs::remove_all(work_dir, ignored);
