@@ -45,11 +45,11 @@ DbServer::DbServer(const std::string& type) {
     user_ = "root";
     socket_ = folder + "/socket";
     ready = "test -S " + socket_;
-    const std::string options = " --no-defaults --user=$(id -un) --datadir=" + folder + "/data";
+    const std::string options = " --no-defaults --user=$(id -un) --datadir=" + folder + "/data ";
     std::filesystem::create_directory(folder);
-    Must("mariadb-install-db --auth-root-authentication-method=normal --skip-test-db" + options);
-    line = "exec $(PATH=$PATH:/usr/sbin command -v mariadbd) --skip-networking --socket=" + socket_ +
-           " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60" + options;
+    Must("mariadb-install-db" + options + "--auth-root-authentication-method=normal --skip-test-db");
+    line = "exec $(PATH=$PATH:/usr/sbin command -v mariadbd)" + options + "--skip-networking --socket=" + socket_ +
+           " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60";
   } else {
     user_ = "postgres";
     socket_ = folder;
@@ -70,7 +70,7 @@ DbServer::DbServer(const std::string& type) {
   pid_ = fork();
   if (pid_ == 0) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const int log = open((folder + ".log").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+    const int log = open((folder + ".log").c_str(), O_CREAT | O_WRONLY | O_TRUNC | O_CLOEXEC, 0600);
     dup2(open("/dev/null", O_RDONLY), 0);
     dup2(log, 1);
     dup2(log, 2);

@@ -111,32 +111,25 @@ void Connection::UseWriteAheadLog() {
   if (ahead_) Control("PRAGMA synchronous=NORMAL");
 }
 
+// The code is null when SQLite can't compile the text, or when more than one statement stands in it.
 Connection::Statement Connection::Compile(std::string_view sql) {
   sqlite3_stmt* code = nullptr;
   const char* rest = nullptr;
-  const int result = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &code, &rest);
-  Statement statement{std::unique_ptr<sqlite3_stmt, CloseStatement>(code), nullptr, true};
-  if (result != SQLITE_OK) Raise(result);
-  if (!code) throw axo_db::Fail("query", "", "The statement is empty");
-  sql.remove_prefix(rest - sql.data());
-  if (sql.find_first_not_of(" \t\r\n;") != std::string_view::npos)
-    throw axo_db::Fail("query", "", "More than one statement");
-  statement.reads = sqlite3_stmt_readonly(code);
-  return statement;
+  const int size = static_cast<int>(sql.size());
+  const int result = sqlite3_prepare_v2(database_.get(), sql.data(), size, &code, &rest);
+  std::unique_ptr<sqlite3_stmt, CloseStatement> owner(code);
+  if (result != SQLITE_OK || sql.find_first_not_of(" \t\r\n;", rest - sql.data()) != std::string_view::npos) return {};
+  return {std::move(owner), nullptr, code && sqlite3_stmt_readonly(code)};
 }
 
-// Null when the common form doesn't compile: a text in quotes stood where SQLite wants a name.
+// Null when the common form doesn't compile: a text in quotes may have stood where SQLite wants a name.
 Connection::Statement* Connection::FindCompiled(const std::string& common) {
   const auto found = compiled_.find(common);
   if (found != compiled_.end()) return &found->second;
+  auto statement = Compile(common);
+  if (!statement.code) return nullptr;
   if (compiled_.size() >= MostCompiled) compiled_.clear();
-  sqlite3_stmt* code = nullptr;
-  if (sqlite3_prepare_v2(database_.get(), common.data(), static_cast<int>(common.size()), &code, nullptr) !=
-          SQLITE_OK ||
-      !code)
-    return nullptr;
-  return &(compiled_[common] = {std::unique_ptr<sqlite3_stmt, CloseStatement>(code), nullptr,
-                                sqlite3_stmt_readonly(code) != 0});
+  return &(compiled_[common] = std::move(statement));
 }
 
 axo_db::QueryPtr Connection::DoQuery(const std::string& text) {
@@ -148,7 +141,9 @@ axo_db::QueryPtr Connection::DoQuery(const std::string& text) {
   }
   literals_.clear();
   auto statement = Compile(sql);
-  return Run(statement, lock);
+  if (statement.code) return Run(statement, lock);
+  if (const int code = sqlite3_errcode(database_.get()); code != SQLITE_OK) Raise(code);
+  throw axo_db::Fail("query", "", "Not one statement, but none or several");
 }
 
 axo_db::QueryPtr Connection::Run(Statement& statement, bool lock) {
