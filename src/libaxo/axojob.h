@@ -67,6 +67,8 @@ class MoveFile : public Job {
  protected:
   /// Sets the path aside, if anything is there.
   explicit MoveFile(const std::string& path);
+  /// Makes the folders above the path. They go with a rollback, unless somebody uses them by then.
+  void MakeParents(const std::string& path, const axo_file::Attrs* attrs);
 
  private:
   struct Data;
