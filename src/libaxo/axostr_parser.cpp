@@ -55,9 +55,12 @@ void SimpleParser::ReplaceEntry(const std::string& with) {
 }
 
 void SimpleParser::Insert() {
-  // A last line without its end must not run into the new one.
-  if (position_ >= text_.size() && !text_.empty() && text_.back() != '\n') text_ += '\n';
-  text_.insert(std::min(position_, text_.size()), Str());
+  if (position_ >= text_.size()) {
+    // A last line without its end must not run into the new one.
+    if (!text_.empty() && text_.back() != '\n') text_ += '\n';
+    position_ = text_.size();
+  }
+  text_.insert(position_, Str());
   position_ = next_ = text_.size();
   eof_ = true;
 }

@@ -1,0 +1,22 @@
+#pragma once
+#include <libaxo/axoerr.h>
+
+#include <string>
+
+namespace testkit {
+
+/// What a call throws, in a few words: an error's type and object, such as "crypto decode", or the text of an
+/// assertion.
+template <class Call>
+std::string Caught(Call call) {
+  try {
+    call();
+  } catch (const axo_err::Error& error) {
+    return error.type() + " " + error.object();
+  } catch (const axo_err::AssertError& fault) {
+    return fault.desc();
+  }
+  return "nothing";
+}
+
+}  // namespace testkit
