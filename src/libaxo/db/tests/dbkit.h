@@ -1,8 +1,9 @@
 #pragma once
-#include <libaxo/db/cache.h>
 #include <kit/testkit.h>
+#include <libaxo/db/cache.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -13,6 +14,7 @@
 namespace dbkit {
 
 inline axo_db::ConnectionParams Params(const std::string& file) {
+  std::filesystem::create_directory("var");  // as an installation has it
   axo_db::ConnectionParams params;
   params.type = "sqlite";
   params.db = testkit::WorkDir() + "/" + file;

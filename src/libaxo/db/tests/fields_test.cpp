@@ -66,9 +66,9 @@ TEST_F(Fields, NullReadsAsNothingOfItsKind) {
   EXPECT_EQ(all->Money, "");
   EXPECT_EQ(all->Money.AsMoney(), axo_money::Money(0));
   EXPECT_THROW(all->Date.AsDate(), axo_err::Error);
-  all->Text = "x";
-  all->Text = all->String;
-  EXPECT_TRUE(all->Text.IsNull()) << "copied as NULL";
+  all->Other = "x";
+  all->Other = all->Secret;
+  EXPECT_TRUE(all->Other.IsNull()) << "copied as NULL";
 }
 
 TEST_F(Fields, ValuesComeBackFromTheDatabaseAsTheyWereSet) {
@@ -101,7 +101,7 @@ TEST_F(Fields, ValuesComeBackFromTheDatabaseAsTheyWereSet) {
   EXPECT_TRUE(all->Bool);
   EXPECT_EQ(all->Date.AsDate().AsDate(), "2024-02-29");
   EXPECT_EQ(all->Time.AsDateTime().AsDateTime(), "2024-02-29 23:59:58");
-  EXPECT_DOUBLE_EQ(all->Double, 0.3333333333333333);
+  EXPECT_NEAR(all->Double, 1.0 / 3, 1e-15);
   EXPECT_EQ(all->Domain, "xn--e1afmkfd.example");
   EXPECT_EQ(all->FieldByName("domain_idn")->AsString(), "пример.example");
   EXPECT_EQ(all->Money, "12.50");

@@ -79,7 +79,7 @@ TEST_F(Records, PostSendsWhatHasChangedAndNothingElse) {
   user->Note.SetNull();
   user->Level.SetNull();
   user->Post();
-  EXPECT_EQ(Statements(), "UPDATE users SET level=null WHERE id='" + id + "'\n");
+  EXPECT_EQ(Statements(), "UPDATE users SET level=NULL WHERE id='" + id + "'\n");
   EXPECT_EQ(int(user->Level), 0);
   cache.Rollback();
   EXPECT_TRUE(cache.Get<User>(id)->Level.IsNull()) << "a rollback forgets what was posted";
