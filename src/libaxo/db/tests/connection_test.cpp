@@ -1,0 +1,161 @@
+#include <libaxo/axoenv.h>
+#include <libaxo/db/tconnection.h>
+
+#include <thread>
+
+#include "kit/testkit.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+StringVector did;  // what the driver was asked to do
+
+class Result : public axo_db::Query {
+ public:
+  explicit Result(axo_db::Connection* connection) : Query(connection) {}
+  bool Eof() override { return false; }
+  void Next() override {}
+  void First() override {}
+  int ColCount() override { return 3; }
+  std::string AsString(int column) override { return "value" + std::to_string(column); }
+  int AsInt(int column) override { return column; }
+  std::int64_t AsLong(int column) override { return column; }
+  double AsDouble(int column) override { return column; }
+  bool IsNull(int) override { return false; }
+  std::string ColName(int column) override { return column == 0 ? "id" : "name"; }
+};
+
+class Fake : public axo_db::Connection {
+ public:
+  std::string EscapeValue(const std::string& value) override { return "'" + value + "'"; }
+  std::string ConcatValues(const std::string&, const std::string&, const std::string&) override { return ""; }
+  bool FixTable(const axo_db::TableDesc&) override { return false; }
+  std::string DuplicateColumns(const std::string&, const axo_db::TableDesc&) override { return ""; }
+  bool IsAlive() override { return alive; }
+  bool alive = true;
+
+ protected:
+  void DoBegin() override { Note("begin"); }
+  void DoCommit() override { Note("commit"); }
+  void DoRollback() override { Note("rollback"); }
+  axo_db::QueryPtr DoQuery(const std::string& sql) override {
+    did.push_back(sql);
+    return std::make_shared<Result>(this);
+  }
+
+ private:
+  void Note(const std::string& step) { did.push_back(step + std::to_string(TransactionCount())); }
+};
+
+class Connections : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    axo_db::RegisterDriver("fake",
+                           [](const auto&) -> std::shared_ptr<axo_db::Connection> { return std::make_shared<Fake>(); });
+  }
+  void SetUp() override { did.clear(); }
+
+  static axo_db::ConnectionParams Params(const std::string& type) {
+    axo_db::ConnectionParams params;
+    params.type = type;
+    return params;
+  }
+  template <class Action>
+  static void OnThread(Action action) {
+    std::thread(action).join();
+  }
+
+  axo_db::TConnection pool_{Params("fake")};
+};
+
+TEST_F(Connections, RefuseUnknownDrivers) {
+  // The last one would load a library from a place that an attacker may write to.
+  for (const std::string type : {"", "nothing", "x/../../../../tmp/evil"}) {
+    try {
+      axo_db::Connect(Params(type));
+      FAIL() << type;
+    } catch (const axo_err::Missed& e) {
+      EXPECT_EQ(e.object(), "db_driver");
+      EXPECT_EQ(e.value(), type);
+    }
+  }
+  axo_db::RegisterDriver("fake", nullptr);
+  EXPECT_TRUE(axo_db::Connect(Params("fake"))) << "the first factory stays";
+}
+
+TEST_F(Connections, TellTheDriverHowManyLevelsStayOpen) {
+  Fake connection;
+  connection.Begin();
+  connection.Begin();
+  connection.Commit();
+  connection.Rollback();
+  connection.Commit();
+  EXPECT_THAT(did, ElementsAre("begin0", "begin1", "commit1", "rollback0", "commit0"));
+}
+
+TEST_F(Connections, GoFromThreadToThread) {
+  axo_db::Connection* first = nullptr;
+  OnThread([&] {
+    first = pool_.GetConnection();
+    static_cast<Fake*>(first)->alive = false;  // not asked while the thread has it
+    EXPECT_EQ(pool_.GetConnection(), first);
+    {
+      const auto result = first->Query("SELECT");
+      pool_.FreeConnection();
+      OnThread([&] { EXPECT_NE(pool_.GetConnection(), first) << "somebody still reads from it"; });
+    }
+    pool_.FreeConnection();
+    static_cast<Fake*>(first)->alive = true;
+  });
+  OnThread([&] { EXPECT_EQ(pool_.GetConnection(), first); });
+}
+
+TEST_F(Connections, NeverPassOnHalfATransaction) {
+  OnThread([&] { pool_.GetConnection()->Begin(); });
+  EXPECT_THAT(did, ElementsAre("begin0", "rollback0"));
+  EXPECT_EQ(pool_.GetConnection()->TransactionCount(), 0u);
+}
+
+TEST_F(Connections, PutQuotedArgumentsInPlaceOfMarks) {
+  Fake connection;
+  connection.Query("a=? AND b=?", "x?y", "z", "too many");
+  connection.Query("a=?");
+  EXPECT_THAT(did, ElementsAre("a='x?y' AND b='z'", "a=?"));
+  did.clear();
+  const axo_db::Stmt statement(&pool_, "a=?");
+  EXPECT_THROW(connection.Query("a=? AND b=?", "x"), axo_db::Fail);
+  EXPECT_THROW(statement.Execute(), axo_db::Fail);
+  EXPECT_THAT(did, IsEmpty());
+  EXPECT_THROW(axo_db::Stmt().Execute(), axo_err::AssertError);
+  const auto result = statement.Execute("x");
+  EXPECT_EQ(result->AsString("name"), "value2") << "the last column of that name";
+  EXPECT_THROW(result->AsString("Name"), axo_err::Missed);
+}
+
+TEST(HideParams, LeavesNoSecretInALog) {
+  const struct {
+    const char *sql, *hidden;
+  } cases[] = {
+      {" SELECT passwd FROM users WHERE name='a' ", "SELECT passwd FROM users WHERE name='a'"},
+      {"INSERT INTO t (name, passwd) VALUES ('a', 'b')", "INSERT INTO t (name, passwd) VALUES ('a', '*')"},
+      {"insert into t (passwd,x,confirm) values('it''s, b',F('c,d', 1),'e')",
+       "insert into t (passwd,x,confirm) values('*',F('c,d', 1),'*')"},
+      {"INSERT INTO t (a, passwd) VALUES (1, 'b'), (2, 'c')", "INSERT INTO t (a, passwd) VALUES (1, '*'), (2, '*')"},
+      {"INSERT INTO t SELECT 'x'", "INSERT INTO t SELECT 'x'"},
+      {"UPDATE t SET passwd='a where b', name='c' WHERE passwd='d'",
+       "UPDATE t SET passwd='*', name='c' WHERE passwd='d'"},
+      {"UPDATE t\nSET name = 'c',\n`passwd` = 'a, b'", "UPDATE t\nSET name = 'c',\n`passwd` ='*'"},
+      // One database ends the text behind the backslash, another doesn't.
+      {"INSERT INTO t (name, passwd) VALUES ('C:\\', 'b')", "INSERT INTO t (name, passwd) VALUES ('C:\\', '*')"},
+      {"INSERT INTO t (name, passwd) VALUES ('it\\'s', 'b')", "INSERT INTO t (name, passwd) VALUES ('it\\'s', '*')"},
+      {"CREATE USER 'u'@'h' IDENTIFIED BY 'secret'", "CREATE USER 'u'@'h' IDENTIFIED BY '*'"},
+      {"ALTER USER \"u\" WITH PASSWORD 'secret'", "ALTER USER \"u\" WITH PASSWORD '*'"},
+      {"SELECT PASSWORD('secret')", "SELECT PASSWORD('*')"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(axo_db::HideParams(c.sql), c.hidden);
+}
+
+}  // namespace
