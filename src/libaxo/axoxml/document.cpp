@@ -1,3 +1,4 @@
+#include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -277,7 +278,6 @@ void Xml::LoadFromFile(const std::string& path) {
 }
 
 void Xml::LoadFromString(const std::string& text) {
-  AXO_LOG(logger, TRACE, "%s data = '%s'", __func__, text.c_str());
   const std::string clean = DropBadBytes(text);
   *this = Xml();
   if (text.empty()) {
@@ -289,6 +289,7 @@ void Xml::LoadFromString(const std::string& text) {
                                                      nullptr, nullptr, XML_PARSE_HUGE));
   if (!doc) throw Fail("parse", clean);
   *this = Xml(new Data(doc.release()));
+  AXO_LOG(logger, TRACE, "%s data = '%s'", __func__, axo_client::MaskedText(*this).c_str());
 }
 
 void Xml::Save(std::ostream& stream, bool formatted) const {
