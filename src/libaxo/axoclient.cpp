@@ -64,7 +64,8 @@ bool ParamIsHidden(const std::string& name) {
 }
 
 std::string MaskedText(const axo_xml::Xml& xml) {
-  const axo_xml::XmlString copy(xml.Str());
+  const axo_xml::Xml copy;
+  copy.SetRoot(xml.GetRoot());
   for (const auto& node : copy.GetNodes("//*")) {
     if (ParamIsHidden(node.Name()) || ParamIsHidden(node.GetProp("name")) ||
         (node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))))

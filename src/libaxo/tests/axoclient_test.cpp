@@ -1,6 +1,6 @@
 #include <kit/testkit.h>
 #include <libaxo/axoclient.h>
-#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostream.h>
 #include <sys/socket.h>
@@ -156,6 +156,15 @@ TEST(ClientQuery, RestartsThePanel) {
 }
 
 TEST(ClientQuery, HidesSecretsFromLogs) {
+  testkit::WriteFile("var/.keep", "");
+  axo_log::Init("clienttest", axo_log::DEBUG);
+  Recorder({"<doc><passwd>secret</passwd></doc>"}).Query("func=f&flag&password=secret&name=x&confirm=&passwd=");
+  axo_log::Close();
+  const auto log = testkit::ReadFile("var/clienttest.log");
+  EXPECT_THAT(log, testing::HasSubstr("Query('func=f&flag&password=*&name=x&confirm=*&passwd=')"));
+  EXPECT_THAT(log, testing::HasSubstr("<passwd>*</passwd>"));
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
+
   EXPECT_TRUE(axo_client::ParamIsHidden("passwd") && !axo_client::ParamIsHidden("Passwd"));
   EXPECT_EQ(XmlString(axo_client::MaskedText(XmlString(
                           "<doc><password>a</password><x>b</x><error object='passwd'><param>c</param></error></doc>")))
