@@ -32,6 +32,7 @@ class Folder {
   explicit Folder(const std::string& path);
 
   explicit operator bool() const { return handle_; }
+  const ResHandle& fd() const { return handle_; }
   /// The path as it was asked for. The folder may lie elsewhere by now: see RealName.
   std::string name() const { return path_; }
   /// Where the folder lies now, without links.
@@ -58,6 +59,8 @@ class Folder {
   /// A new entry called NAME.XXXXXXXX.tmp that goes with the last copy of its handle, unless it was moved by then.
   File MkTmpFile(const std::string& name, const Attrs& attrs = Attrs()) const;
   Folder MkTmpFolder(const std::string& name, const Attrs& attrs = Attrs()) const;
+  /// Lets a folder of MkTmpFolder stay.
+  void Keep() const;
   /// The same link there already is no error. The owner is given to the link, the mode to nothing.
   void MkSymLink(const std::string& name, const std::string& target, const Attrs& attrs = Attrs()) const;
 
@@ -74,11 +77,14 @@ class Folder {
   void CopyIn(const std::string& path, const std::string& newname, const Attrs& attrs = Attrs()) const;
   /// Renames; copies and removes where that is refused: to another file system, onto a folder that isn't empty.
   void Move(const std::string& name, const Folder& to, const std::string& newname) const;
+  /// The copy that a move makes: with times, pipes, devices and sockets.
+  void CopyWhole(const std::string& name, const Folder& to, const std::string& newname) const;
 
  private:
   friend class Dir;
   friend class File;
   struct TmpData;
+  struct Copier;
   Folder(ResHandle handle, std::string path) : handle_(std::move(handle)), path_(std::move(path)) {}
 
   ResHandle handle_;

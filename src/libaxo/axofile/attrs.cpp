@@ -28,35 +28,35 @@ void Skip(const std::string& path, const char* reason) {
 }  // namespace
 
 void Attrs::Set(int descriptor) const {
-  if (GivesOwner(*this) && Refused(fchown(descriptor, owner_, group_))) throw raw::Failed("set_owner");
-  if (has_mode() && Refused(fchmod(descriptor, mode_))) throw raw::Failed("set_permissions");
+  if (GivesOwner(*this) && Refused(fchown(descriptor, owner_, group_))) throw Fail("set_owner");
+  if (has_mode() && Refused(fchmod(descriptor, mode_))) throw Fail("set_permissions");
 }
 
 void Attrs::Set(const std::string& path, bool recursive) const {
   if (!recursive) {
-    if (GivesOwner(*this) && Refused(chown(path.c_str(), owner_, group_))) throw raw::Failed("set_owner", path);
-    if (has_mode() && Refused(chmod(path.c_str(), mode_))) throw raw::Failed("set_permissions", path);
+    if (GivesOwner(*this) && Refused(chown(path.c_str(), owner_, group_))) throw Fail("set_owner", path);
+    if (has_mode() && Refused(chmod(path.c_str(), mode_))) throw Fail("set_permissions", path);
     return;
   }
   const raw::Descriptor file(open(path.c_str(), OpenFlags));
-  if (!file) throw raw::Failed("open_r", path);
+  if (!file) throw Fail("open_r", path);
   struct stat status;
-  if (fstat(file.get(), &status) != 0) throw raw::Failed("stat", path);
+  if (fstat(file.get(), &status) != 0) throw Fail("stat", path);
   Set(file.get());
   if (S_ISDIR(status.st_mode)) SetRecursive(file.get(), path, false);
 }
 
 void Attrs::Set(int directory, const std::string& name, bool recursive) const {
   if (GivesOwner(*this) && Refused(fchownat(directory, name.c_str(), owner_, group_, AT_SYMLINK_NOFOLLOW)))
-    throw raw::Failed("set_owner");
+    throw Fail("set_owner");
   if (!has_mode() && !recursive) return;
   const raw::Descriptor file(openat(directory, name.c_str(), OpenFlags | O_NOFOLLOW));
   if (!file && errno == ELOOP) return;
-  if (!file) throw raw::Failed("open");
-  if (has_mode() && Refused(fchmod(file.get(), mode_))) throw raw::Failed("set_permissions");
+  if (!file) throw Fail("open");
+  if (has_mode() && Refused(fchmod(file.get(), mode_))) throw Fail("set_permissions");
   if (!recursive) return;
   struct stat status;
-  if (fstat(file.get(), &status) != 0) throw raw::Failed("stat");
+  if (fstat(file.get(), &status) != 0) throw Fail("stat");
   if (!S_ISDIR(status.st_mode)) return;
   for (Dir dir(file.get()); dir.Read();) Set(file.get(), dir.name(), true);
 }
@@ -81,9 +81,9 @@ void Attrs::SetRecursive(int directory, const std::string& path, bool safe) cons
 
 void Attrs::SafeSet(const std::string& path, bool recursive) const {
   const raw::Descriptor file(open(path.c_str(), OpenFlags | O_NOFOLLOW));
-  if (!file) throw raw::Failed("open_r", path);
+  if (!file) throw Fail("open_r", path);
   struct stat status;
-  if (fstat(file.get(), &status) != 0) throw raw::Failed("stat", path);
+  if (fstat(file.get(), &status) != 0) throw Fail("stat", path);
   if (!S_ISDIR(status.st_mode) && status.st_nlink > 1) return Skip(path, "too many links");
   Set(file.get());
   if (recursive && S_ISDIR(status.st_mode)) SetRecursive(file.get(), path, true);

@@ -10,8 +10,8 @@ namespace {
 
 void Put(const std::string& path, const std::string& content, int mode) {
   raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
-  if (!file) throw raw::Failed("open_w", path);
-  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw raw::Failed("write", path);
+  if (!file) throw Fail("open_w", path);
+  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw Fail("write", path);
 }
 
 }  // namespace
@@ -19,7 +19,7 @@ void Put(const std::string& path, const std::string& content, int mode) {
 std::string Read(const std::string& path) {
   axo_thread::SetStateC("file.read");
   const raw::Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file) throw raw::Failed("open_r", path);
+  if (!file) throw Fail("open_r", path);
   std::string content;
   if (!raw::ReadAll(file.get(), content) && errno != EISDIR) throw raw::Failed("read", path);
   return content;
@@ -45,13 +45,13 @@ void Append(const std::string& path, const std::string& content) {
 
 void Create(const std::string& path, const std::string& content, const Attrs* attrs) {
   raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (!file) throw raw::Failed("open_w", path);
+  if (!file) throw Fail("open_w", path);
   if (attrs) attrs->Set(file.get());
-  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw raw::Failed("write", path);
+  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw Fail("write", path);
 }
 
 void Truncate(const std::string& path, std::int64_t length) {
-  if (truncate(path.c_str(), length) != 0) throw raw::Failed("truncate", path);
+  if (truncate(path.c_str(), length) != 0) throw Fail("truncate", path);
 }
 
 }  // namespace axo_file

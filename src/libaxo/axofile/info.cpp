@@ -132,12 +132,12 @@ Dir::Dir(const std::string& path, int flags) {
   const size_t end = path.find_last_not_of('/');
   std::string stored = path.substr(0, end == std::string::npos ? 0 : end + 1) + "/";
   DIR* const stream = opendir(path.empty() ? "/" : path.c_str());
-  if (!stream && !(errno == ENOENT && flags & IgnoreMissed)) throw raw::Failed("open_folder", path);
+  if (!stream && !(errno == ENOENT && flags & IgnoreMissed)) throw Fail("open_folder", path);
   data_.reset(new Data{std::move(stored), "", raw::Entries(stream)});
 }
 
 Dir::Dir(int descriptor) : data_(new Data{"", "", raw::Entries(descriptor)}) {
-  if (!data_->entries) throw raw::Failed("open_folder");
+  if (!data_->entries) throw Fail("open_folder");
 }
 
 Dir::Data& Dir::Get(const char* fault) const {

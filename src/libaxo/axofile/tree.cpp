@@ -41,9 +41,9 @@ int MakeAnew(const std::string& path, const struct stat& source) {
 void CopyRegular(const std::string& source, const std::string& target, const Attrs* attrs, bool whole, int follow) {
   const raw::Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | follow));
   struct stat status;
-  if (!from || fstat(from.get(), &status) != 0) throw raw::Failed("open_r", source);
+  if (!from || fstat(from.get(), &status) != 0) throw Fail("open_r", source);
   raw::Descriptor to(MakeAnew(target, status));
-  if (!to) throw raw::Failed("open_w", target);
+  if (!to) throw Fail("open_w", target);
   try {
     if (raw::CopyContent(from.get(), to.get()) != raw::CopyResult::Done) throw CopyFailed(source, target);
     Attrs all(status.st_mode, status.st_uid, status.st_gid);

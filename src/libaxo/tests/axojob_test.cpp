@@ -1,12 +1,13 @@
 #include <fcntl.h>
+#include <kit/testkit.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob_safe.h>
 #include <libaxo/axothread_state.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <kit/testkit.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -14,6 +15,8 @@
 #include <thread>
 
 namespace fs = std::filesystem;
+namespace safe = axo_job::safe;
+using axo_file::safe::Folder;
 using testkit::ReadFile;
 using testkit::WriteFile;
 
@@ -102,6 +105,32 @@ const Change changes[] = {
        new axo_job::MoveFile(r + "/update", r + "/site");
      },
      "site/conf/note", "site/conf/a.conf"},
+
+    {"safe: a file for a folder", [](auto& r, auto&) { new safe::CreateFile(Folder(r + "/site"), "conf", "new"); },
+     "site/conf", "site/conf/a.conf"},
+    {"safe: a folder for a link", [](auto& r, auto&) { new safe::CreateDir(Folder(r + "/site"), "home", closed); },
+     "site/home", "site/home/user"},
+    {"safe: links for files",
+     [](auto& r, auto&) {
+       const Folder site(r + "/site");
+       new safe::SymLink(site, "index.html", "conf/a.conf");
+       new safe::HardLink(Folder(r + "/update").GetFile("new.html"), site, "");
+     },
+     "site/new.html", "-"},
+    {"safe: no folder", [](auto& r, auto&) { new safe::RemoveFile(Folder(r), "site"); }, "home", "site"},
+    {"safe: a copy for a folder",
+     [](auto& r, auto& o) { new safe::CopyFile(Folder(o), "update", Folder(r + "/site"), "conf"); },
+     "site/conf/new.html", "site/conf/a.conf"},
+    {"safe: a moved file",
+     [](auto& r, auto&) { new safe::MoveFile(Folder(r + "/update"), "new.html", Folder(r + "/site"), "index.html"); },
+     "site/index.html", "update/new.html"},
+    {"safe: a merged folder", [](auto& r, auto&) { new safe::MoveFile(Folder(r), "update", Folder(r), "site"); },
+     "site/conf/c.conf", "update"},
+    {"safe: a folder merged from another disk",
+     [](auto& r, auto& o) { new safe::MoveFile(Folder(o), "update", Folder(r), "site"); }, "site/pipe", "-"},
+    {"safe: a file moved from another disk",
+     [](auto& r, auto& o) { new safe::MoveFile(Folder(o + "/update"), "new.html", Folder(r + "/site"), ""); },
+     "site/new.html", "-"},
 };
 
 // Two small disks of its own, so that they can be full.
