@@ -34,4 +34,4 @@ if(MOLD AND NOT SANITIZE)
 endif()
 
 find_package(Threads REQUIRED)
-include_directories(${CMAKE_SOURCE_DIR}/src)
+include_directories(${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/panel ${CMAKE_SOURCE_DIR}/platform)

@@ -4,9 +4,13 @@
 #include <iosfwd>
 #include <string>
 
+namespace axo_xml {
+class Xml;
+}
+
 namespace tvo_api {
 
-class Session;
+class BaseConnection;
 
 /// A form in which replies are written, asked for with the parameter "out". Formats are made in a module's constructor.
 class OutputFormat {
@@ -21,8 +25,9 @@ class OutputFormat {
   virtual bool IsHtml() const { return false; }
   /// Whether the reply needs the page's messages.
   virtual bool WantMessages() const { return true; }
-  /// Writes the headers, an empty line and the reply. Lines end with a bare line feed.
-  virtual void Write(std::ostream& out, Session& ses) const = 0;
+  /// The reply's type, for the header "Content-Type".
+  virtual std::string ContentType() const = 0;
+  virtual void Write(std::ostream& out, const BaseConnection& connection, const axo_xml::Xml& reply) const = 0;
 
   std::string name() const { return name_; }
 

@@ -1,0 +1,91 @@
+#include <json/writer.h>
+#include <tvoapi/output.h>
+#include <libaxo/axoxml.h>
+
+#include <map>
+#include <memory>
+#include <ostream>
+
+namespace core {
+namespace {
+
+using tvo_api::OutputFormat;
+
+/// The reply alone, for programs.
+class XmlFormat : public OutputFormat {
+ public:
+  XmlFormat() : OutputFormat("xml") {}
+  bool WantMessages() const override { return false; }
+  std::string ContentType() const override { return "text/xml; charset=UTF-8"; }
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+    reply.RemoveNodes("/*/metadata | /*/messages");
+    reply.Save(out);
+  }
+};
+
+/// The reply with the page's description and texts, for those who make a page of it themselves.
+class DevelFormat : public OutputFormat {
+ public:
+  DevelFormat() : OutputFormat("devel") {}
+  std::string ContentType() const override { return "text/xml; charset=UTF-8"; }
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+    reply.Save(out);
+  }
+};
+
+/// The same as JSON: attributes begin with "$", text stands under "$", elements that repeat are a list. Rows and choices
+/// are lists even when there is one.
+class JsonFormat : public OutputFormat {
+ public:
+  JsonFormat() : OutputFormat("json") {}
+  bool WantMessages() const override { return false; }
+  std::string ContentType() const override { return "application/json; charset=UTF-8"; }
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+    reply.RemoveNodes("/*/metadata | /*/messages");
+    Json::Value document;
+    document[reply.GetRoot().Name()] = Value(reply.GetRoot());
+    Json::StreamWriterBuilder builder;
+    builder["indentation"] = "";
+    builder["emitUTF8"] = true;
+    std::unique_ptr<Json::StreamWriter>(builder.newStreamWriter())->write(document, &out);
+  }
+
+ private:
+  static Json::Value Value(const axo_xml::XmlNode& node) {
+    Json::Value value(Json::objectValue);
+    StringList attributes;
+    node.AllProps(attributes);
+    for (const auto& name : attributes) value["$" + name] = node.GetProp(name);
+    bool elements = false;
+    for (auto child = node.FirstChild(); child; child = child.Next()) {
+      if (!child.IsNode()) continue;
+      elements = true;
+      Add(value[child.Name()], Value(child), child.Name() == "elem" || child.Name() == "slist");
+    }
+    if (!elements)
+      if (const std::string text = node.Str(); !text.empty()) value["$"] = text;
+    return value;
+  }
+
+  static void Add(Json::Value& place, const Json::Value& value, bool list) {
+    if (place.isNull() && !list) {
+      place = value;
+      return;
+    }
+    if (!place.isArray()) {
+      Json::Value all(Json::arrayValue);
+      if (!place.isNull()) all.append(place);
+      place = all;
+    }
+    place.append(value);
+  }
+};
+
+TVO_MODULE(core_formats, "") {
+  new XmlFormat;
+  new DevelFormat;
+  new JsonFormat;
+}
+
+}  // namespace
+}  // namespace core

@@ -1,0 +1,15 @@
+#pragma once
+#include <string>
+
+namespace tvo_api {
+class Authen;
+class BaseConnection;
+}  // namespace tvo_api
+
+namespace core {
+
+/// What a request from outside may do, before its function is asked. Returns the function's name: where none is given,
+/// the login page or the desktop. Throws when the user may not come from that address.
+std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
+
+}  // namespace core

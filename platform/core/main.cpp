@@ -1,0 +1,94 @@
+// The resident process of a manager: bin/core NAME. It runs in the installation's folder and serves the manager's sockets
+// there until it is told to stop.
+#include <dlfcn.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include "server.h"
+#include <sys/stat.h>
+#include <tvoapi/module.h>
+#include <tvoapi/tvoapi.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <memory>
+
+namespace {
+
+axo_log::Module logger("server", "core");
+
+void OnSignal(int) {
+  core::Server::Stop();
+}
+
+void CatchSignals() {
+  struct sigaction action {};
+  action.sa_handler = SIG_IGN;
+  sigaction(SIGPIPE, &action, nullptr);
+  action.sa_handler = OnSignal;
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGTERM, &action, nullptr);
+  sigaction(SIGINT, &action, nullptr);
+  // The one who started us may have ignored it, and then no child's end would be seen.
+  action.sa_handler = SIG_DFL;
+  sigaction(SIGCHLD, &action, nullptr);
+}
+
+// The panel's own library is there before any module of the framework is made: it brings the database in which those
+// keep their tables.
+void OpenPanel(const std::string& name) {
+  const std::string path = "lib/" + name + ".so";
+  if (!axo_file::Exists(path)) return;
+  if (!dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL))
+    throw axo_err::Error("library", name).add_param("error", dlerror());
+}
+
+int Run(const std::string& name) {
+  std::unique_ptr<axo_proc::SingleInstance> instance;
+  try {
+    instance = std::make_unique<axo_proc::SingleInstance>(name);
+  } catch (const axo_err::Exists&) {
+    return EXIT_SUCCESS;  // somebody was faster, and serves
+  }
+  tvo_api::SetAxoName(name);
+  OpenPanel(name);
+  tvo_api::InitCoreModules();
+  {
+    core::Server server(name);
+    AXO_LOG(logger, INFO, "Manager '%s' serves", name.c_str());
+    server.Run();
+  }
+  AXO_LOG(logger, INFO, "Manager '%s' ends", name.c_str());
+  tvo_api::DeinitCoreModules();
+  return EXIT_SUCCESS;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string name = argc > 1 ? argv[1] : "core";
+  if (name == "--version" || name == "-V") {
+    std::printf("%s\n", tvo_api::CoreInfo('i').c_str());
+    return EXIT_SUCCESS;
+  }
+  try {
+    namespace fs = std::filesystem;
+    fs::current_path(fs::read_symlink("/proc/self/exe").parent_path().parent_path());
+    for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
+    umask(022);
+    CatchSignals();
+    axo_log::Init(name, axo_log::INFO);
+    return Run(name);
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, FATAL, "Manager '%s' can't start: %s", name.c_str(), e.what());
+    std::fprintf(stderr, "%s can't start: %s\n", name.c_str(), e.what());
+  } catch (const axo_err::AssertError& e) {
+    AXO_LOG(logger, FATAL, "Manager '%s' can't start: %s", name.c_str(), e.desc().c_str());
+    std::fprintf(stderr, "%s can't start: %s\n", name.c_str(), e.desc().c_str());
+  }
+  return EXIT_FAILURE;
+}

@@ -1,0 +1,181 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
+#include <libaxo/db/cache.h>
+#include "gate.h"
+#include "request.h"
+#include <tvoapi/action.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/error.h>
+#include <tvoapi/output.h>
+#include <tvoapi/tvoapi.h>
+
+#include <atomic>
+#include <set>
+#include <sstream>
+
+namespace core {
+namespace {
+
+axo_log::Module logger("request", "core");
+
+// ---- What runs now
+
+axo_thread::Mutex running_lock;
+std::set<std::string> running;
+
+/// Makes a thread's work visible under a name, by which it can be stopped.
+class Running {
+ public:
+  Running() {
+    static std::atomic<long> count{0};
+    name_ = "request" + str::Str(++count);
+    axo_thread::InitState(name_, "read");
+    running_lock.Lock();
+    running.insert(name_);
+    running_lock.Unlock();
+  }
+  ~Running() {
+    running_lock.Lock();
+    running.erase(name_);
+    running_lock.Unlock();
+  }
+  Running(const Running&) = delete;
+
+ private:
+  std::string name_;
+};
+
+// ---- The request
+
+class Request : public tvo_api::Connection {
+ public:
+  Request(Door door, std::string data) : door_(door), stream_(std::move(data)) {}
+  bool isAdmin() const override { return door_ != Door::Public; }
+
+ protected:
+  void RealInit() override {
+    set_format(tvo_api::GetFormat("xml"));  // for the error when it can't even be read
+    ReadEnv();
+    ReadParams();
+  }
+  std::istream& in() override { return stream_; }
+  std::ostream& out() override { return stream_; }
+
+ private:
+  const Door door_;
+  std::stringstream stream_;
+};
+
+void Describe(const Request& request, const tvo_api::Authen& who) {
+  axo_thread::SetInfo("ip", request.env("REMOTE_ADDR"));
+  axo_thread::SetInfo("action", request.param("func"));
+  axo_thread::SetInfo("level", str::Str(who.level()));
+  axo_thread::SetInfo("displayname", who.name());
+  axo_thread::SetInfo("realdisplayname", who.real("name"));
+}
+
+// Everything that the request changes on the server and in the databases holds when this returns, and is taken back when
+// it throws.
+axo_xml::Xml Run(Request& request, int& level) {
+  while (true) {
+    try {
+      const tvo_api::Authen who = tvo_api::Authenticate(request);
+      level = who.level();
+      Describe(request, who);
+      const std::string func = Admit(request, who);
+      AXO_LOG(logger, INFO, "%s", ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
+                                   request.GetQueryString(func)).c_str());
+      auto reply = tvo_api::InternalCall(request, who, tvo_api::GetAction(func));
+      axo_db::CommitDatabases();
+      axo_job::Commit();
+      return reply;
+    } catch (const tvo_api::_RestartRequest&) {
+      axo_job::Rollback();
+      request.inc_restart_count();
+      request.Init();
+    } catch (...) {
+      axo_job::Rollback();
+      throw;
+    }
+  }
+}
+
+// ---- The answer
+
+axo_xml::Xml ErrorReply(const Request& request, const axo_err::Error& error, int level) {
+  try {
+    tvo_api::GetErrorMessage(level, error, request.lang());
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "No words for an error: %s", e.what());
+  }
+  const auto reply = error.xml();
+  reply.GetRoot().SetProp("func", request.param("func")).SetProp("lang", request.lang());
+  return reply;
+}
+
+std::string CookieHeader(const Request& request, const axo_xml::XmlNode& cookie) {
+  std::string line = "Set-Cookie: " + cookie.GetProp("name") + "=" + cookie.Str() + "; path=/; HttpOnly; SameSite=Lax";
+  if (request.env("HTTPS") == "on") line += "; Secure";
+  if (const std::string age = cookie.GetProp("max-age"); !age.empty()) line += "; Max-Age=" + age;
+  return line + "\n";
+}
+
+std::string Answer(const Request& request, const axo_xml::Xml& reply) {
+  const auto& format = request.format();
+  std::ostringstream out;
+  if (!request.isAdmin()) {
+    out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
+    for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeader(request, cookie);
+    out << "\n";
+  }
+  reply.RemoveNodes("/*/cookies");
+  format.Write(out, request, reply);
+  return out.str();
+}
+
+}  // namespace
+
+std::string Serve(Door door, std::string data) {
+  const Running running;
+  std::string answer;
+  try {
+    Request request(door, std::move(data));
+    axo_xml::Xml reply;
+    int level = 0;
+    try {
+      request.Init();
+      reply = Run(request, level);
+    } catch (const axo_err::Error& error) {
+      const axo_thread::NoFail whole;
+      reply = ErrorReply(request, error, level);
+    } catch (const axo_err::AssertError& fault) {
+      AXO_LOG(logger, ERROR, "A fault in %s:%d: %s", fault.file(), fault.line(), fault.desc().c_str());
+      reply = ErrorReply(request, axo_err::Error("internal"), level);
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, ERROR, "A fault: %s", e.what());
+      reply = ErrorReply(request, axo_err::Error("internal"), level);
+    }
+    answer = Answer(request, reply);
+  } catch (...) {  // not even an error can be told, for lack of memory most likely
+    AXO_LOG(logger, ERROR, "%s", "A request ends without an answer");
+  }
+  // What the end of the login left to be done.
+  axo_job::Commit();
+  return answer;
+}
+
+void AbortAll() {
+  running_lock.Lock();
+  for (const auto& name : running) axo_thread::FailIt(name);
+  running_lock.Unlock();
+}
+
+std::string Refuse(Door door, const std::string& type, const std::string& object) {
+  const std::string head = "Status: 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n";
+  return (door == Door::Public ? head : std::string()) + axo_err::Error(type, object).xml().Str();
+}
+
+}  // namespace core

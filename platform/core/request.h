@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+
+namespace core {
+
+/// The three ways in. Only root reaches the last two.
+enum class Door { Public, Admin, Internal };
+
+/// Serves one request as one unit of work: reads it, finds out who asks, runs the function, and commits all that it
+/// changed, or takes it back. Returns the whole answer.
+std::string Serve(Door door, std::string request);
+
+/// Stops all requests that run: they take back what they did.
+void AbortAll();
+
+/// An answer for a request that isn't served at all.
+std::string Refuse(Door door, const std::string& type, const std::string& object);
+
+}  // namespace core
