@@ -48,6 +48,8 @@ class Execute {
   Execute(const char** argv, int flags);
   /// A line for /bin/sh: outside values in it must have gone through Escape, or travel by SetEnv.
   Execute(const std::string& command, int flags);
+  /// A child that this process has already, and the end of a pipe with its output.
+  static Execute Adopt(Pid_t pid, const ResHandle& output);
 
   // Before the start only; a later call is an assertion.
 

@@ -61,7 +61,7 @@ struct Execute::Data {
   /// Looks whether the child has ended.
   bool Collect();
   void SetStatus(int raw);
-  void KillTree();
+  void Kill();
   /// Asks the child and what it has started to end, and makes sure of the child.
   void Stop();
 
@@ -199,8 +199,8 @@ bool Execute::Data::Collect() {
   return true;
 }
 
-void Execute::Data::KillTree() {
-  for (const Pid_t one : HaltTree(pid)) kill(one, SIGKILL);
+void Execute::Data::Kill() {
+  KillTree(pid);
   killed = true;
 }
 
@@ -209,11 +209,7 @@ void Execute::Data::Stop() {
   finished = true;
   pipes.in.Drop();
   if (ended) return;
-  for (const Pid_t one : HaltTree(pid)) {
-    kill(one, SIGTERM);
-    kill(one, SIGCONT);
-  }
-  Kill(pid, 3);
+  StopTree(pid, 3);
   AXO_LOG(logger, WARNING, "Process %d killed. waitpid still need", pid);
   int raw = 0;
   while (waitpid(pid, &raw, 0) < 0) {
@@ -243,7 +239,7 @@ void Execute::Data::Finish() {
       }
       if (late && !killed) {
         AXO_LOG(logger, WARNING, "Process %d is killed: its time is over", pid);
-        KillTree();
+        Kill();
       }
       if (!gone && !pidfd) pidfd = pidfd_open(pid, 0);
       const auto look = deadline && !late ? std::min<Clock::duration>(kLook, *deadline - now) : kLook;
@@ -272,6 +268,13 @@ Execute::Execute(const std::string& command, int flags) : Execute({"/bin/sh", "-
 
 Execute::Execute(const char** argv, int flags) : data_(std::make_shared<Data>(StringVector(), flags)) {
   for (; argv && *argv; ++argv) data_->argv.emplace_back(*argv);
+}
+
+Execute Execute::Adopt(Pid_t pid, const ResHandle& output) {
+  Execute child(StringVector(), OutPipe);
+  child.data_->pipes.out.Adopt(output);
+  child.data_->pid = pid;
+  return child;
 }
 
 Execute::Data& Execute::Get() const {
@@ -412,7 +415,7 @@ std::string Execute::Str() {
 void Execute::Terminate() {
   if (!IsAlive()) return;
   AXO_LOG(logger, EXTINFO, "Terminate process pid %d", data_->pid);
-  data_->KillTree();
+  data_->Kill();
   data_->Finish();
 }
 

@@ -49,11 +49,16 @@ ssize_t WriteQuietly(int fd, const char* from, size_t size) {
 }  // namespace
 
 ResHandle Pipes::Reader::Open() {
-  ResHandle child;
-  MakePipe(handle_, child);
+  ResHandle mine, child;
+  MakePipe(mine, child);
+  Adopt(mine);
+  return child;
+}
+
+void Pipes::Reader::Adopt(const ResHandle& handle) {
+  handle_ = handle;
   DontBlock(handle_);
   made = true;
-  return child;
 }
 
 std::string Pipes::Reader::TakeRest() {

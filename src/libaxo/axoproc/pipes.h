@@ -23,6 +23,8 @@ class Pipes {
    public:
     explicit Reader(Pipes& pipes) : pipes_(pipes) {}
     ResHandle Open();
+    /// Takes the end of a pipe that somebody else made.
+    void Adopt(const ResHandle& handle);
     bool IsOpen() const { return bool(handle_); }
     /// What came and nobody read.
     std::string TakeRest();

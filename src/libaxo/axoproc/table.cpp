@@ -2,19 +2,19 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axoproc/tree.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
-#include <poll.h>
 #include <signal.h>
 #include <libaxo/axoproc/pidfd.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <ctime>
 #include <limits>
 #include <stdexcept>
+
+#include "tree.h"
 
 namespace axo_proc {
 
@@ -48,36 +48,6 @@ ResHandle HandOver(ResHandle& end, int flags) {
 }
 
 }  // namespace
-
-Stat ReadStat(Pid_t pid) {
-  const std::string text = axo_file::ReadE(ProcPath(pid, "stat"));
-  // "12 (name) S 1 ...": the name may hold blanks and brackets of its own.
-  const size_t end = text.rfind(") ");
-  if (end == std::string::npos || end + 4 > text.size()) return {};
-  return {text[end + 2], FromString(text.substr(end + 4))};
-}
-
-std::vector<Pid_t> HaltTree(Pid_t top) {
-  std::vector<Pid_t> tree{top};
-  kill(top, SIGSTOP);
-  for (size_t before = 0; before != tree.size();) {
-    before = tree.size();
-    EachProcess([&tree](Pid_t pid) {
-      const auto has = [&tree](Pid_t one) { return std::find(tree.begin(), tree.end(), one) != tree.end(); };
-      if (!has(pid) && has(ReadStat(pid).parent)) {
-        kill(pid, SIGSTOP);
-        tree.push_back(pid);
-      }
-      return true;
-    });
-  }
-  return tree;
-}
-
-void WaitForEnd(int pidfd, int milliseconds) {
-  pollfd ended{pidfd, POLLIN, 0};
-  poll(&ended, 1, milliseconds);
-}
 
 Pipe::Pipe() {
   int ends[2];
