@@ -1,4 +1,5 @@
 #pragma once
+#include <kit/dbserver.h>
 #include <kit/testkit.h>
 #include <libaxo/db/cache.h>
 
@@ -20,6 +21,33 @@ inline axo_db::ConnectionParams Params(const std::string& file) {
   params.db = testkit::WorkDir() + "/" + file;
   return params;
 }
+
+/// A fresh database of each kind, for tests that hold on all of them.
+class Database : public testing::TestWithParam<std::string> {
+ protected:
+  Database() : params(Params("test.db")) {
+    params.type = GetParam();
+    if (params.type == "sqlite") return;
+    const auto& server = testkit::DbServer::Get(params.type);
+    params.user = server.User();
+    params.socket = server.Socket();
+    Admin("CREATE DATABASE panel");
+    params.db = "panel";
+  }
+  // The caches of a test are closed by now.
+  ~Database() override { params.type == "sqlite" ? void(testkit::Shell("rm test.db*")) : Admin("DROP DATABASE panel"); }
+
+  axo_db::ConnectionParams params;
+
+ private:
+  void Admin(const std::string& sql) {
+    params.db = "";
+    axo_db::Connect(params)->Query(sql);
+  }
+};
+#define DBKIT_ALL_DATABASES(Suite)                                                    \
+  INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values("sqlite", "mysql", "postgresql"), \
+                           [](const auto& info) { return info.param; })
 
 struct User : axo_db::Table {
   User() : Table("users"), Level(this, "level"), Active(this, "active"), Note(this, "note") {}

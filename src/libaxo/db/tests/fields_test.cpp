@@ -42,9 +42,9 @@ struct All : IdTable {
   CryptedField Secret, Other;
 };
 
-class Fields : public testing::Test {
+class Fields : public dbkit::Database {
  protected:
-  Fields() : cache(dbkit::Params("fields.db"), 256) {
+  Fields() : cache(params, 256) {
     cache.Register<All>();
     all = cache.Get<All>();
     all->New();
@@ -57,7 +57,7 @@ class Fields : public testing::Test {
   std::shared_ptr<All> all;
 };
 
-TEST_F(Fields, NullReadsAsNothingOfItsKind) {
+TEST_P(Fields, NullReadsAsNothingOfItsKind) {
   EXPECT_EQ(int(all->Int), 0);
   EXPECT_EQ((long long)(all->Long), 0);
   EXPECT_EQ(all->String, "");
@@ -71,7 +71,7 @@ TEST_F(Fields, NullReadsAsNothingOfItsKind) {
   EXPECT_TRUE(all->Other.IsNull()) << "copied as NULL";
 }
 
-TEST_F(Fields, ValuesComeBackFromTheDatabaseAsTheyWereSet) {
+TEST_P(Fields, ValuesComeBackFromTheDatabaseAsTheyWereSet) {
   all->Int = 2147483647;
   all->Int += 1;
   all->Long = 1LL << 40;
@@ -119,7 +119,7 @@ TEST_F(Fields, ValuesComeBackFromTheDatabaseAsTheyWereSet) {
   EXPECT_FALSE(all->Secret.IsNull());
 }
 
-TEST_F(Fields, TextsOfNumbersAreReadAsFarAsTheyGo) {
+TEST_P(Fields, TextsOfNumbersAreReadAsFarAsTheyGo) {
   const struct {
     const char* text;
     int number;
@@ -131,6 +131,8 @@ TEST_F(Fields, TextsOfNumbersAreReadAsFarAsTheyGo) {
   all->Bool.Set("yes");
   EXPECT_FALSE(all->Bool);
 }
+
+DBKIT_ALL_DATABASES(Fields);
 
 TEST(Precision2Str, GivesTheDigitsThatCountWithoutZeros) {
   const struct {

@@ -6,15 +6,12 @@ using testing::HasSubstr;
 
 namespace {
 
-class Records : public testing::Test {
+class Records : public Database {
  protected:
-  Records() : cache(Params("records.db"), 256) {
+  Records() : cache(params, 256) {
     Statements();
     cache.Register<User>();
     cache.Register<Site>();
-    cache.Query("DELETE FROM users");
-    cache.ClearCache("users", axo_db::ClearReason::Deleted);
-    cache.Commit();
   }
 
   std::string AddUser(const std::string& name) {
@@ -41,7 +38,7 @@ std::string Failure(F&& action) {
   return "nothing";
 }
 
-TEST_F(Records, AFoundRecordIsReadOnceAndAMissingOneIsAskedForOnce) {
+TEST_P(Records, AFoundRecordIsReadOnceAndAMissingOneIsAskedForOnce) {
   const auto id = AddUser("ann");
   auto user = cache.Get<User>(id);
   EXPECT_EQ(Statements(), "") << "the commit has left it in the common cache";
@@ -61,7 +58,7 @@ TEST_F(Records, AFoundRecordIsReadOnceAndAMissingOneIsAskedForOnce) {
   cache.Rollback();
 }
 
-TEST_F(Records, PostSendsWhatHasChangedAndNothingElse) {
+TEST_P(Records, PostSendsWhatHasChangedAndNothingElse) {
   const auto id = AddUser("ann");
   auto user = cache.Get<User>(id);
   user->Level = 5;
@@ -86,7 +83,7 @@ TEST_F(Records, PostSendsWhatHasChangedAndNothingElse) {
   cache.Rollback();
 }
 
-TEST_F(Records, ARefusedRecordSaysWhyAndCanBePostedAgain) {
+TEST_P(Records, ARefusedRecordSaysWhyAndCanBePostedAgain) {
   const auto ann = AddUser("ann");
   const auto bob = AddUser("bob");
   auto user = cache.Get<User>(bob);
@@ -120,7 +117,7 @@ TEST_F(Records, ARefusedRecordSaysWhyAndCanBePostedAgain) {
   cache.Rollback();
 }
 
-TEST_F(Records, ADeletedRecordIsGoneAndSoIsWhatReferredToIt) {
+TEST_P(Records, ADeletedRecordIsGoneAndSoIsWhatReferredToIt) {
   const auto id = AddUser("ann");
   auto site = cache.Get<Site>();
   site->New();
@@ -143,7 +140,7 @@ TEST_F(Records, ADeletedRecordIsGoneAndSoIsWhatReferredToIt) {
   cache.Rollback();
 }
 
-TEST_F(Records, ANewKeyIsFollowedAndTheOldOneIsKnownToBeFree) {
+TEST_P(Records, ANewKeyIsFollowedAndTheOldOneIsKnownToBeFree) {
   const auto id = AddUser("ann");
   auto user = cache.Get<User>(id);
   user->Id = 5000;
@@ -161,7 +158,7 @@ TEST_F(Records, ANewKeyIsFollowedAndTheOldOneIsKnownToBeFree) {
   cache.Rollback();
 }
 
-TEST_F(Records, ACloneGetsANewIdAndTheSameValues) {
+TEST_P(Records, ACloneGetsANewIdAndTheSameValues) {
   const auto id = AddUser("ann");
   auto user = cache.Get<User>(id);
   user->Active = true;
@@ -175,7 +172,7 @@ TEST_F(Records, ACloneGetsANewIdAndTheSameValues) {
   cache.Rollback();
 }
 
-TEST_F(Records, TwoObjectsOnOneRecordLoseNoChange) {
+TEST_P(Records, TwoObjectsOnOneRecordLoseNoChange) {
   const auto id = AddUser("ann");
   auto one = cache.Get<User>(id);
   auto other = cache.Get<User>(id);
@@ -191,7 +188,7 @@ TEST_F(Records, TwoObjectsOnOneRecordLoseNoChange) {
   cache.Rollback();
 }
 
-TEST_F(Records, PairsOfRecordsAreFoundByBothKeys) {
+TEST_P(Records, PairsOfRecordsAreFoundByBothKeys) {
   struct Members : axo_db::Many2Many {
     Members() : Many2Many("members", "users", "sites", "", "site") {}
   };
@@ -211,6 +208,8 @@ TEST_F(Records, PairsOfRecordsAreFoundByBothKeys) {
   EXPECT_FALSE(pair->Find(ann, site->Id));
   cache.Rollback();
 }
+
+DBKIT_ALL_DATABASES(Records);
 
 TEST(AddCondition, KeepsWhatTheQueryMeant) {
   const struct {

@@ -163,14 +163,19 @@ struct Watched : axo_db::Table {
 std::string Rows(axo_db::Cache& cache, const std::string& sql) {
   std::string text;
   for (auto q = cache.Query(sql); !q->Eof(); q->Next()) {
-    for (int i = 0; i < q->ColCount(); ++i) text += (i ? "|" : "") + (q->IsNull(i) ? "-" : q->AsString(i));
+    for (int i = 0; i < q->ColCount(); ++i) {
+      const bool date = q->ColName(i).ends_with("date");
+      text += (i ? "|" : "") + (q->IsNull(i) ? "-" : date ? "date" : q->AsString(i));
+    }
     text += "\n";
   }
   return text;
 }
 
-TEST(History, TellsWhoChangedWhatFromWhat) {
-  axo_db::Cache cache(Params("history.db"), 256);
+class Upkeep : public Database {};
+
+TEST_P(Upkeep, HistoryTellsWhoChangedWhatFromWhat) {
+  axo_db::Cache cache(params, 256);
   cache.Register<Watched>();
   axo_thread::InitState("history", "test");
   const StringMap items = {{"displayname", "bob"}, {"realdisplayname", "root"}, {"ip", "::1"}, {"action", "user.edit"}};
@@ -192,10 +197,10 @@ TEST(History, TellsWhoChangedWhatFromWhat) {
   record->Post();
   EXPECT_EQ(Rows(cache,
                  "SELECT reference, username, request_ip, request_action, changedfields, level, level_new, note, "
-                 "domain_idn_new, changedate IS NOT NULL, fromdate IS NOT NULL FROM history_watched ORDER BY rowid"),
-            "1|root#bob|::1|user.edit|domain_idn,level|-|1|-|пример.example|1|0\n"
-            "1|root#bob|::1|user.edit|level|1|2|-|-|1|1\n"
-            "1|bob|::1|user.edit|note|-|-||-|1|1\n");
+                 "domain_idn_new, changedate, fromdate FROM history_watched ORDER BY changedfields"),
+            "1|root#bob|::1|user.edit|domain_idn,level|-|1|-|пример.example|date|-\n"
+            "1|root#bob|::1|user.edit|level|1|2|-|-|date|date\n"
+            "1|bob|::1|user.edit|note|-|-||-|date|date\n");
   cache.Commit();
 }
 
@@ -207,10 +212,13 @@ TEST(History, ManyColumnsMakeSeveralRows) {
   EXPECT_EQ(entries[0].values.size(), 23u);
 }
 
-TEST(Search, KnowsTheWordsOfWhatIsStored) {
-  axo_db::Cache cache(Params("search.db"), 256);
+TEST_P(Upkeep, SearchKnowsTheWordsOfWhatIsStored) {
+  axo_db::Cache cache(params, 256);
   cache.Register<Watched>();
-  const auto words = [&] { return Rows(cache, "SELECT table_field, record_id, field_value FROM global_index"); };
+  const auto words = [&] {
+    return Rows(cache,
+                "SELECT table_field, record_id, field_value FROM global_index ORDER BY table_field, field_value");
+  };
   auto record = cache.Get<Watched>();
   record->New();
   record->Name = "a";
@@ -224,12 +232,14 @@ TEST(Search, KnowsTheWordsOfWhatIsStored) {
   cache.Commit();
 
   // What SQL has changed behind the index, the program finds.
-  cache.Query(
-      "WITH RECURSIVE n(i) AS (SELECT 2 UNION ALL SELECT i+1 FROM n WHERE i<1200) "
-      "INSERT INTO watched (id, name, note) SELECT i, i, 'word' || i FROM n");
+  for (int i = 2; i <= 1200; ++i) {
+    const std::string id = std::to_string(i);
+    cache.Query("INSERT INTO watched (id, name, note) VALUES (" + id + ", '" + id + "', 'word" + id + "')");
+  }
   cache.Query("INSERT INTO global_index VALUES ('watched', 'note', 7000, 'gone'), ('other', 'note', 7000, 'kept')");
   cache.Commit();
-  const auto run = testkit::Shell(testkit::PanelDir() + "/sbin/globalindex -t sqlite -D " + Params("search.db").db +
+  const auto run = testkit::Shell(testkit::PanelDir() + "/sbin/globalindex -t " + params.type + " -D " + params.db +
+                                  (params.user.empty() ? "" : " -U " + params.user + " -S " + params.socket) +
                                   " -T watched -F domain_idn -F note");
   EXPECT_EQ(run.code, 0) << run.text;
   EXPECT_EQ(cache.Query("SELECT COUNT(*) FROM global_index")->Int(), 1199 + 3);
@@ -242,5 +252,7 @@ TEST(Search, KnowsTheWordsOfWhatIsStored) {
   EXPECT_EQ(words(), "note|7000|kept\n");
   cache.Commit();
 }
+
+DBKIT_ALL_DATABASES(Upkeep);
 
 }  // namespace
