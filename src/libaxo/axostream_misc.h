@@ -34,12 +34,14 @@ class BackReader {
   int GetState() const { return state_; }
 
  private:
+  bool ReadMore(long max_length);
+
   std::istream& in_;
   std::string buffer_;  // read and not yet delivered
-  int state_ = 0;
-  bool delivered_ = false;
-  std::int64_t limit_ = 0;
-  std::int64_t lowest_ = 0;
+  std::int64_t begin_;  // where that stands in the stream
+  std::int64_t lowest_;
+  int state_;
+  bool delivered_;
 };
 
 /// Where a line stands: before (negative), at (0) or behind (positive) what is looked for.
