@@ -4,6 +4,7 @@
 #include <libaxo/axothread.h>
 #include <libaxo/axotypes.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -22,8 +23,8 @@ class Authen {
  public:
   struct Data {
     int level = 0;
-    std::int64_t atime = 0;      // last access, as it was stored
-    std::int64_t last_used = 0;  // made, loaded or last accepted by cookie
+    std::atomic<std::int64_t> atime{0};      // last access, as it was stored
+    std::atomic<std::int64_t> last_used{0};  // made, loaded or last accepted by cookie
     std::string id;
     std::string method;
     std::string ip;

@@ -1,0 +1,179 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/auth/store.h>
+#include <tvoapi/userconf.h>
+
+#include <algorithm>
+#include <ctime>
+
+namespace tvo_api {
+
+using security::logger;
+
+namespace {
+
+const Authen::Data& Root(const Authen::Data& data) {
+  const Authen::Data* root = &data;
+  while (root->parent) root = root->parent.get();
+  return *root;
+}
+
+}  // namespace
+
+void security::SetAllowedRanges(Data& session, const std::string& lines) {
+  session.allowed_ranges.clear();
+  StringVector ranges;
+  str::Split(lines, "\n", ranges);
+  for (const auto& range : ranges) session.allowed_ranges.emplace_back(range);
+}
+
+Authen::Authen() : data_(std::make_shared<Data>()) {}
+
+Authen::Authen(const std::shared_ptr<Data>& data) : data_(data) {
+  axo_err::Assert(data != nullptr, "Bad data");
+}
+
+Authen& Authen::operator=(const Authen& other) {
+  data_ = other.data_;
+  return *this;
+}
+
+Authen::~Authen() {
+  if (data_->id.empty()) return;
+  try {
+    AuthenPrivate::Get().Touch(data_);
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "Error in ~Authen() %s", e.what());
+  }
+}
+
+Authen Nobody() {
+  return Authen();
+}
+
+std::string Authen::id() const {
+  if (has_id()) return data_->id;
+  auto& store = AuthenPrivate::Get();
+  axo_thread::LockWrite guard(store.lock);
+  if (const auto& parent = data_->parent; parent && parent->id.empty()) {
+    parent->generate_id(parent);
+    data_->ext["prev_id"] = parent->id;
+  }
+  data_->generate_id(data_);
+  return data_->id;
+}
+
+void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
+  if (!id.empty() || method.empty()) return;
+  auto& store = AuthenPrivate::Get();
+  store.Load();
+  std::string candidate;
+  do {
+    candidate = str::hex::Encode(str::Random(12));
+  } while (!store.sessions.try_emplace(candidate, self).second);
+  id = candidate;
+  AXO_DEBUG(logger, "New session id '%s'", security::Shown(id).c_str());
+  ext["revision"] = ext["notify_revision"] = "0";
+  ext["session"] = id;
+  atime = last_used = time(nullptr);
+  if (!store.secure_ip && !user_cf::FindOption(name, "SecureSessionIp")) {
+    // The session isn't bound to its address, but it may be to the addresses that the user has allowed.
+    ext["insecure_ip"] = "yes";
+    std::string address = ip;
+    if (const auto ranges = user_cf::GetAccessIps(name); test::Ip(address) && !ranges.empty()) {
+      security::SetAllowedRanges(*this, str::Join(ranges, "\n"));
+      std::string& lines = ext["allowed_ip_ranges"];
+      for (const auto& range : allowed_ranges) {
+        const std::string first = range.first.Str(), last = range.last.Str();
+        str::inpl::Append(lines, first == last ? first : first + "-" + last, "\n");
+      }
+    }
+  }
+  store.Add(self);
+}
+
+const std::string& Authen::Data::real(const std::string& name) const {
+  static const std::string none;
+  const auto& facts = Root(*this).ext;
+  const auto fact = facts.find(name);
+  return fact == facts.end() ? none : fact->second;
+}
+
+std::string Authen::ext(const std::string& name) const {
+  const auto fact = data_->ext.find(name);
+  return fact == data_->ext.end() ? std::string() : fact->second;
+}
+
+std::string Authen::real(const std::string& name) const {
+  return data_->real(name);
+}
+
+std::string Authen::displayname() const {
+  const std::string shown = ext("displayname");
+  return shown == name() ? shown : shown + "(" + name() + ")";
+}
+
+void Authen::set_name(const std::string& name) {
+  data_->name = data_->ext["name"] = name;
+}
+
+void Authen::set_level(int level) {
+  data_->level = level;
+  data_->ext["level"] = str::Str(level);
+}
+
+void Authen::set_ext(const std::string& name, const std::string& value) {
+  if (name == "prev_id") {
+    AXO_DEBUG(logger, "Save parent for '%s'", security::Shown(data_->id).c_str());
+    auto& store = AuthenPrivate::Get();
+    axo_thread::LockWrite guard(store.lock);
+    const auto parent = store.sessions.find(value);
+    if (parent == store.sessions.end() || parent->second == data_) {
+      AXO_LOG(logger, WARNING, "Session with id '%s' not found", security::Shown(value).c_str());
+      return;
+    }
+    data_->parent = parent->second;
+  }
+  data_->ext[name] = value;
+}
+
+void Authen::set_parent(const Authen& parent) {
+  data_->parent = parent.data_;
+  if (parent.has_id()) id();
+}
+
+bool Authen::has_allowed_ip_ranges() const {
+  return !Root(*data_).allowed_ranges.empty();
+}
+
+bool Authen::is_allowed_ip_range(const std::string& ip) const {
+  const axo_net::Ip address(ip);
+  const auto& ranges = Root(*data_).allowed_ranges;
+  return std::any_of(ranges.begin(), ranges.end(), [&](const auto& range) { return range.Has(address); });
+}
+
+Authen Authen::Clone() const {
+  const auto copy = std::make_shared<Data>();
+  copy->level = data_->level;
+  copy->atime = data_->atime.load();
+  copy->last_used = data_->last_used.load();
+  copy->method = data_->method;
+  copy->ip = data_->ip;
+  copy->name = data_->name;
+  copy->short_ses = data_->short_ses;
+  copy->ext = data_->ext;
+  copy->ext.erase("session");
+  copy->allowed_ranges = data_->allowed_ranges;
+  copy->parent = data_->parent;
+  return Authen(copy);
+}
+
+void Authen::Drop() {
+  if (!has_id()) return;
+  AXO_DEBUG(logger, "Drop session id '%s'", security::Shown(data_->id).c_str());
+  AuthenPrivate::Get().Drop([&](const std::string& id, const Data&) { return id == data_->id; });
+}
+
+}  // namespace tvo_api

@@ -1,0 +1,138 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/auth/store.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/update.h>
+
+#include <ctime>
+#include <vector>
+
+namespace tvo_api {
+namespace {
+
+using security::Data;
+using security::logger;
+
+constexpr int Admin = 29;
+
+const Action* entry = nullptr;
+
+/// Who is logged in: an administrator sees everybody up to his own level, others themselves and the users they own.
+class ActionSession : public StdListAction {
+ public:
+  ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this) {}
+
+  void List(Session& ses) const override {
+    // Others are asked whom the caller owns, so the store isn't kept locked.
+    std::vector<std::shared_ptr<Data>> all;
+    {
+      auto& store = AuthenPrivate::Get();
+      axo_thread::LockWrite guard(store.lock);
+      store.Load();
+      for (const auto& [id, session] : store.sessions) all.push_back(session);
+    }
+    const std::int64_t now = time(nullptr);
+    const bool filtered = ses.Checked("filter");
+    bool others = false;
+    for (const auto& session : all) {
+      const std::string shown = DisplayName(*session);
+      if (!MaySee(ses.auth, *session) || (filtered && !Matches(ses, *session, shown))) continue;
+      ses.NewElem();
+      ses.AddChildNode("id", session->id);
+      ses.AddChildNode("name", shown);
+      ses.AddChildNode("realname", session->name);
+      ses.AddChildNode("ip", session->ip);
+      const long idle = std::max<long>(0, now - session->last_used);
+      ses.AddChildNode("idle", str::Format("%02ld:%02ld", idle / 60, idle % 60));
+      ses.AddChildNode("level", str::Str(session->level));
+      others |= session->name != ses.auth.name();
+    }
+    TuneButton(ses, others);
+  }
+
+  void Del(Session& ses, const std::string& elid) const override {
+    const bool own = ses.auth.has_id() && ses.auth.id() == elid;
+    const auto session = Find(elid);
+    if (!session || (!own && !MaySee(ses.auth, *session))) return;
+    AuthenPrivate::Get().Drop([&](const std::string& id, const Data&) { return id == elid; });
+    if (own) ses.Ok(Session::OkTop);
+  }
+
+ private:
+  static std::shared_ptr<Data> Find(const std::string& id) {
+    auto& store = AuthenPrivate::Get();
+    axo_thread::LockWrite guard(store.lock);
+    store.Load();
+    const auto found = store.sessions.find(id);
+    return found == store.sessions.end() ? nullptr : found->second;
+  }
+
+  static std::string DisplayName(const Data& session) {
+    const auto fact = session.ext.find("displayname");
+    const std::string shown = fact == session.ext.end() ? std::string() : fact->second;
+    return shown == session.name ? shown : shown + "(" + session.name + ")";
+  }
+
+  static bool MaySee(const Authen& who, const Data& session) {
+    if (who.level() >= Admin && session.level <= who.level()) return true;
+    if (session.name == who.name()) return true;
+    return session.level < who.level() && !who.method().empty() && IsOwner(who, session.name);
+  }
+
+  static bool Matches(const Session& ses, const Data& session, const std::string& shown) {
+    const auto holds = [&](const char* field, const std::string& text) {
+      return !ses.Has(field) || text.find(ses.Param(field)) != std::string::npos;
+    };
+    if (ses.Has("level") && ses.Param("level") != str::Str(session.level)) return false;
+    return holds("name", shown) && holds("ip", session.ip) && holds("id", session.id);
+  }
+
+  // The button that switches to another user is offered only where there is one to switch to.
+  static void TuneButton(Session& ses, bool others) {
+    const auto button = ses.xml.GetNode("/doc/metadata/toolbar//toolbtn[@name='su']");
+    if (!button) return;
+    if (!others) {
+      button.Unlink();
+      return;
+    }
+    const auto hide = [&](const char* field, const std::string& value) {
+      button.AppendChild("hide").SetProp("name", field).SetProp("value", value);
+    };
+    hide("name", ses.auth.name());
+    for (int level = 30; level > ses.auth.level(); --level) hide("level", str::Str(level));
+  }
+
+  /// Goes on as the user of another session.
+  class ActionSu : public Action {
+   public:
+    explicit ActionSu(const Action* parent) : Action("su", parent) {}
+
+    void Execute(Session& ses) const override {
+      const Authen target = AuthenById(ses.Param("elid"));
+      const auto& who = ses.auth;
+      if (!(who.level() >= Admin && target.level() < who.level()) && !IsOwner(who, target.name())) return;
+      ses.xml = InternalCall(ses, "su", "out=devel&elid=" + str::url::Encode(target.name()));
+    }
+  };
+
+  ActionSu su_;
+};
+
+TVO_MODULE(session, "") {
+  entry = new EventEntry("authenticate");
+  new ActionSession;
+  new EventEntry("session.ondrop");
+  // On a database server the long sessions of an old version never ended.
+  if (GetDb()->params().type == "sqlite") return;
+  if (const Fix fix("fix_31630_long_ses", true); fix) DropAuthen();
+}
+
+}  // namespace
+
+const Action& security::AuthenticateEntry() {
+  axo_err::Assert(entry, "nobody can log in before the module 'session' is made");
+  return *entry;
+}
+
+}  // namespace tvo_api

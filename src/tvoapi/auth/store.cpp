@@ -1,0 +1,235 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/action.h>
+#include <tvoapi/auth/store.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/tvoapi.h>
+
+#include <ctime>
+#include <set>
+
+namespace tvo_api {
+
+namespace security {
+axo_log::Module logger("core_security", "core");
+}
+
+using security::Data;
+using security::logger;
+
+namespace {
+
+constexpr int TouchSeconds = 60;
+constexpr int CleanupSeconds = 60;
+
+int Seconds(const char* param, int least, int otherwise) {
+  const long value = str::Int(axo_cf::GetParam(param));
+  return static_cast<int>(value < least ? otherwise : value);
+}
+
+/// Asks login methods whether a user is still there, once for each.
+class KnownUsers {
+ public:
+  bool Has(const Data& session) {
+    if (known_.contains({session.method, session.name})) return true;
+    const std::string query = "username=" + str::url::Encode(session.name);
+    if (!InternalCall("authenticate." + session.method, query).GetNode("//ok")) return false;
+    known_.insert({session.method, session.name});
+    return true;
+  }
+
+ private:
+  std::set<std::pair<std::string, std::string>> known_;
+};
+
+}  // namespace
+
+AuthenPrivate& AuthenPrivate::Get() {
+  static auto instance = new AuthenPrivate;
+  return *instance;
+}
+
+AuthenPrivate::AuthenPrivate()
+    : default_admin(axo_user::GetDefaultAdministrator()),
+      life_time(Seconds("AuthenLifeTime", 60, 3600)),
+      long_life_time(Seconds("AuthenLongLifeTime", 3600, 604800)),
+      secure_ip(axo_cf::FindOption("SecureSessionIp")),
+      storage_(GetDb()->params().type == "sqlite" ? security::FileStorage() : security::TableStorage()) {}
+
+bool AuthenPrivate::IsExpired(const Data& session, std::int64_t now) const {
+  if (session.atime >= now - life_time) return false;
+  return session.short_ses || session.atime < now - long_life_time;
+}
+
+void AuthenPrivate::Load() {
+  if (!need_load_) return;
+  need_load_ = false;
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::int64_t now = time(nullptr);
+  KnownUsers users;
+  StringVector gone;
+  storage_->Load([&](std::shared_ptr<Data> session) {
+    if (IsExpired(*session, now)) {
+      AXO_DEBUG(logger, "Skip old session '%s' for user '%s'", security::Shown(session->id).c_str(),
+                session->name.c_str());
+    } else if (!users.Has(*session)) {
+      AXO_DEBUG(logger, "Skip session '%s' for user '%s'. User not found", security::Shown(session->id).c_str(),
+                session->name.c_str());
+    } else {
+      sessions.try_emplace(session->id, session);
+      return;
+    }
+    gone.push_back(session->id);
+  });
+  for (const auto& id : gone) DeleteAuthenPrivate(id);
+  RestoreParents();
+  if (!gone.empty()) storage_->Removed(sessions, gone);
+  AXO_LOG(logger, EXTINFO, "%d sessions loaded", static_cast<int>(sessions.size()));
+}
+
+void AuthenPrivate::RestoreParents() {
+  AXO_LOG(logger, TRACE, "%s Restore session parents", "Load");
+  for (const auto& [id, session] : sessions) {
+    const auto previous = session->ext.find("prev_id");
+    if (previous == session->ext.end()) continue;
+    const auto parent = sessions.find(previous->second);
+    if (parent != sessions.end() && parent->second != session) {
+      AXO_DEBUG(logger, "Restore parent for session '%s'", security::Shown(id).c_str());
+      session->parent = parent->second;
+    } else {
+      AXO_LOG(logger, WARNING, "Parent session for '%s' not found", security::Shown(id).c_str());
+      session->ext.erase(previous);
+    }
+  }
+}
+
+void AuthenPrivate::Add(const std::shared_ptr<Data>& session) {
+  storage_->Added(sessions, *session);
+}
+
+void AuthenPrivate::Touch(const std::shared_ptr<Data>& session) {
+  const std::int64_t now = time(nullptr);
+  if (now - session->atime <= TouchSeconds) return;
+  StringVector expired;
+  {
+    axo_thread::LockWrite guard(lock);
+    if (now - session->atime <= TouchSeconds) return;
+    session->atime = now;
+    storage_->Touched(sessions, *session);
+    if (now <= next_cleanup_) return;
+    next_cleanup_ = now + CleanupSeconds;
+    // Who acts as another user keeps his own session alive.
+    for (const auto& [id, child] : sessions)
+      if (child->parent && child->parent->atime < child->atime) child->parent->atime = child->atime.load();
+    std::erase_if(sessions, [&](const auto& entry) {
+      if (entry.second.use_count() != 1 || !IsExpired(*entry.second, now)) return false;
+      expired.push_back(entry.first);
+      return true;
+    });
+    if (!expired.empty()) storage_->Removed(sessions, expired);
+  }
+  for (const auto& id : expired) {
+    DeleteAuthenPrivate(id);
+    OnDropSession(id);
+  }
+}
+
+size_t AuthenPrivate::Drop(const std::function<bool(const std::string&, const Data&)>& condition) {
+  StringVector dropped;
+  {
+    axo_thread::LockWrite guard(lock);
+    Load();
+    std::erase_if(sessions, [&](const auto& entry) {
+      if (!condition(entry.first, *entry.second)) return false;
+      dropped.push_back(entry.first);
+      return true;
+    });
+    if (!dropped.empty()) storage_->Removed(sessions, dropped);
+  }
+  for (const auto& id : dropped) {
+    DeleteAuthenPrivate(id);
+    OnDropSession(id);
+  }
+  return dropped.size();
+}
+
+void DeleteAuthenPrivate(const std::string& id) {
+  const std::string path = axo_file::ConcatPath("var/.auth", GetAxoName(), id);
+  AXO_DEBUG(logger, "Delete session directory '%s'", security::Shown(id).c_str());
+  new axo_job::RemoveFile(path);
+}
+
+void OnDropSession(const std::string& id) {
+  InternalCall("session.ondrop", "elid=" + str::url::Encode(id));
+}
+
+axo_thread::RwLock& GetLock() {
+  return AuthenPrivate::Get().lock;
+}
+
+int SetAuthenLifeTime(int seconds) {
+  auto& life_time = AuthenPrivate::Get().life_time;
+  return seconds > 0 ? life_time.exchange(seconds) : life_time.load();
+}
+
+Authen AuthenById(const std::string& id) {
+  auto& store = AuthenPrivate::Get();
+  std::shared_ptr<Data> session;
+  {
+    axo_thread::LockWrite guard(store.lock);
+    store.Load();
+    const auto found = store.sessions.find(id);
+    if (found != store.sessions.end()) session = found->second;
+  }
+  if (!session) throw security::Fail("badid");
+  return Authen(session);
+}
+
+void DropAuthen() {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  AuthenPrivate::Get().Drop([](auto&, auto&) { return true; });
+}
+
+void DropAuthen(const std::string& user) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  AuthenPrivate::Get().Drop([&](auto&, const Data& session) { return session.name == user; });
+  InternalCall("user.ondropauthen", "user=" + str::url::Encode(user));
+}
+
+void LeaveMeAlone(const Authen& who) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::string own = who.has_id() ? who.id() : std::string();
+  AuthenPrivate::Get().Drop(
+      [&](const std::string& id, const Data& session) { return session.name == who.name() && id != own; });
+}
+
+namespace {
+
+void CountUp(const std::string& user, const char* counter) {
+  auto& store = AuthenPrivate::Get();
+  axo_thread::LockWrite guard(store.lock);
+  store.Load();
+  for (const auto& [id, session] : store.sessions) {
+    if (!user.empty() && session->name != user) continue;
+    std::string& value = session->ext[counter];
+    value = str::Str(str::Int(value) + 1);
+  }
+}
+
+}  // namespace
+
+void RefreshDesktop(const std::string& user) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  CountUp(user, "revision");
+}
+
+void RefreshNotify(const std::string& user) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  CountUp(user, "notify_revision");
+}
+
+}  // namespace tvo_api

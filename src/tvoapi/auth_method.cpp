@@ -1,0 +1,101 @@
+#include <tvoapi/auth/store.h>
+#include <tvoapi/auth_method.h>
+
+namespace tvo_api {
+
+using security::logger;
+
+/// Does the method know this user?
+class AuthMethod::AuthFind : public Action {
+ public:
+  explicit AuthFind(const AuthMethod* method) : Action("authenticate." + method->name(), 0x80000000), method_(method) {}
+  bool IsModify(const Session&) const override { return false; }
+  void Execute(Session& ses) const override {
+    if (method_->Find(ses, ses.Param("username"))) ses.NewNode("ok");
+  }
+
+ private:
+  const AuthMethod* method_;
+};
+
+/// May the caller act for this user?
+class AuthMethod::AuthIsOwner : public Action {
+ public:
+  explicit AuthIsOwner(const AuthMethod* method)
+      : Action("authenticate." + method->name() + ".isowner", 0xFFFFFFFE), method_(method) {}
+  bool IsModify(const Session&) const override { return false; }
+  void Execute(Session& ses) const override {
+    constexpr int admin = 29;
+    const std::string name = ses.Param("username");
+    if (!method_->IsOwner(ses.auth, name)) return;
+    AXO_DEBUG(logger, "%s", "IsOwner - true. We should do additional checks");
+    if (ses.auth.level() == admin) {
+      const int level = tvo_api::AuthenByName(ses.conn, name).level();
+      AXO_DEBUG(logger, "user '%s' has level %d <= %d", name.c_str(), level, admin);
+      if (level > admin) return;
+    } else {
+      AXO_DEBUG(logger, "%s", "This is not admin - good");
+    }
+    ses.NewNode("ok");
+  }
+
+ private:
+  const AuthMethod* method_;
+};
+
+/// Changes the caller's own password.
+class AuthMethod::AuthSetPass : public Action {
+ public:
+  explicit AuthSetPass(const AuthMethod* method)
+      : Action("authenticate." + method->name() + ".setpass", 0xFFFFFFFE), method_(method) {}
+  void Execute(Session& ses) const override {
+    method_->SetPassword(ses.auth.name(), ses.Param("password"));
+    LeaveMeAlone(ses.auth);
+  }
+
+ private:
+  const AuthMethod* method_;
+};
+
+AuthMethod::AuthMethod(const std::string& name, Priority priority, const std::string& relative)
+    : Event("authenticate", name, priority, relative), name_(name) {
+  new AuthFind(this);
+  new AuthIsOwner(this);
+  new AuthSetPass(this);
+}
+
+void AuthMethod::BeforeExecute(Session& ses) const {
+  const std::string type = ses.Param("type");
+  if (type == "authinfo") {
+    AuthenByPassword(ses, ses.Param("username"), ses.Param("password"));
+  } else if (type == "internal") {
+    AuthenByName(ses, ses.Param("username"));
+  } else {
+    Authenticate(ses);
+  }
+}
+
+void AuthMethod::Authenticate(Session&) const {}
+void AuthMethod::AuthenByName(Session& ses, const std::string& name) const {
+  AuthenByName(ses.xml, name);
+}
+void AuthMethod::AuthenByPassword(Session& ses, const std::string& name, const std::string& password) const {
+  AuthenByPassword(ses.xml, name, password);
+}
+bool AuthMethod::Find(Session& ses, const std::string& name) const {
+  AuthenByName(ses, name);
+  return static_cast<bool>(ses.xml.GetNode("//ok"));
+}
+bool AuthMethod::IsOwner(const Authen& who, const std::string&) const {
+  return who.level() > 28;
+}
+void AuthMethod::SetPassword(const std::string&, const std::string&) const {}
+void AuthMethod::AuthenByName(axo_xml::Xml&, const std::string&) const {}
+void AuthMethod::AuthenByPassword(axo_xml::Xml&, const std::string&, const std::string&) const {}
+bool AuthMethod::Find(const std::string& name) const {
+  axo_xml::Xml reply;
+  AuthenByName(reply, name);
+  return static_cast<bool>(reply.GetNode("//ok"));
+}
+
+}  // namespace tvo_api
