@@ -94,9 +94,8 @@ axo_db::QueryPtr Connection::DoQuery(const std::string& sql) {
   std::vector<std::string> names;
   for (unsigned int i = 0; result && i < mysql_num_fields(result.get()); ++i)
     names.push_back(mysql_fetch_field_direct(result.get(), i)->name);
-  auto rows =
-      std::make_shared<axo_db::Rows>(this, std::make_shared<const std::vector<std::string>>(names),
-                                     static_cast<std::int64_t>(result ? 0 : mysql_affected_rows(server_.get())));
+  auto rows = MakeRows(std::make_shared<const std::vector<std::string>>(names),
+                       static_cast<std::int64_t>(result ? 0 : mysql_affected_rows(server_.get())));
   while (const auto row = result ? mysql_fetch_row(result.get()) : nullptr) {
     const auto* sizes = mysql_fetch_lengths(result.get());
     for (std::size_t i = 0; i < names.size(); ++i) row[i] ? rows->Add({row[i], sizes[i]}) : rows->AddNull();

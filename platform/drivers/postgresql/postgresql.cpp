@@ -127,8 +127,7 @@ axo_db::QueryPtr Connection::DoQuery(const std::string& sql) {
   if (!Good(result.get())) Raise(result.get());
   std::vector<std::string> names;
   for (int i = 0; i < PQnfields(result.get()); ++i) names.push_back(PQfname(result.get(), i));
-  auto rows = std::make_shared<axo_db::Rows>(this, std::make_shared<const std::vector<std::string>>(names),
-                                             str::Int64(PQcmdTuples(result.get())));
+  auto rows = MakeRows(std::make_shared<const std::vector<std::string>>(names), str::Int64(PQcmdTuples(result.get())));
   for (int row = 0; row < PQntuples(result.get()); ++row) {
     for (int i = 0; i < PQnfields(result.get()); ++i) {
       const char* value = PQgetvalue(result.get(), row, i);

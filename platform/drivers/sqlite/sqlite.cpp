@@ -165,7 +165,7 @@ axo_db::QueryPtr Connection::Run(Statement& statement, bool lock) {
     statement.names = std::make_shared<const std::vector<std::string>>(std::move(names));
   }
   const int columns = static_cast<int>(statement.names->size());
-  auto rows = std::make_shared<axo_db::Rows>(this, statement.names, changes ? sqlite3_changes(database_.get()) : 0);
+  auto rows = MakeRows(statement.names, changes ? sqlite3_changes(database_.get()) : 0);
   for (; result == SQLITE_ROW; result = sqlite3_step(code)) {
     for (int i = 0; i < columns; ++i) {
       if (const auto value = reinterpret_cast<const char*>(sqlite3_column_text(code, i))) {

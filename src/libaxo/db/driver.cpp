@@ -8,34 +8,39 @@
 
 namespace axo_db {
 
-Rows::Rows(Connection* connection, Names names, std::int64_t affected)
-    : Query(connection), names_(std::move(names)), affected_(affected) {}
+Rows::Rows(Connection* connection, std::shared_ptr<Store> store, Names names, std::int64_t affected)
+    : Query(connection), store_(std::move(store)), names_(std::move(names)), affected_(affected) {}
+
+Rows::~Rows() {
+  constexpr std::size_t WorthKeeping = 4 << 20;
+  if (store_->text.capacity() + store_->cells.capacity() * sizeof(Cell) > WorthKeeping) *store_ = {};
+}
 
 void Rows::Add(std::string_view value) {
-  cells_.push_back({text_.size(), value.size()});
-  text_.append(value);
-  text_.push_back('\0');
+  store_->cells.push_back({store_->text.size(), value.size()});
+  store_->text.append(value);
+  store_->text.push_back('\0');
 }
 
 const Rows::Cell& Rows::Get(int column) const {
   axo_err::Assert(column >= 0 && column < static_cast<int>(names_->size()), "No such column in the result");
-  axo_err::Assert(row_ < cells_.size(), "No row is left in the result");
-  return cells_[row_ + column];
+  axo_err::Assert(row_ < store_->cells.size(), "No row is left in the result");
+  return store_->cells[row_ + column];
 }
 
 std::string Rows::AsString(int column) {
   const auto& cell = Get(column);
-  return cell.size == Null ? std::string() : text_.substr(cell.begin, cell.size);
+  return cell.size == Null ? std::string() : store_->text.substr(cell.begin, cell.size);
 }
 
 std::int64_t Rows::AsLong(int column) {
   const auto& cell = Get(column);
-  return cell.size == Null ? 0 : std::strtoll(text_.c_str() + cell.begin, nullptr, 10);
+  return cell.size == Null ? 0 : std::strtoll(store_->text.c_str() + cell.begin, nullptr, 10);
 }
 
 double Rows::AsDouble(int column) {
   const auto& cell = Get(column);
-  return cell.size == Null ? 0 : std::strtod(text_.c_str() + cell.begin, nullptr);
+  return cell.size == Null ? 0 : std::strtod(store_->text.c_str() + cell.begin, nullptr);
 }
 
 std::string Rows::ColName(int column) {
@@ -80,6 +85,13 @@ void LateConnection::DoRollback() {
   if (left == 0) return Control("ROLLBACK");
   Control("ROLLBACK TO SAVEPOINT level" + std::to_string(left));
   Control("RELEASE SAVEPOINT level" + std::to_string(left));
+}
+
+std::shared_ptr<Rows> LateConnection::MakeRows(Rows::Names names, std::int64_t affected) {
+  if (!store_ || store_.use_count() > 1) store_ = std::make_shared<Rows::Store>();  // an earlier result still reads it
+  store_->text.clear();
+  store_->cells.clear();
+  return std::make_shared<Rows>(this, store_, std::move(names), affected);
 }
 
 std::string PrimaryKey(const TableDesc& table) {

@@ -15,15 +15,26 @@ namespace axo_db {
 class Rows : public Query {
  public:
   using Names = std::shared_ptr<const std::vector<std::string>>;
+  struct Cell {
+    std::size_t begin;
+    std::size_t size;
+  };
+  /// What the rows are kept in. A connection uses it again: asking the system for memory takes longer than reading a
+  /// row.
+  struct Store {
+    std::string text;  // all values, each closed by a zero byte
+    std::vector<Cell> cells;
+  };
 
   /// `affected`: see Query::Affected.
-  Rows(Connection* connection, Names names, std::int64_t affected);
+  Rows(Connection* connection, std::shared_ptr<Store> store, Names names, std::int64_t affected);
+  ~Rows() override;
 
   // Row after row, value after value.
   void Add(std::string_view value);
-  void AddNull() { cells_.push_back({0, Null}); }
+  void AddNull() { store_->cells.push_back({0, Null}); }
 
-  bool Eof() override { return row_ >= cells_.size(); }
+  bool Eof() override { return row_ >= store_->cells.size(); }
   void Next() override { row_ += names_->size(); }
   void First() override { row_ = 0; }
   int ColCount() override { return static_cast<int>(names_->size()); }
@@ -37,16 +48,11 @@ class Rows : public Query {
 
  private:
   static constexpr std::size_t Null = -1;
-  struct Cell {
-    std::size_t begin;
-    std::size_t size;
-  };
   const Cell& Get(int column) const;
 
+  std::shared_ptr<Store> store_;
   Names names_;
   std::int64_t affected_;
-  std::string text_;  // all values, each closed by a zero byte
-  std::vector<Cell> cells_;
   std::size_t row_ = 0;  // the first cell of the current row
 };
 
@@ -71,7 +77,11 @@ class LateConnection : public Connection {
   void DoCommit() override;
   void DoRollback() override;
 
+  /// An empty result for a statement that has run.
+  std::shared_ptr<Rows> MakeRows(Rows::Names names, std::int64_t affected);
+
  private:
+  std::shared_ptr<Rows::Store> store_;
   std::uint32_t open_ = 0;  // how many of the levels the database knows
   bool gave_up_ = false;
 };
