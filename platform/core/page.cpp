@@ -13,7 +13,7 @@ struct EventMetadata : tvo_api::GlobalEvent {
   void BeforeAction(tvo_api::Session& ses) const override {
     const std::string name = ses.action.name();
     const auto metadata = tvo_api::GetMetadata(name);
-    if (!metadata.GetNode("/*")) return;
+    if (!metadata.GetNode("/metadata")) return;
     ses.xml.GetRoot().AppendChild(metadata.GetRoot());
     if (ses.conn.format().WantMessages())
       ses.xml.GetRoot().AppendChild(tvo_api::GetMessages(ses.conn.lang(), name).GetRoot());

@@ -44,7 +44,7 @@ class ActionActionList : public Action {
     const Page& page = listed[name] = {GetMetadata(name), GetMessages(ses.conn.lang(), name)};
     ses.AddChildNode("type", action.type());
     ses.AddChildNode("access", str::Str(action.access()));
-    if (page.metadata.GetNode("/*")) ses.AddChildNode("axo", page.metadata.GetRoot().GetProp("axo"));
+    if (page.metadata.GetNode("/metadata")) ses.AddChildNode("axo", page.metadata.GetRoot().GetProp("axo"));
     if (const std::string title = Text(page, "title"); !title.empty()) ses.AddChildNode("titlemsg", title);
 
     // A child is mostly a button of its parent's page, which has the words for it.

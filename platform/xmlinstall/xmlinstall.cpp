@@ -1,0 +1,195 @@
+// sbin/xmlinstall puts the pages of all modules together: one file for each page, and one for each page's texts in a
+// language. Modules bring files like this in etc/xml:
+//
+//   <axodata>
+//     <library name="web"/>                                  a module library to load at the start
+//     <mainmenu level="admin+"><node name="main"><node name="user"/></node></mainmenu>
+//     <metadata name="user" type="list" level="reseller+"> ... </metadata>
+//     <lang name="en">
+//       <messages name="user"><msg name="title">Users</msg></messages>
+//     </lang>
+//   </axodata>
+//
+// Where several describe the same page, they are laid over each other in the order of the files' names. A translation is
+// a file MANAGER_msg_XX.xml that holds a "lang" of its own.
+#include <launcher/tvomain.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml_merge.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <vector>
+
+namespace {
+
+axo_log::Module logger("xmlinstall", "xmlinstall");
+
+using Documents = std::map<std::string, axo_xml::Xml>;
+
+struct Options {
+  std::string manager;
+  bool metadata = false;
+  std::string lang;
+  std::string base;
+  bool apply = false;
+};
+
+StringVector SourceFiles() {
+  StringVector files;
+  for (axo_file::Dir dir("etc/xml", axo_file::IgnoreMissed); dir.Read();)
+    if (dir.HasExt(".xml")) files.push_back(dir.FullName());
+  std::sort(files.begin(), files.end());
+  return files;
+}
+
+/// Everything that the modules say, read once.
+class Pages {
+ public:
+  explicit Pages(const StringVector& files) : merger_("xmlschema") {
+    for (const auto& file : files) {
+      // One module's broken file must not take all pages away.
+      try {
+        sources_.push_back(axo_xml::XmlFile(file));
+      } catch (const axo_err::Error& error) {
+        AXO_LOG(logger, ERROR, "'%s' is left out: %s", file.c_str(), error.what());
+        std::fprintf(stderr, "%s is left out: %s\n", file.c_str(), error.what());
+      }
+    }
+  }
+
+  Documents Metadata() const {
+    Documents result;
+    result["library"].SetRoot("axodata");
+    result["mainmenu"].SetRoot("mainmenu");
+    for (const auto& source : sources_) {
+      for (const auto& node : source.GetNodes("/axodata/metadata[@name]")) Lay(node, result[node.GetProp("name")]);
+      for (const auto& node : source.GetNodes("/axodata/library[@name]"))
+        merger_.Merge(Holder("axodata", node).GetRoot(), result["library"].GetRoot());
+      // Sections stay apart: each has its own level.
+      for (const auto& node : source.GetNodes("/axodata/mainmenu")) result["mainmenu"].GetRoot().AppendChild(node);
+    }
+    return result;
+  }
+
+  /// A text that a language lacks is taken from the base language.
+  Documents Messages(const std::string& lang, const std::string& base) const {
+    Documents result;
+    for (const auto& wanted : base == lang ? StringVector{lang} : StringVector{base, lang}) {
+      const std::string path = "/axodata/lang[@name=" + axo_xml::EscapePropValue(wanted) + "]/messages[@name]";
+      for (const auto& source : sources_)
+        for (const auto& node : source.GetNodes(path)) Lay(node, result[node.GetProp("name")]);
+    }
+    return result;
+  }
+
+ private:
+  static axo_xml::Xml Holder(const char* root, const axo_xml::XmlNode& node) {
+    axo_xml::Xml holder;
+    holder.SetRoot(root).AppendChild(node);
+    return holder;
+  }
+
+  void Lay(const axo_xml::XmlNode& node, axo_xml::Xml& document) const {
+    if (document.GetRoot().Name() == node.Name()) {
+      merger_.Merge(node.Clone(), document.GetRoot());
+    } else {
+      document.SetRoot(node.Clone());
+    }
+  }
+
+  const axo_xml::XmlMerge merger_;
+  std::vector<axo_xml::Xml> sources_;
+};
+
+/// The folder in which a manager looks for its pages.
+class Cache {
+ public:
+  explicit Cache(const std::string& manager) : path_(axo_file::ConcatPath("var/.xmlcache", manager)) {
+    axo_file::MkDir(axo_file::ConcatPath(path_, "checked"));
+    lock_.DoLock(axo_file::ConcatPath(path_, ".lock"), true);
+  }
+
+  /// What a set of pages was made from.
+  bool IsCurrent(const std::string& set, const std::string& state) const {
+    return axo_file::ReadE(axo_file::ConcatPath(path_, "." + set)) == state;
+  }
+
+  /// Puts new pages in place of the old ones of that set, which `old` recognises, one file after the other.
+  template <class IsOld>
+  void Replace(const std::string& set, const std::string& state, const Documents& pages, const std::string& suffix,
+               IsOld old) {
+    for (const auto& [name, page] : pages) {
+      const std::string file = axo_file::ConcatPath(path_, name + suffix);
+      page.Save(file + ".new");
+      axo_file::Move(file + ".new", file);
+    }
+    for (axo_file::Dir dir(path_); dir.Read();) {
+      const std::string name = dir.name();
+      if (!str::EndsWith(name, suffix) || !old(name)) continue;
+      if (!pages.contains(name.substr(0, name.size() - suffix.size()))) axo_file::RemoveFile(dir.FullName());
+    }
+    // What managers made of the old ones. Their next question makes it anew.
+    for (axo_file::Dir dir(axo_file::ConcatPath(path_, "checked")); dir.Read();) axo_file::RemoveFile(dir.FullName());
+    axo_file::Write(axo_file::ConcatPath(path_, "." + set), state);
+  }
+
+ private:
+  const std::string path_;
+  axo_file::Lock lock_;
+};
+
+std::string State(const StringVector& files) {
+  axo_hash::Hash hash(axo_hash::htMd5);
+  for (const auto& file : files) hash.Update(file + "\n" + axo_file::ReadE(file));
+  return hash.Str();
+}
+
+int Install(const Options& options) {
+  const StringVector files = SourceFiles();
+  const std::string state = State(files);
+  Cache cache(options.manager);
+  const auto is_message = [](const std::string& name) { return name.find(".msg.") != std::string::npos; };
+  if (options.metadata && !cache.IsCurrent("metadata", state)) {
+    const auto pages = Pages(files).Metadata();
+    if (options.apply) cache.Replace("metadata", state, pages, ".xml", [&](auto& name) { return !is_message(name); });
+    std::printf("%zu pages\n", pages.size());
+  }
+  if (!options.lang.empty() && !cache.IsCurrent("messages." + options.lang, state)) {
+    const auto pages = Pages(files).Messages(options.lang, options.base);
+    const std::string suffix = ".msg." + options.lang + ".xml";
+    if (options.apply) cache.Replace("messages." + options.lang, state, pages, suffix, is_message);
+    std::printf("%zu pages with texts\n", pages.size());
+  }
+  return 0;
+}
+
+}  // namespace
+
+extern "C" int tvomain(int argc, char** argv) {
+  Options options;
+  for (int i = 1; i < argc; ++i) {
+    const std::string name = argv[i];
+    const auto value = [&] { return i + 1 < argc ? std::string(argv[++i]) : std::string(); };
+    if (name == "--manager") options.manager = value();
+    if (name == "--lang-cache") options.lang = value();
+    if (name == "--base") options.base = value();
+    if (name == "--meta-cache") options.metadata = true;
+    if (name == "--apply") options.apply = true;
+  }
+  if (options.manager.empty()) {
+    std::fprintf(stderr, "usage: xmlinstall --manager NAME [--meta-cache] [--lang-cache XX [--base XX]] [--apply]\n");
+    return 1;
+  }
+  if (options.base.empty()) options.base = options.lang;
+  axo_log::Init("xmlinstall", axo_log::INFO);
+  try {
+    return Install(options);
+  } catch (const axo_err::Error& error) {
+    std::fprintf(stderr, "The pages stay as they were: %s\n", error.what());
+    return 1;
+  }
+}
