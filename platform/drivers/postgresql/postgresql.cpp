@@ -75,7 +75,10 @@ void Connection::Raise(const PGresult* result) {
   const char* code = PQresultErrorField(result, PG_DIAG_SQLSTATE);
   const std::string state = code ? code : "";
   const std::string report = str::Trim(result ? PQresultErrorMessage(result) : PQerrorMessage(server_.get()));
-  if (InTransaction() && PQtransactionStatus(server_.get()) != PQTRANS_INTRANS) GaveUp();
+  if (InTransaction() && PQtransactionStatus(server_.get()) != PQTRANS_INTRANS) {
+    Result(PQexec(server_.get(), "ROLLBACK"));
+    GaveUp();
+  }
   if (state == "23503" || state == "23001") throw axo_db::Fail("constraint", "", report);
   if (state == "23505") {
     // The rule's name first, since the words behind it are in the server's language.

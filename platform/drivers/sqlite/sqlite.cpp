@@ -33,6 +33,8 @@ std::string FileAt(const char* path) {
 }  // namespace
 
 Connection::Connection(const axo_db::ConnectionParams& params) {
+  // SQLite would take it for a file that vanishes with the connection.
+  if (params.db.empty()) throw axo_db::Fail("connect", "", "No database file is named");
   struct stat info;
   const bool fresh = lstat(params.db.c_str(), &info) != 0;
   sqlite3* database = nullptr;

@@ -2,11 +2,14 @@
 #include <unistd.h>
 
 #include "libaxo/axoenv.h"
+#include "libaxo/axolog.h"
 #include "libaxo/axoprofiler.h"
 #include "libaxo/db/tconnection.h"
 
 namespace axo_db {
 namespace {
+
+axo_log::Module logger("db", "core");
 
 // Where SQLTRACE wants a copy of every statement; -1 for nowhere. Lives as long as the process.
 int TraceFile() {
@@ -28,6 +31,16 @@ std::string PutArguments(Connection& connection, std::string sql, const StringVe
   }
   if (mark != std::string::npos) throw Fail("not_enough_args", "", "");
   return sql;
+}
+
+// The statement without its values, and what the database says. It may repeat the statement, so not when that makes a
+// login.
+void LogRefusal(const std::string& sql, const axo_err::Error& error) {
+  if (!logger.Check(axo_log::INFO)) return;
+  const bool secret = HideParams(sql) != str::Trim(sql);
+  const std::string report = error.xml().GetNode("//param[@name='dbms_report']").Str();
+  logger.Write(axo_log::INFO, "Refused statement: %s... %s", str::CGetWord(sql, '\'').c_str(),
+               secret ? "" : report.c_str());
 }
 
 }  // namespace
@@ -55,7 +68,12 @@ QueryPtr Connection::Query(const std::string& sql) {
     // One call, so that the lines of threads and processes don't mix. A trace on a full disk must not stop the panel.
     [[maybe_unused]] const auto written = write(trace, line.data(), line.size());
   }
-  return DoQuery(sql);
+  try {
+    return DoQuery(sql);
+  } catch (const axo_err::Error& e) {
+    LogRefusal(sql, e);
+    throw;
+  }
 }
 
 QueryPtr Connection::Query(const std::string& sql, const StringVector& args) {

@@ -1,4 +1,4 @@
-#include <libaxo/axoenv.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/db/tconnection.h>
 
 #include <thread>
@@ -53,8 +53,11 @@ class Fake : public axo_db::Connection {
 class Connections : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    axo_db::RegisterDriver("fake",
-                           [](const auto&) -> std::shared_ptr<axo_db::Connection> { return std::make_shared<Fake>(); });
+    axo_db::RegisterDriver("fake", [](const axo_db::ConnectionParams& p) -> std::shared_ptr<axo_db::Connection> {
+      if (!p.host.empty())
+        did.push_back("connect " + p.host + " " + p.db + " " + p.user + " " + p.password + " " + p.socket);
+      return std::make_shared<Fake>();
+    });
   }
   void SetUp() override { did.clear(); }
 
@@ -84,6 +87,24 @@ TEST_F(Connections, RefuseUnknownDrivers) {
   }
   axo_db::RegisterDriver("fake", nullptr);
   EXPECT_TRUE(axo_db::Connect(Params("fake"))) << "the first factory stays";
+}
+
+// A panel that answers every query like this.
+struct Panel : axo_client::Local {
+  explicit Panel(const std::string& text) : Local("panel", "test"), answer(text) {}
+  axo_client::Result DoQuery(const std::string& query) override {
+    did.push_back(str::CGetWord(query, '&'));
+    return axo_client::Result(axo_xml::XmlString(answer), false, false);
+  }
+  std::string answer;
+};
+
+TEST_F(Connections, GoWhereThePanelSays) {
+  Panel panel("<doc><db>d</db><host>h</host><password>p</password><type>fake</type><user>u</user></doc>");
+  EXPECT_TRUE(axo_db::Connect(panel));
+  EXPECT_THAT(did, ElementsAre("func=db.params", "connect h d u p "));
+  Panel closed("<doc><error type='access'/></doc>");
+  EXPECT_THROW(axo_db::Connect(closed), axo_err::Error);
 }
 
 TEST_F(Connections, TellTheDriverHowManyLevelsStayOpen) {
