@@ -93,34 +93,68 @@ const char* Entries::Next() {
   }
 }
 
-bool Remove(int folder, const std::string& name, bool recursive, std::string* failed) {
-  const auto fail = [&] {
+namespace {
+
+// Each level costs a descriptor, and users can nest folders deeper than those last. What lies deeper is lifted into the
+// folder that the removal began with, to be removed from there.
+constexpr int MostLevels = 100;
+
+struct Removal {
+  std::string* failed;
+  int top = -1;
+  long lifted = 0;
+
+  bool Fail(const std::string& name) const {
     if (failed) *failed = name;
     return false;
-  };
-  axo_thread::SetStateC("file.remove");
-  if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
-  if (errno != EISDIR) return fail();
-  if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
-  if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return fail();
-  {
+  }
+
+  bool Lift(int folder, const std::string& name) {
+    do {
+      const std::string place = ".todelete." + str::Str(++lifted);
+      if (renameat(folder, name.c_str(), top, place.c_str()) == 0) return true;
+    } while (errno == ENOTEMPTY || errno == EEXIST || errno == ENOTDIR);
+    return Fail(name);
+  }
+
+  bool Empty(int folder, const std::string& name, int level) {
     const int opened = openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     Entries entries(opened == -1 ? nullptr : fdopendir(opened));
     if (!entries) {
       const int error = errno;
       if (opened != -1) close(opened);
       errno = error;
-      return fail();
+      return Fail(name);
     }
+    if (level == 0) top = entries.fd();
     while (const char* entry = entries.Next()) {
-      if (Remove(entries.fd(), entry, true, failed)) continue;
+      if (Remove(entries.fd(), entry, true, level + 1)) continue;
       if (failed) *failed = ConcatPath(name, *failed);
       return false;
     }
-    if (errno) return fail();
+    return errno ? Fail(name) : true;
   }
-  if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
-  return fail();
+
+  bool Remove(int folder, const std::string& name, bool recursive, int level) {
+    axo_thread::SetStateC("file.remove");
+    if (unlinkat(folder, name.c_str(), 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
+    if (errno != EISDIR) return Fail(name);
+    for (;;) {
+      const long before = lifted;
+      if (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return true;
+      if (!recursive || (errno != ENOTEMPTY && errno != EEXIST)) return Fail(name);
+      if (level == MostLevels) return Lift(folder, name);
+      if (!Empty(folder, name, level)) return false;
+      // Once emptied it goes, unless something was lifted into it meanwhile.
+      recursive = level == 0 && lifted != before;
+    }
+  }
+};
+
+}  // namespace
+
+bool Remove(int folder, const std::string& name, bool recursive, std::string* failed) {
+  return Removal{failed}.Remove(folder, name, recursive, 0);
 }
 
 }  // namespace axo_file::raw

@@ -2,6 +2,7 @@
 #include <kit/testkit.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axostr.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -133,6 +134,22 @@ TEST_F(SafeFolder, RemovesAndChangesOnlyItsOwn) {
   EXPECT_NE(Error([&] { home.Set(Attrs(0755), true); }), "");
   Folder(".").Remove("home", true);
   EXPECT_EQ(ReadFile("secret/key"), "key");
+}
+
+// A user must not be able to keep his account by nesting folders.
+TEST_F(SafeFolder, RemovesFoldersDeeperThanDescriptorsLast) {
+  Folder deep = home.MkFolder("deep");
+  for (int level = 0; level < 500; ++level) {
+    deep.MkFile("file");
+    deep = deep.MkFolder("a folder with a long name");
+  }
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few{200, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  home.Remove("deep", true);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_TRUE(home.Info("deep").IsMissed());
 }
 
 TEST_F(SafeFolder, DropsTemporaryEntriesThatWereNotMoved) {
