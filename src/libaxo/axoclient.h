@@ -3,11 +3,22 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
+#include <chrono>
 #include <concepts>
 #include <cstddef>
 #include <iosfwd>
 #include <memory>
 #include <string>
+
+namespace axo_err {
+
+/// A panel elsewhere has been unavailable for longer than the client waits.
+class UnavailableTimeout : public Error {
+ public:
+  UnavailableTimeout() : Error("Remote operation timeout") {}
+};
+
+}  // namespace axo_err
 
 // How any program calls a panel function: on a panel of this machine (Local) or of another one (Remote).
 namespace axo_client {
@@ -98,7 +109,13 @@ class Local : public Client {
   std::string caller_;
 };
 
+class Peer;
+
 /// A panel of another machine, reached over HTTPS at the address of its pages: "https://host:1500/panvera".
+///
+/// Its certificate is signed by a known authority, or it is known by its key, as with SSH: the first contact writes
+/// down in etc/known_panels how it proves who it is, and a panel that can't do so any more is refused with Fail
+/// "peer_key".
 class Remote : public Client {
  public:
   explicit Remote(const std::string& url);
@@ -108,6 +125,8 @@ class Remote : public Client {
   Result DoQuery(const std::string& query) override;
 
  private:
+  std::string Fetch(const std::string& query, std::chrono::steady_clock::time_point began, Peer& peer) const;
+
   std::string url_;
   unsigned long timeout_ = 0;
 };
