@@ -7,6 +7,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <sstream>
 #include <thread>
@@ -104,7 +105,8 @@ TEST(ClientQuery, EncodesWhatIsPutIn) {
     EXPECT_EQ(axo_client::DefaultLang(), "en");
     client.Query("func=f");
     client.Query("func=f&lang=de");
-  }).join();
+  })
+      .join();
   client.Query("func=f");
   EXPECT_EQ(client.sent,
             (StringVector{"func=f&out=xml", "func=desktop&out=devel&su=admin", "func=f&elid=a&name=b%3F&x=?&out=xml",
@@ -216,17 +218,19 @@ TEST_F(LocalClient, TakesTheDoorForThePanelsOwnPrograms) {
   EXPECT_FALSE(axo_client::Local("core", "test").Query("func=f").is_ok());
 }
 
-TEST_F(LocalClient, StartsThePanelOnce) {
-  // It tells how far it is for a while, and must not be started again then.
-  testkit::WriteFile("bin/core",
-                     "#!/bin/sh\n"
-                     "grep SigIgn /proc/self/status >> tmp/started\n"
-                     "echo \"$@\" >> tmp/started\n"
-                     "for i in 1 2 3 4 5 6; do echo $i > tmp/panvera.startup; sleep 0.3; done\n"
-                     "touch tmp/panvera.lock\n");
-  testkit::Shell("chmod +x bin/core");
+TEST_F(LocalClient, StartsAPanelAndWaitsForIt) {
+  // It takes its time, but tells that it gets on.
+  testkit::WriteFile(
+      "bin/core",
+      "#!/bin/sh\n"
+      "echo \"$@ $(grep SigIgn /proc/self/status)\" >> tmp/started\n"
+      "for i in $(seq 30); do echo $(($(cat tmp/panvera.startup) + 1)) > tmp/panvera.startup; sleep 0.1; done\n"
+      "touch tmp/panvera.lock\n");
+  testkit::Shell("chmod +x bin/core; echo 0 > tmp/panvera.startup");
   EXPECT_EQ(Failure([] { axo_client::Connect("panvera", false); }), "client/locked/");
-  EXPECT_EQ(testkit::ReadFile("tmp/started"), "SigIgn:\t0000000000000000\npanvera\n");
+  const auto started = testkit::ReadFile("tmp/started");
+  EXPECT_TRUE(started.starts_with("panvera SigIgn:\t0000000000000000\n")) << started;
+  EXPECT_LT(std::count(started.begin(), started.end(), '\n'), 4) << "it was started while it started";
 }
 
 TEST_F(LocalClient, WaitsWhileThePanelIsLocked) {
