@@ -1,0 +1,4 @@
+#pragma once
+#include <libaxo/axolog.h>
+
+extern axo_log::Module logger;
