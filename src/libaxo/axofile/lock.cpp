@@ -63,7 +63,9 @@ Lock& Lock::Release() {
 
 Lock& Lock::Write(const std::string& text) {
   axo_err::Assert(handle_, "try to write to dummy lock");
-  if (lseek(handle_, 0, SEEK_SET) != 0 || ftruncate(handle_, 0) != 0 || !raw::WriteAll(handle_, text))
+  // Cut last: a process that is killed here must not leave an empty file, which means something else.
+  if (lseek(handle_, 0, SEEK_SET) != 0 || !raw::WriteAll(handle_, text) ||
+      ftruncate(handle_, static_cast<off_t>(text.size())) != 0)
     throw LockFail("lock_write");
   return *this;
 }
