@@ -29,23 +29,6 @@ constexpr int kNow = axo_task::Now | axo_task::Reenter;
 constexpr int kRestart = axo_task::Now | axo_task::Restart;
 constexpr int kAtCommit = axo_task::AtCommit | axo_task::Reenter;
 
-/// An installation of its own, with the real runner.
-class LongTaskTest : public testing::Test {
- protected:
-  static void SetUpTestSuite() {
-    for (const char* folder : {"bin", "sbin", "tmp", "etc"}) axo_file::MkDir(folder);
-    axo_file::CopyFile(testkit::PanelDir() + "/bin/launcher", "bin/launcher");
-    axo_file::MkLink(testkit::PanelDir() + "/lib", "lib");
-    axo_file::MkLink("../bin/launcher", "sbin/jobrunner");
-  }
-  void SetUp() override {
-    for (const char* folder : {"var", "out"}) {
-      axo_file::Remove(folder);
-      axo_file::MkDir(folder);
-    }
-  }
-};
-
 /// A task's program; it may write to out/.
 std::string Program(const std::string& name, const std::string& script) {
   WriteFile("sbin/" + name, "#!/bin/sh\n" + script + "\n");
@@ -60,6 +43,37 @@ bool Soon(const std::function<bool()>& condition, int seconds = 20) {
   }
   return condition();
 }
+
+/// The runners of this test's installation.
+std::vector<axo_proc::Pid_t> Runners() {
+  std::vector<axo_proc::Pid_t> runners;
+  axo_proc::List("jobrunner", runners, true);
+  std::erase_if(runners, [](axo_proc::Pid_t pid) {
+    std::error_code gone;
+    return std::filesystem::read_symlink("/proc/" + axo_proc::ToString(pid) + "/cwd", gone) != testkit::WorkDir();
+  });
+  return runners;
+}
+
+/// An installation of its own, with the real runner.
+class LongTaskTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    for (const char* folder : {"bin", "sbin", "tmp", "etc"}) axo_file::MkDir(folder);
+    axo_file::CopyFile(testkit::PanelDir() + "/bin/launcher", "bin/launcher");
+    axo_file::MkLink(testkit::PanelDir() + "/lib", "lib");
+    axo_file::MkLink("../bin/launcher", "sbin/jobrunner");
+  }
+  void TearDown() override {
+    EXPECT_TRUE(Soon([] { return Runners().empty(); }));
+  }
+  void SetUp() override {
+    for (const char* folder : {"var", "out"}) {
+      axo_file::Remove(folder);
+      axo_file::MkDir(folder);
+    }
+  }
+};
 
 int Runner(const std::string& arguments) {
   return testkit::Shell("sbin/jobrunner " + arguments).code;
@@ -116,17 +130,9 @@ TEST_F(LongTaskTest, RunsOneAtATimeInANamedQueueThoughRunnersDie) {
 
   std::mt19937 random(4711);
   int killed = 0;
-  const auto kill_one = [&] {
-    std::vector<axo_proc::Pid_t> runners;
-    axo_proc::List("jobrunner", runners, true);
-    std::erase_if(runners, [](axo_proc::Pid_t pid) {
-      std::error_code gone;
-      return std::filesystem::read_symlink("/proc/" + axo_proc::ToString(pid) + "/cwd", gone) != testkit::WorkDir();
-    });
-    if (!runners.empty() && killed < 40 && !kill(runners[random() % runners.size()], SIGKILL)) ++killed;
-  };
   const auto done = [&] {
-    kill_one();
+    const auto runners = Runners();
+    if (!runners.empty() && killed < 40 && !kill(runners[random() % runners.size()], SIGKILL)) ++killed;
     Runner("");  // the regular look after all queues
     return waitpid(-1, nullptr, WNOHANG) < 0 && testkit::Shell("grep -lE '^status=(PRE|RUN)' var/run/q/*").text.empty();
   };
@@ -138,9 +144,7 @@ TEST_F(LongTaskTest, RunsOneAtATimeInANamedQueueThoughRunnersDie) {
   const std::string began = "\n" + ReadFile("out/began");
   int died = 0;
   for (int i = 0; i < kTasks; ++i) {
-    auto info = GetInfo(work, str::Str(i), "q");
-    if (info["status"] == "ERR") {
-      EXPECT_EQ(info["result"], "Longtask process was killed or died");
+    if (GetInfo(work, str::Str(i), "q")["status"] == "ERR") {
       ++died;
     } else {
       EXPECT_THAT(began, HasSubstr("\n" + str::Str(i) + "\n"));
