@@ -59,8 +59,8 @@ class Folder {
   /// A new entry called NAME.XXXXXXXX.tmp that goes with the last copy of its handle, unless it was moved by then.
   File MkTmpFile(const std::string& name, const Attrs& attrs = Attrs()) const;
   Folder MkTmpFolder(const std::string& name, const Attrs& attrs = Attrs()) const;
-  /// Lets a folder of MkTmpFolder stay.
-  void Keep() const;
+  /// Whether a folder of MkTmpFolder is to stay.
+  void Keep(bool keep) const;
   /// The same link there already is no error. The owner is given to the link, the mode to nothing.
   void MkSymLink(const std::string& name, const std::string& target, const Attrs& attrs = Attrs()) const;
 

@@ -98,8 +98,8 @@ Folder Folder::MkTmpFolder(const std::string& name, const Attrs& attrs) const {
   return folder;
 }
 
-void Folder::Keep() const {
-  if (tmp_) tmp_->keep = true;
+void Folder::Keep(bool keep) const {
+  if (tmp_) tmp_->keep = keep;
 }
 
 void Folder::MkSymLink(const std::string& name, const std::string& target, const Attrs& attrs) const {

@@ -27,10 +27,20 @@ class Change {
  public:
   virtual ~Change() = default;
 
+  /// Throws when it can't be told: what is taken for missing would be deleted by Undo.
+  static std::optional<struct stat> Look(const Entry& entry) {
+    struct stat status;
+    if (fstatat(entry.folder(), entry.name().c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) return status;
+    if (errno != ENOENT && errno != ENOTDIR) throw axo_file::raw::Failed("stat", entry.name());
+    return {};
+  }
+
   /// Sets an entry aside, if there is one.
   void Remove(const Entry& entry) {
+    // The source is noted last: from then on Undo clears its place.
+    if (Look(entry)) aside_ = entry.Hidden();
     source_ = entry;
-    if (Look(entry)) SetAside(entry, aside_.emplace(entry.Hidden()));
+    if (aside_) SetAside(entry, *aside_);
   }
 
   /// Moves an entry. `backup` is where a replaced entry is kept, or those that a merge replaces; none when the
@@ -61,24 +71,20 @@ class Change {
   void Undo() noexcept {
     const axo_thread::NoFail undisturbed;
     if (!source_) return;
-    const bool aside = aside_ && Look(*aside_);
-    if (destination_)
-      Attempt("Rollback",
-              [&] { Return(aside ? *aside_ : *source_, *destination_, backup_ ? &*backup_ : nullptr, !renamed_); });
-    if (aside) Attempt("Rollback", [&] { PutBack(*aside_, *source_); });
-    if (!aside_ && !destination_) Attempt("Rollback", [&] { Delete(*source_); });
+    Attempt("Rollback", [&] {
+      const bool aside = aside_ && Look(*aside_);
+      if (destination_)
+        Attempt("Rollback",
+                [&] { Return(aside ? *aside_ : *source_, *destination_, backup_ ? &*backup_ : nullptr, !renamed_); });
+      if (aside) PutBack(*aside_, *source_);
+      if (!aside_ && !destination_) Delete(*source_);
+    });
   }
 
  protected:
   /// Notes in a backup that an entry was not there before.
   virtual void Mark(const Entry& backup, const Entry& added) = 0;
   virtual bool IsMark(const Entry& backup, const Entry& added) const = 0;
-
-  static std::optional<struct stat> Look(const Entry& entry) {
-    struct stat status;
-    if (fstatat(entry.folder(), entry.name().c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return {};
-    return status;
-  }
 
   /// Errors are logged, since the other steps of an undo have to follow.
   template <class Step>

@@ -72,7 +72,7 @@ MoveFile::MoveFile(const std::string& source, const std::string& destination) : 
   const axo_file::Info info(source, axo_file::NoFollow | axo_file::IgnoreMissed);
   if (info.IsMissed() || axo_file::GoodPath(source) == axo_file::GoodPath(destination)) return;
   std::optional<PathEntry> backup;
-  if (axo_file::Exists(destination)) {
+  if (data_->Look(PathEntry(destination))) {
     const axo_file::Tmp reserved(axo_file::GoodPath(destination) + ".todelete");
     backup.emplace(reserved.path);
   } else if (info.IsDir()) {

@@ -55,9 +55,9 @@ struct MoveFile::Data : Change<FolderEntry> {
   void Mark(const FolderEntry& backup, const FolderEntry&) override {
     constexpr long mostNames = 30000;  // of one file; some file systems take no more than 65000
     if (!marker_ || marker_.Info().HardLinkCount() > mostNames) {
-      marker_ = kept_.MkFile("dummy." + str::hex::Encode(str::Random(4)));
+      names_.push_back("dummy." + str::hex::Encode(str::Random(4)));
+      marker_ = kept_.MkFile(names_.back());
       markers_.insert(marker_.Info().Inode());
-      names_.push_back(marker_.name());
     }
     backup.MkHardLink(marker_);
   }
@@ -76,12 +76,13 @@ struct MoveFile::Data : Change<FolderEntry> {
     const axo_thread::NoFail undisturbed;
     ended_ = true;
     Undo();
-    // The folder of the backup goes with this job; not with what could not be put back.
-    if (kept_)
-      Attempt("Rollback", [&] {
-        for (const auto& name : names_) kept_.Remove(name, false);
-        if (kept_.GetDir().Read()) kept_.Keep();
-      });
+    if (!kept_) return;
+    // The folder of the backup goes with this job, unless something could not be put back.
+    kept_.Keep(true);
+    Attempt("Rollback", [&] {
+      for (const auto& name : names_) kept_.Remove(name, false);
+      kept_.Keep(kept_.GetDir().Read());
+    });
   }
 
   bool ended_ = false;

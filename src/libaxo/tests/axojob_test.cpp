@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <kit/testkit.h>
 #include <libaxo/axofile.h>
@@ -19,6 +20,18 @@ namespace safe = axo_job::safe;
 using axo_file::safe::Folder;
 using testkit::ReadFile;
 using testkit::WriteFile;
+
+namespace {
+// When it comes to 0 the thread is asked to stop.
+thread_local int stepsToStop = 0;
+}  // namespace
+
+// Stands before the library's own and sees every step that a thread can be stopped at.
+void axo_thread::SetStateC(const char* word) {
+  if (stepsToStop && --stepsToStop == 0) axo_thread::FailIt("request");
+  static const auto real = reinterpret_cast<void (*)(const char*)>(dlsym(RTLD_NEXT, "_ZN10axo_thread9SetStateCEPKc"));
+  real(word);
+}
 
 namespace {
 
@@ -234,41 +247,48 @@ TEST_F(FileJob, LeavesNothingBehindOnAFullDisk) {
   EXPECT_GT(failed, 20);
 }
 
-// As on the layered disks of containers.
-TEST_F(FileJob, IsUndoneWhereFoldersCannotBeRenamed) {
-  const std::string layered = testkit::WorkDir() + "/layered";
-  fs::create_directories(layered);
-  fs::create_directories(other + "/upper");
-  fs::create_directories(other + "/work");
-  const std::string layers = "lowerdir=" + root + ",upperdir=" + other + "/upper,workdir=" + other + "/work";
-  if (mount("overlay", layered.c_str(), "overlay", 0, layers.c_str()) != 0) GTEST_SKIP() << "no overlay";
-  const std::string whole = Snapshot(layered);
-  for (const auto& change : changes) {
-    change.make(layered, root);
+// Runs the change in a thread that is asked to stop at that step; false when it did.
+bool FinishesBefore(int step, const Change& change, const std::string& root, const std::string& other) {
+  bool finished = false;
+  std::thread([&] {
+    axo_thread::InitState("request", "start");
+    stepsToStop = step;
+    finished = Succeeds([&] { change.make(root, other); });
+    stepsToStop = 0;
     axo_job::Rollback();
-    EXPECT_EQ(Snapshot(layered), whole) << change.name;
-  }
-  umount2(layered.c_str(), MNT_DETACH);
+  }).join();
+  return finished;
 }
 
 TEST_F(FileJob, LeavesNothingBehindInAThreadThatIsStopped) {
   int stopped = 0;
-  for (int wait = 0; wait < 3000; wait += 20) {
-    std::thread request([&] {
-      axo_thread::InitState("request", "start");
-      stopped += !Succeeds([&] {
-        for (const auto& change : changes)
-          if (change.missing != std::string("site")) change.make(root, other);
-        axo_thread::SetStateC("end");
-      });
-      axo_job::Rollback();
-    });
-    std::this_thread::sleep_for(std::chrono::microseconds(wait));
-    axo_thread::FailIt("request");
-    request.join();
-    ASSERT_EQ(Snapshot(root) + Snapshot(other), before) << wait;
+  for (const auto& change : changes) {
+    for (int step = 1; !FinishesBefore(step, change, root, other); ++step, ++stopped)
+      ASSERT_EQ(Snapshot(root) + Snapshot(other), before) << change.name << " stopped at step " << step;
   }
-  EXPECT_GT(stopped, 0);
+  EXPECT_GT(stopped, 200);
+}
+
+// As on the layered disks of containers.
+TEST_F(FileJob, LeavesNothingBehindWhereFoldersCannotBeRenamed) {
+  const std::string layered = testkit::WorkDir() + "/layered";
+  fs::create_directories(layered);
+  for (const auto& change : changes) {
+    int step = 0;
+    do {
+      fs::create_directories(other + "/layer/upper");
+      fs::create_directories(other + "/layer/work");
+      const std::string layers =
+          "lowerdir=" + root + ",upperdir=" + other + "/layer/upper,workdir=" + other + "/layer/work";
+      if (mount("overlay", layered.c_str(), "overlay", 0, layers.c_str()) != 0) GTEST_SKIP() << "no overlay";
+      const std::string whole = Snapshot(layered);
+      const bool finished = FinishesBefore(++step, change, layered, root);
+      EXPECT_EQ(Snapshot(layered), whole) << change.name << " stopped at step " << step;
+      umount2(layered.c_str(), MNT_DETACH);
+      fs::remove_all(other + "/layer");
+      if (finished) break;
+    } while (!HasFailure());
+  }
 }
 
 // Notes what happens to it; `body` is the rest of its constructor.
