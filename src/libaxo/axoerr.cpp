@@ -1,3 +1,4 @@
+#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -54,22 +55,22 @@ Error::Error(const Error& other)
       type_(other.type_),
       object_(other.object_),
       value_(other.value_),
-      description_(Describe(3)),
+      description_(Describe(3, value_)),
       document_(other.document_) {}
 
 Error::~Error() = default;
 
-std::string Error::Describe(int words) const {
+std::string Error::Describe(int words, const std::string& value) const {
   std::string text = "Type: '" + type_ + "'";
   if (words > 1) text += " Object: '" + object_ + "'";
-  if (words > 2) text += " Value: '" + value_ + "'";
+  if (words > 2) text += " Value: '" + value + "'";
   return text;
 }
 
 // The document and the line in the log. `words` is how many of type, object and value the maker gave.
 void Error::Build(int words) {
   const axo_thread::NoFail whole;
-  description_ = Describe(words);
+  description_ = Describe(words, value_);
   const auto error = document_.GetRoot().AppendChild("error");
   error.SetProp("type", type_);
   if (words > 1) {
@@ -78,7 +79,9 @@ void Error::Build(int words) {
   }
   if (words > 2) add_param("value", value_);
   LogBackTrace(backtrace_);
-  AXO_LOG(logger, ERROR, "Error: %s", description_.c_str());
+  // The one who typed a refused password sees it, the log doesn't.
+  const bool secret = axo_client::ParamIsHidden(object_);
+  AXO_LOG(logger, ERROR, "Error: %s", secret ? Describe(words, "*").c_str() : description_.c_str());
 }
 
 const char* Error::what() const noexcept {

@@ -49,7 +49,7 @@ class Error : public std::exception {
   Error& set_help(const std::string& topic);
 
  private:
-  std::string Describe(int words) const;
+  std::string Describe(int words, const std::string& value) const;
   void Build(int words);
   axo_xml::XmlNode AddParam(const std::string& name, const std::string& text);
 

@@ -21,7 +21,6 @@ axo_log::Module logger("libaxo", "core");
 [[maybe_unused]] const bool ready = (xmlInitParser(), true);
 
 using DocPtr = std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)>;
-using ParserPtr = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
 
 // What follows `node` in document order below `top`.
 xmlNodePtr NextInTree(xmlNodePtr node, const xmlNode* top) {
@@ -64,12 +63,6 @@ void OnEntity(void* context, const xmlChar* name, int type, const xmlChar* publi
   }
 }
 
-ParserPtr Guarded(xmlParserCtxtPtr parser) {
-  if (!parser) throw Fail("parser");
-  parser->sax->entityDecl = OnEntity;
-  return {parser, xmlFreeParserCtxt};
-}
-
 // How much text the references in a list of nodes stand for.
 std::size_t Expansion(const xmlNode* node) {
   std::size_t sum = 0;
@@ -92,15 +85,44 @@ bool IsBomb(xmlDocPtr doc) {
   return sum > MaxExpansion;
 }
 
-// A parser's document, if it is sound. The log tells what was wrong and in which line.
-DocPtr Sound(const xmlParserCtxt* parser, xmlDocPtr made) {
-  DocPtr doc(made, xmlFreeDoc);
-  if (doc && parser->wellFormed && !IsBomb(made)) return doc;
-  const xmlError& error = parser->lastError;
-  AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", error.line,
-          error.message ? str::Trim(error.message).c_str() : "its entities are out of proportion");
-  return {nullptr, xmlFreeDoc};
-}
+// A parser that refuses such documents, and remembers the place of the first fault.
+class Parser {
+ public:
+  explicit Parser(xmlParserCtxtPtr parser) : parser_(parser, xmlFreeParserCtxt) {
+    if (!parser) throw Fail("parser");
+    parser->_private = this;
+    parser->sax->entityDecl = OnEntity;
+    parser->sax->error = OnError;
+  }
+
+  xmlParserCtxtPtr get() const { return parser_.get(); }
+  bool Failed() const { return !parser_->wellFormed; }
+
+  /// The document if it is sound. The log tells what was wrong, and where.
+  DocPtr Check(xmlDocPtr made) const {
+    DocPtr doc(made, xmlFreeDoc);
+    if (doc && !Failed() && !IsBomb(made)) return doc;
+    AXO_LOG(logger, WARNING, "Bad XML, line %d: %s", line_, *fault_ ? fault_ : "entities that stand for too much");
+    return {nullptr, xmlFreeDoc};
+  }
+
+ private:
+  static void OnError(void* context, const char*, ...) {
+    const auto parser = static_cast<xmlParserCtxtPtr>(context);
+    auto& self = *static_cast<Parser*>(parser->_private);
+    const xmlError& error = parser->lastError;
+    if (!self.line_ && error.message) {
+      self.line_ = error.line;
+      std::snprintf(self.fault_, sizeof self.fault_, "%.*s", static_cast<int>(std::strcspn(error.message, "\n")),
+                    error.message);
+    }
+    xmlParserError(context, "%s", error.message);  // to standard error, as ever
+  }
+
+  std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser_;
+  int line_ = 0;
+  char fault_[200] = "";
+};
 
 // Takes away the bytes that no XML document may hold.
 std::string DropBadBytes(const std::string& text) {
@@ -238,14 +260,22 @@ void Xml::Load(std::istream& stream) {
   AXO_LOG(logger, TRACE, "%s", __func__);
   char buffer[1024];
   stream.read(buffer, 4);
-  if (stream.gcount() == 0) throw Fail("read");
-  const ParserPtr parser =
-      Guarded(xmlCreatePushParserCtxt(nullptr, nullptr, buffer, static_cast<int>(stream.gcount()), "stream"));
-  xmlCtxtUseOptions(parser.get(), XML_PARSE_HUGE);
+  const std::size_t begin = stream.gcount();
+  if (begin == 0) throw Fail("read");
 
-  std::size_t carry = 0, length = 0;  // of an unfinished character, and of all that passed
+  // The parser sees the first bytes as they are, to recognise the encoding. A character that they begin stays for the
+  // next piece.
+  std::size_t length = 0;  // of what passed the filter, and of the unfinished character at its end
   int sequence = 0, expected = 0;
-  long skipped = 0;
+  char copy[4];
+  std::memcpy(copy, buffer, begin);
+  RemoveBadChars(copy, begin, length, sequence, expected);
+  std::size_t carry = sequence - expected;
+  const Parser parser(xmlCreatePushParserCtxt(nullptr, nullptr, buffer, static_cast<int>(begin - carry), "stream"));
+  xmlCtxtUseOptions(parser.get(), XML_PARSE_HUGE);
+  std::memmove(buffer, buffer + begin - carry, carry);
+
+  long skipped = static_cast<long>(carry);
   for (bool last = false; !last;) {
     stream.read(buffer + carry, sizeof buffer - carry);
     last = !stream.good();
@@ -254,10 +284,10 @@ void Xml::Load(std::istream& stream) {
     skipped += stream.gcount() + static_cast<long>(carry) - static_cast<long>(length);
     length -= carry;
     xmlParseChunk(parser.get(), buffer, static_cast<int>(length), last);
-    if (!parser->wellFormed) break;
+    if (parser.Failed()) break;
     std::memmove(buffer, buffer + length, carry);
   }
-  DocPtr doc = Sound(parser.get(), std::exchange(parser->myDoc, nullptr));
+  DocPtr doc = parser.Check(std::exchange(parser.get()->myDoc, nullptr));
   if (!doc) throw Fail("parse", std::string(buffer, length));
   *this = Xml(new Data(doc.release()));
   if (skipped) AXO_LOG(logger, WARNING, "Xml parse. Skipped %d bad chars", static_cast<int>(skipped));
@@ -271,8 +301,8 @@ void Xml::LoadFromFile(const std::string& path) {
     AXO_LOG(logger, WARNING, "Empty XML file '%s'", path.c_str());
     return;
   }
-  const ParserPtr parser = Guarded(xmlNewParserCtxt());
-  DocPtr doc = Sound(parser.get(), xmlCtxtReadFile(parser.get(), path.c_str(), nullptr, XML_PARSE_HUGE));
+  const Parser parser(xmlNewParserCtxt());
+  DocPtr doc = parser.Check(xmlCtxtReadFile(parser.get(), path.c_str(), nullptr, XML_PARSE_HUGE));
   if (!doc) throw Fail("parse_file", path);
   *this = Xml(new Data(doc.release()));
 }
@@ -284,9 +314,9 @@ void Xml::LoadFromString(const std::string& text) {
     AXO_LOG(logger, WARNING, "Use empty string as XML document");
     return;
   }
-  const ParserPtr parser = Guarded(xmlNewParserCtxt());
-  DocPtr doc = Sound(parser.get(), xmlCtxtReadMemory(parser.get(), clean.data(), static_cast<int>(clean.size()),
-                                                     nullptr, nullptr, XML_PARSE_HUGE));
+  const Parser parser(xmlNewParserCtxt());
+  DocPtr doc = parser.Check(
+      xmlCtxtReadMemory(parser.get(), clean.data(), static_cast<int>(clean.size()), nullptr, nullptr, XML_PARSE_HUGE));
   if (!doc) throw Fail("parse", clean);
   *this = Xml(new Data(doc.release()));
   AXO_LOG(logger, TRACE, "%s data = '%s'", __func__, axo_client::MaskedText(*this).c_str());

@@ -1,0 +1,231 @@
+#include <kit/testkit.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axoxml.h>
+
+#include <sstream>
+
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+using axo_xml::XmlString;
+using testing::ElementsAre;
+
+// The document without its declaration.
+std::string Body(const Xml& xml, bool formatted = false) {
+  const std::string text = xml.Str(formatted);
+  return text.substr(text.find('\n') + 1, text.size() - text.find('\n') - 2);
+}
+
+template <class Action>
+std::string Fault(Action action) {
+  try {
+    action();
+  } catch (const axo_err::AssertError& e) {
+    return e.desc();
+  } catch (const axo_err::Error& e) {
+    return e.type() + ":" + e.object();
+  }
+  return "none";
+}
+
+TEST(Xml, GetsADefaultDocument) {
+  const Xml xml;
+  EXPECT_TRUE(xml.GetNode("/doc"));  // of a document that only the query had
+  EXPECT_EQ(xml.Str(), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<doc/>\n");
+  xml.GetRoot().AppendChild("a", "1<2");
+  EXPECT_EQ(Body(xml), "<doc><a>1&lt;2</a></doc>");
+}
+
+TEST(Xml, ReadsWhatItWrote) {
+  Xml xml;
+  const XmlNode root = xml.GetRoot();
+  const std::string texts[] = {"", " ", " \n ", "a<b>&\"'", "x]]>y", "\xD0\xB0"};
+  for (const auto& text : texts) {
+    root.AppendChild("t", text).SetProp("p", text);
+    root.AppendChild("s").SetContent(text);
+  }
+  root.AppendChild("c").AppendCData("x]]>y");
+  const XmlString copy(xml.Str());
+  const auto read = copy.GetNodes("/doc/t"), set = copy.GetNodes("/doc/s");
+  for (std::size_t i = 0; i < std::size(texts); ++i) {
+    EXPECT_EQ(read[i].Str(), texts[i]);
+    EXPECT_EQ(set[i].Str(), texts[i]);
+    EXPECT_EQ(read[i].GetProp("p"), texts[i]);
+  }
+  EXPECT_EQ(copy.GetNode("/doc/c").Str(), "x]]>y");
+}
+
+TEST(Xml, IndentsACopy) {
+  const XmlString xml("<doc>\n\n<a> </a><b>x <i>y</i></b>  </doc>");
+  EXPECT_EQ(Body(xml, true), "<doc>\n  <a> </a>\n  <b>x <i>y</i></b>\n</doc>");
+  EXPECT_EQ(Body(xml), "<doc>\n\n<a> </a><b>x <i>y</i></b>  </doc>");
+}
+
+TEST(Xml, DropsBytesThatXmlCannotHold) {
+  EXPECT_EQ(XmlString("<a>x\x01y\xF8zzzz!</a>").GetRoot().Str(), "xy!");
+
+  // A stream comes in pieces of 1024 bytes; characters of every length must survive each cut.
+  const std::string wide = "\xD0\xB0\xE2\x82\xAC\xF0\x9F\x98\x80";
+  for (int shift = 0; shift < 9; ++shift) {
+    std::string text(shift, 'x');
+    for (int i = 0; i < 500; ++i) text += wide;
+    std::istringstream stream("<a>" + text + "\x02\xD0z\x80</a>");
+    EXPECT_EQ(Xml(stream).GetRoot().Str(), text + "z");
+  }
+}
+
+TEST(Xml, RefusesDamagedDocuments) {
+  testkit::WriteFile("bad.xml", "<a>");
+  testkit::WriteFile("empty.xml", "");
+  Xml xml;
+  xml.GetRoot().AppendChild("kept");
+  std::istringstream empty, bad("<a><b></a>");
+  EXPECT_EQ(Fault([&] { xml.Load(empty); }), "xml:read");
+  EXPECT_EQ(Fault([&] { xml.Load(bad); }), "xml:parse");
+  EXPECT_TRUE(xml.GetNode("/doc/kept"));
+  EXPECT_EQ(Fault([&] { xml.LoadFromString("<a"); }), "xml:parse");
+  EXPECT_EQ(Body(xml), "<doc/>");
+  EXPECT_EQ(Fault([&] { xml.LoadFromFile("bad.xml"); }), "xml:parse_file");
+  EXPECT_EQ(Fault([&] { xml.LoadFromFile("none.xml"); }), "file:stat");
+  xml.LoadFromFile("empty.xml");
+  EXPECT_EQ(Body(xml), "<doc/>");
+  EXPECT_EQ(Fault([&] { xml.Save("/dev/full"); }), "xml:write");
+}
+
+// A few hundred bytes must not grow to gigabytes, and no document may fetch another file.
+TEST(Xml, RefusesBombs) {
+  const auto document = [](const std::string& head, const std::string& body) {
+    return "<!DOCTYPE a [" + head + "]><a>" + body + "</a>";
+  };
+  std::string parameters = "<!ENTITY % p0 'x'>";
+  for (int i = 1; i < 20; ++i) {
+    const std::string former = "&#37;p" + std::to_string(i - 1) + ";";
+    parameters += "<!ENTITY % p" + std::to_string(i) + " '" + former + former + "'>";
+  }
+  std::string many;
+  for (int i = 0; i < 20'000; ++i) many += "&x;";
+  const std::string bombs[] = {
+      document("<!ENTITY x 'x'><!ENTITY y '&x;&x;'>", "&y;"),
+      document("<!ENTITY x 'x'><!ENTITY y '&#38;x;'>", "&y;"),
+      document(parameters + "%p19;", ""),
+      document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
+  };
+  for (const auto& bomb : bombs) {
+    EXPECT_EQ(Fault([&] { XmlString xml(bomb); }), "xml:parse") << bomb.substr(0, 80);
+    std::istringstream stream(bomb);
+    EXPECT_EQ(Fault([&] { Xml xml(stream); }), "xml:parse") << bomb.substr(0, 80);
+  }
+  EXPECT_EQ(XmlString(document("<!ENTITY x 'a &lt; &#38;#38; 5&#37;'>", "&x;")).GetRoot().Str(), "a < & 5%");
+  EXPECT_EQ(XmlString(document("<!ENTITY x SYSTEM 'file:///etc/passwd'>", "&x;")).GetRoot().Str(), "");
+}
+
+TEST(XmlNode, WalksTheTree) {
+  const XmlString xml("<doc xmlns:p='urn:p'>text<p:a/><b x='1' p:y='2'/></doc>");
+  const XmlNode root = xml.GetRoot();
+  EXPECT_TRUE(root.FirstChild().IsText());
+  EXPECT_EQ(root.FirstChild().Next().Name(), "p:a");
+  EXPECT_EQ(root.FindNode("p:a"), root.LastChild().Prev());
+  EXPECT_FALSE(root.FindNode("a"));
+  EXPECT_FALSE(root.LastChild().Next());
+  EXPECT_EQ(root.Parent(0), root);
+  EXPECT_TRUE(root.Parent());
+  EXPECT_FALSE(root.Parent(2));
+  const XmlNode attribute = xml.GetNode("//@x");
+  EXPECT_EQ(attribute.Str(), "1");
+  EXPECT_FALSE(attribute.Next());
+  EXPECT_FALSE(attribute.Parent());
+}
+
+TEST(XmlNode, KeepsAttributesOfNameSpacesApart) {
+  const XmlString xml("<doc xmlns:p='urn:p' a='1' p:a='2'/>");
+  const XmlNode root = xml.GetRoot();
+  EXPECT_EQ(root.GetProp("a") + root.GetProp("p:a") + root.GetProp("q:a"), "12");
+  root.SetProp("p:b", "3").SetNotEmptyProp("a", "");
+  StringList names{"first"};
+  root.AllProps(names);
+  EXPECT_THAT(names, ElementsAre("first", "p:a", "p:b"));
+  EXPECT_EQ(Fault([&] { root.SetProp("q:a", "x"); }), "xml:node_property");
+  EXPECT_EQ(Fault([&] { root.RegisterNamespace("p", "urn:q"); }), "xml:create_ns");
+  root.RegisterNamespace("", "urn:default");
+  StringMap spaces;
+  root.GetXmlNsDefinitions(spaces, "-");
+  EXPECT_EQ(spaces, (StringMap{{"p", "urn:p"}, {"-", "urn:default"}}));
+}
+
+TEST(XmlNode, MovesWhatIsFreeAndCopiesTheRest) {
+  const XmlString xml("<doc><a/><b><c/></b></doc>"), other("<x>1</x>");
+  const XmlNode root = xml.GetRoot(), b = root.FindNode("b");
+  root.AppendChild(b.FirstChild());
+  EXPECT_EQ(Body(xml), "<doc><a/><b><c/></b><c/></doc>");
+  root.FindNode("a").AddPrevSibling(b.Unlink());
+  EXPECT_EQ(Body(xml), "<doc><b><c/></b><a/><c/></doc>");
+  b.AddNextSibling(other.GetRoot());
+  EXPECT_EQ(Body(xml), "<doc><b><c/></b><x>1</x><a/><c/></doc>");
+  EXPECT_EQ(Body(other), "<x>1</x>");
+  b.Unlink();
+  b.FirstChild().AppendChild(b);  // into itself: a copy
+  root.AppendChild(b);
+  EXPECT_EQ(Body(xml), "<doc><x>1</x><a/><c/><b><c><b><c/></b></c></b></doc>");
+
+  const XmlNode old = xml.SetRoot("new", true);
+  xml.GetRoot().AppendChild(old.FindNode("x").Unlink());
+  EXPECT_EQ(Body(xml), "<new><x>1</x></new>");
+  EXPECT_EQ(old.Name(), "doc");
+  xml.SetRoot(old);
+  EXPECT_EQ(xml.GetRoot(), old);
+}
+
+TEST(XmlNode, MergesTexts) {
+  const XmlString xml("<doc>one</doc>"), other("<x> two</x>");
+  const XmlNode text = xml.GetRoot().FirstChild(), free = other.GetRoot().FirstChild().Clone();
+  EXPECT_EQ(xml.GetRoot().AppendChild(free), text);
+  EXPECT_EQ(text.Str(), "one two");
+  EXPECT_EQ(free.Str(), " two");
+}
+
+// Handles that reached a removed node on other ways stay usable, whatever went first.
+TEST(XmlNode, StaysAliveWhileSomebodyHoldsIt) {
+  XmlNode inner, attribute;
+  {
+    const XmlString xml("<doc xmlns:p='urn:p'><a xmlns:q='urn:q' x='1'><q:b>text</q:b></a><a>2</a></doc>");
+    inner = xml.GetNode("//a/*");
+    attribute = xml.GetNode("//@x");
+    xml.RemoveProps("//a", "x");
+    const XmlNode again = xml.GetNode("//a");
+    EXPECT_EQ(xml.RemoveNodes("//a | //a/*"), 3u);
+    again.Unlink();
+    xml.GetRoot().AppendChild(inner.Clone());
+    xml.GetRoot().SetContent("new");
+    xml.SetRoot("other");
+  }
+  EXPECT_EQ(inner.Name() + inner + attribute, "q:btext1");
+}
+
+TEST(XPath, ListsMatches) {
+  const XmlString xml("<doc><a>1</a><a>2</a><a>3</a></doc>");
+  const auto nodes = xml.GetNodes("/doc/a");
+  std::string forth, back;
+  for (const auto& node : nodes) forth += node;
+  for (auto it = nodes.rbegin(); it != nodes.rend(); ++it) back += it->Str();
+  EXPECT_EQ(forth + back, "123321");
+  EXPECT_EQ(xml.GetLastNode("/doc/a").Str(), "3");
+  EXPECT_THROW(nodes[3], std::out_of_range);
+  const auto number = xml.GetNodes("count(/doc/a)");
+  EXPECT_TRUE(number.empty() && number.begin() == number.end() && number.rbegin() == number.rend());
+  EXPECT_EQ(Fault([&] { xml.GetNode("/doc["); }), "xml:xpath");
+  EXPECT_TRUE(XmlString("<a xmlns='urn:a'/>").GetNode("/x:a", "x", "urn:a"));
+}
+
+TEST(XPath, QuotesOutsideValues) {
+  EXPECT_EQ(axo_xml::EscapePropValue(""), "''");
+  EXPECT_EQ(axo_xml::EscapePropValue("a'b\"c"), "concat(\"a'b\",'\"c')");
+  for (const std::string value : {"x", "it's", "\"", "a'b\"c", "\"'\"'", "''\"\"x'", "'] | //*['"}) {
+    Xml xml;
+    xml.GetRoot().AppendChild("u").SetProp("name", value);
+    xml.GetRoot().AppendChild("u").SetProp("name", "other");
+    EXPECT_EQ(xml.GetNodes("//u[@name=" + axo_xml::EscapePropValue(value) + "]").size(), 1u) << value;
+  }
+}
+
+}  // namespace
