@@ -40,11 +40,10 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
     throw axo_db::Fail("connect", params.host, mysql_error(server_.get()));
 }
 
+// Quotes are doubled, as in every other database, so that whoever looks through a statement finds where a text ends.
 std::string Connection::EscapeValue(const std::string& value) {
-  std::string literal(2 * value.size() + 3, '\'');
-  const auto size = mysql_real_escape_string(server_.get(), literal.data() + 1, value.data(), value.size());
-  literal.resize(size + 1);
-  return literal += '\'';
+  const bool plain = server_->server_status & SERVER_STATUS_NO_BACKSLASH_ESCAPES;
+  return axo_db::QuoteName(plain ? value : str::Replace(value, "\\", "\\\\"), '\'');
 }
 
 std::string Connection::ConcatValues(const std::string& first, const std::string& second,
