@@ -105,11 +105,14 @@ void Cache::Register(const std::string& name, Fabric fabric) {
   if (searched && impl_->global_index == Impl::NotTried) {
     impl_->global_index = ConnectionForFix(GetConnection())->CreateGlobalSearchIndex() ? Impl::Created : Impl::Existed;
   }
-  if (FixTable(GetConnection(), desc)) table->OnCreateTable();
-  if (searched && impl_->global_index == Impl::Created) {
+  // A start that failed before its first commit has left an empty table behind.
+  const auto is_empty = [&] { return GetConnection()->Query("SELECT 1 FROM " + desc.name + " LIMIT 1")->Eof(); };
+  const bool known = WithFingerprints([&](auto& all) { return all.Knows(desc.name); });
+  if (FixTable(GetConnection(), desc) || (!known && is_empty())) table->OnCreateTable();
+  if (searched && impl_->global_index == Impl::Created && !is_empty()) {
     // What the table held before there was an index is still to be entered.
     const axo_thread::SafeSection section(impl_->commit);
-    if (!GetConnection()->Query("SELECT id FROM " + desc.name + " LIMIT 1")->Eof()) impl_->rebuild.push_back(desc.name);
+    impl_->rebuild.push_back(desc.name);
   }
   if (has(&TableDesc::Field::save_history)) {
     const HistoryTable history(desc);
@@ -127,18 +130,15 @@ Connection* Cache::ConnectionForFix(Connection* connection) {
 
 bool Cache::FixTable(Connection* connection, const TableDesc& desc) {
   const std::string fingerprint = Fingerprints::Of(desc);
-  const auto known = [&] {
-    const axo_thread::SafeSection section(impl_->commit);
-    return impl_->fingerprints.Knows(desc.name, fingerprint);
-  };
-  if (known() && Stands(connection, desc)) return false;
+  const bool known = WithFingerprints([&](auto& all) { return all.Knows(desc.name, fingerprint); });
+  if (known && Stands(connection, desc)) return false;
   connection = ConnectionForFix(connection);
   const bool created = connection->FixTable(desc);
-  if (connection->TransactionCount() != 0 && connection == GetConnection()) {
+  // What was made is known when the thread's transaction has brought its first rows, or the table itself.
+  if (created || connection->TransactionCount() != 0) {
     GetRevision()->tables_made[desc.name] = fingerprint;
   } else {
-    const axo_thread::SafeSection section(impl_->commit);
-    impl_->fingerprints.Set(desc.name, fingerprint);
+    WithFingerprints([&](auto& all) { all.Set(desc.name, fingerprint); });
   }
   return created;
 }

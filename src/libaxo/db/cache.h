@@ -127,6 +127,8 @@ class Cache {
 
  private:
   Connection* ConnectionForFix(Connection* connection);
+  template <class F>
+  auto WithFingerprints(F use);
   void EndRevision(Revision* revision);
   Connection& Begun();
   bool ClearTable(const std::string& table);

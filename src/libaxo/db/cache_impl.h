@@ -31,6 +31,7 @@ class Fingerprints {
   explicit Fingerprints(const ConnectionParams& params);
 
   static std::string Of(const TableDesc& desc);
+  bool Knows(const std::string& table);
   bool Knows(const std::string& table, const std::string& fingerprint);
   void Set(const std::string& table, const std::string& fingerprint);
   /// Writes the file if something changed.
@@ -69,5 +70,11 @@ struct Cache::Impl {
   std::vector<std::string> rebuild;  // tables whose searched words are still missing
   Fingerprints fingerprints;
 };
+
+template <class F>
+auto Cache::WithFingerprints(F use) {
+  const axo_thread::SafeSection section(impl_->commit);
+  return use(impl_->fingerprints);
+}
 
 }  // namespace axo_db

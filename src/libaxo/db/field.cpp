@@ -111,7 +111,7 @@ AutoIncrement& AutoIncrement::operator=(const AutoIncrement& other) {
 }
 
 IncCounter& AutoIncrement::Counter() {
-  if (!counter_) counter_ = table()->cache()->GetCounterPtr(table()->name(), info().name);
+  if (!counter_) counter_ = table()->GetIncCounter(info().name);
   return *counter_;
 }
 

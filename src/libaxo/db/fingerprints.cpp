@@ -36,10 +36,13 @@ std::string Fingerprints::Of(const TableDesc& desc) {
   return str::hex::Encode(hash.Str());
 }
 
-bool Fingerprints::Knows(const std::string& table, const std::string& fingerprint) {
+bool Fingerprints::Knows(const std::string& table) {
   if (known_.empty()) str::Split(axo_file::ReadE(path_), "\n", known_);
-  const auto found = known_.find(table);
-  return found != known_.end() && found->second == fingerprint;
+  return known_.contains(table);
+}
+
+bool Fingerprints::Knows(const std::string& table, const std::string& fingerprint) {
+  return Knows(table) && known_[table] == fingerprint;
 }
 
 void Fingerprints::Set(const std::string& table, const std::string& fingerprint) {

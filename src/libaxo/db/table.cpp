@@ -69,6 +69,10 @@ const TableDesc& CustomTable::desc() const {
   return desc_;
 }
 
+std::shared_ptr<IncCounter> CustomTable::GetIncCounter(const std::string& column) const {
+  return cache_->GetCounterPtr(name(), column);
+}
+
 void CustomTable::OnCreateTable() {
   std::ifstream file(SetupFile(cache_->params().label, name()));
   for (std::string line; std::getline(file, line);) {

@@ -37,7 +37,7 @@ class CustomTable {
   virtual void New();
   /// Whether a caller of that access level may reach the record with that key.
   virtual bool CheckAccess(int /*level*/, const std::string& /*key*/) { return true; }
-  /// After the table was made: runs the statements of etc/sql/[LABEL.]TABLE.sql, one a line.
+  /// Fills a table that was made: runs the statements of etc/sql/[LABEL.]TABLE.sql, one a line.
   virtual void OnCreateTable();
   virtual void OnAfterPost() {}
   virtual void OnAfterDelete() {}
@@ -116,6 +116,7 @@ class CustomTable {
   std::string RebuildGlobalIndex();
 
   Cache* cache() const { return cache_; }
+  std::shared_ptr<IncCounter> GetIncCounter(const std::string& column) const;
 
  private:
   friend class Cache;

@@ -99,10 +99,7 @@ void Cache::Commit() {
   }
   // The changes stand: what fails from here on is not the caller's failure.
   try {
-    {
-      const axo_thread::SafeSection section(impl_->commit);
-      impl_->fingerprints.Save();
-    }
+    WithFingerprints([](auto& all) { all.Save(); });
     for (const auto& table : rebuild) TableByName(table)->RebuildGlobalIndex();
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "Committed, but not all that follows was done: %s", e.what());

@@ -63,6 +63,17 @@ TEST(Schema, ANewDatabaseFileGetsItsTablesThoughTheOldOneWasKnown) {
   }
 }
 
+TEST(Schema, AFailedFirstStartLeavesTheFirstRowsToTheNextOne) {
+  testkit::WriteFile("etc/sql/things.sql", "INSERT INTO things (id, name) VALUES (1, 'first')");
+  for (const bool fails : {true, false, false}) {
+    axo_db::Cache cache(Params("failed.db"), 256);
+    cache.Register<Old>();
+    EXPECT_EQ(cache.Query("SELECT COUNT(*) FROM things")->Int(), 1);
+    fails ? cache.Rollback() : cache.Commit();
+  }
+  testkit::Shell("rm -r etc");
+}
+
 TEST(Schema, DeclarationsThatCannotWorkAreRefused) {
   struct NoKey : axo_db::CustomTable {
     NoKey() : CustomTable("no_key"), A(this, "a") {}
