@@ -168,6 +168,13 @@ void DropIndentation(xmlNodePtr top) {
   }
 }
 
+DocPtr Reindentable(xmlDocPtr doc) {
+  DocPtr copy(xmlCopyDoc(doc, 1), xmlFreeDoc);
+  if (!copy) throw Fail("copy");
+  if (const xmlNodePtr root = xmlDocGetRootElement(copy.get())) DropIndentation(root);
+  return copy;
+}
+
 }  // namespace
 
 // --- The record ---
@@ -324,15 +331,9 @@ void Xml::LoadFromString(const std::string& text) {
 
 void Xml::Save(std::ostream& stream, bool formatted) const {
   AXO_LOG(logger, TRACE, "%s", __func__);
-  xmlDocPtr doc = Record().doc;
-  DocPtr copy(nullptr, xmlFreeDoc);
-  if (formatted) {
-    copy.reset(doc = xmlCopyDoc(doc, 1));
-    if (!doc) throw Fail("copy");
-    if (const xmlNodePtr root = xmlDocGetRootElement(doc)) DropIndentation(root);
-  }
+  const DocPtr copy = formatted ? Reindentable(Record().doc) : DocPtr(nullptr, xmlFreeDoc);
   const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(XmlWriteOutput, nullptr, &stream, nullptr);
-  if (!out || xmlSaveFormatFileTo(out, doc, nullptr, formatted) == -1) throw Fail("write");
+  if (!out || xmlSaveFormatFileTo(out, copy ? copy.get() : Record().doc, nullptr, formatted) == -1) throw Fail("write");
 }
 
 void Xml::Save(const std::string& path, bool formatted) const {
@@ -344,9 +345,16 @@ void Xml::Save(const std::string& path, bool formatted) const {
 }
 
 std::string Xml::Str(bool formatted) const {
-  std::ostringstream text;
-  Save(text, formatted);
-  return std::move(text).str();
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  const DocPtr copy = formatted ? Reindentable(Record().doc) : DocPtr(nullptr, xmlFreeDoc);
+  const xmlDocPtr doc = copy ? copy.get() : Record().doc;
+  // libxml2's own buffer: a long answer isn't copied each time that it grows.
+  xmlChar* text = nullptr;
+  int size = 0;
+  xmlDocDumpFormatMemoryEnc(doc, &text, &size, Chars(doc->encoding), formatted);
+  const std::unique_ptr<xmlChar, void (*)(void*)> owner(text, [](void* memory) { xmlFree(memory); });
+  if (!text) throw Fail("write");
+  return {Chars(text), static_cast<std::size_t>(size)};
 }
 
 }  // namespace axo_xml
