@@ -1,0 +1,127 @@
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <tvoapi/action.h>
+#include <tvoapi/dbdata.h>
+#include <tvoapi/error.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/private.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <ctime>
+
+namespace tvo_db {
+
+std::string GenPasswd(int length) {
+  const std::string chars = axo_cf::GetParam("PWGenCharacters");
+  std::string password;
+  if (chars.empty()) return password;
+  // Numbers above the last whole round would make the first characters more likely.
+  const std::uint32_t limit = UINT32_MAX - UINT32_MAX % static_cast<std::uint32_t>(chars.size());
+  while (static_cast<int>(password.size()) < length) {
+    const auto number = str::Random<std::uint32_t>();
+    if (number < limit) password += chars[number % chars.size()];
+  }
+  return password;
+}
+
+namespace {
+
+std::string Stamp(const std::string& date, const char* time) {
+  return str::Str(static_cast<long>(axo_date::DateTime(date + time)));
+}
+
+std::pair<std::string, std::string> Stamps(const std::string& first, const std::string& last) {
+  return {Stamp(first, " 00:00:00"), Stamp(last, " 23:59:59")};
+}
+
+// Notes the new time of an entry that has changed. Nothing is said when it hasn't.
+bool Renew(Source& source, const std::string& name, bool known, std::int64_t time, std::string& id) {
+  if (!known) {
+    source.New();
+    source.Name = name;
+  }
+  source.Mtime = time;
+  source.Post();
+  id = source.Id.AsString();
+  return true;
+}
+
+}  // namespace
+
+std::pair<std::string, std::string> GetPeriodStamp(const std::string& period) {
+  const auto [first, last] = axo_date::GetPeriod(period, axo_date::Date());
+  return Stamps(first.AsDate(), last.AsDate());
+}
+
+bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix,
+                       std::pair<std::string, std::string>& stamps) {
+  const std::string first = ses.IParam(prefix + "start"), last = ses.IParam(prefix + "end");
+  if (first.empty() || last.empty()) return false;
+  stamps = Stamps(first, last);
+  return true;
+}
+
+bool FileIsChanged(const std::string& path, std::string& id) {
+  if (axo_cf::FindOption("ForceRecache")) return true;
+  const auto source = GetCache()->Get<Source>();
+  const bool known = source->Name.Lookup(path);
+  if (known && axo_cf::FindOption("DisableCacheCheck")) return false;
+  const axo_file::Info info(path, axo_file::IgnoreMissed);
+  if (info.IsMissed()) {
+    AXO_LOG(tvopriv_tvodb::logger, WARNING, "%s file missed", path.c_str());
+    return false;
+  }
+  return !(known && source->Mtime == info.Time()) && Renew(*source, path, known, info.Time(), id);
+}
+
+bool IsInvalid(const std::string& name, int minutes, std::string& id) {
+  const auto source = GetCache()->Get<Source>();
+  const bool known = source->Name.Lookup(name);
+  if (known && axo_cf::FindOption("DisableCacheCheck")) return false;
+  const std::int64_t now = time(nullptr);
+  return !(known && source->Mtime >= now - minutes * 60) && Renew(*source, name, known, now, id);
+}
+
+}  // namespace tvo_db
+
+namespace tvo_api {
+
+void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {
+  constexpr int reseller = 24;
+  std::string query = "SELECT DISTINCT id, name FROM users WHERE level=" + tvo_db::Escape("16");
+  if (ses.auth.level() == reseller) query += " AND users=" + tvo_db::Escape(ses.auth.ext("id"));
+  const auto users = tvo_db::GetCache()->Query(query);
+  if (by_id) {
+    DbSelect(ses, field, users, "*");
+    return;
+  }
+  ses.NewSelect(field);
+  ses.AddChildNode("msg", "*");
+  for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(1));
+}
+
+std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
+  const std::string name = "www-root", password = str::url::Encode(tvo_db::GenPasswd(16));
+  std::string modes, preferred;
+  for (const std::string mode : {"php_mode_mod", "php_mode_cgi", "php_mode_fcgi_apache", "php_mode_fcgi_nginxfpm"}) {
+    if (!HasFeature(str::Replace(mode, "mode_", ""))) continue;
+    modes += "&limit_" + mode + "=on";
+    if (preferred.empty()) preferred = "&limit_php_mode=" + mode;
+  }
+  try {
+    InternalCall(ses, "user.edit",
+                 "sok=ok&limit_shell=off&limit_ssl=on&limit_cgi=on" + modes + preferred + "&name=" +
+                     str::url::Encode(name) + "&passwd=" + password + "&confirm=" + password);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(tvopriv_tvodb::logger, WARNING, "Failed to create dfroot user: %s", error.what());
+    NotConfigured("nouser", "user.edit", params);
+  }
+  return name;
+}
+
+}  // namespace tvo_api

@@ -1,0 +1,120 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/private.h>
+#include <tvodb/tvodb.h>
+
+namespace tvo_db {
+
+using tvopriv_tvodb::logger;
+
+Props::Props()
+    : CustomTable("props"),
+      Name(this, "name", 255),
+      Value(this, "value", 255),
+      CryptedValue(this, "crypted_value", GetPrivateKey()),
+      TextValue(this, "text_value") {
+  Name.info().primary = true;
+  Name.info().nullable = false;
+}
+
+bool Props::Set(const std::string& name, const std::string& value) {
+  if (!FindForUpdate(name)) {
+    if (value.empty()) return false;
+    New();
+    Name = name;
+  } else if (value.empty()) {
+    Delete();
+    return true;
+  } else if (Value == value) {
+    return false;
+  }
+  Value = value;
+  Post();
+  return true;
+}
+
+std::string GetProp(const std::string& name) {
+  const auto props = GetCache()->Get<Props>();
+  return props->Find(name) ? props->Value.AsString() : std::string();
+}
+
+void SetProp(const std::string& name, const std::string& value) {
+  GetCache()->Get<Props>()->Set(name, value);
+}
+
+std::string GetTextProp(const std::string& name) {
+  const auto props = GetCache()->Get<Props>();
+  return props->Find(name) ? props->TextValue.AsString() : std::string();
+}
+
+void SetTextProp(const std::string& name, const std::string& text) {
+  const auto props = GetCache()->Get<Props>();
+  if (!props->FindForUpdate(name)) {
+    props->New();
+    props->Name = name;
+  }
+  props->TextValue = text;
+  props->Post();
+}
+
+void RegisterDbParam(const std::string& name, const std::string& value) {
+  AXO_LOG(logger, EXT, "Registering db param '%s' with value '%s'", name.c_str(), value.c_str());
+  auto& params = *GetConfParams();
+  axo_thread::LockWrite guard(params.lock);
+  const auto [known, added] = params.defaults.try_emplace(name, value);
+  if (!added)
+    AXO_LOG(logger, WARNING, "\tdb param '%s' already registered with value '%s'", name.c_str(), known->second.c_str());
+}
+
+std::string GetDbParam(const std::string& name) {
+  if (const std::string value = GetProp(name); !value.empty()) return value;
+  auto& params = *GetConfParams();
+  axo_thread::LockRead guard(params.lock);
+  const auto known = params.defaults.find(name);
+  return known == params.defaults.end() ? std::string() : known->second;
+}
+
+void SetDbParam(const std::string& name, const std::string& value) {
+  SetProp(name, value);
+}
+
+bool FindDbOption(const std::string& name) {
+  return GetProp(name) == "on";
+}
+
+void SetDbOption(const std::string& name, bool on) {
+  SetProp(name, on ? "on" : "off");
+}
+
+axo_crypto::RsaPrivateKey GetPrivateKey() {
+  return axo_crypto::pem_private::Decode(axo_file::ReadE(axo_cf::GetPath("secure-private-key")));
+}
+
+std::string Decode(const std::string& stored) {
+  return GetCache()->Get<Props>()->CryptedValue.Decrypt(stored);
+}
+
+void UpdateToCryptoField(const std::string& table, const std::string& column, const std::string& backup_column) {
+  const std::string marker = "cryptconvert_" + table + "_" + column;
+  const auto props = GetCache()->Get<Props>();
+  if (props->Find(marker)) return;
+  // All in the caller's transaction: a failure leaves every value plain, and the next try doesn't encrypt any twice.
+  StringMap plain;
+  for (auto rows = GetCache()->Query("SELECT id, " + column + " FROM " + table); !rows->Eof(); rows->Next())
+    plain[rows->AsString(0)] = rows->AsString(1);
+  if (!plain.empty()) {
+    const auto key = GetPrivateKey();
+    for (const auto& [id, value] : plain) {
+      const std::string stored =
+          Escape(value.empty() ? value : str::base64::Encode(axo_crypto::crypt::Crypt(key, value)));
+      GetCache()->Query("UPDATE " + table + " SET " + column + "=" + stored + ", " + backup_column + "=" + stored +
+                        " WHERE id=" + Escape(id));
+    }
+    GetCache()->ClearCache(table);
+  }
+  props->Set(marker, "on");
+}
+
+}  // namespace tvo_db

@@ -1,0 +1,123 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/private.h>
+#include <tvodb/tvodb.h>
+
+#include <map>
+
+namespace tvopriv_tvodb {
+namespace {
+
+constexpr int LevelReseller = 24;
+constexpr int LevelAdmin = 29;
+
+/// Makes links of what the global search has found: what it is, the list where it stands, and the filter that shows it.
+class eGlobalIndex : public tvo_api::Event {
+ public:
+  eGlobalIndex() : Event("globalindex", "event_globalindex", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (ses.auth.level() < LevelAdmin) return;
+    const long limit = str::Int(axo_cf::GetParam("MAX_RECORD_LIST"));
+    const std::string text = str::Trim(ses.Param("elid"));
+    tvo_api::Messages messages(ses.conn.lang(), "globalindex", false);
+    StringSet shown;  // tables whose filtered list is offered already
+    long count = 0;
+    for (const auto& hit : ses.xml.GetNodes("/doc/elem")) {
+      const std::string table = Child(hit, "table");
+      std::string field = Child(hit, "field");
+      if (field == "name_idn") field = "name";
+      const bool once = table == "webdomain_ipaddr" || table == "emaildomain" || table == "users";
+      if (table == "email") {
+        AddMailbox(messages, hit, field, text);
+      } else if (shown.contains(table)) {
+        hit.Unlink();
+      } else if (table == "users" ? AddUser(messages, hit, field, text, ses.auth.level())
+                                  : Add(hit, GetDescription(messages, table, field, text), GetFunc(table),
+                                        GetFilter(table, field, text))) {
+        if (once) shown.insert(table);
+      } else {
+        hit.Unlink();
+      }
+      if (++count > limit) break;
+    }
+  }
+
+ private:
+  static std::string Child(const axo_xml::XmlNode& hit, const char* name) {
+    const auto node = hit.FindNode(name);
+    return node ? node.Str() : std::string();
+  }
+
+  static bool Add(const axo_xml::XmlNode& hit, const std::string& description, const std::string& func,
+                  const std::string& filter) {
+    hit.AppendChild("description", description);
+    hit.AppendChild("func", func);
+    hit.AppendChild("filter", filter);
+    return true;
+  }
+
+  // Nobody is led to accounts of his own level or above.
+  static bool AddUser(const tvo_api::Messages& messages, const axo_xml::XmlNode& hit, const std::string& field,
+                      const std::string& text, int caller) {
+    const int level =
+        tvo_db::GetCache()->Query("SELECT level FROM users WHERE id=" + tvo_db::Escape(Child(hit, "id")))->Int();
+    if (level >= caller) return false;
+    const std::string word = level == LevelReseller ? "reseller" : level >= LevelAdmin ? "admin" : "user";
+    return Add(hit, GetDescription(messages, word == "user" ? "users" : word, field, text), word, field + "=" + text);
+  }
+
+  static void AddMailbox(const tvo_api::Messages& messages, const axo_xml::XmlNode& hit, const std::string& field,
+                         const std::string& text) {
+    const auto address = tvo_db::GetCache()->Query(
+        "SELECT " + tvo_db::GetCache()->ConcatValues("e.name", "d.name_idn", "@") +
+        " FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.id=" + tvo_db::Escape(Child(hit, "id")));
+    if (!address->Eof()) Add(hit, GetDescription(messages, "email", field, address->Str()), "email", field + "=" + text);
+  }
+
+  static std::string GetDescription(const tvo_api::Messages& messages, const std::string& table,
+                                    const std::string& field, const std::string& value) {
+    const std::string title = messages.Msg(table + ".title"), column = messages.Msg(table + "." + field);
+    const std::string name = str::Append(title.empty() ? table : title, column.empty() ? field : column, ", ");
+    return str::Append(name, value, ": ");
+  }
+
+  static std::string GetFunc(const std::string& table) {
+    static const StringMap lists = {{"webdomain_alias", "webdomain"},
+                                    {"webdomain_ipaddr", "webdomain"},
+                                    {"ftp_users", "ftp.user"},
+                                    {"ssl", "sslcert"},
+                                    {"db_assign", "db"}};
+    const auto list = lists.find(table);
+    return list == lists.end() ? table : list->second;
+  }
+
+  static std::string GetFilter(const std::string& table, const std::string& field, const std::string& value) {
+    static const StringMap fields = {
+        {"webdomain_alias", "alias"}, {"domain", "displayname"}, {"webdomain_ipaddr", "ipaddr"}, {"ssl", "name"}};
+    const auto known = fields.find(table);
+    if (known != fields.end()) return known->second + "=" + value;
+    return (table == "emaildomain" && field == "ip" ? "ipaddr" : field) + "=" + value;
+  }
+};
+
+/// Offers the search to those who may use it.
+class EventDesktopGlobalIndex : public tvo_api::Event {
+ public:
+  EventDesktopGlobalIndex() : Event("desktop", "globalindex", After, "") {}
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (ses.auth.level() >= LevelAdmin) ses.xml.GetRoot().SetProp("globalindex", "yes");
+  }
+};
+
+}  // namespace
+
+void MakeGlobalSearch() {
+  new EventDesktopGlobalIndex;
+  new eGlobalIndex;
+}
+
+}  // namespace tvopriv_tvodb
