@@ -1,0 +1,148 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/autotask/command.h>
+#include <tvoapi/tvoapi.h>
+
+#include <algorithm>
+
+namespace tvo_api::task {
+namespace {
+
+const str::Enum Specials("@hourly", "@daily", "@weekly", "@monthly", "@yearly", "@annually", "@reboot", nullptr);
+
+struct FieldKind {
+  long low, high;
+  str::Enum names;
+};
+const FieldKind Kinds[] = {
+    {0, 59, {}},
+    {0, 23, {}},
+    {1, 31, {}},
+    {1, 12, str::Enum("jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec", nullptr)},
+    {0, 7, str::Enum("sun", "mon", "tue", "wed", "thu", "fri", "sat", nullptr)},
+};
+
+bool IsNumber(const std::string& text, const FieldKind& kind) {
+  if (text.empty() || text.find_first_not_of("0123456789") != std::string::npos) return false;
+  const long number = str::Int(text);
+  return number >= kind.low && number <= kind.high;
+}
+
+// "5", "*", "1-5", each perhaps with "/2" behind it.
+bool IsItem(std::string item, const FieldKind& kind) {
+  std::string range = str::GetWord(item, '/');
+  const std::string& step = item;
+  const bool any_number = step.find_first_not_of("0123456789") == std::string::npos;
+  if (!step.empty() && (step == "0" || !any_number || str::Int(step) < kind.low || str::Int(step) > kind.high))
+    return false;
+  if (range.find('-') == std::string::npos) return range == "*" || IsNumber(range, kind);
+  const std::string first = str::GetWord(range, '-');
+  return IsNumber(first, kind) && IsNumber(range, kind) && str::Int(first) <= str::Int(range);
+}
+
+bool IsField(std::string text, const FieldKind& kind) {
+  if (text.size() == 3 && kind.names.Has(str::Lower(text))) return true;
+  do {
+    const bool last = text.find(',') == std::string::npos;
+    if (!IsItem(str::GetWord(text, ','), kind)) return false;
+    if (last) return true;
+  } while (true);
+}
+
+std::string InstallDir() {
+  return axo_file::GetCurrentDir() + "/";
+}
+
+std::string WrapperPrefix() {
+  return axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin", "cron-");
+}
+
+}  // namespace
+
+bool CronCommand::ReadTime(std::string& line) {
+  std::string word = str::GetWord(line);
+  if (Specials.Has(word)) {
+    special_ = word;
+    return true;
+  }
+  special_.clear();
+  for (size_t i = 0; i < std::size(Kinds); ++i) {
+    if (i) word = str::GetWord(line);
+    if (!IsField(word, Kinds[i])) return false;
+    fields_[i] = word;
+  }
+  return true;
+}
+
+bool CronCommand::SetTime(std::string time) {
+  return ReadTime(time) && (special_.empty() || time.empty());
+}
+
+bool CronCommand::Next() {
+  DropBegin();
+  comment.clear();
+  while (true) {
+    std::string line = GetLine();
+    if (Eof()) return false;
+    const size_t mark = line.find_first_of(" \t=");
+    if (mark == std::string::npos || line[mark] == '=') continue;  // empty, or a variable
+    if (str::StartsWith(line, "## ")) {
+      SetBegin();
+      comment = line.substr(3);
+      continue;
+    }
+    disabled = str::CGetWord(line) == "###";
+    if (disabled) str::GetWord(line);
+    if (ReadTime(line)) {
+      command = line;
+      return true;
+    }
+    DropBegin();
+    comment.clear();
+  }
+}
+
+std::string CronCommand::Time() const {
+  return special_.empty() ? str::Join(fields_, " ") : special_;
+}
+
+std::string CronCommand::Str() const {
+  return (comment.empty() ? "" : "## " + comment + "\n") + (disabled ? "### " : "") + Time() + "\t" + command + "\n";
+}
+
+std::string Normalize(const std::string& command) {
+  static const std::string Silence = ">/dev/null 2>&1";
+  std::string result;
+  for (const char c : command) {
+    const bool blank = c == ' ' || c == '\t';
+    if (!blank) {
+      result += c;
+    } else if (result.empty() || result.back() != ' ') {
+      result += ' ';
+    }
+  }
+  const auto trim = [&] { result.resize(result.find_last_not_of(' ') + 1); };
+  trim();
+  if (str::EndsWith(result, Silence)) {
+    result.resize(result.size() - Silence.size());
+    trim();
+  }
+  if (str::StartsWith(result, WrapperPrefix())) {
+    str::GetWord(result);
+    result = InstallDir() + result;
+  }
+  return result;
+}
+
+std::string WrapperPath() {
+  return WrapperPrefix() + GetAxoName();
+}
+
+std::string Wrap(const std::string& command) {
+  const std::string home = InstallDir();
+  if (!str::StartsWith(command, home) || str::StartsWith(command, WrapperPrefix())) return command;
+  if (!axo_file::Info(WrapperPath(), axo_file::IgnoreMissed).IsFile()) return command;
+  return WrapperPath() + " " + command.substr(home.size());
+}
+
+}  // namespace tvo_api::task

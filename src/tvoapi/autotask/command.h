@@ -1,0 +1,46 @@
+#pragma once
+#include <libaxo/axostr_parser.h>
+
+#include <string>
+
+namespace tvo_api::task {
+
+/// Walks through the entries of a crontab. An entry is a line, and the comment above it if that begins with "## ":
+///
+///   ## Panvera metrics
+///   */5 * * * *<tab>/opt/panvera/sbin/metric >/dev/null 2>&1
+///
+/// A line that begins with "### " is an entry that is switched off.
+class CronCommand : public str::SimpleParser {
+ public:
+  explicit CronCommand(std::string& crontab) : SimpleParser(crontab) {}
+
+  bool Next() override;
+  std::string Str() const override;
+
+  /// The word "@daily" or the like, or the five fields with blanks between them.
+  std::string Time() const;
+  /// Takes a time over; false for one that cron wouldn't understand. More than five fields don't matter.
+  bool SetTime(std::string time);
+
+  std::string comment;
+  std::string command;
+  bool disabled = false;
+
+ private:
+  bool ReadTime(std::string& line);
+
+  std::string fields_[5];
+  std::string special_;  // in place of the fields
+};
+
+/// The command as entries are compared by it: single blanks, without the redirection of its output and without the
+/// wrapper that calls it.
+std::string Normalize(const std::string& command);
+
+/// sbin/cron-MANAGER, which runs the panel's commands if it is installed.
+std::string WrapperPath();
+/// The command as it stands in a new entry: through the wrapper if there is one.
+std::string Wrap(const std::string& command);
+
+}  // namespace tvo_api::task
