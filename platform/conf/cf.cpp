@@ -1,0 +1,326 @@
+#include <conf/cf.h>
+#include <conf/document.h>
+#include <libaxo/axoerr.h>
+
+#include <algorithm>
+#include <istream>
+#include <streambuf>
+#include <tuple>
+
+using axo_token::Token;
+using conf::None;
+
+namespace {
+
+// Lets the tokenizer read a text where it is.
+struct TextBuffer : std::streambuf {
+  explicit TextBuffer(const std::string& text) {
+    char* const start = const_cast<char*>(text.data());
+    setg(start, start, start + text.size());
+  }
+};
+
+bool IsGap(const Token& token) {
+  return token.type & 1;
+}
+bool IsBlank(char c) {
+  return c == ' ' || c == '\t';
+}
+// A comment in the last line needs its end too.
+std::string WithLineEnd(std::string text) {
+  if (!text.ends_with('\n')) text.push_back('\n');
+  return text;
+}
+bool IsSpace(char c) {
+  return IsBlank(c) || c == '\r' || c == '\n';
+}
+
+// Where the line of a position starts, if only blanks stand between; else the position.
+size_t LineStart(const std::string& text, size_t position) {
+  size_t start = position;
+  while (start > 0 && IsBlank(text[start - 1])) --start;
+  return start == 0 || text[start - 1] == '\n' ? start : position;
+}
+
+}  // namespace
+
+struct Cf::Data {
+  Data(const conf::Format& format, const std::string& content)
+      : format(format),
+        text(WithLineEnd(content)),
+        size(content.size()),
+        memory(text),
+        stream(&memory),
+        input(stream) {}
+
+  const Token& Peek() { return input.NextToken(*format.rules); }
+  size_t Position() { return std::min(Peek().pos, size); }
+  // The end of a line is always left unread.
+  bool IsLineEnd() { return Peek().type == Token::ttLineEnd || Peek().type == Token::ttEnd; }
+  bool IsQuote(const Token& token) const {
+    return IsGap(token) && token.text.size() == 1 && format.quotes.find(token.text[0]) != std::string::npos;
+  }
+
+  // Whether a word comes, in this line or anywhere.
+  bool IsAhead(const std::string& word, bool in_line) {
+    input.AddMarker();
+    bool found = false;
+    while (!found && Peek().type != Token::ttEnd && !(in_line && IsLineEnd())) {
+      found = !IsGap(Peek()) && Peek().text == word;
+      input.GetToken();
+    }
+    input.BackToMarker();
+    return found;
+  }
+
+  void StartRead() {
+    if (marked) input.DropMarker();
+    input.AddMarker();
+    marked = true;
+  }
+  void Clear() {
+    current = {};
+    current.begin = current.end = Peek().pos;
+  }
+  void TakeWord(bool quoted) {
+    const Token& word = Peek();
+    current.text = word.text;
+    current.begin = word.pos;
+    current.end = word.pos + word.text.size();
+    current.quoted = quoted;
+    current.before.clear();
+    input.GetToken();
+    if (quoted && IsQuote(Peek())) input.GetToken();
+  }
+
+  const conf::Format& format;
+  const std::string text;
+  const size_t size;  // without a line end that it lacks
+  TextBuffer memory;
+  std::istream stream;
+  axo_token::TokenizerBuffer input;
+
+  conf::Value current;
+  bool marked = false;  // there is a read that BackToken can take back
+  size_t reads = 0;
+
+  const ConfDataSet* set = nullptr;  // the one that reads its record now
+  conf::Record* record = nullptr;
+  bool one_word = false;
+};
+
+const std::string& Cf::token() const {
+  return data_.current.text;
+}
+
+bool Cf::AtLineStart() const {
+  const size_t start = data_.current.begin - data_.current.quoted;
+  return start == 0 || data_.text[start - 1] == '\n' || LineStart(data_.text, start) != start;
+}
+
+bool Cf::Next() {
+  ++data_.reads;
+  data_.StartRead();
+  for (bool quoted = false; data_.Peek().type != Token::ttEnd; data_.input.GetToken()) {
+    if (!IsGap(data_.Peek())) {
+      data_.TakeWord(quoted);
+      return true;
+    }
+    quoted = data_.IsQuote(data_.Peek());
+  }
+  data_.Clear();
+  return false;
+}
+
+bool Cf::NextInLine() {
+  ++data_.reads;
+  data_.StartRead();
+  for (bool quoted = false; !data_.IsLineEnd(); data_.input.GetToken()) {
+    if (!IsGap(data_.Peek())) {
+      data_.TakeWord(quoted);
+      return true;
+    }
+    quoted = data_.IsQuote(data_.Peek());
+  }
+  data_.Clear();
+  return false;
+}
+
+bool Cf::Rest(const std::string& end) {
+  if (!end.empty() && !data_.IsAhead(end, true)) return false;
+  ++data_.reads;
+  data_.StartRead();
+  const std::string& text = data_.text;
+  const size_t start = data_.Peek().pos;
+  conf::Value value;
+  bool quote_first = false, quote_last = false;
+  for (bool found = false; !found && !data_.IsLineEnd(); data_.input.GetToken()) {
+    const Token& next = data_.Peek();
+    const bool quote = data_.IsQuote(next);
+    if (IsGap(next) && !quote) continue;
+    found = !end.empty() && !quote && next.text == end;
+    if (found) continue;
+    if (!value.IsHere()) {
+      value.begin = next.pos;
+      quote_first = quote;
+    }
+    value.end = next.pos + next.text.size();
+    quote_last = quote;
+  }
+  if (!value.IsHere()) {
+    // A blank between a word and the value that it may get; "a=" goes on as it is written.
+    value.begin = value.end = start;
+    const char last = start ? text[start - 1] : ' ';
+    const bool mark = data_.format.marks.find(last) != std::string::npos;
+    if (mark ? start > 1 && IsBlank(text[start - 2]) : !IsBlank(last) && last != '\n') value.before = " ";
+  } else if (quote_first && quote_last && value.end - value.begin > 1) {
+    ++value.begin;
+    --value.end;
+    value.quoted = true;
+  }
+  value.text = text.substr(value.begin, value.end - value.begin);
+  data_.current = value;
+  return true;
+}
+
+bool Cf::Until(const std::string& word) {
+  if (!data_.IsAhead(word, false)) return false;
+  ++data_.reads;
+  data_.StartRead();
+  const std::string& text = data_.text;
+  size_t begin = data_.Peek().pos;
+  while (IsGap(data_.Peek()) || data_.Peek().text != word) data_.input.GetToken();
+  size_t end = data_.Peek().pos;
+  data_.input.GetToken();
+  while (end > begin && IsSpace(text[end - 1])) --end;
+  while (begin < end && IsSpace(text[begin])) ++begin;
+  data_.current = {text.substr(begin, end - begin), begin, end};
+  return true;
+}
+
+void Cf::SkipLine() {
+  while (!data_.IsLineEnd()) data_.input.GetToken();
+}
+
+void Cf::BackToken() {
+  axo_err::Assert(data_.marked, "give back a word twice");
+  data_.input.BackToMarker();
+  data_.marked = false;
+  data_.Clear();
+}
+
+void Cf::CacheField(const dd::Field& field) {
+  auto& values = data_.record->values;
+  values.resize(data_.set->fields().size());
+  values[field.index()] = data_.current;
+}
+
+void Cf::CacheField(const dd::Field& field, size_t from, size_t length) {
+  CacheField(field);
+  conf::Value& value = data_.record->values[field.index()];
+  value.text.assign(data_.current.text, from, length);
+  value.begin += from;
+  value.end = value.begin + value.text.size();
+  value.quoted = false;
+}
+
+void Cf::CacheMissing(const dd::Field& field, const std::string& before) {
+  CacheField(field);
+  conf::Value& value = data_.record->values[field.index()];
+  const size_t end = value.end + value.quoted;
+  value = {"", end, end, None, None, false, before};
+}
+
+bool Cf::CacheLine(const std::string& end) {
+  const dd::Field* const field = data_.set->FieldByName(data_.current.text);
+  if (!field) return false;
+  const size_t line = LineStart(data_.text, data_.current.begin);
+  if (end.empty()) {
+    Rest();
+  } else if (!Until(end)) {
+    return false;
+  }
+  CacheField(*field);
+  SkipLine();
+  conf::Value& value = data_.record->values[field->index()];
+  value.line = line;
+  value.line_end = data_.Position();
+  return true;
+}
+
+void Cf::SetInsertPos() {
+  data_.record->insert = LineStart(data_.text, data_.current.begin);
+}
+
+void Cf::OneWord() {
+  data_.one_word = true;
+}
+
+bool Cf::ParseSlaves() {
+  const auto& slaves = data_.set->slaves_;
+  data_.record->slaves.resize(slaves.size());
+  for (size_t i = 0; i < slaves.size(); ++i) {
+    if (Offer(*slaves[i], data_.record->slaves[i])) return true;
+  }
+  return false;
+}
+
+// Lets a set read a record at the current word. Otherwise the reader stands there again.
+bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
+  conf::Record record;
+  const size_t word = data_.current.begin - data_.current.quoted;
+  const auto outer = std::tuple(data_.set, data_.record, data_.one_word, data_.reads);
+  data_.set = &set;
+  data_.record = &record;
+  data_.one_word = false;
+  data_.input.CloneMarker();
+
+  const bool taken = set.Parse(*this);
+  if (taken) {
+    record.begin = LineStart(data_.text, word);
+    if (!data_.one_word) SkipLine();
+    record.end = data_.one_word ? data_.current.end + data_.current.quoted : data_.Position();
+    // What begins within a line leaves the line's end to the others there.
+    const bool whole = record.begin == 0 || data_.text[record.begin - 1] == '\n';
+    if (!whole && !data_.one_word && data_.text[record.end - 1] == '\n') --record.end;
+    if (record.insert == None) record.insert = record.end;
+    record.values.resize(set.fields().size());
+    record.slaves.resize(set.slaves_.size());
+    records.push_back(std::move(record));
+    if (data_.marked) data_.input.DropMarker();
+    data_.input.DropMarker();
+    data_.marked = false;
+  } else if (data_.reads == std::get<3>(outer)) {
+    data_.input.DropMarker();
+  } else {
+    if (data_.marked) data_.input.BackToMarker();
+    data_.input.BackToMarker();
+    data_.marked = false;
+    Next();
+  }
+  std::tie(data_.set, data_.record, data_.one_word, std::ignore) = outer;
+  return taken;
+}
+
+namespace conf {
+
+Document::Document(std::shared_ptr<const Format> known, std::string content)
+    : format(std::move(known)), text(std::move(content)), records(format->kinds.size()) {
+  Cf::Data data(*format, text);
+  Cf cf(data);
+  while (cf.Next()) {
+    bool taken = false;
+    for (size_t i = 0; i < records.size() && !taken; ++i) taken = cf.Offer(*format->kinds[i].parser, records[i]);
+    if (!taken) cf.SkipLine();
+  }
+}
+
+std::optional<Record> Document::ReadRecord(const Format& format, const ConfDataSet& set, const std::string& text) {
+  Cf::Data data(format, text);
+  Cf cf(data);
+  Records found;
+  if (!cf.Next() || !cf.Offer(set, found) || cf.Next()) return {};
+  return found[0];
+}
+
+}  // namespace conf

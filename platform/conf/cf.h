@@ -1,0 +1,65 @@
+#pragma once
+#include <conf/dataset.h>
+
+#include <string>
+
+/// What a record class reads its text with: the file, cut into words by the rules of its kind.
+///
+/// The reader stands at a word, or at a longer value that was taken as one. A record ends with the line of the word at
+/// which Parse leaves it.
+///
+///   bool Iface::Parse(Cf& cf) const {
+///     if (cf.token() != "iface" || !cf.NextInLine()) return false;
+///     cf.CacheField(name);
+///     cf.SkipLine();
+///     while (cf.Next()) {
+///       if (IsHeader(cf.token())) {
+///         cf.BackToken();
+///         break;
+///       }
+///       if (!cf.ParseSlaves() && !cf.CacheLine()) cf.SkipLine();
+///     }
+///     return true;
+///   }
+class Cf {
+ public:
+  const std::string& token() const;
+  /// Whether nothing but blanks stands before it on its line.
+  bool AtLineStart() const;
+
+  /// Steps to the next word, over comments and line ends. False at the end of the file.
+  bool Next();
+  /// The same within the line.
+  bool NextInLine();
+  /// Takes all that is left of the line, without the blanks, comments and quotes around it; with an end, what comes
+  /// before that word. False, and nothing is read, when the end isn't in this line.
+  bool Rest(const std::string& end = {});
+  /// Takes the lines up to that word, without the blanks around them. False when it never comes.
+  bool Until(const std::string& end);
+  void SkipLine();
+  /// Gives back what was read last, once after each read. The next read begins there again.
+  void BackToken();
+
+  /// Makes the current value that of a field; or a part of it.
+  void CacheField(const dd::Field& field);
+  void CacheField(const dd::Field& field, size_t from, size_t length);
+  /// A field that isn't there. When it is set, it is put behind the current value, with the text before it.
+  void CacheMissing(const dd::Field& field, const std::string& before);
+  /// A field with lines of its own: the current word is its name, the rest of the line its value, or all up to the word
+  /// `end`. False when no field is called so, and then nothing is read.
+  bool CacheLine(const std::string& end = {});
+  /// Offers the current word to the sets inside this one. When one takes it, its last line is read to the end.
+  bool ParseSlaves();
+
+  /// New lines of this record go before the line of the current word. Without it they follow its last one.
+  void SetInsertPos();
+  /// The record is this word and not the whole line.
+  void OneWord();
+
+ private:
+  friend struct conf::Document;
+  struct Data;
+  explicit Cf(Data& data) : data_(data) {}
+  bool Offer(const ConfDataSet& set, std::vector<conf::Record>& records);
+  Data& data_;
+};

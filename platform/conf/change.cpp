@@ -1,0 +1,216 @@
+#include <conf/change.h>
+#include <libaxo/axoerr.h>
+
+#include <algorithm>
+
+namespace conf {
+namespace {
+
+bool Same(const Record& a, const Record& b);
+
+bool SameLists(const Records& a, const Records& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), Same);
+}
+
+bool SameValues(const Record& a, const Record& b) {
+  return std::equal(a.values.begin(), a.values.end(), b.values.begin(), b.values.end(),
+                    [](const Value& x, const Value& y) { return x.text == y.text; });
+}
+
+bool SameSlaves(const Record& a, const Record& b) {
+  return std::equal(a.slaves.begin(), a.slaves.end(), b.slaves.begin(), b.slaves.end(), SameLists);
+}
+
+bool Same(const Record& a, const Record& b) {
+  return SameValues(a, b) && SameSlaves(a, b);
+}
+
+}  // namespace
+
+Change::Change(ConfDataSet& set)
+    : set_(set),
+      root_(const_cast<ConfDataSet&>(set.Root())),
+      file_(root_.file_),
+      lock_(file_->place()),
+      now_(file_->Read()) {
+  const bool had_record = set.state_ == ConfDataSet::AtRecord;
+  const std::string key = set.Key();
+  if (root_.document_ && root_.document_ != now_) {
+    const auto before = root_.document_;
+    root_.document_ = now_;
+    root_.Follow(&before->records[root_.slot_], &now_->records[root_.slot_]);
+  }
+  root_.document_ = now_;
+  if (!set.List() || (had_record && set.state_ == ConfDataSet::Nowhere)) throw axo_err::Missed(set.RsName(), key);
+  axo_err::Assert(set.state_ == ConfDataSet::AtRecord || set.state_ == ConfDataSet::NewRecord,
+                  "change a file without a record");
+}
+
+// Texts.
+
+std::string Change::Apply(const std::string& text, const Splices& splices) {
+  std::string result;
+  size_t at = 0;
+  for (const Splice& splice : splices) {
+    result.append(text, at, splice.begin - at).append(splice.text);
+    at = splice.end;
+  }
+  return result.append(text, at);
+}
+
+std::string Change::Put(size_t field, const Quoted& quoted) const {
+  const std::string value = set_.Value(field);
+  const std::string quote = quoted[field] ? now_->format->quotes.substr(0, 1) : "";
+  return quote + value + quote;
+}
+
+std::string Change::Line(size_t field, const Quoted& quoted) const {
+  const std::string name = set_.fields_[field]->name();
+  return set_.FieldPrefix(name) + Put(field, quoted) + set_.FieldSuffix(name);
+}
+
+std::string Change::FillTemplate(const Quoted& quoted) const {
+  StringMap values;
+  for (const dd::Field* field : set_.fields_) values["__" + field->name() + "__"] = Put(field->index(), quoted);
+  return str::Replace(set_.NewRecordTemplate(), values);
+}
+
+// The changed values in the text of their record, in the order of the text.
+Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) const {
+  Splices splices;
+  std::string lines;
+  for (const dd::Field* field : set_.fields_) {
+    const Value& old = record.values[field->index()];
+    const std::string value = set_.Value(field->index());
+    if (value == old.text) continue;
+    if (!old.IsHere()) {
+      lines += Line(field->index(), quoted);
+    } else if (value.empty() && old.line != None) {
+      splices.push_back({old.line, old.line_end, ""});
+    } else if (old.quoted && quoted[field->index()]) {
+      splices.push_back({old.begin - 1, old.end + 1, value});
+    } else {
+      splices.push_back({old.begin, old.end, (old.text.empty() ? old.before : "") + Put(field->index(), quoted)});
+    }
+  }
+  if (!lines.empty()) splices.push_back({record.insert, record.insert, lines});
+  std::stable_sort(splices.begin(), splices.end(), [](auto& a, auto& b) { return a.begin < b.begin; });
+  return splices;
+}
+
+// Changes.
+
+void Change::Post(const std::string& after) {
+  if (set_.state_ == ConfDataSet::NewRecord) {
+    return Add(PlaceAfter(after), [this](const Quoted& quoted) { return FillTemplate(quoted); });
+  }
+  Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); });
+}
+
+void Change::PostBefore(ConfDataSet& other) {
+  if (set_.state_ != ConfDataSet::NewRecord) return Post("");
+  const std::string key = other.Key();
+  const Record* const next = other.Find(key) ? other.Current() : nullptr;
+  Add(next ? next->begin : PlaceAfter(""), [this](const Quoted& quoted) { return FillTemplate(quoted); });
+}
+
+void Change::Insert(const std::string& text) {
+  Add(PlaceAfter(""), [&](const Quoted&) { return text; });
+}
+
+void Change::Delete() {
+  const Record& record = *set_.Current();
+  Write(Removed, set_.index_, [&](const Quoted&) { return Splices{{record.begin, record.end, ""}}; });
+}
+
+size_t Change::PlaceAfter(const std::string& key) const {
+  const Records& list = *set_.List();
+  const auto found = std::find_if(list.begin(), list.end(), [&](const Record& record) {
+    return !key.empty() && set_.KeyVal(RecordPtr(record)) == key;
+  });
+  if (found != list.end()) return found->end;
+  if (set_.parent_) return set_.parent_->Current()->insert;
+  return list.empty() ? now_->text.size() : list.back().end;
+}
+
+void Change::Add(size_t place, const std::function<std::string(const Quoted&)>& text) {
+  const Records& list = *set_.List();
+  const auto index = std::count_if(list.begin(), list.end(), [&](auto& record) { return record.begin < place; });
+  const bool in_line = place > 0 && now_->text[place - 1] != '\n';
+  Write(Added, index, [&](const Quoted& quoted) {
+    std::string added = text(quoted);
+    if (!added.ends_with('\n')) added += '\n';
+    // Fields that the template doesn't have get their lines.
+    if (const auto record = Document::ReadRecord(*now_->format, set_, added)) {
+      std::string lines;
+      for (const dd::Field* field : set_.fields_) {
+        const bool missing = !record->values[field->index()].IsHere() && !field->Str().empty();
+        if (missing) lines += Line(field->index(), quoted);
+      }
+      added.insert(record->insert, lines);
+    }
+    return Splices{{place, place, (in_line ? "\n" : "") + added}};
+  });
+}
+
+void Change::Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit) {
+  std::vector<size_t> changed;
+  for (size_t field = 0; field < set_.changes_.size(); ++field) {
+    if (set_.changes_[field] && what != Removed) changed.push_back(field);
+  }
+  Quoted quoted(set_.fields_.size());
+  for (;;) {
+    const std::string text = Apply(now_->text, edit(quoted));
+    if (text == now_->text) break;
+    const auto next = std::make_shared<Document>(now_->format, text);
+    std::vector<size_t> misread = changed;
+    const Records* const list = FindList(*next, what, index);
+    if (list) {
+      std::erase_if(misread, [&](size_t field) { return (*list)[index].values[field].text == *set_.changes_[field]; });
+      if (misread.empty()) {
+        file_->Write(*now_, next);
+        root_.document_ = next;
+        break;
+      }
+    }
+    // Quotes may help. If not, the value can't stand in this file.
+    if (misread.empty()) throw axo_err::Value(set_.RsName(), set_.Key());
+    const bool tried = std::all_of(misread.begin(), misread.end(), [&](size_t field) { return quoted[field]; });
+    if (tried || now_->format->quotes.empty()) {
+      throw axo_err::Value(set_.fields_[misread[0]]->name(), *set_.changes_[misread[0]]);
+    }
+    for (size_t field : misread) quoted[field] = true;
+  }
+  if (what == Changed) {
+    set_.changes_.assign(set_.fields_.size(), {});
+  } else {
+    set_.Stand(what == Added ? ConfDataSet::AtRecord : ConfDataSet::BeforeRecord, index);
+  }
+}
+
+// The set's records in the next text, if all others there are the same as now.
+const Records* Change::FindList(const Document& next, What what, size_t index) const {
+  std::vector<const ConfDataSet*> way;  // the sets in which it lies, and itself
+  for (const ConfDataSet* set = &set_; set; set = set->parent_) way.insert(way.begin(), set);
+  const std::vector<Records>* before = &now_->records;
+  const std::vector<Records>* now = &next.records;
+  for (const ConfDataSet* set : way) {
+    for (size_t slot = 0; slot < before->size(); ++slot) {
+      if (slot != set->slot_ && !SameLists((*before)[slot], (*now)[slot])) return nullptr;
+    }
+    const Records &a = (*before)[set->slot_], &b = (*now)[set->slot_];
+    const bool last = set == &set_;
+    const size_t at = last ? index : set->index_;
+    const size_t gone = !last || what != Added, added = !last || what != Removed;
+    if (a.size() + added != b.size() + gone) return nullptr;
+    if (!std::equal(a.begin(), a.begin() + at, b.begin(), Same)) return nullptr;
+    if (!std::equal(a.begin() + at + gone, a.end(), b.begin() + at + added, Same)) return nullptr;
+    if (last) return what != Changed || SameSlaves(a[at], b[at]) ? &b : nullptr;
+    if (!SameValues(a[at], b[at])) return nullptr;
+    before = &a[at].slaves;
+    now = &b[at].slaves;
+  }
+  return nullptr;
+}
+
+}  // namespace conf
