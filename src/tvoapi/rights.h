@@ -71,18 +71,47 @@ class AccessRule {
   std::string groups_;
 };
 
-/// The database's answer. Super users may do everything.
-AccessRule GetFuncAccess(const std::string& subject, const std::string& func);
-void SetFuncAccess(const std::string& subject, const std::string& func, const AccessRule& rule);
-
 /// Where the rights are kept, and what holds for a subject without a rule.
-enum AccessPolicy {
-  PolicyFiles = 0,  // in configuration files; the database isn't asked
-  PolicySubject = 1,
+enum AccessPolicy : int {
+  PolicyFiles = 0,    // in configuration files; the database isn't asked
+  PolicySubject = 1,  // each subject has a policy of its own
   PolicyAllow = 2,
-  PolicyDeny = 3
+  PolicyDeny = 3  // and all other numbers
 };
 AccessPolicy GetGlobalAccessPolicy();
 void SetGlobalAccessPolicy(AccessPolicy policy);
+
+/// Whether the subject may do what no rule forbids. It can be set only while each subject has a policy of its own.
+bool GetAccessPolicy(const std::string& subject);
+void SetAccessPolicy(const std::string& user, bool allow);
+
+/// The subject's own rule, else what its groups allow, else its policy.
+AccessRule GetFuncAccess(const std::string& subject, const std::string& func);
+/// A default rule removes the stored one.
+void SetFuncAccess(const std::string& subject, const std::string& func, const AccessRule& rule);
+
+/// Super users may do everything.
+bool GetSuperAccess(const std::string& subject);
+void SetSuperAccess(const std::string& subject, bool on);
+
+/// Fields have no rules in the database: everything is allowed.
+struct FieldAccessList {
+  AccessRule access;
+};
+void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
+void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, const AccessRule& rule);
+
+/// The subject's number; empty when it has no record and none is to be made. A group is named without its "#" here and
+/// below.
+std::string CheckUser(const std::string& name, bool create);
+std::string CheckGroup(const std::string& group, bool create);
+
+/// The groups of a subject, with their "#".
+StringVector GetGroups(const std::string& subject);
+void GroupAdd(const std::string& group, int level);
+void GroupDelete(const std::string& group);
+void GroupRename(const std::string& group, const std::string& new_name);
+void GroupAddMember(const std::string& group, const std::string& user);
+void GroupDropMember(const std::string& group, const std::string& user);
 
 }  // namespace tvo_api::rights

@@ -36,7 +36,10 @@ void SetFuncAccess(const std::string& user, const std::string& func, int access)
 void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
 void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, int access);
 
-/// Functions that rights pages show as one.
+/// Functions that belong to another one without standing on its toolbar, as the steps of a wizard: a right that spreads
+/// from that function reaches them too. Groups change only while modules are made.
 void AddActionToGroup(const std::string& action, const std::string& group);
+void DropActionFromGroup(const std::string& action, const std::string& group);
+const StringList& GetActionGroup(const std::string& group);
 
 }  // namespace tvo_api

@@ -101,6 +101,11 @@ class Cache {
   void Commit();
   void Rollback();
 
+  // For those who keep what they have read in common for all threads: commits are counted. What a transaction reads is
+  // as new as the commit of its Snapshot() or newer, and may miss what came later.
+  int Snapshot();
+  int LastCommit() const;
+
   /// Starts RebuildGlobalIndex of every table.
   void RebuildGlobalIndex();
 

@@ -70,6 +70,11 @@ Cache::Revision::Revision(Revision* common) : common_(common), limit_(common->li
 
 Cache::Revision::~Revision() = default;
 
+int Cache::Revision::version() {
+  const axo_thread::LockRead lock(lock_);
+  return version_;
+}
+
 TableInfo& Cache::Revision::GetInfo(size_t table) {
   if (table >= tables_.size()) tables_.resize(table + 1);
   if (!tables_[table]) tables_[table] = std::make_unique<TableInfo>(limit_);

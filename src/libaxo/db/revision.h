@@ -75,6 +75,8 @@ class Cache::Revision {
   StringMap tables_made;
 
   void set_commited() { finished_ = true; }
+  /// The number of the last commit that it knows.
+  int version();
   /// Ends the revision of a thread that ends.
   static void Free(void* revision);
 

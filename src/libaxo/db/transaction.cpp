@@ -120,6 +120,13 @@ void Cache::Rollback() {
   impl_->connections.FreeConnection();
 }
 
+int Cache::Snapshot() {
+  return GetRevision()->version();
+}
+int Cache::LastCommit() const {
+  return impl_->common.version();
+}
+
 // SQL in the thread's transaction.
 
 Connection* Cache::GetConnection() {
