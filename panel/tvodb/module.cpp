@@ -27,6 +27,7 @@ TVO_MODULE(tvodb, "tvodb_restart") {
   conf_params = params.get();
   tvo_api::_RegisterComponent(params);
 
+  axo_cf::SetPathDefault("secure-private-key", "etc/panvera.pem");
   auto connection = GetConnParams();
   connection.label = "panvera";
   const auto database = std::make_shared<axo_db::JobCache>(connection, CachedRecords);

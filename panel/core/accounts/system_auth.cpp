@@ -1,0 +1,92 @@
+#include <core/accounts/internal_auth.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axothread.h>
+#include <libaxo/axouser.h>
+#include <security/pam_appl.h>
+#include <tvoapi/action.h>
+
+#include <cstdlib>
+#include <cstring>
+
+namespace tvopriv_auth_pam {
+namespace {
+
+using account::auth_log;
+
+// Every question that the system asks gets the password for an answer.
+int myconv(int count, const pam_message**, pam_response** responses, void* password) {
+  if (!password || count < 1) return PAM_CONV_ERR;
+  *responses = static_cast<pam_response*>(calloc(static_cast<size_t>(count), sizeof(pam_response)));
+  if (!*responses) return PAM_BUF_ERR;
+  for (int i = 0; i < count; ++i) (*responses)[i].resp = strdup(static_cast<const char*>(password));
+  return PAM_SUCCESS;
+}
+
+/// Checks hosting users and super administrators as the server itself does.
+class SystemAuth : public InternalAuth {
+ public:
+  SystemAuth() : InternalAuth("system", Before, "#130") {}
+  using InternalAuth::AuthenByPassword;
+
+  bool Lookup(const Cursor& user, const std::string& name) const override {
+    AXO_LOG(auth_log, TRACE, "%s name = %s", "Lookup", name.c_str());
+    return user->Name.Lookup(name) && (user->Level == account::Super || user->Level == account::User);
+  }
+
+  void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
+    const auto user = GetCursor();
+    if (Lookup(user, name) && user->Active && Validate(name, password)) Fillup(reply, user);
+  }
+
+  void SetPassword(const std::string& name, const std::string& password) const override {
+    AXO_LOG(auth_log, TRACE, "%s user = '%s'", "SetPassword", name.c_str());
+    const auto user = GetCursor();
+    if (!user->Name.Lookup(name)) return;
+    tvo_api::InternalCall(user->Level == account::User ? "user.edit" : "admin.edit",
+                          "elid=" + str::url::Encode(name) + "&passwd=" + str::url::Encode(password) + "&sok=ok");
+  }
+
+ private:
+  bool Validate(const std::string& name, const std::string& password) const {
+    axo_thread::SafeSection section(lock_);
+    std::string answer = password;
+    const pam_conv conversation = {myconv, answer.data()};
+    AXO_DEBUG(auth_log, "ValidateAuth('%s', '*')", name.c_str());
+    pam_handle_t* pam = nullptr;
+    if (pam_start("sshd", name.c_str(), &conversation, &pam) != PAM_SUCCESS) return false;
+    AXO_DEBUG(auth_log, "%s", "Pam start done");
+    const int result = pam_authenticate(pam, PAM_SILENT | PAM_DISALLOW_NULL_AUTHTOK);
+    AXO_DEBUG(auth_log, "result = %s, err(%d)", result == PAM_SUCCESS ? "true" : "false", result);
+    pam_end(pam, result);
+    return result == PAM_SUCCESS;
+  }
+
+  mutable axo_thread::SafeLock lock_;
+};
+
+/// Knows the server's other accounts by name, so that nobody takes their names. It lets nobody in.
+class SysUserAuth : public tvo_api::AuthMethod {
+ public:
+  SysUserAuth() : AuthMethod("unixsysuser", Before, "#50") {}
+  using AuthMethod::AuthenByName;
+  using AuthMethod::AuthenByPassword;
+
+  void AuthenByName(axo_xml::Xml& reply, const std::string& name) const override {
+    AXO_LOG(auth_log, TRACE, "%s", __PRETTY_FUNCTION__);
+    if (!axo_user::Exists(name) || axo_user::Uid(name) == 0) return;
+    reply.GetRoot().AppendChild("ok").SetProp("level", "2").SetProp("name", name).SetProp("method", this->name());
+  }
+  void AuthenByPassword(axo_xml::Xml&, const std::string&, const std::string&) const override {}
+};
+
+TVO_MODULE(authpam, "sysuser") {
+  new SystemAuth;
+  new InternalAuth("internal", tvo_api::Event::Before, "#150");
+}
+
+TVO_MODULE(authunixsys, "pam") {
+  new SysUserAuth;
+}
+
+}  // namespace
+}  // namespace tvopriv_auth_pam

@@ -1,0 +1,77 @@
+#include <core/accounts/internal_auth.h>
+#include <core/accounts/sysuser.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axojob.h>
+#include <tvoapi/module.h>
+
+namespace sys_user {
+namespace {
+
+Interface* registered = nullptr;
+
+}  // namespace
+
+/// Calls one operation for a user when the request ends one way, and nothing when it ends the other way.
+class UndoJob : public axo_job::SafeJob {
+ public:
+  using Operation = void (Interface::*)(const User&) const;
+  enum When { OnCommit, OnRollback };
+
+  UndoJob(const Interface* backend, const User& user, When when, Operation operation)
+      : backend_(backend), user_(user), when_(when), operation_(operation) {}
+
+  static constexpr Operation Delete = &Interface::Delete;
+  static constexpr Operation Suspend = &Interface::Suspend;
+  static constexpr Operation Resume = &Interface::Resume;
+
+ protected:
+  void onCommit() override { Run(OnCommit); }
+  void onRollback() override { Run(OnRollback); }
+
+ private:
+  void Run(When now) {
+    if (now != when_) return;
+    AXO_LOG(account::logger, TRACE, "%s user = '%s'", __PRETTY_FUNCTION__, user_->Name.AsString().c_str());
+    (backend_->*operation_)(user_);
+  }
+
+  const Interface* backend_;
+  const User user_;
+  const When when_;
+  const Operation operation_;
+};
+
+void Interface::DoCreate(const User& user) const {
+  Create(user);
+  new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Delete);
+}
+void Interface::DoSet(const User& user) const {
+  Set(user);
+}
+void Interface::DoDelete(const User& user) const {
+  new UndoJob(this, user, UndoJob::OnCommit, UndoJob::Delete);
+}
+void Interface::DoSuspend(const User& user) const {
+  Suspend(user);
+  new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Resume);
+}
+void Interface::DoResume(const User& user) const {
+  Resume(user);
+  new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Suspend);
+}
+void Interface::DoCache() const {
+  Cache();
+}
+
+Interface* interface() {
+  axo_err::Assert(registered, "Try to use system user management interface before it was created");
+  return registered;
+}
+
+void RegisterInterface(Interface* backend) {
+  axo_err::Assert(!registered, "System user management interface already created");
+  tvo_api::_RegisterComponent(std::shared_ptr<Interface>(backend));
+  registered = backend;
+}
+
+}  // namespace sys_user

@@ -1,0 +1,42 @@
+#pragma once
+#include <tvodb/user.h>
+
+#include <memory>
+
+/// Users of the panel as accounts of the server. Whatever a request does to them is undone when it fails.
+namespace sys_user {
+
+using User = std::shared_ptr<tvo_db::User>;
+
+class Interface {
+ public:
+  virtual ~Interface() = default;
+
+  /// Makes the account, with its group and home.
+  void DoCreate(const User& user) const;
+  /// Brings it in line with the user after an edit. This alone isn't undone.
+  void DoSet(const User& user) const;
+  /// Removes it when the request has succeeded.
+  void DoDelete(const User& user) const;
+  void DoSuspend(const User& user) const;
+  void DoResume(const User& user) const;
+  /// Reads the server's own administrators into the panel.
+  void DoCache() const;
+
+ protected:
+  virtual void Create(const User& user) const = 0;
+  virtual void Set(const User& user) const = 0;
+  virtual void Delete(const User& user) const = 0;
+  virtual void Suspend(const User& user) const = 0;
+  virtual void Resume(const User& user) const = 0;
+  virtual void Cache() const = 0;
+
+ private:
+  friend class UndoJob;
+};
+
+/// The one for this server. There is one in a process; asking before the module "sysuser" has made it is an assertion.
+Interface* interface();
+void RegisterInterface(Interface* backend);
+
+}  // namespace sys_user

@@ -1,0 +1,145 @@
+// sbin/axoctl calls a function of a panel on this machine, for root and his scripts:
+//
+//   axoctl -m panvera user
+//   axoctl -m panvera -o xml user.edit elid=bob
+//   axoctl -m panvera user.edit sok=ok name=bob passwd=@ <password.txt
+//
+// "name=@" takes the value from standard input, so that no other process can read it.
+#include <launcher/tvomain.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <iostream>
+#include <iterator>
+#include <vector>
+
+namespace {
+
+const char Usage[] =
+    "usage: axoctl [-m MANAGER] [-o text|xml|json] FUNCTION [NAME=VALUE...]\n"
+    "       NAME=@ reads the value from standard input\n";
+
+struct Call {
+  std::string manager = "core";
+  std::string output = "text";
+  std::string func;
+  StringMap params;
+};
+
+bool Parse(int argc, char** argv, Call& call) {
+  for (int i = 1; i < argc; ++i) {
+    const std::string word = argv[i];
+    if ((word == "-m" || word == "-o") && i + 1 < argc) {
+      (word == "-m" ? call.manager : call.output) = argv[++i];
+    } else if (call.func.empty() && !str::StartsWith(word, "-")) {
+      call.func = word;
+    } else if (const auto mark = word.find('='); mark != std::string::npos && mark > 0 && !call.func.empty()) {
+      std::string value = word.substr(mark + 1);
+      if (value == "@") {
+        value.assign(std::istreambuf_iterator<char>(std::cin), {});
+        if (str::EndsWith(value, "\n")) value.pop_back();
+      }
+      call.params[word.substr(0, mark)] = value;
+    } else {
+      return false;
+    }
+  }
+  return !call.func.empty() && (call.output == "text" || call.output == "xml" || call.output == "json");
+}
+
+// What the panel answers, byte for byte.
+std::string Raw(const Call& call) {
+  std::string query = "func=" + str::url::Encode(call.func);
+  for (const auto& [name, value] : call.params) query += "&" + str::url::Encode(name) + "=" + str::url::Encode(value);
+  if (!call.params.contains("out")) query += "&out=" + call.output;
+  const auto core = axo_client::Connect(call.manager, true);
+  for (const std::string entry : {"REQUEST_METHOD=POST", "REMOTE_ADDR=axoctl", "SERVER_ADDR=axoctl"}) core->SendEnv(entry);
+  core->SendEnv("CONTENT_LENGTH=" + str::Str(static_cast<long>(query.size())));
+  core->SendRequest(query.data(), query.size());
+  core->RequestComplete();
+  std::string answer;
+  char buffer[65536];
+  while (const size_t size = core->GetAnswer(buffer, sizeof(buffer))) answer.append(buffer, size);
+  return answer;
+}
+
+size_t Width(const std::string& text) {
+  return str::utf8::len(text);
+}
+
+std::string OneLine(const axo_xml::XmlNode& node) {
+  return str::Replace(node.Str(), "\n", " ");
+}
+
+// Rows in columns, as wide as their longest value.
+void PrintRows(const axo_xml::XPath& rows) {
+  StringVector columns;
+  std::vector<StringMap> table;
+  for (const auto& row : rows) {
+    auto& cells = table.emplace_back();
+    for (auto cell = row.FirstChild(); cell; cell = cell.Next()) {
+      if (!cell.IsNode()) continue;
+      if (std::find(columns.begin(), columns.end(), cell.Name()) == columns.end()) columns.push_back(cell.Name());
+      cells[cell.Name()] = OneLine(cell);
+    }
+  }
+  std::map<std::string, size_t> widths;
+  for (const auto& column : columns) {
+    size_t& width = widths[column] = column.size();
+    for (auto& cells : table) width = std::max(width, Width(cells[column]));
+  }
+  const auto print = [&](auto value) {
+    std::string line;
+    for (const auto& column : columns) {
+      const std::string text = value(column);
+      line += text + std::string(widths[column] - Width(text) + 2, ' ');
+    }
+    line.erase(line.find_last_not_of(' ') + 1);
+    std::printf("%s\n", line.c_str());
+  };
+  print([](const std::string& column) { return column; });
+  for (auto& cells : table) print([&](const std::string& column) { return cells[column]; });
+}
+
+void PrintValues(const axo_xml::XmlNode& root) {
+  for (auto node = root.FirstChild(); node; node = node.Next()) {
+    if (!node.IsNode() || node.Name() == "elem" || node.Name() == "slist") continue;
+    StringList attributes;
+    node.AllProps(attributes);
+    std::string text = OneLine(node);
+    for (const auto& name : attributes) str::inpl::Append(text, name + "=" + node.GetProp(name), " ");
+    if (node.Name() == "ok" && text.empty()) continue;
+    std::printf("%s: %s\n", node.Name().c_str(), text.c_str());
+  }
+}
+
+}  // namespace
+
+extern "C" int tvomain(int argc, char** argv) {
+  Call call;
+  if (!Parse(argc, argv, call)) {
+    std::fputs(Usage, stderr);
+    return 2;
+  }
+  axo_log::Init("axoctl", axo_log::WARNING);
+  try {
+    if (call.output != "text") {
+      const std::string answer = Raw(call);
+      std::printf("%s\n", answer.c_str());
+      // A program that reads the answer should also learn from the exit status that it is an error.
+      return answer.find(call.output == "xml" ? "<error " : "\"error\":") == std::string::npos ? 0 : 1;
+    }
+    const auto answer = axo_client::Local(call.manager, "axoctl").Query("func=" + str::url::Encode(call.func), call.params);
+    if (const auto rows = answer.elems()) PrintRows(rows);
+    PrintValues(answer.xml.GetRoot());
+    return 0;
+  } catch (const axo_err::Error& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}
