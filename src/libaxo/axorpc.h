@@ -1,10 +1,21 @@
 #pragma once
+#include <libaxo/axoerr.h>
+
 #include <iosfwd>
 #include <memory>
 #include <string>
 
 /// Requests to servers elsewhere.
 namespace axo_rpc {
+
+/// What a request or connection failed of.
+class Fail : public axo_err::Error {
+ public:
+  /// An error of type "rpc". The value tells the reason too.
+  explicit Fail(const std::string& object, const std::string& reason = {});
+  /// One of type "ssh", with the object's full word in the catalogue; the detail is a word there too, or empty.
+  Fail(const std::string& object, const std::string& detail, const std::string& value);
+};
 
 class Multi;
 
@@ -34,7 +45,9 @@ class HttpQuery {
   HttpQuery& SetCookie(const std::string& text);
   /// The interface, address or name from which to connect.
   HttpQuery& SetSource(const std::string& source);
-  /// A file with authorities to trust.
+  /// Reaches a host under this address, whatever its name stands for. The server must still prove to be that host.
+  HttpQuery& SetAddress(const std::string& host, const std::string& ip);
+  /// A file with authorities to trust besides those that the system trusts.
   HttpQuery& SetCaInfo(const std::string& path);
   /// Trusts the server for its public key instead of an authority's word: "sha256//" and the key's digest in base64.
   HttpQuery& SetPeerKey(const std::string& key);
@@ -44,6 +57,7 @@ class HttpQuery {
   HttpQuery& AcceptAnyResponse();
   /// Puts the answer's header lines before its body.
   HttpQuery& AcceptHeader();
+  /// Changes nothing: all that it could ever choose was a version that is no longer safe.
   HttpQuery& SetSslVersion(int version);
   HttpQuery& SetFollowRedirect(bool follow);
   /// Runs the requests side by side with others: see Multi.
@@ -67,5 +81,49 @@ class HttpQuery {
   struct Implementation;
   std::shared_ptr<Implementation> impl_;
 };
+
+/// Runs requests side by side in one thread:
+///
+///   axo_rpc::Multi multi;
+///   for (auto& site : sites) site.query.SetMulti(&multi).Get(site.url, site.answer);
+///   while (!multi.empty()) Show(multi.Wait());
+///
+/// A request begins with its verb, which returns at once, and goes on while somebody waits. What still runs when the
+/// Multi goes is given up. Streams must stay until then.
+class Multi {
+ public:
+  struct Result {
+    HttpQuery query;
+    std::ostream* out;  // has failed when the request has
+    std::string url;
+  };
+
+  Multi();
+
+  /// Whether every request has been handed back.
+  bool empty() const;
+  /// The next request that is done, whichever it is.
+  Result Wait();
+
+ private:
+  friend class HttpQuery;
+  struct Data;
+  std::shared_ptr<Data> data_;
+};
+
+// Whole files. A limit is in bytes; 0 means none.
+
+/// What stands there, or its beginning when there is more than the limit. Failures are logged and give an empty text.
+std::string FetchString(const std::string& url, size_t limit);
+/// The same for a server with several addresses: asks all of them, the first good answer counts. Throws when each of
+/// them failed; an answer longer than the limit is a failure.
+std::string FastFetchString(const std::string& url, size_t limit);
+/// 0 when the server doesn't tell.
+long long FetchFileSize(const std::string& url, const std::string& source = {});
+/// Whether all of it came. Failures are logged. A file that is larger than the limit leaves as much as that; a transfer
+/// that breaks off leaves none.
+bool FetchFile(const std::string& url, const std::string& path, size_t limit);
+/// The same from an address of this server.
+bool FetchFileWithSource(const std::string& url, const std::string& source, const std::string& path, size_t limit);
 
 }  // namespace axo_rpc

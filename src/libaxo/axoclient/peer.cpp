@@ -1,14 +1,12 @@
-#include <curl/curl.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoclient/peer.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axohash.h>
+#include <libaxo/axorpc/curl.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <openssl/pem.h>
 #include <openssl/x509.h>
-
-#include <memory>
 
 namespace axo_client {
 
@@ -17,27 +15,12 @@ namespace {
 const char File[] = "etc/known_panels";
 const char Signed[] = "signed";
 
-template <auto Free>
-struct Freer {
-  template <class T>
-  void operator()(T* object) const {
-    Free(object);
-  }
-};
-template <class T, auto Free>
-using Owner = std::unique_ptr<T, Freer<Free>>;
+using axo_rpc::Owner;
 
 std::string HostAndPort(const std::string& url) {
-  const Owner<CURLU, curl_url_cleanup> parts(curl_url());
-  const auto part = [&parts](CURLUPart what) {
-    char* text = nullptr;
-    if (curl_url_get(parts.get(), what, &text, CURLU_DEFAULT_PORT) != CURLUE_OK) return std::string();
-    const Owner<char, curl_free> owner(text);
-    return std::string(text);
-  };
-  if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK || part(CURLUPART_SCHEME) != "https")
-    return "";
-  return str::Lower(part(CURLUPART_HOST)) + ":" + part(CURLUPART_PORT);
+  if (axo_rpc::UrlPart(url, CURLUPART_SCHEME) != "https") return "";
+  return str::Lower(axo_rpc::UrlPart(url, CURLUPART_HOST)) + ":" +
+         axo_rpc::UrlPart(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
 }
 
 std::string KeyOf(const std::string& certificate) {

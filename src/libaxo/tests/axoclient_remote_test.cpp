@@ -1,5 +1,4 @@
 #include <arpa/inet.h>
-#include <dlfcn.h>
 #include <kit/testkit.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/reshandle.h>
@@ -96,14 +95,6 @@ std::string Failure(axo_client::Client& client) {
   return "none";
 }
 
-class RemoteClient : public testing::Test {
- protected:
-  void SetUp() override {
-    // The library is linked lazily: this tells whether the HTTP client is in it.
-    if (!dlsym(RTLD_DEFAULT, "_ZN7axo_rpc9HttpQueryC1Ev")) GTEST_SKIP() << "There is no HTTP client yet.";
-  }
-};
-
 void MakeCertificate(const std::string& path) {
   EXPECT_EQ(testkit::Shell("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=panel -keyout " + path +
                            " -out " + path + ".crt 2>/dev/null && cat " + path + ".crt >> " + path)
@@ -113,7 +104,7 @@ void MakeCertificate(const std::string& path) {
 
 }  // namespace
 
-TEST_F(RemoteClient, PostsTheQuery) {
+TEST(RemoteClient, PostsTheQuery) {
   FakePanel panel({Ok});
   EXPECT_TRUE(axo_client::Remote(panel.Url()).Query("func=f").is_ok());
   const auto request = panel.Requests().front();
@@ -123,14 +114,14 @@ TEST_F(RemoteClient, PostsTheQuery) {
   EXPECT_THAT(request, testing::Not(testing::HasSubstr("User-Agent")));
 }
 
-TEST_F(RemoteClient, FetchesAnAnswerThatTakesLonger) {
+TEST(RemoteClient, FetchesAnAnswerThatTakesLonger) {
   FakePanel panel({"503 Wait\nlong/abc", "503 Wait\nlong/def", Ok});
   EXPECT_TRUE(axo_client::Remote(panel.Url()).UnavailableTimeout(60).Query("func=f").is_ok());
   EXPECT_TRUE(panel.Requests()[1].starts_with("GET /long/abc HTTP")) << panel.Requests()[1];
   EXPECT_TRUE(panel.Requests()[2].starts_with("GET /long/def HTTP")) << panel.Requests()[2];
 }
 
-TEST_F(RemoteClient, WaitsWhileThePanelIsLocked) {
+TEST(RemoteClient, WaitsWhileThePanelIsLocked) {
   {
     FakePanel panel({"423 Locked\n", Ok});
     EXPECT_TRUE(axo_client::Remote(panel.Url()).WaitLocked(true).Query("func=f").is_ok());
@@ -142,7 +133,7 @@ TEST_F(RemoteClient, WaitsWhileThePanelIsLocked) {
   EXPECT_EQ(Failure(client), "client/unavailable");
 }
 
-TEST_F(RemoteClient, TellsWhatIsWrongWithAnAnswer) {
+TEST(RemoteClient, TellsWhatIsWrongWithAnAnswer) {
   const struct {
     const char *answer, *error;
   } cases[] = {
@@ -162,7 +153,7 @@ TEST_F(RemoteClient, TellsWhatIsWrongWithAnAnswer) {
   EXPECT_EQ(Failure(nowhere), "client/unavailable");
 }
 
-TEST_F(RemoteClient, KnowsAPanelByItsKey) {
+TEST(RemoteClient, KnowsAPanelByItsKey) {
   MakeCertificate("one.pem");
   MakeCertificate("two.pem");
   testkit::WriteFile("etc/known_panels", "other:1500 signed\n");

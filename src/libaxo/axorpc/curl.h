@@ -1,0 +1,73 @@
+#pragma once
+#include <curl/curl.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axorpc.h>
+
+#include <exception>
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <string>
+
+/// What all clients over libcurl share.
+namespace axo_rpc {
+
+extern axo_log::Module logger;
+
+/// The owner of one of the library's objects.
+template <auto Free>
+struct Freer {
+  template <class T>
+  void operator()(T* object) const {
+    Free(object);
+  }
+};
+template <class T, auto Free>
+using Owner = std::unique_ptr<T, Freer<Free>>;
+
+/// A part of an address; empty when there is none, and when it is no address.
+std::string UrlPart(const std::string& url, CURLUPart part, unsigned flags = 0);
+
+/// A text for the log, with "*" for the secrets of an address, a header or a command in it.
+std::string WithoutSecrets(const std::string& text);
+
+/// A handle of libcurl with the hooks that it calls while it works. An exception may not cross its frames: it ends the
+/// transfer, waits here and goes on when the library has returned.
+class Transfer {
+ public:
+  /// Gets a piece of the answer; false stops the transfer.
+  using Taker = std::function<bool(const char* data, size_t size)>;
+
+  Transfer();
+  Transfer(const Transfer&) = delete;
+  Transfer& operator=(const Transfer&) = delete;
+
+  /// Back to where it began. Open connections and cookies stay.
+  void Reset();
+
+  template <class T>
+  void Set(CURLoption option, T value) {
+    Check(curl_easy_setopt(curl_.get(), option, value));
+  }
+  void Set(CURLoption option, const std::string& value) { Set(option, value.c_str()); }
+  void OnHeader(Taker taker);
+  void OnData(Taker taker);
+  /// Sends what the stream holds. One that can't be read to its end breaks the transfer off.
+  void ReadFrom(std::istream& in);
+
+  CURLcode Perform();
+  /// Throws what a hook has caught.
+  void Rethrow();
+  CURL* get() const { return curl_.get(); }
+
+ private:
+  struct Hooks;
+  static void Check(CURLcode code);
+
+  Owner<CURL, curl_easy_cleanup> curl_;
+  Taker header_, data_;
+  std::istream* in_ = nullptr;
+  std::exception_ptr caught_;
+};
+
+}  // namespace axo_rpc
