@@ -264,6 +264,36 @@ TEST_P(Upkeep, SearchKnowsTheWordsOfWhatIsStored) {
   cache.Commit();
 }
 
+TEST(Search, WhatATableHeldBeforeThereWasAnIndexIsEnteredByATask) {
+  testkit::WriteFile("sbin/jobrunner", "#!/bin/sh\n");
+  testkit::Shell("chmod +x sbin/jobrunner; mkdir tmp");
+  struct Unwatched : axo_db::Table {
+    Unwatched() : Table("watched") {}
+  };
+  auto params = Params("before.db");
+  params.password = "secret";
+  const std::string task = "var/run/globalindex/globalindex.before.db.watched";
+  {
+    axo_db::Cache cache(params, 256);
+    cache.Register<Unwatched>();
+    cache.Query("INSERT INTO watched (id, name) VALUES (1, 'a')");
+    cache.Commit();
+  }
+  for (const bool first : {true, false}) {
+    axo_db::Cache cache(params, 256);
+    cache.Register<Watched>();
+    cache.Query("SELECT 1");
+    cache.Commit();
+    ASSERT_EQ(std::filesystem::exists(task), first);
+    if (!first) break;
+    const std::string text = testkit::ReadFile(task);
+    EXPECT_EQ(text.substr(text.find("[params]")), "[params]\n-t\nsqlite\n-D\n" + params.db +
+                                                      "\n-T\nwatched\n-F\ndomain_idn\n-F\nnote\n"
+                                                      "[environment]\nDBPASSWORD=secret");
+    testkit::Shell("rm -r var/run");
+  }
+}
+
 DBKIT_ALL_DATABASES(Upkeep);
 
 }  // namespace
