@@ -38,7 +38,7 @@ CryptedField& CryptedField::operator=(const std::string& value) {
   return *this;
 }
 CryptedField& CryptedField::operator=(const CryptedField& other) {
-  Copy(other);
+  Field::operator=(other);
   return *this;
 }
 

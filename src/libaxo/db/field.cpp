@@ -40,12 +40,13 @@ QueryPtr Field::Query(const std::string& sql) const {
   return table_->cache()->Query(sql);
 }
 
-void Field::Copy(const Field& other) {
+Field& Field::operator=(const Field& other) {
   if (other.IsNull()) {
     SetNull();
   } else {
     Set(other.AsString());
   }
+  return *this;
 }
 
 // Whole numbers.
@@ -55,10 +56,6 @@ IntField::operator int() const {
 }
 IntField& IntField::operator=(int value) {
   Set(str::Str(value));
-  return *this;
-}
-IntField& IntField::operator=(const IntField& other) {
-  Copy(other);
   return *this;
 }
 IntField& IntField::operator+=(int value) {
@@ -73,10 +70,6 @@ LongField::operator long long() const {
 }
 LongField& LongField::operator=(long long value) {
   Set(str::Str(static_cast<long>(value)));
-  return *this;
-}
-LongField& LongField::operator=(const LongField& other) {
-  Copy(other);
   return *this;
 }
 LongField& LongField::operator+=(long long value) {
@@ -94,10 +87,6 @@ KeyField::KeyField(CustomTable* table) : IntField(table, "id") {
   info().nullable = false;
   info().primary = true;
 }
-KeyField& KeyField::operator=(const KeyField& other) {
-  Copy(other);
-  return *this;
-}
 
 int KeyField::GetLast() const {
   const auto result = Query("SELECT MAX(" + info().name + ") FROM " + table()->name());
@@ -106,7 +95,7 @@ int KeyField::GetLast() const {
 }
 
 AutoIncrement& AutoIncrement::operator=(const AutoIncrement& other) {
-  Copy(other);
+  Field::operator=(other);
   return *this;
 }
 
@@ -147,12 +136,8 @@ ReferenceField::ReferenceField(CustomTable* table, const std::string& name, cons
   info().on_delete = info().on_update = kind;
   info().nullable = kind == ReferenceType::SetNull;
 }
-ReferenceField& ReferenceField::operator=(const ReferenceField& other) {
-  Copy(other);
-  return *this;
-}
 ReferenceField& ReferenceField::operator=(const KeyField& key) {
-  Copy(key);
+  Field::operator=(key);
   return *this;
 }
 
@@ -166,10 +151,6 @@ StringField& StringField::operator=(const std::string& value) {
   Set(value);
   return *this;
 }
-StringField& StringField::operator=(const StringField& other) {
-  Copy(other);
-  return *this;
-}
 StringField& StringField::operator+=(const std::string& value) {
   Set(AsString() + value);
   return *this;
@@ -177,10 +158,6 @@ StringField& StringField::operator+=(const std::string& value) {
 
 TextField& TextField::operator=(const std::string& value) {
   Set(value);
-  return *this;
-}
-TextField& TextField::operator=(const TextField& other) {
-  Copy(other);
   return *this;
 }
 
@@ -192,10 +169,6 @@ BoolField::BoolField(CustomTable* table, const std::string& name) : Field(table,
 }
 BoolField& BoolField::operator=(bool value) {
   Set(value ? "on" : "off");
-  return *this;
-}
-BoolField& BoolField::operator=(const BoolField& other) {
-  Copy(other);
   return *this;
 }
 
@@ -216,11 +189,6 @@ IDNField& IDNField::operator=(const std::string& value) {
   Set(value);
   return *this;
 }
-IDNField& IDNField::operator=(const IDNField& other) {
-  Copy(other);
-  unicode_ = other.unicode_;
-  return *this;
-}
 
 // Dates.
 
@@ -228,16 +196,8 @@ DateField& DateField::operator=(const axo_date::Date& value) {
   Set(value.AsDate());
   return *this;
 }
-DateField& DateField::operator=(const DateField& other) {
-  Copy(other);
-  return *this;
-}
 DateTimeField& DateTimeField::operator=(const axo_date::DateTime& value) {
   Set(value.AsDateTime());
-  return *this;
-}
-DateTimeField& DateTimeField::operator=(const DateTimeField& other) {
-  Copy(other);
   return *this;
 }
 
@@ -263,10 +223,6 @@ FloatField& FloatField::operator=(float value) {
   Set(Precision2Str(static_cast<int>(info().precision), value));
   return *this;
 }
-FloatField& FloatField::operator=(const FloatField& other) {
-  Copy(other);
-  return *this;
-}
 
 DoubleField::DoubleField(CustomTable* table, const std::string& name, size_t precision)
     : Field(table, name, FieldType::Double) {
@@ -277,10 +233,6 @@ DoubleField::operator double() const {
 }
 DoubleField& DoubleField::operator=(double value) {
   Set(Precision2Str(static_cast<int>(info().precision), value));
-  return *this;
-}
-DoubleField& DoubleField::operator=(const DoubleField& other) {
-  Copy(other);
   return *this;
 }
 

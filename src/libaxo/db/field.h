@@ -28,6 +28,8 @@ class Field {
   Field(CustomTable* table, const std::string& name, FieldType type);
   Field(const Field&) = delete;
   virtual ~Field() = default;
+  /// Takes over another field's readable value, and its NULL.
+  Field& operator=(const Field& other);
 
   virtual std::string AsString() const;
   /// The value that the record had when it was read; empty for a new record.
@@ -56,8 +58,6 @@ class Field {
   size_t index() const { return index_; }
 
  protected:
-  /// Takes over another field's readable value, and its NULL.
-  void Copy(const Field& other);
   CustomTable* table() const { return table_; }
 
  private:
@@ -93,7 +93,7 @@ class IntField : public Field {
 
   operator int() const;
   IntField& operator=(int value);
-  IntField& operator=(const IntField& other);
+  IntField& operator=(const IntField&) = default;
   IntField& operator+=(int value);
   IntField& operator-=(int value);
   bool operator==(int value) const { return int(*this) == value; }
@@ -109,7 +109,7 @@ class KeyField : public IntField {
   explicit KeyField(CustomTable* table);
 
   using IntField::operator=;
-  KeyField& operator=(const KeyField& other);
+  KeyField& operator=(const KeyField&) = default;
 
   /// The greatest key in the database; 0 for an empty table.
   int GetLast() const;
@@ -146,7 +146,7 @@ class ReferenceField : public IntField {
   ReferenceField(CustomTable* table, const std::string& name, const std::string& ref_table, ReferenceType kind);
 
   using IntField::operator=;
-  ReferenceField& operator=(const ReferenceField& other);
+  ReferenceField& operator=(const ReferenceField&) = default;
   /// Refers to the other table's current record.
   ReferenceField& operator=(const KeyField& key);
 };
@@ -157,7 +157,7 @@ class LongField : public Field {
 
   operator long long() const;
   LongField& operator=(long long value);
-  LongField& operator=(const LongField& other);
+  LongField& operator=(const LongField&) = default;
   LongField& operator+=(long long value);
   LongField& operator-=(long long value);
 };
@@ -168,7 +168,7 @@ class StringField : public Field {
   StringField(CustomTable* table, const std::string& name, size_t size);
 
   StringField& operator=(const std::string& value);
-  StringField& operator=(const StringField& other);
+  StringField& operator=(const StringField&) = default;
   StringField& operator+=(const std::string& value);
 };
 
@@ -178,7 +178,7 @@ class TextField : public Field {
   TextField(CustomTable* table, const std::string& name) : Field(table, name, FieldType::Text) {}
 
   TextField& operator=(const std::string& value);
-  TextField& operator=(const TextField& other);
+  TextField& operator=(const TextField&) = default;
 };
 
 /// Holds "on" or "off", by default "off".
@@ -189,7 +189,7 @@ class BoolField : public Field {
   operator bool() const { return AsString() == "on"; }
   BoolField& operator=(bool value);
   BoolField& operator=(const char* text) = delete;  // "off" would be true; Set() takes texts
-  BoolField& operator=(const BoolField& other);
+  BoolField& operator=(const BoolField&) = default;
 };
 
 /// Reading NULL as a date throws the "date" error of axo_date.
@@ -200,7 +200,7 @@ class DateField : public Field {
   axo_date::Date AsDate() const { return axo_date::Date(AsString()); }
   operator axo_date::Date() const { return AsDate(); }
   DateField& operator=(const axo_date::Date& value);
-  DateField& operator=(const DateField& other);
+  DateField& operator=(const DateField&) = default;
 };
 
 class DateTimeField : public Field {
@@ -211,7 +211,7 @@ class DateTimeField : public Field {
   axo_date::Date AsDate() const { return axo_date::Date(AsString()); }
   operator axo_date::DateTime() const { return AsDateTime(); }
   DateTimeField& operator=(const axo_date::DateTime& value);
-  DateTimeField& operator=(const DateTimeField& other);
+  DateTimeField& operator=(const DateTimeField&) = default;
 };
 
 /// `precision` counts the binary digits that a value keeps.
@@ -221,7 +221,7 @@ class FloatField : public Field {
 
   operator float() const;
   FloatField& operator=(float value);
-  FloatField& operator=(const FloatField& other);
+  FloatField& operator=(const FloatField&) = default;
 };
 
 class DoubleField : public Field {
@@ -230,7 +230,7 @@ class DoubleField : public Field {
 
   operator double() const;
   DoubleField& operator=(double value);
-  DoubleField& operator=(const DoubleField& other);
+  DoubleField& operator=(const DoubleField&) = default;
 };
 
 /// A domain name, kept twice: as it is given, normally in ASCII form, and in Unicode in the column NAME_idn. The
@@ -246,7 +246,7 @@ class IDNField : public Field {
   virtual void SetIndexIt() { unicode_.SetGlobalSearchIndex(); }
 
   IDNField& operator=(const std::string& value);
-  IDNField& operator=(const IDNField& other);
+  IDNField& operator=(const IDNField&) = default;
 
  private:
   StringField unicode_;

@@ -18,10 +18,6 @@ MoneyField& MoneyField::operator=(const axo_money::Money& value) {
   Set(value.AsString());
   return *this;
 }
-MoneyField& MoneyField::operator=(const MoneyField& other) {
-  Copy(other);
-  return *this;
-}
 
 DecimalField::DecimalField(CustomTable* table, const std::string& name, int length, int precision)
     : Field(table, name, FieldType::Decimal) {
@@ -30,10 +26,6 @@ DecimalField::DecimalField(CustomTable* table, const std::string& name, int leng
 }
 DecimalField& DecimalField::operator=(const std::string& value) {
   Set(value);
-  return *this;
-}
-DecimalField& DecimalField::operator=(const DecimalField& other) {
-  Copy(other);
   return *this;
 }
 

@@ -16,7 +16,7 @@ class MoneyField : public Field {
 
   MoneyField& operator=(double value);
   MoneyField& operator=(const axo_money::Money& value);
-  MoneyField& operator=(const MoneyField& other);
+  MoneyField& operator=(const MoneyField&) = default;
 };
 
 inline axo_money::Money operator+(const MoneyField& field, const axo_money::Money& amount) {
@@ -38,7 +38,7 @@ class DecimalField : public Field {
   DecimalField(CustomTable* table, const std::string& name, int length, int precision);
 
   DecimalField& operator=(const std::string& value);
-  DecimalField& operator=(const DecimalField& other);
+  DecimalField& operator=(const DecimalField&) = default;
 };
 
 }  // namespace axo_db

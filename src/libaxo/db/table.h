@@ -27,6 +27,7 @@ class CustomTable {
  public:
   explicit CustomTable(const std::string& name);
   CustomTable(const CustomTable&) = delete;
+  CustomTable& operator=(const CustomTable&) = delete;
   virtual ~CustomTable();
 
   // -- What a table class may decide.
