@@ -58,21 +58,22 @@ std::string Change::Apply(const std::string& text, const Splices& splices) {
   return result.append(text, at);
 }
 
-std::string Change::Put(size_t field, const Quoted& quoted) const {
-  const std::string value = set_.Value(field);
-  const std::string quote = quoted[field] ? now_->format->quotes.substr(0, 1) : "";
-  return quote + value + quote;
-}
-
-std::string Change::Line(size_t field, const Quoted& quoted) const {
-  const std::string name = set_.fields_[field]->name();
-  return set_.FieldPrefix(name) + Put(field, quoted) + set_.FieldSuffix(name);
-}
-
-std::string Change::FillTemplate(const Quoted& quoted) const {
+// Puts the values into a text where their names stand. Quotes that don't help there are taken away.
+std::string Change::Fill(const std::string& text, const Quoted& quoted) const {
+  const std::string quote = now_->format->quotes.substr(0, 1);
   StringMap values;
-  for (const dd::Field* field : set_.fields_) values["__" + field->name() + "__"] = Put(field->index(), quoted);
-  return str::Replace(set_.NewRecordTemplate(), values);
+  for (const dd::Field* field : set_.fields_) {
+    const std::string place = "__" + field->name() + "__";
+    const bool change = quoted[field->index()];
+    values[place] = change ? quote + field->Str() + quote : field->Str();
+    if (change) values[quote + place + quote] = field->Str();
+  }
+  return str::Replace(text, values);
+}
+
+std::string Change::Line(const dd::Field& field, const Quoted& quoted) const {
+  const std::string& name = field.name();
+  return Fill(set_.FieldPrefix(name) + "__" + name + "__" + set_.FieldSuffix(name), quoted);
 }
 
 // The changed values in the text of their record, in the order of the text.
@@ -81,16 +82,17 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
   std::string lines;
   for (const dd::Field* field : set_.fields_) {
     const Value& old = record.values[field->index()];
-    const std::string value = set_.Value(field->index());
+    const std::string value = field->Str();
     if (value == old.text) continue;
     if (!old.IsHere()) {
-      lines += Line(field->index(), quoted);
+      lines += Line(*field, quoted);
     } else if (value.empty() && old.line != None) {
       splices.push_back({old.line, old.line_end, ""});
     } else if (old.quoted && quoted[field->index()]) {
       splices.push_back({old.begin - 1, old.end + 1, value});
     } else {
-      splices.push_back({old.begin, old.end, (old.text.empty() ? old.before : "") + Put(field->index(), quoted)});
+      splices.push_back(
+          {old.begin, old.end, (old.text.empty() ? old.before : "") + Fill("__" + field->name() + "__", quoted)});
     }
   }
   if (!lines.empty()) splices.push_back({record.insert, record.insert, lines});
@@ -102,7 +104,7 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
 
 void Change::Post(const std::string& after) {
   if (set_.state_ == ConfDataSet::NewRecord) {
-    return Add(PlaceAfter(after), [this](const Quoted& quoted) { return FillTemplate(quoted); });
+    return Add(PlaceAfter(after), [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); });
   }
   Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); });
 }
@@ -111,7 +113,8 @@ void Change::PostBefore(ConfDataSet& other) {
   if (set_.state_ != ConfDataSet::NewRecord) return Post("");
   const std::string key = other.Key();
   const Record* const next = other.Find(key) ? other.Current() : nullptr;
-  Add(next ? next->begin : PlaceAfter(""), [this](const Quoted& quoted) { return FillTemplate(quoted); });
+  Add(next ? next->begin : PlaceAfter(""),
+      [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); });
 }
 
 void Change::Insert(const std::string& text) {
@@ -145,7 +148,7 @@ void Change::Add(size_t place, const std::function<std::string(const Quoted&)>& 
       std::string lines;
       for (const dd::Field* field : set_.fields_) {
         const bool missing = !record->values[field->index()].IsHere() && !field->Str().empty();
-        if (missing) lines += Line(field->index(), quoted);
+        if (missing) lines += Line(*field, quoted);
       }
       added.insert(record->insert, lines);
     }
@@ -177,7 +180,10 @@ void Change::Write(What what, size_t index, const std::function<Splices(const Qu
     if (misread.empty()) throw axo_err::Value(set_.RsName(), set_.Key());
     const bool tried = std::all_of(misread.begin(), misread.end(), [&](size_t field) { return quoted[field]; });
     if (tried || now_->format->quotes.empty()) {
-      throw axo_err::Value(set_.fields_[misread[0]]->name(), *set_.changes_[misread[0]]);
+      const auto has_lines = [&](size_t field) { return set_.changes_[field]->find('\n') != std::string::npos; };
+      const auto bad = std::find_if(misread.begin(), misread.end(), has_lines);
+      const size_t field = bad == misread.end() ? misread[0] : *bad;
+      throw axo_err::Value(set_.fields_[field]->name(), *set_.changes_[field]);
     }
     for (size_t field : misread) quoted[field] = true;
   }

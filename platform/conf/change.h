@@ -29,9 +29,8 @@ class Change {
   using Quoted = std::vector<bool>;  // which fields get quotes, or lose those that they have
 
   static std::string Apply(const std::string& text, const Splices& splices);
-  std::string Put(size_t field, const Quoted& quoted) const;
-  std::string Line(size_t field, const Quoted& quoted) const;
-  std::string FillTemplate(const Quoted& quoted) const;
+  std::string Fill(const std::string& text, const Quoted& quoted) const;
+  std::string Line(const dd::Field& field, const Quoted& quoted) const;
   Splices Rewrite(const Record& record, const Quoted& quoted) const;
 
   size_t PlaceAfter(const std::string& key) const;

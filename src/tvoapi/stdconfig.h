@@ -1,8 +1,8 @@
 #pragma once
 #include <string>
 
-/// The panel's settings: parameters, paths of programs, and options that are on or off. They stand in etc/NAME.conf, with
-/// more files in etc/NAME.conf.d; a change there holds from the next question on.
+/// The panel's settings: parameters, paths of programs, and options that are on or off. They stand in etc/NAME.conf,
+/// with more files in etc/NAME.conf.d; a change there holds from the next question on.
 namespace axo_cf {
 
 /// Empty when there is none.
