@@ -6,17 +6,11 @@
 using axo_db::FieldType;
 using axo_db::QuoteName;
 using axo_db::QuoteNames;
-using axo_db::ReferenceType;
 
 namespace sqlite {
 namespace {
 
 axo_log::Module logger("db", "core");
-
-const char* Action(ReferenceType type) {
-  if (type == ReferenceType::SetNull) return "SET NULL";
-  return type == ReferenceType::Cascade ? "CASCADE" : "NO ACTION";
-}
 
 // The type decides how SQLite stores and compares a value, not how long it may be.
 std::string ColumnType(const axo_db::TableDesc::Field& field) {
@@ -120,8 +114,8 @@ class Fixer {
     if (field.name == axo_db::PrimaryKey(table_)) column.rule += " PRIMARY KEY";
     if (field.has_default) column.rule += " DEFAULT " + Text(field.default_value);
     if (!field.ref_table.empty())
-      column.rule += " REFERENCES " + QuoteName(field.ref_table) + " (" + QuoteName(field.ref_field) + ") ON DELETE " +
-                     Action(field.on_delete) + " ON UPDATE " + Action(field.on_update);
+      column.rule += " REFERENCES " + QuoteName(field.ref_table) + " (" + QuoteName(field.ref_field) + ")" +
+                     axo_db::ReferenceActions(field);
     return column;
   }
 

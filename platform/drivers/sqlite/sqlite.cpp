@@ -5,12 +5,8 @@
 
 #include <algorithm>
 
-#include "libaxo/axolog.h"
-
 namespace sqlite {
 namespace {
-
-axo_log::Module logger("db", "core");
 
 // A page repeats a few dozen statements; the table code of the whole panel has some hundred.
 constexpr std::size_t MostCompiled = 200;

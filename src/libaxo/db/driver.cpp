@@ -7,6 +7,14 @@
 #include "libaxo/axostr_codec.h"
 
 namespace axo_db {
+namespace {
+
+const char* Action(ReferenceType type) {
+  if (type == ReferenceType::SetNull) return "SET NULL";
+  return type == ReferenceType::Cascade ? "CASCADE" : "NO ACTION";
+}
+
+}  // namespace
 
 Rows::Rows(Connection* connection, std::shared_ptr<Store> store, Names names, std::int64_t affected)
     : Query(connection), store_(std::move(store)), names_(std::move(names)), affected_(affected) {}
@@ -112,6 +120,10 @@ std::map<std::string, bool> AllIndexes(const TableDesc& table) {
     indexes[field->name] = false;
   }
   return indexes;
+}
+
+std::string ReferenceActions(const TableDesc::Field& field) {
+  return std::string(" ON DELETE ") + Action(field.on_delete) + " ON UPDATE " + Action(field.on_update);
 }
 
 bool IsNumber(FieldType type) {

@@ -97,6 +97,9 @@ std::string PrimaryKey(const TableDesc& table);
 /// its type can say it. Not for references: those have no such value.
 std::string FillValue(const TableDesc::Field& field);
 
+/// What becomes of the column when the record that it refers to goes or gets another key, for the end of its reference.
+std::string ReferenceActions(const TableDesc::Field& field);
+
 bool IsNumber(FieldType type);
 
 /// A name for an index or reference rule, the same at every start and at most 63 bytes long. All those of a table begin

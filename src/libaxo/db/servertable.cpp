@@ -9,11 +9,6 @@ namespace {
 
 axo_log::Module logger("db", "core");
 
-const char* Action(ReferenceType type) {
-  if (type == ReferenceType::SetNull) return "SET NULL";
-  return type == ReferenceType::Cascade ? "CASCADE" : "NO ACTION";
-}
-
 }  // namespace
 
 std::string IndexName(const std::string& table, const std::string& columns, bool unique) {
@@ -159,8 +154,8 @@ std::map<std::string, std::pair<const TableDesc::Field*, std::string>> ServerTab
   std::map<std::string, std::pair<const TableDesc::Field*, std::string>> wanted;
   for (const auto* field : table_.fields) {
     if (field->ref_table.empty()) continue;
-    const std::string rule = "REFERENCES " + Name(field->ref_table) + " (" + Name(field->ref_field) + ") ON DELETE " +
-                             Action(field->on_delete) + " ON UPDATE " + Action(field->on_update);
+    const std::string rule =
+        "REFERENCES " + Name(field->ref_table) + " (" + Name(field->ref_field) + ")" + ReferenceActions(*field);
     wanted[RuleName(table_.name, field->name + " " + rule)] = {field, rule};
   }
   for (const auto& name : Read("SELECT constraint_name FROM information_schema.table_constraints WHERE table_schema=" +

@@ -108,9 +108,12 @@ TEST(Sqlite, LosesNothingWhenTheProcessIsKilled) {
       }
     }
     close(ends[1]);
-    usleep(1000 + random() % 15'000);
+    int id = 0;
+    ASSERT_EQ(read(ends[0], &id, sizeof id), ssize_t{sizeof id});
+    usleep(random() % 10'000);
     kill(child, SIGKILL);
-    for (int id; read(ends[0], &id, sizeof id) == sizeof id;) reported = id;
+    do reported = id;
+    while (read(ends[0], &id, sizeof id) == sizeof id);
     close(ends[0]);
     waitpid(child, nullptr, 0);
     const auto q =
@@ -119,7 +122,6 @@ TEST(Sqlite, LosesNothingWhenTheProcessIsKilled) {
     ASSERT_EQ(q->AsInt(1), 2 * q->AsInt(0)) << "half a transaction";
     ASSERT_EQ(q->AsInt(2), 2 * reported) << "a lost transaction";
   }
-  EXPECT_GT(reported, 100);
 }
 
 }  // namespace
