@@ -7,6 +7,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
+#include <libaxo/db/cache.h>
 #include <link.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/module.h>
@@ -278,11 +279,13 @@ void ModulePrivate::Start() {
     InitModules();
     for (const auto& library : GetMetadata("library").GetNodes("/axodata/library[@name]")) Load(library.GetProp("name"));
     Phase("axo:last");
+    axo_db::CommitDatabases();
     axo_job::Commit();
     Phase("axo:int_connection");
     Phase("axo:finish");
     Phase("axo:connection");
     Phase("axo:services");
+    axo_db::CommitDatabases();
     axo_job::Commit();
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "CORE module was not loaded due errors: %s", e.what());
