@@ -1,0 +1,106 @@
+#include <core/accounts/internal_auth.h>
+#include <core/accounts/sysuser.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/dbaction.h>
+#include <tvoapi/filter.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace tvopriv_action_admin {
+namespace {
+
+using tvo_api::Session;
+
+constexpr axo_access::AccessMask SuperOnly = 0xC0000000;
+
+class Fail : public axo_err::Error {
+ public:
+  Fail(const std::string& object, const std::string& value) : Error("admin", object, value) { set_report(); }
+};
+
+/// The administrators. A super administrator is an account of the server as well, with all its power.
+class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
+ public:
+  ActionAdmin() : NameKeyed("admin", SuperOnly, *tvo_db::GetCache()), filter_(this) {}
+
+  std::string TableList(Session& ses, const std::string& table) const override {
+    for (const auto& hide : ses.xml.GetNodes("/*/metadata//hide[@name='name']")) hide.SetProp("value", ses.auth.name());
+    return "SELECT * FROM " + table + " WHERE level IN (29,30)";
+  }
+
+  bool Find(Session&, const Record& admin, const std::string& elid) const override {
+    return admin->Name.Lookup(elid) && admin->Level >= account::Admin;
+  }
+
+  void TableGet(Session& ses, const Record& admin) const override {
+    const auto lock = [&](const char* path) {
+      if (const auto input = ses.xml.GetNode(path)) input.SetProp("readonly", "yes");
+    };
+    lock("/doc/metadata//input[@name='name']");
+    ses.NewNode("super", admin->Level == account::Super ? "on" : "off");
+    if (IsCaller(ses, admin)) lock("/doc/metadata//input[@name='super']");
+  }
+
+  void TableSet(Session& ses, const Record& admin) const override {
+    const std::string name = admin->Name;
+    const bool renamed = !admin->IsNew() && name != admin->Name.OldValue();
+    if (renamed) throw axo_err::Value("name", name);
+    if (admin->IsNew() && tvo_api::UserExists(name)) throw axo_err::Exists("user", name);
+    const bool was_super = !admin->IsNew() && admin->Level == account::Super, super = ses.Checked("super");
+    admin->Level = super ? account::Super : account::Admin;
+    if (!ses.Has("safepasswd") && !admin->Passwd.AsString().empty())
+      admin->SafePasswd = str::Crypt(admin->Passwd, str::CryptDefault);
+    admin->Passwd.SetNull();
+    if (super && was_super) sys_user::interface()->DoSet(admin);
+    if (super && !was_super) sys_user::interface()->DoCreate(admin);
+    if (!super && was_super) {
+      if (IsDefault(admin)) throw Fail("superadmin_degrade", name);
+      sys_user::interface()->DoDelete(admin);
+    }
+  }
+
+  void TableBeforeDelete(Session&, const Record& admin) const override {
+    if (IsDefault(admin)) throw Fail("superadmin_delete", admin->Name);
+    tvo_api::InternalCall("user.ondelete", "user=" + str::url::Encode(admin->Name));
+    if (admin->Level == account::Super) sys_user::interface()->DoDelete(admin);
+    tvo_api::DropAuthen(admin->Name);
+  }
+
+  void TableSuspend(Session& ses, const Record& admin) const override {
+    if (IsCaller(ses, admin)) return;
+    if (admin->Level == account::Super) sys_user::interface()->DoSuspend(admin);
+    tvo_api::DropAuthen(admin->Name);
+    ExtTableIdListAction::TableSuspend(ses, admin);
+  }
+
+  void TableResume(Session& ses, const Record& admin) const override {
+    if (admin->Level == account::Super) sys_user::interface()->DoResume(admin);
+    ExtTableIdListAction::TableResume(ses, admin);
+  }
+
+ private:
+  static bool IsCaller(const Session& ses, const Record& admin) { return admin->Name == ses.auth.name(); }
+  static bool IsDefault(const Record& admin) { return admin->Name == axo_user::GetDefaultAdministrator(); }
+
+  tvo_api::DbFilterAction filter_;
+};
+
+/// Nothing is forbidden to super administrators.
+class AdminEditEvent : public tvo_api::Event {
+ public:
+  AdminEditEvent() : Event("admin.edit", "adminedit_event", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (ses.Checked("super") && ses.Has("elid"))
+      tvo_api::InternalCall(ses, "userspolicy", "plid=" + str::url::Encode(ses.Param("name")) + "&policy=allowall&sok=ok");
+  }
+};
+
+TVO_MODULE(admin, "sysuser") {
+  new ActionAdmin;
+  new AdminEditEvent;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_admin

@@ -1,0 +1,192 @@
+#include <core/accounts/internal_auth.h>
+#include <core/accounts/sysuser.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <tvoapi/dbaction.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <algorithm>
+
+namespace tvopriv_action_user {
+namespace {
+
+using account::logger;
+using tvo_api::Session;
+
+const std::string Level = "16";
+
+/// The hosting users.
+class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
+ public:
+  ActionUser()
+      : NameKeyed("user", axo_access::AccessAdmin, *tvo_db::GetCache()), filter_(this), exists_(this), happy_(this) {}
+
+  void List(Session& ses) const override;
+  void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override;
+  void TableFormTune(Session& ses, const Record& user) const override;
+  void TableGet(Session& ses, const Record& user) const override;
+  void TableDefaults(Session& ses) const override;
+  void TableSet(Session& ses, const Record& user) const override;
+  void TableBeforeDelete(Session& ses, const Record& user) const override;
+  void TableSuspend(Session& ses, const Record& user) const override;
+  void TableResume(Session& ses, const Record& user) const override;
+
+  bool Find(Session&, const Record& user, const std::string& elid) const override {
+    return user->Name.Lookup(elid) && user->Level == account::User;
+  }
+
+ private:
+  class Filter : public tvo_api::DbFilterAction {
+   public:
+    using DbFilterAction::DbFilterAction;
+    void FormTune(Session& ses) const override {
+      ses.NewSelect("active");
+      for (const char* state : {"any", "on", "off"}) {
+        ses.AddChildNode("msg", state);
+        ses.NodeProp("key", std::string(state) == "any" ? "" : state);
+      }
+    }
+  };
+
+  /// Whether a name is taken by an account of any level.
+  class Exists : public tvo_api::ConstAction {
+   public:
+    explicit Exists(const Action* parent) : ConstAction("exists", axo_access::AccessAdmin, parent) {}
+    void Execute(Session& ses) const override {
+      const std::string name = ses.Param("elid");
+      if (name.empty()) throw axo_err::Missed("elid", "");
+      ses.NewNode("exists", tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name) ? "on" : "off");
+    }
+  };
+
+  /// Shows one user in the list, and what is his in the lists of other modules.
+  class HappyFilter : public Action {
+   public:
+    explicit HappyFilter(const Action* parent) : Action("happyfilter", 0xFF000000, parent) {}
+    void Execute(Session& ses) const override {
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      if (ses.Has("elid")) {
+        if (!user->Name.Lookup(ses.Param("elid"))) throw axo_err::Missed("users", ses.Param("elid"));
+      } else if (!ses.Has("happy_owner") || !user->Find(ses.Param("happy_owner"))) {
+        return;
+      }
+      InternalCall(ses, "user.filter", "sok=ok&drop=on");
+      InternalCall(ses, "user.filter", "sok=ok&name=" + str::url::Encode(user->Name));
+      ses.SetParam("happy_owner", user->Id.AsString());
+      ses.Ok(Session::OkForm, "user");
+    }
+  };
+
+  Filter filter_;
+  Exists exists_;
+  HappyFilter happy_;
+};
+
+// One row for each property of each user: those of one user follow each other.
+void ActionUser::List(Session& ses) const {
+  const std::string query =
+      "SELECT u.name, p.name AS prop, p.value, u.fullname, u.active, u.id, u.backup"
+      " FROM users u LEFT JOIN userprops p ON u.id=p.users WHERE u.level=" + tvo_db::Escape(Level) + " ORDER BY u.name";
+  const bool quota = tvo_api::HasFeature("quota");
+  const auto user = GetCursor();
+  std::string last;
+  for (auto rows = cache().Query(AddFilter(ses, query)); !rows->Eof(); rows->Next()) {
+    const std::string name = rows->AsString("name");
+    if (name != last) {
+      last = name;
+      ses.NewElem();
+      for (const char* column : {"name", "fullname", "active"}) ses.AddChildNode(column, rows->AsString(column));
+      if (quota && user->Find(rows->AsString("id")))
+        ses.NewIndicator("quota", str::Int64(tvo_limit::GetUsed(user, "quota")), str::Int64(tvo_limit::GetLimit(user, "quota")));
+    }
+    const std::string prop = rows->AsString("prop");
+    const bool detail = str::StartsWith(prop, "limit_php") && prop != "limit_php_mode";
+    if (!prop.empty() && prop != "limit_quota" && !detail) ses.AddChildNode(prop, rows->AsString("value"));
+  }
+}
+
+void ActionUser::FormSetValues(Session& ses, const std::string& field, const std::string& value) const {
+  if (str::StartsWith(field, "limit_")) ses.NewNode(field + "_enabled", value == "0" ? "" : "on");
+}
+
+void ActionUser::TableDefaults(Session& ses) const {
+  ses.NewNode("backup", "on");
+  for (const std::string limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
+    ses.NewNode(limit + "_enabled", ses.Param(limit) == "0" ? "" : "on");
+  if (!ses.Has("limit_dirindex")) ses.NewNode("limit_dirindex", "index.php index.html");
+}
+
+void ActionUser::TableGet(Session& ses, const Record& user) const {
+  if (const auto name = ses.xml.GetNode("/doc/metadata//input[@name='name']")) name.SetProp("readonly", "yes");
+  tvo_limit::GetLimits(user, ses, true);
+  if ((ses.auth.level() >= account::Admin && ses.Checked("needhash")) || ses.Checked("backup2"))
+    ses.NewNode("safepasswd", user->SafePasswd);
+}
+
+// The choice of web mail programs, the default one first.
+void ActionUser::TableFormTune(Session& ses, const Record&) const {
+  if (!tvo_api::HasFeature("backup")) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='backup']");
+  if (!tvo_api::HasFeature("webmails")) return;
+  StringVector names;
+  str::Split(axo_cf::GetParam("WebMail"), " ", names);
+  const std::string preferred = axo_cf::GetParam("DefWebMail");
+  const auto found = std::find(names.begin(), names.end(), preferred);
+  if (found != names.end()) std::rotate(names.begin(), found, found + 1);
+  if (names.size() < 2 && found != names.end()) return;
+  if (names.empty()) return;
+  ses.NewSelect("limit_webmail");
+  for (const auto& name : names) ses.AddChildNode("val", name);
+}
+
+void ActionUser::TableSet(Session& ses, const Record& user) const {
+  const std::string name = user->Name;
+  const bool is_new = user->IsNew();
+  if (!is_new && name != user->Name.OldValue()) throw axo_err::Value("name", name);  // his account and home keep theirs
+  if (is_new && tvo_api::UserExists(name)) throw axo_err::Exists("user", name);
+  user->Level = account::User;
+  if (!ses.Has("safepasswd") && !user->Passwd.AsString().empty())
+    user->SafePasswd = str::Crypt(user->Passwd, str::CryptDefault);
+  user->Passwd.SetNull();
+  if (is_new) {
+    user->Post();
+    sys_user::interface()->DoCreate(user);
+  } else {
+    tvo_api::RefreshDesktop(name);
+  }
+  tvo_limit::SetLimits(user, ses);
+  sys_user::interface()->DoSet(user);
+  ses.NewNode("home", user->Home);
+}
+
+void ActionUser::TableSuspend(Session& ses, const Record& user) const {
+  sys_user::interface()->DoSuspend(user);
+  tvo_api::DropAuthen(user->Name);
+  ExtTableIdListAction::TableSuspend(ses, user);
+}
+
+void ActionUser::TableResume(Session& ses, const Record& user) const {
+  if (user->Active) {
+    AXO_LOG(logger, INFO, "User: '%s' is Active", user->Name.AsString().c_str());
+    tvo_api::SkipOne();
+  }
+  sys_user::interface()->DoResume(user);
+  ExtTableIdListAction::TableResume(ses, user);
+}
+
+void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
+  tvo_api::InternalCall("user.ondelete", "user=" + str::url::Encode(user->Name));
+  sys_user::interface()->DoDelete(user);
+}
+
+TVO_MODULE(user, "sysuser") {
+  new ActionUser;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_user
