@@ -26,9 +26,8 @@ bool ServerTable::Fix() {
   if (old.empty()) {
     std::string columns;
     for (const auto* field : table_.fields) {
-      Column column{field->name, Type(*field, field->size), field->nullable && !field->primary, ""};
-      column.preset = Preset(*field);
-      str::inpl::Append(columns, Definition(column), ", ");
+      const bool nullable = field->nullable && !field->primary;
+      str::inpl::Append(columns, Definition({field->name, Type(*field, field->size), nullable, Preset(*field)}), ", ");
     }
     const std::string key = PrimaryKey(table_);
     if (!key.empty()) columns += ", PRIMARY KEY (" + Names(key) + ")";
@@ -85,54 +84,54 @@ bool ServerTable::MayBeEmpty(const TableDesc::Field& field, bool filled) const {
   return true;
 }
 
-void ServerTable::FixColumns(const std::vector<Column>& old) {
-  const auto find = [&](const std::string& name) -> const Column* {
-    const auto found = std::find_if(old.begin(), old.end(),
-                                    [&](const Column& column) { return str::Lower(column.name) == str::Lower(name); });
-    return found == old.end() ? nullptr : &*found;
-  };
+const ServerTable::Column* ServerTable::Find(const std::vector<Column>& columns, const std::string& name) {
+  const auto found = std::find_if(columns.begin(), columns.end(),
+                                  [&](const Column& column) { return str::Lower(column.name) == str::Lower(name); });
+  return found == columns.end() ? nullptr : &*found;
+}
 
-  // New columns begin empty, or with their default: a rule for them can hold only when all rows have a value.
+// New columns begin empty, or with their default: a rule for them can hold only when all rows have a value.
+void ServerTable::AddColumns(const std::vector<Column>& old) {
+  std::string parts;
+  for (const auto* field : table_.fields)
+    if (!Find(old, field->name))
+      str::inpl::Append(
+          parts, "ADD COLUMN " + Definition({field->name, Type(*field, field->size), true, Preset(*field)}), ", ");
+  Alter(parts);
+}
+
+std::string ServerTable::ChangeColumn(const TableDesc::Field& field, const Column* from) {
+  const std::string table = Name(table_.name), name = Name(field.name);
+  if ((field.primary || !field.nullable) && field.ref_table.empty())
+    connection_.Query("UPDATE " + table + " SET " + name + "=" + Text(FillValue(field)) + " WHERE " + name +
+                      " IS NULL");
+  const bool filled = Read("SELECT 1 FROM " + table + " WHERE " + name + " IS NULL LIMIT 1").empty();
+  const Column to{field.name, Type(field, Size(field, from)), MayBeEmpty(field, filled), Preset(field)};
+  return Change(from ? *from : to, to);
+}
+
+std::string ServerTable::ChangeKey() {
+  const std::string key = PrimaryKey(table_);
+  const auto columns = Read(
+      "SELECT k.column_name FROM information_schema.table_constraints c JOIN information_schema.key_column_usage k ON "
+      "k.constraint_schema=c.constraint_schema AND k.constraint_name=c.constraint_name AND k.table_name=c.table_name "
+      "WHERE c.constraint_type='PRIMARY KEY' AND c.table_schema=" +
+      Schema() + " AND c.table_name=" + Text(known_) + " ORDER BY k.ordinal_position");
+  if (str::Join(columns, ",") == key) return "";
+  if (!columns.empty()) Alter(DropKey());
+  return "ADD PRIMARY KEY (" + Names(key) + ")";
+}
+
+void ServerTable::FixColumns(std::vector<Column> old) {
+  AddColumns(old);
   std::string parts;
   for (const auto* field : table_.fields) {
-    if (find(field->name)) continue;
-    Column column{field->name, Type(*field, field->size), true, ""};
-    column.preset = Preset(*field);
-    str::inpl::Append(parts, "ADD COLUMN " + Definition(column), ", ");
+    str::inpl::Append(parts, ChangeColumn(*field, Find(old, field->name)), ", ");
+    std::erase_if(old, [&](const Column& column) { return str::Lower(column.name) == str::Lower(field->name); });
   }
-  Alter(parts);
-
-  parts.clear();
-  auto beyond = old;
-  for (const auto* field : table_.fields) {
-    const auto* from = find(field->name);
-    const std::string empty = " WHERE " + Name(field->name) + " IS NULL";
-    if (field->primary || !field->nullable) {
-      if (field->ref_table.empty())
-        connection_.Query("UPDATE " + Name(table_.name) + " SET " + Name(field->name) + "=" + Text(FillValue(*field)) +
-                          empty);
-    }
-    Column to{field->name, Type(*field, Size(*field, from)), true, ""};
-    to.nullable = MayBeEmpty(*field, Read("SELECT 1 FROM " + Name(table_.name) + empty + " LIMIT 1").empty());
-    to.preset = Preset(*field);
-    str::inpl::Append(parts, Change(from ? *from : Column{to.name, to.type, true, ""}, to), ", ");
-    std::erase_if(beyond, [&](const Column& column) { return from && column.name == from->name; });
-  }
-  // An add-on that is switched on again finds its data. Until then nothing may ask for values there.
-  for (const auto& column : beyond)
-    str::inpl::Append(parts, Change(column, {column.name, column.type, true, ""}), ", ");
-
-  const std::string key = PrimaryKey(table_);
-  const std::string constraints =
-      "information_schema.table_constraints c JOIN information_schema.key_column_usage k ON "
-      "k.constraint_schema=c.constraint_schema AND k.constraint_name=c.constraint_name AND k.table_name=c.table_name ";
-  const auto columns =
-      Read("SELECT k.column_name FROM " + constraints + "WHERE c.table_schema=" + Schema() +
-           " AND c.constraint_type='PRIMARY KEY' AND c.table_name=" + Text(known_) + " ORDER BY k.ordinal_position");
-  if (str::Join(columns, ",") != key) {
-    if (!columns.empty()) Alter(DropKey());
-    str::inpl::Append(parts, "ADD PRIMARY KEY (" + Names(key) + ")", ", ");
-  }
+  // What is left: an add-on that is switched on again finds its data. Until then nothing may ask for values there.
+  for (const auto& column : old) str::inpl::Append(parts, Change(column, {column.name, column.type, true, ""}), ", ");
+  str::inpl::Append(parts, ChangeKey(), ", ");
   Alter(parts);
 }
 

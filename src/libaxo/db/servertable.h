@@ -58,7 +58,11 @@ class ServerTable {
   const std::string known_;
 
  private:
-  void FixColumns(const std::vector<Column>& old);
+  static const Column* Find(const std::vector<Column>& columns, const std::string& name);
+  void FixColumns(std::vector<Column> old);
+  void AddColumns(const std::vector<Column>& old);
+  std::string ChangeColumn(const TableDesc::Field& field, const Column* from);
+  std::string ChangeKey();
   std::uint64_t Size(const TableDesc::Field& field, const Column* old) const;
   bool MayBeEmpty(const TableDesc::Field& field, bool filled) const;
   std::string Preset(const TableDesc::Field& field) const;
