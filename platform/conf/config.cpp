@@ -93,6 +93,9 @@ const axo_file::Attrs& File::new_file() const {
 std::string ConfRef::FileName() const {
   return file_->place().path();
 }
+std::shared_ptr<const void> ConfRef::Content() const {
+  return file_->Read();
+}
 void ConfRef::Save() const {
   file_->Save();
 }

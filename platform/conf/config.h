@@ -48,6 +48,8 @@ class ConfRef {
   }
 
   std::string FileName() const;
+  /// Stands for what the file holds now: the same pointer as long as nothing has changed.
+  std::shared_ptr<const void> Content() const;
 
   /// Says that the file is complete: its class does now what it does after a change, and an error there reaches the
   /// caller. Otherwise that happens when the request has succeeded.

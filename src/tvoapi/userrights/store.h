@@ -1,0 +1,48 @@
+#pragma once
+#include <conf/config.h>
+#include <libaxo/axolog.h>
+
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+/// The rights as the configuration files have them, read once for as long as the files stay as they are.
+namespace tvo_api::userrights {
+
+extern axo_log::Module logger;
+
+/// A user; or a group, named "#" and its id.
+struct Subject {
+  /// Its rule for a function.
+  struct Function {
+    bool disabled = false;  // against the policy
+    bool inherits = true;   // it holds for the functions below too
+    std::vector<std::pair<std::string, int>> fields;
+  };
+
+  bool allow = true;
+  std::map<std::string, Function> functions;
+  std::map<std::string, std::vector<std::pair<std::string, std::string>>> filters;  // imposed on its lists
+
+  bool Grants(const Function& rule) const { return rule.disabled != allow; }
+};
+
+struct Group {
+  std::string id;
+  std::string name;
+  std::string owner;
+  int level = 0;
+  bool by_default = false;  // it holds for everybody of the level, not for its members
+  StringSet members;
+
+  std::string subject() const { return "#" + id; }
+  bool Applies(const std::string& user, int user_level) const;
+};
+using Groups = std::vector<Group>;
+
+std::shared_ptr<const Subject> GetSubject(const std::string& name);
+std::shared_ptr<const Groups> GetGroups();
+
+}  // namespace tvo_api::userrights
