@@ -1,0 +1,173 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axosession_form.h>
+#include <tvoapi/action.h>
+#include <tvoapi/action_userrights/events.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/stdconfig_file.h>
+#include <tvoapi/userconf_file.h>
+#include <tvoapi/userrights.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+
+namespace tvo_api::userrights {
+namespace {
+
+constexpr int All = AccessRead | AccessWrite | AccessCreate;
+
+/// What the caller may do with the fields of a function.
+class Fields {
+ public:
+  Fields(const Session& ses, const std::string& func) { Add(ses, func); }
+  /// What is known already stays.
+  void Add(const Session& ses, const std::string& func) {
+    GetFieldAccess(ses.auth.name(), ses.auth.level(), func, list_);
+  }
+
+  int operator[](const std::string& field) const {
+    const auto known = list_.fields.find(field);
+    return known == list_.fields.end() ? list_.access : known->second;
+  }
+  bool AllowsAll() const {
+    return (list_.access & All) == All && std::all_of(list_.fields.begin(), list_.fields.end(),
+                                                      [](const auto& field) { return (field.second & All) == All; });
+  }
+
+ private:
+  FieldAccessList list_;
+};
+
+/// What a form's field is for the caller. Who may create records fills in all fields of a new one.
+enum Use { Hidden, Shown, Editable };
+Use UseOf(const Session& ses, int access) {
+  if (!ses.Has("elid") && access & AccessCreate) return Editable;
+  if (!(access & AccessRead)) return Hidden;
+  return access & AccessWrite ? Editable : Shown;
+}
+
+void Hide(const axo_xml::XmlNode& node) {
+  node.SetProp("level", "31");
+}
+
+struct EventUserRights : GlobalEvent {
+  EventUserRights() : GlobalEvent("userrights", Before, "security") {}
+
+  // The page doesn't offer the forbidden fields, but a request can be made by hand. Those fields keep what they have.
+  void BeforeAction(Session& ses) const override {
+    if (ses.conn.isInternal() || !ses.IsSubmitted() || !HasForm(ses.action.type())) return;
+    const Fields access(ses, ses.action.name());
+    if (access.AllowsAll()) return;
+    SessionConnection connection(ses);
+    connection.del_param("sok");
+    const auto form = InternalCall(connection, ses.auth, ses.action);
+    if (!form.GetNode("/doc/metadata")) form.GetRoot().AppendChild(GetMetadata(ses.action.name()).GetRoot());
+    for (const auto& field : form.GetNodes("/doc/metadata/form//field[@name]")) {
+      if (UseOf(ses, access[field.GetProp("name")]) == Editable) continue;
+      for (auto input = field.FirstChild(); input; input = input.Next())
+        if (input.IsNode() && axo_session::FormInputEnumerator::IsInput(input.Name())) Restore(ses, form, input);
+    }
+  }
+
+  void AfterAction(Session& ses) const override {
+    if (ses.auth.level() == 31 || ses.Checked("internal_get_metadata")) return;
+    const auto page = ses.xml.GetNode("/doc/metadata[@type]");
+    if (!page) return;
+    const std::string type = page.GetProp("type");
+    if (type == "form") TuneForm(ses);
+    if (type == "list") TuneList(ses);
+  }
+
+ private:
+  static bool HasForm(const std::string& type) { return type == "form" || type == "report"; }
+
+  static void Restore(Session& ses, const axo_xml::Xml& form, const axo_xml::XmlNode& input) {
+    const std::string name = input.GetProp("name");
+    const auto value = name.empty() ? axo_xml::XmlNode() : form.GetRoot().FindNode(name);
+    if (value) {
+      ses.SetParam(name, value.Str());
+    } else if (!name.empty()) {
+      ses.DelParam(name);
+    }
+  }
+
+  static void TuneForm(Session& ses) {
+    const Fields access(ses, ses.action.name());
+    if (access.AllowsAll()) return;
+    const auto tune = [&access](Session& request, const std::string&, axo_xml::XmlNode& input, bool) {
+      const auto field = input.Parent();
+      const Use use = UseOf(request, access[field.GetProp("name")]);
+      if (use == Hidden) Hide(field);
+      if (use == Shown) input.SetProp("readonly", "yes");
+      return true;
+    };
+    axo_session::FormInputEnumerator(ses, tune).Run();
+  }
+
+  static void TuneList(Session& ses) {
+    Fields access(ses, ses.action.name());
+    if (!access.AllowsAll()) {
+      for (const auto& column : ses.xml.GetNodes("/doc/metadata//col[@name]"))
+        if (!(access[column.GetProp("name")] & All)) Hide(column);
+    }
+    // A cell can be edited by who may change that field in its form.
+    for (const auto& column : ses.xml.GetNodes("/doc/metadata/coldata/col[@edit and @name]")) {
+      const std::string form = column.GetProp("edit");
+      access.Add(ses, form);
+      const bool writable = access[column.GetProp("name")] & AccessWrite;
+      if (!writable || !HasAction(form) || !GetAction(form).Authorize(ses.auth)) column.DropProp("edit");
+    }
+  }
+};
+
+// What a user has chosen and what he may do goes with him. Whoever gets his name later starts anew.
+
+StringVector FilesOf(const std::string& user) {
+  const std::string file = user_cf::UserConf::PathOf(user);
+  return {file, file + ".dashboard.xml"};
+}
+
+template <class Change>
+void ForMemberships(const std::string& user, Change change) {
+  const auto groups = axo_cf::Main().Get<axo_cf::Group>();
+  for (groups->First(); !groups->Eof(); groups->Next())
+    if (groups->members.Find(user)) change(groups->members);
+}
+
+struct EventUserDelete : Event {
+  EventUserDelete() : Event("user.ondelete", "group", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    const std::string user = ses.Param("user");
+    if (user.empty()) return;
+    ForMemberships(user, [](axo_cf::GroupMember& member) { member.Delete(); });
+    for (const auto& file : FilesOf(user)) new axo_job::RemoveFile(file);
+  }
+};
+
+struct EventUserRename : Event {
+  EventUserRename() : Event("user.onrename", "group", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    const std::string user = ses.Param("user"), new_name = ses.Param("newname");
+    if (user.empty() || new_name.empty() || user == new_name) return;
+    ForMemberships(user, [&](axo_cf::GroupMember& member) {
+      member.name.Set(new_name);
+      member.Post();
+    });
+    const auto from = FilesOf(user), to = FilesOf(new_name);
+    for (size_t i = 0; i < from.size(); ++i) {
+      new axo_job::RemoveFile(to[i]);
+      new axo_job::MoveFile(from[i], to[i]);
+    }
+  }
+};
+
+}  // namespace
+
+void MakeEvents() {
+  new EventUserRights;
+  new EventUserDelete;
+  new EventUserRename;
+}
+
+}  // namespace tvo_api::userrights

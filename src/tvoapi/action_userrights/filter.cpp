@@ -1,0 +1,63 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/action_userrights/page.h>
+#include <tvoapi/action_userrights/subject.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/userrights/store.h>
+
+namespace tvo_api::userrights {
+namespace {
+
+/// Calls a list's filter form, which then works on the filter that is imposed on the subject.
+axo_xml::Xml Call(SessionConnection& connection, const Authen& who, const std::string& form,
+                  const std::string& subject) {
+  connection.set_param("internal_filter_user", subject);
+  connection.del_param("elid");
+  return InternalCall(connection, who, GetAction(form));
+}
+
+}  // namespace
+
+std::string UserRightsAction::UserFilter::GetEffectiveUser(const Session& ses, const std::string& subject) {
+  if (!subject.starts_with('#')) return subject;
+  const auto group = axo_cf::Main().Get<axo_cf::Group>();
+  group->Assert(subject.substr(1));
+  const std::string user = group->DefaultUser.Str(), level = group->Level.Str();
+  if (!user.empty() && GetLevel(user) == str::Int(level) && IsOwner(ses.auth, user)) return user;
+  const auto first = InternalCall(ses, "userrights.user", "level=" + level).GetNode("/doc/elem/name");
+  if (!first) throw axo_err::Error("nouser");
+  group->DefaultUser.Set(first.Str());
+  group->Post();
+  return first.Str();
+}
+
+void UserRightsAction::UserFilter::Get(Session& ses, const std::string& list) const {
+  const std::string subject = SubjectOf(ses), form = list + ".filter", user = GetEffectiveUser(ses, subject);
+  AXO_LOG(logger, TRACE, "%s action = '%s', user = '%s'", "Get", form.c_str(), user.c_str());
+  SessionConnection connection(ses);
+  const Authen who = AuthenByName(connection, user);
+  if (who.level() <= 1) return;
+  ses.xml = Call(connection, who, form, subject);
+  ses.xml.GetRoot().SetProp("func", "userrights.filter");
+}
+
+void UserRightsAction::UserFilter::Set(Session& ses, const std::string& list) const {
+  const std::string subject = SubjectOf(ses);
+  SessionConnection connection(ses);
+  Call(connection, AuthenByName(connection, GetEffectiveUser(ses, subject)), list + ".filter", subject);
+  CheckConflict(subject, ses.conn.lang());
+}
+
+std::string GetFilterMessage(const Session& ses, user_cf::HardTableFilter& filter, const std::string& subject,
+                             const std::string& lang) {
+  if (filter.human.Find(lang)) return filter.human.value.Str();
+  const std::string name = filter.name.Str(), form = name + ".filter";
+  if (!HasAction(form)) return {};
+  // Storing the filter as it is writes it down in the language of the request.
+  SessionConnection connection(ses);
+  connection.set_param("sok", "ok");
+  connection.set_param("internal_filter_user", subject);
+  InternalCall(connection, ses.auth, GetAction(form));
+  return filter.Find(name) && filter.human.Find(lang) ? filter.human.value.Str() : std::string();
+}
+
+}  // namespace tvo_api::userrights

@@ -1,0 +1,43 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/action_userrights/subject.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/userrights/store.h>
+
+namespace tvo_api::userrights {
+
+void CheckUser(const Authen& caller, const std::string& name) {
+  if (caller.name() == name) throw axo_err::Access("self", "");
+  if (!IsOwner(caller, name)) throw axo_err::Access("user", name);
+}
+
+int GetLevel(const std::string& subject) {
+  if (subject.starts_with('#')) return 0;
+  try {
+    return AuthenByName(*InternalConnection("", ""), subject).level();
+  } catch (const axo_err::Error&) {
+    AXO_LOG(logger, WARNING, "User '%s' found in user list but can't be authorized", subject.c_str());
+    return 0;
+  }
+}
+
+std::string GetRealName(const Session& ses, const std::string& subject) {
+  if (!subject.starts_with('#')) {
+    CheckUser(ses.auth, subject);
+    return subject;
+  }
+  const std::string name = subject.substr(1);
+  const auto groups = axo_cf::Main().Get<axo_cf::Group>();
+  for (groups->First(); !groups->Eof(); groups->Next())
+    if (groups->Name.Str() == name && CheckGroupAccess(ses, *groups)) return "#" + groups->id.Str();
+  throw axo_err::Missed("group", name);
+}
+
+std::string SubjectOf(const Session& ses) {
+  return GetRealName(ses, str::CGetWord(ses.Param("plid"), '/'));
+}
+
+bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group) {
+  return group.Owner.Str() == (ses.auth.level() > 28 ? std::string() : ses.auth.name());
+}
+
+}  // namespace tvo_api::userrights
