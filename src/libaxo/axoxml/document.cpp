@@ -9,7 +9,6 @@
 
 #include <cstring>
 #include <fstream>
-#include <sstream>
 #include <string_view>
 
 namespace axo_xml {
@@ -155,6 +154,19 @@ int XmlWriteOutput(void* stream, const char* bytes, int length) {
   return out.bad() ? -1 : length;
 }
 
+int AppendOutput(void* string, const char* bytes, int length) {
+  auto& text = *static_cast<std::string*>(string);
+  try {
+    // Long texts grow in large steps: fresh memory costs more than what is written to it.
+    const std::size_t size = text.size() + length;
+    if (!text.empty() && size > text.capacity()) text.reserve(4 * size);
+    text.append(bytes, length);
+  } catch (...) {
+    return -1;
+  }
+  return length;
+}
+
 // Takes out the blanks between elements: the writer indents only where no text stands.
 void DropIndentation(xmlNodePtr top) {
   const auto isText = [](const xmlNode* node) { return node && node->type == XML_TEXT_NODE; };
@@ -168,11 +180,15 @@ void DropIndentation(xmlNodePtr top) {
   }
 }
 
-DocPtr Reindentable(xmlDocPtr doc) {
-  DocPtr copy(xmlCopyDoc(doc, 1), xmlFreeDoc);
-  if (!copy) throw Fail("copy");
-  if (const xmlNodePtr root = xmlDocGetRootElement(copy.get())) DropIndentation(root);
-  return copy;
+void Write(xmlDocPtr doc, bool formatted, xmlOutputWriteCallback write, void* target) {
+  DocPtr copy(nullptr, xmlFreeDoc);
+  if (formatted) {
+    copy.reset(doc = xmlCopyDoc(doc, 1));
+    if (!doc) throw Fail("copy");
+    if (const xmlNodePtr root = xmlDocGetRootElement(doc)) DropIndentation(root);
+  }
+  const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(write, nullptr, target, nullptr);
+  if (!out || xmlSaveFormatFileTo(out, doc, nullptr, formatted) == -1) throw Fail("write");
 }
 
 }  // namespace
@@ -331,9 +347,7 @@ void Xml::LoadFromString(const std::string& text) {
 
 void Xml::Save(std::ostream& stream, bool formatted) const {
   AXO_LOG(logger, TRACE, "%s", __func__);
-  const DocPtr copy = formatted ? Reindentable(Record().doc) : DocPtr(nullptr, xmlFreeDoc);
-  const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(XmlWriteOutput, nullptr, &stream, nullptr);
-  if (!out || xmlSaveFormatFileTo(out, copy ? copy.get() : Record().doc, nullptr, formatted) == -1) throw Fail("write");
+  Write(Record().doc, formatted, XmlWriteOutput, &stream);
 }
 
 void Xml::Save(const std::string& path, bool formatted) const {
@@ -346,15 +360,9 @@ void Xml::Save(const std::string& path, bool formatted) const {
 
 std::string Xml::Str(bool formatted) const {
   AXO_LOG(logger, TRACE, "%s", __func__);
-  const DocPtr copy = formatted ? Reindentable(Record().doc) : DocPtr(nullptr, xmlFreeDoc);
-  const xmlDocPtr doc = copy ? copy.get() : Record().doc;
-  // libxml2's own buffer: a long answer isn't copied each time that it grows.
-  xmlChar* text = nullptr;
-  int size = 0;
-  xmlDocDumpFormatMemoryEnc(doc, &text, &size, Chars(doc->encoding), formatted);
-  const std::unique_ptr<xmlChar, void (*)(void*)> owner(text, [](void* memory) { xmlFree(memory); });
-  if (!text) throw Fail("write");
-  return {Chars(text), static_cast<std::size_t>(size)};
+  std::string text;
+  Write(Record().doc, formatted, AppendOutput, &text);
+  return text;
 }
 
 }  // namespace axo_xml
