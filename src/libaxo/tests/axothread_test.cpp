@@ -251,17 +251,17 @@ TEST(List, CollectsItsThreads) {
   const auto body = [&stop] {
     while (!stop) axo_proc::Sleep(1);
   };
-  list.Start("a", body);
+  list.Start("worker", body);
   list.Start(List::NoInitState, body);
-  EXPECT_THROW(list.Start("a", body), axo_err::Exists);
+  EXPECT_THROW(list.Start("worker", body), axo_err::Exists);
   EXPECT_EQ(list.Size(), 2);
   std::vector<std::string> ids;
   list.GetList(ids);
-  EXPECT_THAT(ids, ElementsAre(testing::MatchesRegex("[0-9a-f]{16}"), "a"));
+  EXPECT_THAT(ids, ElementsAre(testing::MatchesRegex("[0-9a-f]{16}"), "worker"));
   list.Wait("unknown");
   stop = true;
-  list.Wait("a");
-  list.Start("a", [] { throw 1; });
+  list.Wait("worker");
+  list.Start("worker", [] { throw 1; });
   list.WaitAll();
   EXPECT_EQ(list.Size(), 0);
 }
