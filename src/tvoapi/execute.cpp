@@ -1,0 +1,123 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axothread.h>
+#include <libaxo/axothread_state.h>
+#include <libaxo/axotypes.h>
+#include <tvoapi/execute.h>
+#include <tvoapi/module.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <utility>
+
+namespace tvo_api {
+namespace {
+
+axo_log::Module logger("core_module", "core");
+
+class ExecuteQueue {
+ public:
+  ExecuteQueue() {
+    worker_ = axo_thread::Handle([this] { Work(); });
+    current = this;
+  }
+  ~ExecuteQueue() {
+    current = nullptr;
+    {
+      axo_thread::SafeSection section(lock_);
+      running_ = false;
+      changed_.NotifyOne();
+    }
+    worker_.join();
+    AXO_LOG(logger, EXTINFO, "%s", "Execute queue finished");
+  }
+
+  void Add(const std::string& command) {
+    axo_thread::SafeSection section(lock_);
+    if (std::find(pending_.begin(), pending_.end(), command) == pending_.end()) pending_.push_back(command);
+    changed_.NotifyOne();
+  }
+
+  static std::atomic<ExecuteQueue*> current;
+
+ private:
+  void Work();
+  StringVector TakeBatch();
+  bool IsRunning() {
+    axo_thread::SafeSection section(lock_);
+    return running_;
+  }
+
+  axo_thread::SafeLock lock_;  // guards what follows
+  axo_thread::Condition changed_;
+  StringVector pending_;
+  bool running_ = true;
+
+  axo_thread::Handle worker_;
+};
+std::atomic<ExecuteQueue*> ExecuteQueue::current{nullptr};
+
+// Waits until no command has come for a second, but not much longer than two.
+StringVector ExecuteQueue::TakeBatch() {
+  using Clock = std::chrono::steady_clock;
+  axo_thread::SafeSection section(lock_);
+  while (running_ && pending_.empty()) changed_.Wait(section);
+  const auto end = Clock::now() + std::chrono::seconds(2);
+  while (running_ && changed_.WaitUntil(section, 1) && Clock::now() <= end) {
+  }
+  return std::exchange(pending_, {});
+}
+
+void RunCommand(const std::string& command) {
+  // Half a restart is worse than a late end of the panel.
+  const axo_thread::NoFail finish;
+  try {
+    axo_proc::Execute program(command, axo_proc::Execute::ErrPipe);
+    const std::string output = program.Str();
+    if (const int status = program.Result())
+      AXO_LOG(logger, WARNING, "Execute command '%s' result: %d, output: %s", command.c_str(), status, output.c_str());
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, WARNING, "Execute command '%s' failed: %s", command.c_str(), e.what());
+  }
+}
+
+void ExecuteQueue::Work() {
+  axo_thread::InitState("tvoapi_execute", "started");
+  while (IsRunning())
+    for (const auto& command : TakeBatch())
+      if (IsRunning()) RunCommand(command);
+}
+
+class ExecuteJob : public axo_job::SafeJob {
+ public:
+  explicit ExecuteJob(const std::string& command) : command_(command) {}
+
+ protected:
+  void onCommit() override { ExecuteLater(command_); }
+
+ private:
+  const std::string command_;
+};
+
+}  // namespace
+
+void ExecuteLater(const std::string& command) {
+  const auto queue = ExecuteQueue::current.load();
+  axo_err::Assert(queue, "Execute queue not initialized");
+  AXO_LOG(logger, EXTINFO, "Register command '%s'", command.c_str());
+  queue->Add(command);
+}
+
+void ExecuteOnCommit(const std::string& command) {
+  new ExecuteJob(command);
+}
+
+TVO_MODULE(execute, "") {
+  _RegisterComponent(std::make_shared<ExecuteQueue>());
+}
+
+}  // namespace tvo_api
