@@ -1,0 +1,164 @@
+#include <kit/system.h>
+#include <libaxo/axofile.h>
+#include <tvoapi/autotask.h>
+#include <tvoapi/autotask/command.h>
+#include <tvoapi/stdconfig.h>
+
+#include "panelkit.h"
+
+using testkit::ReadFile;
+using testkit::Shell;
+using testkit::WriteFile;
+using namespace tvo_api;
+
+TEST(CronTime, AcceptsWhatCronUnderstands) {
+  std::string text;
+  task::CronCommand entry(text);
+  for (const char* good : {"* * * * *", "*/5 1-5 1-5/2 jan Mon", "0,30 7 31 12 7", "59 23 1 1 0", "@daily",
+                           "*/00 * * * *", "1 2 3 4 5 more words"})
+    EXPECT_TRUE(entry.SetTime(good)) << good;
+  for (const char* bad :
+       {"", "61 * * * *", "*/0 * * * *", "* 5-1 * * *", "* * 0 * *", "* * * jan,feb *", "* * * * 8", "*-5 * * * *",
+        "jan * * * *", "* * * *", "@daily x", "@sometimes", ", * * * *", "1, * * * *", "-1 * * * *"})
+    EXPECT_FALSE(entry.SetTime(bad)) << bad;
+}
+
+TEST(CronCommand, FindsEntriesAmongOtherLines) {
+  std::string text =
+      "# a comment of the administrator\n"
+      "## of nothing\n"
+      "## Backup\n\nMAILTO=root\n"
+      "0  3 * *   *\t/bin/backup  now\n"
+      "### 0 4 * * *\t/bin/off\n"
+      "### no entry, but words\n"
+      "@reboot\n@reboot /bin/boot\n"
+      " 1 1 1 1 1 /bin/indented\n"
+      "* * * * *";
+  task::CronCommand entry(text);
+  std::string found;
+  while (entry.Next()) found += "[" + entry.Str() + "]";
+  EXPECT_EQ(found,
+            "[## Backup\n0 3 * * *\t/bin/backup  now\n]"
+            "[### 0 4 * * *\t/bin/off\n]"
+            "[@reboot\t/bin/boot\n]"
+            "[* * * * *\t\n]");
+
+  EXPECT_TRUE(entry.First());
+  entry.Delete();
+  EXPECT_TRUE(str::StartsWith(text, "# a comment of the administrator\n## of nothing\n### 0 4")) << text;
+}
+
+class CrontabTest : public testing::Test {
+ protected:
+  CrontabTest() {
+    axo_file::MkDir("tmp");
+    axo_file::MkDir("etc");
+    SetAxoName("panvera");
+    panelkit::FakeCrontab();
+    Shell("rm -rf crontab.* sbin/cron-panvera");
+  }
+  const std::string home = testkit::WorkDir();
+  const std::string job = home + "/sbin/job -v";
+};
+
+TEST_F(CrontabTest, ChangesOnlyThePanelsEntriesAndOnlyAtTheCommit) {
+  const std::string foreign = "MAILTO=\"\"\n#  odd   spacing\t\n5  4 * * *   /usr/bin/other  >/dev/null 2>&1";
+  WriteFile("crontab.txt", foreign);
+  task::Schedule(job, "*/5 * * * *", "Job");
+  task::Schedule(job, "1 1 * * *", "Another time of the same");
+  task::Schedule(home + "/sbin/never", "61 * * * *", "Bad");
+  task::Schedule("x\n* * * * * root", "* * * * *", "Two lines");
+  EXPECT_FALSE(task::Exists(job));
+  axo_job::Commit();
+  const std::string with_job = foreign + "\n## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n";
+  EXPECT_EQ(ReadFile("crontab.txt"), with_job);
+  EXPECT_EQ(task::GetSchedule(job + "  "), "*/5 * * * *");
+
+  task::Remove(job);
+  axo_job::Rollback();
+  EXPECT_EQ(ReadFile("crontab.txt"), with_job);
+
+  task::Remove(job);
+  task::Schedule(job, "@daily", "New");
+  axo_job::Commit();
+  EXPECT_EQ(ReadFile("crontab.txt"), foreign + "\n## New\n@daily\t" + job + " >/dev/null 2>&1\n");
+  task::Remove(job);
+  axo_job::Commit();
+  EXPECT_EQ(ReadFile("crontab.txt"), foreign + "\n");
+  EXPECT_EQ(task::GetSchedule(job), "");
+}
+
+TEST_F(CrontabTest, KeepsWhatTheAdministratorChanged) {
+  const std::string changed = "## Mine now\n### 7 7 * * 1\t" + job + " >/dev/null 2>&1\n";
+  WriteFile("crontab.txt", changed);
+  WriteFile("crontab.log", "");
+  for (int start = 0; start < 3; ++start) {
+    task::Schedule(job, "*/5 * * * *", "Job");
+    axo_job::Commit();
+  }
+  EXPECT_EQ(ReadFile("crontab.txt"), changed);
+  EXPECT_EQ(ReadFile("crontab.log"), "crontab -l\ncrontab -l\ncrontab -l\n") << "nothing to write";
+}
+
+TEST_F(CrontabTest, CallsThroughTheWrapperOnceItIsThere) {
+  const std::string arguments = " --url=http://host//x";
+  const std::string wrapped = home + "/sbin/cron-panvera sbin/job -v" + arguments + " >/dev/null 2>&1\n";
+  WriteFile("crontab.txt", "## Job\nPATH=/bin\n1 1 * * *\t" + job + arguments + " >/dev/null 2>&1\n");
+  WriteFile("sbin/cron-panvera", "");
+  for (int start = 0; start < 2; ++start) {
+    task::Schedule(job + arguments, "* * * * *", "Job");
+    axo_job::Commit();
+    EXPECT_EQ(ReadFile("crontab.txt"), "## Job\nPATH=/bin\n1 1 * * *\t" + wrapped);
+  }
+  task::Schedule(home + "/sbin/new", "@hourly", "");
+  axo_job::Commit();
+  EXPECT_EQ(ReadFile("crontab.txt"), "## Job\nPATH=/bin\n1 1 * * *\t" + wrapped + "@hourly\t" + home +
+                                         "/sbin/cron-panvera sbin/new >/dev/null 2>&1\n");
+}
+
+TEST_F(CrontabTest, WritesNothingWhenTheCrontabCannotBeRead) {
+  WriteFile("crontab.txt", "1 1 * * *\t/bin/precious\n");
+  for (const char* failure :
+       {"exit 1", "echo 'crontab: disk error' >&2; exit 1", "kill -9 $$", "head -c9 crontab.txt; exit 2"}) {
+    panelkit::WriteProgram("crontab", std::string("[ $1 = -l ] || { cat >crontab.txt; exit; }\n") + failure + "\n");
+    task::Schedule(job, "* * * * *", "Job");
+    axo_job::Commit();
+    EXPECT_EQ(ReadFile("crontab.txt"), "1 1 * * *\t/bin/precious\n") << failure;
+  }
+}
+
+TEST_F(CrontabTest, LeavesEntriesAloneWhenTheAdministratorSaysSo) {
+  axo_cf::SetOption("DoNotRestoreTasks", true);
+  task::Schedule(job, "* * * * *", "Job");
+  axo_job::Commit();
+  axo_cf::SetOption("DoNotRestoreTasks", false);
+  EXPECT_FALSE(axo_file::Exists("crontab.log"));
+}
+
+// The real program, in a system of its own, which runs this test again.
+TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
+  if (!getenv("TEST_INSIDE")) {
+    if (const auto obstacle = testkit::System::Obstacle(); !obstacle.empty()) GTEST_SKIP() << obstacle;
+    const std::string self = testkit::Quote(axo_file::RealPath("/proc/self/exe"));
+    const auto inside =
+        testkit::System().Run("TEST_INSIDE=1 PATH=/usr/bin:/bin " + self + " --gtest_filter=RootsCrontab.*");
+    EXPECT_EQ(inside.code, 0) << inside.text;
+    return;
+  }
+  axo_file::MkDir("tmp");
+  SetAxoName("panvera");
+  const std::string foreign = "# mine\nMAILTO=\"\"\n\n5  4 * * *   echo  'a  b' % c\n   # indented\n";
+  const std::string job = testkit::WorkDir() + "/sbin/job";
+  task::Schedule(job, "* * * * *", "First of all");
+  axo_job::Commit();
+  EXPECT_EQ(task::GetSchedule(job), "* * * * *") << "there was no crontab";
+
+  WriteFile("table", foreign);
+  ASSERT_EQ(Shell("crontab table").code, 0);
+  for (int start = 0; start < 100; ++start) {
+    if (start % 10 == 9) task::Remove(job);
+    task::Schedule(job, "*/5 * * * *", "Job");
+    axo_job::Commit();
+  }
+  EXPECT_EQ(Shell("crontab -l").text, foreign + "## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n");
+}
