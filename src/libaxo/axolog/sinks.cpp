@@ -161,7 +161,6 @@ class File : public Storage {
     CheckSize();
   }
 
-  axo_thread::SafeLock lock_;
   ResHandle file_;
   std::atomic<std::uint64_t> limit_{DefaultLimit};
 
@@ -179,33 +178,42 @@ class File : public Storage {
   }
 
   using Clock = std::chrono::steady_clock;
+  axo_thread::SafeLock lock_;
   fs::path path_;
   Clock::time_point next_rotation_;
 };
+
+// How many forks lie between this process and the program's start.
+std::atomic<int> generation{0};
+[[maybe_unused]] const int counting = pthread_atfork(nullptr, nullptr, [] { ++generation; });
 
 // The same file, written by a thread of its own: nobody waits for the disk.
 class ThreadFile : public File {
  public:
   explicit ThreadFile(const std::string& log) : File(log) {
-    if (file_) writer_ = axo_thread::Handle(axo_thread::RunIt_t(*this));
+    if (file_) queue_->writer = axo_thread::Handle(axo_thread::RunIt_t(*this));
   }
   ~ThreadFile() override {
-    if (!writer_.joinable()) return;
-    {
-      const axo_thread::SafeSection section(lock_);
-      running_ = false;
-      changed_.NotifyAll();
+    if (Forked()) {
+      (void)queue_.release();
+    } else if (queue_->writer.joinable()) {
+      {
+        const axo_thread::SafeSection section(queue_->lock);
+        queue_->open = false;
+        queue_->changed.NotifyAll();
+      }
+      queue_->writer.join();
     }
-    writer_.join();
   }
 
   const char* name() const override { return "thread"; }
 
   void Write(std::string_view line) override {
-    if (lock_.IsOwner()) return;
-    const axo_thread::SafeSection section(lock_);
-    rows_.emplace_back(line);
-    changed_.NotifyOne();
+    if (Forked()) return File::Write(line);
+    if (queue_->lock.IsOwner()) return;
+    const axo_thread::SafeSection section(queue_->lock);
+    queue_->lines.emplace_back(line);
+    queue_->changed.NotifyOne();
   }
 
   // The writer looks at it behind each line.
@@ -220,17 +228,26 @@ class ThreadFile : public File {
   }
 
  private:
+  struct Queue {
+    axo_thread::SafeLock lock;
+    axo_thread::Condition changed;
+    bool open = true;
+    std::vector<std::string> lines;
+    axo_thread::Handle writer;
+  };
+
+  // The writer stayed in the parent process, which also writes the lines that wait here. Its lock may be held for ever.
+  bool Forked() const { return generation != born_; }
+
   bool Next(std::vector<std::string>& batch) {
-    axo_thread::SafeSection section(lock_);
-    while (rows_.empty() && running_) changed_.Wait(section);
-    batch.swap(rows_);
+    axo_thread::SafeSection section(queue_->lock);
+    while (queue_->lines.empty() && queue_->open) queue_->changed.Wait(section);
+    batch.swap(queue_->lines);
     return !batch.empty();
   }
 
-  axo_thread::Condition changed_;
-  bool running_ = true;
-  std::vector<std::string> rows_;
-  axo_thread::Handle writer_;
+  const int born_ = generation;
+  std::unique_ptr<Queue> queue_ = std::make_unique<Queue>();
 };
 
 class Console : public Storage {

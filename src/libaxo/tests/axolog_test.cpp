@@ -190,6 +190,30 @@ TEST_F(Log, WritesAllFromItsOwnThread) {
   EXPECT_EQ(testkit::Shell("tail -n1 var/panvera.log | grep -c Finished").text, "1\n");
 }
 
+// A program that forks closes the log in the child and opens it anew; the writer's thread stayed behind.
+TEST_F(Log, CanBeReopenedInAChildProcess) {
+  Rules("SET storage=thread\nSET color=off");
+  Open();
+  db.Write(axo_log::INFO, "parent");
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    db.Write(axo_log::INFO, "child");
+    axo_log::Close();
+    axo_log::Init("panvera", axo_log::INFO);
+    db.Write(axo_log::INFO, "again");
+    axo_log::Close();
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  axo_log::Close();
+  EXPECT_EQ(
+      testkit::Shell("grep -oE 'parent|child|again|Finished' var/panvera.log | sort | uniq -c | tr -s ' \\n' ' '").text,
+      " 3 Finished 1 again 1 child 1 parent ");
+}
+
 // Several processes write the same file while it is rotated again and again.
 TEST_F(Log, LosesNoLineInARotation) {
   Rules("SET max_log_size=102400\nSET color=off");
