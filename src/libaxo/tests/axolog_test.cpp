@@ -200,7 +200,8 @@ TEST_F(Log, CanBeReopenedInAChildProcess) {
     alarm(20);
     db.Write(axo_log::INFO, "child");
     axo_log::Close();
-    axo_log::Init("panvera", axo_log::INFO);
+    Rules("SET color=off");  // the thread sanitizer bears no new thread here
+    Open();
     db.Write(axo_log::INFO, "again");
     axo_log::Close();
     _exit(0);
