@@ -1,0 +1,179 @@
+#pragma once
+#include <kit/caught.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/auth_method.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/rights_subject.h>
+#include <tvoapi/userconf_file.h>
+#include <tvoapi/userrights.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "panelkit.h"
+
+// A small panel for the tests of rights: ann administrates, bob resells to cid and dan, and eve has no reseller. All of
+// them have sites.
+namespace rightskit {
+
+struct Account {
+  int level;
+  std::string owner;
+};
+inline const std::map<std::string, Account> accounts = {
+    {"ann", {29, ""}}, {"bob", {24, ""}}, {"cid", {16, "bob"}}, {"dan", {16, "bob"}}, {"eve", {16, ""}}};
+
+struct Accounts : tvo_api::AuthMethod {
+  Accounts() : AuthMethod("accounts", Before, "") {}
+  void AuthenByName(axo_xml::Xml& reply, const std::string& name) const override {
+    const auto account = accounts.find(name);
+    if (account == accounts.end()) return;
+    const auto ok = reply.GetRoot().AppendChild("ok").SetProp("method", "accounts");
+    ok.SetProp("name", name).SetProp("level", str::Str(account->second.level));
+  }
+  bool IsOwner(const tvo_api::Authen& who, const std::string& name) const override {
+    const auto account = accounts.find(name);
+    return who.level() > 28 || (account != accounts.end() && account->second.owner == who.name());
+  }
+};
+
+struct Users : tvo_api::ListAction {
+  Users() : ListAction("user", 0xFFFFFFFC) {}
+  void List(tvo_api::Session& ses) const override {
+    for (const auto& [name, account] : accounts) {
+      if (ses.auth.level() < 29 && account.owner != ses.auth.name()) continue;
+      ses.NewElem();
+      ses.AddChildNode("name", name);
+      ses.AddChildNode("level", str::Str(account.level));
+    }
+  }
+};
+
+/// Its only site is the last one stored.
+struct Sites : tvo_api::ExtListAction {
+  Sites() : ExtListAction("sites", 0xFFFFFFFC) {}
+  void List(tvo_api::Session& ses) const override {
+    ses.NewElem();
+    for (const auto& [name, value] : site) ses.AddChildNode(name, value);
+  }
+  void Get(tvo_api::Session& ses, const std::string& elid) const override {
+    if (!elid.empty())
+      for (const auto& [name, value] : site) ses.NewNode(name, value);
+  }
+  void Set(tvo_api::Session& ses, const std::string&) const override {
+    for (auto& [name, value] : site) value = ses.Param(name);
+  }
+  void Del(tvo_api::Session&, const std::string&) const override {}
+  void Resume(tvo_api::Session&, const std::string&) const override {}
+  void Suspend(tvo_api::Session&, const std::string&) const override {}
+  static inline StringMap site;
+};
+
+/// What the core process brings: descriptions in replies, and the menu.
+struct Pages : tvo_api::GlobalEvent {
+  Pages() : GlobalEvent("metadata", Before, "") {}
+  void BeforeAction(tvo_api::Session& ses) const override {
+    const auto metadata = tvo_api::GetMetadata(ses.action.name());
+    if (metadata.GetNode("/metadata")) ses.xml.GetRoot().AppendChild(metadata.GetRoot());
+    ses.xml.GetRoot().AppendChild(tvo_api::GetMessages("en", ses.action.name()).GetRoot());
+  }
+};
+struct Menu : tvo_api::ConstAction {
+  explicit Menu(const char* name) : ConstAction(name, 0xFFFFFFFC) {}
+  void Execute(tvo_api::Session& ses) const override {
+    ses.xml.GetRoot().AppendChild(tvo_api::GetMenu(ses.auth.level()).GetRoot());
+  }
+};
+
+struct Devel : tvo_api::OutputFormat {
+  Devel() : OutputFormat("devel") {}
+  std::string ContentType() const override { return "text/xml"; }
+  void Write(std::ostream&, const tvo_api::BaseConnection&, const axo_xml::Xml&) const override {}
+};
+
+/// To be called by a module of the test.
+inline void MakeFunctions() {
+  new Devel;
+  new tvo_api::EventEntry("user.ondelete");
+  new tvo_api::EventEntry("user.onrename");
+  new Accounts;
+  new Users;
+  new Sites;
+  new Pages;
+  new Menu("menu");
+  new Menu("desktop");  // its texts are the page's
+  new tvo_api::RightsCallback(29, "user", "name", "", "/doc/elem[level='29']/");
+  new tvo_api::RightsCallback(16, "user", "name", "", "/doc/elem[level='16']/");
+}
+
+inline const char* const pages = R"(<axodata>
+  <mainmenu level="user+"><node name="main"><node name="sites" type="list"/><node name="user" type="list"/></node></mainmenu>
+  <metadata name="sites" type="list"><toolbar>
+    <toolbtn name="new" func="sites.edit" type="new"/><toolbtn name="edit" func="sites.edit" type="edit"/>
+    <toolbtn name="delete" func="sites.delete" type="group"/><toolbtn name="back" func="user" type="back"/>
+  </toolbar><coldata><col name="domain" edit="sites.edit"/><col name="owner"/></coldata></metadata>
+  <metadata name="sites.edit" type="form"><form>
+    <field name="domain"><input type="text" name="domain"/></field>
+    <field name="owner"><input type="text" name="owner"/></field>
+  </form></metadata>
+  <metadata name="user" type="list"><coldata><col name="name"/></coldata></metadata>
+  <lang name="en">
+    <messages name="sites"><msg name="title">Sites</msg><msg name="domain">Domain</msg><msg name="owner">Owner</msg></messages>
+    <messages name="desktop"><msg name="menu_sites">Sites</msg><msg name="menu_user">Users</msg></messages>
+  </lang></axodata>)";
+
+/// A request that comes over the network.
+struct Request : tvo_api::BaseConnection {
+  explicit Request(const std::string& query) : query(query) { Init(); }
+  void RealInit() override {
+    set_format(tvo_api::GetFormat("xml"));
+    set_lang("en", false);
+    ParseQueryString(query);
+  }
+  const std::string query;
+};
+
+inline tvo_api::Authen Who(const std::string& name) {
+  tvo_api::Authen who = panelkit::User(name, accounts.at(name).level);
+  who.set_method("accounts");
+  return who;
+}
+
+/// Calls a function as that user, from outside.
+inline axo_xml::Xml Ask(const std::string& name, const std::string& func, const std::string& query = {}) {
+  try {
+    const Request request(query);
+    auto reply = tvo_api::InternalCall(request, Who(name), tvo_api::GetAction(func));
+    panelkit::Commit();
+    return reply;
+  } catch (...) {
+    axo_job::Rollback();
+    throw;
+  }
+}
+
+/// Texts of the nodes, with blanks between them.
+inline std::string Texts(const axo_xml::Xml& reply, const std::string& xpath) {
+  std::string texts;
+  for (const auto& node : reply.GetNodes(xpath)) str::inpl::Append(texts, node.Str(), " ");
+  return texts;
+}
+
+class RightsTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    testkit::WriteFile("etc/xml/panvera_test.xml", pages);
+    panelkit::StartFramework();
+  }
+  void SetUp() override {
+    std::filesystem::remove_all("var/userconf");
+    testkit::WriteFile("etc/panvera.conf", "");
+    Sites::site = {{"domain", "a.example"}, {"owner", "cid"}};
+  }
+  void TearDown() override { panelkit::Commit(); }
+};
+
+}  // namespace rightskit
