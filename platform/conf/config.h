@@ -4,6 +4,7 @@
 #include <conf/kinds.h>
 #include <libaxo/axofile_safe.h>
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <typeindex>
@@ -50,6 +51,8 @@ class ConfRef {
   std::string FileName() const;
   /// Stands for what the file holds now: the same pointer as long as nothing has changed.
   std::shared_ptr<const void> Content() const;
+  /// Counts what this process does to any files: as long as the number stays, only other programs can have changed one.
+  static std::uint64_t Changes();
 
   /// Says that the file is complete: its class does now what it does after a change, and an error there reaches the
   /// caller. Otherwise that happens when the request has succeeded.

@@ -1,3 +1,4 @@
+#include <conf/config.h>
 #include <conf/place.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
@@ -7,6 +8,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <functional>
 
@@ -150,4 +152,16 @@ WriteLock::WriteLock(const Place& place) {
   if (result != 0) throw raw::Failed("lock", path);
 }
 
+namespace {
+std::atomic<std::uint64_t> changes{0};
+}
+
+WriteLock::~WriteLock() {
+  ++changes;
+}
+
 }  // namespace conf
+
+std::uint64_t ConfRef::Changes() {
+  return conf::changes;
+}

@@ -44,6 +44,8 @@ class Place {
 class WriteLock {
  public:
   explicit WriteLock(const Place& place);
+  ~WriteLock();
+  WriteLock(const WriteLock&) = delete;
 
  private:
   ResHandle file_;

@@ -83,7 +83,8 @@ void Check(const std::string& user, int level, const std::string& lang) {
   AXO_LOG(logger, TRACE, "%s user = '%s'", "CheckUserConflict", user.c_str());
   AccessData all(lang);
   all.Add(user, "");
-  for (const auto& group : *GetGroups())
+  const auto groups = GetGroups();
+  for (const auto& group : *groups)
     if (group.Applies(user, level)) all.Add(group.subject(), group.name);
 }
 

@@ -72,8 +72,9 @@ void Rows::ShowFilter(const std::string& func, const axo_xml::Xml& metadata, boo
     return true;
   };
   if (!show("filter_direct", subject_)) {
-    for (const auto& group : *GetGroups())
-      if (group.Applies(subject_, level_) && show("filter_group", group.subject())) break;
+    const auto groups = GetGroupsOf(subject_, level_);
+    for (const auto& group : *groups)
+      if (show("filter_group", group)) break;
   }
   ses_.AddChildNode("hasfilter", "on");
 }

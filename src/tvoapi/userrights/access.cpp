@@ -72,9 +72,9 @@ int GetFuncAccess(const std::string& user, int level, const std::string& func) {
   int access = _GetAccess(user, policy, func);
   if (access != AccessGroup) return access;
   if (level != 0) {
-    for (const auto& group : *userrights::GetGroups()) {
-      if (!group.Applies(user, level)) continue;
-      access = _GetAccess(group.subject(), GetAccessPolicy(group.subject()), func);
+    const auto groups = userrights::GetGroupsOf(user, level);
+    for (const auto& group : *groups) {
+      access = _GetAccess(group, GetAccessPolicy(group), func);
       if (access != AccessGroup) return access | AccessGroup;
     }
   }
@@ -113,8 +113,8 @@ void GetFieldAccess(const std::string& user, int level, const std::string& func,
   };
   add(user, AccessDirect);
   if (level != 0) {
-    for (const auto& group : *userrights::GetGroups())
-      if (group.Applies(user, level)) add(group.subject(), AccessGroup);
+    const auto groups = userrights::GetGroupsOf(user, level);
+    for (const auto& group : *groups) add(group, AccessGroup);
   }
   if (list.access == 0) list.access = All;
 }

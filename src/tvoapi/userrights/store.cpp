@@ -110,7 +110,9 @@ bool Group::Applies(const std::string& user, int user_level) const {
   return level == user_level && (owner.empty() || Owns(owner, user));
 }
 
-std::shared_ptr<const Subject> GetSubject(const std::string& name) {
+namespace {
+
+std::shared_ptr<const Subject> LookAtSubject(const std::string& name) {
   static axo_thread::RwLock lock;
   static std::map<std::string, Known<Subject>> known;
   {
@@ -134,7 +136,7 @@ std::shared_ptr<const Subject> GetSubject(const std::string& name) {
   return value;
 }
 
-std::shared_ptr<const Groups> GetGroups() {
+std::shared_ptr<const Groups> LookAtGroups() {
   static axo_thread::RwLock lock;
   static Known<Groups> known(axo_cf::Main());
   const auto content = known.file.Content();
@@ -146,6 +148,71 @@ std::shared_ptr<const Groups> GetGroups() {
   const axo_thread::LockWrite writing(lock);
   known.content = content;
   return known.value = value;
+}
+
+std::shared_ptr<const StringVector> FindGroupsOf(const std::string& user, int level) {
+  auto subjects = std::make_shared<StringVector>();
+  const auto groups = GetGroups();
+  for (const auto& group : *groups)
+    if (group.Applies(user, level)) subjects->push_back(group.subject());
+  return subjects;
+}
+
+/// What a thread has looked at since its first Glance began.
+struct Seen {
+  int glances = 0;
+  std::uint64_t changes = 0;
+  std::map<std::string, std::shared_ptr<const Subject>> subjects;
+  std::shared_ptr<const Groups> groups;
+  std::map<std::pair<std::string, int>, std::shared_ptr<const StringVector>> groups_of;
+
+  void Clear() {
+    subjects.clear();
+    groups.reset();
+    groups_of.clear();
+  }
+  /// Whether anything that is here still holds.
+  bool IsGood() {
+    if (glances == 0) return false;
+    if (const auto now = ConfRef::Changes(); changes != now) {
+      changes = now;
+      Clear();
+    }
+    return true;
+  }
+};
+thread_local Seen seen;
+
+}  // namespace
+
+Glance::Glance() {
+  ++seen.glances;
+}
+
+Glance::~Glance() {
+  if (--seen.glances == 0) seen.Clear();
+}
+
+std::shared_ptr<const Subject> GetSubject(const std::string& name) {
+  if (!seen.IsGood()) return LookAtSubject(name);
+  auto& subject = seen.subjects[name];
+  if (!subject) subject = LookAtSubject(name);
+  return subject;
+}
+
+std::shared_ptr<const Groups> GetGroups() {
+  if (!seen.IsGood()) return LookAtGroups();
+  if (!seen.groups) seen.groups = LookAtGroups();
+  return seen.groups;
+}
+
+std::shared_ptr<const StringVector> GetGroupsOf(const std::string& user, int level) {
+  if (!seen.IsGood()) return FindGroupsOf(user, level);
+  const auto known = seen.groups_of.find({user, level});
+  if (known != seen.groups_of.end()) return known->second;
+  // It may call functions, which look at files themselves.
+  const auto groups = FindGroupsOf(user, level);
+  return seen.groups_of[{user, level}] = groups;
 }
 
 }  // namespace tvo_api::userrights

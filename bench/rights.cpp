@@ -1,0 +1,47 @@
+// Whether a user may use a function, asked again in the same request: below 1 microsecond.
+#include <benchmark/benchmark.h>
+#include <libaxo/axofile.h>
+#include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights.h>
+#include <tvoapi/userrights/store.h>
+
+#include <filesystem>
+
+namespace {
+
+/// A panel with a hundred groups, three of which "bob" belongs to.
+class Panel {
+ public:
+  Panel() {
+    char name[] = "/tmp/bench.XXXXXX";
+    folder_ = mkdtemp(name);
+    std::filesystem::current_path(folder_);
+    std::filesystem::create_directories("etc");
+    std::filesystem::create_directories("var/userconf");
+    tvo_api::SetAxoName("panvera");
+    std::string groups;
+    for (int i = 0; i < 100; ++i) {
+      const std::string id = std::to_string(i);
+      groups += "Group " + id + " {\n\tName \"" + id + "\"\n\tLevel 16\n\tMember " + (i % 40 ? "eve" : "bob") + "\n}\n";
+    }
+    axo_file::Write("etc/panvera.conf", groups);
+    std::string rules;
+    for (int i = 0; i < 50; ++i) rules += "FunctionAccess \"site" + std::to_string(i) + ".edit\" {\n\tDisabled on\n}\n";
+    for (const char* subject : {"bob", "ann", "#0"}) axo_file::Write("var/userconf/panvera." + std::string(subject), rules);
+  }
+  ~Panel() { std::filesystem::remove_all(folder_); }
+
+ private:
+  std::string folder_;
+};
+
+void Ask(benchmark::State& state, const char* user, const char* func) {
+  static const Panel panel;
+  const tvo_api::userrights::Glance request;
+  for (auto _ : state) benchmark::DoNotOptimize(tvo_api::GetFuncAccess(user, 16, func));
+}
+BENCHMARK_CAPTURE(Ask, OwnRule, "ann", "site7.edit");
+BENCHMARK_CAPTURE(Ask, NoRule, "ann", "mail.edit");
+BENCHMARK_CAPTURE(Ask, ThreeGroups, "bob", "mail.edit");
+
+}  // namespace
