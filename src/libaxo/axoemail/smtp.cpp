@@ -1,0 +1,63 @@
+#include <libaxo/axoemail/message.h>
+#include <libaxo/axoemail_smtp.h>
+#include <libaxo/axorpc/curl.h>
+#include <libaxo/axostr.h>
+
+#include <sstream>
+
+namespace axo_email {
+
+struct SmtpServer::Implementation {
+  axo_rpc::Transfer transfer;
+};
+
+SmtpServer::SmtpServer(const std::string& server, const std::string& user, const std::string& password, int port,
+                       SecureType secure)
+    : impl_(std::make_shared<Implementation>()) {
+  auto& transfer = impl_->transfer;
+  transfer.Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
+  transfer.Set(CURLOPT_URL, (secure == Tls ? "smtps://" : "smtp://") + server + ":" + str::Str(port));
+  if (secure == StartTls) transfer.Set(CURLOPT_USE_SSL, long{CURLUSESSL_ALL});
+  if (!user.empty()) transfer.Set(CURLOPT_USERNAME, user);
+  if (!password.empty()) transfer.Set(CURLOPT_PASSWORD, password);
+  SetTimeout(30);
+}
+
+SmtpServer& SmtpServer::SetTimeout(unsigned long seconds) {
+  impl_->transfer.Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(seconds));
+  impl_->transfer.Set(CURLOPT_TIMEOUT, static_cast<long>(seconds));
+  return *this;
+}
+
+int SmtpServer::Check() {
+  auto& transfer = impl_->transfer;
+  transfer.Set(CURLOPT_CONNECT_ONLY, 1L);
+  const CURLcode result = transfer.Perform();
+  transfer.Set(CURLOPT_CONNECT_ONLY, 0L);
+  transfer.Rethrow();
+  return result;
+}
+
+std::string SmtpServer::Send(const Message& message) {
+  const auto from = message.From(true);
+  const auto& sender = message.impl_->sender;
+  if (!sender && message.From(false).empty()) throw Fail("no_sender", "");
+  const auto address = sender ? sender->address : from.empty() ? "" : from.front();
+  axo_err::Assert(!address.empty(), "Failed to get valid FROM, please set it manually");
+
+  axo_rpc::Owner<curl_slist, curl_slist_free_all> recipients;
+  for (const auto& list : {message.To(true), message.Cc(true), message.Bcc(true)})
+    for (const auto& recipient : list) recipients.reset(curl_slist_append(recipients.release(), recipient.c_str()));
+
+  std::istringstream text(message.Str());
+  auto& transfer = impl_->transfer;
+  transfer.Set(CURLOPT_MAIL_FROM, address);
+  transfer.Set(CURLOPT_MAIL_RCPT, recipients.get());
+  transfer.ReadFrom(text);
+  const CURLcode result = transfer.Perform();
+  transfer.Set(CURLOPT_MAIL_RCPT, nullptr);
+  transfer.Rethrow();
+  return result == CURLE_OK ? "" : curl_easy_strerror(result);
+}
+
+}  // namespace axo_email

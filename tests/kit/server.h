@@ -1,0 +1,51 @@
+#pragma once
+#include <sys/types.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "kit/testkit.h"
+
+namespace testkit {
+
+/// From here on the test program has loopback for itself, so that servers may use their usual ports, and mounts that
+/// nobody else sees. Returns why not, or nothing. Call it before other threads run.
+std::string Seclude();
+
+/// Puts a file or folder over one of the machine's, for a secluded program only.
+void Cover(const std::string& machines, const std::string& with);
+
+/// A certificate for a host and its key, in one PEM file. Its authority's own is "ca.pem".
+std::string Certificate(const std::string& host);
+
+/// A server program in the foreground. It ends with the object, and with the test program in any case.
+class Server {
+ public:
+  /// Waits until it answers on the port.
+  Server(const std::string& line, int port);
+  ~Server();
+  Server(const Server&) = delete;
+  Server& operator=(const Server&) = delete;
+
+ private:
+  pid_t pid_;
+};
+
+/// A server that is not what it should be: to each connection it sends a text, and hangs up when the other side has
+/// been silent for a moment.
+class Impostor {
+ public:
+  Impostor(int port, std::string text);
+  ~Impostor();
+  int Connections() const { return connections_; }
+
+ private:
+  int socket_;
+  std::string text_;
+  std::atomic<int> connections_ = 0;
+  std::thread thread_;
+};
+
+}  // namespace testkit
