@@ -1,4 +1,5 @@
 #include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
@@ -7,6 +8,8 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/update.h>
+#include <tvoapi/userconf_file.h>
 
 #include <algorithm>
 
@@ -179,11 +182,48 @@ class EventNotifyLang : public Event {
   }
 };
 
+axo_log::Module logger("core_module", "core");
+
+// Addresses once stood in the accounts' own files, a key that was still to come back behind a ":".
+
+void ConvertAddress(const std::string& user) {
+  const auto params = user_cf::UserConf::ByUser(user).Get<user_cf::Params>();
+  if (!params->Find("NoticeEmail")) return;
+  std::string key = params->value.Str();
+  if (key.empty() || Find(user)) return;
+  const auto record = GetCursor(user);
+  record->Email = str::GetWord(key, ':');
+  record->Confirm = key;
+  record->Post();
+  params->Delete();
+}
+
+void ConvertAddresses() {
+  const Fix fix("fix_27462_email_conv", true);
+  if (!fix) return;
+  try {
+    StringVector files;
+    for (axo_file::Dir dir("var/userconf/", axo_file::IgnoreMissed); dir.Read();) files.push_back(dir.name());
+    for (const auto& file : files) {
+      std::string user = file;
+      if (str::GetWord(user, '.') != GetAxoName() || user.empty() || str::EndsWith(user, ".dashboard.xml")) continue;
+      try {
+        ConvertAddress(user);
+      } catch (const std::exception&) {
+        AXO_LOG(logger, WARNING, "Cant convert notice email. Config: var/userconf/%s", file.c_str());
+      }
+    }
+  } catch (const std::exception&) {
+    AXO_LOG(logger, WARNING, "%s", "Cant convert notice emails");
+  }
+}
+
 TVO_MODULE(notify_param, "") {
   GetDb()->Register<UserParamTable>();
   new EventUserDelete;
   new EventUserRename;
   new EventNotifyLang;
+  ConvertAddresses();
 }
 
 }  // namespace

@@ -9,7 +9,20 @@ using namespace tvo_api;
 
 class EmailNotifyTest : public testing::Test {
  protected:
-  EmailNotifyTest() { panelkit::StartFramework(); }
+  EmailNotifyTest() {
+    static const bool made = [] {
+      testkit::WriteFile("var/userconf/panvera.a.b", "NoticeEmail ab@example.com:key\nPerPageCount 7\n");
+      testkit::WriteFile("var/userconf/other.c", "NoticeEmail c@example.com\n");
+      panelkit::StartFramework();
+      EXPECT_EQ(email_notify::GetEmail("a.b") + " " + email_notify::GetConfirmKey("a.b"), "ab@example.com key");
+      EXPECT_EQ(testkit::ReadFile("var/userconf/panvera.a.b"), "PerPageCount 7\n");
+      GetDb()->Query("DELETE FROM core_usrparam");
+      GetDb()->ClearCache("core_usrparam");
+      panelkit::Commit();
+      return true;
+    }();
+    (void)made;
+  }
   ~EmailNotifyTest() override { axo_job::Rollback(); }
 };
 

@@ -6,6 +6,7 @@
 #include <tvoapi/module.h>
 #include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -56,12 +57,21 @@ inline void Commit() {
   axo_job::Commit();
 }
 
-/// What the core process brings: a connection needs it.
+// What the core process brings: a form of replies, and the pages' descriptions in them.
+
 struct XmlFormat : tvo_api::OutputFormat {
   XmlFormat() : OutputFormat("xml") {}
   std::string ContentType() const override { return "text/xml"; }
   void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
     out << reply.Str();
+  }
+};
+
+struct Pages : tvo_api::GlobalEvent {
+  Pages() : GlobalEvent("metadata", Before, "") {}
+  void BeforeAction(tvo_api::Session& ses) const override {
+    const auto page = tvo_api::GetMetadata(ses.action.name());
+    if (page.GetNode("/metadata")) ses.xml.GetRoot().AppendChild(page.GetRoot());
   }
 };
 
@@ -73,6 +83,7 @@ inline void StartFramework() {
     tvo_api::SetAxoName("panvera");
     tvo_api::InitCoreModules();
     new XmlFormat;
+    new Pages;
     std::atexit([] { tvo_api::DeinitCoreModules(); });
     return true;
   }();
