@@ -1,0 +1,251 @@
+// Requests to a manager's core process.
+#include <fcntl.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc/spawn.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+#include <cstdio>
+#include <map>
+
+#include "pages.h"
+
+namespace {
+
+axo_log::Module logger("axo", "core");
+
+constexpr int kTryAgain = 1000;  // milliseconds between two looks at a core that doesn't answer
+
+/// What this process knows of a manager's start.
+struct ManagerInit {
+  long modules = 0;  // how many the core had loaded when we last looked
+  long long next_start = Events::CurrentTime();
+  long long next_connect = 0;
+};
+std::map<std::string, ManagerInit> manager_init;
+
+std::string SocketPath(const std::string& name) {
+  return "tmp/" + name + ".sock";
+}
+
+/// Whether requests from outside may go to that manager.
+bool ManagerExists(const std::string& name) {
+  if (name == "core") return true;
+  if (name.ends_with(".adm")) return false;
+  struct stat info {};
+  const std::string socket = SocketPath(name);
+  if (!stat(socket.c_str(), &info) && (info.st_mode & 7) == 6 && axo_file::IsChild("tmp", socket)) return true;
+  return axo_client::ManagerRegistered(name);
+}
+
+void StartCore(const std::string& name) {
+  AXO_LOG(logger, INFO, "Start panel '%s'", name.c_str());
+  // A running core keeps its pid file locked: it may only be too busy to answer.
+  if (axo_file::Lock pid_file; !pid_file.TryLock("var/" + name + ".pid", false)) return;
+  axo_proc::Program program;
+  program.path = "bin/core";
+  program.argv = {program.path, name};
+  StringMap environment;
+  axo_env::GetAllEnvs(environment);
+  for (const auto& [key, value] : environment) program.env.push_back(key + "=" + value);
+  try {
+    axo_proc::SpawnDetached(program);
+  } catch (const axo_err::System&) {
+    throw HttpError("internal", MHD_HTTP_INTERNAL_SERVER_ERROR);
+  }
+}
+
+class AxoInfo : public Service {
+ public:
+  AxoInfo(const Binding& binding, MHD_Connection* connection, std::string name)
+      : Service(binding, connection), name_(std::move(name)) {
+    address_.sun_family = AF_UNIX;
+    std::snprintf(address_.sun_path, sizeof(address_.sun_path), "%s", SocketPath(name_).c_str());
+  }
+
+  void Start(MHD_Connection* connection, const std::string& method, const std::string& url);
+  void SendEnv(const std::string& variable) override;
+  void GetEvents(Events& events) override;
+  void Process(const Events& events) override;
+  std::string BackRequestSuffix() override { return "manager=" + name_; }
+
+ private:
+  bool Connect();
+  bool TryConnect();
+  bool IsConnected(const Events& events);
+  void Send();
+  void Receive();
+
+  bool connected_ = false;
+  ResHandle socket_;
+  sockaddr_un address_{};
+  std::string name_;
+};
+
+void AxoInfo::Start(MHD_Connection* connection, const std::string& method, const std::string& url) {
+  SendHttpEnv(connection, method, url);
+  SendEnv("");
+  AXO_LOG(logger, TRACE, "%s Last env sent", "SendEnv");
+  if (Connect()) Send();
+  AddHeader("X-Frame-Options", "SAMEORIGIN");
+}
+
+void AxoInfo::SendEnv(const std::string& variable) {
+  const std::uint64_t size = variable.size();
+  outgoing().append(reinterpret_cast<const char*>(&size), sizeof(size)).append(variable);
+}
+
+// True when the socket is there or on its way.
+bool AxoInfo::TryConnect() {
+  if (!axo_file::Exists(address_.sun_path)) return false;
+  socket_ = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (!socket_) throw HttpError("internal", MHD_HTTP_INTERNAL_SERVER_ERROR);
+  AXO_LOG(logger, TRACE, "%s Got socket %d to connect to manager", "Connect", socket_.fd());
+  if (!connect(socket_, reinterpret_cast<const sockaddr*>(&address_), sizeof(address_))) {
+    connected_ = true;
+  } else if (errno != EINPROGRESS) {
+    AXO_LOG(logger, WARNING, "Manager '%s': connect failed", name_.c_str());
+    socket_.Close();
+  }
+  return bool(socket_);
+}
+
+// False while the request has to wait. A core that doesn't answer is started, and left alone as long as its start gets
+// on.
+bool AxoInfo::Connect() {
+  const long long now = Events::CurrentTime();
+  ManagerInit& init = manager_init[name_];
+  if (now < init.next_connect) return false;
+  if (TryConnect()) return connected_;
+
+  if (axo_file::Exists("tmp/core.lock") || (name_ != "core" && axo_file::Exists("tmp/" + name_ + ".lock")))
+    throw HttpError("locked", MHD_HTTP_LOCKED);
+  init.next_connect = now + kTryAgain;
+  if (now < init.next_start) return false;
+  init.next_start += (now - init.next_start + kTryAgain) / 100 * 100;
+  const long modules = str::Int(axo_file::ReadE("tmp/" + name_ + ".startup"));
+  const bool gets_on = modules > init.modules;
+  init.modules = modules;
+  if (gets_on) {
+    AXO_LOG(logger, EXTINFO, "Manager '%s' is starting. %d modules loaded", name_.c_str(), static_cast<int>(modules));
+  } else {
+    StartCore(name_);
+  }
+  return false;
+}
+
+bool AxoInfo::IsConnected(const Events& events) {
+  if (connected_) return true;
+  if (socket_) {
+    if (!events.HasOut(socket_)) return false;
+    int error = 0;
+    socklen_t size = sizeof(error);
+    connected_ = !getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size) && !error;
+    if (!connected_) socket_.Close();
+  }
+  return connected_ || Connect();
+}
+
+void AxoInfo::GetEvents(Events& events) {
+  if (connected_) {
+    events.Expect(socket_,
+                  Events::Except | (AnswerCapacity() ? Events::In : 0) | (outgoing().empty() ? 0 : Events::Out));
+  } else if (socket_) {
+    events.Expect(socket_, Events::Out);
+  } else {
+    events.AddDummy();
+    events.SetTimeout(manager_init[name_].next_connect);
+  }
+}
+
+void AxoInfo::Process(const Events& events) {
+  const bool before = connected_;
+  if (!IsConnected(events)) return;
+  if (!before) return Send();
+  if (events.HasOut(socket_)) Send();
+  if (events.HasIn(socket_)) Receive();
+}
+
+void AxoInfo::Send() {
+  if (outgoing().empty()) return;
+  const ssize_t sent = send(socket_, outgoing().data(), outgoing().size(), MSG_NOSIGNAL);
+  if (sent >= 0) {
+    outgoing().erase(0, static_cast<size_t>(sent));
+  } else if (errno != EAGAIN) {
+    AXO_LOG(logger, WARNING, "Manager write error %d", errno);
+    AnswerSetState(Failed);
+  }
+}
+
+void AxoInfo::Receive() {
+  char buffer[65536];
+  while (const size_t room = AnswerCapacity()) {
+    const ssize_t got = recv(socket_, buffer, std::min(room, sizeof(buffer)), 0);
+    if (got > 0) {
+      AnswerAdd(buffer, static_cast<size_t>(got));
+      continue;
+    }
+    if (!got) {
+      AnswerSetState(Complete);
+    } else if (errno != EAGAIN && errno != EINVAL) {
+      AXO_LOG(logger, WARNING, "Manager read error %d", errno);
+      AnswerSetState(Failed);
+    }
+    return;
+  }
+}
+
+/// The manager that answers at the server's own address.
+std::string DefaultManager(const Binding& binding) {
+  if (!binding.static_path.empty() && axo_file::Exists(axo_file::ConcatPath(binding.static_path, "index.html")))
+    return {};
+  axo_stream::InStream index("bin/index");
+  if (!index.IsOpen()) return "core";
+  for (std::string name; axo_stream::GetLine(index, name, '\n', true);)
+    if (ManagerExists(name)) return name;
+  return {};
+}
+
+std::string ChooseManager(const std::string& url, const Binding& binding) {
+  if (url.empty() || url == "manager" || url == "manager/") return DefaultManager(binding);
+  std::string name = url;
+  if (name.starts_with("manager/")) {
+    str::GetWord(name, '/');
+  } else if (name.find('/') != std::string::npos) {
+    return {};
+  }
+  return ManagerExists(name) ? name : "";
+}
+
+Page AskManager(MHD_Connection* connection, const std::string& name, const std::string& url, const std::string& method,
+                const Binding& binding) {
+  if (name.empty()) return nullptr;
+  // Somebody has put up a notice instead of the panel.
+  if (const std::string notice = "manager_" + name; axo_file::Exists("etc/webgated_errpage/" + notice + ".html"))
+    throw HttpError(notice, MHD_HTTP_INTERNAL_SERVER_ERROR);
+  const auto service = std::make_shared<AxoInfo>(binding, connection, name);
+  service->Start(connection, method, url);
+  return service;
+}
+
+}  // namespace
+
+Page ManagerPage(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,
+                 const Binding& binding) {
+  return AskManager(connection, ChooseManager(url, binding), url, method, binding);
+}
+
+Page ManagerApi2Page(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,
+                     const Binding& binding) {
+  std::string name = url;
+  str::GetWord(name, '/');
+  if (name.find('/') == std::string::npos) return nullptr;
+  name = str::GetWord(name, '/');
+  return ManagerExists(name) ? AskManager(connection, name, url, method, binding) : nullptr;
+}
