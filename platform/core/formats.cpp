@@ -17,7 +17,8 @@ class XmlFormat : public OutputFormat {
   XmlFormat() : OutputFormat("xml") {}
   bool WantMessages() const override { return false; }
   std::string ContentType() const override { return "text/xml; charset=UTF-8"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
+             const axo_xml::Xml& reply) const override {
     reply.RemoveNodes("/*/metadata | /*/messages");
     reply.Save(out);
   }
@@ -28,7 +29,8 @@ class DevelFormat : public OutputFormat {
  public:
   DevelFormat() : OutputFormat("devel") {}
   std::string ContentType() const override { return "text/xml; charset=UTF-8"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
+             const axo_xml::Xml& reply) const override {
     reply.Save(out);
   }
 };
@@ -40,7 +42,8 @@ class JsonFormat : public OutputFormat {
   JsonFormat() : OutputFormat("json") {}
   bool WantMessages() const override { return false; }
   std::string ContentType() const override { return "application/json; charset=UTF-8"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
+             const axo_xml::Xml& reply) const override {
     reply.RemoveNodes("/*/metadata | /*/messages");
     Json::Value document;
     document[reply.GetRoot().Name()] = Value(reply.GetRoot());

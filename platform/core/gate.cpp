@@ -1,9 +1,24 @@
-#include <libaxo/axoerr.h>
 #include "gate.h"
-#include <tvoapi/auth.h>
+
+#include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 
 namespace core {
+namespace {
+
+// Whether a page of another site made the browser send this. Browsers say so themselves; programs don't.
+bool IsForeign(const tvo_api::BaseConnection& connection) {
+  const std::string site = connection.env("HTTP_SEC_FETCH_SITE");
+  if (!site.empty()) return site != "same-origin" && site != "none";
+  std::string origin = connection.env("HTTP_ORIGIN");
+  str::GetWord(origin, std::string("://"));
+  return !origin.empty() && origin != connection.env("HTTP_HOST");
+}
+
+}  // namespace
 
 std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   const bool known = who.level() > 1;
@@ -11,11 +26,20 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
       !who.is_allowed_ip_range(connection.env("REMOTE_ADDR"))) {
     throw axo_err::Access("ip", connection.env("REMOTE_ADDR"));
   }
-  // Until the second factor is there, only the page that asks for it works.
-  if (who.real("totp_status") == "on") return "totp.confirm";
   const std::string func = connection.param("func");
-  if (!func.empty()) return func;
-  return known ? "desktop" : "auth";
+  // Until the second factor is there, only the page that asks for it works.
+  if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";
+  if (func.empty()) return known ? "desktop" : "auth";
+
+  // A browser sends the session along wherever a link comes from.
+  const bool by_cookie = known && connection.hasCookie() && !connection.isAdmin() && !connection.has_param("auth") &&
+                         !connection.has_param("authinfo");
+  if (!by_cookie || !tvo_api::HasAction(func)) return func;
+  const auto& action = tvo_api::GetAction(func);
+  if (!action.IsModify(tvo_api::Session(connection, who, action))) return func;
+  if (IsForeign(connection)) throw axo_err::Access("site", "");
+  const bool page = connection.format().IsHtml() && connection.env("REQUEST_METHOD") == "GET";
+  return page ? "confirm" : func;
 }
 
 }  // namespace core

@@ -79,11 +79,10 @@ void Describe(const Request& request, const tvo_api::Authen& who) {
 
 // Everything that the request changes on the server and in the databases holds when this returns, and is taken back when
 // it throws.
-axo_xml::Xml Run(Request& request, int& level) {
+axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
   while (true) {
     try {
-      const tvo_api::Authen who = tvo_api::Authenticate(request);
-      level = who.level();
+      who = tvo_api::Authenticate(request);
       Describe(request, who);
       const std::string func = Admit(request, who);
       AXO_LOG(logger, INFO, "%s", ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
@@ -105,6 +104,10 @@ axo_xml::Xml Run(Request& request, int& level) {
 
 // ---- The answer
 
+// A page loads nothing from elsewhere and runs no script that isn't a file of ours.
+const char Policy[] =
+    "default-src 'self'; img-src 'self' data:; object-src 'none'; base-uri 'none'; form-action 'self'; frame-ancestors 'self'";
+
 axo_xml::Xml ErrorReply(const Request& request, const axo_err::Error& error, int level) {
   try {
     tvo_api::GetErrorMessage(level, error, request.lang());
@@ -123,16 +126,19 @@ std::string CookieHeader(const Request& request, const axo_xml::XmlNode& cookie)
   return line + "\n";
 }
 
-std::string Answer(const Request& request, const axo_xml::Xml& reply) {
+std::string Answer(const Request& request, const tvo_api::Authen& who, const axo_xml::Xml& reply) {
   const auto& format = request.format();
   std::ostringstream out;
+  const std::string location = request.isAdmin() ? std::string() : format.Location(request, who, reply);
   if (!request.isAdmin()) {
+    if (!location.empty()) out << "Status: 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
+    if (format.IsHtml()) out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
     for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeader(request, cookie);
     out << "\n";
   }
   reply.RemoveNodes("/*/cookies");
-  format.Write(out, request, reply);
+  if (location.empty()) format.Write(out, request, who, reply);
   return out.str();
 }
 
@@ -144,21 +150,21 @@ std::string Serve(Door door, std::string data) {
   try {
     Request request(door, std::move(data));
     axo_xml::Xml reply;
-    int level = 0;
+    tvo_api::Authen who;
     try {
       request.Init();
-      reply = Run(request, level);
+      reply = Run(request, who);
     } catch (const axo_err::Error& error) {
       const axo_thread::NoFail whole;
-      reply = ErrorReply(request, error, level);
+      reply = ErrorReply(request, error, who.level());
     } catch (const axo_err::AssertError& fault) {
       AXO_LOG(logger, ERROR, "A fault in %s:%d: %s", fault.file(), fault.line(), fault.desc().c_str());
-      reply = ErrorReply(request, axo_err::Error("internal"), level);
+      reply = ErrorReply(request, axo_err::Error("internal"), who.level());
     } catch (const std::exception& e) {
       AXO_LOG(logger, ERROR, "A fault: %s", e.what());
-      reply = ErrorReply(request, axo_err::Error("internal"), level);
+      reply = ErrorReply(request, axo_err::Error("internal"), who.level());
     }
-    answer = Answer(request, reply);
+    answer = Answer(request, who, reply);
   } catch (...) {  // not even an error can be told, for lack of memory most likely
     AXO_LOG(logger, ERROR, "%s", "A request ends without an answer");
   }

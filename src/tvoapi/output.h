@@ -10,6 +10,7 @@ class Xml;
 
 namespace tvo_api {
 
+class Authen;
 class BaseConnection;
 
 /// A form in which replies are written, asked for with the parameter "out". Formats are made in a module's constructor.
@@ -27,7 +28,10 @@ class OutputFormat {
   virtual bool WantMessages() const { return true; }
   /// The reply's type, for the header "Content-Type".
   virtual std::string ContentType() const = 0;
-  virtual void Write(std::ostream& out, const BaseConnection& connection, const axo_xml::Xml& reply) const = 0;
+  virtual void Write(std::ostream& out, const BaseConnection& connection, const Authen& who,
+                     const axo_xml::Xml& reply) const = 0;
+  /// Where a browser goes instead of reading this reply; empty when it is to be read.
+  virtual std::string Location(const BaseConnection&, const Authen&, const axo_xml::Xml&) const { return {}; }
 
   std::string name() const { return name_; }
 

@@ -1,0 +1,61 @@
+#include <tvoapi/action.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
+
+#include "../page.h"
+
+namespace core {
+
+axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
+  const auto menu = tvo_api::GetMenu(who.level());
+  for (const auto& item : menu.GetNodes("/mainmenu/node/node[@name]")) {
+    const std::string func = item.GetProp("name");
+    if (tvo_api::HasAction(func) && tvo_api::GetAction(func).Authorize(who)) {
+      item.SetNotEmptyProp("type", tvo_api::GetAction(func).type());
+    } else {
+      item.Unlink();
+    }
+  }
+  menu.RemoveNodes("/mainmenu/node[not(node)]");
+  menu.GetRoot().DropProp("checked");
+  return menu;
+}
+
+namespace {
+
+constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
+
+/// The first page, with the menu and its words.
+class ActionDesktop : public tvo_api::ConstAction {
+ public:
+  ActionDesktop() : ConstAction("desktop", LoggedIn) {}
+  void Execute(tvo_api::Session& ses) const override {
+    const auto root = ses.xml.GetRoot();
+    root.AppendChild(UserMenu(ses.auth).GetRoot());
+    ses.NewNode("user").SetProp("name", ses.auth.name()).SetProp("level", std::to_string(ses.auth.level()));
+    ses.NewNode("product", tvo_api::ManagerInfo('F') + " " + tvo_api::ManagerInfo('v'));
+    auto messages = root.FindNode("messages");
+    if (!messages) messages = root.AppendChild("messages");
+    const auto words = tvo_api::GetMessages(ses.conn.lang(), "menu");
+    for (const auto& msg : words.GetNodes("/messages/msg[starts-with(@name, 'menu_')]")) messages.AppendChild(msg);
+  }
+};
+
+class ActionMenu : public tvo_api::ConstAction {
+ public:
+  ActionMenu() : ConstAction("menu", LoggedIn) {}
+  void Execute(tvo_api::Session& ses) const override { ses.xml.GetRoot().AppendChild(UserMenu(ses.auth).GetRoot()); }
+};
+
+TVO_MODULE(core_desktop, "") {
+  new ActionDesktop;
+  new ActionMenu;
+  // Others clean up behind a user, or follow his new name.
+  new tvo_api::EventEntry("user.ondelete");
+  new tvo_api::EventEntry("user.onrename");
+  new tvo_api::EventEntry("user.ondropauthen");
+}
+
+}  // namespace
+}  // namespace core

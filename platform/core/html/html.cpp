@@ -1,0 +1,197 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axothread.h>
+#include <libaxo/axoxml_xslt.h>
+#include <tvoapi/action.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/output.h>
+#include <tvoapi/xmlcache.h>
+
+#include "../page.h"
+
+#include <map>
+#include <sstream>
+
+namespace core {
+namespace {
+
+axo_log::Module logger("html", "core");
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+using tvo_api::Authen;
+using tvo_api::BaseConnection;
+
+/// The request of a form that was refused, as if the form were only to be shown.
+class Again : public BaseConnection {
+ public:
+  explicit Again(const BaseConnection& request) : request_(request) { Init(); }
+  std::string env(const std::string& name) const override { return request_.env(name); }
+  std::string param(const std::string& name) const override { return Hides(name) ? "" : request_.param(name); }
+  bool has_param(const std::string& name) const override { return !Hides(name) && request_.has_param(name); }
+  void GetParams(StringVector& names) const override {
+    request_.GetParams(names);
+    std::erase_if(names, &Hides);
+  }
+  std::string lang() const override { return request_.lang(); }
+  std::string theme() const override { return request_.theme(); }
+  const tvo_api::OutputFormat& format() const override { return tvo_api::GetFormat("devel"); }
+  bool isInternal() const override { return true; }
+
+ protected:
+  void RealInit() override {}
+
+ private:
+  static bool Hides(const std::string& name) { return name == "sok" || name == "sback" || name == "snext"; }
+  const BaseConnection& request_;
+};
+
+// The list to which a page belongs: "user" for "user.edit".
+std::string ListOf(std::string func) {
+  while (!func.empty()) {
+    if (tvo_api::HasAction(func) && tvo_api::GetAction(func).type() == "list") return func;
+    const auto dot = func.rfind('.');
+    func.resize(dot == std::string::npos ? 0 : dot);
+  }
+  return {};
+}
+
+/// Draws replies as pages, with the stylesheets of the user's theme.
+class HtmlFormat : public tvo_api::OutputFormat {
+ public:
+  HtmlFormat() : OutputFormat("html") {}
+  bool IsHtml() const override { return true; }
+  std::string ContentType() const override { return "text/html; charset=UTF-8"; }
+
+  // After a change the browser opens a page that may be loaded again. What there is to say waits for it in the session.
+  std::string Location(const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
+    const auto ok = reply.GetNode("/doc/ok");
+    if (!ok || reply.GetNode("/doc/content")) return {};
+    const std::string type = ok.GetProp("type"), text = ok.Str();
+    if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
+    std::string func;
+    if (type == "url") return text;
+    if (type == "form" || type == "list") func = text;
+    if (type != "top" && func.empty()) func = ListOf(connection.param("func"));
+    if (const auto notes = reply.GetNodes("/doc/banner"); notes && who.has_id()) {
+      Xml kept;
+      for (const auto& note : notes) kept.GetRoot().AppendChild(note);
+      Authen(who).set_ext("flash", kept.Str());
+    }
+    return func.empty() ? "?" : "?func=" + str::url::Encode(func);
+  }
+
+  void Write(std::ostream& out, const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
+    Xml page = reply;
+    if (reply.GetNode("/doc/error")) page = ShowAgain(connection, who, reply);
+    Furnish(connection, who, page);
+    AXO_DEBUG(logger, "%s", "Draw a page");
+    Stylesheet(connection.theme()).Transform(page, out);
+  }
+
+ private:
+  // A refused form comes back with what was typed, and with the reason.
+  static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
+    const std::string func = connection.param("func");
+    const bool sent = !connection.param("sok").empty();
+    if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
+    try {
+      const Xml form = tvo_api::InternalCall(Again(connection), who, tvo_api::GetAction(func));
+      if (!form.GetNode("/doc/metadata")) return reply;
+      for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
+        const std::string name = input.GetProp("name");
+        if (!connection.has_param(name) || input.GetProp("type") == "password") continue;
+        auto value = form.GetRoot().FindNode(name);
+        if (!value) value = form.GetRoot().AppendChild(Name(name));
+        value.SetContent(connection.param(name));
+      }
+      form.GetRoot().AppendChild(reply.GetNode("/doc/error"));
+      return form;
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "A form can't be shown again: %s", error.what());
+      return reply;
+    }
+  }
+  static axo_xml::Name Name(const std::string& name) { return name; }
+
+  // Everything around the reply: menu, words, notices.
+  static void Furnish(const BaseConnection& connection, const Authen& who, const Xml& page) {
+    const auto root = page.GetRoot();
+    const std::string func = root.GetProp("func");
+    root.SetProp("list", ListOf(func)).SetProp("lang", connection.lang());
+    const bool inside = who.level() > 1 && who.real("totp_status") != "on";
+    if (inside) {
+      if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(who).GetRoot());
+      root.AppendChild("caller").SetProp("name", who.name()).SetProp("real", who.real("name"));
+      if (const std::string flash = who.ext("flash"); !flash.empty()) {
+        for (const auto& note : axo_xml::XmlString(flash).GetNodes("/doc/banner")) root.AppendChild(note);
+        Authen(who).set_ext("flash", "");
+      }
+    }
+    tvo_api::Messages words(connection.lang(), "menu", false);
+    words.Load("common");
+    StringSet seen;
+    words.MsgByPrefix("", root.AppendChild("menuwords"), seen);
+    NameBanners(connection, page);
+    const auto params = root.AppendChild("tparams");
+    for (const std::string name : {"elid", "plid"})
+      if (connection.has_param(name)) params.AppendChild(Name(name), connection.param(name));
+    ArrangeList(connection, who, page);
+  }
+
+  static void NameBanners(const BaseConnection& connection, const Xml& page) {
+    const tvo_api::Messages alerts(connection.lang(), "alert", true);
+    for (const auto& banner : page.GetNodes("/doc/banner")) {
+      const std::string id = banner.GetProp("id");
+      const auto own = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(id) + "]");
+      std::string text = own ? own.Str() : alerts.Msg(id);
+      for (auto param = banner.FirstChild(); param; param = param.Next())
+        if (param.Name() == "param") str::inpl::Replace(text, "__" + param.GetProp("name") + "__", param.Str());
+      banner.SetProp("text", text.empty() ? id : text);
+    }
+  }
+
+  static const axo_xml::Xslt& Stylesheet(const std::string& theme) {
+    struct Entry {
+      axo_xml::Xslt sheet;
+      time_t time = 0;
+    };
+    static auto lock = new axo_thread::SafeLock;
+    static auto known = new std::map<std::string, Entry>;
+    std::string path = "skins/" + theme + "/page.xsl";
+    if (theme.empty() || !axo_file::Exists(path)) path = "skins/orion/page.xsl";
+    axo_thread::SafeSection section(*lock);
+    Entry& entry = (*known)[path];
+    if (!entry.time) entry = {axo_xml::Xslt(path), axo_file::Info(path).Time()};
+    return entry.sheet;
+  }
+};
+
+/// Asks before something is changed by a link.
+class ActionConfirm : public tvo_api::ConstAction {
+ public:
+  ActionConfirm() : ConstAction("confirm", axo_access::AccessAll) {}
+  void Execute(tvo_api::Session& ses) const override {
+    const std::string func = ses.Param("func");
+    const auto dot = func.rfind('.');
+    const tvo_api::Messages words(ses.conn.lang(), ListOf(func), true);
+    std::string text = words.Msg("msg_confirm_" + func.substr(dot == std::string::npos ? 0 : dot + 1));
+    const auto confirm = ses.NewNode("confirm");
+    confirm.SetProp("text", text.empty() ? func : text);
+    for (std::string list = ses.Param("elid"); !list.empty();)
+      confirm.AppendChild("elid", axo_session::GetElid(list));
+    StringVector params;
+    ses.GetParams(params);
+    for (const auto& name : params) confirm.AppendChild("param", ses.Param(name)).SetProp("name", name);
+  }
+};
+
+TVO_MODULE(core_html, "") {
+  new HtmlFormat;
+  new ActionConfirm;
+}
+
+}  // namespace
+}  // namespace core

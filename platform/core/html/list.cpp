@@ -1,0 +1,93 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/auth.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/convert.h>
+#include <tvoapi/sort.h>
+
+#include "../page.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace core {
+namespace {
+
+using axo_xml::XmlNode;
+
+struct Key {
+  std::string text;
+  double number;
+  bool numeric;
+};
+
+Key KeyOf(const XmlNode& row, const std::string& column) {
+  auto cell = row.FindNode(column);
+  if (!cell) cell = row.FindNode(column + "_used");
+  const std::string text = cell ? cell.Str() : std::string();
+  const bool numeric = !text.empty() && text.find_first_not_of("0123456789.-") == std::string::npos;
+  return {str::Lower(text), numeric ? str::Double(text) : 0, numeric};
+}
+
+int Compare(const Key& a, const Key& b) {
+  if (a.numeric && b.numeric) return a.number < b.number ? -1 : a.number > b.number;
+  return a.text.compare(b.text);
+}
+
+// The least important column first: each sorting keeps the order of equals.
+void Sort(std::vector<XmlNode>& rows, StringVector order) {
+  for (std::reverse(order.begin(), order.end()); const auto& item : order) {
+    std::vector<std::pair<Key, XmlNode>> keyed;
+    for (const auto& row : rows) keyed.emplace_back(KeyOf(row, item.substr(1)), row);
+    const int sign = item[0] == '-' ? -1 : 1;
+    std::stable_sort(keyed.begin(), keyed.end(),
+                     [sign](const auto& a, const auto& b) { return Compare(a.first, b.first) * sign < 0; });
+    for (size_t i = 0; i < rows.size(); ++i) rows[i] = keyed[i].second;
+  }
+}
+
+}  // namespace
+
+void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who, const axo_xml::Xml& page) {
+  if (!page.GetNode("/doc/metadata[@type='list']")) return;
+  const auto root = page.GetRoot();
+  const std::string func = root.GetProp("func");
+  std::string order = sort::GetSessionOrder(connection);
+  if (order.empty()) order = sort::GetConfigOrder(who.name(), func, false);
+  if (order.empty())
+    if (const auto first = page.GetNode("/doc/metadata/coldata/col[@sorted]")) order = "+" + first.GetProp("name");
+  StringVector columns;
+  str::Split(order, ",", columns);
+  for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
+    col.DropProp("sorted");
+    const std::string name = col.GetProp("name");
+    for (const auto& item : columns)
+      if (item.substr(1) == name) {
+        col.SetProp("sorted", item[0] == '-' ? "descending" : "ascending");
+        col.SetProp("sign", item.substr(0, 1));
+      }
+  }
+
+  std::vector<XmlNode> rows;
+  for (const auto& row : page.GetNodes("/doc/elem")) rows.push_back(row.Unlink());
+  Sort(rows, columns);
+
+  std::string size = page::GetSessionPerPageCount(connection);
+  if (size.empty()) size = page::GetConfigPerPageCount(who.name(), func);
+  const long per_page = std::max(1l, str::Int(size));
+  const long count = std::max(1l, (static_cast<long>(rows.size()) + per_page - 1) / per_page);
+  const long number = std::clamp(str::Int(connection.param("p_num")), 1l, count);
+  root.AppendChild("pages")
+      .SetProp("page", str::Str(number))
+      .SetProp("count", str::Str(count))
+      .SetProp("rows", str::Str(static_cast<long>(rows.size())));
+  const auto first = static_cast<size_t>((number - 1) * per_page);
+  for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i) root.AppendChild(rows[i]);
+
+  for (const auto& col : page.GetNodes("/doc/metadata/coldata/col[@convert]")) {
+    const auto converter = tvo_api::GetConverter(col.GetProp("convert"), connection.lang());
+    for (const auto& cell : page.GetNodes("/doc/elem/*[name()=" + axo_xml::EscapePropValue(col.GetProp("name")) + "]"))
+      cell.SetContent(converter->Decode(cell.Str()));
+  }
+}
+
+}  // namespace core

@@ -1,0 +1,17 @@
+#pragma once
+#include <libaxo/axoxml.h>
+
+namespace tvo_api {
+class Authen;
+class BaseConnection;
+}  // namespace tvo_api
+
+namespace core {
+
+/// The user's menu, without what he may not use.
+axo_xml::Xml UserMenu(const tvo_api::Authen& who);
+
+/// For a person: rows in the order that he has chosen, one page of them, with values as people read them.
+void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who, const axo_xml::Xml& page);
+
+}  // namespace core

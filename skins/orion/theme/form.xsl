@@ -1,0 +1,102 @@
+<?xml version="1.0" encoding="UTF-8"?>
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:template name="form">
+    <form method="post" class="sheet" enctype="multipart/form-data">
+      <input type="hidden" name="func" value="{@func}"/>
+      <input type="hidden" name="sok" value="ok"/>
+      <xsl:for-each select="tparams/elid | tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
+      <xsl:for-each select="metadata/form/page | metadata/form/field">
+        <xsl:choose>
+          <xsl:when test="self::page">
+            <fieldset id="page-{@name}">
+              <legend><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></legend>
+              <xsl:apply-templates select="field"/>
+            </fieldset>
+          </xsl:when>
+          <xsl:otherwise><xsl:apply-templates select="."/></xsl:otherwise>
+        </xsl:choose>
+      </xsl:for-each>
+      <p class="actions">
+        <xsl:if test="wizard/back"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
+        <button class="main"><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param><xsl:with-param name="otherwise">OK</xsl:with-param></xsl:call-template></button>
+        <xsl:if test="string(@list)"><a class="button" href="?func={@list}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
+      </p>
+    </form>
+  </xsl:template>
+
+  <xsl:template match="field">
+    <xsl:variable name="names" select="*/@name"/>
+    <xsl:variable name="bad" select="/doc/error[@object = $names]"/>
+    <div id="field-{@name}">
+      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if></xsl:attribute>
+      <xsl:if test="not(@noname = 'yes')">
+        <label for="in-{*[1]/@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></label>
+      </xsl:if>
+      <div><xsl:apply-templates select="*" mode="input"/></div>
+      <xsl:variable name="hint" select="key('msg', concat('hint_', @name))[1]"/>
+      <xsl:if test="string($hint)"><small id="hint-{@name}"><xsl:value-of select="$hint"/></small></xsl:if>
+    </div>
+  </xsl:template>
+
+  <xsl:template name="common">
+    <xsl:attribute name="id">in-<xsl:value-of select="@name"/></xsl:attribute>
+    <xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute>
+    <xsl:if test="key('msg', concat('hint_', ../@name))"><xsl:attribute name="aria-describedby">hint-<xsl:value-of select="../@name"/></xsl:attribute></xsl:if>
+    <xsl:if test="@required = 'yes'"><xsl:attribute name="required">required</xsl:attribute></xsl:if>
+    <xsl:if test="@maxlength"><xsl:attribute name="maxlength"><xsl:value-of select="@maxlength"/></xsl:attribute></xsl:if>
+    <xsl:if test="@readonly = 'yes'"><xsl:attribute name="readonly">readonly</xsl:attribute></xsl:if>
+    <xsl:if test="if"><xsl:attribute name="data-if"><xsl:for-each select="if"><xsl:value-of select="concat(@value, '=', @hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+  </xsl:template>
+
+  <xsl:template match="input" mode="input">
+    <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
+    <xsl:choose>
+      <xsl:when test="@type = 'checkbox'">
+        <input type="hidden" name="{@name}" value="off" disabled="disabled" class="unticked"/>
+        <input type="checkbox" value="on">
+          <xsl:call-template name="common"/>
+          <xsl:if test="$value = 'on'"><xsl:attribute name="checked">checked</xsl:attribute></xsl:if>
+        </input>
+      </xsl:when>
+      <xsl:when test="@type = 'password'">
+        <input type="password" autocomplete="new-password"><xsl:call-template name="common"/><xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if></input>
+      </xsl:when>
+      <xsl:when test="@type = 'file' or @type = 'hidden'"><input type="{@type}"><xsl:call-template name="common"/><xsl:if test="@type = 'hidden'"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if></input></xsl:when>
+      <xsl:otherwise>
+        <input type="text" value="{$value}"><xsl:call-template name="common"/><xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if></input>
+      </xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <xsl:template match="textarea" mode="input">
+    <textarea rows="6"><xsl:call-template name="common"/><xsl:if test="@rows"><xsl:attribute name="rows"><xsl:value-of select="@rows"/></xsl:attribute></xsl:if><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></textarea>
+  </xsl:template>
+
+  <xsl:template match="select" mode="input">
+    <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
+    <select>
+      <xsl:call-template name="common"/>
+      <xsl:if test="@type = 'multiple'"><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
+      <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*">
+        <xsl:variable name="key"><xsl:choose><xsl:when test="@key"><xsl:value-of select="@key"/></xsl:when><xsl:otherwise><xsl:value-of select="."/></xsl:otherwise></xsl:choose></xsl:variable>
+        <option value="{$key}">
+          <xsl:if test="$key = $value"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
+          <xsl:choose>
+            <xsl:when test="self::msg"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
+            <xsl:otherwise><xsl:value-of select="."/></xsl:otherwise>
+          </xsl:choose>
+        </option>
+      </xsl:for-each>
+    </select>
+  </xsl:template>
+
+  <xsl:template match="textdata" mode="input">
+    <output>
+      <xsl:choose>
+        <xsl:when test="@type = 'msg'"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></xsl:when>
+        <xsl:otherwise><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></xsl:otherwise>
+      </xsl:choose>
+    </output>
+  </xsl:template>
+  <xsl:template match="*" mode="input"/>
+</xsl:stylesheet>

@@ -1,0 +1,101 @@
+<?xml version="1.0" encoding="UTF-8"?>
+<!-- A list is a form around its rows: the ticked ones go with the button that is pressed. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:template name="list">
+    <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
+    <form method="get" class="list">
+      <xsl:if test="@plid"><input type="hidden" name="plid" value="{@plid}"/></xsl:if>
+      <div class="toolbar" role="toolbar">
+        <xsl:for-each select="metadata/toolbar//toolbtn">
+          <button name="func" value="{@func}" class="{@type}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
+            <xsl:if test="@type = 'new' or @type = 'filter'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
+            <xsl:if test="@default"><xsl:attribute name="data-default">yes</xsl:attribute></xsl:if>
+            <xsl:if test="@type = 'group'"><xsl:attribute name="data-confirm"><xsl:value-of select="key('msg', concat('msg_confirm_', @name))[1]"/></xsl:attribute></xsl:if>
+            <xsl:if test="hide"><xsl:attribute name="data-hide"><xsl:for-each select="hide"><xsl:value-of select="concat(@name, '=', @value, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+            <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+          </button>
+        </xsl:for-each>
+      </div>
+      <xsl:if test="filter"><p class="filter"><xsl:value-of select="filter/human"/></p></xsl:if>
+      <xsl:choose>
+        <xsl:when test="elem">
+          <div class="scroll">
+            <table>
+              <thead>
+                <tr>
+                  <th class="tick"><input type="checkbox" class="all"/></th>
+                  <xsl:for-each select="metadata/coldata/col">
+                    <th scope="col" title="{key('msg', concat('hint_', @name))[1]}">
+                      <xsl:if test="@sorted"><xsl:attribute name="aria-sort"><xsl:value-of select="@sorted"/></xsl:attribute></xsl:if>
+                      <a href="?func={/doc/@func}&amp;p_col={@sign}{@name}">
+                        <xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+                      </a>
+                    </th>
+                  </xsl:for-each>
+                </tr>
+              </thead>
+              <tbody>
+                <xsl:for-each select="elem">
+                  <xsl:variable name="row" select="."/>
+                  <xsl:variable name="id" select="*[name() = $key][1]"/>
+                  <tr>
+                    <xsl:attribute name="data-props"><xsl:for-each select="*[not(*) and string-length() &lt; 64]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute>
+                    <td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td>
+                    <xsl:for-each select="/doc/metadata/coldata/col">
+                      <td data-name="{key('msg', @name)[1]}"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></td>
+                    </xsl:for-each>
+                  </tr>
+                </xsl:for-each>
+              </tbody>
+            </table>
+          </div>
+          <xsl:call-template name="pages"/>
+        </xsl:when>
+        <xsl:otherwise><p class="empty"><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:otherwise>
+      </xsl:choose>
+    </form>
+  </xsl:template>
+
+  <xsl:template name="cell">
+    <xsl:param name="row"/>
+    <xsl:variable name="col" select="."/>
+    <xsl:variable name="value" select="$row/*[name() = $col/@name][1]"/>
+    <xsl:choose>
+      <xsl:when test="@type = 'indicator'">
+        <xsl:variable name="used" select="number($row/*[name() = concat($col/@name, '_used')])"/>
+        <xsl:variable name="total" select="number($row/*[name() = concat($col/@name, '_total')])"/>
+        <xsl:choose>
+          <xsl:when test="$total &gt; 0"><meter min="0" max="{$total}" value="{$used}"/><xsl:value-of select="concat(' ', $used, ' / ', $total)"/></xsl:when>
+          <xsl:otherwise><xsl:value-of select="$used"/> / ∞</xsl:otherwise>
+        </xsl:choose>
+      </xsl:when>
+      <xsl:when test="@type = 'msg'">
+        <xsl:call-template name="word"><xsl:with-param name="name" select="concat(@name, '_', $value)"/><xsl:with-param name="otherwise" select="$value"/></xsl:call-template>
+      </xsl:when>
+      <xsl:when test="prop or xprop">
+        <xsl:for-each select="prop | xprop">
+          <xsl:variable name="state" select="$row/*[name() = current()/@name][1]"/>
+          <xsl:if test="$state and (self::prop or $state = @value)">
+            <span class="state {@name}-{@value}">
+              <xsl:call-template name="word">
+                <xsl:with-param name="name"><xsl:value-of select="concat('hint_p_', @name)"/><xsl:if test="@value">_<xsl:value-of select="@value"/></xsl:if></xsl:with-param>
+                <xsl:with-param name="otherwise" select="@name"/>
+              </xsl:call-template>
+            </span>
+          </xsl:if>
+        </xsl:for-each>
+      </xsl:when>
+      <xsl:otherwise><xsl:value-of select="$value"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <xsl:template name="pages">
+    <xsl:if test="pages[@count &gt; 1]">
+      <p class="pages">
+        <xsl:if test="pages/@page &gt; 1"><a href="?func={@func}&amp;p_num={pages/@page - 1}" rel="prev">←</a></xsl:if>
+        <span><xsl:value-of select="concat(pages/@page, ' / ', pages/@count)"/></span>
+        <xsl:if test="pages/@page &lt; pages/@count"><a href="?func={@func}&amp;p_num={pages/@page + 1}" rel="next">→</a></xsl:if>
+      </p>
+    </xsl:if>
+  </xsl:template>
+</xsl:stylesheet>

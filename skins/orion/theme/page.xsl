@@ -1,0 +1,132 @@
+<?xml version="1.0" encoding="UTF-8"?>
+<!-- Draws one reply as a page. All that comes from the reply is text: nothing here may disable its escaping. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:import href="parts.xsl"/>
+  <xsl:import href="list.xsl"/>
+  <xsl:import href="form.xsl"/>
+  <xsl:output method="html" encoding="UTF-8" doctype-system="about:legacy-compat" indent="no"/>
+
+  <xsl:template match="/doc">
+    <html lang="{@lang}">
+      <head>
+        <meta charset="UTF-8"/>
+        <meta name="viewport" content="width=device-width, initial-scale=1"/>
+        <title><xsl:call-template name="title"/> – Panvera</title>
+        <link rel="stylesheet" href="/manimg/orion/style.css"/>
+        <link rel="icon" href="/manimg/orion/icon.svg" type="image/svg+xml"/>
+        <script src="/manimg/orion/panel.js" defer="defer"/>
+      </head>
+      <xsl:choose>
+        <xsl:when test="mainmenu"><xsl:call-template name="panel"/></xsl:when>
+        <xsl:otherwise><xsl:call-template name="door"/></xsl:otherwise>
+      </xsl:choose>
+    </html>
+  </xsl:template>
+
+  <!-- Nobody is logged in yet, or not quite. -->
+  <xsl:template name="door">
+    <body class="door">
+      <main>
+        <h1 class="brand">Panvera</h1>
+        <xsl:call-template name="notices"/>
+        <xsl:call-template name="content"/>
+      </main>
+    </body>
+  </xsl:template>
+
+  <xsl:template name="panel">
+    <body>
+      <a class="skip" href="#content"><xsl:call-template name="word"><xsl:with-param name="name">ui_skip</xsl:with-param></xsl:call-template></a>
+      <header>
+        <a class="brand" href="?func=desktop">Panvera</a>
+        <button type="button" class="menu-button" aria-controls="menu" aria-expanded="false">
+          <xsl:call-template name="word"><xsl:with-param name="name">ui_menu</xsl:with-param></xsl:call-template>
+        </button>
+        <div class="who">
+          <span><xsl:value-of select="caller/@name"/></span>
+          <xsl:if test="caller/@real != caller/@name">
+            <form method="post"><button name="func" value="chlevel"><xsl:call-template name="word"><xsl:with-param name="name">ui_return</xsl:with-param></xsl:call-template></button></form>
+          </xsl:if>
+          <form method="post"><button name="func" value="logout"><xsl:call-template name="word"><xsl:with-param name="name">ui_logout</xsl:with-param></xsl:call-template></button></form>
+        </div>
+      </header>
+      <nav id="menu">
+        <xsl:variable name="here" select="@list"/>
+        <xsl:for-each select="mainmenu/node">
+          <section>
+            <h2><xsl:call-template name="menu-word"/></h2>
+            <ul>
+              <xsl:for-each select="node">
+                <li>
+                  <a href="?func={@name}">
+                    <xsl:if test="@name = $here"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
+                    <xsl:call-template name="menu-word"/>
+                  </a>
+                </li>
+              </xsl:for-each>
+            </ul>
+          </section>
+        </xsl:for-each>
+      </nav>
+      <main id="content">
+        <h1><xsl:call-template name="title"/></h1>
+        <xsl:call-template name="notices"/>
+        <xsl:call-template name="content"/>
+      </main>
+    </body>
+  </xsl:template>
+
+  <xsl:template name="menu-word">
+    <xsl:variable name="word" select="/doc/menuwords/msg[@name = concat('menu_', current()/@name)]"/>
+    <xsl:choose>
+      <xsl:when test="$word"><xsl:value-of select="$word[1]"/></xsl:when>
+      <xsl:otherwise><xsl:value-of select="@name"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <xsl:template name="content">
+    <xsl:choose>
+      <xsl:when test="confirm"><xsl:call-template name="confirm"/></xsl:when>
+      <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
+      <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
+      <xsl:when test="@func = 'desktop'"><xsl:call-template name="desktop"/></xsl:when>
+      <xsl:when test="error"/>
+      <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <!-- What the panel can do, for those who don't know yet where it stands. -->
+  <xsl:template name="desktop">
+    <div class="tiles">
+      <xsl:for-each select="mainmenu/node/node">
+        <a class="tile" href="?func={@name}"><xsl:call-template name="menu-word"/></a>
+      </xsl:for-each>
+    </div>
+  </xsl:template>
+
+  <!-- An operation that changes something was opened as a page: ask first. -->
+  <xsl:template name="confirm">
+    <form method="post" class="sheet">
+      <p><xsl:value-of select="confirm/@text"/></p>
+      <ul><xsl:for-each select="confirm/elid"><li><xsl:value-of select="."/></li></xsl:for-each></ul>
+      <xsl:for-each select="confirm/param"><input type="hidden" name="{@name}" value="{.}"/></xsl:for-each>
+      <p class="actions">
+        <button class="main"><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param></xsl:call-template></button>
+        <a class="button" href="?func={@list}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a>
+      </p>
+    </form>
+  </xsl:template>
+
+  <!-- A function that has no page of its own. -->
+  <xsl:template name="plain">
+    <dl class="sheet">
+      <xsl:for-each select="*[not(self::mainmenu or self::menuwords or self::messages or self::caller or self::ok or self::banner)]">
+        <dt><xsl:value-of select="name()"/></dt>
+        <dd>
+          <xsl:value-of select="."/>
+          <xsl:for-each select="@*"><xsl:text> </xsl:text><xsl:value-of select="concat(name(), ' ', .)"/></xsl:for-each>
+        </dd>
+      </xsl:for-each>
+    </dl>
+  </xsl:template>
+</xsl:stylesheet>

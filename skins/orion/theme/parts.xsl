@@ -1,0 +1,46 @@
+<?xml version="1.0" encoding="UTF-8"?>
+<!-- Words and notices. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform" xmlns:axo="http://panvera/xslt"
+    exclude-result-prefixes="axo">
+  <xsl:key name="msg" match="/doc/messages/msg" use="@name"/>
+  <xsl:key name="ui" match="/doc/menuwords/msg" use="@name"/>
+
+  <!-- A text of this page, or one that all pages share. -->
+  <xsl:template name="word">
+    <xsl:param name="name"/>
+    <xsl:param name="otherwise"/>
+    <xsl:choose>
+      <xsl:when test="key('msg', $name)"><xsl:value-of select="key('msg', $name)[1]"/></xsl:when>
+      <xsl:when test="key('ui', $name)"><xsl:value-of select="key('ui', $name)[1]"/></xsl:when>
+      <xsl:otherwise><xsl:value-of select="$otherwise"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <xsl:template name="title">
+    <xsl:variable name="field" select="metadata/form/@title"/>
+    <xsl:variable name="subject" select="*[name() = $field][1]"/>
+    <xsl:choose>
+      <xsl:when test="$field and not(string($subject)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
+      <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject))"/></xsl:when>
+      <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="concat('menu_', @func)"/><xsl:with-param name="otherwise">Panvera</xsl:with-param></xsl:call-template></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
+  <xsl:template name="notices">
+    <xsl:for-each select="banner">
+      <p>
+        <xsl:attribute name="class">
+          <xsl:text>notice </xsl:text>
+          <xsl:choose>
+            <xsl:when test="@status = 1">bad</xsl:when>
+            <xsl:when test="@status = 2">warn</xsl:when>
+            <xsl:otherwise>good</xsl:otherwise>
+          </xsl:choose>
+        </xsl:attribute>
+        <xsl:attribute name="role"><xsl:choose><xsl:when test="@status = 1">alert</xsl:when><xsl:otherwise>status</xsl:otherwise></xsl:choose></xsl:attribute>
+        <xsl:value-of select="@text"/>
+      </p>
+    </xsl:for-each>
+    <xsl:if test="error"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/></p></xsl:if>
+  </xsl:template>
+</xsl:stylesheet>
