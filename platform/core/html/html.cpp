@@ -24,16 +24,17 @@ using axo_xml::XmlNode;
 using tvo_api::Authen;
 using tvo_api::BaseConnection;
 
-/// The request of a form that was refused, as if the form were only to be shown.
+/// The request of a form that was refused, as if the form were only to be shown; or a request for the bare login form.
 class Again : public BaseConnection {
  public:
-  explicit Again(const BaseConnection& request) : request_(request) { Init(); }
+  enum What { Form, Login };
+  Again(const BaseConnection& request, What what) : request_(request), what_(what) { Init(); }
   std::string env(const std::string& name) const override { return request_.env(name); }
   std::string param(const std::string& name) const override { return Hides(name) ? "" : request_.param(name); }
   bool has_param(const std::string& name) const override { return !Hides(name) && request_.has_param(name); }
   void GetParams(StringVector& names) const override {
     request_.GetParams(names);
-    std::erase_if(names, &Hides);
+    std::erase_if(names, [this](const std::string& name) { return Hides(name); });
   }
   std::string lang() const override { return request_.lang(); }
   std::string theme() const override { return request_.theme(); }
@@ -44,8 +45,11 @@ class Again : public BaseConnection {
   void RealInit() override {}
 
  private:
-  static bool Hides(const std::string& name) { return name == "sok" || name == "sback" || name == "snext"; }
+  bool Hides(const std::string& name) const {
+    return what_ == Login || name == "sok" || name == "sback" || name == "snext";
+  }
   const BaseConnection& request_;
+  const What what_;
 };
 
 // The list to which a page belongs: "user" for "user.edit".
@@ -94,11 +98,13 @@ class HtmlFormat : public tvo_api::OutputFormat {
  private:
   // A refused form comes back with what was typed, and with the reason.
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
+    if (who.level() <= 1 && reply.GetNode("/doc/error").GetProp("type") == "access")
+      return tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));
     const std::string func = connection.param("func");
     const bool sent = !connection.param("sok").empty();
     if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
     try {
-      const Xml form = tvo_api::InternalCall(Again(connection), who, tvo_api::GetAction(func));
+      const Xml form = tvo_api::InternalCall(Again(connection, Again::Form), who, tvo_api::GetAction(func));
       if (!form.GetNode("/doc/metadata")) return reply;
       for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
         const std::string name = input.GetProp("name");

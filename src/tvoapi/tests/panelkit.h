@@ -62,7 +62,7 @@ inline void Commit() {
 struct XmlFormat : tvo_api::OutputFormat {
   XmlFormat() : OutputFormat("xml") {}
   std::string ContentType() const override { return "text/xml"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const axo_xml::Xml& reply) const override {
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&, const axo_xml::Xml& reply) const override {
     out << reply.Str();
   }
 };
