@@ -91,7 +91,7 @@ struct Menu : tvo_api::ConstAction {
 struct Devel : tvo_api::OutputFormat {
   Devel() : OutputFormat("devel") {}
   std::string ContentType() const override { return "text/xml"; }
-  void Write(std::ostream&, const tvo_api::BaseConnection&, const axo_xml::Xml&) const override {}
+  void Write(std::ostream&, const tvo_api::BaseConnection&, const tvo_api::Authen&, const axo_xml::Xml&) const override {}
 };
 
 /// To be called by a module of the test.
