@@ -117,8 +117,9 @@ void TaskQueue::RemoveOldTasks() const {
   for (axo_file::Dir dir(axo_task::QueueDir(name_)); dir.Read();) {
     const axo_file::Info info = dir.Info(true);
     if (dir.name() == ".state" || !info.IsFile() || now - info.Time() <= kKeepFinished) continue;
+    const bool half_written = dir.name()[0] == '.';  // by somebody who was killed
     const std::string status = HeadStatus(dir.FullName());
-    if (status != "PRE" && status != "RUN") axo_file::RemoveFile(dir.FullName());
+    if (half_written || (status != "PRE" && status != "RUN")) axo_file::RemoveFile(dir.FullName());
   }
 }
 

@@ -307,6 +307,7 @@ TEST_F(LongTaskTest, SweepRecordsTheDeadAndClearsTheOld) {
     std::string after;
   } cases[] = {{"died", "status=RUN\npid=999999", "1 day ago", dead},
                {"old", "status=ERR", "31 days ago", ""},
+               {".new.x", "status=PRE", "31 days ago", ""},
                {"rebooted", "status=RUN\npid=1", "2020-01-01", dead},
                {"recent", "status=ERR", "29 days ago", "status=ERR"}};
   for (const auto& c : cases) {

@@ -104,6 +104,8 @@ Execute::Data::~Data() {
     std::uncaught_exceptions() > exceptions ? Stop() : Finish();
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "axo_proc::Execute('%s') exception on destroy: %s", GetCommand().c_str(), e.what());
+  } catch (...) {
+    // A fault of the program; it was logged where it was found.
   }
 }
 

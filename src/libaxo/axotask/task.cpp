@@ -103,21 +103,17 @@ void LongTask::Start(int mode) const {
   axo_file::Tmp content("tmp/longtask");
   axo_file::Write(content.path, GetContent());
 
-  // What a committed request asked for must not get lost: without a runner the task waits for the next look into its
-  // queue.
-  const bool committed = mode & AtCommit;
   const auto place = [&] {
     axo_file::Lock queue;
     queue.DoLock(QueueFile(queue_), true);
     Place(path, content.path, mode & Restart);
   };
-  try {
-    Start(content.path, mode);
-  } catch (...) {
-    if (committed) place();
-    throw;
-  }
-  place();
+  // What a committed request asked for must not get lost: when no runner can start now, the next look into the queue
+  // finds the task. Anybody else gets the error and no task.
+  const bool committed = mode & AtCommit;
+  if (committed) place();
+  Start(content.path, mode);
+  if (!committed) place();
 }
 
 void LongTask::Start(const std::string& path, int mode) const {

@@ -122,14 +122,14 @@ TEST(Execute, RedirectsToTheStandardStreamsThemselves) {
   const ResHandle in(dup(0)), out(dup(1));
   dup2(ResHandle(open("to", O_WRONLY | O_CREAT, 0600)), 0);
   dup2(ResHandle(open("in", O_RDONLY)), 1);
+  int code = -1;
   {
-    ResHandle zero(0), one(1);
-    const int code = Execute({"cat"}, 0).RedirectInTo(one).RedirectOutTo(zero).Result();
-    dup2(in, 0);
-    dup2(out, 1);
-    EXPECT_EQ(code, 0);
-    new ResHandle(zero), new ResHandle(one);  // they stay open
+    const ResHandle zero(0), one(1);
+    code = Execute({"cat"}, 0).RedirectInTo(one).RedirectOutTo(zero).Result();
   }
+  dup2(in, 0);
+  dup2(out, 1);
+  EXPECT_EQ(code, 0);
   EXPECT_EQ(testkit::ReadFile("to"), "text");
   EXPECT_EQ(Execute("test -e /proc/$$/fd/1 || echo closed >&2", Execute::ErrPipe).RedirectOutTo({}).Str(), "closed\n");
 }
