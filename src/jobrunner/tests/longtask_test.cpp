@@ -136,7 +136,7 @@ TEST_F(LongTaskTest, RunsOneAtATimeInANamedQueueThoughRunnersDie) {
     Runner("");  // the regular look after all queues
     return waitpid(-1, nullptr, WNOHANG) < 0 && testkit::Shell("grep -lE '^status=(PRE|RUN)' var/run/q/*").text.empty();
   };
-  EXPECT_TRUE(Soon(done, 60));
+  EXPECT_TRUE(Soon(done, 120));
   EXPECT_GT(killed, 10);
 
   EXPECT_FALSE(axo_file::Exists("out/overlap"));

@@ -4,6 +4,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <signal.h>
+#include <spawn.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -112,36 +113,29 @@ Pid_t Fork(Plan& plan) {
   return pid;
 }
 
-Pid_t ForkDetached(Plan& plan) {
+/// The same for a program that nobody waits for: a process in between starts it and ends, so process 1 takes it over.
+Pid_t ForkBetween(const Plan& plan, const posix_spawn_file_actions_t& files, const posix_spawnattr_t& how, int& error) {
   const Pid_t pid = vfork();
   if (pid) return pid;
   setpgid(0, 0);
-  if (Fork(plan) < 0) {
-    plan.error = errno;
-    plan.failed = "fork";
-  }
+  Pid_t program = 0;
+  error = posix_spawn(&program, plan.program.path.c_str(), &files, &how, plan.argv.data(), plan.env.data());
   _exit(0);
 }
 
-Pid_t Start(const Program& program, Pid_t (*fork)(Plan&), bool& good) {
-  Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
-  // A handler that ran in the new process would change this one's memory.
-  sigset_t all;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &plan.mask);
-  const Pid_t pid = fork(plan);
-  const int error = errno;
-  pthread_sigmask(SIG_SETMASK, &plan.mask, nullptr);
-  if (pid < 0) throw axo_err::System("fork", error);
-  good = !plan.error;
-  if (!good) {
-    AXO_LOG(logger, WARNING, "'%s' did not start: failed to %s: %s", program.path.c_str(), plan.failed,
-            strerror(plan.error));
-  } else if (plan.failed) {
-    AXO_LOG(logger, WARNING, "Failed to set stack rlimit");
+/// A handler that ran in the new process would change this one's memory.
+class BlockSignals {
+ public:
+  explicit BlockSignals(sigset_t& before) : before_(before) {
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before_);
   }
-  return pid;
-}
+  ~BlockSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+ private:
+  sigset_t& before_;
+};
 
 }  // namespace
 
@@ -160,19 +154,56 @@ std::string FindProgram(const std::string& name) {
 }
 
 Pid_t Spawn(const Program& program) {
-  bool good;
-  return Start(program, Fork, good);
+  Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
+  Pid_t pid = 0;
+  int error = 0;
+  {
+    const BlockSignals block(plan.mask);
+    pid = Fork(plan);
+    error = errno;
+  }
+  if (pid < 0) throw axo_err::System("fork", error);
+  if (plan.error) {
+    AXO_LOG(logger, WARNING, "'%s' did not start: failed to %s: %s", program.path.c_str(), plan.failed,
+            strerror(plan.error));
+  } else if (plan.failed) {
+    AXO_LOG(logger, WARNING, "Failed to set stack rlimit");
+  }
+  return pid;
 }
 
 bool SpawnDetached(const Program& program) {
-  bool good;
-  const Pid_t pid = Start(program, ForkDetached, good);
+  Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  for (int i = 0; i < 3; ++i) posix_spawn_file_actions_addopen(&files, i, "/dev/null", i ? O_WRONLY : O_RDONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+
+  Pid_t pid = 0;
+  int error = 0, failed = 0;
+  posix_spawnattr_t how;
+  posix_spawnattr_init(&how);
+  {
+    const BlockSignals block(plan.mask);
+    sigset_t broken_pipe;
+    sigemptyset(&broken_pipe);
+    sigaddset(&broken_pipe, SIGPIPE);
+    posix_spawnattr_setsigdefault(&how, &broken_pipe);
+    posix_spawnattr_setsigmask(&how, &plan.mask);
+    posix_spawnattr_setflags(&how, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    pid = ForkBetween(plan, files, how, failed);
+    error = errno;
+  }
+  posix_spawnattr_destroy(&how);
+  posix_spawn_file_actions_destroy(&files);
+  if (pid < 0) throw axo_err::System("fork", error);
   while (waitpid(pid, nullptr, 0) < 0) {
     if (errno == EINTR) continue;
     AXO_LOG(logger, ERROR, "Waitpid for child process %d filed %d", pid, errno);
     break;
   }
-  return good;
+  if (failed) AXO_LOG(logger, WARNING, "'%s' did not start: %s", program.path.c_str(), strerror(failed));
+  return !failed;
 }
 
 }  // namespace axo_proc

@@ -36,7 +36,8 @@ std::string FindProgram(const std::string& name);
 /// can't become the program ends with status 1, and the log tells why. Throws axo_err::System "fork".
 Pid_t Spawn(const Program& program);
 
-/// Starts the program as nobody's child, in a process group of its own. False when it can't be started.
+/// Starts a program as nobody's child, in a process group of its own and with nothing open. Of `program` only path,
+/// arguments and environment count. False when it can't be started.
 bool SpawnDetached(const Program& program);
 
 }  // namespace axo_proc
