@@ -209,9 +209,20 @@ void CustomTable::Post() {
     std::set<std::string> visited;
     cache_->CheckClearRefs(name(), visited, ClearReason::Updated);
   }
-  OnAfterPost();
-  record_->stored = true;
-  if (outdated && !DbFind(std::string(record_->key))) axo_err::Fault("Record was deleted before Post");
+  // From here on the record is shared: the hook, too, changes a copy.
+  const auto posted = record_;
+  posted->stored = true;
+  if (is_new) inserted_ = posted;
+  try {
+    OnAfterPost();
+  } catch (...) {
+    inserted_.reset();
+    throw;
+  }
+  inserted_.reset();
+  if (outdated && record_ == posted && !DbFind(std::string(posted->key))) {
+    axo_err::Fault("Record was deleted before Post");
+  }
 }
 
 // Says in the user's words what a rule of the database refused; any other failure goes on as it is.

@@ -95,7 +95,7 @@ TableData& CustomTable::Record(size_t column) const {
 }
 
 bool CustomTable::IsNew() const {
-  return record_ && !record_->stored && !record_->old;
+  return record_ && !record_->old && (!record_->stored || record_ == inserted_);
 }
 
 bool CustomTable::IsNull(size_t column) const {

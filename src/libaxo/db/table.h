@@ -83,7 +83,7 @@ class CustomTable {
 
   const std::string& name() const { return desc_.name; }
   bool Eof() const { return !record_; }
-  /// Made by New or Clone and not stored yet.
+  /// Made by New or Clone and not stored yet; also in the hooks of the Post that stores it.
   bool IsNew() const;
   bool IsNull(size_t column) const;
   /// The stored text; AsString gives the readable one, of an encrypted column for example.
@@ -139,6 +139,7 @@ class CustomTable {
   std::vector<Field*> fields_;
   std::vector<std::shared_ptr<Field>> addons_;
   std::shared_ptr<TableData> record_;
+  std::shared_ptr<TableData> inserted_;  // while OnAfterPost runs for a new record
   Cache* cache_ = nullptr;
   size_t number_ = 0;
   void* self_ = nullptr;       // the object as its own class

@@ -27,15 +27,15 @@ class Database : public testing::TestWithParam<std::string> {
  protected:
   Database() : params(Params("test.db")) {
     params.type = GetParam();
+    testkit::Shell("rm -f test.db*");
     if (params.type == "sqlite") return;
     const auto& server = testkit::DbServer::Get(params.type);
     params.user = server.User();
     params.socket = server.Socket();
+    Admin("DROP DATABASE IF EXISTS panel");
     Admin("CREATE DATABASE panel");
     params.db = "panel";
   }
-  // The caches of a test are closed by now.
-  ~Database() override { params.type == "sqlite" ? void(testkit::Shell("rm test.db*")) : Admin("DROP DATABASE panel"); }
 
   axo_db::ConnectionParams params;
 

@@ -188,6 +188,31 @@ TEST_P(Records, TwoObjectsOnOneRecordLoseNoChange) {
   cache.Rollback();
 }
 
+TEST_P(Records, AHookMayChangeWhatWasJustPosted) {
+  struct Hooked : axo_db::Table {
+    Hooked() : Table("hooked"), Number(this, "number") {}
+    void OnAfterPost() override {
+      if (!IsNew()) return;
+      auto same = cache()->Get<Hooked>(Id);
+      same->Number = 1;
+      same->Post();
+      Find(Id);
+      Number += 1;
+      Post();
+    }
+    axo_db::IntField Number;
+  };
+  cache.Register<Hooked>();
+  auto record = cache.Get<Hooked>();
+  record->New();
+  record->Name = "a";
+  record->Post();
+  EXPECT_FALSE(record->IsNew());
+  EXPECT_EQ(int(record->Number), 2);
+  EXPECT_EQ(cache.Query("SELECT number FROM hooked")->Int(), 2);
+  cache.Rollback();
+}
+
 TEST_P(Records, PairsOfRecordsAreFoundByBothKeys) {
   struct Members : axo_db::Many2Many {
     Members() : Many2Many("members", "users", "sites", "", "site") {}
