@@ -183,6 +183,15 @@ bool Cf::Rest(const std::string& end) {
   return true;
 }
 
+bool Cf::Line(const std::string& end) {
+  const size_t word = data_.current.begin - data_.current.quoted;
+  BackToken();
+  while (data_.Peek().pos < word || data_.Peek().type == Token::ttLineEnd) data_.input.GetToken();
+  if (Rest(end)) return true;
+  Next();
+  return false;
+}
+
 bool Cf::Until(const std::string& word) {
   if (!data_.IsAhead(word, false)) return false;
   ++data_.reads;

@@ -34,6 +34,8 @@ class Cf {
   /// Takes all that is left of the line, without the blanks, comments and quotes around it; with an end, what comes
   /// before that word. False, and nothing is read, when the end isn't in this line.
   bool Rest(const std::string& end = {});
+  /// The same with the current word.
+  bool Line(const std::string& end = {});
   /// Takes the lines up to that word, without the blanks around them. False when it never comes.
   bool Until(const std::string& end);
   void SkipLine();

@@ -103,27 +103,47 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
 // Changes.
 
 void Change::Post(const std::string& after) {
-  if (set_.state_ == ConfDataSet::NewRecord) {
-    return Add(PlaceAfter(after), [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); });
+  if (set_.state_ != ConfDataSet::NewRecord) {
+    Finish(Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); }));
+    return;
   }
-  Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); });
+  const auto text = [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); };
+  // At the end of some files it would belong to the last section.
+  Finish(Add(PlaceAfter(after), text) || (!set_.parent_ && set_.List()->empty() && Add(FirstRecord(), text)));
 }
 
 void Change::PostBefore(ConfDataSet& other) {
   if (set_.state_ != ConfDataSet::NewRecord) return Post("");
-  const std::string key = other.Key();
-  const Record* const next = other.Find(key) ? other.Current() : nullptr;
-  Add(next ? next->begin : PlaceAfter(""),
-      [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); });
+  const Record* const next = other.Find(other.Key()) ? other.Current() : nullptr;
+  Finish(Add(next ? next->begin : PlaceAfter(""),
+             [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); }));
 }
 
 void Change::Insert(const std::string& text) {
-  Add(PlaceAfter(""), [&](const Quoted&) { return text; });
+  Finish(Add(PlaceAfter(""), [&](const Quoted&) { return text; }));
 }
 
 void Change::Delete() {
   const Record& record = *set_.Current();
-  Write(Removed, set_.index_, [&](const Quoted&) { return Splices{{record.begin, record.end, ""}}; });
+  Finish(Write(Removed, set_.index_, [&](const Quoted&) { return Splices{{record.begin, record.end, ""}}; }));
+}
+
+// Names the value that the file can't hold.
+void Change::Finish(bool good) const {
+  if (good) return;
+  if (refused_.empty()) throw axo_err::Value(set_.RsName(), set_.Key());
+  const auto has_lines = [&](size_t field) { return set_.changes_[field]->find('\n') != std::string::npos; };
+  const auto bad = std::find_if(refused_.begin(), refused_.end(), has_lines);
+  const size_t field = bad == refused_.end() ? refused_[0] : *bad;
+  throw axo_err::Value(set_.fields_[field]->name(), *set_.changes_[field]);
+}
+
+size_t Change::FirstRecord() const {
+  size_t first = now_->text.size();
+  for (const auto& list : now_->records) {
+    if (!list.empty()) first = std::min(first, list[0].begin);
+  }
+  return first;
 }
 
 size_t Change::PlaceAfter(const std::string& key) const {
@@ -136,11 +156,11 @@ size_t Change::PlaceAfter(const std::string& key) const {
   return list.empty() ? now_->text.size() : list.back().end;
 }
 
-void Change::Add(size_t place, const std::function<std::string(const Quoted&)>& text) {
+bool Change::Add(size_t place, const std::function<std::string(const Quoted&)>& text) {
   const Records& list = *set_.List();
   const auto index = std::count_if(list.begin(), list.end(), [&](auto& record) { return record.begin < place; });
   const bool in_line = place > 0 && now_->text[place - 1] != '\n';
-  Write(Added, index, [&](const Quoted& quoted) {
+  return Write(Added, index, [&](const Quoted& quoted) {
     std::string added = text(quoted);
     if (!added.ends_with('\n')) added += '\n';
     // Fields that the template doesn't have get their lines.
@@ -156,42 +176,37 @@ void Change::Add(size_t place, const std::function<std::string(const Quoted&)>& 
   });
 }
 
-void Change::Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit) {
+// False when the text would not say what it should, with the fields that may be to blame.
+bool Change::Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit) {
   std::vector<size_t> changed;
   for (size_t field = 0; field < set_.changes_.size(); ++field) {
     if (set_.changes_[field] && what != Removed) changed.push_back(field);
   }
-  Quoted quoted(set_.fields_.size());
-  for (;;) {
+  for (Quoted quoted(set_.fields_.size());;) {
     const std::string text = Apply(now_->text, edit(quoted));
     if (text == now_->text) break;
     const auto next = std::make_shared<Document>(now_->format, text);
-    std::vector<size_t> misread = changed;
+    refused_ = changed;
     const Records* const list = FindList(*next, what, index);
     if (list) {
-      std::erase_if(misread, [&](size_t field) { return (*list)[index].values[field].text == *set_.changes_[field]; });
-      if (misread.empty()) {
+      std::erase_if(refused_, [&](size_t field) { return (*list)[index].values[field].text == *set_.changes_[field]; });
+      if (refused_.empty()) {
         file_->Write(*now_, next);
         root_.document_ = next;
         break;
       }
     }
-    // Quotes may help. If not, the value can't stand in this file.
-    if (misread.empty()) throw axo_err::Value(set_.RsName(), set_.Key());
-    const bool tried = std::all_of(misread.begin(), misread.end(), [&](size_t field) { return quoted[field]; });
-    if (tried || now_->format->quotes.empty()) {
-      const auto has_lines = [&](size_t field) { return set_.changes_[field]->find('\n') != std::string::npos; };
-      const auto bad = std::find_if(misread.begin(), misread.end(), has_lines);
-      const size_t field = bad == misread.end() ? misread[0] : *bad;
-      throw axo_err::Value(set_.fields_[field]->name(), *set_.changes_[field]);
-    }
-    for (size_t field : misread) quoted[field] = true;
+    // Quotes may help.
+    const bool tried = std::all_of(refused_.begin(), refused_.end(), [&](size_t field) { return quoted[field]; });
+    if (tried || now_->format->quotes.empty()) return false;
+    for (size_t field : refused_) quoted[field] = true;
   }
   if (what == Changed) {
     set_.changes_.assign(set_.fields_.size(), {});
   } else {
     set_.Stand(what == Added ? ConfDataSet::AtRecord : ConfDataSet::BeforeRecord, index);
   }
+  return true;
 }
 
 // The set's records in the next text, if all others there are the same as now.

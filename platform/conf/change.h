@@ -34,15 +34,18 @@ class Change {
   Splices Rewrite(const Record& record, const Quoted& quoted) const;
 
   size_t PlaceAfter(const std::string& key) const;
-  void Add(size_t place, const std::function<std::string(const Quoted&)>& text);
-  void Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit);
+  size_t FirstRecord() const;
+  bool Add(size_t place, const std::function<std::string(const Quoted&)>& text);
+  bool Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit);
   const Records* FindList(const Document& next, What what, size_t index) const;
+  void Finish(bool good) const;
 
   ConfDataSet& set_;
   ConfDataSet& root_;
   const std::shared_ptr<File> file_;
   const WriteLock lock_;
   const std::shared_ptr<const Document> now_;
+  std::vector<size_t> refused_;
 };
 
 }  // namespace conf

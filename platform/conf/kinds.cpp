@@ -71,8 +71,7 @@ std::string BlockDataSet::FieldPrefix(const std::string& name) const {
 
 bool UnixDataSet::Parse(Cf& cf) const {
   if (cf.token().starts_with('#')) return false;
-  cf.BackToken();
-  cf.Rest();
+  cf.Line();
   const std::string line = cf.token();
   size_t from = 0;
   for (const dd::Field* field : fields()) {
