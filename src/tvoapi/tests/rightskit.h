@@ -122,6 +122,7 @@ inline const char* const pages = R"(<axodata>
   <metadata name="user" type="list"><coldata><col name="name"/></coldata></metadata>
   <lang name="en">
     <messages name="sites"><msg name="title">Sites</msg><msg name="domain">Domain</msg><msg name="owner">Owner</msg></messages>
+    <messages name="sites.edit"><msg name="title">Site</msg></messages>
     <messages name="desktop"><msg name="menu_sites">Sites</msg><msg name="menu_user">Users</msg></messages>
   </lang></axodata>)";
 
