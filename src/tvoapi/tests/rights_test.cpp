@@ -99,7 +99,7 @@ TEST_F(RightsTest, ADeniedFunctionIsDeniedEverywhereAtOnce) {
   for (const char* func : calls) {
     EXPECT_EQ(Caught([&] { Ask("cid", func, "elid=1"); }), "access function") << func;
     EXPECT_EQ(Caught([&] { Ask("ann", func, "elid=1&su=cid"); }), "access function") << func << " on behalf";
-    EXPECT_FALSE(InternalCall(Request(""), Who("cid"), func, "").GetNode("/doc[@func]")) << func << " inside";
+    EXPECT_FALSE(InternalCall(panelkit::Request(""), Who("cid"), func, "").GetNode("/doc[@func]")) << func << " inside";
     EXPECT_NO_THROW(Ask("dan", func, "elid=1")) << func;
   }
   Ask("bob", "userrights.resume", "plid=cid&elid=sites");

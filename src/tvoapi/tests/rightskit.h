@@ -72,12 +72,10 @@ struct Sites : tvo_api::ExtListAction {
   static inline StringMap site;
 };
 
-/// What the core process brings: descriptions in replies, and the menu.
-struct Pages : tvo_api::GlobalEvent {
-  Pages() : GlobalEvent("metadata", Before, "") {}
+/// What the core process brings: texts in replies, and the menu.
+struct MessagesOfPage : tvo_api::GlobalEvent {
+  MessagesOfPage() : GlobalEvent("messages", Before, "") {}
   void BeforeAction(tvo_api::Session& ses) const override {
-    const auto metadata = tvo_api::GetMetadata(ses.action.name());
-    if (metadata.GetNode("/metadata")) ses.xml.GetRoot().AppendChild(metadata.GetRoot());
     ses.xml.GetRoot().AppendChild(tvo_api::GetMessages("en", ses.action.name()).GetRoot());
   }
 };
@@ -102,7 +100,7 @@ inline void MakeFunctions() {
   new Accounts;
   new Users;
   new Sites;
-  new Pages;
+  new MessagesOfPage;
   new Menu("menu");
   new Menu("desktop");  // its texts are the page's
   new tvo_api::RightsCallback(29, "user", "name", "", "/doc/elem[level='29']/");
@@ -126,17 +124,6 @@ inline const char* const pages = R"(<axodata>
     <messages name="desktop"><msg name="menu_sites">Sites</msg><msg name="menu_user">Users</msg></messages>
   </lang></axodata>)";
 
-/// A request that comes over the network.
-struct Request : tvo_api::BaseConnection {
-  explicit Request(const std::string& query) : query(query) { Init(); }
-  void RealInit() override {
-    set_format(tvo_api::GetFormat("xml"));
-    set_lang("en", false);
-    ParseQueryString(query);
-  }
-  const std::string query;
-};
-
 inline tvo_api::Authen Who(const std::string& name) {
   tvo_api::Authen who = panelkit::User(name, accounts.at(name).level);
   who.set_method("accounts");
@@ -145,15 +132,7 @@ inline tvo_api::Authen Who(const std::string& name) {
 
 /// Calls a function as that user, from outside.
 inline axo_xml::Xml Ask(const std::string& name, const std::string& func, const std::string& query = {}) {
-  try {
-    const Request request(query);
-    auto reply = tvo_api::InternalCall(request, Who(name), tvo_api::GetAction(func));
-    panelkit::Commit();
-    return reply;
-  } catch (...) {
-    axo_job::Rollback();
-    throw;
-  }
+  return panelkit::Call(Who(name), func, "lang=en&" + query);
 }
 
 /// Texts of the nodes, with blanks between them.
