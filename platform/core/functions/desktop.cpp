@@ -51,10 +51,6 @@ class ActionMenu : public tvo_api::ConstAction {
 TVO_MODULE(core_desktop, "") {
   new ActionDesktop;
   new ActionMenu;
-  // Others clean up behind a user, or follow his new name.
-  new tvo_api::EventEntry("user.ondelete");
-  new tvo_api::EventEntry("user.onrename");
-  new tvo_api::EventEntry("user.ondropauthen");
 }
 
 }  // namespace

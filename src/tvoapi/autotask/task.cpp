@@ -2,17 +2,15 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axothread.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/autotask/command.h>
+#include <tvoapi/autotask/crontab.h>
 #include <tvoapi/stdconfig.h>
 
-#include <istream>
-#include <iterator>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -22,40 +20,6 @@ namespace tvo_api::task {
 namespace {
 
 axo_log::Module logger("core_module", "core");
-
-// ---- The crontab program
-
-constexpr int NoProgram = 127;
-
-struct Crontab {
-  int status = 0;  // 0 when the text is the whole crontab
-  std::string text;
-  std::string errors;
-};
-
-Crontab ReadCrontab() {
-  Crontab result;
-  axo_proc::Execute program("crontab -l", axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
-  program.SetEnv("LC_ALL", "C");
-  result.text.assign(std::istreambuf_iterator<char>(program.Out()), {});
-  result.errors.assign(std::istreambuf_iterator<char>(program.Err()), {});
-  result.status = program.Result();
-  // A user without a crontab has an empty one. Any other failure tells nothing about what stands there.
-  if (result.status == 1 && result.text.empty() && result.errors.find("no crontab for") != std::string::npos)
-    result.status = 0;
-  return result;
-}
-
-void WriteCrontab(std::string text) {
-  // Without its end the last line would make the program refuse all of them.
-  if (!text.empty() && text.back() != '\n') text += '\n';
-  axo_proc::Execute program("crontab -", axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
-  program.In() << text << std::flush;
-  program.CloseIn();
-  const std::string output = program.Str();
-  if (const int status = program.Result())
-    AXO_LOG(logger, WARNING, "The crontab stays as it was. crontab result: %d, output: %s", status, output.c_str());
-}
 
 void InstallCron() {
   const auto os = axo_env::GetOsType();
@@ -132,7 +96,7 @@ class JobCronEdit : public axo_job::SafeJob {
     axo_file::Lock lock;
     lock.DoLock("tmp/cron", true);
     const Crontab crontab = ReadCrontab();
-    if (crontab.status == NoProgram) {
+    if (crontab.status == Crontab::NoProgram) {
       InstallCron();
       return;
     }
@@ -143,7 +107,10 @@ class JobCronEdit : public axo_job::SafeJob {
     }
     std::string text = crontab.text;
     for (const auto& change : changes) change.Run(text);
-    if (text != crontab.text) WriteCrontab(text);
+    if (text == crontab.text) return;
+    if (const Crontab failed = WriteCrontab({}, text); failed.status)
+      AXO_LOG(logger, WARNING, "The crontab stays as it was. crontab result: %d, output: %s", failed.status,
+              failed.errors.c_str());
   }
 
   void onRollback() override { Waiting().clear(); }

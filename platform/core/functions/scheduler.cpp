@@ -1,0 +1,230 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <scheduler/scheduler.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/xmlcache.h>
+
+#include <string>
+
+namespace core {
+namespace {
+
+using axo_scheduler::Scheduler;
+using tvo_api::Session;
+
+constexpr axo_access::AccessMask Users = 0xFFFF0000;
+const std::string Silence = " >/dev/null 2>&1";
+
+// Administrators care for the server's own jobs.
+Scheduler Table(const Session& ses) {
+  return Scheduler(ses.auth.level() < 29 ? ses.auth.name() : "root");
+}
+
+// An element's id is its key, written for an address. Callers pass it on decoded, too.
+void Find(Scheduler& jobs, const std::string& elid) {
+  if (!jobs.Find(str::url::Decode(elid)) && !jobs.Find(elid)) throw axo_err::Missed("elid", elid);
+}
+
+// ---- Times, as people give them
+
+long Number(const Session& ses, const std::string& field, long low, long high) {
+  const std::string text = ses.Param(field);
+  if (text.empty()) return low;
+  const long number = str::Int(text);
+  if (text.find_first_not_of("0123456789") != std::string::npos || number < low || number > high)
+    throw axo_err::Value(field, text);
+  return number;
+}
+
+std::string WeekDays(const Session& ses) {
+  std::string days;
+  for (int day = 0; day < 7; ++day)
+    if (ses.Checked("wday" + str::Str(day))) days += (days.empty() ? "" : ",") + str::Str(day);
+  return days.empty() ? "0" : days;
+}
+
+std::string ReadTime(const Session& ses) {
+  if (ses.Param("schedule_type") == "type_expert") {
+    StringVector fields;
+    for (const std::string name : {"input_min", "input_hour", "input_dmonth", "input_month", "input_dweek"}) {
+      const std::string field = str::Trim(ses.Param(name));
+      if (field.empty() || field.find_first_of(" \t") != std::string::npos) throw axo_err::Value(name, field);
+      fields.push_back(field);
+    }
+    return str::Join(fields, " ");
+  }
+  const std::string every = ses.Param("run_every");
+  if (every == "key_reboot") return "@reboot";
+  const std::string minute = str::Str(Number(ses, "time_min", 0, 59));
+  if (every == "every_hour") return minute + " * * * *";
+  const std::string time = minute + " " + str::Str(Number(ses, "time_hour", 0, 23));
+  if (every == "every_day" || every.empty()) return time + " * * *";
+  if (every == "every_week") return time + " * * " + WeekDays(ses);
+  const std::string day = " " + str::Str(Number(ses, "month_day", 1, 31)) + " ";
+  if (every == "every_month") return time + day + "* *";
+  if (every == "every_year") return time + day + str::Str(Number(ses, "month", 1, 12)) + " *";
+  throw axo_err::Value("run_every", every);
+}
+
+/// A time taken apart: what repeats it, if one of the simple ways does.
+struct Plan {
+  explicit Plan(const Scheduler& job)
+      : minute(job.GetMinute()), hour(job.GetHour()), day(job.GetDayOfMonth()), month(job.GetMonth()),
+        week_days(job.GetDayOfWeek()) {
+    const auto number = [](const std::string& text) {
+      return !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
+    };
+    const bool days = week_days.find_first_not_of("0123456,") == std::string::npos;
+    const bool any_day = day == "*" && month == "*";
+    if (minute.empty()) {
+      every = "key_reboot";
+    } else if (!number(minute)) {
+      return;
+    } else if (hour == "*" && any_day && week_days == "*") {
+      every = "every_hour";
+    } else if (!number(hour)) {
+      return;
+    } else if (any_day && (week_days == "*" || days)) {
+      every = week_days == "*" ? "every_day" : "every_week";
+    } else if (number(day) && week_days == "*" && (month == "*" || number(month))) {
+      every = month == "*" ? "every_month" : "every_year";
+    }
+  }
+
+  std::string Words(const tvo_api::Messages& words, const std::string& time) const {
+    if (every.empty()) return time;
+    StringMap places = {{"__day__", day}, {"__month__", words.Msg("month_" + month)}, {"__minute__", minute}};
+    const auto two = [](const std::string& text) { return text.size() < 2 ? "0" + text : text; };
+    places["__time__"] = two(hour) + ":" + two(minute);
+    std::string days = week_days;
+    while (!days.empty()) {
+      std::string& names = places["__days__"];
+      names += (names.empty() ? "" : ", ") + words.Msg("wday" + str::GetWord(days, ','));
+    }
+    return str::Replace(words.Msg("text_" + every), places);
+  }
+
+  std::string every;  // empty: none of them
+  std::string minute, hour, day, month, week_days;
+};
+
+// ---- The pages
+
+class ActionScheduler : public tvo_api::ExtListAction {
+ public:
+  ActionScheduler() : ExtListAction("scheduler", Users) {}
+
+  void List(Session& ses) const override {
+    const tvo_api::Messages words(ses.conn.lang(), "scheduler", true);
+    Scheduler jobs = Table(ses);
+    for (jobs.First(); !jobs.Eof(); jobs.Next()) {
+      ses.NewElem();
+      ses.AddChildNode("key", str::url::Encode(jobs.GetKey()));
+      ses.AddChildNode("command", jobs.GetCommand());
+      ses.AddChildNode("description", jobs.GetDescription());
+      ses.AddChildNode("schedule", Plan(jobs).Words(words, jobs.GetTime()));
+      ses.AddChildNode("active", jobs.Enabled() ? "on" : "off");
+    }
+  }
+
+  void Get(Session& ses, const std::string& elid) const override {
+    ses.NewSelect("run_every");
+    for (const char* every : {"every_hour", "every_day", "every_week", "every_month", "every_year", "key_reboot"})
+      ses.AddChildNode("msg", every);
+    ses.NewSelect("schedule_type");
+    for (const char* type : {"type_basic", "type_expert"}) ses.AddChildNode("msg", type);
+    ses.NewSelect("month");
+    for (int month = 1; month <= 12; ++month)
+      ses.AddChildNode("msg", "month_" + str::Str(month)).SetProp("key", str::Str(month));
+    if (elid.empty()) {
+      for (const auto& [field, value] : StringMap{{"active", "on"}, {"hideout", "on"}, {"schedule_type", "type_basic"},
+                                                  {"run_every", "every_day"}, {"time_hour", "0"}, {"time_min", "0"},
+                                                  {"month_day", "1"}, {"wday1", "on"}})
+        ses.NewNode(field, value);
+      return;
+    }
+    Scheduler jobs = Table(ses);
+    Find(jobs, elid);
+    std::string command = jobs.GetCommand();
+    const bool silent = str::EndsWith(command, Silence);
+    if (silent) command.resize(command.size() - Silence.size());
+    ses.NewNode("command", command);
+    ses.NewNode("description", jobs.GetDescription());
+    ses.NewNode("active", jobs.Enabled() ? "on" : "off");
+    ses.NewNode("hideout", silent ? "on" : "off");
+    const Plan plan(jobs);
+    ses.NewNode("schedule_type", plan.every.empty() ? "type_expert" : "type_basic");
+    ses.NewNode("run_every", plan.every.empty() ? "every_day" : plan.every);
+    if (!plan.every.empty() && plan.minute.empty()) return;
+    ses.NewNode("input_min", plan.minute);
+    ses.NewNode("input_hour", plan.hour);
+    ses.NewNode("input_dmonth", plan.day);
+    ses.NewNode("input_month", plan.month);
+    ses.NewNode("input_dweek", plan.week_days);
+    if (plan.every.empty()) return;
+    ses.NewNode("time_min", plan.minute);
+    if (plan.hour != "*") ses.NewNode("time_hour", plan.hour);
+    if (plan.day != "*") ses.NewNode("month_day", plan.day);
+    if (plan.month != "*") ses.NewNode("month", plan.month);
+    for (const char day : plan.week_days)
+      if (day >= '0' && day <= '6') ses.NewNode(std::string("wday") + day, "on");
+  }
+
+  void Set(Session& ses, const std::string& elid) const override {
+    Scheduler jobs = Table(ses);
+    if (!elid.empty()) Find(jobs, elid);
+    const bool active = ses.Has("active") ? ses.Checked("active") : elid.empty() || jobs.Enabled();
+    elid.empty() ? jobs.New(active) : active ? jobs.Resume() : jobs.Suspend();
+    std::string command = str::Trim(ses.Param("command"));
+    const bool silent = str::EndsWith(command, Silence);
+    if (silent && ses.Has("hideout") && !ses.Checked("hideout")) command.resize(command.size() - Silence.size());
+    if (!silent && ses.Checked("hideout")) command += Silence;
+    jobs.Set(ReadTime(ses), command, ses.Param("description")).Post();
+    ses.Ok();
+  }
+
+  void Del(Session& ses, const std::string& elid) const override {
+    Scheduler jobs = Table(ses);
+    Find(jobs, elid);
+    jobs.Delete();
+  }
+
+  void Suspend(Session& ses, const std::string& elid) const override {
+    Scheduler jobs = Table(ses);
+    Find(jobs, elid);
+    jobs.Suspend().Post();
+  }
+
+  void Resume(Session& ses, const std::string& elid) const override {
+    Scheduler jobs = Table(ses);
+    Find(jobs, elid);
+    jobs.Resume().Post();
+  }
+};
+
+/// What holds for all of a user's jobs: who gets their output, and where they find programs.
+class ActionProperties : public tvo_api::FormAction {
+ public:
+  explicit ActionProperties(const Action* parent) : FormAction("prop", Users, parent) {}
+
+  void Get(Session& ses, const std::string&) const override {
+    Scheduler jobs = Table(ses);
+    ses.NewNode("mailto", jobs.GetVariable("MAILTO"));
+    ses.NewNode("path", jobs.GetVariable("PATH"));
+  }
+
+  void Set(Session& ses, const std::string&) const override {
+    Scheduler jobs = Table(ses);
+    if (ses.Has("mailto")) jobs.SetVariable("MAILTO", ses.Param("mailto"));
+    if (ses.Has("path")) jobs.SetVariable("PATH", ses.Param("path"));
+    ses.Ok();
+  }
+};
+
+TVO_MODULE(core_scheduler, "") {
+  new ActionProperties(new ActionScheduler);
+}
+
+}  // namespace
+}  // namespace core

@@ -1,0 +1,72 @@
+#include <libaxo/axostr.h>
+#include <libaxo/db/cache.h>
+#include <libaxo/db/searchindex.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/xmlcache.h>
+
+#include <map>
+#include <set>
+#include <utility>
+
+namespace core {
+namespace {
+
+using tvo_api::Session;
+
+/// Finds records by their words: a record is a hit when one of its columns has, for each word of the text, one that
+/// begins so. Other modules say what a hit is, and take away what the caller may not see.
+class ActionGlobalIndex : public tvo_api::ListAction {
+ public:
+  ActionGlobalIndex() : ListAction("globalindex", 0xE0000000) {}
+
+  void List(Session& ses) const override {
+    std::set<std::string> words;
+    axo_db::SplitIndexValues(str::Lower(ses.Param("elid")), words);
+    using Hit = std::pair<std::pair<std::string, std::string>, std::string>;
+    std::map<Hit, size_t> hits;
+    auto* db = tvo_api::GetDb();
+    for (const auto& word : words) {
+      std::set<Hit> found;
+      // A range instead of LIKE: it uses the index, and nothing in the word has a meaning.
+      const auto rows = db->Query("SELECT table_name, table_field, record_id FROM global_index WHERE field_value >= " +
+                                  db->EscapeValue(word) + " AND field_value < " + db->EscapeValue(word + "\xF4\x8F\xBF\xBF"));
+      for (; !rows->Eof(); rows->Next()) found.insert({{rows->AsString(0), rows->AsString(1)}, rows->AsString(2)});
+      for (const auto& hit : found) ++hits[hit];
+    }
+    for (const auto& [hit, count] : hits) {
+      if (count != words.size()) continue;
+      ses.NewElem();
+      ses.AddChildNode("id", hit.second);
+      ses.AddChildNode("table", hit.first.first);
+      ses.AddChildNode("field", hit.first.second);
+    }
+  }
+};
+
+/// The reports that the caller may open.
+class ActionReportList : public tvo_api::ListAction {
+ public:
+  ActionReportList() : ListAction("reportlist", 0xFFFF0000) {}
+
+  void List(Session& ses) const override {
+    const tvo_api::Messages words(ses.conn.lang(), "reportlist", true);
+    for (const auto& item : tvo_api::GetMenu(31).GetNodes("/mainmenu/reports/report[@name]")) {
+      const std::string id = item.GetProp("name"), func = "report." + id;
+      if (!tvo_api::HasAction(func) || !tvo_api::GetAction(func).Authorize(ses.auth)) continue;
+      const std::string caption = words.Msg(func);
+      ses.NewElem();
+      ses.AddChildNode("id", id);
+      ses.AddChildNode("report", caption.empty() ? id : caption);
+    }
+  }
+};
+
+TVO_MODULE(core_search, "") {
+  new ActionGlobalIndex;
+  new ActionReportList;
+}
+
+}  // namespace
+}  // namespace core

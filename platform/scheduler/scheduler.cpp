@@ -1,0 +1,245 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <scheduler/scheduler.h>
+#include <tvoapi/autotask/command.h>
+#include <tvoapi/autotask/crontab.h>
+
+#include <map>
+
+namespace axo_scheduler {
+namespace {
+
+axo_log::Module logger("scheduler", "core");
+
+using tvo_api::task::CronCommand;
+using tvo_api::task::Crontab;
+
+std::string Read(const std::string& user) {
+  const Crontab table = tvo_api::task::ReadCrontab(user);
+  if (table.status == Crontab::NoProgram) return {};
+  if (table.status) throw axo_err::Error("scheduler", "read", user).add_param("output", table.errors);
+  return table.text;
+}
+
+void Write(const std::string& user, const std::string& text) {
+  const Crontab failed = tvo_api::task::WriteCrontab(user, text);
+  if (failed.status) throw axo_err::Error("scheduler", "write", user).add_param("output", failed.errors);
+}
+
+/// Brings back the table as it was.
+class Undo : public axo_job::SafeJob {
+ public:
+  Undo(std::string user, std::string table) : user_(std::move(user)), table_(std::move(table)) {}
+
+ protected:
+  void onRollback() override {
+    if (table_.empty()) {
+      tvo_api::task::RemoveCrontab(user_);
+    } else {
+      Write(user_, table_);
+    }
+  }
+
+ private:
+  std::string user_, table_;
+};
+
+const std::map<std::string, std::string> Words = {
+    {"@hourly", "0 * * * *"},  {"@daily", "0 0 * * *"},  {"@weekly", "0 0 * * 0"},
+    {"@monthly", "0 0 1 * *"}, {"@yearly", "0 0 1 1 *"}, {"@annually", "0 0 1 1 *"},
+};
+
+std::string TimeOf(const CronCommand& line) {
+  const auto word = Words.find(line.Time());
+  return word == Words.end() ? line.Time() : word->second;
+}
+
+std::string KeyOf(const CronCommand& line) {
+  return TimeOf(line) + "\t" + line.command;
+}
+
+// "MAILTO" in MAILTO="root".
+std::string VariableName(const std::string& line) {
+  const size_t sign = line.find('=');
+  if (sign == std::string::npos || line.front() == '#') return {};
+  const std::string name = str::Trim(line.substr(0, sign));
+  return name.find_first_of(" \t*") == std::string::npos ? name : "";
+}
+
+}  // namespace
+
+Scheduler::Scheduler(const std::string& user, bool) : user_(user) {
+  Load();
+}
+
+void Scheduler::Load() {
+  std::string table = Read(user_);
+  entries_.clear();
+  at_ = 0;
+  for (CronCommand line(table); line.Next();)
+    entries_.push_back({TimeOf(line), line.command, line.comment, !line.disabled});
+}
+
+void Scheduler::First() {
+  Load();
+  deleted_ = false;
+}
+
+void Scheduler::Next() {
+  if (deleted_) {
+    deleted_ = false;
+  } else {
+    ++at_;
+  }
+}
+
+bool Scheduler::Find(const std::string& key) {
+  for (at_ = 0; at_ < entries_.size(); ++at_)
+    if (Key(entries_[at_]) == key) return true;
+  return false;
+}
+
+const Scheduler::Entry& Scheduler::Current() const {
+  axo_err::Assert(!Eof(), "no entry is chosen");
+  return entries_[at_];
+}
+
+std::string Scheduler::GetKey() const {
+  return Key(Current());
+}
+
+std::string Scheduler::Field(int number) const {
+  std::string time = Current().time;
+  if (time.front() == '@') return {};
+  for (; number; --number) str::GetWord(time);
+  return str::GetWord(time);
+}
+
+// ---- Changes
+
+Scheduler& Scheduler::New(bool enabled) {
+  draft_ = {};
+  draft_.enabled = enabled;
+  posted_key_.clear();
+  return *this;
+}
+
+Scheduler& Scheduler::Suspend() {
+  draft_ = Current();
+  posted_key_ = GetKey();
+  draft_.enabled = false;
+  return *this;
+}
+
+Scheduler& Scheduler::Resume() {
+  Suspend();
+  draft_.enabled = true;
+  return *this;
+}
+
+Scheduler& Scheduler::Set(const std::string& time, const std::string& command, const std::string& description) {
+  std::string none;
+  if (!CronCommand(none).SetTime(time)) throw axo_err::Value("time", time);
+  // A line end would begin another entry.
+  if (command.empty() || command.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("command", command);
+  if (description.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("description", description);
+  draft_.time = time;
+  draft_.command = command;
+  draft_.description = description;
+  return *this;
+}
+
+void Scheduler::Post() {
+  Change([this](std::string& table) {
+    CronCommand line(table);
+    bool found = false;
+    while (!found && line.Next()) found = KeyOf(line) == posted_key_;
+    if (!found && !posted_key_.empty()) throw axo_err::Missed("elid", posted_key_);
+    line.SetTime(draft_.time);
+    line.command = draft_.command;
+    line.comment = draft_.description;
+    line.disabled = !draft_.enabled;
+    found ? line.Save() : line.Insert();
+  });
+  if (!posted_key_.empty() && !Eof()) entries_[at_] = draft_;
+}
+
+void Scheduler::Delete() {
+  const std::string key = GetKey();
+  Change([&key](std::string& table) {
+    for (CronCommand line(table); line.Next();)
+      if (KeyOf(line) == key) return line.Delete();
+  });
+  entries_.erase(entries_.begin() + at_);
+  deleted_ = true;
+}
+
+void Scheduler::Switch(bool on) {
+  Change([on](std::string& table) {
+    for (CronCommand line(table); line.Next();) {
+      if (line.disabled != on) continue;
+      line.disabled = !on;
+      line.Save();
+    }
+  });
+  Load();
+}
+
+void Scheduler::DisableAllTasks() {
+  Switch(false);
+}
+
+void Scheduler::EnableAllTasks() {
+  Switch(true);
+}
+
+void Scheduler::Remove() {
+  const std::string table = Read(user_);
+  if (table.empty()) return;
+  const Crontab failed = tvo_api::task::RemoveCrontab(user_);
+  if (failed.status) throw axo_err::Error("scheduler", "remove", user_).add_param("output", failed.errors);
+  new Undo(user_, table);
+  Load();
+}
+
+std::string Scheduler::GetVariable(const std::string& name) {
+  std::string table = Read(user_);
+  while (!table.empty()) {
+    const std::string line = str::GetWord(table, '\n');
+    if (line.empty() || VariableName(line) != name) continue;
+    std::string value = str::Trim(line.substr(line.find('=') + 1));
+    if (value.size() > 1 && (value.front() == '"' || value.front() == '\'') && value.back() == value.front())
+      value = value.substr(1, value.size() - 2);
+    return value;
+  }
+  return {};
+}
+
+void Scheduler::SetVariable(const std::string& name, const std::string& value) {
+  if (value.find_first_of("\"\r\n") != std::string::npos) throw axo_err::Value(name, value);
+  Change([&](std::string& table) {
+    std::string result = value.empty() ? "" : name + "=\"" + value + "\"\n";
+    while (!table.empty()) {
+      const std::string line = str::GetWord(table, '\n');
+      if (line.empty() || VariableName(line) != name) result += line + "\n";
+    }
+    table = result;
+  });
+}
+
+void Scheduler::Change(const std::function<void(std::string&)>& edit) {
+  axo_file::Lock lock;
+  lock.DoLock("tmp/cron", true);
+  const std::string before = Read(user_);
+  std::string table = before;
+  edit(table);
+  if (table == before) return;
+  AXO_LOG(logger, EXT, "Change the cron table of %s", user_.c_str());
+  Write(user_, table);
+  new Undo(user_, before);
+}
+
+}  // namespace axo_scheduler

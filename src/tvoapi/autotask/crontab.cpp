@@ -1,0 +1,51 @@
+#include <libaxo/axoproc.h>
+#include <tvoapi/autotask/crontab.h>
+
+#include <istream>
+#include <iterator>
+#include <ostream>
+
+namespace tvo_api::task {
+namespace {
+
+// Through the shell, which tells a missing program from a failed one.
+std::string Program(const std::string& user, const std::string& what) {
+  return "crontab " + (user.empty() ? "" : "-u " + axo_proc::Escape(user) + " ") + what;
+}
+
+}  // namespace
+
+Crontab ReadCrontab(const std::string& user) {
+  Crontab result;
+  axo_proc::Execute program(Program(user, "-l"), axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
+  program.SetEnv("LC_ALL", "C");
+  result.text.assign(std::istreambuf_iterator<char>(program.Out()), {});
+  result.errors.assign(std::istreambuf_iterator<char>(program.Err()), {});
+  result.status = program.Result();
+  // A user without a crontab has an empty one. Any other failure tells nothing about what stands there.
+  if (result.status == 1 && result.text.empty() && result.errors.find("no crontab for") != std::string::npos)
+    result.status = 0;
+  return result;
+}
+
+Crontab WriteCrontab(const std::string& user, std::string text) {
+  // Without its end the last line would make the program refuse all of them.
+  if (!text.empty() && text.back() != '\n') text += '\n';
+  axo_proc::Execute program(Program(user, "-"), axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
+  program.In() << text << std::flush;
+  program.CloseIn();
+  Crontab result;
+  result.errors = program.Str();
+  result.status = program.Result();
+  return result;
+}
+
+Crontab RemoveCrontab(const std::string& user) {
+  axo_proc::Execute program(Program(user, "-r"), axo_proc::Execute::OutAndErr);
+  Crontab result;
+  result.errors = program.Str();
+  result.status = program.Result();
+  return result;
+}
+
+}  // namespace tvo_api::task
