@@ -54,7 +54,6 @@ class CrontabTest : public testing::Test {
     axo_file::MkDir("tmp");
     axo_file::MkDir("etc");
     SetAxoName("panvera");
-    panelkit::FakeCrontab();
     Shell("rm -rf crontab.* sbin/cron-panvera");
   }
   const std::string home = testkit::WorkDir();
@@ -118,13 +117,17 @@ TEST_F(CrontabTest, CallsThroughTheWrapperOnceItIsThere) {
 
 TEST_F(CrontabTest, WritesNothingWhenTheCrontabCannotBeRead) {
   WriteFile("crontab.txt", "1 1 * * *\t/bin/precious\n");
+  const std::string path = getenv("PATH");
+  setenv("PATH", (home + "/broken:" + path).c_str(), 1);
   for (const char* failure :
        {"exit 1", "echo 'crontab: disk error' >&2; exit 1", "kill -9 $$", "head -c9 crontab.txt; exit 2"}) {
-    panelkit::WriteProgram("crontab", std::string("[ $1 = -l ] || { cat >crontab.txt; exit; }\n") + failure + "\n");
+    WriteFile("broken/crontab", "#!/bin/sh\n[ $1 = -l ] || { cat >crontab.txt; exit; }\n" + std::string(failure));
+    Shell("chmod +x broken/crontab");
     task::Schedule(job, "* * * * *", "Job");
     axo_job::Commit();
     EXPECT_EQ(ReadFile("crontab.txt"), "1 1 * * *\t/bin/precious\n") << failure;
   }
+  setenv("PATH", path.c_str(), 1);
 }
 
 TEST_F(CrontabTest, LeavesEntriesAloneWhenTheAdministratorSaysSo) {
@@ -140,8 +143,7 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
   if (!getenv("TEST_INSIDE")) {
     if (const auto obstacle = testkit::System::Obstacle(); !obstacle.empty()) GTEST_SKIP() << obstacle;
     const std::string self = testkit::Quote(axo_file::RealPath("/proc/self/exe"));
-    const auto inside =
-        testkit::System().Run("TEST_INSIDE=1 PATH=/usr/bin:/bin " + self + " --gtest_filter=RootsCrontab.*");
+    const auto inside = testkit::System().Run("TEST_INSIDE=1 " + self + " --gtest_filter=RootsCrontab.*");
     EXPECT_EQ(inside.code, 0) << inside.text;
     return;
   }

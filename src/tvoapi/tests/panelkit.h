@@ -16,26 +16,6 @@
 // The framework as a panel starts it, in the test program's folder, and calls of its functions.
 namespace panelkit {
 
-/// Puts a program of the test's own in front of the machine's.
-inline void WriteProgram(const std::string& name, const std::string& script) {
-  const std::string folder = testkit::WorkDir() + "/programs";
-  testkit::WriteFile(folder + "/" + name, "#!/bin/sh\n" + script);
-  std::filesystem::permissions(folder + "/" + name, std::filesystem::perms(0755));
-  const std::string path = getenv("PATH");
-  if (path.rfind(folder, 0) != 0) setenv("PATH", (folder + ":" + path).c_str(), 1);
-}
-
-/// This machine's crontab is none of ours: the test's one is the file crontab.txt.
-inline void FakeCrontab() {
-  WriteProgram("crontab", "cd " + testkit::Quote(testkit::WorkDir()) + R"(
-echo "crontab $*" >>crontab.log
-case $1 in
--l) [ -f crontab.txt ] || { echo "no crontab for root" >&2; exit 1; }; cat crontab.txt;;
--) cat >crontab.new && mv crontab.new crontab.txt;;
-esac
-)");
-}
-
 /// The folders of an installation, with the libraries that were built and the pages of the framework.
 inline void MakeInstallation() {
   namespace fs = std::filesystem;
@@ -79,7 +59,6 @@ struct Pages : tvo_api::GlobalEvent {
 inline void StartFramework() {
   static const bool started = [] {
     MakeInstallation();
-    FakeCrontab();
     tvo_api::SetAxoName("panvera");
     tvo_api::InitCoreModules();
     new XmlFormat;
