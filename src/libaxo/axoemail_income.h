@@ -49,4 +49,7 @@ class ImapServer : public IIncomeServer {
   std::shared_ptr<Implementation> impl_;
 };
 
+/// Whether a step of the mail library succeeded; the log tells how, in the words of the function.
+bool CheckResult(int code, const char* (*describe)(int));
+
 }  // namespace axo_email

@@ -55,14 +55,22 @@ void Cover(const std::string& machines, const std::string& with) {
     throw std::runtime_error("cannot cover " + machines);
 }
 
+void Uncover(const std::string& machines) {
+  umount2(machines.c_str(), MNT_DETACH);
+}
+
 std::string Certificate(const std::string& host) {
   const std::string make = "openssl req -newkey rsa:2048 -nodes -days 2 -subj ";
   if (!std::filesystem::exists("ca.pem")) Must(make + "/CN=authority -x509 -keyout ca.key -out ca.pem");
   WriteFile(host + ".ext", "subjectAltName=DNS:" + host);
-  Must(make + "/CN=" + host + " -keyout " + host + ".key -out " + host + ".csr && openssl x509 -req -days 2 -in " +
-       host + ".csr -CA ca.pem -CAkey ca.key -CAcreateserial -extfile " + host + ".ext -out " + host + ".pem && cat " +
-       host + ".key >>" + host + ".pem");
+  Must(make + "/CN=" + host + " -keyout " + host + ".pem -out " + host + ".csr && openssl x509 -req -days 2 -in " +
+       host + ".csr -CA ca.pem -CAkey ca.key -CAcreateserial -extfile " + host + ".ext >>" + host + ".pem");
   return WorkDir() + "/" + host + ".pem";
+}
+
+void TrustOwnAuthority() {
+  Must("mkdir -p authorities && cp ca.pem authorities && openssl rehash authorities");
+  Cover("/etc/ssl/certs", "authorities");
 }
 
 Server::Server(const std::string& line, int port) : pid_(fork()) {

@@ -16,9 +16,12 @@ std::string Seclude();
 
 /// Puts a file or folder over one of the machine's, for a secluded program only.
 void Cover(const std::string& machines, const std::string& with);
+void Uncover(const std::string& machines);
 
 /// A certificate for a host and its key, in one PEM file. Its authority's own is "ca.pem".
 std::string Certificate(const std::string& host);
+/// Makes it the only authority that a secluded program trusts.
+void TrustOwnAuthority();
 
 /// A server program in the foreground. It ends with the object, and with the test program in any case.
 class Server {
