@@ -1,7 +1,7 @@
-#include <arpa/inet.h>
 #include <libaxo/axoemail/message.h>
 #include <libaxo/axoemail_income.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axoproc/broken_pipe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 #include <openssl/x509v3.h>
@@ -63,6 +63,7 @@ struct Pop3Server::Implementation {
   SecureType secure;
   // Messages are deleted when the session ends well.
   Owner<mailpop3> session{nullptr, [](mailpop3* session) {
+                            const axo_proc::NoBrokenPipe quiet;
                             CheckResult(mailpop3_quit(session), maildriver_strerror);
                             mailpop3_free(session);
                           }};
@@ -73,6 +74,7 @@ Pop3Server::Pop3Server(const std::string& server, const std::string& user, const
     : impl_(new Implementation{server, user, password, static_cast<uint16_t>(port), read_action, secure}) {}
 
 void Pop3Server::Implementation::Connect() {
+  const axo_proc::NoBrokenPipe quiet;
   const auto must = [](int code, const char* error) {
     if (!CheckResult(code, maildriver_strerror)) throw axo_err::Error(error);
   };
@@ -115,6 +117,7 @@ void Pop3Server::Check() {
 }
 
 void Pop3Server::Get(std::vector<std::string>& out) {
+  const axo_proc::NoBrokenPipe quiet;
   if (!impl_->session) impl_->Connect();
   carray* list = nullptr;
   if (!CheckResult(mailpop3_list(impl_->session.get(), &list), maildriver_strerror) || !list) {
@@ -142,6 +145,7 @@ struct ImapServer::Implementation {
   uint16_t port;
   SecureType secure;
   Owner<mailimap> session{nullptr, [](mailimap* session) {
+                            const axo_proc::NoBrokenPipe quiet;
                             mailimap_logout(session);
                             mailimap_free(session);
                           }};
@@ -158,6 +162,7 @@ void ImapServer::Implementation::Must(int code, const char* step) const {
 }
 
 void ImapServer::Implementation::Connect() {
+  const axo_proc::NoBrokenPipe quiet;
   session.reset();
   Owner<mailimap> fresh(mailimap_new(0, nullptr), mailimap_free);
   if (!fresh) throw axo_err::Error("imap_alloc");
@@ -222,6 +227,7 @@ void ImapServer::Check() {
 }
 
 void ImapServer::Get(std::vector<std::string>& out) {
+  const axo_proc::NoBrokenPipe quiet;
   if (!impl_->session) impl_->Connect();
   impl_->Must(mailimap_select(impl_->session.get(), "INBOX"), "can_not_select_inbox");
   AXO_DEBUG(logger, "INBOX selected");

@@ -2,9 +2,9 @@
 
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axoproc/broken_pipe.h>
 #include <libaxo/axothread_state.h>
 #include <poll.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -30,20 +30,8 @@ void DontBlock(const ResHandle& handle) {
 
 /// write(), but a reader that has gone is an error of the call and no signal to this process.
 ssize_t WriteQuietly(int fd, const char* from, size_t size) {
-  sigset_t broken_pipe, before, pending;
-  sigemptyset(&broken_pipe);
-  sigaddset(&broken_pipe, SIGPIPE);
-  sigpending(&pending);
-  pthread_sigmask(SIG_BLOCK, &broken_pipe, &before);
-  const ssize_t written = write(fd, from, size);
-  const int error = errno;
-  if (written < 0 && error == EPIPE && !sigismember(&pending, SIGPIPE)) {
-    constexpr timespec at_once{};
-    sigtimedwait(&broken_pipe, nullptr, &at_once);
-  }
-  pthread_sigmask(SIG_SETMASK, &before, nullptr);
-  errno = error;
-  return written;
+  const NoBrokenPipe quiet;
+  return write(fd, from, size);
 }
 
 }  // namespace
