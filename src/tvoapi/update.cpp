@@ -16,7 +16,8 @@ std::string ListPath() {
 
 // The names of all fixes made here, one a line.
 std::string& Applied() {
-  static std::string list = axo_file::ReadE(ListPath());
+  // A list that can't be read must not look empty: all repairs would be made again.
+  static std::string list = axo_file::Exists(ListPath()) ? axo_file::Read(ListPath()) : "";
   return list;
 }
 
