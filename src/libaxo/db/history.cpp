@@ -66,6 +66,18 @@ HistoryChink& AddEntry(std::vector<HistoryChink>& entries, const std::string& co
   return entries.back();
 }
 
+// Since when the old values stood: since the record's last change that is known.
+void CustomTable::AddFromDate(std::vector<HistoryChink>& entries) {
+  if (entries.empty()) return;
+  const std::string reference = cache_->EscapeValue(record_->old->values[0].text);
+  const auto last = cache_->Query("SELECT MAX(changedate) FROM history_" + name() + " WHERE reference = " + reference);
+  const std::string since = last->Str().empty() ? "NULL" : cache_->EscapeValue(last->Str());
+  for (auto& entry : entries) {
+    entry.columns += ", fromdate";
+    entry.values += ", " + since;
+  }
+}
+
 void CustomTable::WriteHistory(const std::vector<HistoryChink>& entries) {
   if (entries.empty()) return;
   const auto quoted = [this](const std::string& text) { return cache_->EscapeValue(text); };

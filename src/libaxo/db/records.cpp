@@ -100,9 +100,9 @@ struct CustomTable::Change {
 };
 
 // The key that rows of the search index carry.
-std::string CustomTable::IdText() const {
+std::string CustomTable::IdText(const TableData& record) const {
   const auto id = FieldByName("id");
-  return id ? id->AsString() : "";
+  return id ? record.values[id->index()].text : "";
 }
 
 CustomTable::Change CustomTable::CollectInsert() {
@@ -143,16 +143,7 @@ CustomTable::Change CustomTable::CollectUpdate() {
     }
   }
   if (set.empty()) return change;
-  if (!change.history.empty()) {
-    const std::string since = cache_
-                                  ->Query("SELECT MAX(changedate) FROM history_" + name() +
-                                          " WHERE reference = " + cache_->EscapeValue(record_->old->values[0].text))
-                                  ->Str();
-    for (auto& entry : change.history) {
-      entry.columns += ", fromdate";
-      entry.values += ", " + (since.empty() ? "NULL" : cache_->EscapeValue(since));
-    }
-  }
+  AddFromDate(change.history);
   change.statement = "UPDATE " + name() + " SET " + set + " WHERE " + record_->old->key;
   return change;
 }
@@ -160,15 +151,19 @@ CustomTable::Change CustomTable::CollectUpdate() {
 // Enters what a searched column now says in place of what it said before.
 void CustomTable::IndexWords(const Field& field) {
   const auto& value = record_->values[field.index()];
-  const std::string& column = field.info().name;
-  if (record_->old) {
-    if (!value.changed) return;
-    if (!record_->old->values[field.index()].null) {
-      cache_->Query("DELETE FROM global_index WHERE table_name=" + cache_->EscapeValue(name()) + " AND table_field=" +
-                    cache_->EscapeValue(column) + " AND record_id=" + cache_->EscapeValue(IdText()));
-    }
+  const std::string id = IdText(*record_);
+  if (const auto& old = record_->old) {
+    if (!value.changed && IdText(*old) == id) return;
+    if (!old->values[field.index()].null) ForgetWords(*old, &field);
   }
-  AddIndexWords(*cache_->GetConnection(), name(), column, IdText(), value.text);
+  AddIndexWords(*cache_->GetConnection(), name(), field.info().name, id, value.text);
+}
+
+// Of one column, or of all.
+void CustomTable::ForgetWords(const TableData& record, const Field* field) {
+  cache_->Query("DELETE FROM global_index WHERE table_name=" + cache_->EscapeValue(name()) +
+                (field ? " AND table_field=" + cache_->EscapeValue(field->info().name) : "") +
+                " AND record_id=" + cache_->EscapeValue(IdText(record)));
 }
 
 void CustomTable::Store(const Change& change) {
@@ -249,10 +244,8 @@ void CustomTable::Delete() {
   try {
     cache_->Query("DELETE FROM " + name() + " WHERE " + condition);
     for (const auto& [column, field] : by_name_) {
-      if (!field->info().global_search) continue;
-      if (found.values[field->index()].null) continue;
-      cache_->Query("DELETE FROM global_index WHERE table_name=" + cache_->EscapeValue(name()) +
-                    " AND record_id=" + cache_->EscapeValue(IdText()));
+      if (!field->info().global_search || found.values[field->index()].null) continue;
+      ForgetWords(found, nullptr);
       break;
     }
   } catch (const axo_err::Error& error) {

@@ -126,12 +126,14 @@ class CustomTable {
   TableData& Record(size_t column) const;
   void AddIndex(IndexType type, const std::vector<Field*>& fields);
   std::vector<size_t> KeyColumns() const;
-  std::string IdText() const;
+  std::string IdText(const TableData& record) const;
   Change CollectInsert();
   Change CollectUpdate();
   void Store(const Change& change);
   void WriteHistory(const std::vector<HistoryChink>& entries);
+  void AddFromDate(std::vector<HistoryChink>& entries);
   void IndexWords(const Field& field);
+  void ForgetWords(const TableData& record, const Field* field);
   [[noreturn]] void Refuse(const axo_err::Error& error, const char* type);
 
   mutable TableDesc desc_;
