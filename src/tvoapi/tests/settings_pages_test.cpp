@@ -1,0 +1,42 @@
+#include <kit/caught.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/tests/panelkit.h>
+
+using testkit::ReadFile;
+
+namespace {
+
+// The rows of a list, or the value in a form.
+std::string Ask(const std::string& func, const std::string& query = {}) {
+  const auto reply = panelkit::Call(panelkit::User("root", 30), func, query);
+  std::string answer = reply.GetNode("/doc/value").Str();
+  for (const auto& row : reply.GetNodes("/doc/elem/*")) answer += row.Name() + "=" + row.Str() + ";";
+  return answer;
+}
+
+TEST(SettingsPages, ShowAndChangeTheFile) {
+  panelkit::StartFramework();
+  EXPECT_EQ(Ask("paramlist", "elid=PWGenLen, unknown"), "PWGenLen=8;unknown=;");
+  EXPECT_THAT(Ask("paramlist"), testing::HasSubstr("LongRequest=300;MaxMem=;"));
+  EXPECT_EQ(Ask("paramlist.edit", "elid=LongRequest"), "300");
+  Ask("paramlist.edit", "sok=ok&elid=LongRequest&value=900");
+  EXPECT_EQ(Ask("paramlist", "elid=LongRequest"), "LongRequest=900;");
+  EXPECT_EQ(testkit::Caught([] { Ask("paramlist.edit", "sok=ok&value=900"); }), "value elid");
+
+  EXPECT_THAT(Ask("pathlist"), testing::HasSubstr("ifconfig=/sbin/ifconfig;"));
+  Ask("pathlist.edit", "sok=ok&elid=x&value=/x");
+  EXPECT_EQ(Ask("optionlist", "elid=Fast"), "Fast=off;");
+  Ask("optionlist.edit", "sok=ok&elid=Fast&value=on");
+  EXPECT_EQ(Ask("optionlist.edit", "elid=Fast") + Ask("optionlist"), "onFast=on;");
+  EXPECT_EQ(ReadFile("etc/panvera.conf"), "LongRequest 900\npath x /x\nOption Fast\n");
+
+  axo_cf::AddParam("Speed", "3");
+  Ask("paramlist.edit", "sok=ok&elid=Speed&value=4");
+  Ask("paramlist.delete", "elid=Speed, LongRequest");
+  Ask("pathlist.delete", "elid=x");
+  Ask("optionlist.edit", "sok=ok&elid=Fast&value=off");
+  EXPECT_EQ(ReadFile("etc/panvera.conf"), "");
+  EXPECT_EQ(Ask("paramlist", "elid=Speed"), "Speed=3;");
+}
+
+}  // namespace
