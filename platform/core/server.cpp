@@ -1,7 +1,9 @@
 #include <fcntl.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc/spawn.h>
 #include <libaxo/axostr.h>
 #include "framing.h"
 #include "request.h"
@@ -272,11 +274,23 @@ void Server::Stop() {
   Wake();
 }
 
+// Long tasks that nobody has started, because their runner died or the server was restarted.
+static void StartTasks() {
+  axo_proc::Program runner;
+  runner.path = "sbin/jobrunner";
+  runner.argv = {runner.path};
+  StringMap env;
+  axo_env::GetAllEnvs(env);
+  for (const auto& [name, value] : env) runner.env.push_back(name + "=" + value);
+  axo_proc::SpawnDetached(runner);
+}
+
 // The end comes in two steps. While requests still run, new ones wait, but for those that a running one needs. Then the
 // sockets go, and whoever had got through is served before the process ends; the others find the next one.
 void Server::Run() {
   for (const auto& [fd, door] : impl_->listeners) impl_->Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
   time_t checked = time(nullptr);
+  time_t swept = 0;
   time_t stopped = 0;
   while (!impl_->listeners.empty() || !impl_->clients.empty()) {
     epoll_event events[64];
@@ -286,6 +300,10 @@ void Server::Run() {
     if (now - checked > 5) {
       impl_->DropSilent();
       checked = now;
+    }
+    if (!stop && now - swept >= 60) {
+      StartTasks();
+      swept = now;
     }
     if (!stop) continue;
     if (!stopped) {

@@ -3,9 +3,10 @@
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
   <xsl:template name="list">
     <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
+    <xsl:variable name="ticks" select="metadata/toolbar//toolbtn[@type = 'edit' or @type = 'group' or @type = 'editlist' or @type = 'list']"/>
     <form method="get" class="list">
       <xsl:if test="@plid"><input type="hidden" name="plid" value="{@plid}"/></xsl:if>
-      <div class="toolbar" role="toolbar">
+      <xsl:if test="metadata/toolbar"><div class="toolbar" role="toolbar">
         <xsl:for-each select="metadata/toolbar//toolbtn">
           <button name="func" value="{@func}" class="{@type}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
             <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
@@ -15,7 +16,7 @@
             <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
           </button>
         </xsl:for-each>
-      </div>
+      </div></xsl:if>
       <xsl:if test="filter"><p class="filter"><xsl:value-of select="filter/human"/></p></xsl:if>
       <xsl:choose>
         <xsl:when test="elem">
@@ -23,7 +24,7 @@
             <table>
               <thead>
                 <tr>
-                  <th class="tick"><input type="checkbox" class="all"/></th>
+                  <xsl:if test="$ticks"><th class="tick"><input type="checkbox" class="all"/></th></xsl:if>
                   <xsl:for-each select="metadata/coldata/col">
                     <th scope="col" title="{key('msg', concat('hint_', @name))[1]}">
                       <xsl:if test="@sorted"><xsl:attribute name="aria-sort"><xsl:value-of select="@sorted"/></xsl:attribute></xsl:if>
@@ -40,7 +41,7 @@
                   <xsl:variable name="id" select="*[name() = $key][1]"/>
                   <tr>
                     <xsl:attribute name="data-props"><xsl:for-each select="*[not(*) and string-length() &lt; 64]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute>
-                    <td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td>
+                    <xsl:if test="$ticks"><td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td></xsl:if>
                     <xsl:for-each select="/doc/metadata/coldata/col">
                       <td data-name="{key('msg', @name)[1]}"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></td>
                     </xsl:for-each>

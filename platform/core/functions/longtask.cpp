@@ -1,0 +1,88 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/action_kinds.h>
+
+namespace core {
+namespace {
+
+using tvo_api::Session;
+
+constexpr axo_access::AccessMask Admins = 0xE0000000;
+
+struct Task {
+  std::string queue, name, id;
+  StringMap info;
+
+  // "backup.run/backuprun.7": the state file's place.
+  std::string Key() const {
+    return axo_file::ConcatPath(queue, axo_file::Name(axo_task::TaskInfoFile(name, id, queue)));
+  }
+};
+
+void ReadQueue(const std::string& queue, std::vector<Task>& tasks) {
+  for (axo_file::Dir dir(axo_file::ConcatPath("var/run", queue), axo_file::IgnoreMissed); dir.Read();) {
+    std::string file = dir.name();
+    if (file.front() == '.' || !dir.Info(true).IsFile()) continue;
+    const std::string program = str::GetWord(file, '.');
+    Task task{queue, program, file, axo_task::GetInfo(program, file, queue)};
+    if (!task.info["realname"].empty()) tasks.push_back(std::move(task));
+  }
+}
+
+std::vector<Task> Tasks() {
+  std::vector<Task> tasks;
+  ReadQueue("", tasks);
+  for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();)
+    if (dir.name().front() != '.' && dir.Info(true).IsDir()) ReadQueue(dir.name(), tasks);
+  return tasks;
+}
+
+/// Long work in the background: what waits, runs or has failed.
+class ActionLongTask : public tvo_api::StdListAction {
+ public:
+  ActionLongTask() : StdListAction("longtask", Admins) {}
+
+  void List(Session& ses) const override {
+    for (auto& task : Tasks()) {
+      ses.NewElem();
+      ses.AddChildNode("key", task.Key());
+      ses.AddChildNode("name", task.info["realname"]);
+      ses.AddChildNode("id", task.id);
+      ses.AddChildNode("queue", task.queue);
+      ses.AddChildNode("status", str::Lower(task.info["status"]));
+      ses.AddChildNode("created", task.info["created"]);
+      ses.AddChildNode("startdate", task.info["startdate"]);
+    }
+  }
+
+  void Get(Session& ses, const std::string& elid) const override {
+    Task task = Find(elid);
+    for (const char* field : {"realname", "created", "startdate", "enddate", "result"})
+      ses.NewNode(field, task.info[field]);
+  }
+
+  // Stops it if it still runs, and forgets it.
+  void Del(Session&, const std::string& elid) const override {
+    const Task task = Find(elid);
+    if (axo_task::IsRuning(task.name, task.id, task.queue)) {
+      axo_task::Kill(task.name, task.id, task.queue, 5);
+    } else {
+      axo_file::Remove(axo_task::TaskInfoFile(task.name, task.id, task.queue));
+    }
+  }
+
+ private:
+  static Task Find(const std::string& elid) {
+    for (auto& task : Tasks())
+      if (task.Key() == elid) return task;
+    throw axo_err::Missed("longtask", elid);
+  }
+};
+
+TVO_MODULE(core_longtask, "") {
+  new ActionLongTask;
+}
+
+}  // namespace
+}  // namespace core
