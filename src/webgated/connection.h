@@ -8,7 +8,8 @@
 /// What belongs to one request of a connection.
 struct ConnectionData {
   std::shared_ptr<Service> service;
-  bool reattached;  // the client has come back for the answer to an earlier request
+  bool routed = false;
+  bool reattached = false;  // the client has come back for the answer to an earlier request
 
   /// The library calls it when the request has ended, however it did.
   static void Free(void*, MHD_Connection*, void** context, MHD_RequestTerminationCode code);

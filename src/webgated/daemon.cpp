@@ -22,7 +22,8 @@ namespace {
 axo_log::Module logger("main", "core");
 
 constexpr int kPickUp = 15000;  // milliseconds for which the answer to a long request is kept
-constexpr size_t kConnectionMemory = 1048576;
+// For the head of a request, and twice a part of its body. The library clears all of it after each request.
+constexpr size_t kConnectionMemory = 131072;
 
 // What the library's default leaves on, but the protocol's own makers have given up since.
 constexpr char kRetired[] = ":-VERS-TLS1.0:-VERS-TLS1.1";
@@ -200,10 +201,4 @@ std::string Daemon::BackRequest(const std::shared_ptr<Service>& service) {
   AXO_LOG(logger, EXTINFO, "Long request '%s' total %d", key.c_str(), static_cast<int>(long_queries_.size()));
   const std::string suffix = service->BackRequestSuffix();
   return "long/" + key + (suffix.empty() ? "" : "?" + suffix);
-}
-
-void Daemon::Accept(const std::shared_ptr<Service>& service, void** context) {
-  service->Init(service);
-  services_.push_back(service);
-  *context = new ConnectionData{service, false};
 }

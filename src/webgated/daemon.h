@@ -10,6 +10,7 @@
 #include "events.h"
 
 class Service;
+struct ConnectionData;
 class Sni;
 
 /// The HTTP server of one binding, for plain connections or for encrypted ones. It has no socket of its own: the port
@@ -45,10 +46,10 @@ class Daemon {
     std::shared_ptr<Service> service;
   };
 
-  MHD_Result Start(MHD_Connection* connection, const std::string& url, const std::string& method,
-                   const std::string& version, void** context);
-  MHD_Result PickUp(MHD_Connection* connection, const std::string& key, void** context);
-  void Accept(const std::shared_ptr<Service>& service, void** context);
+  /// Answers the request or finds its service.
+  MHD_Result Route(MHD_Connection* connection, const std::string& url, const std::string& method,
+                   const std::string& version, ConnectionData& request);
+  MHD_Result PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request);
   template <class Action>
   void ForServices(Action action);
 

@@ -45,6 +45,17 @@ std::string VariableName(const std::string& header) {
   return name;
 }
 
+/// Whether the request says how long its body is, and says it once. A body in chunks has no length before its end.
+bool HasClearLength(MHD_Connection* connection) {
+  int lengths = 0;
+  const auto count = [](void* sum, MHD_ValueKind, const char* name, const char*) {
+    *static_cast<int*>(sum) += !strcasecmp(name, "Content-Length");
+    return MHD_YES;
+  };
+  MHD_get_connection_values(connection, MHD_HEADER_KIND, count, &lengths);
+  return lengths < 2 && !HasHeader(connection, "Transfer-Encoding");
+}
+
 /// The page of another origin that may call us, when the request comes from one.
 std::string CorsReferer(const Binding& binding, const std::string& referer) {
   for (const auto& origin : binding.allow_origin) {
@@ -64,7 +75,7 @@ MHD_Result Service::KeyValueIterator(void* service, MHD_ValueKind, const char* h
 
 void Service::SendHttpEnv(MHD_Connection* connection, const std::string& method, const std::string& url) {
   // Back ends read as many bytes as they were told of before.
-  if (HasHeader(connection, "Transfer-Encoding")) throw HttpError("length", MHD_HTTP_LENGTH_REQUIRED);
+  if (!HasClearLength(connection)) throw HttpError("length", MHD_HTTP_LENGTH_REQUIRED);
 
   std::string query;
   MHD_get_connection_values(connection, MHD_GET_ARGUMENT_KIND, GetQueryString, &query);

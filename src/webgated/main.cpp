@@ -5,7 +5,7 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axoproc/spawn.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <poll.h>
@@ -13,6 +13,7 @@
 #include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <launcher/tvomain.h>
@@ -94,17 +95,20 @@ void Restart() {
 /// Starts the next master, which is nobody's child. It inherits our descriptors and our arguments.
 void StartMaster(int fd, char** argv) {
   axo_env::SetEnv(kSettings, std::to_string(fd));
-  StringMap environment;
-  axo_env::GetAllEnvs(environment);
-  axo_proc::Program program;
-  program.path = "sbin/webgated";
-  program.argv = {program.path};
-  while (*++argv) program.argv.push_back(*argv);
-  for (const auto& [name, value] : environment) program.env.push_back(name + "=" + value);
-  for (int i = 0; i < 3; ++i) program.streams[i] = fcntl(i, F_GETFD) < 0 ? axo_proc::Program::DevNull : i;
-  program.keep_descriptors = true;
-  axo_proc::SpawnDetached(program);
+  const pid_t pid = fork();
+  if (!pid) {
+    setpgid(0, 0);
+    if (!fork()) {
+      std::string program = "sbin/webgated";
+      argv[0] = program.data();
+      execv(argv[0], argv);
+    }
+    _exit(1);
+  }
   axo_env::DropEnv(kSettings);
+  if (pid < 0) return;
+  while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+  }
   AXO_LOG(logger, INFO, "%s", "Start new master process");
 }
 

@@ -1,6 +1,7 @@
 // The way of a request: who answers it, and what happens until he does.
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
 
 #include "connection.h"
 #include "daemon.h"
@@ -17,6 +18,10 @@ MHD_Result AnswerOptions(MHD_Connection* connection, const Binding& binding) {
   if (!response) return MHD_NO;
   AddCorsHeader(connection, response, binding);
   return MHD_queue_response(connection, MHD_HTTP_OK, response.get());
+}
+
+bool HasBody(MHD_Connection* connection) {
+  return HasHeader(connection, "Transfer-Encoding") || str::Int64(Header(connection, "Content-Length"));
 }
 
 /// Files that are served whatever else is installed.
@@ -72,20 +77,30 @@ void ConnectionData::Free(void*, MHD_Connection*, void** context, MHD_RequestTer
 MHD_Result Daemon::Run(MHD_Connection* connection, const char* url, const char* method, const char* version,
                        const char* upload, size_t* upload_size, void** context) {
   try {
-    if (method == std::string("OPTIONS")) return AnswerOptions(connection, binding_);
-    if (!*context) return Start(connection, url, method, version, context);
-
-    const auto& [service, reattached] = *static_cast<ConnectionData*>(*context);
-    if (!*upload_size) {
-      if (service->error()) throw HttpError(service->error());
-      return service->RequestComplete(*this, connection);
+    const bool first = !*context;
+    if (first) *context = new ConnectionData;
+    ConnectionData& request = *static_cast<ConnectionData*>(*context);
+    if (!request.routed) {
+      // The library closes the connection of a request that is answered before its end. One without a body ends with
+      // the next call.
+      const bool body = HasBody(connection);
+      if (first && !body) return MHD_YES;
+      request.routed = true;
+      const MHD_Result result = Route(connection, url, method, version, request);
+      if (!request.service || body) return result;
     }
-    if (service->error() || reattached) {
+
+    Service& service = *request.service;
+    if (!*upload_size) {
+      if (service.error()) throw HttpError(service.error());
+      return service.RequestComplete(*this, connection);
+    }
+    if (service.error() || request.reattached) {
       *upload_size = 0;
       return MHD_YES;
     }
-    *upload_size -= service->Write(upload, *upload_size);
-    if (*upload_size) service->Suspend(connection);
+    *upload_size -= service.Write(upload, *upload_size);
+    if (*upload_size) service.Suspend(connection);
     return MHD_YES;
   } catch (const HttpError& error) {
     if (!*upload_size) return QueueError(connection, binding_.nochunked, error.code(), error);
@@ -96,8 +111,9 @@ MHD_Result Daemon::Run(MHD_Connection* connection, const char* url, const char* 
   return MHD_NO;
 }
 
-MHD_Result Daemon::Start(MHD_Connection* connection, const std::string& url, const std::string& method,
-                         const std::string& version, void** context) {
+MHD_Result Daemon::Route(MHD_Connection* connection, const std::string& url, const std::string& method,
+                         const std::string& version, ConnectionData& request) {
+  if (method == "OPTIONS") return AnswerOptions(connection, binding_);
   const gnutls_session_t session = TlsSession(connection);
   if (binding_.sslauth_require && session) {
     if (const unsigned status = VerifyClient(session)) {
@@ -110,7 +126,7 @@ MHD_Result Daemon::Start(MHD_Connection* connection, const std::string& url, con
   const std::string path = url.substr(1);
   if (!CheckIpAccess(binding_, path, connection)) return QueueError(connection, true, MHD_HTTP_FORBIDDEN, "forbidden");
 
-  if (path.starts_with("long/")) return PickUp(connection, path.substr(5), context);
+  if (path.starts_with("long/")) return PickUp(connection, path.substr(5), request);
   if (path == "robots.txt") {
     const char* file = axo_file::Exists("skins/robots.txt") ? "robots.txt" : "robots-default.txt";
     return StaticPage(connection, binding_.nochunked, "skins", file);
@@ -121,10 +137,11 @@ MHD_Result Daemon::Start(MHD_Connection* connection, const std::string& url, con
 
   for (const auto& route : kRoutes) {
     if (!path.starts_with(route.prefix)) continue;
-    const auto service =
+    request.service =
         route.page(connection, route.whole ? path : path.substr(route.prefix.size()), method, version, binding_);
-    if (service) {
-      Accept(service, context);
+    if (request.service) {
+      request.service->Init(request.service);
+      services_.push_back(request.service);
       return MHD_YES;
     }
     if (route.prefix.empty() && !binding_.static_path.empty())
@@ -135,9 +152,10 @@ MHD_Result Daemon::Start(MHD_Connection* connection, const std::string& url, con
 }
 
 // The client has come back for the answer to a long request. If it is gone, he is sent to the panel's start.
-MHD_Result Daemon::PickUp(MHD_Connection* connection, const std::string& key, void** context) {
+MHD_Result Daemon::PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request) {
   if (const auto parked = long_queries_.extract(key)) {
-    *context = new ConnectionData{parked.mapped().service, true};
+    request.service = parked.mapped().service;
+    request.reattached = true;
     return MHD_YES;
   }
   const std::string manager = Argument(connection, "manager");

@@ -3,6 +3,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <poll.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -31,6 +32,12 @@ std::string CallbackOf(MHD_Connection* connection) {
   return HasHeader(connection, "Referer") ? "java" : "";
 }
 
+/// Whether the client has hung up. Nobody reads from him while he waits.
+bool IsGone(MHD_Connection* connection) {
+  pollfd socket{MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, POLLRDHUP, 0};
+  return poll(&socket, 1, 0) > 0;
+}
+
 /// The content of an answer that is sent while the back end still makes it.
 class ConnectionReader {
  public:
@@ -46,8 +53,10 @@ class ConnectionReader {
     const auto& self = *static_cast<ConnectionReader*>(reader);
     if (self.service_->error()) return MHD_CONTENT_READER_END_WITH_ERROR;
     const long long size = self.service_->Read(buffer, max);
-    if (!size) self.service_->Suspend(self.connection_);
-    return size;
+    if (size) return size;
+    if (IsGone(self.connection_)) return MHD_CONTENT_READER_END_WITH_ERROR;
+    self.service_->Suspend(self.connection_);
+    return 0;
   }
 
   static void Free(void* reader) { delete static_cast<ConnectionReader*>(reader); }
@@ -106,6 +115,7 @@ long long Service::NextLook() const {
 MHD_Result Service::RequestComplete(Daemon& daemon, MHD_Connection* connection) {
   complete_ = true;
   if (status_) return Answer(connection);
+  if (IsGone(connection)) return MHD_NO;
   if (!callback_.empty()) {
     if (!deadline_) deadline_ = Events::SameTime(kLongRequest);
     if (deadline_ <= Events::CurrentTime()) return Timeout(connection, daemon.BackRequest(self_.lock()));
