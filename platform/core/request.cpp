@@ -131,7 +131,7 @@ std::string Answer(const Request& request, const tvo_api::Authen& who, const axo
   std::ostringstream out;
   const std::string location = request.isAdmin() ? std::string() : format.Location(request, who, reply);
   if (!request.isAdmin()) {
-    if (!location.empty()) out << "Status: 303 See Other\nLocation: " << location << "\n";
+    if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
     if (format.IsHtml()) out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
     for (const auto& cookie : reply.GetNodes("/*/cookies/cookie")) out << CookieHeader(request, cookie);
@@ -180,7 +180,7 @@ void AbortAll() {
 }
 
 std::string Refuse(Door door, const std::string& type, const std::string& object) {
-  const std::string head = "Status: 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n";
+  const std::string head = "HTTP/1.1 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n";
   return (door == Door::Public ? head : std::string()) + axo_err::Error(type, object).xml().Str();
 }
 
