@@ -138,6 +138,7 @@ std::string Answer(const Request& request, const tvo_api::Authen& who, const axo
     out << "\n";
   }
   reply.RemoveNodes("/*/cookies");
+  tvo_api::HideFrom(who, reply);
   if (location.empty()) format.Write(out, request, who, reply);
   return out.str();
 }

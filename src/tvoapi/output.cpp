@@ -1,6 +1,8 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axosession_form.h>
 #include <libaxo/axothread.h>
+#include <tvoapi/auth.h>
 #include <tvoapi/output.h>
 
 #include <map>
@@ -43,6 +45,38 @@ const OutputFormat& GetFormat(const std::string& name) {
   const auto format = All().known.find(name);
   if (format == All().known.end()) throw axo_err::Missed("format", name);
   return *format->second;
+}
+
+namespace {
+
+// Names of the inputs in a part of a form.
+void FindInputs(const axo_xml::XmlNode& node, StringSet& names) {
+  for (auto child = node.FirstChild(); child; child = child.Next()) {
+    if (!child.IsNode()) continue;
+    if (axo_session::FormInputEnumerator::IsInput(child.Name())) names.insert(child.GetProp("name"));
+    FindInputs(child, names);
+  }
+}
+
+}  // namespace
+
+void HideFrom(const Authen& reader, const axo_xml::Xml& reply) {
+  const axo_access::AccessMask mask = 1u << (reader.level() & 31);
+  StringSet inputs, columns;
+  for (const auto& part : reply.GetNodes("/doc/metadata//*[@level]")) {
+    if (axo_access::GetAccessByName(part.GetProp("level")) & mask) continue;
+    if (part.Name() == "col") columns.insert(part.GetProp("name"));
+    FindInputs(part, inputs);
+    part.Unlink();
+  }
+  if (inputs.empty() && columns.empty()) return;
+  columns.erase(reply.GetNode("/doc/metadata").GetProp("key"));
+  for (const auto& value : reply.GetNodes("/doc/*"))
+    if (inputs.contains(value.Name()) || (value.Name() == "slist" && inputs.contains(value.GetProp("name"))))
+      value.Unlink();
+  if (columns.empty()) return;
+  for (const auto& value : reply.GetNodes("/doc/elem/*"))
+    if (columns.contains(value.Name())) value.Unlink();
 }
 
 }  // namespace tvo_api

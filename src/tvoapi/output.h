@@ -43,4 +43,8 @@ class OutputFormat {
 /// Throws axo_err::Missed.
 const OutputFormat& GetFormat(const std::string& name);
 
+/// Takes out of a reply what its page keeps from the reader by an attribute "level": fields, columns and buttons, with
+/// the values that belong to them. A list's key stays, for rows are named by it.
+void HideFrom(const Authen& reader, const axo_xml::Xml& reply);
+
 }  // namespace tvo_api

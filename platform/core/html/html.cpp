@@ -113,6 +113,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
         if (!value) value = form.GetRoot().AppendChild(Name(name));
         value.SetContent(connection.param(name));
       }
+      tvo_api::HideFrom(who, form);
       form.GetRoot().AppendChild(reply.GetNode("/doc/error"));
       return form;
     } catch (const axo_err::Error& error) {

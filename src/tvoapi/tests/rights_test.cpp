@@ -119,7 +119,10 @@ TEST_F(RightsTest, AFieldWithoutRightsIsNeitherShownNorChanged) {
 
   // A hidden field isn't in the browser's answer, and keeps its value all the same.
   SetFieldAccess("cid", "sites.edit", "owner", 0);
-  EXPECT_TRUE(Ask("cid", "sites.edit", "elid=1").GetNode("//field[@name='owner' and @level='31']"));
+  form = Ask("cid", "sites.edit", "elid=1");
+  EXPECT_TRUE(form.GetNode("//field[@name='owner' and @level='31']"));
+  HideFrom(Who("cid"), form);
+  EXPECT_EQ(Texts(form, "/doc/domain | /doc/owner"), "c.example");
   Ask("cid", "sites.edit", "elid=1&sok=ok&domain=d.example");
   EXPECT_EQ(Sites::site["owner"], "eve");
 
@@ -137,6 +140,8 @@ TEST_F(RightsTest, ColumnsFollowTheRightsToFields) {
   EXPECT_TRUE(list.GetNode("//col[@name='owner' and @level='31']"));
   EXPECT_TRUE(list.GetNode("//col[@name='domain' and not(@edit) and not(@level)]"));
   EXPECT_TRUE(Ask("dan", "sites").GetNode("//col[@name='domain' and @edit]"));
+  HideFrom(Who("cid"), list);
+  EXPECT_EQ(Texts(list, "/doc/elem/*"), "a.example");
 }
 
 // ---- The pages
