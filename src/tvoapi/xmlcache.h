@@ -14,6 +14,8 @@ namespace tvo_api {
 axo_xml::Xml GetMetadata(const std::string& name);
 /// The levels that may call the function, as its description says; empty when it doesn't.
 std::string GetMetadataLevel(const std::string& name);
+/// False when the pages could not be put together, and there are none from before: nobody knows then who may call what.
+bool HasPages();
 /// The main menu of a level.
 axo_xml::Xml GetMenu(int level);
 /// A page's texts: "messages" with "msg" elements.

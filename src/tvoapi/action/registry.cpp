@@ -51,6 +51,7 @@ axo_access::AccessMask Action::access() const {
   if (!access_unsettled_) return access_;
   axo_thread::SafeSection section(ActionPrivate::Get().lock);
   if (!access_unsettled_) return access_;
+  if (!HasPages()) return access_ & 2 ? access_.load() : access_ & axo_access::AccessAdmin;
   AXO_DEBUG(logger, "Try to findout access level for action '%s' from XML", name_.c_str());
   if (const std::string level = GetMetadataLevel(name_); !level.empty()) {
     const auto mask = axo_access::GetAccessByName(level);

@@ -6,7 +6,9 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache/cache.h>
+#include <unistd.h>
 
+#include <exception>
 #include <vector>
 
 namespace tvo_api {
@@ -47,6 +49,16 @@ StringVector TakeIncludes(const axo_xml::Xml& document) {
   }
   return names;
 }
+
+/// A page that was saved without what it builds upon: it must not stay when that fails.
+struct Unfinished {
+  explicit Unfinished(const std::string& path) : path(path) {}
+  ~Unfinished() {
+    if (std::uncaught_exceptions() > exceptions) unlink(path.c_str());
+  }
+  const std::string path;
+  const int exceptions = std::uncaught_exceptions();
+};
 
 bool Allows(const axo_xml::XmlNode& node, axo_access::AccessMask mask) {
   return axo_access::GetAccessByName(node.GetProp("level")) & mask;
@@ -111,17 +123,25 @@ void XmlCachePrivate::SaveChecked(const std::string& file, const axo_xml::Xml& d
   axo_file::Move(temporary, Checked(file));
 }
 
-void XmlCachePrivate::Install(const StringVector& what) {
+bool XmlCachePrivate::Install(const StringVector& what) {
   StringVector command = {"sbin/xmlinstall", "--manager", GetAxoName()};
   command.insert(command.end(), what.begin(), what.end());
   command.push_back("--apply");
-  axo_proc::Execute(command, 0).Result();
+  const int result = axo_proc::Execute(command, 0).Result();
+  if (result != 0) AXO_LOG(logger, ERROR, "The pages stay as they are: '%s' ended with %d", what[0].c_str(), result);
+  return result == 0;
 }
 
 void XmlCachePrivate::RefreshMetadata() {
   if (refreshed_) return;
   refreshed_ = true;
-  Install({"--meta-cache"});
+  has_pages_ = Install({"--meta-cache"}) || axo_file::Exists(Source("mainmenu"));
+}
+
+bool XmlCachePrivate::HasPages() {
+  axo_thread::SafeSection section(lock);
+  RefreshMetadata();
+  return has_pages_;
 }
 
 void XmlCachePrivate::RefreshMessages(std::string& lang) {
@@ -177,6 +197,7 @@ axo_xml::Xml XmlCachePrivate::BuildMetadata(const std::string& name) {
   document = axo_xml::XmlFile(Source(name));
   document.GetRoot().SetProp("checked", feature_hash);
   if (const auto includes = TakeIncludes(document); !includes.empty()) {
+    const Unfinished unfinished(Checked(name));
     SaveChecked(name, document);  // so that a circle of includes ends here
     for (const auto& include : includes) {
       auto base = BuildMetadata(include);
@@ -265,6 +286,7 @@ axo_xml::Xml XmlCachePrivate::BuildMessages(const std::string& lang, const std::
   if (!type.empty()) includes.push_back(type);
   if (type == "report") includes.push_back("form");
   if (!includes.empty()) {
+    const Unfinished unfinished(Checked(file));
     SaveChecked(file, document);
     for (const auto& include : includes) {
       auto base = BuildMessages(lang, include);
@@ -300,6 +322,10 @@ axo_xml::Xml GetMetadata(const std::string& name) {
 
 std::string GetMetadataLevel(const std::string& name) {
   return XmlCachePrivate::Get().MetadataLevel(name);
+}
+
+bool HasPages() {
+  return XmlCachePrivate::Get().HasPages();
 }
 
 axo_xml::Xml GetMenu(int level) {

@@ -20,6 +20,7 @@ class XmlCachePrivate {
   axo_xml::Xml Menu(int level);
   axo_xml::Xml Messages(std::string lang, const std::string& module);
   void ClearMessages();
+  bool HasPages();
   std::string default_lang();
 
   axo_thread::SafeLock lock;
@@ -33,7 +34,8 @@ class XmlCachePrivate {
  private:
   XmlCachePrivate();
   bool FindLangs(const std::string& manager);
-  void Install(const StringVector& what);
+  /// Whether it succeeded. What was there before stays.
+  bool Install(const StringVector& what);
   void RefreshMetadata();
   void RefreshMessages(std::string& lang);
   std::string Source(const std::string& file) const;
@@ -51,6 +53,7 @@ class XmlCachePrivate {
 
   const std::string directory_;
   bool refreshed_ = false;
+  bool has_pages_ = false;
   StringSet refreshed_langs_;
   std::map<std::string, axo_xml::Xml> finished_;
   std::string finished_hash_;
