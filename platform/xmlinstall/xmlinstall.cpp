@@ -105,6 +105,59 @@ class Pages {
   std::vector<axo_xml::Xml> sources_;
 };
 
+/// Finds names that people would see instead of words.
+class Wording {
+ public:
+  explicit Wording(const Documents& messages) {
+    for (const auto& [page, document] : messages) {
+      for (const auto& msg : document.GetNodes("/messages/msg[@name]")) texts_[page].insert(msg.GetProp("name"));
+      for (const auto& include : document.GetNodes("/messages/include[@name]"))
+        includes_[page].push_back(include.GetProp("name"));
+    }
+  }
+
+  void Check(const Documents& pages) const {
+    for (const auto& [name, metadata] : pages) {
+      if (name == "mainmenu") {
+        for (const auto& node : metadata.GetNodes("/mainmenu//node[@name]")) Want("menu", "menu_" + node.GetProp("name"));
+      } else if (name != "library") {
+        CheckPage(name, metadata);
+      }
+    }
+  }
+
+ private:
+  void CheckPage(const std::string& page, const axo_xml::Xml& metadata) const {
+    const char* const labels[][2] = {{"/metadata/form/page[@name]", ""},
+                                     {"/metadata/form//field[@name and not(@noname='yes')]", ""},
+                                     {"/metadata/coldata/col[@name]", ""},
+                                     {"/metadata/toolbar//toolbtn[@name]", "short_"}};
+    for (const auto& [path, prefix] : labels)
+      for (const auto& node : metadata.GetNodes(path)) Want(page, prefix + node.GetProp("name"));
+    Want(page, "title");
+  }
+
+  void Want(const std::string& page, const std::string& name) const {
+    // A page takes from those above it what it doesn't say itself.
+    for (std::string place = page; !place.empty(); str::RGetWord(place, '.'))
+      if (Has(place, name)) return;
+    if (Has("common", name)) return;
+    AXO_LOG(logger, WARNING, "The page '%s' has no text '%s'", page.c_str(), name.c_str());
+    std::fprintf(stderr, "The page '%s' has no text '%s'\n", page.c_str(), name.c_str());
+  }
+
+  bool Has(const std::string& page, const std::string& name) const {
+    const auto texts = texts_.find(page);
+    if (texts != texts_.end() && texts->second.contains(name)) return true;
+    const auto includes = includes_.find(page);
+    return includes != includes_.end() && std::any_of(includes->second.begin(), includes->second.end(),
+                                                      [&](const auto& other) { return Has(other, name); });
+  }
+
+  std::map<std::string, StringSet> texts_;
+  std::map<std::string, StringVector> includes_;
+};
+
 /// The folder in which a manager looks for its pages.
 class Cache {
  public:
@@ -162,6 +215,7 @@ int Install(const Options& options) {
     const auto pages = Pages(files).Messages(options.lang, options.base);
     const std::string suffix = ".msg." + options.lang + ".xml";
     if (options.apply) cache.Replace("messages." + options.lang, state, pages, suffix, is_message);
+    Wording(pages).Check(Pages(files).Metadata());
     std::printf("%zu pages with texts\n", pages.size());
   }
   return 0;

@@ -93,7 +93,13 @@
   <xsl:template match="textdata" mode="input">
     <output>
       <xsl:choose>
-        <xsl:when test="@type = 'msg'"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></xsl:when>
+        <xsl:when test="@type = 'msg'">
+          <xsl:variable name="word" select="/doc/*[name() = current()/@name][1]"/>
+          <xsl:call-template name="word">
+            <xsl:with-param name="name"><xsl:choose><xsl:when test="string($word)"><xsl:value-of select="$word"/></xsl:when><xsl:otherwise><xsl:value-of select="@name"/></xsl:otherwise></xsl:choose></xsl:with-param>
+            <xsl:with-param name="otherwise" select="string($word)"/>
+          </xsl:call-template>
+        </xsl:when>
         <xsl:otherwise><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></xsl:otherwise>
       </xsl:choose>
     </output>

@@ -1,0 +1,16 @@
+#include <kit/testkit.h>
+
+#include <filesystem>
+
+// Every name on a page that was built has a text: nobody sees "limit_quota" where words belong.
+TEST(Pages, SpeakToPeople) {
+  namespace fs = std::filesystem;
+  for (const char* folder : {"bin", "etc", "sbin", "tmp", "var"}) fs::create_directory(folder);
+  for (const char* folder : {"etc/xml", "lib", "xmlschema"})
+    fs::create_directory_symlink(testkit::PanelDir() + "/" + folder, folder);
+  fs::copy(testkit::PanelDir() + "/bin/launcher", "bin/launcher");
+  fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
+  const auto done = testkit::Shell("sbin/xmlinstall --manager panvera --meta-cache --lang-cache en --apply");
+  EXPECT_EQ(done.code, 0);
+  EXPECT_THAT(done.text, testing::Not(testing::HasSubstr("has no text")));
+}
