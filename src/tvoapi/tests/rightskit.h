@@ -76,7 +76,9 @@ struct Sites : tvo_api::ExtListAction {
 struct MessagesOfPage : tvo_api::GlobalEvent {
   MessagesOfPage() : GlobalEvent("messages", Before, "") {}
   void BeforeAction(tvo_api::Session& ses) const override {
-    ses.xml.GetRoot().AppendChild(tvo_api::GetMessages("en", ses.action.name()).GetRoot());
+    const std::string page = ses.action.name();
+    if (tvo_api::GetMetadata(page).GetNode("/metadata") || page == "desktop")
+      ses.xml.GetRoot().AppendChild(tvo_api::GetMessages("en", page).GetRoot());
   }
 };
 struct Menu : tvo_api::ConstAction {
