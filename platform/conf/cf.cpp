@@ -73,6 +73,14 @@ struct Cf::Data {
     return found;
   }
 
+  bool IsLastInLine() {
+    input.AddMarker();
+    while (!IsLineEnd() && IsGap(Peek())) input.GetToken();
+    const bool last = IsLineEnd();
+    input.BackToMarker();
+    return last;
+  }
+
   void StartRead() {
     if (marked) input.DropMarker();
     input.AddMarker();
@@ -115,7 +123,7 @@ const std::string& Cf::token() const {
 
 bool Cf::AtLineStart() const {
   const size_t start = data_.current.begin - data_.current.quoted;
-  return start == 0 || data_.text[start - 1] == '\n' || LineStart(data_.text, start) != start;
+  return start == 0 || data_.text[start - 1] == '\n';
 }
 
 bool Cf::Next() {
@@ -128,7 +136,7 @@ bool Cf::Next() {
     }
     quoted = data_.IsQuote(data_.Peek());
   }
-  data_.Clear();
+  BackToken();  // comments at the end are nobody's
   return false;
 }
 
@@ -286,12 +294,18 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
 
   const bool taken = set.Parse(*this);
   if (taken) {
+    // Some records are one word among others. Alone on its line it is the line.
     record.begin = LineStart(data_.text, word);
-    if (!data_.one_word) SkipLine();
-    record.end = data_.one_word ? data_.current.end + data_.current.quoted : data_.Position();
-    // What begins within a line leaves the line's end to the others there.
     const bool whole = record.begin == 0 || data_.text[record.begin - 1] == '\n';
-    if (!whole && !data_.one_word && data_.text[record.end - 1] == '\n') --record.end;
+    if (data_.one_word && !(whole && data_.IsLastInLine())) {
+      record.begin = word;
+      record.end = data_.current.end + data_.current.quoted;
+    } else {
+      SkipLine();
+      record.end = data_.Position();
+      // What begins within a line leaves the line's end to the others there.
+      if (!whole && data_.text[record.end - 1] == '\n') --record.end;
+    }
     if (record.insert == None) record.insert = record.end;
     record.values.resize(set.fields().size());
     record.slaves.resize(set.slaves_.size());

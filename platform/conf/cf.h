@@ -24,7 +24,7 @@
 class Cf {
  public:
   const std::string& token() const;
-  /// Whether nothing but blanks stands before it on its line.
+  /// Whether its line begins with it, without a blank.
   bool AtLineStart() const;
 
   /// Steps to the next word, over comments and line ends. False at the end of the file.

@@ -95,7 +95,7 @@ class BaseCachedConfig {
   ConfRef Open(const axo_file::safe::Folder& folder, const std::string& path, bool create);
 
  protected:
-  explicit BaseCachedConfig(const ConfRules& rules);
+  explicit BaseCachedConfig(const ConfRules& rules = {});
 
  private:
   friend class conf::File;
