@@ -1,0 +1,44 @@
+// Small modules whose whole work is done at the start.
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <tvoapi/autotask.h>
+#include <tvoapi/gdpr.h>
+#include <tvoapi/module.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/update.h>
+#include <tvodb/tvodb.h>
+
+namespace {
+
+axo_log::Module logger("auxiliary", "panvera");
+
+TVO_MODULE(sysstat, "panvera") {
+  axo_cf::SetPathDefault("DiskStatDir", axo_cf::GetPath("DefaultHomeDir"));
+}
+
+// What users agreed to outlives them, marked as theirs who are gone.
+void DeletedUsersJournalFix() {
+  tvo_api::Fix fix("fix_TVO-777_gdpr_deleted_user_journal", true);
+  if (!fix) return;
+  StringSet users;
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level = " + tvo_db::Escape("16"));
+       !rows->Eof(); rows->Next())
+    users.insert(rows->AsString("name"));
+  tvo_api::gdpr::HideDeletedUsersJournal(users);
+}
+
+TVO_MODULE(panvera_gdpr, "tvodb gdpr_misc") {
+  try {
+    DeletedUsersJournalFix();
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The journal of agreements is looked through at the next start: %s", error.what());
+  }
+}
+
+TVO_MODULE(metric_collector, "") {
+  axo_cf::AddParam("MetricReceiverAddr", "");
+  tvo_api::task::Schedule(axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/metric"), "*/5 * * * *",
+                          "Panvera metric task");
+}
+
+}  // namespace

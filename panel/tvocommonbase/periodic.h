@@ -1,0 +1,12 @@
+#pragma once
+#include <string>
+
+/// Panel functions that run by themselves. One entry of the server's crontab drives them all, each minute.
+namespace periodic {
+
+/// Has the function called as the panel itself, in a thread and a transaction of its own. `period` names the setting
+/// with the minutes between two calls; below 2 it is called every minute, also while the last call still runs. To be
+/// called by the constructor of a module that depends on "periodic".
+void RegisterAction(const std::string& func, const std::string& params, const std::string& period);
+
+}  // namespace periodic
