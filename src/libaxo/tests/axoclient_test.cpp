@@ -1,4 +1,4 @@
-#include <kit/testkit.h>
+#include <kit/fakepanel.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
@@ -15,6 +15,7 @@
 using axo_client::Protocol;
 using axo_client::Result;
 using axo_xml::XmlString;
+using testkit::FakePanel;
 
 namespace {
 
@@ -32,46 +33,6 @@ class Recorder : public axo_client::Client {
 
  private:
   StringVector answers_;
-};
-
-// A panel's socket that takes one request after the other, and says what came.
-class FakePanel {
- public:
-  FakePanel(const std::string& path, StringVector answers) : answers_(std::move(answers)) {
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    std::strcpy(address.sun_path, path.c_str());
-    unlink(path.c_str());
-    socket_ = socket(AF_UNIX, SOCK_STREAM, 0);
-    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0) << path;
-    EXPECT_EQ(listen(socket_, 5), 0);
-    thread_ = std::thread([this] {
-      for (const auto& answer : answers_) Serve(answer);
-    });
-  }
-  ~FakePanel() { Requests(); }
-
-  const StringVector& Requests() {
-    if (thread_.joinable()) thread_.join();
-    return requests_;
-  }
-
- private:
-  void Serve(const std::string& answer) {
-    const ResHandle client(accept(socket_, nullptr, nullptr));
-    Protocol protocol;
-    protocol.set_in(std::make_unique<axo_stream::Stream>(axo_stream::Stream::Socket{client}, std::ios::in));
-    std::string request;
-    for (auto entry = protocol.GetEnv(); !entry.empty(); entry = protocol.GetEnv()) request += entry + "\n";
-    char body[100];
-    while (const size_t size = protocol.GetAnswer(body, sizeof body)) request.append(body, size);
-    requests_.push_back(request);
-    EXPECT_EQ(send(client, answer.data(), answer.size(), 0), static_cast<ssize_t>(answer.size()));
-  }
-
-  StringVector answers_, requests_;
-  ResHandle socket_;
-  std::thread thread_;
 };
 
 std::string Failure(const std::function<void()>& call) {
