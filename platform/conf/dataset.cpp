@@ -27,7 +27,8 @@ void Field::Set(const std::string& value) {
   axo_err::Assert(set_->state_ == ConfDataSet::AtRecord || set_->state_ == ConfDataSet::NewRecord,
                   "set a field without a record");
   std::string good = value;
-  if (check_ && !check_(good)) throw axo_err::Value(name_, value);
+  // No program reads on behind a zero byte.
+  if ((check_ && !check_(good)) || good.find('\0') != std::string::npos) throw axo_err::Value(name_, value);
   set_->changes_[index_] = good;
 }
 

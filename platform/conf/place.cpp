@@ -97,7 +97,9 @@ std::optional<std::string> Place::Read(Version& version) const {
 Version Place::Replace(const std::string& text, const axo_file::Attrs& new_file) const {
   const Entry entry = Find(true);
   const auto [folder, name] = axo_file::SplitPath(entry.name);
-  const std::string hidden = axo_file::ConcatPath(folder, "." + name + "." + str::hex::Encode(str::Random(6)));
+  // Programs that read all files of a folder leave out names like this, should a crash let it stay.
+  const std::string hidden =
+      axo_file::ConcatPath(folder, "." + name + "." + str::hex::Encode(str::Random(6)) + ".dpkg-new");
 
   const raw::Descriptor old(openat(entry.at, entry.name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;

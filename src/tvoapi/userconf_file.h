@@ -5,7 +5,7 @@
 
 /// A user's own file, var/userconf/MANAGER.USER: how he likes his lists, filters, and what he may do.
 ///
-///   auto rights = user_cf::UserConf::ByUser(user).Get<user_cf::TableRights>();
+///   const auto rights = user_cf::CursorByUser<user_cf::TableRights>(user);
 ///   if (rights->Find(func) && !rights->Disabled.Str().empty()) ...
 ///
 /// Flags are "on" or empty.
@@ -19,6 +19,11 @@ struct UserConf : AxoCachedConfig<UserConf> {
   /// Where it stands. Throws axo_err::Missed for a name that no user can have.
   static std::string PathOf(const std::string& user);
 };
+
+template <class Set>
+Cursor<Set> CursorByUser(const std::string& user) {
+  return UserConf::ByUser(user).Get<Set>();
+}
 
 /// Settings with one value.
 struct Params : EnumDataSet {

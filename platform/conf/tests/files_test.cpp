@@ -114,6 +114,23 @@ TEST_F(Files, TakeBackOnlyTheFailedRequestsChanges) {
   EXPECT_FALSE(std::filesystem::exists("made"));
 }
 
+TEST_F(Files, AreWholeAfterACrash) {
+  const std::string rest = "# " + std::string(200'000, 'x') + "\n";
+  WriteFile("f", "pair a 0 0\n" + rest);
+  for (int i = 0; i < 20; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      for (int value = 0;; ++value) Set("f", "a", str::Str(value));
+    }
+    usleep(5'000 + i * 700);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    const std::string text = ReadFile("f");
+    ASSERT_TRUE(str::StartsWith(text, "pair a ") && str::EndsWith(text, "\n" + rest)) << i;
+  }
+  Set("f", "a", "1");  // nobody holds a lock
+}
+
 TEST_F(Files, GoOnFromWhatOthersHaveWritten) {
   WriteFile("f", "pair a 1 1\npair b 1 1\n");
   const auto pairs = Pairs::Get<Pair>("f", false);

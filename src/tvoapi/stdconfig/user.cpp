@@ -128,16 +128,16 @@ std::string GetRecordLimit(const std::string& user, const std::string& func) {
 }
 
 bool HasTip(const std::string& user, const std::string& tip) {
-  return UserConf::ByUser(user).Get<Tips>()->Find(tip);
+  return CursorByUser<Tips>(user)->Find(tip);
 }
 
 void AddTip(const std::string& user, const std::string& tip) {
-  UserConf::ByUser(user).Get<Tips>()->Add(tip);
+  CursorByUser<Tips>(user)->Add(tip);
 }
 
 StringVector GetAccessIps(const std::string& user) {
   StringVector ips;
-  const auto access = UserConf::ByUser(user).Get<Access>();
+  const auto access = CursorByUser<Access>(user);
   for (access->First(); !access->Eof(); access->Next()) {
     std::string range = access->ip.Str();
     if (test::IpRange(range)) ips.push_back(range);
@@ -146,11 +146,11 @@ StringVector GetAccessIps(const std::string& user) {
 }
 
 bool FindOption(const std::string& user, const std::string& option) {
-  return UserConf::ByUser(user).Get<axo_cf::Option>()->Find(option);
+  return CursorByUser<axo_cf::Option>(user)->Find(option);
 }
 
 bool SetOption(const std::string& user, const std::string& option, bool on) {
-  const auto options = UserConf::ByUser(user).Get<axo_cf::Option>();
+  const auto options = CursorByUser<axo_cf::Option>(user);
   if (options->Find(option) == on) return false;
   if (on) {
     options->AppendRecord(option);
@@ -168,7 +168,7 @@ bool SetOption(const std::string& user, const std::string& option, bool on) {
 namespace sort {
 
 std::string GetConfigOrder(const std::string& user, const std::string& func, bool dashboard) {
-  const auto tables = user_cf::UserConf::ByUser(user).Get<user_cf::Table>();
+  const auto tables = user_cf::CursorByUser<user_cf::Table>(user);
   if (!tables->Find(dashboard ? "dashboard#" + func : func)) return {};
   const std::string column = tables->SortCol.Str();
   if (!column.empty()) {

@@ -1,4 +1,5 @@
 #include <kit/caught.h>
+#include <tvoapi/sort.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tests/panelkit.h>
 
@@ -37,6 +38,24 @@ TEST(SettingsPages, ShowAndChangeTheFile) {
   Ask("optionlist.edit", "sok=ok&elid=Fast&value=off");
   EXPECT_EQ(ReadFile("etc/panvera.conf"), "");
   EXPECT_EQ(Ask("paramlist", "elid=Speed"), "Speed=3;");
+}
+
+TEST(Sorting, FollowsTheClickedColumn) {
+  panelkit::StartFramework();
+  const struct {
+    const char *query, *order;
+  } cases[] = {{"", ""},
+               {"p_sort=name&p_order=desc&p_col=x", "-name"},
+               {"p_sort=name&p_order=x", "+name"},
+               {"p_col=size", "+size"},
+               {"p_col=-size", "+size"},
+               {"p_col=%2Bsize", "-size"},
+               {"p_col=size&p_current=%2Bname,%2Bsize", "+name,-size"},
+               {"p_col=size&p_current=-size,%2Bname", "+name,+size"},
+               {"p_col=%2Bsize&p_current=%2Bname", "+name,+size"}};
+  for (const auto& [query, order] : cases) {
+    EXPECT_EQ(sort::GetSessionOrder(panelkit::Request(query)), order) << query;
+  }
 }
 
 }  // namespace
