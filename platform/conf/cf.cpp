@@ -26,13 +26,14 @@ bool IsGap(const Token& token) {
 bool IsBlank(char c) {
   return c == ' ' || c == '\t';
 }
+bool IsSpace(char c) {
+  return IsBlank(c) || c == '\r' || c == '\n';
+}
+
 // A comment in the last line needs its end too.
 std::string WithLineEnd(std::string text) {
   if (!text.ends_with('\n')) text.push_back('\n');
   return text;
-}
-bool IsSpace(char c) {
-  return IsBlank(c) || c == '\r' || c == '\n';
 }
 
 // Where the line of a position starts, if only blanks stand between; else the position.

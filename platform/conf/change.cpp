@@ -104,32 +104,36 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
 
 void Change::Post(const std::string& after) {
   if (set_.state_ != ConfDataSet::NewRecord) {
-    Finish(Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); }));
+    Require(Write(Changed, set_.index_, [this](const Quoted& quoted) { return Rewrite(*set_.Current(), quoted); }));
     return;
   }
   const auto text = [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); };
   // At the end of some files it would belong to the last section.
-  Finish(Add(PlaceAfter(after), text) || (!set_.parent_ && set_.List()->empty() && Add(FirstRecord(), text)));
+  Require(Add(PlaceAfter(after), text) || (!set_.parent_ && set_.List()->empty() && Add(FirstRecord(), text)));
 }
 
 void Change::PostBefore(ConfDataSet& other) {
   if (set_.state_ != ConfDataSet::NewRecord) return Post("");
-  const Record* const next = other.Find(other.Key()) ? other.Current() : nullptr;
-  Finish(Add(next ? next->begin : PlaceAfter(""),
-             [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); }));
+  // The other set must see the same text.
+  const std::string key = other.Key();
+  const_cast<ConfDataSet&>(other.Root()).document_ = now_;
+  other.Seek(0, [&](const RecordPtr& record) { return other.KeyVal(record) == key; });
+  const Record* const next = other.Current();
+  Require(Add(next ? next->begin : PlaceAfter(""),
+              [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); }));
 }
 
 void Change::Insert(const std::string& text) {
-  Finish(Add(PlaceAfter(""), [&](const Quoted&) { return text; }));
+  Require(Add(PlaceAfter(""), [&](const Quoted&) { return text; }));
 }
 
 void Change::Delete() {
   const Record& record = *set_.Current();
-  Finish(Write(Removed, set_.index_, [&](const Quoted&) { return Splices{{record.begin, record.end, ""}}; }));
+  Require(Write(Removed, set_.index_, [&](const Quoted&) { return Splices{{record.begin, record.end, ""}}; }));
 }
 
 // Names the value that the file can't hold.
-void Change::Finish(bool good) const {
+void Change::Require(bool good) const {
   if (good) return;
   if (refused_.empty()) throw axo_err::Value(set_.RsName(), set_.Key());
   const auto has_lines = [&](size_t field) { return set_.changes_[field]->find('\n') != std::string::npos; };

@@ -38,7 +38,7 @@ class Change {
   bool Add(size_t place, const std::function<std::string(const Quoted&)>& text);
   bool Write(What what, size_t index, const std::function<Splices(const Quoted&)>& edit);
   const Records* FindList(const Document& next, What what, size_t index) const;
-  void Finish(bool good) const;
+  void Require(bool good) const;
 
   ConfDataSet& set_;
   ConfDataSet& root_;

@@ -50,7 +50,8 @@ std::optional<std::string> Patch::Revert(const std::string& text) const {
                {added_ + after_, removed_ + after_},
                {added_, removed_}};
   for (const auto& [from, to] : tries) {
-    const size_t at = from.empty() ? std::string::npos : text.find(from);
+    size_t at = from.empty() ? std::string::npos : text.find(from);
+    while (at != std::string::npos && at > 0 && text[at - 1] != '\n') at = text.find(from, at + 1);
     if (at != std::string::npos) return replace(at, from, to);
   }
   return {};

@@ -84,7 +84,7 @@ std::optional<std::string> Place::Read(Version& version) const {
   const raw::Descriptor file(
       openat(entry.at, entry.name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | (folder_ ? O_NOFOLLOW : 0)));
   version = {};
-  if (!file && (errno == ENOENT || errno == ENOTDIR)) return {};
+  if (!file && (errno == ENOENT || errno == ENOTDIR || entry.at == ResHandle::BadHandle)) return {};
   struct stat status;
   std::string text;
   if (!file || fstat(file.get(), &status) != 0) throw raw::Failed("open_r", path_);

@@ -110,7 +110,7 @@ std::vector<ConfRef> Others() {
   for (axo_file::Dir dir("etc/" + tvo_api::GetAxoName() + ".conf.d", axo_file::IgnoreMissed); dir.Read();) {
     if (!dir.HasExt(".conf")) continue;
     if (dir.Info(axo_file::IgnoreMissed).IsFile()) {
-      files.push_back(AxoConf::Config(dir.FullName(), false));
+      files.push_back(AxoConf::Config(dir.FullName(), true));  // it may go at any moment
     } else {
       AXO_LOG(logger, WARNING, "Bad config file '%s'", dir.FullName().c_str());
     }

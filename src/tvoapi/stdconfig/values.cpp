@@ -66,39 +66,46 @@ StringMap ConfigPrivate::All(Kind kind) const {
   return values_[kind];
 }
 
-// Never waits: who finds another thread reading goes on with what is known.
 void ConfigPrivate::Reload() {
   const std::uint64_t state = State();
-  if (!need_reload_ && state == state_) return;
-  StringVector used;
-  {
+  if (need_reload_) {
+    // Something is missing until the files are read: that is worth a moment.
+    const axo_thread::LockWrite lock(lock_);
+    if (need_reload_) Load(state);
+  } else if (state != state_) {
+    // Who finds another thread here goes on with what is known.
     const axo_thread::TryLockWrite lock(lock_);
-    if (!lock || (!need_reload_ && state == state_)) return;
-    AXO_LOG(logger, EXTINFO, "Reload manager configuration need_reload = %s state = %llu",
-            need_reload_ ? "true" : "false", static_cast<unsigned long long>(state_));
-    // What fails here leaves all as it was, and is tried again.
-    Values values = values_;
-    for (const auto& [name, param] : registered_) values[OfParam][name] = param.value;
-    for (const auto& file : Others()) Read(file, values, nullptr);
-    Read(Main(), values, &used);
-    values_ = std::move(values);
-    state_ = state;
-    need_reload_ = false;
+    if (lock && state != state_) Load(state);
   }
-  if (used.empty() || !tvo_api::stat::IsAgree()) return;
-  for (const auto& line : used) tvo_api::stat::AddInfo(line);
 }
 
-void ConfigPrivate::Read(const ConfRef& file, Values& values, StringVector* used) const {
+void ConfigPrivate::Load(std::uint64_t state) {
+  if (loading_) return;  // a check asks for another setting
+  struct Loading {
+    explicit Loading(bool& flag) : flag(flag) { flag = true; }
+    ~Loading() { flag = false; }
+    bool& flag;
+  } loading(loading_);
+  AXO_LOG(logger, EXTINFO, "Reload manager configuration need_reload = %s state = %llu",
+          need_reload_ ? "true" : "false", static_cast<unsigned long long>(state_));
+  // What fails here leaves all as it was, and is tried again.
+  Values values = values_;
+  for (const auto& [name, param] : registered_) values[OfParam][name] = param.value;
+  for (const auto& file : Others()) Read(file, values, false);
+  Read(Main(), values, tvo_api::stat::IsAgree());
+  values_ = std::move(values);
+  state_ = state;
+  need_reload_ = false;
+}
+
+// With `count` the names, never the values, go into the statistics.
+void ConfigPrivate::Read(const ConfRef& file, Values& values, bool count) const {
   AXO_LOG(logger, EXTINFO, "Load config data from '%s'", file.FileName().c_str());
-  const auto use = [&](const std::string& what, const std::string& name) {
-    if (used) used->push_back(what + name);
-  };
 
   const auto options = file.Get<Option>();
   for (options->First(); !options->Eof(); options->Next()) {
     values[OfOption][options->name.Str()] = "on";
-    use("Option ", options->name.Str());
+    if (count) tvo_api::stat::AddInfo("Option " + options->name.Str());
   }
 
   const auto params = file.Get<Params>();
@@ -112,7 +119,7 @@ void ConfigPrivate::Read(const ConfRef& file, Values& values, StringVector* used
       continue;
     }
     values[OfParam][name] = value;
-    use("Param ", name);
+    if (count) tvo_api::stat::AddInfo("Param " + name);
   }
 
   const auto paths = file.Get<Path>();

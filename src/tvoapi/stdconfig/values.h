@@ -42,7 +42,8 @@ class ConfigPrivate {
 
   ConfigPrivate();
   void Reload();
-  void Read(const ConfRef& file, Values& values, StringVector* used) const;
+  void Load(std::uint64_t state);
+  void Read(const ConfRef& file, Values& values, bool count) const;
   std::uint64_t State() const;
   void Put(Kind kind, const std::string& name, const std::optional<std::string>& value);
 
@@ -53,6 +54,7 @@ class ConfigPrivate {
   std::map<std::string, Registered> registered_;
   std::atomic<std::uint64_t> state_{0};  // of the main file when it was read
   std::atomic<bool> need_reload_{true};
+  bool loading_ = false;
 };
 
 }  // namespace axo_cf
