@@ -9,7 +9,7 @@ namespace axo_rpc {
 class Ftp {
  public:
   enum mode_t {
-    Active = 0,  // the server connects to us for each file
+    Active = 0,  // the server connects to us for each file, unless it is "ftps"
     Passive = 1,
   };
 

@@ -123,6 +123,7 @@ struct Transfer::Hooks {
     const auto transfer = static_cast<Transfer*>(self);
     return Guard(transfer, size_t{CURL_READFUNC_ABORT}, [=]() -> size_t {
       std::istream& in = *transfer->in_;
+      transfer->has_read_ = true;
       if (in.eof() && !in.bad()) return 0;
       axo_thread::SetStateC("curl_read");
       in.read(buffer, static_cast<std::streamsize>(size * count));
@@ -185,6 +186,7 @@ void Transfer::OnData(Taker taker) {
 
 void Transfer::ReadFrom(std::istream& in) {
   in_ = &in;
+  has_read_ = false;
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, Hooks::Read);
   Set(CURLOPT_READDATA, this);
@@ -195,7 +197,7 @@ CURLcode Transfer::Perform() {
 }
 
 void Transfer::Rethrow() {
-  if (caught_) std::rethrow_exception(std::exchange(caught_, nullptr));
+  if (const auto caught = Caught()) std::rethrow_exception(caught);
 }
 
 }  // namespace axo_rpc

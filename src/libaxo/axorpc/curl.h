@@ -8,6 +8,7 @@
 #include <iosfwd>
 #include <memory>
 #include <string>
+#include <utility>
 
 /// What all clients over libcurl share.
 namespace axo_rpc {
@@ -54,9 +55,12 @@ class Transfer {
   void OnData(Taker taker);
   /// Sends what the stream holds. One that can't be read to its end breaks the transfer off.
   void ReadFrom(std::istream& in);
+  /// Whether the server was ready to take it.
+  bool HasRead() const { return has_read_; }
 
   CURLcode Perform();
-  /// Throws what a hook has caught.
+  /// What a hook has caught.
+  std::exception_ptr Caught() { return std::exchange(caught_, nullptr); }
   void Rethrow();
   CURL* get() const { return curl_.get(); }
 
@@ -67,6 +71,7 @@ class Transfer {
   Owner<CURL, curl_easy_cleanup> curl_;
   Taker header_, data_;
   std::istream* in_ = nullptr;
+  bool has_read_ = false;
   std::exception_ptr caught_;
 };
 

@@ -1,0 +1,173 @@
+#include <kit/caught.h>
+#include <kit/server.h>
+#include <libaxo/axorpc_ftp.h>
+#include <libaxo/axostr.h>
+
+#include <filesystem>
+#include <sstream>
+
+using axo_rpc::Ftp;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+using testkit::Caught;
+using testkit::ReadFile;
+using testkit::WriteFile;
+namespace fs = std::filesystem;
+
+namespace {
+
+const char Config[] = R"(
+listen=YES
+background=NO
+seccomp_sandbox=NO
+secure_chroot_dir=HERE/empty
+anonymous_enable=NO
+local_enable=YES
+write_enable=YES
+local_umask=022
+guest_enable=YES
+guest_username=daemon
+virtual_use_local_privs=YES
+local_root=HERE/ftp
+chroot_local_user=YES
+allow_writeable_chroot=YES
+ssl_enable=YES
+rsa_cert_file=HERE/localhost.pem
+force_local_data_ssl=NO
+force_local_logins_ssl=NO
+)";
+
+class FtpClient : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    obstacle_ = testkit::Seclude();
+    if (!obstacle_.empty()) return;
+    testkit::Certificate("localhost");
+    testkit::TrustOwnAuthority();
+    WriteFile(
+        "pam",
+        "auth requisite pam_succeed_if.so user = bob\nauth required pam_permit.so\naccount required pam_permit.so\n");
+    testkit::Cover("/etc/pam.d/vsftpd", "pam");
+    WriteFile("vsftpd.conf", str::Replace(Config, "HERE", testkit::WorkDir()));
+    const auto made = testkit::Shell(
+        "mkdir empty ftp && chown daemon ftp && chmod 600 vsftpd.conf && mkdir small && mount -t tmpfs -o size=64k "
+        "none small");
+    ASSERT_EQ(made.code, 0) << made.text;
+    server_ = std::make_unique<testkit::Server>("vsftpd vsftpd.conf", 21);
+  }
+  static void TearDownTestSuite() { server_.reset(); }
+  void SetUp() override {
+    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
+  }
+
+  inline static std::string obstacle_;
+  inline static std::unique_ptr<testkit::Server> server_;
+};
+
+// What stands on the server.
+std::string Tree() {
+  return testkit::Shell("cd ftp && find . -mindepth 1 | sort | tr '\\n' ' '").text;
+}
+
+std::string Get(Ftp& ftp, const std::string& path) {
+  std::ostringstream out;
+  ftp.Get(path, out);
+  return out.str();
+}
+
+TEST_F(FtpClient, KeepsFilesOnAServer) {
+  const std::string text(1'000'000, 'x');
+  WriteFile("large", text);
+  for (const char* url : {"ftp://localhost/base//x/", "localhost:21/base/x", "ftps://localhost/base/x"}) {
+    for (const auto mode : {Ftp::Passive, Ftp::Active}) {
+      SCOPED_TRACE(std::string(url) + (mode == Ftp::Active ? " active" : " passive"));
+      Ftp ftp(url, "bob", "secret", 10);
+      ftp.SetMode(mode);
+      EXPECT_TRUE(ftp.Put("large", "a/b/c #1.txt"));
+      std::istringstream in("small");
+      EXPECT_TRUE(ftp.Put(in, "a/2"));
+      StringList names;
+      ftp.List("a", names);
+      EXPECT_THAT(names, UnorderedElementsAre("b", "2"));
+      ftp.List(names);
+      EXPECT_THAT(names, ElementsAre("a"));
+      EXPECT_EQ(Get(ftp, "a/2"), "small");
+      WriteFile("copy", text + text);
+      ftp.Get("a/b/c #1.txt", "copy");
+      EXPECT_TRUE(ReadFile("copy") == text);
+      ftp.Delete("a/2");
+      EXPECT_EQ(Tree(), "./base ./base/x ./base/x/a ./base/x/a/b ./base/x/a/b/c #1.txt ");
+      ftp.Delete("a");
+      EXPECT_EQ(Tree(), "./base ./base/x ");
+    }
+  }
+  // From the folder of the login, one at a time, and without a word when that fails.
+  Ftp ftp("ftp://localhost/base", "bob", "secret", 10);
+  ftp.MkPath("new");
+  ftp.MkPath("/new/inner");
+  ftp.MkPath("missing/inner");
+  EXPECT_EQ(Tree(), "./base ./base/x ./new ./new/inner ");
+}
+
+TEST_F(FtpClient, DeletesALinkAndNotWhatItLeadsTo) {
+  WriteFile("ftp/kept/file", "text");
+  const auto made = testkit::Shell("mkdir ftp/tree && ln -s ../kept ftp/tree/link && chown -R daemon ftp");
+  ASSERT_EQ(made.code, 0) << made.text;
+  Ftp("localhost", "bob", "secret", 10).Delete("tree");
+  EXPECT_FALSE(fs::exists("ftp/tree"));
+  EXPECT_TRUE(fs::exists("ftp/kept/file"));
+}
+
+TEST_F(FtpClient, LeavesNothingByHalf) {
+  Ftp ftp("ftp://localhost/half", "bob", "secret", 10);
+  const std::string query = "rpc query";
+  EXPECT_EQ(Caught([&] { ftp.Get("missing", "copy"); }), query);
+  EXPECT_FALSE(fs::exists("copy"));
+  WriteFile("large", std::string(1'000'000, 'x'));
+  ASSERT_TRUE(ftp.Put("large", "large"));
+  EXPECT_EQ(Caught([&] { ftp.Get("large", "small/copy"); }), query) << "the disk is full";
+  EXPECT_FALSE(fs::exists("small/copy"));
+  EXPECT_EQ(Caught([&] { ftp.Get("large", "missing/copy"); }), query);
+
+  EXPECT_EQ(Caught([&] { ftp.Put("missing", "new"); }), query);
+  struct : std::streambuf {
+    int_type underflow() override {
+      if (count-- == 0) throw std::runtime_error("bad sector");
+      setg(text, text, text + sizeof text);
+      return *text;
+    }
+    int count = 100;
+    char text[4096] = {};
+  } damaged;
+  std::istream unreadable(&damaged);
+  EXPECT_EQ(Caught([&] { ftp.Put(unreadable, "new"); }), query);
+  StringList names;
+  ftp.List(names);
+  EXPECT_THAT(names, ElementsAre("large"));
+}
+
+TEST_F(FtpClient, RefusesWhatCannotBeAName) {
+  Ftp ftp("localhost", "bob", "secret", 10);
+  WriteFile("ftp/victim", "text");
+  const std::string command = "x\r\nDELE victim";
+  const std::function<void()> cases[] = {[&] { ftp.Delete(command); }, [&] { ftp.MkPath(command); },
+                                         [&] { Get(ftp, command); },   [&] { ftp.Delete("a%00b"); },
+                                         [&] { ftp.Delete(""); },      [&] { ftp.MkPath(std::string(5000, 'a')); }};
+  for (const auto& call : cases) EXPECT_EQ(Caught(call), "invalid_url ");
+  EXPECT_TRUE(fs::exists("ftp/victim"));
+}
+
+TEST_F(FtpClient, TrustsOnlyWhoIsWhoHeSaysHeIs) {
+  const auto login = [](const char* url, const char* user) {
+    StringList names;
+    return Caught([&] { Ftp(url, user, "secret", 10).List(names); });
+  };
+  EXPECT_EQ(login("ftps://localhost", "bob"), "nothing");
+  EXPECT_EQ(login("ftps://localhost", "eve"), "rpc query");
+  EXPECT_EQ(login("ftps://127.0.0.1", "bob"), "rpc query") << "another name";
+  testkit::Uncover("/etc/ssl/certs");
+  EXPECT_EQ(login("ftps://localhost", "bob"), "rpc query") << "an unknown authority";
+  testkit::TrustOwnAuthority();
+}
+
+}  // namespace
