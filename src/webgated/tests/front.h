@@ -30,8 +30,8 @@ inline bool Soon(const std::function<bool()>& condition, int seconds = 20) {
 /// One connection of a client. Reading gives up after 30 seconds.
 class Client {
  public:
-  explicit Client(const std::string& ip, const std::string& from = "127.0.0.1") {
-    const axo_net::SockAddr server(ip, 1500), own(from, 0);
+  explicit Client(const std::string& ip, const std::string& from = "127.0.0.1", int port = 1500) {
+    const axo_net::SockAddr server(ip, port), own(from, 0);
     const timeval limit{30, 0};
     setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit));
     setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof(limit));

@@ -1,5 +1,9 @@
+#include <atomic>
+
 #include "front.h"
 
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -33,4 +37,60 @@ TEST(Manager, GetsTheRequestAndAnswersIt) {
     EXPECT_THAT(answer.text, HasSubstr("\n" + line + "\n"));
   for (const char* forged : {"CORS", "CONTENT_X", "PROXY", "ENCODING"})
     EXPECT_THAT(answer.text, Not(HasSubstr(forged)));
+}
+
+TEST(Manager, LetsClientsComeBackForALateAnswer) {
+  const Core core("panvera", [](const Core::Request&) {
+    axo_proc::Sleep(18000);
+    return "\nat last";
+  });
+  const Front front;
+  // How each kind of client is told to come back, and what is around the address.
+  const struct {
+    const char *query, *headers, *status, *before, *after;
+  } kinds[] = {{"", "TVO-Client: x\r\n", "503", "\r\n\r\n", ""},
+               {"?out=json&callback=f.$1", "", "503", "f.$1( { \"url\": \"", "\" } );"},
+               {"", "Referer: x\r\n", "200", "<script>window.location.href='/", "';</script>"}};
+  std::list<std::thread> clients;
+  for (const auto& kind : kinds) {
+    clients.emplace_back([&kind] {
+      const std::string early = Front::Get(std::string("/panvera") + kind.query, kind.headers);
+      EXPECT_THAT(early, StartsWith(std::string("HTTP/1.1 ") + kind.status));
+      const size_t at = early.find("long/", early.find(kind.before));
+      ASSERT_NE(at, std::string::npos) << early;
+      const std::string url = "/" + early.substr(at, 5 + 32 + std::strlen("?manager=panvera"));
+      EXPECT_THAT(early.substr(at + url.size() - 1), StartsWith(kind.after));
+      EXPECT_THAT(Front::Get(url, kind.headers), EndsWith("\r\n\r\nat last"));
+      EXPECT_THAT(Front::Get(url), HasSubstr("\r\nLocation: http://panel.test/panvera\r\n"));
+    });
+  }
+  // Others wait, and so does one whose function would be a script of his own.
+  for (const char* query : {"", "?out=json&callback=alert(1)//"})
+    clients.emplace_back([query] { EXPECT_THAT(Front::Get(std::string("/panvera") + query), EndsWith("at last")); });
+  for (auto& client : clients) client.join();
+}
+
+TEST(Manager, IsStartedWhenItDoesNotRun) {
+  testkit::WriteFile("bin/core", "#!/bin/sh\necho $1 >>started\n");
+  chmod("bin/core", 0755);
+  testkit::WriteFile("etc/axolist.conf", "manager panvera\n");
+  testkit::WriteFile("bin/index", "none\npanvera\n");
+  const Front front;
+  std::list<std::thread> clients;
+  std::atomic<int> served = 0;
+  for (const char* path : {"/", "/manager", "/manager/panvera", "/panvera", "/api2/panvera/x"})
+    clients.emplace_back([&, path] { served += Front::Get(path).ends_with("\r\n\r\nhere"); });
+  EXPECT_TRUE(Soon([] { return axo_file::ReadE("started").size() >= 16; }));  // the second try comes a second later
+  {
+    const Core core("panvera", [](const Core::Request&) { return "\nhere"; });
+    for (auto& client : clients) client.join();
+    EXPECT_EQ(served, 5);
+    EXPECT_LE(testkit::ReadFile("started").size(), 32u);
+  }
+  testkit::WriteFile("tmp/panvera.lock", "");
+  EXPECT_THAT(Front::Get("/panvera"), StartsWith("HTTP/1.1 423 "));
+  testkit::WriteFile("etc/webgated_errpage/manager_panvera.html", "Moving to a new server");
+  EXPECT_THAT(Front::Get("/panvera"), AllOf(StartsWith("HTTP/1.1 500 "), EndsWith("Moving to a new server")));
+  for (const char* path : {"/panvera.adm", "/none", "/api2/panvera", "/api2/none/x", "/manager/../panvera", "/a/b"})
+    EXPECT_THAT(Front::Get(path), StartsWith("HTTP/1.1 404 ")) << path;
 }

@@ -3,6 +3,7 @@
 #include "front.h"
 
 using testing::HasSubstr;
+using testing::StartsWith;
 
 namespace {
 
@@ -59,4 +60,43 @@ TEST(Process, RestartsWithoutLosingAConnection) {
   EXPECT_EQ(Front::Processes().size(), 2u);  // the first one still serves the download
   EXPECT_TRUE(download.Finish() == large);
   EXPECT_TRUE(Soon([] { return Front::Processes().size() == 1; }));
+}
+
+TEST(Process, LeavesMoreConnectionsToWorkers) {
+  // Without a configuration file, the command line holds for all of its processes.
+  const Front front("--redirect --timeout 4 " + Front::Ip(), "");
+  const std::string redirect = "HTTP/1.1 301 ";
+  std::list<Client> idle;
+  for (int i = 0; i < 600; ++i) {
+    idle.emplace_back(Front::Ip(), str::Format("127.0.%d.%d", 1 + i / 250, 1 + i % 250));
+    if (i % 100) continue;
+    EXPECT_THAT(Front::Get("/"), StartsWith(redirect)) << i;
+  }
+  EXPECT_GE(Front::Processes().size(), 3u);
+  Restart();
+  EXPECT_THAT(Front::Get("/"), StartsWith(redirect));
+  // Who says nothing has to go, and then the processes that served him do.
+  EXPECT_EQ(idle.front().Read(), "");
+  EXPECT_EQ(idle.back().Read(), "");
+  EXPECT_TRUE(Soon([] { return Front::Processes().size() == 1; })) << Front::Log();
+}
+
+TEST(Process, FollowsItsConfiguration) {
+  const auto block = [](int port) { return str::Format("listen {\n ip %s\n port %d\n}\n", Front::Ip().c_str(), port); };
+  const auto listens = [](int port) { return bool(Client(Front::Ip(), "127.0.0.1", port)); };
+  const Front front("", block(1500) + block(1501));
+  EXPECT_TRUE(Soon([&] { return listens(1501); }));
+  testkit::WriteFile("etc/webgated.conf", block(1500) + block(1502));
+  const int old = Front::Pid();
+  EXPECT_EQ(testkit::Shell("sbin/webgated --restart").code, 0);
+  EXPECT_NE(Front::Pid(), old);
+  EXPECT_TRUE(Soon([&] { return listens(1502); }));
+  EXPECT_TRUE(listens(1500) && !listens(1501));
+  // A file that makes no sense leaves everything as it is.
+  testkit::WriteFile("etc/webgated.conf", "listen { ip nowhere }");
+  Restart();
+  EXPECT_TRUE(listens(1500) && listens(1502));
+  EXPECT_THAT(Front::Log(), HasSubstr("Bad ip 'nowhere'"));
+  EXPECT_EQ(testkit::Shell("sbin/webgated --kill").code, 0);
+  EXPECT_FALSE(listens(1500));
 }
