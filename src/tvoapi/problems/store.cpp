@@ -72,7 +72,9 @@ ProblemsLog::ProblemsLog()
 }  // namespace table
 
 ProblemPtr FindProblem(const Session& ses, const std::string& elid) {
-  auto problem = db_problems->Get<table::Problems>(GetProblemByElid(elid));
+  const std::string key = GetProblemByElid(elid);
+  if (key.empty()) throw axo_err::Missed("problems", elid);
+  auto problem = db_problems->Get<table::Problems>(key);
   table::CheckAccess(problem, ses);
   return problem;
 }
