@@ -18,24 +18,29 @@ std::vector<RegisterProblem>& Waiting() {
   return reports;
 }
 
+axo_db::JobCache& Store() {
+  if (!db_problems) throw axo_err::Unavailable("problems", "");
+  return *db_problems;
+}
+
 std::string Key(const std::string& type, const std::string& id) {
   return type + " " + id;
 }
 
 template <class T>
 void AddRow(const table::Problems& problem) {
-  const auto row = db_problems->Get<T>();
+  const auto row = Store().Get<T>();
   row->New();
   row->Problem = problem.Id;
   row->Post();
 }
 
 bool Has(const std::string& condition) {
-  return db_problems->Query("SELECT count(*) FROM problems WHERE solved='off' AND " + condition)->Int();
+  return Store().Query("SELECT count(*) FROM problems WHERE solved='off' AND " + condition)->Int();
 }
 
 std::string Is(const char* column, const std::string& value) {
-  return std::string(column) + "=" + db_problems->EscapeValue(value);
+  return std::string(column) + "=" + Store().EscapeValue(value);
 }
 
 }  // namespace
@@ -100,7 +105,7 @@ void RegisterProblem::Post() {
     Waiting().push_back(*this);
     return;
   }
-  const auto problem = db_problems->Get<table::Problems>();
+  const auto problem = Store().Get<table::Problems>();
   const std::string key = GetProblemByElid(Key(type_, id_));
   const bool known = !key.empty() && problem->Find(key);
   const bool tell = !known || problem->Solved;
@@ -116,7 +121,7 @@ void RegisterProblem::Post() {
     problem->AutoSolve = autosolve_;
     problem->AutoSolvePeriod = period_;
   } else if (!(problem->Description == document)) {
-    db_problems->Get<table::ProblemsDesc>()->DbDelete("problems=" + problem->Id);  // made of the old one
+    Store().Get<table::ProblemsDesc>()->DbDelete("problems=" + problem->Id);  // made of the old one
   }
   if (tell) problem->AutoSolveCount = 0;
   problem->DateInit = now;
@@ -129,13 +134,13 @@ void RegisterProblem::Post() {
   if (tell_administrators) AddRow<table::EventsAdmin>(*problem);
   if (tell && !owner_.empty()) AddRow<table::EventsOwner>(*problem);
 
-  const auto log = db_problems->Get<table::ProblemsLog>();
+  const auto log = Store().Get<table::ProblemsLog>();
   log->New();
   log->Problem = problem->Id;
   log->Date = now;
   log->Owner = owner_.empty() ? axo_user::GetDefaultAdministrator() : owner_;
   log->Post();
-  db_problems->Commit();
+  Store().Commit();
 
   RefreshNotify("");
   if (tell_administrators && axo_cf::GetParam("ProblemsEmailEnabled") == "on")
@@ -166,9 +171,9 @@ bool HasProblem(const std::string& type, const std::string& id) {
 }
 
 bool DeleteProblem(const std::string& type, const std::string& id) {
-  const auto problem = db_problems->Get<table::Problems>();
+  const auto problem = Store().Get<table::Problems>();
   problem->DbDelete(Is("name", type) + " AND " + Is("problem_id", id));
-  db_problems->Commit();
+  Store().Commit();
   return true;
 }
 
@@ -182,15 +187,15 @@ std::string GetProblemByElid(const std::string& elid) {
 }
 
 ProblemParams GetProblemParams(const std::string& type, const std::string& id) {
-  return ProblemParams(db_problems->Get<table::Problems>(GetProblemByElid(Key(type, id)))->Description);
+  return ProblemParams(Store().Get<table::Problems>(GetProblemByElid(Key(type, id)))->Description);
 }
 
 void GetProblems(const std::string& types, StringSet& ids) {
   StringVector names;
   str::Split(types, ",", names);
   std::string list;
-  for (const auto& name : names) str::inpl::Append(list, db_problems->EscapeValue(name), ",");
-  for (auto row = db_problems->Query("SELECT problem_id FROM problems WHERE solved='off' AND name IN (" + list + ")");
+  for (const auto& name : names) str::inpl::Append(list, Store().EscapeValue(name), ",");
+  for (auto row = Store().Query("SELECT problem_id FROM problems WHERE solved='off' AND name IN (" + list + ")");
        !row->Eof(); row->Next())
     ids.insert(row->Str());
 }

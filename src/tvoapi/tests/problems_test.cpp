@@ -59,6 +59,7 @@ class ProblemsTest : public testing::Test {
     testkit::WriteFile("etc/xml/test.xml", Texts);
     static const bool made = [] {
       RegisterProblem("test.early", "1", ProblemWarning, 60).Post();
+      EXPECT_THROW(HasProblem("test.early"), axo_err::Unavailable);
       panelkit::StartFramework();
       EXPECT_TRUE(HasProblem("test.early")) << "reported before there was a store";
       new ServiceProblem;
