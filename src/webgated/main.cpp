@@ -259,9 +259,10 @@ int Server::Load() {
 }
 
 void Server::HandleSignals() {
+  const unsigned signals = caught.exchange(0);
+  if (!signals) return;
   std::uint64_t count;
   [[maybe_unused]] const auto got = read(wake, &count, sizeof(count));
-  const unsigned signals = caught.exchange(0);
   for (const int signal : {SIGHUP, SIGTERM, SIGINT}) {
     if (!(signals & 1u << signal)) continue;
     Finish = true;

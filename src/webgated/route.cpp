@@ -49,7 +49,8 @@ const Route kRoutes[] = {
 
 }  // namespace
 
-void ConnectionData::Free(void*, MHD_Connection*, void** context, MHD_RequestTerminationCode code) {
+void ConnectionData::Free(void*, MHD_Connection* connection, void** context, MHD_RequestTerminationCode code) {
+  Release(connection);
   const void* request = *context;
   delete static_cast<ConnectionData*>(*context);
   *context = nullptr;

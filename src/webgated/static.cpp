@@ -9,6 +9,7 @@
 
 #include "http.h"
 #include "pages.h"
+#include "tls.h"
 
 namespace {
 
@@ -105,6 +106,7 @@ void Answer::Large(const ResHandle& file) {
 MHD_Result Send(MHD_Connection* connection, const Answer& answer) {
   if (Header(connection, "If-None-Match") == answer.tag || Header(connection, "If-Modified-Since") == answer.modified)
     return MHD_queue_response(connection, MHD_HTTP_NOT_MODIFIED, NotModified());
+  if (answer.size() <= kBlock) Collect(connection);
   return answer.response ? MHD_queue_response(connection, MHD_HTTP_OK, answer.response.get()) : MHD_NO;
 }
 

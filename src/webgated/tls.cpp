@@ -3,6 +3,9 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 
 #include <stdexcept>
 
@@ -49,6 +52,18 @@ const Binding::Sni* Find(const Binding& binding, const std::string& name) {
 gnutls_session_t TlsSession(MHD_Connection* connection) {
   const auto* info = MHD_get_connection_info(connection, MHD_CONNECTION_INFO_GNUTLS_SESSION);
   return info ? static_cast<gnutls_session_t>(info->tls_session) : nullptr;
+}
+
+void Collect(MHD_Connection* connection) {
+  const gnutls_session_t session = TlsSession(connection);
+  int unsent = 0;
+  if (session && !ioctl(gnutls_transport_get_int(session), SIOCOUTQ, &unsent) && !unsent) gnutls_record_cork(session);
+}
+
+void Release(MHD_Connection* connection) {
+  const gnutls_session_t session = TlsSession(connection);
+  // The socket was empty, so it all fits. Should it not, the client must not take a part for the whole.
+  if (session && gnutls_record_uncork(session, 0) < 0) shutdown(gnutls_transport_get_int(session), SHUT_RDWR);
 }
 
 unsigned VerifyClient(gnutls_session_t session) {

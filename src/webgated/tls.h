@@ -10,6 +10,11 @@
 /// The connection's TLS session; null for a plain one.
 gnutls_session_t TlsSession(MHD_Connection* connection);
 
+/// Lets head and body of a small answer leave together: half the packets, half the work. What is sent from here on
+/// waits for Release, which comes with the end of the request. Does nothing when the client still owes us room.
+void Collect(MHD_Connection* connection);
+void Release(MHD_Connection* connection);
+
 /// 0 when the client has shown a certificate that one of the binding's authorities has signed, else why not.
 unsigned VerifyClient(gnutls_session_t session);
 
