@@ -80,7 +80,7 @@ void System::Stop() {
 }
 
 Output System::Run(const std::string& line) const {
-  return Shell("nsenter -t " + std::to_string(pid_) + " -m -n -p -u -i -C -r bash -c " +
+  return Shell("nsenter -t " + std::to_string(pid_) + " -m -n -p -u -i -C -r -w bash -c " +
                Quote("cd " + Quote(WorkDir()) + " && " + line) + " </dev/null");
 }
 
