@@ -92,8 +92,8 @@ std::string WithoutSecrets(const std::string& text) {
     } else if (IsSecret(word)) {
       if (text[at] == ':')
         hide(at + 1, LineEnd);
-      else if (begin > 0 && strchr("?&", text[begin - 1]))
-        hide(at + 1, "&# \r\n");
+      else if (begin == 0 || strchr("?& '\"", text[begin - 1]))
+        hide(at + 1, "&# '\"\r\n");
     }
   }
   return result.append(text, done);
