@@ -162,7 +162,8 @@ std::string DbFilterAction::AddFilter(const Session& ses, const std::string& sql
   return AddConditions(sql, ses.IParam("filter_data"));
 }
 
-std::string AddConditions(std::string sql, const std::string& data) {
+StringVector SplitConditions(const std::string& data) {
+  StringVector conditions;
   std::string condition;
   bool text = false;  // between quotes; a doubled quote leaves and enters again
   for (const char c : data + "\n") {
@@ -171,11 +172,15 @@ std::string AddConditions(std::string sql, const std::string& data) {
       condition += c;
       continue;
     }
-    if (!condition.empty()) sql = axo_db::AddCondition(sql, condition);
+    if (!condition.empty()) conditions.push_back(condition);
     condition.clear();
   }
-  // A text without its end is no condition: it would swallow the rest of the query.
   if (!condition.empty()) throw axo_err::Value("filter_data", data);
+  return conditions;
+}
+
+std::string AddConditions(std::string sql, const std::string& data) {
+  for (const auto& condition : SplitConditions(data)) sql = axo_db::AddCondition(sql, condition);
   return sql;
 }
 

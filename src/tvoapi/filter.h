@@ -52,7 +52,10 @@ class DbFilterAction : public FilterAction {
   axo_db::Cache* cache_;
 };
 
-/// Adds stored conditions to a query, one a line. A line end in a quoted text belongs to the text.
+/// The conditions of a filter's data, one a line. A line end in a quoted text belongs to the text. Throws axo_err::Value
+/// for a text without its end: it would swallow what follows in a query.
+StringVector SplitConditions(const std::string& data);
+/// Adds them to a query.
 std::string AddConditions(std::string sql, const std::string& data);
 
 }  // namespace tvo_api

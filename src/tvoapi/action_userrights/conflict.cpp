@@ -50,8 +50,8 @@ class AccessData {
           throw Conflict("field", label, entry.origin, lang_, func, field);
       }
     }
-    for (const auto& [list, fields] : subject->filters) {
-      for (const auto& [field, value] : fields) {
+    for (const auto& [list, filter] : subject->filters) {
+      for (const auto& [field, value] : filter.fields) {
         const auto& entry =
             filters_.try_emplace({list, field}, Filter{value, label.empty() ? name : label}).first->second;
         if (entry.value != value) throw Conflict("filter", label, entry.origin, lang_, list, field);

@@ -55,6 +55,7 @@ std::string GetFilterMessage(const Session& ses, user_cf::HardTableFilter& filte
   // Storing the filter as it is writes it down in the language of the request.
   SessionConnection connection(ses);
   connection.set_param("sok", "ok");
+  connection.set_param("internal_filter_again", "on");
   connection.set_param("internal_filter_user", subject);
   InternalCall(connection, ses.auth, GetAction(form));
   return filter.Find(name) && filter.human.Find(lang) ? filter.human.value.Str() : std::string();

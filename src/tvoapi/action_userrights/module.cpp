@@ -15,6 +15,7 @@ struct CheckGroupName : CheckValue {
 
 TVO_MODULE(userrights, "") {
   MakeEvents();
+  MakeFilterEvents();
   new RightsGroup;
   new UserRightsAction;
   new CheckGroupName;

@@ -94,13 +94,13 @@ TEST_F(RightsTest, FieldsFollowTheUserThenHisGroups) {
 
 TEST_F(RightsTest, ADeniedFunctionIsDeniedEverywhereAtOnce) {
   const char* const calls[] = {"sites", "sites.edit", "sites.delete"};
-  for (const char* func : calls) EXPECT_NO_THROW(Ask("cid", func, "elid=1")) << func;
+  for (const char* func : calls) EXPECT_NO_THROW(Ask("cid", func, "elid=a.example")) << func;
   Ask("bob", "userrights.edit", "sok=ok&plid=cid&elid=sites&access=deny&inherit=on");
   for (const char* func : calls) {
-    EXPECT_EQ(Caught([&] { Ask("cid", func, "elid=1"); }), "access function") << func;
-    EXPECT_EQ(Caught([&] { Ask("ann", func, "elid=1&su=cid"); }), "access function") << func << " on behalf";
+    EXPECT_EQ(Caught([&] { Ask("cid", func, "elid=a.example"); }), "access function") << func;
+    EXPECT_EQ(Caught([&] { Ask("ann", func, "elid=a.example&su=cid"); }), "access function") << func << " on behalf";
     EXPECT_FALSE(InternalCall(panelkit::Request(""), Who("cid"), func, "").GetNode("/doc[@func]")) << func << " inside";
-    EXPECT_NO_THROW(Ask("dan", func, "elid=1")) << func;
+    EXPECT_NO_THROW(Ask("dan", func, "elid=a.example")) << func;
   }
   Ask("bob", "userrights.resume", "plid=cid&elid=sites");
   EXPECT_NO_THROW(Ask("cid", "sites"));
@@ -108,22 +108,22 @@ TEST_F(RightsTest, ADeniedFunctionIsDeniedEverywhereAtOnce) {
 
 TEST_F(RightsTest, AFieldWithoutRightsIsNeitherShownNorChanged) {
   SetFieldAccess("cid", "sites.edit", "owner", AccessRead);
-  auto form = Ask("cid", "sites.edit", "elid=1");
+  auto form = Ask("cid", "sites.edit", "elid=a.example");
   EXPECT_TRUE(form.GetNode("//input[@name='owner' and @readonly='yes']"));
   EXPECT_FALSE(form.GetNode("//input[@name='domain' and @readonly]"));
-  Ask("cid", "sites.edit", "elid=1&sok=ok&domain=b.example&owner=eve");
+  Ask("cid", "sites.edit", "elid=a.example&sok=ok&domain=b.example&owner=eve");
   EXPECT_EQ(Sites::site["domain"], "b.example");
   EXPECT_EQ(Sites::site["owner"], "cid") << "the request was made by hand";
-  Ask("dan", "sites.edit", "elid=1&sok=ok&domain=c.example&owner=eve");
+  Ask("dan", "sites.edit", "elid=a.example&sok=ok&domain=c.example&owner=eve");
   EXPECT_EQ(Sites::site["owner"], "eve");
 
   // A hidden field isn't in the browser's answer, and keeps its value all the same.
   SetFieldAccess("cid", "sites.edit", "owner", 0);
-  form = Ask("cid", "sites.edit", "elid=1");
+  form = Ask("cid", "sites.edit", "elid=a.example");
   EXPECT_TRUE(form.GetNode("//field[@name='owner' and @level='31']"));
   HideFrom(Who("cid"), form);
   EXPECT_EQ(Texts(form, "/doc/domain | /doc/owner"), "c.example");
-  Ask("cid", "sites.edit", "elid=1&sok=ok&domain=d.example");
+  Ask("cid", "sites.edit", "elid=a.example&sok=ok&domain=d.example");
   EXPECT_EQ(Sites::site["owner"], "eve");
 
   // For new records there is a right of its own.
@@ -142,6 +142,29 @@ TEST_F(RightsTest, ColumnsFollowTheRightsToFields) {
   EXPECT_TRUE(Ask("dan", "sites").GetNode("//col[@name='domain' and @edit]"));
   HideFrom(Who("cid"), list);
   EXPECT_EQ(Texts(list, "/doc/elem/*"), "a.example");
+}
+
+TEST_F(RightsTest, AnImposedFilterHidesRecordsOnEveryRoad) {
+  WriteFile("etc/panvera.conf", Group("f1", "\tOwner bob\n\tMember cid\n"));
+  for (const std::string subject : {"cid", "%23f1"}) {
+    const std::string page = "elid=sites&plid=" + subject;
+    Ask("bob", "userrights.filter", "sok=ok&owner=cid&" + page);
+    EXPECT_EQ(Texts(Ask("bob", "userrights.filter", page), "/doc/owner"), "cid");
+    Sites::site["owner"] = "cid";
+    const char* const calls[] = {"sites.edit", "sites.delete", "sites.suspend"};
+    EXPECT_EQ(Texts(Ask("cid", "sites"), "/doc/elem/domain"), "a.example");
+    for (const char* func : calls) EXPECT_NO_THROW(Ask("cid", func, "elid=a.example")) << func;
+
+    Sites::site["owner"] = "dan";
+    EXPECT_EQ(Texts(Ask("cid", "sites", "filter=on&owner=dan"), "/doc/elem/domain"), "");
+    EXPECT_EQ(Texts(Ask("dan", "sites"), "/doc/elem/domain"), "a.example");
+    for (const char* func : calls) {
+      EXPECT_EQ(Caught([&] { Ask("cid", func, "elid=a.example"); }), "missed elid") << func;
+      EXPECT_EQ(Caught([&] { Ask("ann", func, "elid=a.example&su=cid"); }), "missed elid") << func << " on behalf";
+    }
+    Ask("bob", "userrights.filter", "sok=ok&owner=&" + page);
+    EXPECT_EQ(Texts(Ask("cid", "sites"), "/doc/elem/domain"), "a.example");
+  }
 }
 
 // ---- The pages

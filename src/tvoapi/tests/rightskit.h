@@ -4,6 +4,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/auth_method.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/filter.h>
 #include <tvoapi/rights_subject.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
@@ -54,8 +55,9 @@ struct Users : tvo_api::ListAction {
 
 /// Its only site is the last one stored.
 struct Sites : tvo_api::ExtListAction {
-  Sites() : ExtListAction("sites", 0xFFFFFFFC) {}
+  Sites() : ExtListAction("sites", 0xFFFFFFFC), filter(this) {}
   void List(tvo_api::Session& ses) const override {
+    if (!tvo_api::FilterAction::CheckValue(ses, "owner", site["owner"])) return;
     ses.NewElem();
     for (const auto& [name, value] : site) ses.AddChildNode(name, value);
   }
@@ -69,6 +71,7 @@ struct Sites : tvo_api::ExtListAction {
   void Del(tvo_api::Session&, const std::string&) const override {}
   void Resume(tvo_api::Session&, const std::string&) const override {}
   void Suspend(tvo_api::Session&, const std::string&) const override {}
+  tvo_api::FilterAction filter;
   static inline StringMap site;
 };
 
@@ -111,12 +114,15 @@ inline void MakeFunctions() {
 
 inline const char* const pages = R"(<axodata>
   <mainmenu level="user+"><node name="main"><node name="sites" type="list"/><node name="user" type="list"/></node></mainmenu>
-  <metadata name="sites" type="list"><toolbar>
+  <metadata name="sites" type="list" key="domain"><toolbar>
     <toolbtn name="new" func="sites.edit" type="new"/><toolbtn name="edit" func="sites.edit" type="edit"/>
     <toolbtn name="delete" func="sites.delete" type="group"/><toolbtn name="back" func="user" type="back"/>
   </toolbar><coldata><col name="domain" edit="sites.edit"/><col name="owner"/></coldata></metadata>
   <metadata name="sites.edit" type="form"><form>
     <field name="domain"><input type="text" name="domain"/></field>
+    <field name="owner"><input type="text" name="owner"/></field>
+  </form></metadata>
+  <metadata name="sites.filter" type="form"><form>
     <field name="owner"><input type="text" name="owner"/></field>
   </form></metadata>
   <metadata name="user" type="list"><coldata><col name="name"/></coldata></metadata>

@@ -54,10 +54,11 @@ std::shared_ptr<const Subject> ReadSubject(const ConfRef& file) {
   }
   const auto filters = file.Get<user_cf::HardTableFilter>();
   for (filters->First(); !filters->Eof(); filters->Next()) {
-    auto& fields = subject->filters[filters->name.Str()];
+    auto& filter = subject->filters[filters->name.Str()];
+    filter.data = filters->Data.Str();
     auto& conditions = filters->conditions;
     for (conditions.First(); !conditions.Eof(); conditions.Next())
-      fields.emplace_back(conditions.name.Str(), conditions.value.Str());
+      filter.fields.emplace_back(conditions.name.Str(), conditions.value.Str());
   }
   return subject;
 }

@@ -24,7 +24,12 @@ struct Subject {
 
   bool allow = true;
   std::map<std::string, Function> functions;
-  std::map<std::string, std::vector<std::pair<std::string, std::string>>> filters;  // imposed on its lists
+  /// What it sees of a list.
+  struct Filter {
+    std::vector<std::pair<std::string, std::string>> fields;
+    std::string data;
+  };
+  std::map<std::string, Filter> filters;
 
   bool Grants(const Function& rule) const { return rule.disabled != allow; }
 };

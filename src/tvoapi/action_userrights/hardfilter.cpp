@@ -1,0 +1,148 @@
+#include <libaxo/axosession_form.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action_userrights/events.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/rights.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/userconf_file.h>
+#include <tvoapi/userrights/store.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+
+namespace tvo_api::userrights {
+namespace {
+
+using Filters = std::vector<Subject::Filter>;
+
+bool IsFilterForm(const Session& ses) {
+  return dynamic_cast<const FilterAction*>(&ses.action);
+}
+
+bool IsNumber(const std::string& text) {
+  return text.find_first_not_of("0123456789") == std::string::npos;
+}
+
+/// All filters that are imposed on the caller in a list.
+Filters FiltersOf(const Session& ses, const std::string& list) {
+  const std::string user = ses.auth.name();
+  Filters filters;
+  if (user.empty() || ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on") return filters;
+  StringVector subjects = rights::GetGlobalAccessPolicy() == rights::PolicyFiles
+                              ? *GetGroupsOf(user, ses.auth.level())
+                              : rights::GetGroups(user);
+  subjects.push_back(user);
+  for (const auto& name : subjects) {
+    const auto subject = GetSubject(name);
+    const auto filter = subject->filters.find(list);
+    if (filter != subject->filters.end()) filters.push_back(filter->second);
+  }
+  return filters;
+}
+
+/// Keeps a filter form's answer for somebody else, in place of the caller's own filter.
+struct EventImpose : GlobalEvent {
+  EventImpose() : GlobalEvent("hardfilter.form", After, "form") {}
+
+  void BeforeAction(Session& ses) const override {
+    if (!ses.IHas("filter_user") || !IsFilterForm(ses) || !ses.IsSubmitted()) return;
+    if (ses.IParam("filter_again") == "on") {
+      const auto filter = Stored(ses);
+      for (filter->conditions.First(); !filter->conditions.Eof(); filter->conditions.Next())
+        ses.SetParam(filter->conditions.name.Str(), filter->conditions.value.Str());
+    }
+    // The form as it was shown: what was chosen is named there.
+    SessionConnection connection(ses);
+    connection.del_param("sok");
+    ses.xml.GetRoot().AppendChild(InternalCall(connection, ses.auth, ses.action).GetRoot());
+  }
+
+  void AfterAction(Session& ses) const override {
+    if (!ses.IHas("filter_user") || !IsFilterForm(ses)) return;
+    const auto filter = Stored(ses);
+    if (!ses.IsSubmitted()) {
+      for (filter->conditions.First(); !filter->conditions.Eof(); filter->conditions.Next())
+        ses.NewNode(filter->conditions.name.Str(), filter->conditions.value.Str());
+      return;
+    }
+    const auto answer = ses.xml.GetNode("/doc/filter[param]");
+    if (!filter->Eof()) filter->Delete();
+    if (!answer || ses.IParam("drop") == "on") return;
+    filter->Create(ses.action.parent()->name());
+    std::string data;
+    for (const auto& condition : SplitConditions(answer.FindNode("data").Str()))
+      str::inpl::Append(data, "(" + condition + ")", " AND ");
+    filter->Data.Set(data);
+    filter->Post();
+    filter->human.Create(ses.conn.lang());
+    filter->human.value.Set(answer.FindNode("human").Str());
+    filter->human.Post();
+    for (auto param = answer.FirstChild(); param; param = param.Next()) {
+      if (param.Name() != "param") continue;
+      filter->conditions.Create(param.GetProp("name"));
+      filter->conditions.value.Set(param.Str());
+      filter->conditions.Post();
+    }
+  }
+
+ private:
+  static Cursor<user_cf::HardTableFilter> Stored(const Session& ses) {
+    auto filters = user_cf::UserConf::ByUser(ses.IParam("filter_user")).Get<user_cf::HardTableFilter>();
+    filters->Find(ses.action.parent()->name());
+    return filters;
+  }
+};
+
+/// Shows and gives the caller only the records that his filters leave him.
+struct EventRestrict : GlobalEvent {
+  EventRestrict() : GlobalEvent("hardfilter", After, "filter") {}
+
+  void BeforeAction(Session& ses) const override {
+    if (ses.action.type() == "list") Restrict(ses);
+    if (!ses.conn.isInternal() && ses.action.parent()) CheckElements(ses);
+  }
+
+ private:
+  static void Restrict(Session& ses) {
+    std::string data = ses.IParam("filter_data");
+    for (const auto& filter : FiltersOf(ses, ses.action.name())) {
+      ses.SetParam("filter", "on");
+      for (const auto& [name, value] : filter.fields) ses.SetParam(name, value);
+      str::inpl::Append(data, filter.data, "\n");
+    }
+    if (!data.empty()) ses.SetIParam("filter_data", data);
+  }
+
+  // A request can name a record that its sender doesn't see.
+  static void CheckElements(const Session& ses) {
+    const Action* list = ses.action.parent();
+    while (list && list->type() != "list") list = list->parent();
+    if (!list || !ses.Has("elid") || IsFilterForm(ses) || FiltersOf(ses, list->name()).empty()) return;
+    StringVector elids;
+    axo_session::SplitElid(ses.Param("elid"), elids);
+    if (elids.empty()) return;
+    const std::string column = GetMetadata(list->name()).GetRoot().GetProp("key");
+    const auto rows = InternalCall(ses, list->name(), "elid=" + str::url::Encode(ses.Param("plid")));
+    StringSet seen;
+    for (const auto& row : rows.GetNodes("/doc/elem")) {
+      const auto key = row.FindNode(column.empty() ? "id" : column), name = row.FindNode("name");
+      if (!key) continue;
+      seen.insert(key.Str());
+      // Records with a number can be called by their names too. A name that is a number is none.
+      if (name && IsNumber(key.Str()) && !IsNumber(name.Str())) seen.insert(name.Str());
+    }
+    for (const auto& elid : elids)
+      if (!seen.contains(elid)) throw axo_err::Missed("elid", elid);
+  }
+};
+
+}  // namespace
+
+void MakeFilterEvents() {
+  new EventImpose;
+  new EventRestrict;
+}
+
+}  // namespace tvo_api::userrights
