@@ -7,8 +7,10 @@
 #include <libaxo/axothread.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/update.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/private.h>
+#include <tvodb/tvodb.h>
 
 #include <sstream>
 
@@ -104,6 +106,13 @@ std::string GetPublicIp() {
     AXO_LOG(tvopriv_helpers::logger, WARNING, "Failed to get public IP: unknown exception");
   }
   return {};
+}
+
+void FixPresetBackup() {
+  const tvo_api::Fix fix("fix_preset_backup", true);
+  if (!fix) return;
+  tvo_db::GetCache()->Query("UPDATE preset SET backup='on'");
+  tvo_db::GetCache()->ClearCache("preset");
 }
 
 }  // namespace common_functions

@@ -13,6 +13,9 @@ void GetVersions(StringMap& versions);
 /// when none of them answers within five seconds.
 std::string GetPublicIp();
 
+/// Switches backups on in all presets of an installation from before there was that choice.
+void FixPresetBackup();
+
 }  // namespace common_functions
 
 namespace axo_env {
