@@ -1,6 +1,7 @@
 // The resident process of a manager: bin/core NAME. It runs in the installation's folder and serves the manager's sockets
 // there until it is told to stop.
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -9,6 +10,7 @@
 #include <sys/stat.h>
 #include <tvoapi/module.h>
 #include <tvoapi/tvoapi.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
@@ -47,6 +49,12 @@ void OpenPanel(const std::string& name) {
     throw axo_err::Error("library", name).add_param("error", dlerror());
 }
 
+// The client that started us goes on: what reads its output must not wait for us.
+void LetGoOfStreams() {
+  const ResHandle null(open("/dev/null", O_RDWR | O_CLOEXEC));
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(null, stream);
+}
+
 int Run(const std::string& name) {
   std::unique_ptr<axo_proc::SingleInstance> instance;
   try {
@@ -59,6 +67,7 @@ int Run(const std::string& name) {
   tvo_api::InitCoreModules();
   {
     core::Server server(name);
+    LetGoOfStreams();
     AXO_LOG(logger, INFO, "Manager '%s' serves", name.c_str());
     server.Run();
   }

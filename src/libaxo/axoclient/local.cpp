@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
@@ -53,9 +52,6 @@ bool StartManager(const std::string& name) {
       signal(SIGCHLD, SIG_DFL);
       signal(SIGPIPE, SIG_DFL);
       sigprocmask(SIG_SETMASK, &none, nullptr);
-      // Whoever reads our output would wait for the panel's end.
-      const int null = open("/dev/null", O_RDWR);
-      for (int stream = 0; stream <= 2; ++stream) dup2(null, stream);
       execv(argv[0], const_cast<char* const*>(argv));
     }
     _exit(1);
