@@ -45,4 +45,26 @@ class BaseHistory : public ListAction {
   std::map<std::string, Converter> converters_;
 };
 
+/// The history of the records of a table's list.
+template <class TableList>
+class HistoryAction : public BaseHistory {
+ public:
+  explicit HistoryAction(const TableList* list) : BaseHistory(list), list_(list) {}
+
+  Row GetHistory(Session& ses) const override {
+    const auto record = list_->GetCursor();
+    const std::string elid = ses.Param("elid");
+    if (!list_->FindAndCheck(ses, record, elid)) throw axo_err::Missed(record->name(), elid);
+    return list_->cache().Query("SELECT * FROM history_" + record->name() + " WHERE reference=" +
+                                list_->cache().EscapeValue(record->Get(0)) + " ORDER BY changedate DESC");
+  }
+  bool FieldAccessible(Session& ses, const std::string& name) const override {
+    const auto field = list_->GetCursor()->FieldByName(name);
+    return field && field->info().access_read & 1u << (ses.auth.level() & 31);
+  }
+
+ private:
+  const TableList* list_;
+};
+
 }  // namespace tvo_api

@@ -5,6 +5,7 @@
 #include <libaxo/axouser.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/rights_subject.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -92,14 +93,16 @@ class AdminEditEvent : public tvo_api::Event {
  public:
   AdminEditEvent() : Event("admin.edit", "adminedit_event", After, "") {}
   void AfterExecute(Session& ses) const override {
-    if (ses.Checked("super") && ses.Has("elid"))
-      tvo_api::InternalCall(ses, "userspolicy", "plid=" + str::url::Encode(ses.Param("name")) + "&policy=allowall&sok=ok");
+    const std::string name = ses.Param("name");
+    if (ses.Checked("super") && ses.Has("elid") && name != ses.auth.name())  // nobody changes his own rights
+      tvo_api::InternalCall(ses, "userrights.policy", "plid=" + str::url::Encode(name) + "&policy=allowall&sok=ok");
   }
 };
 
 TVO_MODULE(admin, "sysuser") {
   new ActionAdmin;
   new AdminEditEvent;
+  new tvo_api::RightsCallback(account::Admin, "admin", "name", "", "/doc/elem[level='29']/");
 }
 
 }  // namespace

@@ -4,7 +4,9 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/dbaction.h>
+#include <tvoapi/dbhistory.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/rights_subject.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit.h>
@@ -25,7 +27,7 @@ const std::string Level = "16";
 class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
  public:
   ActionUser()
-      : NameKeyed("user", axo_access::AccessAdmin, *tvo_db::GetCache()), filter_(this), exists_(this), happy_(this) {}
+      : NameKeyed("user", axo_access::AccessAdmin, *tvo_db::GetCache()), filter_(this), exists_(this), history_(this), happy_(this) {}
 
   void List(Session& ses) const override;
   void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override;
@@ -85,6 +87,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
 
   Filter filter_;
   Exists exists_;
+  tvo_api::HistoryAction<ActionUser> history_;
   HappyFilter happy_;
 };
 
@@ -186,6 +189,7 @@ void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
 
 TVO_MODULE(user, "sysuser") {
   new ActionUser;
+  new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
 }
 
 }  // namespace

@@ -145,7 +145,23 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const auto params = root.AppendChild("tparams");
     for (const std::string name : {"elid", "plid"})
       if (connection.has_param(name)) params.AppendChild(Name(name), connection.param(name));
+    LeadBack(page);
     ArrangeList(connection, who, page);
+  }
+
+  // "plid" is the way to a list: the elements that were opened, with "/" between them. The page before it was opened with
+  // the last but one.
+  static void LeadBack(const Xml& page) {
+    const auto way = page.GetRoot().FindNode("plid");
+    std::string path = way ? way.Str() : std::string();
+    str::RGetWord(path, '/');
+    const std::string elid = str::RGetWord(path, '/');
+    for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='back' and @func]")) {
+      std::string href = "?func=" + str::url::Encode(button.GetProp("func"));
+      if (!elid.empty()) href += "&elid=" + str::url::Encode(elid);
+      if (!path.empty()) href += "&plid=" + str::url::Encode(path);
+      button.SetProp("href", href);
+    }
   }
 
   static void NameBanners(const BaseConnection& connection, const Xml& page) {

@@ -5,9 +5,14 @@
     <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
     <xsl:variable name="ticks" select="metadata/toolbar//toolbtn[@type = 'edit' or @type = 'group' or @type = 'editlist' or @type = 'list']"/>
     <form method="get" class="list">
-      <xsl:if test="@plid"><input type="hidden" name="plid" value="{@plid}"/></xsl:if>
+      <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar"><div class="toolbar" role="toolbar">
-        <xsl:for-each select="metadata/toolbar//toolbtn">
+        <xsl:for-each select="metadata/toolbar//toolbtn[@href]">
+          <a class="button {@type}" href="{@href}" title="{key('msg', concat('hint_', @name))[1]}">
+            <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+          </a>
+        </xsl:for-each>
+        <xsl:for-each select="metadata/toolbar//toolbtn[not(@href)]">
           <button name="func" value="{@func}" class="{@type}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
             <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
             <xsl:if test="@default"><xsl:attribute name="data-default">yes</xsl:attribute></xsl:if>

@@ -1,0 +1,33 @@
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+using testing::Not;
+using testkit::PanelTest;
+
+namespace {
+
+class RightsTest : public PanelTest {};
+
+TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
+  ASSERT_EQ(Call("admin.edit sok=ok name=ann passwd=secret1").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=bob passwd=secret1 fullname=Bob").code, 0);
+  EXPECT_EQ(Call("user su=ann").code, 0);
+
+  EXPECT_THAT(Call("userrights elid=ann").text, HasSubstr("user"));
+  ASSERT_EQ(Call("userrights.suspend plid=ann elid=user").code, 0);
+  EXPECT_NE(Call("user su=ann").code, 0);
+  EXPECT_EQ(Call("user.edit su=ann elid=bob").code, 0);
+
+  ASSERT_EQ(Call("userrights.fields.suspend plid=ann/user.edit elid=fullname").code, 0);
+  EXPECT_THAT(Call("user.edit su=ann elid=bob").text, Not(HasSubstr("Bob")));
+  ASSERT_EQ(Call("user.edit su=ann elid=bob sok=ok fullname=Eve limit_shell=on").code, 0);
+  EXPECT_THAT(Call("user.edit elid=bob").text, HasSubstr("Bob"));
+  EXPECT_THAT(Call("user.history elid=bob").text, Not(HasSubstr("Eve")));
+
+  // The next one of that name starts anew.
+  ASSERT_EQ(Call("admin.delete elid=ann").code, 0);
+  ASSERT_EQ(Call("admin.edit sok=ok name=ann passwd=secret1").code, 0);
+  EXPECT_EQ(Call("user su=ann").code, 0);
+}
+
+}  // namespace
