@@ -40,7 +40,7 @@ class SSH {
 
   /// Seconds to wait for each sign of life, 300 at first; 0 waits for ever.
   void SetTimeout(int seconds);
-  /// Bytes that are read or sent at once, from the next command on.
+  /// Bytes of input that are sent at once, from the next command on.
   void SetBufferSize(size_t bytes);
   /// From the next connection on the server's key is checked before anything secret is sent. The file is one of
   /// OpenSSH's.

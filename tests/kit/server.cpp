@@ -69,7 +69,7 @@ std::string Certificate(const std::string& host) {
 }
 
 void TrustOwnAuthority() {
-  Must("mkdir -p authorities && cp ca.pem authorities && openssl rehash authorities");
+  Must("mkdir -p authorities && cd authorities && cp ../ca.pem . && openssl rehash . && cp ca.pem ca-certificates.crt");
   Cover("/etc/ssl/certs", "authorities");
 }
 

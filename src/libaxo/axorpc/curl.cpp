@@ -1,5 +1,6 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axocrypto.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axorpc/curl.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
@@ -15,6 +16,8 @@ axo_log::Module logger("rpc", "core");
 namespace {
 
 const char LineEnd[] = "\r\n";
+const char Authorities[] = "/etc/ssl/certs";
+const char AllAuthorities[] = "/etc/ssl/certs/ca-certificates.crt";
 
 void StartUp() {
   static const bool done = [] {
@@ -166,10 +169,20 @@ void Transfer::Reset() {
   Set(CURLOPT_NOPROGRESS, 0L);
   Set(CURLOPT_XFERINFOFUNCTION, Hooks::Progress);
   Set(CURLOPT_XFERINFODATA, this);
+  // They are read for each connection. The folder, which libcurl would take, holds every one of them three times.
+  if (axo_file::Exists(AllAuthorities)) {
+    Set(CURLOPT_CAINFO, AllAuthorities);
+    Set(CURLOPT_CAPATH, nullptr);
+  }
   if (!logger.Check(axo_log::DEBUG)) return;
   Set(CURLOPT_VERBOSE, 1L);
   Set(CURLOPT_DEBUGFUNCTION, Hooks::Debug);
   Set(CURLOPT_DEBUGDATA, this);
+}
+
+void Transfer::Trust(const std::string& authority) {
+  Set(CURLOPT_CAINFO, authority);
+  Set(CURLOPT_CAPATH, Authorities);
 }
 
 void Transfer::OnHeader(Taker taker) {

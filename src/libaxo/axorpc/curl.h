@@ -51,6 +51,8 @@ class Transfer {
     Check(curl_easy_setopt(curl_.get(), option, value));
   }
   void Set(CURLoption option, const std::string& value) { Set(option, value.c_str()); }
+  /// A file with authorities besides those of the system.
+  void Trust(const std::string& authority);
   void OnHeader(Taker taker);
   void OnData(Taker taker);
   /// Sends what the stream holds. One that can't be read to its end breaks the transfer off.

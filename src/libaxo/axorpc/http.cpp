@@ -94,7 +94,7 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
     transfer.Set(CURLOPT_CONNECT_TO, addresses.get());
   }
 
-  if (!ca.empty()) transfer.Set(CURLOPT_CAINFO, ca);
+  if (!ca.empty()) transfer.Trust(ca);
   if (!cert.empty()) transfer.Set(CURLOPT_SSLCERT, cert);
   if (!key.empty()) transfer.Set(CURLOPT_SSLKEY, key);
   if (!password.empty()) transfer.Set(CURLOPT_KEYPASSWD, password);

@@ -82,7 +82,6 @@ TEST_F(Ssh, RunsCommands) {
   ssh.Execute("exit 5").In() << megabytes;
   EXPECT_EQ(ssh.Result(), 5);
 
-  const auto copy = ssh;
   ssh.Execute("kill -9 $PPID");
   EXPECT_EQ(ssh.Result(), 255) << "the connection broke";
   EXPECT_EQ(ssh.Execute("echo again").Str(), "again\n");
@@ -92,9 +91,10 @@ TEST_F(Ssh, GivesUpOnSilence) {
   SSHpass ssh("127.0.0.1", "root", "secret", 22);
   ssh.SetTimeout(1);
   const auto began = Clock::now();
-  EXPECT_EQ(ssh.Execute("echo one; sleep 20; echo two").Str(), "one\n");
+  EXPECT_EQ(ssh.Execute("echo one; sleep 1.3; echo two").Str(), "one\n");
   EXPECT_EQ(ssh.Result(), SSH::TimedOut);
-  EXPECT_EQ(ssh.Execute("sleep 0.5; echo three").Str(), "three\n");
+  // What the first one says now belongs to nobody.
+  EXPECT_EQ(ssh.Execute("sleep 0.7; echo three").Str(), "three\n");
   EXPECT_EQ(ssh.Result(), 0);
 
   std::string caught;

@@ -2,10 +2,10 @@
 #include <kit/server.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
+#include <libaxo/axorpc/curl.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
 #include <libaxo/axothread_state.h>
-#include <sys/resource.h>
 
 #include <chrono>
 #include <filesystem>
@@ -290,6 +290,21 @@ TEST_F(Http, LogsNoSecrets) {
   EXPECT_THAT(log, HasSubstr("Authorization:*"));
   EXPECT_THAT(log, Not(HasSubstr("hush")));
   EXPECT_THAT(log, Not(HasSubstr("seen=yes")));
+}
+
+TEST(WithoutSecrets, LeavesTheRest) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"https://host:1500/panvera?func=auth&username=u&password=p p",
+       "https://host:1500/panvera?func=auth&username=u&password=* p"},
+      {"http://user:p:w@host/?a=b@c", "http://user:*@host/?a=b@c"},
+      {"Set-Cookie: a=b; c=d\r\nServer: x", "Set-Cookie:*\r\nServer: x"},
+      {"h2 [authorization: Bearer x]", "h2 [authorization:*"},
+      {"/bin/sh -c 'axoctl session.newkey username=root key=abc'",
+       "/bin/sh -c 'axoctl session.newkey username=root key=*'"},
+      {"PASS p w", "PASS *"},
+      {"ls /key=/a", "ls /key=/a"},
+      {"", ""}};
+  for (const auto& [text, shown] : cases) EXPECT_EQ(axo_rpc::WithoutSecrets(text), shown);
 }
 
 TEST_F(Http, RunsSideBySide) {

@@ -26,8 +26,9 @@ class Reader : public std::streambuf {
  protected:
   int_type underflow() override {
     while (ssh_.output.empty()) {
-      if (ssh_.IsOver()) return traits_type::eof();
-      if (!ssh_.Wait()) throw std::ios_base::failure("SSH::underflow error reading stdout channel");
+      const bool over = ssh_.IsOver();
+      if (over && (!ssh_.channel || ssh_is_connected(ssh_.session.get()))) return traits_type::eof();
+      if (over || !ssh_.Wait()) throw std::ios_base::failure("SSH::underflow error reading stdout channel");
     }
     piece_ = std::exchange(ssh_.output, {});
     setg(piece_.data(), piece_.data(), piece_.data() + piece_.size());
@@ -109,7 +110,8 @@ void SSH::Implementation::Write(const char* from, size_t size) {
     if (written > 0) {
       from += written;
       size -= written;
-    } else if (output.size() > MaxOutput || !Wait()) {
+    } else if (!ssh_channel_is_closed(channel.get()) &&
+               (written == SSH_ERROR || output.size() > MaxOutput || !Wait())) {
       throw std::ios_base::failure("SSH::overflow error writing stdout channel");
     }
   }
@@ -157,6 +159,7 @@ void SSH::Implementation::CloseIn() {
 int SSH::Implementation::Result() {
   if (idle) return status;
   idle = true;
+  status = NoStatus;  // if this is cut short
   const std::unique_ptr<void, std::function<void(void*)>> closed(this, [this](void*) { channel.reset(); });
   wanted = false;
   output.clear();
@@ -166,8 +169,8 @@ int SSH::Implementation::Result() {
   }
   if (timed_out && reported <= 0)
     status = TimedOut;
-  else
-    status = reported < 0 ? NoStatus : reported;
+  else if (reported >= 0)
+    status = reported;
   AXO_LOG(ssh_logger, INFO, "id=%s Ssh command finished with status %d", id.c_str(), status);
   id = NewId();
   return status;

@@ -19,7 +19,6 @@ struct SSH::Implementation {
 
   // Connecting. What fails leaves no connection.
   void Connect();
-  void Login();
   void Close() noexcept;
   std::string Error() const;
 
