@@ -46,6 +46,8 @@
     <xsl:if test="@maxlength"><xsl:attribute name="maxlength"><xsl:value-of select="@maxlength"/></xsl:attribute></xsl:if>
     <xsl:if test="@readonly = 'yes'"><xsl:attribute name="readonly">readonly</xsl:attribute></xsl:if>
     <xsl:if test="if"><xsl:attribute name="data-if"><xsl:for-each select="if"><xsl:value-of select="concat(@value, '=', @hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+    <xsl:if test="else"><xsl:attribute name="data-else"><xsl:for-each select="else"><xsl:value-of select="concat(@hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+    <xsl:if test="@setvalues"><xsl:attribute name="data-setvalues">yes</xsl:attribute></xsl:if>
   </xsl:template>
 
   <xsl:template match="input" mode="input">
@@ -80,7 +82,7 @@
       <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*">
         <xsl:variable name="key"><xsl:choose><xsl:when test="@key"><xsl:value-of select="@key"/></xsl:when><xsl:otherwise><xsl:value-of select="."/></xsl:otherwise></xsl:choose></xsl:variable>
         <option value="{$key}">
-          <xsl:if test="$key = $value"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
+          <xsl:if test="$key = $value or ../../metadata//select[@name = current()/../@name and @type = 'multiple'] and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
             <xsl:when test="self::msg"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
             <xsl:otherwise><xsl:value-of select="."/></xsl:otherwise>
@@ -104,5 +106,37 @@
       </xsl:choose>
     </output>
   </xsl:template>
+
+  <xsl:template match="slider" mode="input">
+    <input type="number" min="{@min}" max="{@max}" step="{@step}" value="{/doc/*[name() = current()/@name][1]}"><xsl:call-template name="common"/></input>
+  </xsl:template>
+
+  <!-- Folders, each below the one that holds it. -->
+  <xsl:template match="tree" mode="input">
+    <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
+    <select size="8">
+      <xsl:call-template name="common"/>
+      <xsl:for-each select="/doc/tlist[@name = current()/@name][1]//val">
+        <option value="{@key}">
+          <xsl:if test="@key = $value"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
+          <xsl:for-each select="ancestor::val">&#160;&#160;&#160;</xsl:for-each>
+          <xsl:value-of select="text()[1]"/>
+        </option>
+      </xsl:for-each>
+    </select>
+  </xsl:template>
+
+  <xsl:template match="link" mode="input">
+    <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
+    <a href="?func={@func}&amp;elid={/doc/tparams/elid}">
+      <xsl:choose>
+        <xsl:when test="string($value)"><xsl:value-of select="$value"/></xsl:when>
+        <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></xsl:otherwise>
+      </xsl:choose>
+    </a>
+  </xsl:template>
+
+  <xsl:template match="htmldata" mode="input"><output><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></output></xsl:template>
+  <xsl:template match="desc" mode="input"><xsl:text> </xsl:text><span><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></span></xsl:template>
   <xsl:template match="*" mode="input"/>
 </xsl:stylesheet>

@@ -53,25 +53,90 @@ for (const list of all('form.list')) {
   update();
 }
 
-// Forms: an unticked box says so, and a field hides others.
+// Forms: an unticked box says so, a field hides others, and some are computed anew by the panel.
+const ask = async query => {
+  const answer = await fetch(location.pathname, {method: 'POST', body: query});
+  return new DOMParser().parseFromString(await answer.text(), 'text/xml').documentElement;
+};
+
 for (const form of all('form.sheet')) {
-  const apply = () => {
-    for (const field of all('.field, fieldset', form)) field.hidden = false;
-    for (const input of all('[data-if]', form)) {
-      const value = input.type === 'checkbox' ? (input.checked ? 'on' : 'off') : input.value;
-      for (const rule of input.dataset.if.split(';').filter(Boolean)) {
-        const [when, hide] = rule.split('=');
-        if (value !== when) continue;
-        for (const id of [`field-${hide}`, `page-${hide}`]) {
-          const part = document.getElementById(id);
-          if (part) part.hidden = true;
-        }
-      }
+  const hide = name => {
+    for (const id of [`field-${name}`, `page-${name}`]) {
+      const part = document.getElementById(id);
+      if (part) part.hidden = true;
     }
   };
-  form.addEventListener('change', apply);
-  form.addEventListener('submit', () => {
+  const apply = () => {
+    for (const part of all('.field, fieldset', form)) part.hidden = false;
+    for (const input of all('[data-if], [data-else]', form)) {
+      const value = input.type === 'checkbox' ? (input.checked ? 'on' : 'off') : input.value;
+      const rules = (input.dataset.if || '').split(';').filter(Boolean).map(rule => rule.split('='));
+      const met = rules.filter(([when]) => when === value);
+      for (const [, name] of met) hide(name);
+      if (!met.length) for (const name of (input.dataset.else || '').split(';').filter(Boolean)) hide(name);
+    }
+  };
+  const refresh = async input => {
+    const query = new FormData(form);
+    for (const name of ['sok', 'sback', 'snext']) query.delete(name);
+    query.set('sv_field', input.name);
+    query.set('out', 'xml');
+    const reply = await ask(query);
+    for (const list of reply.querySelectorAll(':scope > slist')) {
+      const select = form.elements[list.getAttribute('name')];
+      if (!select || !select.options) continue;
+      const old = select.value;
+      select.replaceChildren(...[...list.children].map(entry => {
+        const word = reply.querySelector(`:scope > messages > msg[name="${CSS.escape(entry.textContent)}"]`);
+        return new Option(entry.tagName === 'msg' && word ? word.textContent : entry.textContent,
+                          entry.getAttribute('key') || entry.textContent);
+      }));
+      if ([...select.options].some(option => option.value === old)) select.value = old;
+    }
+    for (const node of reply.children) {
+      const field = form.elements[node.tagName];
+      if (!field || node.children.length || !('value' in field)) continue;
+      if (field.type === 'checkbox') field.checked = node.textContent === 'on'; else field.value = node.textContent;
+    }
+    apply();
+  };
+  form.addEventListener('change', event => {
+    apply();
+    if (event.target.dataset.setvalues) refresh(event.target);
+  });
+  form.addEventListener('submit', event => {
     for (const off of all('.unticked', form)) off.disabled = off.nextElementSibling.checked;
+    watch(form, event.submitter);
   });
   apply();
+}
+
+// Long work shows how far it is.
+function watch(form, button) {
+  const id = crypto.randomUUID ? crypto.randomUUID() : String(Math.random()).slice(2);
+  const mark = Object.assign(document.createElement('input'), {type: 'hidden', name: 'progressid', value: id});
+  form.append(mark);
+  const bar = document.createElement('progress');
+  const look = async () => {
+    const state = await ask(new URLSearchParams({func: 'progress.get', elid: id, out: 'xml'}));
+    const part = name => Number(state.querySelector(`:scope > ${name}`)?.textContent || 0);
+    if (part('steps')) Object.assign(bar, {max: part('steps'), value: part('done')});
+    bar.title = state.querySelector(':scope > comment')?.textContent || '';
+    setTimeout(look, 1000);
+  };
+  setTimeout(() => { if (button) button.after(bar); look(); }, 700);
+}
+
+// What waits for attention.
+if (document.querySelector('header .who')) {
+  ask(new URLSearchParams({func: 'notify', out: 'xml'})).then(reply => {
+    for (const item of reply.querySelectorAll('notify > item')) {
+      const link = document.createElement('a');
+      link.className = 'count';
+      link.href = `?func=${item.getAttribute('action')}`;
+      link.textContent = item.textContent;
+      link.title = reply.querySelector(`msg[name="hint_${CSS.escape(item.getAttribute('name'))}"]`)?.textContent || '';
+      document.querySelector('header .who').prepend(link);
+    }
+  }).catch(() => {});
 }

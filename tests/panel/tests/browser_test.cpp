@@ -1,7 +1,7 @@
 #include <kit/browser.h>
 #include <kit/panel.h>
 
-#include <memory>
+#include <unistd.h>
 
 // The panel as people meet it: in a browser, through the front server.
 class BrowserTest : public testkit::PanelTest {
@@ -58,6 +58,19 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
 
   browser.Press("header [value=logout]");
   EXPECT_TRUE(browser.Has("[name=password]"));
+}
+
+// A choice in one field changes what others offer.
+TEST_F(BrowserTest, ComputesFieldsAnew) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=srvparam");
+  browser.Type("[name=region]", "Europe");
+  for (int i = 0; i < 100 && !browser.Has("option[value=Berlin]"); ++i) usleep(50000);
+  browser.Type("[name=location]", "Berlin");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text(".notice.bad"), "");
+  EXPECT_THAT(system().Run("readlink /etc/localtime").text, testing::HasSubstr("Europe/Berlin"));
 }
 
 // Found by walking the menus: no page fails, and none shows a name where words belong.
