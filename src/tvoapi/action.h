@@ -63,6 +63,7 @@ class Action {
   void SetInMenu(int level);
 
  private:
+  friend class Event;
   void Init();
 
   mutable std::atomic<axo_access::AccessMask> access_;
@@ -127,6 +128,7 @@ class Event {
   std::string relative_;
   ModuleGuard guard_;
   int number_ = 100;
+  const int came_;
 };
 
 /// A hook on every call that has a reply of its own.

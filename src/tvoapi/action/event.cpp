@@ -12,14 +12,17 @@ namespace tvo_api {
 using action::logger;
 
 Event::Event(const std::string& action, const std::string& name, Priority priority, const std::string& relative)
-    : action_(action), name_(name), priority_(priority), relative_(relative) {
+    : action_(action), name_(name), priority_(priority), relative_(relative), came_(++ActionPrivate::Get().events_made) {
   AXO_LOG(logger, EXT, "Register event '%s' for action '%s'", name.c_str(), action.c_str());
   if (const auto mark = relative.rfind('#'); mark != std::string::npos) {
     number_ = static_cast<int>(str::Int(relative.substr(mark + 1)));
     relative_.resize(mark);
   }
-  auto& list = ActionPrivate::Get().events[action];
+  auto& all = ActionPrivate::Get();
+  auto& list = all.events[action];
   list.insert(priority == Before ? list.begin() : list.end(), this);
+  // Calls of the start may have settled the order already.
+  if (const auto target = all.actions.find(action); target != all.actions.end()) target->second->events_ = nullptr;
   guard_ = ModuleGuard(this);
 }
 
@@ -39,6 +42,10 @@ std::string Event::priority() const {
 
 EventList& Event::Sort(EventList& list) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  list.sort([](const Event* a, const Event* b) {
+    if (a->priority_ != b->priority_) return a->priority_ == Before;
+    return a->priority_ == Before ? a->came_ > b->came_ : a->came_ < b->came_;
+  });
   std::map<std::string, const Event*> named;
   for (const Event* event : list)
     if (!event->name_.empty()) named[event->name_] = event;

@@ -9,7 +9,7 @@
 namespace tvo_api {
 namespace {
 
-const EventList* global_events = nullptr;
+const Action* every_function = nullptr;
 
 /// What this panel can do.
 class ActionActionList : public Action {
@@ -69,11 +69,13 @@ class ActionEventList : public Action {
     auto& all = ActionPrivate::Get();
     const auto list = all.events.find(ses.Param("action"));
     if (list == all.events.end()) return;
+    EventList hooks;  // of our own: the function's are in use
     {
       axo_thread::SafeSection section(all.lock);
-      Event::Sort(list->second);
+      hooks = list->second;
     }
-    for (const Event* event : list->second) {
+    Event::Sort(hooks);
+    for (const Event* event : hooks) {
       if (event->name().empty()) continue;
       ses.NewElem();
       ses.AddChildNode("event", event->name());
@@ -83,7 +85,7 @@ class ActionEventList : public Action {
 };
 
 TVO_MODULE(action, "") {
-  global_events = &(new EventEntry("*"))->events();
+  every_function = new EventEntry("*");
   new ActionActionList;
   new ActionEventList;
 }
@@ -92,7 +94,7 @@ TVO_MODULE(action, "") {
 
 const EventList& action::GlobalEvents() {
   static const EventList none;
-  return global_events ? *global_events : none;
+  return every_function ? every_function->events() : none;
 }
 
 }  // namespace tvo_api

@@ -18,6 +18,7 @@ struct ActionPrivate {
 
   std::map<std::string, Action*> actions;
   std::map<std::string, EventList> events;
+  int events_made = 0;
   /// Guards what requests settle on demand: menu bits, and the order of events.
   axo_thread::SafeLock lock;
   std::atomic<bool> menu_built{false};

@@ -2,6 +2,7 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/auth/store.h>
+#include <tvoapi/filter.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/update.h>
 
@@ -21,7 +22,7 @@ const Action* entry = nullptr;
 /// Who is logged in: an administrator sees everybody up to his own level, others themselves and the users they own.
 class ActionSession : public StdListAction {
  public:
-  ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this) {}
+  ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this), filter_(this) {}
 
   void List(Session& ses) const override {
     // Others are asked whom the caller owns, so the store isn't kept locked.
@@ -33,7 +34,7 @@ class ActionSession : public StdListAction {
       for (const auto& [id, session] : store.sessions) all.push_back(session);
     }
     const std::int64_t now = time(nullptr);
-    const bool filtered = ses.Checked("filter");
+    const bool filtered = FilterAction::IsSet(ses);
     bool others = false;
     for (const auto& session : all) {
       const std::string shown = DisplayName(*session);
@@ -81,11 +82,9 @@ class ActionSession : public StdListAction {
   }
 
   static bool Matches(const Session& ses, const Data& session, const std::string& shown) {
-    const auto holds = [&](const char* field, const std::string& text) {
-      return !ses.Has(field) || text.find(ses.Param(field)) != std::string::npos;
-    };
-    if (ses.Has("level") && ses.Param("level") != str::Str(session.level)) return false;
-    return holds("name", shown) && holds("ip", session.ip) && holds("id", session.id);
+    return FilterAction::CheckValue(ses, "level", str::Str(session.level)) &&
+           FilterAction::FindValue(ses, "name", shown) && FilterAction::FindValue(ses, "ip", session.ip) &&
+           FilterAction::FindValue(ses, "id", session.id);
   }
 
   // The button that switches to another user is offered only where there is one to switch to.
@@ -116,7 +115,17 @@ class ActionSession : public StdListAction {
     }
   };
 
+  class Filter : public FilterAction {
+   public:
+    using FilterAction::FilterAction;
+    void FormTune(Session& ses) const override {
+      ses.NewSelect("level");
+      for (const char* level : {"*", "16", "24", "29", "30"}) ses.AddChildNode("msg", level);
+    }
+  };
+
   ActionSu su_;
+  Filter filter_;
 };
 
 TVO_MODULE(session, "") {
