@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <shared_mutex>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,25 @@ namespace tvo_api {
 
 class BaseConnection;
 class Session;
+
+/// Texts by name. Requests of one login session read and change them at the same time.
+class Facts {
+ public:
+  Facts() = default;
+  Facts(const Facts&) = delete;
+  Facts& operator=(const Facts& other);
+
+  /// Empty when there is none.
+  std::string Get(const std::string& name) const;
+  bool Has(const std::string& name) const;
+  void Set(const std::string& name, const std::string& value);
+  void Erase(const std::string& name);
+  StringMap All() const;
+
+ private:
+  mutable std::shared_mutex lock_;
+  StringMap all_;
+};
 
 /// Who calls: a name, a level from 0 (nobody) to 31 (the panel itself), and what the login method told about him.
 /// Copies share all of it. Pass it by reference: letting go of a copy may store the time of access.
@@ -30,13 +50,13 @@ class Authen {
     std::string ip;
     std::string name;
     bool short_ses = true;
-    StringMap ext;
+    Facts ext;
     std::vector<axo_net::IpRange> allowed_ranges;
     std::shared_ptr<Data> parent;  // who switched to this user
 
     /// Makes a login session of it, under the lock of the store.
     void generate_id(const std::shared_ptr<Data>& self);
-    const std::string& real(const std::string& name) const;
+    std::string real(const std::string& name) const;
   };
 
   Authen();

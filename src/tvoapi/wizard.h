@@ -5,9 +5,9 @@
 
 namespace tvo_api {
 
-/// A step of a wizard: a form that leads on to others. Any module may add steps to any wizard by its name, and the first
-/// one makes the wizard. What the user enters travels with his page; the server keeps nothing of it. When he sends the
-/// last step, every step does its share of the work, in their order and as one unit.
+/// A step of a wizard: a form that leads on to others. Any module may add steps to any wizard by its name, and the
+/// first one makes the wizard. What the user enters travels with his page; the server keeps nothing of it. When he
+/// sends the last step, every step does its share of the work, in their order and as one unit.
 ///
 ///   struct ChooseSite : tvo_api::Wizard {
 ///     ChooseSite() : Wizard("mail.setup", "mail.setup.site", 0xFFFF0000, After, "") {}
@@ -19,8 +19,8 @@ class Wizard : public FormAction {
   enum Priority { Before = 0, After = 1 };
   enum State { Normal = 0, Skip = 1, Unavailable = 2 };
 
-  /// Its place: next to the step `after`, or before or behind all others when that names none. "name#200" gives a weight
-  /// as well; of neighbours next to the same step the heavier comes first, and 100 is the usual weight. Throws
+  /// Its place: next to the step `after`, or before or behind all others when that names none. "name#200" gives a
+  /// weight as well; of neighbours next to the same step the heavier comes first, and 100 is the usual weight. Throws
   /// axo_err::Exists when the wizard's name belongs to another kind of function.
   Wizard(const std::string& wizard, const std::string& name, axo_access::AccessMask access, Priority priority,
          const std::string& after, const Action* parent = nullptr);

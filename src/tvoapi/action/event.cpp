@@ -12,7 +12,11 @@ namespace tvo_api {
 using action::logger;
 
 Event::Event(const std::string& action, const std::string& name, Priority priority, const std::string& relative)
-    : action_(action), name_(name), priority_(priority), relative_(relative), came_(++ActionPrivate::Get().events_made) {
+    : action_(action),
+      name_(name),
+      priority_(priority),
+      relative_(relative),
+      came_(++ActionPrivate::Get().events_made) {
   AXO_LOG(logger, EXT, "Register event '%s' for action '%s'", name.c_str(), action.c_str());
   if (const auto mark = relative.rfind('#'); mark != std::string::npos) {
     number_ = static_cast<int>(str::Int(relative.substr(mark + 1)));
@@ -88,7 +92,8 @@ EventList& Event::Sort(EventList& list) {
     }
   }
 
-  by_number([](const Event* a, const Event* b) { return a->priority_ == b->priority_ && a->relative_ == b->relative_; });
+  by_number(
+      [](const Event* a, const Event* b) { return a->priority_ == b->priority_ && a->relative_ == b->relative_; });
   return list;
 }
 

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <mutex>
 
 namespace tvo_api {
 
@@ -21,6 +22,34 @@ const Authen::Data& Root(const Authen::Data& data) {
 }
 
 }  // namespace
+
+std::string Facts::Get(const std::string& name) const {
+  const std::shared_lock guard(lock_);
+  const auto fact = all_.find(name);
+  return fact == all_.end() ? std::string() : fact->second;
+}
+bool Facts::Has(const std::string& name) const {
+  const std::shared_lock guard(lock_);
+  return all_.contains(name);
+}
+void Facts::Set(const std::string& name, const std::string& value) {
+  const std::unique_lock guard(lock_);
+  all_[name] = value;
+}
+void Facts::Erase(const std::string& name) {
+  const std::unique_lock guard(lock_);
+  all_.erase(name);
+}
+Facts& Facts::operator=(const Facts& other) {
+  StringMap all = other.All();
+  const std::unique_lock guard(lock_);
+  all_.swap(all);
+  return *this;
+}
+StringMap Facts::All() const {
+  const std::shared_lock guard(lock_);
+  return all_;
+}
 
 void security::SetAllowedRanges(Data& session, const std::string& lines) {
   session.allowed_ranges.clear();
@@ -59,7 +88,7 @@ std::string Authen::id() const {
   axo_thread::LockWrite guard(store.lock);
   if (const auto& parent = data_->parent; parent && parent->id.empty()) {
     parent->generate_id(parent);
-    data_->ext["prev_id"] = parent->id;
+    data_->ext.Set("prev_id", parent->id);
   }
   data_->generate_id(data_);
   return data_->id;
@@ -75,35 +104,33 @@ void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
   } while (!store.sessions.try_emplace(candidate, self).second);
   id = candidate;
   AXO_DEBUG(logger, "New session id '%s'", security::Shown(id).c_str());
-  ext["revision"] = ext["notify_revision"] = "0";
-  ext["session"] = id;
+  ext.Set("revision", "0");
+  ext.Set("notify_revision", "0");
+  ext.Set("session", id);
   atime = last_used = time(nullptr);
   if (!store.secure_ip && !user_cf::FindOption(name, "SecureSessionIp")) {
     // The session isn't bound to its address, but it may be to the addresses that the user has allowed.
-    ext["insecure_ip"] = "yes";
+    ext.Set("insecure_ip", "yes");
     std::string address = ip;
     if (const auto ranges = user_cf::GetAccessIps(name); test::Ip(address) && !ranges.empty()) {
       security::SetAllowedRanges(*this, str::Join(ranges, "\n"));
-      std::string& lines = ext["allowed_ip_ranges"];
+      std::string lines;
       for (const auto& range : allowed_ranges) {
         const std::string first = range.first.Str(), last = range.last.Str();
         str::inpl::Append(lines, first == last ? first : first + "-" + last, "\n");
       }
+      ext.Set("allowed_ip_ranges", lines);
     }
   }
   store.Add(self);
 }
 
-const std::string& Authen::Data::real(const std::string& name) const {
-  static const std::string none;
-  const auto& facts = Root(*this).ext;
-  const auto fact = facts.find(name);
-  return fact == facts.end() ? none : fact->second;
+std::string Authen::Data::real(const std::string& name) const {
+  return Root(*this).ext.Get(name);
 }
 
 std::string Authen::ext(const std::string& name) const {
-  const auto fact = data_->ext.find(name);
-  return fact == data_->ext.end() ? std::string() : fact->second;
+  return data_->ext.Get(name);
 }
 
 std::string Authen::real(const std::string& name) const {
@@ -116,12 +143,13 @@ std::string Authen::displayname() const {
 }
 
 void Authen::set_name(const std::string& name) {
-  data_->name = data_->ext["name"] = name;
+  data_->name = name;
+  data_->ext.Set("name", name);
 }
 
 void Authen::set_level(int level) {
   data_->level = level;
-  data_->ext["level"] = str::Str(level);
+  data_->ext.Set("level", str::Str(level));
 }
 
 void Authen::set_ext(const std::string& name, const std::string& value) {
@@ -136,7 +164,7 @@ void Authen::set_ext(const std::string& name, const std::string& value) {
     }
     data_->parent = parent->second;
   }
-  data_->ext[name] = value;
+  data_->ext.Set(name, value);
 }
 
 void Authen::set_parent(const Authen& parent) {
@@ -164,7 +192,7 @@ Authen Authen::Clone() const {
   copy->name = data_->name;
   copy->short_ses = data_->short_ses;
   copy->ext = data_->ext;
-  copy->ext.erase("session");
+  copy->ext.Erase("session");
   copy->allowed_ranges = data_->allowed_ranges;
   copy->parent = data_->parent;
   return Authen(copy);

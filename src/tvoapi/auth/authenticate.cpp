@@ -126,7 +126,7 @@ bool ByCookie(const BaseConnection& connection, std::shared_ptr<Authen::Data>& s
     AXO_LOG(logger, WARNING, "%s", "Session id was not found");
     return false;
   }
-  if (!session->ext.contains("insecure_ip") && connection.env("REMOTE_ADDR") != session->ip) throw Fail("badip");
+  if (!session->ext.Has("insecure_ip") && connection.env("REMOTE_ADDR") != session->ip) throw Fail("badip");
   if (const std::string known = "authenticate." + session->method; HasAction(known)) {
     if (!InternalCall(known, "username=" + str::url::Encode(session->name)).GetNode("//ok")) {
       drop();

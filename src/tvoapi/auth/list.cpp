@@ -70,8 +70,7 @@ class ActionSession : public StdListAction {
   }
 
   static std::string DisplayName(const Data& session) {
-    const auto fact = session.ext.find("displayname");
-    const std::string shown = fact == session.ext.end() ? std::string() : fact->second;
+    const std::string shown = session.ext.Get("displayname");
     return shown == session.name ? shown : shown + "(" + session.name + ")";
   }
 

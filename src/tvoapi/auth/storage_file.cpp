@@ -65,9 +65,8 @@ class File : public Storage {
         session->method = reader.GetText();
         session->ip = reader.GetText();
         session->name = reader.GetText();
-        for (std::string name; !(name = reader.GetText()).empty();) session->ext[name] = reader.GetText();
-        if (const auto ranges = session->ext.find("allowed_ip_ranges"); ranges != session->ext.end())
-          SetAllowedRanges(*session, ranges->second);
+        for (std::string name; !(name = reader.GetText()).empty();) session->ext.Set(name, reader.GetText());
+        SetAllowedRanges(*session, session->ext.Get("allowed_ip_ranges"));
         add(session);
       }
     } catch (const std::exception& e) {
@@ -92,7 +91,7 @@ class File : public Storage {
         Put(text, session->atime.load());
         Put(text, static_cast<std::int32_t>(session->level));
         for (const auto& value : {id, session->method, session->ip, session->name}) Put(text, value);
-        for (const auto& [name, value] : session->ext) {
+        for (const auto& [name, value] : session->ext.All()) {
           if (name.empty()) continue;
           Put(text, name);
           Put(text, value);

@@ -75,8 +75,9 @@ class Tables : public Storage {
         session->short_ses = rows->AsString("short_ses") == "on";
       }
       const std::string name = rows->AsString("ext_name");
-      session->ext[name] = rows->AsString("ext_value");
-      if (name == "allowed_ip_ranges") SetAllowedRanges(*session, session->ext[name]);
+      const std::string value = rows->AsString("ext_value");
+      session->ext.Set(name, value);
+      if (name == "allowed_ip_ranges") SetAllowedRanges(*session, value);
     }
     if (session) add(session);
   }
@@ -88,7 +89,7 @@ class Tables : public Storage {
       db.Query("INSERT INTO core_session (id, method, ip, name, level, short_ses, atime) VALUES(?,?,?,?,?,?,?)",
                session.id, session.method, session.ip, session.name, str::Str(session.level),
                std::string(session.short_ses ? "on" : "off"), str::Str(session.last_used));
-      for (const auto& [name, value] : session.ext)
+      for (const auto& [name, value] : session.ext.All())
         db.Query("INSERT INTO core_session_ext (core_session, ext_name, ext_value) VALUES(?,?,?)", session.id, name,
                  value);
     } catch (...) {

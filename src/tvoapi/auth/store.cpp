@@ -94,15 +94,15 @@ void AuthenPrivate::Load() {
 void AuthenPrivate::RestoreParents() {
   AXO_LOG(logger, TRACE, "%s Restore session parents", "Load");
   for (const auto& [id, session] : sessions) {
-    const auto previous = session->ext.find("prev_id");
-    if (previous == session->ext.end()) continue;
-    const auto parent = sessions.find(previous->second);
+    const std::string previous = session->ext.Get("prev_id");
+    if (previous.empty()) continue;
+    const auto parent = sessions.find(previous);
     if (parent != sessions.end() && parent->second != session) {
       AXO_DEBUG(logger, "Restore parent for session '%s'", security::Shown(id).c_str());
       session->parent = parent->second;
     } else {
       AXO_LOG(logger, WARNING, "Parent session for '%s' not found", security::Shown(id).c_str());
-      session->ext.erase(previous);
+      session->ext.Erase("prev_id");
     }
   }
 }
@@ -215,8 +215,7 @@ void CountUp(const std::string& user, const char* counter) {
   store.Load();
   for (const auto& [id, session] : store.sessions) {
     if (!user.empty() && session->name != user) continue;
-    std::string& value = session->ext[counter];
-    value = str::Str(str::Int(value) + 1);
+    session->ext.Set(counter, str::Str(str::Int(session->ext.Get(counter)) + 1));
   }
 }
 

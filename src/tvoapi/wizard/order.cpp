@@ -44,7 +44,8 @@ void WizardAction::Sort() const {
   need_sort_ = false;
 }
 
-// A step moves next to the one that it names, after that one has moved to its own place. Each moves once, so circles end.
+// A step moves next to the one that it names, after that one has moved to its own place. Each moves once, so circles
+// end.
 void WizardAction::ApplyAnchors() const {
   std::map<std::string, Steps::iterator> named;
   for (auto step = steps_.begin(); step != steps_.end(); ++step) named.try_emplace(step->step_name, step);

@@ -37,15 +37,15 @@ std::string Title(const axo_xml::Xml& reply) {
 // The value gets an element of that name in the reply, which has to stay a document.
 bool MayCarry(const std::string& name) {
   static const std::string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_";
-  return name.find_first_not_of(letters + "0123456789-.") == std::string::npos &&
-         name.find_first_of(letters) == 0;
+  return name.find_first_not_of(letters + "0123456789-.") == std::string::npos && name.find_first_of(letters) == 0;
 }
 
 // The names that don't travel with the page: they belong to a single request, or are the shown form's own.
 StringSet GetHiddenSet(Session& ses) {
-  StringSet names = {"sok",         "func",           "elid",     "plid",          "sback", "snext", "progressid",
-                     "operafake",   "out",            "lang",     "theme",         "step",  "clickstat",
-                     "checkonly",   "redirect",       "userexperience", "authinfo", "clicked_button", "sfrom"};
+  StringSet names = {"sok",        "func",      "elid",     "plid",           "sback",    "snext",
+                     "progressid", "operafake", "out",      "lang",           "theme",    "step",
+                     "clickstat",  "checkonly", "redirect", "userexperience", "authinfo", "clicked_button",
+                     "sfrom"};
   const auto scan = [&names](Session& request, const std::string& name, axo_xml::XmlNode&, bool) {
     AXO_LOG(logger, EXTINFO, "Input name '%s' found on form", name.c_str());
     names.insert(name);

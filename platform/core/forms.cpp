@@ -1,0 +1,138 @@
+#include <libaxo/axoerr.h>
+#include <libaxo/axosession_form.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/xmlcache.h>
+
+// What the panel does around the forms and lists of all modules, for requests from outside.
+namespace core {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+bool IsForm(const Session& ses) {
+  const std::string type = ses.action.type();
+  return type == "form" || type == "report";
+}
+
+/// A form with what was sent in place of its own values.
+class Sent : public axo_session::BaseSession {
+ public:
+  Sent(const Session& ses, const Xml& form) : ses_(ses) { xml = form; }
+  std::string Param(const std::string& name) const override { return ses_.Param(name); }
+
+ private:
+  const Session& ses_;
+};
+
+/// A sent form gets along what it looked like: what there was to choose from, and what its fields held.
+struct EventForm : tvo_api::GlobalEvent {
+  EventForm() : GlobalEvent("form", After, "metadata") {}
+
+  void BeforeAction(Session& ses) const override {
+    if (ses.conn.isInternal() || !IsForm(ses) || !ses.IsSubmitted()) return;
+    const Xml form = Form(ses);
+    Check(ses, form);
+    for (auto node = form.GetRoot().FirstChild(); node; node = node.Next())
+      if (const auto text = node.FirstChild(); text && text.IsText() && !text.Next())
+        ses.SetIParam("oldvalue_" + node.Name(), text.Str());
+    ses.xml.GetRoot().AppendChild(form.GetRoot());
+  }
+
+  void AfterAction(Session& ses) const override { ses.xml.RemoveNodes("/doc/doc"); }
+
+ private:
+  static Xml Form(Session& ses) {
+    tvo_api::SessionConnection connection(ses);
+    connection.del_param("sok");
+    connection.set_param("internal_get_metadata", "on");
+    const Xml form = tvo_api::InternalCall(connection, ses.auth, ses.action);
+    // A text among the choices is a choice like the others.
+    for (const auto& text : form.GetNodes("/doc/slist/msg")) {
+      const std::string key = text.Str();
+      const auto words = form.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(key) + "]");
+      text.AddPrevSibling(text.Parent().AppendChild("val", words ? words.Str() : key).SetProp("key", key).Unlink());
+      text.Unlink();
+    }
+    return form;
+  }
+
+  // The browser checks fields as well, but a request can be made by hand.
+  static void Check(Session& ses, const Xml& form) {
+    Sent sent(ses, form);
+    const auto check = [&ses](Sent&, const std::string& name, XmlNode& input, bool hidden) {
+      if (hidden || input.GetProp("readonly") == "yes" || !ses.Has(name)) return true;
+      const std::string value = ses.Param(name);
+      if (value.empty() && input.GetProp("required") == "yes") throw axo_err::Error("required", name, "");
+      const std::string checker = "check." + input.GetProp("check");
+      if (value.empty() || !input.GetProp("zoom").empty() || !tvo_api::HasAction(checker)) return true;
+      const auto reply = tvo_api::InternalCall(
+          ses, checker,
+          "value=" + str::url::Encode(value) + "&args=" + str::url::Encode(input.GetProp("checkargs")) +
+              "&name=" + str::url::Encode(name) + "&funcname=" + str::url::Encode(ses.action.name()));
+      if (const auto normal = reply.GetNode("/doc/value")) ses.SetParam(name, normal.Str());
+      return true;
+    };
+    axo_session::FormInputEnumerator(sent, check).Run();
+  }
+};
+
+/// Keeps what a user has restricted his lists to, for as long as he is logged in.
+struct EventFilter : tvo_api::GlobalEvent {
+  EventFilter() : GlobalEvent("filter", After, "form") {}
+
+  void BeforeAction(Session& ses) const override {
+    if (ses.conn.isInternal()) return;
+    if (IsFilter(ses) && ses.IsSubmitted()) {
+      // The days of a period that the user has chosen himself.
+      for (const auto& period : ses.xml.GetNodes("/doc/metadata/form//select[@period='yes']"))
+        for (const char* end : {"start", "end"})
+          ses.SetIParam(period.GetProp("name") + end, ses.Param(period.GetProp("name") + end));
+    } else if (ses.action.type() == "list" && !ses.Has("filter")) {
+      const Xml filter = Stored(ses, ses.action.name());
+      if (!filter.GetNode("/filter")) return;
+      ses.SetParam("filter", "on");
+      for (const auto& param : filter.GetNodes("/filter/param")) ses.SetParam(param.GetProp("name"), param.Str());
+      ses.SetIParam("filter_data", filter.GetNode("/filter/data").Str());
+    }
+  }
+
+  void AfterAction(Session& ses) const override {
+    if (ses.conn.isInternal()) return;
+    if (ses.action.type() == "list") {
+      if (const auto words = Stored(ses, ses.action.name()).GetNode("/filter/human"))
+        ses.NewNode("filter").AppendChild(words);
+    } else if (IsFilter(ses)) {
+      const std::string list = ses.action.parent()->name();
+      if (ses.IsSubmitted()) return Store(ses, list);
+      for (const auto& param : Stored(ses, list).GetNodes("/filter/param"))
+        ses.NewNode(param.GetProp("name"), param.Str());
+    }
+  }
+
+ private:
+  static bool IsFilter(const Session& ses) { return dynamic_cast<const tvo_api::FilterAction*>(&ses.action); }
+
+  static Xml Stored(const Session& ses, const std::string& list) {
+    const std::string text = ses.auth.ext("filter_" + list);
+    return text.empty() ? Xml() : axo_xml::XmlString(text);
+  }
+  static void Store(const Session& ses, const std::string& list) {
+    Xml filter;
+    const auto restricts = ses.xml.GetNode("/doc/filter[param]");
+    if (restricts) filter.SetRoot(restricts.Clone());
+    tvo_api::Authen(ses.auth).set_ext("filter_" + list, restricts ? filter.Str() : std::string());
+  }
+};
+
+TVO_MODULE(core_forms, "core_page") {
+  new EventForm;
+  new EventFilter;
+}
+
+}  // namespace
+}  // namespace core

@@ -1,0 +1,160 @@
+#pragma once
+#include <kit/system.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+// The small panel of tests/trial, served by a core process in a throwaway system, and requests to its sockets.
+namespace corekit {
+
+/// What a request tells about itself: "HTTP_COOKIE" and the like.
+using Environment = std::vector<std::pair<std::string, std::string>>;
+
+class Socket {
+ public:
+  explicit Socket(const std::string& path) : fd_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    connected_ = connect(fd_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+  }
+  ~Socket() { close(fd_); }
+  Socket(const Socket&) = delete;
+
+  bool Connected() const { return connected_; }
+  void Send(const std::string& data) const { send(fd_, data.data(), data.size(), MSG_NOSIGNAL); }
+  std::string Receive() const {
+    std::string answer;
+    char piece[65536];
+    for (ssize_t got; (got = recv(fd_, piece, sizeof piece, 0)) > 0;) answer.append(piece, static_cast<size_t>(got));
+    return answer;
+  }
+
+ private:
+  const int fd_;
+  bool connected_;
+};
+
+/// The bytes of a request. `width` is that of the lengths: 4, or 8 as a front server sends them.
+inline std::string Bytes(const std::string& query, const Environment& more = {}, size_t width = 4) {
+  Environment all = {{"REQUEST_METHOD", "GET"}, {"QUERY_STRING", query}, {"REMOTE_ADDR", "192.0.2.1"}};
+  all.insert(all.end(), more.begin(), more.end());
+  std::string data;
+  const auto length = [&](std::uint64_t size) { data.append(reinterpret_cast<const char*>(&size), width); };
+  for (const auto& [name, value] : all) {
+    length(name.size() + 1 + value.size());
+    data += name + "=" + value;
+  }
+  length(0);
+  return data;
+}
+
+/// Sends a request as a browser's one and returns the answer with its header lines.
+inline std::string Raw(const std::string& query, const Environment& more = {}) {
+  const Socket core("tmp/trial.sock");
+  core.Send(Bytes(query, more));
+  return core.Receive();
+}
+
+inline axo_xml::Xml Ask(const std::string& query, const Environment& more = {}) {
+  std::string answer = Raw(query + "&out=xml", more);
+  str::GetWord(answer, std::string("\n\n"));
+  return axo_xml::XmlString(answer);
+}
+
+/// The text of a node; empty when there is none.
+inline std::string Text(const axo_xml::Xml& reply, const std::string& xpath) {
+  const auto node = reply.GetNode(xpath);
+  return node ? node.Str() : std::string();
+}
+inline std::string Texts(const axo_xml::Xml& reply, const std::string& xpath) {
+  std::string texts;
+  for (const auto& node : reply.GetNodes(xpath)) str::inpl::Append(texts, node.Str(), "|");
+  return texts;
+}
+/// An error in short: "auth badpassword". Empty when there is none.
+inline std::string Error(const axo_xml::Xml& reply) {
+  const auto error = reply.GetNode("/doc/error");
+  return error ? str::Append(error.GetProp("type"), error.GetProp("object"), " ") : std::string();
+}
+
+/// Parameters of a request, of any bytes.
+inline std::string Query(const std::vector<std::pair<std::string, std::string>>& params) {
+  std::string query;
+  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
+  return query;
+}
+
+/// A browser in which somebody is logged in.
+class Browser {
+ public:
+  Browser(const std::string& user, const std::string& password)
+      : id_(Text(corekit::Ask(Query({{"func", "auth"}, {"username", user}, {"password", password}})), "/doc/auth")) {}
+
+  const std::string& Id() const { return id_; }
+  axo_xml::Xml Ask(const std::string& query) const {
+    return corekit::Ask(query, {{"HTTP_COOKIE", "trialses5=" + id_}, {"HTTP_SEC_FETCH_SITE", "same-origin"}});
+  }
+  /// Opens a page as people see it.
+  std::string Page(const std::string& query) const { return Raw(query, {{"HTTP_COOKIE", "trialses5=" + id_}}); }
+
+ private:
+  const std::string id_;
+};
+
+class CoreTest : public testkit::SystemTest {
+ protected:
+  static void SetUpTestSuite() {
+    Install();
+    testkit::SystemTest::SetUpTestSuite();
+    if (testkit::System::Obstacle().empty()) Start();
+  }
+
+  static void Start() {
+    system().Run("{ setsid bin/core trial >>core.out 2>&1 & }");
+    for (int i = 0; i < 300; ++i) {
+      if (Socket("tmp/trial.sock").Connected()) return;
+      usleep(100000);
+    }
+    throw std::runtime_error("the core process did not start: " + testkit::ReadFile("core.out"));
+  }
+  /// Lets it end by itself, as for an update, and starts the next one.
+  static void Restart() {
+    const Socket core("tmp/trial.adm.sock");
+    core.Send(Bytes("func=exit&out=xml"));
+    const std::string pid = Text(axo_xml::XmlString(core.Receive()), "/doc/pid");
+    system().Run("while [ -d /proc/" + pid + " ]; do sleep 0.05; done");
+    Start();
+  }
+
+  /// The log at its most talkative.
+  static std::string Log() { return testkit::Shell("cat var/*.log var/log/* 2>/dev/null").text; }
+
+ private:
+  static void Install() {
+    namespace fs = std::filesystem;
+    const std::string panel = testkit::PanelDir(), source = testkit::SourceDir();
+    for (const char* folder : {"bin", "etc/xml", "lib", "sbin", "tmp", "var"}) fs::create_directories(folder);
+    for (const char* folder : {"xmlschema", "skins"}) fs::create_directory_symlink(panel + "/" + folder, folder);
+    for (const char* program : {"core", "launcher"}) fs::copy(panel + "/bin/" + program, "bin/");
+    fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
+    for (const auto& folder : {panel + "/lib", panel + "/../tests/trial"})
+      for (const auto& file : fs::directory_iterator(folder))
+        fs::create_symlink(fs::canonical(file), "lib/" + file.path().filename().string());
+    for (const std::string folder : {"/src/tvoapi/pages", "/platform/core/pages", "/platform/core/tests/trial"})
+      for (const auto& file : fs::directory_iterator(source + folder))
+        if (file.path().extension() == ".xml") fs::copy(file, "etc/xml/");
+  }
+};
+
+}  // namespace corekit

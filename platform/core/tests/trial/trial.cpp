@@ -1,0 +1,194 @@
+// A panel in which users keep notes. It shows what a module consists of: a way to log in, tables, a list with its form,
+// a filter, an operation on many rows, a list below another one, a wizard and a check of a field. Their pages are
+// trial.xml.
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/auth_method.h>
+#include <tvoapi/dbaction.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/wizard.h>
+
+namespace {
+
+using tvo_api::GetDb;
+using tvo_api::Session;
+
+constexpr axo_access::AccessMask Users = 0xFFFF0000;  // and everybody above them
+constexpr int Admin = 29;
+
+// ---- Who there is
+
+struct Account {
+  const char* name;
+  const char* password;
+  int level;
+};
+constexpr Account accounts[] = {
+    {"root", "super word", 30}, {"ann", "ann's word", Admin}, {"bob", "bob's:word", 16}, {"eve", "eve's word", 16}};
+
+class Accounts : public tvo_api::AuthMethod {
+ public:
+  Accounts() : AuthMethod("trial", Before, "") {}
+
+  void AuthenByName(axo_xml::Xml& reply, const std::string& name) const override {
+    for (const auto& account : accounts)
+      if (name == account.name) Accept(reply, account);
+  }
+  void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
+    if (name == "sloth") axo_proc::Sleep(2000);  // as when another server is asked
+    for (const auto& account : accounts)
+      if (name == account.name && password == account.password) Accept(reply, account);
+  }
+
+ private:
+  void Accept(axo_xml::Xml& reply, const Account& account) const {
+    const auto ok = reply.GetRoot().AppendChild("ok").SetProp("method", name());
+    ok.SetProp("name", account.name).SetProp("level", str::Str(account.level));
+  }
+};
+
+// ---- What they keep
+
+class Note : public axo_db::IdTable {
+ public:
+  Note()
+      : IdTable("note"),
+        Owner(this, "owner", 64),
+        Text(this, "text", 255),
+        Kind(this, "kind", 16),
+        Day(this, "day"),
+        Active(this, "active") {
+    Owner.info().access_write = axo_access::AccessAdmin;  // a form that sends it changes nothing for others
+    Active.info().default_value = "on";
+  }
+  bool CheckAccess(int level, const std::string& name) override { return level >= Admin || Owner == name; }
+
+  axo_db::StringField Owner;
+  axo_db::StringField Text;
+  axo_db::StringField Kind;
+  axo_db::DateField Day;
+  axo_db::BoolField Active;
+};
+
+class Remark : public axo_db::IdTable {
+ public:
+  Remark() : IdTable("remark"), Text(this, "text", 255), Note(this, "note", axo_db::ReferenceType::Cascade) {}
+  axo_db::StringField Text;
+  axo_db::ReferenceField Note;
+};
+
+/// The framework finds, shows and stores the rows. Whose they are is for the module to say: for the whole list here,
+/// and for a single row in its table.
+class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
+ public:
+  ActionNote() : ExtTableIdListAction("note", Users, *GetDb()), mark_(this), filter_(this), remarks_(this) {}
+
+  std::string TableList(Session& ses, const std::string& table) const override {
+    const std::string own = ses.auth.level() < Admin ? "owner=" + cache().EscapeValue(ses.auth.name()) : std::string();
+    return axo_db::AddCondition("SELECT * FROM " + table + " ORDER BY id", own);
+  }
+  void TableFormTune(Session& ses, const Record&) const override {
+    ses.NewSelect("kind");
+    for (const char* kind : {"idea", "task"}) ses.AddChildNode("msg", kind);
+  }
+  void TableSet(Session& ses, const Record& note) const override {
+    if (note->IsNew() && note->Owner == "") note->Owner = ses.auth.name();
+    ses.NewNode("before", ses.OldValue("text"));
+  }
+
+ private:
+  /// An operation on all selected rows.
+  class Mark : public tvo_api::GroupAction {
+   public:
+    explicit Mark(const ActionNote* list) : GroupAction("mark", Users, list), list_(list) {}
+    void ProcessOne(Session& ses, const std::string& elid) const override {
+      const Record note = list_->GetCursor();
+      if (!list_->FindAndCheck(ses, note, elid)) throw axo_err::Missed("note", elid);
+      note->Text += "!";
+      note->Post();
+    }
+
+   private:
+    const ActionNote* list_;
+  };
+
+  class Filter : public tvo_api::DbFilterAction {
+   public:
+    using DbFilterAction::DbFilterAction;
+    void FormTune(Session& ses) const override {
+      ses.NewSelect("kind");
+      for (const char* kind : {"*", "idea", "task"}) ses.AddChildNode("msg", kind);
+    }
+  };
+
+  /// A list of what belongs to one row of another list: it is reached only through that row.
+  class Remarks : public tvo_api::TableIdListAction<Remark> {
+   public:
+    explicit Remarks(const ActionNote* notes)
+        : TableIdListAction("remark", Users, *GetDb(), notes, "note"), notes_(notes) {}
+
+    std::string TableList(Session& ses, const std::string& table) const override {
+      RequireNote(ses, ses.Param("elid"));
+      return TableIdListAction::TableList(ses, table);
+    }
+    bool FindAndCheck(Session& ses, const Record& remark, const std::string& elid) const override {
+      if (!Find(ses, remark, elid)) return false;
+      RequireNote(ses, remark->Note.AsString());
+      return true;
+    }
+    // It also keeps a remark from moving to somebody else's note.
+    void TableSet(Session& ses, const Record& remark) const override { RequireNote(ses, remark->Note.AsString()); }
+
+   private:
+    void RequireNote(Session& ses, const std::string& id) const {
+      const auto note = notes_->GetCursor();
+      if (!note->Find(id) || !note->CheckAccess(ses.auth.level(), ses.auth.name())) throw axo_err::Missed("note", id);
+    }
+    const ActionNote* notes_;
+  };
+
+  Mark mark_;
+  Filter filter_;
+  Remarks remarks_;
+};
+
+// ---- A wizard whose second step is the form of the list
+
+struct ChooseKind : tvo_api::Wizard {
+  ChooseKind() : Wizard("note.add", "note.add.kind", Users, After, "") {}
+  void WizGet(Session& ses) const override {
+    ses.NewSelect("kind");
+    for (const char* kind : {"idea", "task"}) ses.AddChildNode("msg", kind);
+  }
+  void WizSet(Session& ses) const override {
+    if (ses.Param("kind") != "idea" && ses.Param("kind") != "task") throw axo_err::Value("kind", ses.Param("kind"));
+    ses.NewNode("text", "My next " + ses.Param("kind"));
+  }
+};
+
+// ---- Single functions
+
+struct Echo : tvo_api::ConstAction {
+  Echo() : ConstAction("echo", Users) {}
+  void Execute(Session& ses) const override { ses.NewNode("text", ses.Param("text")); }
+};
+
+/// A check that the browser asks for while the user types. The panel asks it again for what he sends.
+struct CheckNote : tvo_api::CheckValue {
+  CheckNote() : CheckValue("note", true, axo_access::AccessAll) {}
+  bool Check(std::string& value, const std::string&) const override { return value.find('#') == std::string::npos; }
+};
+
+TVO_MODULE(trial, "session") {
+  GetDb()->Register<Note>();
+  GetDb()->Register<Remark>();
+  new Accounts;
+  new ActionNote;
+  new ChooseKind;
+  new tvo_api::ActionForm2Wizard("note.add", "note.edit", tvo_api::Wizard::After, "");
+  new Echo;
+  new CheckNote;
+}
+
+}  // namespace
