@@ -1,18 +1,12 @@
 #include "kit/dbserver.h"
 
-#include <fcntl.h>
 #include <signal.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <filesystem>
 #include <map>
-#include <memory>
 #include <stdexcept>
-#include <thread>
 
 #include "kit/testkit.h"
 
@@ -67,32 +61,8 @@ DbServer::DbServer(const std::string& type) {
     line = "cd " + folder + " && exec " + as + programs + "postgres -D " + folder + " -k " + folder +
            " -c listen_addresses= -c fsync=off -c max_connections=60";
   }
-  pid_ = fork();
-  if (pid_ == 0) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const int log = open((folder + ".log").c_str(), O_CREAT | O_WRONLY | O_TRUNC | O_CLOEXEC, 0600);
-    dup2(open("/dev/null", O_RDONLY), 0);
-    dup2(log, 1);
-    dup2(log, 2);
-    execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
-    _exit(127);
-  }
-  for (int i = 0; i < 600; ++i) {
-    if (Shell(ready).code == 0) return;
-    if (waitpid(pid_, nullptr, WNOHANG) == pid_) {
-      pid_ = -1;
-      break;
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  }
-  throw std::runtime_error("the " + type + " server did not start: " + ReadFile(folder + ".log"));
-}
-
-DbServer::~DbServer() {
-  if (pid_ <= 0) return;
   // Its data is of no use to anybody. PostgreSQL ends its helpers at SIGQUIT.
-  kill(pid_, user_ == "root" ? SIGKILL : SIGQUIT);
-  waitpid(pid_, nullptr, 0);
+  server_ = std::make_unique<Server>(line, ready, type == "mysql" ? SIGKILL : SIGQUIT);
 }
 
 }  // namespace testkit

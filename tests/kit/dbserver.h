@@ -1,7 +1,8 @@
 #pragma once
-#include <sys/types.h>
-
+#include <memory>
 #include <string>
+
+#include "kit/server.h"
 
 namespace testkit {
 
@@ -19,18 +20,14 @@ class DbServer {
   const std::string& User() const { return user_; }
   const std::string& Socket() const { return socket_; }
   /// Its process, for tests that let it die.
-  pid_t Pid() const { return pid_; }
-
-  ~DbServer();
-  DbServer(const DbServer&) = delete;
-  DbServer& operator=(const DbServer&) = delete;
+  pid_t Pid() const { return server_->Pid(); }
 
  private:
   explicit DbServer(const std::string& type);
 
   std::string user_;
   std::string socket_;
-  pid_t pid_ = -1;
+  std::unique_ptr<Server> server_;
 };
 
 }  // namespace testkit

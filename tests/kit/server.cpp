@@ -73,8 +73,18 @@ void TrustOwnAuthority() {
   Cover("/etc/ssl/certs", "authorities");
 }
 
-Server::Server(const std::string& line, int port) : pid_(fork()) {
-  const std::string log = WorkDir() + "/server" + std::to_string(port) + ".log";
+Server::Server(const std::string& line, int port) : end_(SIGTERM) {
+  Start("exec " + line, [port] { return Answers(port); });
+}
+
+Server::Server(const std::string& line, const std::string& ready, int end) : end_(end) {
+  Start(line, [&ready] { return Shell(ready).code == 0; });
+}
+
+void Server::Start(const std::string& line, const std::function<bool()>& ready) {
+  static int count = 0;
+  const std::string log = WorkDir() + "/server" + std::to_string(++count) + ".log";
+  pid_ = fork();
   if (pid_ == 0) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     setpgid(0, 0);
@@ -82,11 +92,11 @@ Server::Server(const std::string& line, int port) : pid_(fork()) {
     dup2(open("/dev/null", O_RDONLY), 0);
     dup2(out, 1);
     dup2(out, 2);
-    execl("/bin/sh", "sh", "-c", ("exec " + line).c_str(), nullptr);
+    execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
     _exit(127);
   }
   for (int i = 0; i < 600; ++i) {
-    if (Answers(port)) return;
+    if (ready()) return;
     if (waitpid(pid_, nullptr, WNOHANG) == pid_) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   }
@@ -94,7 +104,7 @@ Server::Server(const std::string& line, int port) : pid_(fork()) {
 }
 
 Server::~Server() {
-  kill(pid_, SIGTERM);
+  kill(pid_, end_);
   for (int i = 0; i < 100 && waitpid(pid_, nullptr, WNOHANG) == 0; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   kill(-pid_, SIGKILL);  // helpers that it has left behind

@@ -2,9 +2,9 @@
 #include <sys/types.h>
 
 #include <atomic>
+#include <functional>
 #include <string>
 #include <thread>
-#include <vector>
 
 #include "kit/testkit.h"
 
@@ -26,14 +26,20 @@ void TrustOwnAuthority();
 /// A server program in the foreground. It ends with the object, and with the test program in any case.
 class Server {
  public:
-  /// Waits until it answers on the port.
+  /// Waits until it answers on the port, or until a line of shell succeeds. `end` is the signal at which it ends.
   Server(const std::string& line, int port);
+  Server(const std::string& line, const std::string& ready, int end);
   ~Server();
   Server(const Server&) = delete;
   Server& operator=(const Server&) = delete;
 
+  pid_t Pid() const { return pid_; }
+
  private:
-  pid_t pid_;
+  void Start(const std::string& line, const std::function<bool()>& ready);
+
+  pid_t pid_ = -1;
+  int end_;
 };
 
 /// A server that is not what it should be: to each connection it sends a text, and hangs up when the other side has
