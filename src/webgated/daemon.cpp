@@ -139,10 +139,6 @@ void Daemon::AddConnection(int fd) {
     AXO_LOG(logger, WARNING, "Failed to add new connection. errno = %d", errno);
 }
 
-bool Daemon::HasConnections() const {
-  return MHD_get_daemon_info(mhd_, MHD_DAEMON_INFO_CURRENT_CONNECTIONS)->num_connections;
-}
-
 template <class Action>
 void Daemon::ForServices(Action action) {
   for (auto entry = services_.begin(); entry != services_.end();) {

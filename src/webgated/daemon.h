@@ -26,7 +26,6 @@ class Daemon {
 
   /// Takes the connection over, also when it throws.
   void AddConnection(int fd);
-  bool HasConnections() const;
 
   void GetEvents(Events& events);
   void ProcessConnections(const Events& events);
@@ -46,10 +45,10 @@ class Daemon {
     std::shared_ptr<Service> service;
   };
 
-  /// Answers the request or finds its service.
-  MHD_Result Route(MHD_Connection* connection, const std::string& url, const std::string& method,
-                   const std::string& version, ConnectionData& request);
-  MHD_Result PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request);
+  /// Finds out who answers the request.
+  void Route(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string& version,
+             ConnectionData& request);
+  void PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request);
   template <class Action>
   void ForServices(Action action);
 

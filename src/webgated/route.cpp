@@ -1,7 +1,10 @@
 // The way of a request: who answers it, and what happens until he does.
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <iterator>
+#include <stdexcept>
 
 #include "connection.h"
 #include "daemon.h"
@@ -20,10 +23,6 @@ MHD_Result AnswerOptions(MHD_Connection* connection, const Binding& binding) {
   return MHD_queue_response(connection, MHD_HTTP_OK, response.get());
 }
 
-bool HasBody(MHD_Connection* connection) {
-  return HasHeader(connection, "Transfer-Encoding") || str::Int64(Header(connection, "Content-Length"));
-}
-
 /// Files that are served whatever else is installed.
 struct Folder {
   std::string prefix;
@@ -35,13 +34,13 @@ const Folder kFolders[] = {
 };
 
 /// Back ends, and the name of the page for requests that they don't know. The prefix is cut off, but for the API's.
-struct Route {
+struct Back {
   std::string prefix;
   std::string word;
   decltype(&ManagerPage) page;
   bool whole = false;
 };
-const Route kRoutes[] = {
+const Back kRoutes[] = {
     {"ipmi/", "ipmi", &IpmiPage},  {"shell/", "shell", &ShellPage},
     {"mancgi/", "cgi", &CgiPage},  {"api2/", "manager", &ManagerApi2Page, true},
     {"", "manager", &ManagerPage},
@@ -77,44 +76,47 @@ void ConnectionData::Free(void*, MHD_Connection* connection, void** context, MHD
 
 MHD_Result Daemon::Run(MHD_Connection* connection, const char* url, const char* method, const char* version,
                        const char* upload, size_t* upload_size, void** context) {
+  const auto refuse = [this, connection](const HttpError& error) {
+    return QueueError(connection, binding_.nochunked, error.code(), error);
+  };
   try {
-    const bool first = !*context;
-    if (first) *context = new ConnectionData;
-    ConnectionData& request = *static_cast<ConnectionData*>(*context);
-    if (!request.routed) {
-      // The library closes the connection of a request that is answered before its end. One without a body ends with
-      // the next call.
-      const bool body = HasBody(connection);
-      if (first && !body) return MHD_YES;
-      request.routed = true;
-      const MHD_Result result = Route(connection, url, method, version, request);
-      if (!request.service || body) return result;
+    if (!*context) {
+      auto& request = *new ConnectionData;
+      *context = &request;
+      try {
+        Route(connection, url, method, version, request);
+      } catch (const HttpError& error) {
+        request.answer = [refuse, error] { return refuse(error); };
+      }
+      // Who is answered while he still sends doesn't hear it. One that asks before he sends need not do it at all.
+      return request.answer && HasHeader(connection, "Expect") ? request.answer() : MHD_YES;
     }
 
-    Service& service = *request.service;
+    const ConnectionData& request = *static_cast<ConnectionData*>(*context);
     if (!*upload_size) {
-      if (service.error()) throw HttpError(service.error());
-      return service.RequestComplete(*this, connection);
+      if (request.answer) return request.answer();
+      if (request.service->error()) return refuse(request.service->error());
+      return request.service->RequestComplete(*this, connection);
     }
-    if (service.error() || request.reattached) {
-      *upload_size = 0;
+    if (request.answer || request.reattached || request.service->error()) {
+      *upload_size = 0;  // nobody wants it
       return MHD_YES;
     }
-    *upload_size -= service.Write(upload, *upload_size);
-    if (*upload_size) service.Suspend(connection);
+    *upload_size -= request.service->Write(upload, *upload_size);
+    if (*upload_size) request.service->Suspend(connection);
     return MHD_YES;
-  } catch (const HttpError& error) {
-    if (!*upload_size) return QueueError(connection, binding_.nochunked, error.code(), error);
-    AXO_LOG(logger, WARNING, "Got error: '%s'. But upload data still present", error.what());
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "Error: %s. Drop connection", e.what());
   }
   return MHD_NO;
 }
 
-MHD_Result Daemon::Route(MHD_Connection* connection, const std::string& url, const std::string& method,
-                         const std::string& version, ConnectionData& request) {
-  if (method == "OPTIONS") return AnswerOptions(connection, binding_);
+void Daemon::Route(MHD_Connection* connection, const std::string& url, const std::string& method,
+                   const std::string& version, ConnectionData& request) {
+  if (method == "OPTIONS") {
+    request.answer = [this, connection] { return AnswerOptions(connection, binding_); };
+    return;
+  }
   const gnutls_session_t session = TlsSession(connection);
   if (binding_.sslauth_require && session) {
     if (const unsigned status = VerifyClient(session)) {
@@ -123,45 +125,47 @@ MHD_Result Daemon::Route(MHD_Connection* connection, const std::string& url, con
     }
   }
   AXO_LOG(logger, INFO, "Request: %s %s %s", url.c_str(), method.c_str(), version.c_str());
-  if (!url.starts_with('/')) return MHD_NO;
+  if (!url.starts_with('/')) throw std::runtime_error("Bad address");
   const std::string path = url.substr(1);
-  if (!CheckIpAccess(binding_, path, connection)) return QueueError(connection, true, MHD_HTTP_FORBIDDEN, "forbidden");
-
-  if (path.starts_with("long/")) return PickUp(connection, path.substr(5), request);
-  if (path == "robots.txt") {
-    const char* file = axo_file::Exists("skins/robots.txt") ? "robots.txt" : "robots-default.txt";
-    return StaticPage(connection, binding_.nochunked, "skins", file);
+  if (!CheckIpAccess(binding_, path, connection)) {
+    request.answer = [connection] { return QueueError(connection, true, MHD_HTTP_FORBIDDEN, "forbidden"); };
+    return;
   }
-  for (const auto& folder : kFolders)
-    if (path.starts_with(folder.prefix))
-      return StaticPage(connection, binding_.nochunked, folder.root, path.substr(folder.prefix.size()));
 
-  for (const auto& route : kRoutes) {
-    if (!path.starts_with(route.prefix)) continue;
-    request.service =
-        route.page(connection, route.whole ? path : path.substr(route.prefix.size()), method, version, binding_);
-    if (request.service) {
-      request.service->Init(request.service);
-      services_.push_back(request.service);
-      return MHD_YES;
-    }
-    if (route.prefix.empty() && !binding_.static_path.empty())
-      return StaticPage(connection, binding_.nochunked, binding_.static_path, path);
+  const auto send_file = [&](const std::string& root, const std::string& file) {
+    request.answer = [=, this] { return StaticPage(connection, binding_.nochunked, root, file); };
+  };
+  if (path.starts_with("long/")) return PickUp(connection, path.substr(5), request);
+  if (path == "robots.txt")
+    return send_file("skins", axo_file::Exists("skins/robots.txt") ? "robots.txt" : "robots-default.txt");
+  for (const auto& folder : kFolders)
+    if (path.starts_with(folder.prefix)) return send_file(folder.root, path.substr(folder.prefix.size()));
+
+  const Back& route = *std::find_if(std::begin(kRoutes), std::end(kRoutes),
+                                    [&path](const Back& known) { return path.starts_with(known.prefix); });
+  request.service =
+      route.page(connection, route.whole ? path : path.substr(route.prefix.size()), method, version, binding_);
+  if (request.service) {
+    request.service->Init(request.service);
+    services_.push_back(request.service);
+  } else if (route.prefix.empty() && !binding_.static_path.empty()) {
+    send_file(binding_.static_path, path);
+  } else {
     throw HttpError(route.word, MHD_HTTP_NOT_FOUND);
   }
-  return MHD_NO;
 }
 
 // The client has come back for the answer to a long request. If it is gone, he is sent to the panel's start.
-MHD_Result Daemon::PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request) {
+void Daemon::PickUp(MHD_Connection* connection, const std::string& key, ConnectionData& request) {
   if (const auto parked = long_queries_.extract(key)) {
     request.service = parked.mapped().service;
     request.reattached = true;
-    return MHD_YES;
+    return;
   }
   const std::string manager = Argument(connection, "manager");
   if (manager.empty() || manager.find('?') != std::string::npos) throw HttpError("long", MHD_HTTP_NOT_FOUND);
-  const bool secure = tls_ || Header(connection, "X-Forwarded-Proto") == "https";
-  return Redirect(connection,
-                  (secure ? "https://" : "http://") + Host(connection, binding_) + "/" + EscapePath(manager));
+  const std::string scheme = tls_ || Header(connection, "X-Forwarded-Proto") == "https" ? "https://" : "http://";
+  request.answer = [connection, url = scheme + Host(connection, binding_) + "/" + EscapePath(manager)] {
+    return Redirect(connection, url);
+  };
 }
