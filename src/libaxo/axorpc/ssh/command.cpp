@@ -185,6 +185,7 @@ void SSH::SetBufferSize(size_t bytes) {
 }
 
 void SSH::Connect() {
+  impl_->Result();
   impl_->Connect();
 }
 

@@ -13,6 +13,11 @@ namespace axo_rpc {
 
 namespace {
 
+// What the library offers by itself, and at the end what old servers know, from which people move their sites.
+const char Macs[] = "hmac-sha2-256-etm@openssh.com,hmac-sha2-512-etm@openssh.com,hmac-sha2-256,hmac-sha2-512,hmac-sha1";
+const char UserKeys[] =
+    "ssh-ed25519,ecdsa-sha2-nistp521,ecdsa-sha2-nistp384,ecdsa-sha2-nistp256,rsa-sha2-512,rsa-sha2-256,ssh-rsa";
+
 constexpr int Attempts = 10;  // a busy server hangs up on new connections
 
 std::string CallFailed(const char* call, int error) {
@@ -119,6 +124,9 @@ void SSH::Implementation::Connect() {
       set(SSH_OPTIONS_KNOWNHOSTS, "/dev/null");  // we look for ourselves
       set(SSH_OPTIONS_GLOBAL_KNOWNHOSTS, "/dev/null");
       set(SSH_OPTIONS_HOSTKEYS, HostKeyTypes(*this).c_str());
+      set(SSH_OPTIONS_PUBLICKEY_ACCEPTED_TYPES, UserKeys);
+      set(SSH_OPTIONS_HMAC_C_S, Macs);
+      set(SSH_OPTIONS_HMAC_S_C, Macs);
       ssh_set_blocking(session.get(), 0);
       if (Repeat(SSH_AGAIN, [this] { return ssh_connect(session.get()); }) == SSH_OK) break;
 
