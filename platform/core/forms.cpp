@@ -4,7 +4,9 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/ses_connection.h>
-#include <tvoapi/xmlcache.h>
+#include <tvoapi/wizard.h>
+
+#include "page.h"
 
 // What the panel does around the forms and lists of all modules, for requests from outside.
 namespace core {
@@ -34,7 +36,7 @@ struct EventForm : tvo_api::GlobalEvent {
   EventForm() : GlobalEvent("form", After, "metadata") {}
 
   void BeforeAction(Session& ses) const override {
-    if (ses.conn.isInternal() || !IsForm(ses) || !ses.IsSubmitted()) return;
+    if (!IsForm(ses) || !tvo_api::IsSentFromOutside(ses)) return;
     const Xml form = Form(ses);
     Check(ses, form);
     for (auto node = form.GetRoot().FirstChild(); node; node = node.Next())
@@ -51,20 +53,16 @@ struct EventForm : tvo_api::GlobalEvent {
     connection.del_param("sok");
     connection.set_param("internal_get_metadata", "on");
     const Xml form = tvo_api::InternalCall(connection, ses.auth, ses.action);
-    // A text among the choices is a choice like the others.
-    for (const auto& text : form.GetNodes("/doc/slist/msg")) {
-      const std::string key = text.Str();
-      const auto words = form.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(key) + "]");
-      text.AddPrevSibling(text.Parent().AppendChild("val", words ? words.Str() : key).SetProp("key", key).Unlink());
-      text.Unlink();
-    }
+    NameChoices(form, ses.conn.lang());
     return form;
   }
 
   // The browser checks fields as well, but a request can be made by hand.
   static void Check(Session& ses, const Xml& form) {
     Sent sent(ses, form);
-    const auto check = [&ses](Sent&, const std::string& name, XmlNode& input, bool hidden) {
+    const auto metadata = form.GetNode("/doc/metadata");
+    const std::string page = metadata ? metadata.GetProp("name") : std::string();
+    const auto check = [&](Sent&, const std::string& name, XmlNode& input, bool hidden) {
       if (hidden || input.GetProp("readonly") == "yes" || !ses.Has(name)) return true;
       const std::string value = ses.Param(name);
       if (value.empty() && input.GetProp("required") == "yes") throw axo_err::Error("required", name, "");
@@ -73,7 +71,7 @@ struct EventForm : tvo_api::GlobalEvent {
       const auto reply = tvo_api::InternalCall(
           ses, checker,
           "value=" + str::url::Encode(value) + "&args=" + str::url::Encode(input.GetProp("checkargs")) +
-              "&name=" + str::url::Encode(name) + "&funcname=" + str::url::Encode(ses.action.name()));
+              "&name=" + str::url::Encode(name) + "&funcname=" + str::url::Encode(page));
       if (const auto normal = reply.GetNode("/doc/value")) ses.SetParam(name, normal.Str());
       return true;
     };

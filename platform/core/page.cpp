@@ -3,7 +3,27 @@
 #include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
+#include "page.h"
+
 namespace core {
+
+void NameChoices(const axo_xml::Xml& page, const std::string& lang) {
+  const tvo_api::Messages common(lang, "common", true);
+  const auto text = [&page](const std::string& name) {
+    const auto msg = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
+    return msg ? msg.Str() : std::string();
+  };
+  for (const auto& msg : page.GetNodes("/doc/slist/msg")) {
+    const std::string name = msg.Str(), key = msg.GetProp("key");
+    std::string words = text(msg.Parent().GetProp("name") + "_" + name);
+    if (words.empty()) words = text(name);
+    if (words.empty()) words = common.Msg(name);
+    const auto choice = msg.Parent().AppendChild("val", words.empty() ? name : words).Unlink();
+    msg.AddPrevSibling(choice.SetProp("key", key.empty() ? name : key));
+    msg.Unlink();
+  }
+}
+
 namespace {
 
 /// Puts the page's description and texts into the reply before the function runs, so that it can change them.
@@ -13,9 +33,13 @@ struct EventMetadata : tvo_api::GlobalEvent {
   void BeforeAction(tvo_api::Session& ses) const override {
     const std::string name = ses.action.name();
     const auto metadata = tvo_api::GetMetadata(name);
-    if (!metadata.GetNode("/metadata")) return;
-    ses.xml.GetRoot().AppendChild(metadata.GetRoot());
-    if (ses.conn.format().WantMessages())
+    if (metadata.GetNode("/metadata")) {
+      ses.xml.GetRoot().AppendChild(metadata.GetRoot());
+    } else if (ses.action.type() != "form") {
+      return;
+    }
+    // A sent form may describe in words what was chosen.
+    if (ses.conn.format().WantMessages() || ses.IsSubmitted())
       ses.xml.GetRoot().AppendChild(tvo_api::GetMessages(ses.conn.lang(), name).GetRoot());
   }
 };

@@ -47,6 +47,10 @@ class Wizard : public FormAction {
   const std::string wizard_name_;
 };
 
+/// Whether somebody outside has sent this form: alone, or as a step of a wizard, which then sends it in his name.
+/// Values of earlier steps have been on his way too, so they are checked again at the end.
+bool IsSentFromOutside(const Session& ses);
+
 void RegisterWizardAction(const std::string& wizard, const Action* step, Wizard::Priority priority,
                           const std::string& after);
 void UnregisterWizardAction(const std::string& wizard, const Action* step);

@@ -28,10 +28,18 @@ using tvo_api::BaseConnection;
 class Again : public BaseConnection {
  public:
   enum What { Form, Login };
-  Again(const BaseConnection& request, What what) : request_(request), what_(what) { Init(); }
+  Again(const BaseConnection& request, What what, const std::string& error = {}) : request_(request), what_(what) {
+    Init();
+    if (!error.empty()) set_param("internal_error", error);  // a wizard returns to the step that refused
+  }
   std::string env(const std::string& name) const override { return request_.env(name); }
-  std::string param(const std::string& name) const override { return Hides(name) ? "" : request_.param(name); }
-  bool has_param(const std::string& name) const override { return !Hides(name) && request_.has_param(name); }
+  std::string param(const std::string& name) const override {
+    if (BaseConnection::has_param(name)) return BaseConnection::param(name);
+    return Hides(name) ? "" : request_.param(name);
+  }
+  bool has_param(const std::string& name) const override {
+    return BaseConnection::has_param(name) || (!Hides(name) && request_.has_param(name));
+  }
   void GetParams(StringVector& names) const override {
     request_.GetParams(names);
     std::erase_if(names, [this](const std::string& name) { return Hides(name); });
@@ -39,7 +47,7 @@ class Again : public BaseConnection {
   std::string lang() const override { return request_.lang(); }
   std::string theme() const override { return request_.theme(); }
   const tvo_api::OutputFormat& format() const override { return tvo_api::GetFormat("devel"); }
-  bool isInternal() const override { return true; }
+  bool isInternal() const override { return what_ == Login; }
 
  protected:
   void RealInit() override {}
@@ -104,7 +112,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const bool sent = !connection.param("sok").empty();
     if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
     try {
-      const Xml form = tvo_api::InternalCall(Again(connection, Again::Form), who, tvo_api::GetAction(func));
+      const Xml form = tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
       if (!form.GetNode("/doc/metadata")) return reply;
       for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
         const std::string name = input.GetProp("name");
@@ -142,6 +150,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     StringSet seen;
     words.MsgByPrefix("", root.AppendChild("menuwords"), seen);
     NameBanners(connection, page);
+    NameChoices(page, connection.lang());
     const auto params = root.AppendChild("tparams");
     for (const std::string name : {"elid", "plid"})
       if (connection.has_param(name)) params.AppendChild(Name(name), connection.param(name));

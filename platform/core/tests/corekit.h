@@ -66,8 +66,17 @@ inline std::string Raw(const std::string& query, const Environment& more = {}) {
   return core.Receive();
 }
 
+inline std::string Post(const std::string& type, const std::string& body, const Environment& more = {}) {
+  Environment all = {
+      {"REQUEST_METHOD", "POST"}, {"CONTENT_TYPE", type}, {"CONTENT_LENGTH", std::to_string(body.size())}};
+  all.insert(all.end(), more.begin(), more.end());
+  const Socket core("tmp/trial.sock");
+  core.Send(Bytes("", all) + body);
+  return core.Receive();
+}
+
 inline axo_xml::Xml Ask(const std::string& query, const Environment& more = {}) {
-  std::string answer = Raw(query + "&out=xml", more);
+  std::string answer = Raw(query.find("out=") == std::string::npos ? query + "&out=xml" : query, more);
   str::GetWord(answer, std::string("\n\n"));
   return axo_xml::XmlString(answer);
 }
@@ -102,13 +111,14 @@ class Browser {
       : id_(Text(corekit::Ask(Query({{"func", "auth"}, {"username", user}, {"password", password}})), "/doc/auth")) {}
 
   const std::string& Id() const { return id_; }
-  axo_xml::Xml Ask(const std::string& query) const {
-    return corekit::Ask(query, {{"HTTP_COOKIE", "trialses5=" + id_}, {"HTTP_SEC_FETCH_SITE", "same-origin"}});
-  }
-  /// Opens a page as people see it.
-  std::string Page(const std::string& query) const { return Raw(query, {{"HTTP_COOKIE", "trialses5=" + id_}}); }
+  axo_xml::Xml Ask(const std::string& query) const { return corekit::Ask(query, Cookie()); }
+  // Open a page, and send one, as people do.
+  std::string Open(const std::string& query) const { return Raw(query, Cookie()); }
+  std::string Send(const std::string& body) const { return Post("application/x-www-form-urlencoded", body, Cookie()); }
 
  private:
+  Environment Cookie() const { return {{"HTTP_COOKIE", "trialses5=" + id_}, {"HTTP_SEC_FETCH_SITE", "same-origin"}}; }
+
   const std::string id_;
 };
 
@@ -137,9 +147,6 @@ class CoreTest : public testkit::SystemTest {
     Start();
   }
 
-  /// The log at its most talkative.
-  static std::string Log() { return testkit::Shell("cat var/*.log var/log/* 2>/dev/null").text; }
-
  private:
   static void Install() {
     namespace fs = std::filesystem;
@@ -148,6 +155,8 @@ class CoreTest : public testkit::SystemTest {
     for (const char* folder : {"xmlschema", "skins"}) fs::create_directory_symlink(panel + "/" + folder, folder);
     for (const char* program : {"core", "launcher"}) fs::copy(panel + "/bin/" + program, "bin/");
     fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
+    testkit::WriteFile("etc/debug.conf", "*.* 9\n");
+    testkit::WriteFile("etc/trial.conf", "ForwardedSecret from-the-proxy\n");
     for (const auto& folder : {panel + "/lib", panel + "/../tests/trial"})
       for (const auto& file : fs::directory_iterator(folder))
         fs::create_symlink(fs::canonical(file), "lib/" + file.path().filename().string());

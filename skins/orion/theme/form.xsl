@@ -1,10 +1,18 @@
 <?xml version="1.0" encoding="UTF-8"?>
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
   <xsl:template name="form">
+    <xsl:if test="steps/step[2]">
+      <ol class="steps">
+        <xsl:for-each select="steps/step">
+          <li><xsl:if test="@name = /doc/@func"><xsl:attribute name="aria-current">step</xsl:attribute></xsl:if><xsl:value-of select="."/></li>
+        </xsl:for-each>
+      </ol>
+    </xsl:if>
     <form method="post" class="sheet" enctype="multipart/form-data">
       <input type="hidden" name="func" value="{@func}"/>
       <input type="hidden" name="sok" value="ok"/>
       <xsl:for-each select="tparams/elid | tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
+      <xsl:for-each select="metadata/form//field/input[@type = 'hidden']"><input type="hidden" name="{@name}" value="{/doc/*[name() = current()/@name][1]}"/></xsl:for-each>
       <xsl:for-each select="metadata/form/page | metadata/form/field">
         <xsl:choose>
           <xsl:when test="self::page">
@@ -17,13 +25,20 @@
         </xsl:choose>
       </xsl:for-each>
       <p class="actions">
-        <xsl:if test="wizard/back"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
-        <button class="main"><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param><xsl:with-param name="otherwise">OK</xsl:with-param></xsl:call-template></button>
+        <xsl:variable name="place" select="metadata/form/@wizard"/>
+        <xsl:if test="$place = 'middle' or $place = 'last'"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
+        <xsl:if test="not(metadata/form/@nosubmit = 'yes')">
+          <button class="main"><xsl:call-template name="word">
+            <xsl:with-param name="name"><xsl:choose><xsl:when test="$place = 'first' or $place = 'middle'">msg_next</xsl:when><xsl:when test="$place = 'last'">msg_finish</xsl:when><xsl:otherwise>msg_ok</xsl:otherwise></xsl:choose></xsl:with-param>
+            <xsl:with-param name="otherwise">OK</xsl:with-param>
+          </xsl:call-template></button>
+        </xsl:if>
         <xsl:if test="string(@list)"><a class="button" href="?func={@list}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </form>
   </xsl:template>
 
+  <xsl:template match="field[*][not(*[not(@type = 'hidden')])]"/>
   <xsl:template match="field">
     <xsl:variable name="names" select="*/@name"/>
     <xsl:variable name="bad" select="/doc/error[@object = $names]"/>
@@ -63,7 +78,8 @@
       <xsl:when test="@type = 'password'">
         <input type="password" autocomplete="new-password"><xsl:call-template name="common"/><xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if></input>
       </xsl:when>
-      <xsl:when test="@type = 'file' or @type = 'hidden'"><input type="{@type}"><xsl:call-template name="common"/><xsl:if test="@type = 'hidden'"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if></input></xsl:when>
+      <xsl:when test="@type = 'file'"><input type="file"><xsl:call-template name="common"/></input></xsl:when>
+      <xsl:when test="@type = 'hidden'"/>
       <xsl:otherwise>
         <input type="text" value="{$value}"><xsl:call-template name="common"/><xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if></input>
       </xsl:otherwise>

@@ -8,6 +8,7 @@
 #include <tvoapi/stdconfig_file.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
@@ -56,7 +57,7 @@ struct EventUserRights : GlobalEvent {
 
   // The page doesn't offer the forbidden fields, but a request can be made by hand. Those fields keep what they have.
   void BeforeAction(Session& ses) const override {
-    if (ses.conn.isInternal() || !ses.IsSubmitted() || !HasForm(ses.action.type())) return;
+    if (!HasForm(ses.action.type()) || !IsSentFromOutside(ses)) return;
     const Fields access(ses, ses.action.name());
     if (access.AllowsAll()) return;
     SessionConnection connection(ses);

@@ -170,7 +170,9 @@ void WizardAction::Show(Session& ses, const axo_xml::Xml& page, const std::strin
     AXO_LOG(logger, ERROR, "Wizard metadata '%s' have no form in it", step.c_str());
     throw axo_err::Missed("metadata", step);
   }
-  const auto carrier = page.GetNode("/doc/metadata/form//field");
+  // One that the user sees: what he may not see is taken out of the page.
+  auto carrier = page.GetNode("/doc/metadata/form//field[not(@level='31')]");
+  if (!carrier) carrier = page.GetNode("/doc/metadata/form//field");
   if (!carrier) {
     AXO_LOG(logger, ERROR, "Wizard form '%s' have no fields", step.c_str());
     throw axo_err::Missed("function_field", step);

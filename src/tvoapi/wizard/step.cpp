@@ -37,6 +37,12 @@ void UnregisterWizardAction(const std::string& wizard, const Action* step) {
   if (!action->Remove(step->name())) DropAction(wizard);
 }
 
+bool IsSentFromOutside(const Session& ses) {
+  if (!ses.IsSubmitted()) return false;
+  if (ses.conn.isInternal()) return ses.IHas("sok");
+  return !dynamic_cast<const Wizard*>(&ses.action);
+}
+
 Wizard::Wizard(const std::string& wizard, const std::string& name, axo_access::AccessMask access, Priority priority,
                const std::string& after, const Action* parent)
     : FormAction(name, access, parent), wizard_name_(wizard) {
