@@ -90,7 +90,8 @@ class CreateFile : public RemoveFile {
   CreateFile(const std::string& path, const std::string& content, const axo_file::Attrs* attrs = nullptr);
 };
 
-/// A copy of a file, link or folder in place of whatever stands there. A missing source leaves nothing there.
+/// A copy of a file, link or folder in place of whatever stands there. A missing source leaves nothing there; one that
+/// lies there itself is refused.
 class CopyFile : public RemoveFile {
  public:
   CopyFile(const std::string& source, const std::string& target, const axo_file::Attrs* attrs = nullptr);

@@ -106,6 +106,7 @@ std::string GetFullPath(const std::string& program) {
   for (const char* folder : {"/bin", "/sbin", "/usr/bin", "/usr/sbin", "/usr/local/bin", "/usr/local/sbin"})
     if (Info(folder, NoFollow | IgnoreMissed).IsDir()) folders.insert(folder);
   str::Split(axo_env::GetEnv("PATH"), ":", folders);
+  folders.erase("");  // the current one
   for (const auto& folder : folders)
     if (std::string path = ConcatPath(folder, program); Exists(path)) return path;
   return "";

@@ -76,6 +76,12 @@ CopyResult CopyContent(int from, int to) {
   }
 }
 
+bool MakeSpecial(int folder, const std::string& name, const struct stat& like) {
+  if (mknodat(folder, name.c_str(), like.st_mode & S_IFMT, like.st_rdev) != 0) return false;
+  Attrs(-1, like.st_uid, like.st_gid).Set(folder, name);
+  return fchmodat(folder, name.c_str(), like.st_mode & 07777, AT_SYMLINK_NOFOLLOW) == 0 || errno == EOPNOTSUPP;
+}
+
 Entries::Entries(int folder) {
   // A duplicate of the descriptor would share its place with other readers of the same folder.
   const int own = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -154,7 +160,9 @@ struct Removal {
 }  // namespace
 
 bool Remove(int folder, const std::string& name, bool recursive, std::string* failed) {
-  return Removal{failed}.Remove(folder, name, recursive, 0);
+  // A folder can't be removed by way of one below it. Emptying it first would only destroy it.
+  const bool leadsUp = Name(name) == "..";
+  return Removal{failed}.Remove(folder, name, recursive && !leadsUp, 0);
 }
 
 }  // namespace axo_file::raw

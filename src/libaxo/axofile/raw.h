@@ -72,6 +72,9 @@ inline bool IsSame(const struct stat& a, const struct stat& b) {
 /// False with errno, and with the path of what could not be removed when a place for it is given.
 bool Remove(int folder, const std::string& name, bool recursive, std::string* failed = nullptr);
 
+/// Makes a pipe, device or socket like another one, whatever a user puts in its place meanwhile. False with errno.
+bool MakeSpecial(int folder, const std::string& name, const struct stat& like);
+
 /// Copies for a move: everything, times and special files too. Throws as Copy does.
 void CopyWhole(const std::string& source, const std::string& target);
 

@@ -58,12 +58,6 @@ void CopyRegular(const std::string& source, const std::string& target, const Att
   }
 }
 
-// A pipe, device or socket for a move, which must not lose any.
-void CopySpecial(const std::string& source, const std::string& target, const struct stat& status) {
-  if (mknod(target.c_str(), status.st_mode & S_IFMT, status.st_rdev) != 0) throw CopyFailed(source, target);
-  Attrs(status.st_mode, status.st_uid, status.st_gid).Set(target);
-}
-
 void CopyEntry(const std::string& source, const std::string& target, const Attrs* attrs, bool whole) {
   axo_thread::SetStateC("file.copy");
   struct stat status;
@@ -78,8 +72,8 @@ void CopyEntry(const std::string& source, const std::string& target, const Attrs
     if (attrs) all.set(*attrs);
     MkDir(target, &all);
     for (Dir dir(source); dir.Read();) CopyEntry(dir.FullName(), ConcatPath(target, dir.name()), attrs, whole);
-  } else if (whole) {
-    CopySpecial(source, target, status);
+  } else if (whole && !raw::MakeSpecial(AT_FDCWD, target, status)) {
+    throw CopyFailed(source, target);
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (whole && !S_ISREG(status.st_mode)) utimensat(AT_FDCWD, target.c_str(), times, AT_SYMLINK_NOFOLLOW);

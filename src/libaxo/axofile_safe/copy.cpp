@@ -52,11 +52,8 @@ struct Folder::Copier {
       for (Dir dir = from.GetFolder(name).GetDir(); dir.Read();) Copy(dir.folder(), dir.name(), target, dir.name());
     } else if (S_ISLNK(status.st_mode)) {
       to.MkSymLink(newname, from.ReadLink(name), whole ? own : Attrs());
-    } else if (whole) {
-      if (mknodat(to.handle_, newname.c_str(), status.st_mode & S_IFMT, status.st_rdev) != 0)
-        throw Fail("create", newname);
-      fchmodat(to.handle_, newname.c_str(), status.st_mode & 07777, 0);
-      Attrs(-1, status.st_uid, status.st_gid).Set(to.handle_, newname);
+    } else if (whole && !raw::MakeSpecial(to.handle_, newname, status)) {
+      throw Fail("create", newname);
     }
     if (whole) SetTimes(to.handle_, newname.c_str(), status);
   }

@@ -13,6 +13,13 @@ namespace axo_job {
 
 extern axo_log::Module logger;
 
+/// A name or path from which a hidden name can be made: those that users give their files can be as long as the system
+/// takes them.
+inline std::string Stem(const std::string& path) {
+  constexpr size_t longest = 230;  // of 255
+  return path.substr(0, path.rfind('/') + 1 + longest);
+}
+
 /// How a file job changes the tree so that nothing is lost before the commit: every step is one that Undo can take back
 /// from what stands on the disk, wherever the work stopped. It needs no room for that, so a full disk doesn't matter.
 ///

@@ -18,7 +18,7 @@ class PathEntry {
   PathEntry Child(const std::string& name) const { return PathEntry(path_ + "/" + name); }
 
   PathEntry Hidden() const {
-    const auto [folder, name] = axo_file::SplitPath(path_);
+    const auto [folder, name] = axo_file::SplitPath(Stem(path_));
     const std::string prefix = (path_.starts_with('/') ? folder + "/." : axo_file::ConcatPath(folder, ".")) + name;
     for (long n = 0;; ++n) {
       const std::string path = prefix + ".todelete." + str::Str(n);
@@ -32,6 +32,17 @@ class PathEntry {
  private:
   std::string path_;
 };
+
+// The place for a copy, unless the source lies there: set aside with it, both would be gone with the commit.
+const std::string& PlaceOutside(const std::string& source, const std::string& target) {
+  const auto lies = [](const std::string& path) {
+    const std::string name = axo_file::Name(path);
+    return axo_file::ConcatPath(axo_file::RealPath(path.substr(0, path.size() - name.size())), name) + "/";
+  };
+  if (lies(axo_file::GoodPath(source)).starts_with(lies(axo_file::GoodPath(target))))
+    throw axo_file::Fail("copy", source);
+  return target;
+}
 
 }  // namespace
 
@@ -73,7 +84,7 @@ MoveFile::MoveFile(const std::string& source, const std::string& destination) : 
   if (info.IsMissed() || axo_file::GoodPath(source) == axo_file::GoodPath(destination)) return;
   std::optional<PathEntry> backup;
   if (data_->Look(PathEntry(destination))) {
-    const axo_file::Tmp reserved(axo_file::GoodPath(destination) + ".todelete");
+    const axo_file::Tmp reserved(Stem(axo_file::GoodPath(destination)) + ".todelete");
     backup.emplace(reserved.path);
   } else if (info.IsDir()) {
     const axo_file::Attrs attrs = info.GetAttrs();
@@ -109,7 +120,7 @@ CreateFile::CreateFile(const std::string& path, const std::string& content, cons
 }
 
 CopyFile::CopyFile(const std::string& source, const std::string& target, const axo_file::Attrs* attrs)
-    : RemoveFile(target) {
+    : RemoveFile(PlaceOutside(source, target)) {
   const axo_file::Info info(source, axo_file::NoFollow | axo_file::IgnoreMissed);
   if (info.IsMissed()) return;
   axo_file::Attrs all = info.GetAttrs();

@@ -1,3 +1,4 @@
+#include <libaxo/axofile_safe/internal.h>
 #include <libaxo/axojob/change.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr_codec.h>
@@ -39,13 +40,23 @@ const std::string& Either(const std::string& newname, const std::string& name) {
   return newname.empty() ? name : newname;
 }
 
+// The name for a copy, unless the source lies there: set aside with it, both would be gone with the commit.
+const std::string& PlaceOutside(const Folder& from, const std::string& name, const Folder& to,
+                                const std::string& newname) {
+  const std::string& place = Either(newname, name);
+  const bool same = place == name && from.Info().IsSame(to.Info());
+  if (same || (to.Info(place).IsDir() && axo_file::safe::IsBelow(to.GetFolder(place), from)))
+    throw axo_file::Fail("copy", name);
+  return place;
+}
+
 }  // namespace
 
 struct MoveFile::Data : Change<FolderEntry> {
   void MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {
     std::optional<FolderEntry> backup;
     if (!to.Info(newname).IsMissed()) {
-      kept_ = to.MkTmpFolder(newname + ".todelete");
+      kept_ = to.MkTmpFolder(Stem(newname) + ".todelete");
       backup.emplace(kept_, newname);
     }
     Move({from, name}, {to, newname}, backup);
@@ -128,7 +139,7 @@ void MoveFile::Rollback() noexcept {
 
 std::string RemoveFile::TmpName(const Folder& folder, const std::string& name) {
   for (;;) {
-    const std::string hidden = "." + name + ".todelete." + str::hex::Encode(str::Random(4));
+    const std::string hidden = "." + Stem(name) + ".todelete." + str::hex::Encode(str::Random(4));
     if (folder.Info(hidden).IsMissed()) return hidden;
   }
 }
@@ -141,7 +152,7 @@ CreateFile::CreateFile(const Folder& folder, const std::string& name, const std:
 
 CopyFile::CopyFile(const Folder& from, const std::string& name, const Folder& to, const std::string& newname,
                    const axo_file::Attrs& attrs)
-    : RemoveFile(to, Either(newname, name)) {
+    : RemoveFile(to, PlaceOutside(from, name, to, newname)) {
   from.Copy(name, to, newname, attrs);
 }
 

@@ -126,6 +126,8 @@ TEST_F(SafeFolder, WritesFilesAndLinks) {
 
 TEST_F(SafeFolder, RemovesAndChangesOnlyItsOwn) {
   EXPECT_EQ(Error([&] { home.Remove("site", false); }), "remove site");
+  EXPECT_EQ(Error([&] { home.GetFolder("site").Remove("..", true); }), "remove ..");
+  EXPECT_EQ(ReadFile("home/site/page"), "page");
   fs::create_hard_link("secret/key", "home/site/hard");
   chmod("secret/key", 0600);
   home.GetFolder("site").Set(Attrs(0755), true);

@@ -190,6 +190,9 @@ TEST(Remove, LeavesWhatLinksLeadTo) {
   EXPECT_FALSE(axo_file::Exists("gone") || axo_file::Exists("keptlink"));
   EXPECT_TRUE(axo_file::Exists("kept/file"));
   EXPECT_EQ(Error([] { axo_file::RemoveFile("kept"); }), "remove");
+  fs::create_directory("kept/below");
+  EXPECT_EQ(Error([] { axo_file::Remove("kept/below/.."); }), "delete");
+  EXPECT_TRUE(axo_file::Exists("kept/file"));
 }
 
 TEST(MkDir, MakesTheParentsToo) {

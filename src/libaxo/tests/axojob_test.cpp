@@ -119,6 +119,17 @@ const Change changes[] = {
      },
      "site/conf/note", "site/conf/a.conf"},
 
+    {"names as long as the system takes them",
+     [](auto& r, auto&) {
+       const Folder site(r + "/site");
+       const std::string name(255, 'n');
+       new axo_job::CreateFile(r + "/site/" + name, "one");
+       new axo_job::MoveFile(r + "/update/new.html", r + "/site/" + name);
+       new safe::CreateFile(site, name, "two");
+       new safe::MoveFile(site, "index.html", site, name);
+     },
+     "site/conf", "site/index.html"},
+
     {"safe: a file for a folder", [](auto& r, auto&) { new safe::CreateFile(Folder(r + "/site"), "conf", "new"); },
      "site/conf", "site/conf/a.conf"},
     {"safe: a folder for a link", [](auto& r, auto&) { new safe::CreateDir(Folder(r + "/site"), "home", closed); },
@@ -288,6 +299,20 @@ TEST_F(FileJob, LeavesNothingBehindWhereFoldersCannotBeRenamed) {
       fs::remove_all(other + "/layer");
       if (finished) break;
     } while (!HasFailure());
+  }
+}
+
+// Set aside with its target, the source would be gone with the commit.
+TEST_F(FileJob, CopiesNothingOntoItself) {
+  const std::function<void()> copies[] = {
+      [&] { new axo_job::CopyFile(root + "/site/index.html", root + "/site//index.html"); },
+      [&] { new axo_job::CopyFile(root + "/site/home/user", root + "/home"); },
+      [&] { new safe::CopyFile(Folder(root), "site", Folder(root), ""); },
+      [&] { new safe::CopyFile(Folder(root + "/site/conf"), "a.conf", Folder(root), "site"); }};
+  for (const auto& copy : copies) {
+    EXPECT_FALSE(Succeeds(copy));
+    axo_job::Commit();
+    ASSERT_EQ(Snapshot(root) + Snapshot(other), before);
   }
 }
 
