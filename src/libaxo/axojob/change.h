@@ -20,6 +20,13 @@ inline std::string Stem(const std::string& path) {
   return path.substr(0, path.rfind('/') + 1 + longest);
 }
 
+/// Set aside with its target, a source would be gone with the commit.
+inline axo_file::Fail CopyOntoItself(const std::string& source, const std::string& target) {
+  axo_file::Fail fail("copy");
+  fail.add_param("from", source).add_param("to", target);
+  return fail;
+}
+
 /// How a file job changes the tree so that nothing is lost before the commit: every step is one that Undo can take back
 /// from what stands on the disk, wherever the work stopped. It needs no room for that, so a full disk doesn't matter.
 ///

@@ -33,14 +33,14 @@ class PathEntry {
   std::string path_;
 };
 
-// The place for a copy, unless the source lies there: set aside with it, both would be gone with the commit.
+// The place for a copy, unless the source lies there.
 const std::string& PlaceOutside(const std::string& source, const std::string& target) {
   const auto lies = [](const std::string& path) {
     const std::string name = axo_file::Name(path);
     return axo_file::ConcatPath(axo_file::RealPath(path.substr(0, path.size() - name.size())), name) + "/";
   };
   if (lies(axo_file::GoodPath(source)).starts_with(lies(axo_file::GoodPath(target))))
-    throw axo_file::Fail("copy", source);
+    throw CopyOntoItself(source, target);
   return target;
 }
 

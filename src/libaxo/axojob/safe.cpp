@@ -40,13 +40,13 @@ const std::string& Either(const std::string& newname, const std::string& name) {
   return newname.empty() ? name : newname;
 }
 
-// The name for a copy, unless the source lies there: set aside with it, both would be gone with the commit.
+// The name for a copy, unless the source lies there.
 const std::string& PlaceOutside(const Folder& from, const std::string& name, const Folder& to,
                                 const std::string& newname) {
   const std::string& place = Either(newname, name);
   const bool same = place == name && from.Info().IsSame(to.Info());
   if (same || (to.Info(place).IsDir() && axo_file::safe::IsBelow(to.GetFolder(place), from)))
-    throw axo_file::Fail("copy", name);
+    throw CopyOntoItself(name, place);
   return place;
 }
 
