@@ -75,9 +75,6 @@ class ActionAuth : public tvo_api::ConstAction {
     }
     if (!ses.Has("username")) return;
     Authen who = tvo_api::AuthenByPassword(ses.conn, ses.Param("username"), ses.Param("password"));
-    // The session begins with the password alone, and can do nothing but ask for the second factor.
-    if (!ses.conn.isAdmin() && tvo_api::GetDb()->Get<tvo_api::totp::TotpTable>()->FindByUser(who.name()))
-      who.set_ext("totp_status", "on");
     who.set_short(!ses.Checked("remember"));
     Enter(ses, who);
   }
@@ -179,7 +176,7 @@ class ActionTotp : public tvo_api::FormAction {
     if (on) return;
     const std::string secret = tvo_api::totp::Encode(str::Random(40));
     ses.NewNode("secret", secret);
-    ses.NewNode("uri", "otpauth://totp/Panvera:" + ses.auth.name() + "?issuer=Panvera&secret=" + secret);
+    ses.NewNode("otpauth", "otpauth://totp/Panvera:" + ses.auth.name() + "?issuer=Panvera&secret=" + secret);
   }
 
   void Set(Session& ses, const std::string&) const override {
@@ -201,7 +198,7 @@ class ActionTotp : public tvo_api::FormAction {
 };
 
 TVO_MODULE(core_login, "session") {
-  for (const char* secret : {"key", "code", "secret"}) axo_client::ParamHide(secret);
+  for (const char* secret : {"key", "code", "secret", "otpauth"}) axo_client::ParamHide(secret);
   new ActionAuth;
   new ActionLogout;
   new ActionNewKey;

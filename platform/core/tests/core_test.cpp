@@ -1,4 +1,9 @@
+#include <atomic>
+#include <chrono>
 #include <map>
+#include <thread>
+
+#include <tvoapi/totp.h>
 
 #include "corekit.h"
 
@@ -86,6 +91,158 @@ TEST_F(CoreProcess, FiltersTakeAnyText) {
     EXPECT_THAT(Texts(bob.Ask("func=note"), "/doc/elem/id"), HasSubstr(other));
     bob.Ask("func=note.delete&elid=" + mine);
   }
+}
+
+// ---- Logins
+
+// How many sessions a user has.
+size_t Sessions(const std::string& user) {
+  const Browser ann("ann", "ann's word");
+  return ann.Ask("func=session").GetNodes("/doc/elem[realname='" + user + "']").size();
+}
+
+TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
+  const std::string whoami = "func=whoami&";
+  const auto name = [](const axo_xml::Xml& reply) { return Text(reply, "/doc/user/@name"); };
+  EXPECT_EQ(name(bob.Ask(whoami)), "bob");
+  EXPECT_EQ(name(Ask(whoami + "auth=" + bob.Id())), "bob");
+  EXPECT_EQ(name(Ask(whoami + "authinfo=bob:bob%27s:word")), "bob");  // only the first colon divides
+  EXPECT_EQ(name(eve.Ask(whoami + "authinfo=bob:bob%27s:word")), "bob");
+
+  const Browser root("root", "super word");
+  const std::string key = "0123456789abcdef0123";
+  EXPECT_TRUE(root.Ask("func=session.newkey&username=bob&key=" + key).GetNode("/doc/ok"));
+  EXPECT_EQ(Text(Ask("func=auth&username=bob&key=" + key), "/doc/auth/@user"), "bob");
+  EXPECT_EQ(Error(Ask("func=auth&username=bob&key=" + key)), "auth badkey");  // it opens once
+  EXPECT_EQ(Error(eve.Ask("func=session.newkey&username=bob&key=" + key)), "access user");
+}
+
+TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
+  const size_t before = Sessions("bob");
+  const struct {
+    const char* query;
+    const char* error;
+    const char* words;
+  } cases[] = {
+      {"func=auth&username=bob&password=wrong", "auth badpassword", "Wrong user name or password."},
+      {"func=auth&username=nobody&password=bob%27s:word", "auth badpassword", "Wrong user name or password."},
+      {"func=echo&authinfo=bob:wrong", "auth badpassword", "Wrong user name or password."},
+      {"func=echo&authinfo=:", "auth badpassword", "Wrong user name or password."},
+      {"func=auth&username=bob&key=0123456789abcdef9999", "auth badkey",
+       "This link has been used already, or is too old."},
+      {"func=echo&auth=0123456789abcdef01234567", "access function", "You may not use this page."},
+      {"func=echo&type=internal&username=bob", "access function", "You may not use this page."},
+      {"func=authenticate.trial&username=bob", "access function", "You may not use this page."},
+      {"func=echo&su=bob", "access user", "You may not work as the user bob."},
+  };
+  for (const auto& c : cases) {
+    const auto reply = Ask(c.query);
+    EXPECT_EQ(Error(reply), c.error) << c.query;
+    EXPECT_EQ(Text(reply, "/doc/error/msg"), c.words) << c.query;
+  }
+  EXPECT_EQ(Sessions("bob"), before);
+}
+
+TEST_F(CoreProcess, AsksForTheSecondFactor) {
+  const std::string secret = Text(eve.Ask("func=totp"), "/doc/secret");
+  const auto code = [&] { return tvo_api::totp::GetHashPassword("eve", secret); };
+  EXPECT_EQ(Error(eve.Ask("func=totp&sok=ok&code=000&secret=" + secret)), "value code");
+  ASSERT_TRUE(eve.Ask("func=totp&sok=ok&secret=" + secret + "&code=" + code()).GetNode("/doc/ok"));
+
+  const Browser again("eve", "eve's word");
+  for (const char* query : {"func=note", "func=totp", "func=note.delete&elid=1"})
+    EXPECT_EQ(Text(again.Ask(query), "/doc/@func"), "totp.confirm") << query;
+  EXPECT_EQ(Text(Ask("func=echo&text=x&authinfo=eve:eve%27s+word"), "/doc/@func"), "totp.confirm");
+  EXPECT_EQ(Error(again.Ask("func=totp.confirm&sok=ok&code=abcdef")), "value code");
+  EXPECT_TRUE(again.Ask("func=totp.confirm&sok=ok&code=" + code()).GetNode("/doc/ok"));
+  EXPECT_EQ(Text(again.Ask("func=echo&text=in"), "/doc/text"), "in");
+  EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code()).GetNode("/doc/ok"));  // and off
+}
+
+TEST_F(CoreProcess, BelievesAProxyThatKnowsTheSecret) {
+  const auto seen = [](const std::string& secret) {
+    const std::string login = "func=auth&username=bob&password=bob%27s:word";
+    const std::string id =
+        Text(Ask(login, {{"HTTP_X_FORWARDED_SECRET", secret}, {"HTTP_X_FORWARDED_FOR", "10.9.9.9, 198.51.100.7"}}),
+             "/doc/auth");
+    return Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + id + "']/ip");
+  };
+  EXPECT_EQ(seen("from-the-proxy"), "198.51.100.7");
+  EXPECT_EQ(seen("guessed"), "192.0.2.1");
+}
+
+TEST_F(CoreProcess, SessionsOutliveTheProcess) {
+  Restart();
+  EXPECT_EQ(Text(bob.Ask("func=echo&text=again"), "/doc/text"), "again");
+}
+
+TEST_F(CoreProcess, LogKeepsSecrets) {
+  const std::string key = "fedcba9876543210fedc", secret = Text(bob.Ask("func=totp"), "/doc/secret");
+  Ask("func=echo&authinfo=bob:bob%27s:word");
+  Ask("func=auth&username=bob&password=a+wrong+word");
+  Browser("root", "super word").Ask("func=session.newkey&username=bob&key=" + key);
+  const std::string by_key = Text(Ask("func=auth&key=" + key), "/doc/auth");
+  bob.Ask("func=totp&sok=ok&code=918273&secret=" + secret);
+  bob.Ask("func=echo&auth=" + eve.Id());
+  Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="}, {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"}});
+  Post("multipart/form-data; boundary=X",
+       "--X\r\nContent-Disposition: form-data; name=\"cert\"; filename=\"a.key\"\r\n\r\nPRIVATE KEY\r\n--X--\r\n",
+       {{"REQUEST_PARAMS", "func=echo&authinfo=bob:bob%27s:word"}});
+  bob.Ask("func=echo&text=the+end");
+
+  std::string log;
+  for (int i = 0; i < 100 && log.find("Param[text] = 'the end'") == std::string::npos; ++i) {
+    usleep(50000);
+    log = testkit::Shell("cat var/trial.log*").text;
+  }
+  ASSERT_THAT(log, HasSubstr("Param[text] = 'the end'"));
+  for (const std::string& told :
+       {bob.Id(), eve.Id(), by_key, key, secret, std::string("bob's:word"), std::string("bob%27s:word"),
+        std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"),
+        std::string("Ym9iOndvcmQ"), std::string("from-the-proxy"), std::string("PRIVATE KEY")}) {
+    const auto at = log.find(told);
+    EXPECT_EQ(at, std::string::npos) << told << " in " << log.substr(at < 200 ? 0 : at - 200, 400);
+  }
+}
+
+// ---- Many at once
+
+TEST_F(CoreProcess, AnswersManyAtOnce) {
+  std::atomic<int> wrong{0};
+  const auto client = [&](int number) {
+    for (int i = 0; i < 20; ++i) {
+      const std::string text = str::Str(number * 1000 + i);
+      const Environment cookie = {{"HTTP_COOKIE", "trialses5=" + (number % 2 ? bob : eve).Id()}};
+      const std::string bytes = Bytes("func=echo&out=xml&text=" + text, cookie);
+      const Socket core("tmp/trial.sock");
+      switch (number % 4) {
+        case 1:  // a slow line
+          core.Send(bytes.substr(0, 40));
+          usleep(20000);
+          core.Send(bytes.substr(40));
+          break;
+        case 2:  // somebody who leaves, in the middle of his request or before the answer
+          core.Send(bytes.substr(0, i % 2 ? 50 : std::string::npos));
+          continue;
+        default:
+          core.Send(bytes);
+      }
+      if (core.Receive().find("<text>" + text + "</text>") == std::string::npos) ++wrong;
+    }
+  };
+  std::vector<std::thread> clients;
+  for (int number = 0; number < 64; ++number) clients.emplace_back(client, number);
+  for (auto& thread : clients) thread.join();
+  EXPECT_EQ(wrong, 0);
+
+  // Nobody waits for a login that takes long.
+  std::thread login([] { Ask("func=auth&username=sloth&password=x"); });
+  usleep(100000);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(Text(bob.Ask("func=echo&text=quick"), "/doc/text"), "quick");
+  EXPECT_EQ(Browser("eve", "eve's word").Id().size(), 24u);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::milliseconds(600));
+  login.join();
 }
 
 // ---- Modules

@@ -1,10 +1,9 @@
-#include <libaxo/axoclient.h>
 #include <libaxo/axoprofiler.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread_state.h>
 #include <tvoapi/action/registry.h>
-#include <tvoapi/connection.h>
+#include <tvoapi/connection/data.h>
 #include <tvoapi/error.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights/store.h>
@@ -90,7 +89,8 @@ std::string action::Shown(const axo_xml::Xml& reply) {
   axo_xml::Xml copy;
   copy.SetRoot(reply.GetRoot().Clone());
   for (const auto& node : copy.GetNodes("//*[not(*)]"))
-    if (axo_client::ParamIsHidden(node.Name()) || axo_client::ParamIsHidden(node.GetProp("name"))) node.SetContent("*");
+    if (conn::IsSecret(node.Name()) || conn::IsSecret(node.GetProp("name")) || node.Name() == "cookie")
+      node.SetContent("*");
   return copy.Str(true);
 }
 

@@ -71,6 +71,11 @@ Authen Ask(const BaseConnection& connection, const std::string& query, const cha
   return who;
 }
 
+// The identity can do nothing until its user has also given the code of his device.
+void AskForCode(const BaseConnection& connection, Authen& who) {
+  if (!connection.isAdmin() && GetDb()->Get<totp::TotpTable>()->FindByUser(who.name())) who.set_ext("totp_status", "on");
+}
+
 void Finish(const BaseConnection& connection, const std::string& query, Authen& who) {
   AuthenPrivate::PostAuthenticate(*InheritedConnection(connection, "authenticate", query), who);
 }
@@ -81,10 +86,7 @@ Authen AuthenByName(const BaseConnection& connection, const std::string& name) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string query = "type=internal&username=" + str::url::Encode(name);
   Authen who = Ask(connection, query, "usernotfound");
-  if (!connection.isAdmin() && !connection.param("key").empty() &&
-      GetDb()->Get<totp::TotpTable>()->FindByUser(name)) {
-    who.set_ext("totp_status", "on");
-  }
+  if (!connection.param("key").empty()) AskForCode(connection, who);
   Finish(connection, query, who);
   return who;
 }
@@ -94,6 +96,7 @@ Authen AuthenByPassword(const BaseConnection& connection, const std::string& nam
   const std::string query =
       "type=authinfo&username=" + str::url::Encode(name) + "&password=" + str::url::Encode(password);
   Authen who = Ask(connection, query, "badpassword");
+  AskForCode(connection, who);
   if (!gdpr::GetNewGdprDocs(name)->Eof()) who.set_ext("core_termsofuse", "on");
   Finish(connection, query, who);
   return who;
