@@ -43,7 +43,7 @@
     <xsl:variable name="names" select="*/@name"/>
     <xsl:variable name="bad" select="/doc/error[@object = $names]"/>
     <div id="field-{@name}">
-      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if></xsl:attribute>
+      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if><xsl:if test="@noname = 'yes'"> wide</xsl:if></xsl:attribute>
       <xsl:if test="not(@noname = 'yes')">
         <label for="in-{*[1]/@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></label>
       </xsl:if>

@@ -4,6 +4,16 @@
   <xsl:template name="list">
     <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
     <xsl:variable name="ticks" select="metadata/toolbar//toolbtn[@type = 'edit' or @type = 'group' or @type = 'editlist' or @type = 'list']"/>
+    <xsl:if test="filter/human">
+      <form method="post" class="narrowed">
+        <input type="hidden" name="func" value="{metadata/toolbar//toolbtn[@type = 'filter'][1]/@func}"/>
+        <input type="hidden" name="sok" value="ok"/>
+        <input type="hidden" name="drop" value="on"/>
+        <xsl:value-of select="filter/human"/>
+        <xsl:text> </xsl:text>
+        <button><xsl:call-template name="word"><xsl:with-param name="name">ui_showall</xsl:with-param></xsl:call-template></button>
+      </form>
+    </xsl:if>
     <form method="get" class="list">
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar"><div class="toolbar" role="toolbar">
@@ -22,7 +32,6 @@
           </button>
         </xsl:for-each>
       </div></xsl:if>
-      <xsl:if test="filter"><p class="filter"><xsl:value-of select="filter/human"/></p></xsl:if>
       <xsl:choose>
         <xsl:when test="elem">
           <div class="scroll">
