@@ -36,7 +36,7 @@ struct HttpQuery::Implementation {
   size_t timeout = 0;
   size_t max_size = 0;
   size_t written = 0;  // counted only with a limit
-  bool cookies = false;
+  bool start_cookies = false;
   bool any_response = false;
   bool with_header = false;
   bool follow = true;
@@ -83,7 +83,7 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
   // Callers look for header lines as they are written in HTTP/1.1.
   transfer.Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   transfer.Set(CURLOPT_USERAGENT, "curl/7.29.0");
-  if (cookies) transfer.Set(CURLOPT_COOKIEFILE, "");
+  if (std::exchange(start_cookies, false)) transfer.Set(CURLOPT_COOKIEFILE, "");  // they are kept from then on
   if (timeout) {
     transfer.Set(CURLOPT_TIMEOUT, static_cast<long>(timeout));
     transfer.Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(timeout));
@@ -161,7 +161,7 @@ HttpQuery& HttpQuery::SetMaxSize(size_t bytes) {
 }
 
 HttpQuery& HttpQuery::EnableCookie() {
-  impl_->cookies = true;
+  impl_->start_cookies = true;
   return *this;
 }
 
