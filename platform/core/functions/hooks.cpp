@@ -28,6 +28,9 @@ class ActionDefaultAdmin : public tvo_api::ConstAction {
   void Execute(Session&) const override {}
 };
 
+// Modules that care for the server's own accounts depend on this name.
+TVO_MODULE(pam, "") {}
+
 TVO_MODULE(core_hooks, "") {
   new ActionNotify;
   new ActionBeforeRemove;

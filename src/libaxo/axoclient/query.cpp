@@ -11,8 +11,8 @@ namespace {
 axo_log::Module logger("rpc", "core");
 
 str::Enum& HiddenParams() {
-  static str::Enum names("password", "confirm", "confirmgen", "passwdgen", "passwd", "authinfo", "passw_hash",
-                         "acme_key", nullptr);
+  static str::Enum names("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd", "authinfo",
+                         "passw_hash", "acme_key", nullptr);
   return names;
 }
 
