@@ -1,11 +1,12 @@
-#include <core/accounts/internal_auth.h>
+#include <core/accounts/account.h>
+#include <core/accounts/forms.h>
 #include <core/accounts/sysuser.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/rights_subject.h>
+#include <tvocommonbase/specstat.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -45,21 +46,15 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
   }
 
   void TableSet(Session& ses, const Record& admin) const override {
-    const std::string name = admin->Name;
-    const bool renamed = !admin->IsNew() && name != admin->Name.OldValue();
-    if (renamed) throw axo_err::Value("name", name);
-    if (admin->IsNew() && tvo_api::UserExists(name)) throw axo_err::Exists("user", name);
+    account::SetName(admin);
     const bool was_super = !admin->IsNew() && admin->Level == account::Super, super = ses.Checked("super");
+    if (was_super && !super && IsDefault(admin)) throw Fail("superadmin_degrade", admin->Name);
     admin->Level = super ? account::Super : account::Admin;
-    if (!ses.Has("safepasswd") && !admin->Passwd.AsString().empty())
-      admin->SafePasswd = str::Crypt(admin->Passwd, str::CryptDefault);
-    admin->Passwd.SetNull();
+    account::SetPassword(ses, admin);
     if (super && was_super) sys_user::interface()->DoSet(admin);
     if (super && !was_super) sys_user::interface()->DoCreate(admin);
-    if (!super && was_super) {
-      if (IsDefault(admin)) throw Fail("superadmin_degrade", name);
-      sys_user::interface()->DoDelete(admin);
-    }
+    if (!super && was_super) sys_user::interface()->DoDelete(admin);
+    if (!admin->Active) tvo_api::DropAuthen(admin->Name);
   }
 
   void TableBeforeDelete(Session&, const Record& admin) const override {
@@ -99,10 +94,20 @@ class AdminEditEvent : public tvo_api::Event {
   }
 };
 
+class AdminSpecStatEvent : public specstat::EventSpecStat {
+ public:
+  AdminSpecStatEvent() : EventSpecStat("admins") {}
+  void Collect(specstat::StatRawData& data) const override {
+    FillFromQuery(data, "SELECT name, level FROM users WHERE level >= " + tvo_db::Escape("29"), {"name"});
+  }
+};
+
 TVO_MODULE(admin, "sysuser") {
   new ActionAdmin;
+  account::MakeAdminBackup();
   new AdminEditEvent;
   new tvo_api::RightsCallback(account::Admin, "admin", "name", "", "/doc/elem[level='29']/");
+  new AdminSpecStatEvent;
 }
 
 }  // namespace

@@ -1,19 +1,19 @@
-#include <core/accounts/internal_auth.h>
+#include <core/accounts/account.h>
+#include <core/accounts/forms.h>
 #include <core/accounts/sysuser.h>
+#include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
+#include <libaxo/axotask.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/dbhistory.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/rights_subject.h>
-#include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/specstat.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
-
-#include <algorithm>
 
 namespace tvopriv_action_user {
 namespace {
@@ -27,7 +27,11 @@ const std::string Level = "16";
 class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
  public:
   ActionUser()
-      : NameKeyed("user", axo_access::AccessAdmin, *tvo_db::GetCache()), filter_(this), exists_(this), history_(this), happy_(this) {}
+      : NameKeyed("user", axo_access::AccessAdmin, *tvo_db::GetCache()),
+        filter_(this),
+        exists_(this),
+        history_(this),
+        happy_(this) {}
 
   void List(Session& ses) const override;
   void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override;
@@ -85,28 +89,37 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     }
   };
 
+  static void AddBackup(Session& ses, const axo_db::QueryPtr& row);
+
   Filter filter_;
   Exists exists_;
   tvo_api::HistoryAction<ActionUser> history_;
   HappyFilter happy_;
 };
 
-// One row for each property of each user: those of one user follow each other.
+// One row for each property of each user: those of one user follow each other. The number of users is limited before.
 void ActionUser::List(Session& ses) const {
-  const std::string query =
-      "SELECT u.name, p.name AS prop, p.value, u.fullname, u.active, u.id, u.backup"
-      " FROM users u LEFT JOIN userprops p ON u.id=p.users WHERE u.level=" + tvo_db::Escape(Level) + " ORDER BY u.name";
-  const bool quota = tvo_api::HasFeature("quota");
+  const std::string users = AddLimit(
+      ses, AddFilter(ses, "SELECT u.* FROM users u WHERE u.level=" + tvo_db::Escape(Level) + " ORDER BY u.name"));
+  const bool quota = tvo_api::HasFeature("quota"), backup = backup2::HasBackup();
   const auto user = GetCursor();
   std::string last;
-  for (auto rows = cache().Query(AddFilter(ses, query)); !rows->Eof(); rows->Next()) {
+  for (auto rows = cache().Query("SELECT u.name, p.name AS prop, p.value, u.fullname, u.active, u.id, u.backup,"
+                                 " b.in_queue, b.ended, b.status FROM (" +
+                                 users +
+                                 ") u LEFT JOIN userprops p ON u.id=p.users LEFT JOIN backup_queue b ON u.name=b.name"
+                                 " ORDER BY u.name");
+       !rows->Eof(); rows->Next()) {
     const std::string name = rows->AsString("name");
     if (name != last) {
       last = name;
       ses.NewElem();
       for (const char* column : {"name", "fullname", "active"}) ses.AddChildNode(column, rows->AsString(column));
+      if (backup) AddBackup(ses, rows);
       if (quota && user->Find(rows->AsString("id")))
-        ses.NewIndicator("quota", str::Int64(tvo_limit::GetUsed(user, "quota")), str::Int64(tvo_limit::GetLimit(user, "quota")));
+        ses.NewIndicator("quota", str::Int64(tvo_limit::GetUsed(user, "quota")),
+                         str::Int64(tvo_limit::GetLimit(user, "quota")));
+      if (axo_task::IsRuning("sbin/userimport", name, "userimport")) ses.AddChildNode("userimport", "on");
     }
     const std::string prop = rows->AsString("prop");
     const bool detail = str::StartsWith(prop, "limit_php") && prop != "limit_php_mode";
@@ -114,8 +127,17 @@ void ActionUser::List(Session& ses) const {
   }
 }
 
+void ActionUser::AddBackup(Session& ses, const axo_db::QueryPtr& row) {
+  const std::string wanted = row->AsString("backup");
+  ses.AddChildNode("backup", wanted);
+  if (wanted != "on") return;
+  const std::string status = backup2::Status(row->AsString("name"), row->AsString("in_queue"), row->AsString("ended"),
+                                             static_cast<int>(str::Int(row->AsString("status"))));
+  if (!status.empty()) ses.AddChildNode("backup_status", status);
+}
+
 void ActionUser::FormSetValues(Session& ses, const std::string& field, const std::string& value) const {
-  if (str::StartsWith(field, "limit_")) ses.NewNode(field + "_enabled", value == "0" ? "" : "on");
+  account::SetEnabled(ses, field, value);
 }
 
 void ActionUser::TableDefaults(Session& ses) const {
@@ -132,30 +154,16 @@ void ActionUser::TableGet(Session& ses, const Record& user) const {
     ses.NewNode("safepasswd", user->SafePasswd);
 }
 
-// The choice of web mail programs, the default one first.
 void ActionUser::TableFormTune(Session& ses, const Record&) const {
-  if (!tvo_api::HasFeature("backup")) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='backup']");
-  if (!tvo_api::HasFeature("webmails")) return;
-  StringVector names;
-  str::Split(axo_cf::GetParam("WebMail"), " ", names);
-  const std::string preferred = axo_cf::GetParam("DefWebMail");
-  const auto found = std::find(names.begin(), names.end(), preferred);
-  if (found != names.end()) std::rotate(names.begin(), found, found + 1);
-  if (names.size() < 2 && found != names.end()) return;
-  if (names.empty()) return;
-  ses.NewSelect("limit_webmail");
-  for (const auto& name : names) ses.AddChildNode("val", name);
+  account::TuneForm(ses);
 }
 
 void ActionUser::TableSet(Session& ses, const Record& user) const {
-  const std::string name = user->Name;
   const bool is_new = user->IsNew();
-  if (!is_new && name != user->Name.OldValue()) throw axo_err::Value("name", name);  // his account and home keep theirs
-  if (is_new && tvo_api::UserExists(name)) throw axo_err::Exists("user", name);
+  account::SetName(user);
+  const std::string name = user->Name;
   user->Level = account::User;
-  if (!ses.Has("safepasswd") && !user->Passwd.AsString().empty())
-    user->SafePasswd = str::Crypt(user->Passwd, str::CryptDefault);
-  user->Passwd.SetNull();
+  account::SetPassword(ses, user);
   if (is_new) {
     user->Post();
     sys_user::interface()->DoCreate(user);
@@ -164,6 +172,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   }
   tvo_limit::SetLimits(user, ses);
   sys_user::interface()->DoSet(user);
+  if (!user->Active) tvo_api::DropAuthen(name);
   ses.NewNode("home", user->Home);
 }
 
@@ -187,9 +196,35 @@ void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
   sys_user::interface()->DoDelete(user);
 }
 
-TVO_MODULE(user, "sysuser") {
+/// Shows the files of the only user to an administrator who opens the file manager.
+class EventFileaxoDef : public tvo_api::Event {
+ public:
+  EventFileaxoDef() : Event("file", "fileaxo.def", After, "") {}
+  void BeforeExecute(Session& ses) const override {
+    if (ses.auth.level() != account::Super || ses.Param("clickstat") != "yes") return;
+    for (const char* where : {"elid", "plid", "path", "name"})
+      if (!ses.Param(where).empty()) return;
+    if (!tvo_db::HasOnlyDefaultUser()) return;
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (user->Name.Lookup("www-root")) ses.SetParam("elid", user->Home);
+  }
+};
+
+class UserSpecStatEvent : public specstat::EventSpecStat {
+ public:
+  UserSpecStatEvent() : EventSpecStat("users") {}
+  void Collect(specstat::StatRawData& data) const override {
+    FillFromQuery(data, "SELECT name FROM users WHERE level = " + tvo_db::Escape(Level), {"name"});
+  }
+};
+
+TVO_MODULE(user, "sysuser periodic") {
   new ActionUser;
+  account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
+  new EventFileaxoDef;
+  account::MakeDiskSpace();
+  new UserSpecStatEvent;
 }
 
 }  // namespace

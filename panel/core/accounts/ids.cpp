@@ -1,5 +1,5 @@
+#include <core/accounts/account.h>
 #include <core/accounts/ids.h>
-#include <core/accounts/internal_auth.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>

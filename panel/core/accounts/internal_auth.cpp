@@ -4,11 +4,6 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
-namespace account {
-axo_log::Module auth_log("auth", "panvera");
-axo_log::Module logger("account", "panvera");
-}  // namespace account
-
 InternalAuth::Cursor InternalAuth::GetCursor() {
   return tvo_db::GetCache()->Get<tvo_db::User>();
 }

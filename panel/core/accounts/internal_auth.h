@@ -1,5 +1,5 @@
 #pragma once
-#include <libaxo/axolog.h>
+#include <core/accounts/account.h>
 #include <tvoapi/auth_method.h>
 #include <tvodb/user.h>
 
@@ -9,9 +9,9 @@
 /// accounts of the server too, and derive from this.
 class InternalAuth : public tvo_api::AuthMethod {
  public:
-  using AuthMethod::AuthMethod;
   using AuthMethod::AuthenByName;
   using AuthMethod::AuthenByPassword;
+  using AuthMethod::AuthMethod;
   using AuthMethod::Find;
 
   bool IsOwner(const tvo_api::Authen& who, const std::string& name) const override;
@@ -29,12 +29,3 @@ class InternalAuth : public tvo_api::AuthMethod {
   /// Says in the reply who this is.
   void Fillup(axo_xml::Xml& reply, const Cursor& user) const;
 };
-
-namespace account {
-
-enum Level { User = 16, Reseller = 24, Admin = 29, Super = 30 };
-
-extern axo_log::Module auth_log;
-extern axo_log::Module logger;
-
-}  // namespace account

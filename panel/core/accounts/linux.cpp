@@ -1,22 +1,25 @@
+#include <core/accounts/account.h>
 #include <core/accounts/ids.h>
-#include <core/accounts/internal_auth.h>
+#include <core/accounts/run.h>
 #include <core/accounts/sysuser.h>
 #include <grp.h>
-#include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <libaxo/axothread_state.h>
+#include <libaxo/axouser.h>
 #include <pwd.h>
 #include <tvoapi/action.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <map>
 #include <ostream>
 #include <sstream>
@@ -25,58 +28,62 @@ namespace tvopriv_sysuser_unix {
 namespace {
 
 using account::logger;
+using account::Run;
 using sys_user::User;
 
 const std::string NoShell = "/bin/date";
 const std::string RootHome = "/root";
 
-// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are in this
-// group.
+// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are in
+// this group.
 const char SecureGroupName[] = "axosecure";
 gid_t SecureGroup = 0;
 
-struct Outcome {
-  int code;
-  std::string output;
-};
-
-Outcome Run(const std::vector<std::string>& command, const std::string& input = {}) {
-  axo_proc::Execute process(command, axo_proc::Execute::OutAndErr | (input.empty() ? 0 : axo_proc::Execute::InPipe));
-  if (!input.empty()) {
-    process.In() << input << std::flush;
-    process.CloseIn();
-  }
-  Outcome outcome{0, process.Str()};
-  outcome.code = process.Result();
-  return outcome;
-}
-
-// Tells the administrator of something that he has to look at; the request goes on.
+// Tells the administrators of something that they have to look at; the request goes on.
 void PostProblem(const char* type, const std::string& user) {
-  tvo_api::InternalCall("problems.register", std::string("name=") + type + "&id=" + str::url::Encode(user));
+  tvo_api::RegisterProblem(type, user, tvo_api::ProblemWarning, 60).add_param("user", user).Post();
 }
 
-Outcome SetPassword(const User& user) {
-  const auto outcome =
-      Run({"chpasswd", "-e"}, user->Name.AsString() + ":" + user->SafePasswd.AsString() + "\n");
-  if (outcome.code) AXO_LOG(logger, WARNING, "chpasswd returned: %s", outcome.output.c_str());
-  return outcome;
+// An empty hash would let everybody in, and a line end in it would set another account's password.
+void CheckHash(const std::string& hash) {
+  const bool good = std::all_of(hash.begin(), hash.end(), [](char c) { return c > ' ' && c < 127 && c != ':'; });
+  if (!good) throw axo_err::Value("safepasswd", "");
 }
 
-void DeleteGroup(const std::string& name) {
+void Lock(const User& user) {
+  if (Run({"usermod", "-L", "--", user->Name}).code) throw axo_err::Error("user", "suspend");
+}
+
+// The password as the row has it. A suspended account gets it locked.
+bool SetPassword(const User& user) {
+  const std::string hash = user->SafePasswd;
+  CheckHash(hash);
+  if (hash.empty()) {
+    Lock(user);
+    return true;
+  }
+  const auto outcome = Run({"chpasswd", "-e"}, user->Name + ":" + hash + "\n");
+  if (outcome.code) {
+    AXO_LOG(logger, WARNING, "chpasswd returned: %s", outcome.output.c_str());
+    return false;
+  }
+  if (!user->Active) Lock(user);
+  return true;
+}
+
+// The user's own group, never another one that only has his name.
+void DeleteGroup(const std::string& name, gid_t gid) {
+  if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
+  AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
   const int code = Run({"groupdel", "--", name}).code;
   if (code != 0 && code != 6) PostProblem("group_delete", name);
 }
 
 bool UidExists(unsigned id) {
-  return getpwuid(id);
+  return !axo_user::NameByUid(id).empty();
 }
 bool GidExists(unsigned id) {
-  return getgrgid(id);
-}
-
-bool IsCentos8() {
-  return axo_env::IsRedHatFamily(axo_env::GetOsType()) && str::CGetWord(axo_env::GetOsVersion(), '.') == "8";
+  return !axo_user::GroupByGid(id).empty();
 }
 
 class LinuxInterface : public sys_user::Interface {
@@ -89,19 +96,20 @@ class LinuxInterface : public sys_user::Interface {
   void Cache() const override;
 
  private:
-  static std::string ChooseHome(const User& user);
   static void MakeAccount(const User& user, int uid, int gid);
-  static void MakeHome(const User& user, bool chosen);
+  static void MakeHome(const User& user);
   static void RemoveHome(const User& user);
 
   mutable Ids uids_{{"MinUID", "checkuid", "uid", "free_uid", &UidExists}, "etc/uid.cache"};
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
 };
 
-std::string LinuxInterface::ChooseHome(const User& user) {
-  const std::string folder = axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), user->Name);
-  if (axo_file::Exists(folder)) throw axo_err::Error("user", "home_exists", folder).add_param("user", user->Name);
-  return SecureGroup ? axo_file::ConcatPath(folder, "data") : folder;
+std::string HomeFolder(const std::string& name) {
+  return axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), name);
+}
+
+std::string DefaultHome(const std::string& name) {
+  return SecureGroup ? axo_file::ConcatPath(HomeFolder(name), "data") : HomeFolder(name);
 }
 
 void LinuxInterface::Create(const User& user) const {
@@ -110,58 +118,60 @@ void LinuxInterface::Create(const User& user) const {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");
     MakeAccount(user, 0, 0);
-    if (!axo_file::Exists(RootHome)) {
-      const axo_file::Attrs attrs(0750, 0, 0);
-      new axo_job::CreateDir(RootHome, &attrs);
-    }
     return;
   }
   if (user->Level != account::User) return;
-  std::string name = user->Name;
-  if (reserved.contains(name)) throw axo_err::Error("user", "name_reserved", name);
-  if (!test::UnixUserName(name) || name != user->Name) throw axo_err::Value("name", user->Name);
-
+  if (reserved.contains(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
-  const bool chosen = user->Home.AsString().empty();
-  if (chosen) user->Home = ChooseHome(user);
+  if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);
+  // What stands there belongs to somebody else.
+  const std::string top = user->Home == DefaultHome(user->Name) ? HomeFolder(user->Name) : user->Home;
+  if (axo_file::Exists(top)) throw axo_err::Error("user", "home_exists", top).add_param("user", user->Name);
   user->Shell = NoShell;  // Set gives a better one to those who may have it
   MakeAccount(user, uid, gid);
-  MakeHome(user, chosen);
 }
 
-// The account and its group, or neither.
+// The account with its group and home, or nothing of them.
 void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
   const std::string name = user->Name;
   if (gid) {
-    const int code = Run({"groupadd", "-g", str::Str(gid), "--", name}).code;
+    const int code = Run({"groupadd", "-g" + str::Str(gid), "--", name}).code;
     if (code) throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
   }
-  int code = Run({"useradd", "-M", "-o", "-u", str::Str(uid), "-d", user->Home, "-g", str::Str(gid), "-s", user->Shell,
-                  "--", name})
-                 .code;
-  const bool made = code == 0;
-  if (made) code = SetPassword(user).code;
+  const int code = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid), "-s",
+                        user->Shell, "--", name})
+                       .code;
   if (code) {
-    if (made) Run({"userdel", "-f", "--", name});
-    if (gid && getgrnam(name.c_str())) DeleteGroup(name);
-    throw axo_err::Error("user", "create", code == 4 && !made && uid > 0 ? "busy" : "");
+    DeleteGroup(name, static_cast<gid_t>(gid));
+    throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
   }
-  user->Uid = uid;
-  user->Gid = gid;
+  try {
+    if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
+    user->Uid = uid;
+    user->Gid = gid;
+    MakeHome(user);
+  } catch (...) {
+    const axo_thread::NoFail whole;
+    Run({"userdel", "-f", "--", name});
+    DeleteGroup(name, static_cast<gid_t>(gid));
+    throw;
+  }
 }
 
-void LinuxInterface::MakeHome(const User& user, bool chosen) {
-  const auto uid = static_cast<uid_t>(int(user->Uid));
-  const auto gid = static_cast<gid_t>(int(user->Gid));
+void LinuxInterface::MakeHome(const User& user) {
   const std::string home = user->Home;
-  if (chosen && SecureGroup) {
-    if (Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name}).code) PostProblem("securegroupadd", user->Name);
-    const axo_file::Attrs passable(0501, uid, SecureGroup);
-    new axo_job::CreateDir(axo_file::SplitPath(home).first, &passable);
+  const axo_file::Attrs own(user->Level == account::Super ? 0750 : -1, static_cast<uid_t>(int(user->Uid)),
+                            static_cast<gid_t>(int(user->Gid)));
+  if (user->Level == account::Super) {
+    if (!axo_file::Exists(home)) new axo_job::CreateDir(home, &own);
+    return;
   }
-  if (!chosen && axo_file::Exists(home)) return;  // a given home is taken over as it is
-  const axo_file::Attrs own(-1, uid, gid);
+  if (SecureGroup && home == DefaultHome(user->Name)) {
+    if (Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name}).code) PostProblem("securegroupadd", user->Name);
+    const axo_file::Attrs passable(0501, own.owner(), SecureGroup);
+    new axo_job::CreateDir(HomeFolder(user->Name), &passable);
+  }
   if (axo_file::Exists("etc/user.skel")) {
     new axo_job::CopyFile("etc/user.skel", home, &own);
   } else {
@@ -171,18 +181,20 @@ void LinuxInterface::MakeHome(const User& user, bool chosen) {
 
 void LinuxInterface::Set(const User& user) const {
   const bool may = user->Level == account::Super || tvo_limit::GetLimit(user, "shell") == "on";
-  const bool has = user->Shell.AsString() != NoShell;
+  const bool has = user->Shell != NoShell;
   if (may != has) {
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
-    Run({"usermod", "-s", user->Shell, "--", user->Name});
+    if (Run({"usermod", "-s", user->Shell, "--", user->Name}).code) throw axo_err::Error("user", "set_shell");
   }
-  if (user->SafePasswd.AsString() == user->SafePasswd.OldValue()) return;
-  if (SetPassword(user).code) throw axo_err::Error("user", "set_pass");
-  if (!user->Active) Suspend(user);  // the new password has unlocked the account
+  if (user->SafePasswd != user->SafePasswd.OldValue()) {
+    if (!SetPassword(user)) throw axo_err::Error("user", "set_pass");
+  } else if (user->Active.AsString() != user->Active.OldValue()) {
+    user->Active ? Resume(user) : Suspend(user);
+  }
 }
 
 void LinuxInterface::Suspend(const User& user) const {
-  if (Run({"usermod", "-L", "--", user->Name}).code) throw axo_err::Error("user", "suspend");
+  Lock(user);
 }
 
 void LinuxInterface::Resume(const User& user) const {
@@ -206,13 +218,11 @@ void LinuxInterface::Delete(const User& user) const {
   const axo_file::Info mail(axo_file::ConcatPath("/var/mail", name), axo_file::NoFollow | axo_file::IgnoreMissed);
   if (!mail.IsMissed() && mail.IsFile()) new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
   user->JobDeleteAxoUserTmp();
-  if (getgrnam(name.c_str())) {
-    AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
-    DeleteGroup(name);
-  }
+  DeleteGroup(name, static_cast<gid_t>(int(user->Gid)));
 }
 
 void LinuxInterface::RemoveHome(const User& user) {
+  if (user->Uid == 0) return;  // whose home that is, the server's administrators know better
   const std::string home = user->Home;
   if (home.empty() || !axo_file::Exists(home)) {
     AXO_LOG(logger, WARNING, "User '%s' have no home folder", user->Name.AsString().c_str());
@@ -313,9 +323,13 @@ TVO_MODULE(sysuser, "panvera tvolimit") {
   FindSecureGroup();
   GuardHomes();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
-    for (const char* path : {"etc/uid.cache", "etc/gid.cache"}) FixCache(path, 500, 65535);
+    try {
+      for (const char* path : {"etc/uid.cache", "etc/gid.cache"}) FixCache(path, 500, 65535);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, ERROR, "The numbers of former users are forgotten: %s", error.what());
+    }
   }
-  const char* first = IsCentos8() ? "1000" : "500";
+  const char* first = account::IsCentos8() ? "1000" : "500";
   axo_cf::AddParam("MinUID", &test::Numeric, first);
   axo_cf::AddParam("MinGID", &test::Numeric, first);
   sys_user::RegisterInterface(new LinuxInterface);

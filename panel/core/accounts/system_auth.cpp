@@ -1,10 +1,12 @@
 #include <core/accounts/internal_auth.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axouser.h>
 #include <security/pam_appl.h>
 #include <tvoapi/action.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -12,6 +14,22 @@ namespace tvopriv_auth_pam {
 namespace {
 
 using account::auth_log;
+
+// How long the system wants somebody to wait who has given a wrong password. By itself it would sleep in the middle of
+// the conversation, and nobody else could log in meanwhile.
+thread_local unsigned delay = 0;
+
+void Postpone(int, unsigned microseconds, void*) {
+  delay = microseconds;
+}
+
+// He waits afterwards, unless others do so already: they must not take up all threads that serve requests.
+void WaitAfterFailure() {
+  constexpr int most = 3;
+  static std::atomic<int> waiting{0};
+  if (waiting.fetch_add(1) < most) axo_proc::Sleep(delay / 1000);
+  --waiting;
+}
 
 // Every question that the system asks gets the password for an answer.
 int myconv(int count, const pam_message**, pam_response** responses, void* password) {
@@ -35,26 +53,38 @@ class SystemAuth : public InternalAuth {
 
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
     const auto user = GetCursor();
-    if (Lookup(user, name) && user->Active && Validate(name, password)) Fillup(reply, user);
+    if (!Lookup(user, name) || !user->Active) return;
+    if (Validate(name, password)) return Fillup(reply, user);
+    WaitAfterFailure();
   }
 
   void SetPassword(const std::string& name, const std::string& password) const override {
     AXO_LOG(auth_log, TRACE, "%s user = '%s'", "SetPassword", name.c_str());
     const auto user = GetCursor();
     if (!user->Name.Lookup(name)) return;
-    tvo_api::InternalCall(user->Level == account::User ? "user.edit" : "admin.edit",
-                          "elid=" + str::url::Encode(name) + "&passwd=" + str::url::Encode(password) + "&sok=ok");
+    // The form as it stands with a new password: what a sent form lacks is taken away.
+    const std::string form = user->Level == account::User ? "user.edit" : "admin.edit";
+    StringMap values;
+    for (const auto& value : tvo_api::InternalCall(form, "elid=" + str::url::Encode(name)).GetNodes("/doc/*[not(*)]"))
+      if (value.Name() != "slist") values[value.Name()] = value.Str();
+    values.erase("safepasswd");
+    values["elid"] = name;
+    values["passwd"] = password;
+    values["sok"] = "ok";
+    tvo_api::InternalCall(form, values);
   }
 
  private:
   bool Validate(const std::string& name, const std::string& password) const {
     axo_thread::SafeSection section(lock_);
     std::string answer = password;
+    delay = 0;
     const pam_conv conversation = {myconv, answer.data()};
     AXO_DEBUG(auth_log, "ValidateAuth('%s', '*')", name.c_str());
     pam_handle_t* pam = nullptr;
     if (pam_start("sshd", name.c_str(), &conversation, &pam) != PAM_SUCCESS) return false;
     AXO_DEBUG(auth_log, "%s", "Pam start done");
+    pam_set_item(pam, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&Postpone));
     const int result = pam_authenticate(pam, PAM_SILENT | PAM_DISALLOW_NULL_AUTHTOK);
     AXO_DEBUG(auth_log, "result = %s, err(%d)", result == PAM_SUCCESS ? "true" : "false", result);
     pam_end(pam, result);

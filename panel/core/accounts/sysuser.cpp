@@ -1,4 +1,4 @@
-#include <core/accounts/internal_auth.h>
+#include <core/accounts/account.h>
 #include <core/accounts/sysuser.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
@@ -52,12 +52,14 @@ void Interface::DoDelete(const User& user) const {
   new UndoJob(this, user, UndoJob::OnCommit, UndoJob::Delete);
 }
 void Interface::DoSuspend(const User& user) const {
+  const bool was_active = user->Active;
   Suspend(user);
-  new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Resume);
+  if (was_active) new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Resume);
 }
 void Interface::DoResume(const User& user) const {
+  const bool was_active = user->Active;
   Resume(user);
-  new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Suspend);
+  if (!was_active) new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Suspend);
 }
 void Interface::DoCache() const {
   Cache();

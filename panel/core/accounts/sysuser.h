@@ -18,6 +18,7 @@ class Interface {
   void DoSet(const User& user) const;
   /// Removes it when the request has succeeded.
   void DoDelete(const User& user) const;
+  // To be called before the user's "active" changes: what is undone is only what they have changed.
   void DoSuspend(const User& user) const;
   void DoResume(const User& user) const;
   /// Reads the server's own administrators into the panel.

@@ -1,25 +1,121 @@
 #include <kit/panel.h>
 
 using testing::HasSubstr;
+using testing::Not;
 using testkit::PanelTest;
 
 namespace {
 
-class UserTest : public PanelTest {};
+class UserTest : public PanelTest {
+ protected:
+  /// What the server knows of an account, its group, home and jobs; empty when it knows nothing.
+  static std::string Traces(const std::string& name) {
+    return InPanel("getent passwd " + name + "; getent group " + name + "; ls -d /var/www/" + name +
+                   " 2>/dev/null; crontab -l -u " + name + " 2>/dev/null; ls -A /var/www | grep todelete")
+        .text;
+  }
+  static std::string Hash(const std::string& name) { return InPanel("getent shadow " + name + " | cut -d: -f2").text; }
+  static bool CanLogIn(const std::string& name, const std::string& password) {
+    return Call("whoami authinfo=" + name + ":" + password).code == 0;
+  }
+};
 
 TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   const auto made = Call("user.edit sok=ok name=bob fullname='Bob B.' passwd=secret1 limit_shell=on");
   ASSERT_EQ(made.code, 0) << made.text;
   EXPECT_THAT(made.text, HasSubstr("id: bob\n"));
-  EXPECT_EQ(InPanel("getent passwd bob | cut -d: -f1,6,7; stat -c '%A %U:%G' /var/www /var/www/bob /var/www/bob/data").text,
+  EXPECT_EQ(InPanel("getent passwd bob | cut -d: -f1,6,7; stat -c '%A %U:%G' /var/www /var/www/bob /var/www/bob/data;"
+                    "id -nG bob")
+                .text,
             "bob:/var/www/bob/data:/bin/bash\n"
             "drwxr-x--x root:root\n"
             "dr-x-----x bob:axosecure\n"
-            "drwxr-xr-x bob:bob\n");
+            "drwxr-xr-x bob:bob\n"
+            "bob axosecure\n");
   EXPECT_THAT(Call("user").text, HasSubstr("bob   Bob B.    on"));
+  EXPECT_TRUE(CanLogIn("bob", "secret1"));
+  EXPECT_FALSE(CanLogIn("bob", "secret2"));
 
-  EXPECT_EQ(Call("user.delete elid=bob").code, 0);
-  EXPECT_EQ(InPanel("getent passwd bob; getent group bob; ls /var/www | grep bob").text, "");
+  // Without the right to a shell he has none.
+  ASSERT_EQ(Call("user.edit sok=ok elid=bob fullname=Bob").code, 0);
+  EXPECT_THAT(Traces("bob"), HasSubstr(":/bin/date\n"));
+  EXPECT_TRUE(CanLogIn("bob", "secret1"));
+
+  ASSERT_EQ(InPanel("echo '* * * * * true' | crontab -u bob -").code, 0);
+  ASSERT_EQ(Call("user.delete elid=bob").code, 0);
+  EXPECT_EQ(Traces("bob"), "");
+  EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
+}
+
+TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
+  ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
+  const struct {
+    const char *name, *reason;
+  } cases[] = {{"root", "taken"},   {"daemon", "taken"},  {"html", "reserved"}, {"old", "/var/www/old"},
+               {"-x", "not valid"}, {"a:b", "not valid"}, {"a/b", "not valid"}, {"\"$(printf 'a\\nb')\"", "not valid"}};
+  for (const auto& c : cases) {
+    const auto refused = Call(std::string("user.edit sok=ok passwd=secret1 name=") + c.name);
+    EXPECT_EQ(refused.code, 1) << c.name;
+    EXPECT_THAT(refused.text, HasSubstr(c.reason)) << c.name;
+  }
+  // A line of its own would set another account's password.
+  const std::string before = Hash("root");
+  EXPECT_EQ(Call("user.edit sok=ok name=eve safepasswd=\"$(printf 'x\\nroot:')\"").code, 1);
+  EXPECT_EQ(Call("user.edit sok=ok name=eve safepasswd='x:y'").code, 1);
+  EXPECT_EQ(Hash("root"), before);
+  EXPECT_EQ(Traces("eve"), "");
+}
+
+TEST_F(UserTest, LeavesNothingBehindWhenAStepFails) {
+  struct Step {
+    std::string name, spoil, mend;
+  };
+  std::vector<Step> steps = {
+      {"home", "mount --bind /var/www /var/www && mount -o remount,ro,bind /var/www", "umount /var/www"}};
+  for (const std::string tool : {"groupadd", "useradd", "chpasswd", "usermod"}) {
+    const std::string path = InPanel("command -v " + tool + " | tr -d '\\n'").text;
+    steps.push_back({tool, "mv " + path + " /tmp/tool && ln -s /bin/false " + path, "mv /tmp/tool " + path});
+  }
+  for (const auto& step : steps) {
+    ASSERT_EQ(InPanel(step.spoil).code, 0) << step.name;
+    const auto failed = Call("user.edit sok=ok name=ann passwd=secret1 limit_shell=on");
+    ASSERT_EQ(InPanel(step.mend).code, 0) << step.name;
+    EXPECT_EQ(failed.code, 1) << step.name;
+    EXPECT_EQ(Traces("ann"), "") << step.name;
+    EXPECT_THAT(Call("user").text, Not(HasSubstr("ann"))) << step.name;
+  }
+  EXPECT_EQ(Call("user.edit sok=ok name=ann passwd=secret1").code, 0);
+}
+
+TEST_F(UserTest, RestsWhileSuspended) {
+  ASSERT_EQ(Call("user.edit sok=ok name=cid passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid -").code, 0);
+  ASSERT_EQ(Call("user.suspend elid=cid").code, 0);
+  EXPECT_THAT(Hash("cid"), testing::StartsWith("!"));
+  EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("#"));
+  EXPECT_FALSE(CanLogIn("cid", "secret1"));
+  // A new password doesn't let him in.
+  ASSERT_EQ(Call("user.edit sok=ok elid=cid passwd=secret2").code, 0);
+  EXPECT_THAT(Hash("cid"), testing::StartsWith("!"));
+
+  ASSERT_EQ(Call("user.resume elid=cid").code, 0);
+  EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("5 * * * *"));
+  EXPECT_TRUE(CanLogIn("cid", "secret2"));
+}
+
+TEST_F(UserTest, KeepsAllButThePasswordWhenHeChangesIt) {
+  ASSERT_EQ(Call("user.edit sok=ok name=dan passwd=secret1 limit_shell=on fullname=Dan").code, 0);
+  const auto changed = Call("usrparam su=dan sok=ok passwd=secret2 confirm=secret2 old_passwd=secret1");
+  ASSERT_EQ(changed.code, 0) << changed.text;
+  EXPECT_TRUE(CanLogIn("dan", "secret2"));
+  EXPECT_THAT(Call("user").text, HasSubstr("dan   Dan       on      on"));
+
+  // A super administrator stays one.
+  const std::string old = RootPassword;
+  const auto own = Call("usrparam authinfo=root:" + old + " sok=ok passwd=root-new confirm=root-new old_passwd=" + old);
+  EXPECT_EQ(own.code, 0) << own.text;
+  EXPECT_TRUE(CanLogIn("root", "root-new"));
+  EXPECT_THAT(Call("admin").text, HasSubstr("30"));
 }
 
 }  // namespace

@@ -85,7 +85,10 @@
         </xsl:choose>
       </xsl:when>
       <xsl:when test="@type = 'msg'">
-        <xsl:call-template name="word"><xsl:with-param name="name" select="concat(@name, '_', $value)"/><xsl:with-param name="otherwise" select="$value"/></xsl:call-template>
+        <xsl:call-template name="word">
+          <xsl:with-param name="name" select="concat(@name, '_', $value)"/>
+          <xsl:with-param name="otherwise"><xsl:call-template name="word"><xsl:with-param name="name" select="string($value)"/><xsl:with-param name="otherwise" select="$value"/></xsl:call-template></xsl:with-param>
+        </xsl:call-template>
       </xsl:when>
       <xsl:when test="prop or xprop">
         <xsl:for-each select="prop | xprop">

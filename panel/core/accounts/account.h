@@ -1,0 +1,24 @@
+#pragma once
+#include <libaxo/axolog.h>
+
+#include <string>
+
+/// What the panel's accounts have in common.
+namespace account {
+
+enum Level { User = 16, Reseller = 24, Admin = 29, Super = 30 };
+
+extern axo_log::Module auth_log;
+extern axo_log::Module logger;
+
+/// The name as the server writes it. Throws axo_err::Value for one that no account may have.
+std::string GoodName(std::string name);
+
+/// The account's files with the panel's settings for it, or an empty text for a name that leads elsewhere.
+std::string ConfFile(const std::string& name);
+std::string DashboardFile(const std::string& name);
+
+/// Whether the server runs version 8 of the Red Hat family.
+bool IsCentos8();
+
+}  // namespace account

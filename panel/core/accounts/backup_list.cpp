@@ -1,0 +1,39 @@
+#include <core/accounts/backup_list.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action.h>
+#include <tvoapi/ses_connection.h>
+
+namespace backup_list {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+XmlNode AddPart(Session& ses, const std::string& type, const std::string& name, const std::string& part) {
+  const auto backup = ses.NewNode("elem").AppendChild("backup");
+  backup.AppendChild("type", type);
+  backup.AppendChild("name", name);
+  backup.AppendChild("partname", part);
+  return backup;
+}
+
+void AddData(Session& ses, const XmlNode& part, const std::string& form, const XmlNode& row) {
+  const auto data = part.Parent().AppendChild("data");
+  const Xml values = tvo_api::InternalCall(ses, form, "elid=" + str::url::Encode(row.Str()));
+  for (const auto& value : values.GetNodes("/doc/*[not(*)]")) {
+    if (value.Name() == "elid") continue;
+    data.AppendChild(value);
+    if (value.Name() == "home" && form == "user.edit") part.AppendChild("path", value.Str());
+  }
+  const auto secrets = row.Parent().FindNode("backup_params");
+  if (!secrets) return;
+  for (auto secret = secrets.FirstChild(); secret; secret = secret.Next()) data.AppendChild(secret);
+}
+
+Xml Restore(const Session& ses, const std::string& form) {
+  tvo_api::SessionConnection connection(ses);
+  connection.set_param("sok", "ok");
+  return tvo_api::InternalCall(connection, ses.auth, tvo_api::GetAction(form));
+}
+
+}  // namespace backup_list

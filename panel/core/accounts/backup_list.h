@@ -1,0 +1,25 @@
+#pragma once
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+namespace tvo_api {
+class Session;
+}
+
+/// What modules answer to the backup, which asks with "backup.list" what there is and has it restored by
+/// "restore.TYPE".
+namespace backup_list {
+
+/// Adds a part of an object to the list, and returns its description, to which more can be added.
+axo_xml::XmlNode AddPart(tvo_api::Session& ses, const std::string& type, const std::string& name,
+                         const std::string& part);
+
+/// Adds the values of the object's form, and its password as the list of its kind gives it to the panel itself. `row`
+/// is the object's name in that list. What the form calls its home is the part's path.
+void AddData(tvo_api::Session& ses, const axo_xml::XmlNode& part, const std::string& form, const axo_xml::XmlNode& row);
+
+/// Sends a form with the request's parameters, as its caller, and returns the answer.
+axo_xml::Xml Restore(const tvo_api::Session& ses, const std::string& form);
+
+}  // namespace backup_list

@@ -1,0 +1,132 @@
+#include <core/accounts/account.h>
+#include <core/accounts/backup_list.h>
+#include <core/accounts/forms.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace account {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+constexpr axo_access::AccessMask SuperOnly = 0xC0000000;
+const char NoSecurePhp[] = "DisableSecurePhpBin";
+
+/// Tells the backup what there is of each user.
+class EventBackup : public tvo_api::Event {
+ public:
+  EventBackup() : Event("backup.list", "user", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const auto module = ses.NewNode("module").SetProp("name", "user").SetProp("auto_filter_default", "on");
+    module.AppendChild("type")
+        .SetProp("name", "user")
+        .SetProp("use_in_destination", "on")
+        .SetProp("filter_files", "on");
+    ses.NewNode("module").SetProp("name", "userconf").AppendChild("type").SetProp("name", "userconf");
+
+    const Xml users = tvo_api::InternalCall("user");
+    // A backup of one user must not hold anything of the others.
+    const bool one = ses.Has("username");
+    for (const auto& name : users.GetNodes("/doc/elem/name"))
+      if (!one || name.Str() == ses.Param("username")) AddUser(ses, name);
+  }
+
+ private:
+  static void AddUser(Session& ses, const XmlNode& row) {
+    const std::string name = row.Str();
+    const bool all = ses.Checked("alldata");
+    const auto backup = backup_list::AddPart(ses, "user", name, "metadata");
+    if (all) backup_list::AddData(ses, backup, "user.edit", row);
+    if (all && !axo_cf::FindOption(NoSecurePhp)) {
+      const auto php = backup_list::AddPart(ses, "user", name, "phpsecparam");
+      Depend(php, name);
+      php.AppendChild("rootarchiver", "on");
+      php.AppendChild("prepfunc", "phpsec.dump");
+    }
+    AddFile(ses, name, "dashboard", DashboardFile(name));
+    AddFile(ses, name, "userconf", ConfFile(name));
+  }
+
+  static void AddFile(Session& ses, const std::string& name, const char* part, const std::string& path) {
+    if (path.empty() || !axo_file::Exists(path)) return;
+    const auto file = backup_list::AddPart(ses, "userconf", name, part);
+    file.AppendChild("path", path);
+    file.AppendChild("rootarchiver", "on");
+    Depend(file, name);
+    file.AppendChild("available").SetProp("level", "admin");
+  }
+
+  static void Depend(const XmlNode& part, const std::string& name) {
+    part.AppendChild("depend").SetProp("type", "user").SetProp("name", name);
+  }
+};
+
+/// Puts a part back, or says where its files belong.
+class ActionRestore : public tvo_api::Action {
+ public:
+  explicit ActionRestore(const std::string& type) : Action("restore." + type, SuperOnly) {}
+
+  void Execute(Session& ses) const override {
+    const std::string part = ses.Param("partname"), name = ses.Param("name");
+    if (part == "metadata") {
+      // The home is the new account's, wherever the old one was.
+      if (const auto home = backup_list::Restore(ses, "user.edit").GetNode("/doc/home"))
+        ses.NewNode("path", home.Str());
+    } else if (part == "phpsecparam") {
+      backup_list::Restore(ses, "phpsec.restore");
+    } else if (part == "dashboard" || part == "userconf") {
+      const std::string path = part == "dashboard" ? DashboardFile(name) : ConfFile(name);
+      if (!path.empty()) ses.NewNode("path", path);
+    }
+  }
+};
+
+void AssertUser(const Session& ses) {
+  const std::string name = ses.Param("name");
+  if (!tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name)) throw axo_err::Missed("users", name);
+}
+
+/// Writes down whether sites run PHP from their homes.
+class ActionPhpSecDump : public tvo_api::Action {
+ public:
+  ActionPhpSecDump() : Action("phpsec.dump", SuperOnly) {}
+  void Execute(Session& ses) const override {
+    if (!ses.Has("backuptmpdir")) return;
+    AssertUser(ses);
+    const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), "phpsec.data");
+    new axo_job::CreateFile(path, std::string(NoSecurePhp) + " " + (axo_cf::FindOption(NoSecurePhp) ? "on" : "off"));
+    ses.NewNode("path", path);
+  }
+};
+
+class ActionPhpSecRestore : public tvo_api::Action {
+ public:
+  ActionPhpSecRestore() : Action("phpsec.restore", SuperOnly) {}
+  void Execute(Session& ses) const override {
+    if (axo_cf::FindOption(NoSecurePhp) || !tvo_api::HasFeature("web")) return;
+    AssertUser(ses);
+    tvo_api::InternalCall(ses, "phpconf.restorelinks", "username=" + str::url::Encode(ses.Param("name")));
+    ses.Ok();
+  }
+};
+
+}  // namespace
+
+void MakeUserBackup() {
+  new EventBackup;
+  new ActionRestore("user");
+  new ActionRestore("userconf");
+  new ActionPhpSecDump;
+  new ActionPhpSecRestore;
+}
+
+}  // namespace account

@@ -1,0 +1,93 @@
+#include <core/accounts/account.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr_codec.h>
+#include <scheduler/scheduler.h>
+#include <tvoapi/action_kinds.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace tvopriv_action_scheduler_panvera {
+namespace {
+
+using axo_scheduler::Scheduler;
+using tvo_api::Session;
+
+axo_log::Module logger("scheduler", "panvera");
+
+using User = std::shared_ptr<tvo_db::User>;
+
+// Only hosting users: the tables of the others are none of the users' pages' business.
+User FindUser(const Session& ses) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  const bool found = user->Name.Lookup(ses.Param("elid")) && user->Level == account::User;
+  return found ? user : nullptr;
+}
+
+/// Shows the command of a job before it is run by hand.
+class ActionRun : public tvo_api::FormAction {
+ public:
+  ActionRun() : FormAction("run", 0xFFFF0000) {}
+  bool CheckAccess(const tvo_api::Authen& who) const override { return who.ext("shell") == "on"; }
+
+  void Get(Session& ses, const std::string& elid) const override {
+    const int level = ses.auth.level();
+    if (level != account::User && level <= account::Admin) throw axo_err::Access("function", "run");
+    if (elid.empty()) return;
+    const std::string key = str::url::Decode(elid);
+    Scheduler jobs(level < account::Admin ? ses.auth.name() : "root");
+    if (!jobs.Find(key)) throw axo_err::Missed("elid", key);
+    ses.NewNode("command", jobs.GetCommand());
+    ses.NewNode("title", "'" + jobs.GetCommand() + "'");
+    if (const auto input = ses.xml.GetNode("//input[@name='command']")) input.SetProp("readonly", "yes");
+  }
+};
+
+// A suspended user's jobs rest, and go with him.
+
+class EventUserSuspend : public tvo_api::Event {
+ public:
+  EventUserSuspend() : Event("user.suspend.one", "scheduler", After, "") {}
+  void BeforeExecute(Session& ses) const override {
+    const auto user = FindUser(ses);
+    if (!user) throw axo_err::Missed("users", ses.Param("elid"));
+    if (!user->Active) {
+      AXO_DEBUG(logger, "user already suspended");
+      return;
+    }
+    Scheduler(user->Name).DisableAllTasks();
+  }
+};
+
+class EventUserResume : public tvo_api::Event {
+ public:
+  EventUserResume() : Event("user.resume.one", "scheduler", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (const auto user = FindUser(ses)) Scheduler(user->Name).EnableAllTasks();
+  }
+};
+
+class EventUserDelete : public tvo_api::Event {
+ public:
+  EventUserDelete() : Event("user.delete.one", "scheduler", After, "") {}
+  void BeforeExecute(Session& ses) const override {
+    if (const auto user = FindUser(ses)) new Remove(user->Name);
+  }
+
+ private:
+  struct Remove : axo_job::SafeJob {
+    explicit Remove(std::string user) : name(std::move(user)) {}
+    void onCommit() override { Scheduler(name).Remove(); }
+    const std::string name;
+  };
+};
+
+TVO_MODULE(scheduler, "tvodb") {
+  new ActionRun;
+  new EventUserSuspend;
+  new EventUserResume;
+  new EventUserDelete;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_scheduler_panvera

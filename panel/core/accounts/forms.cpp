@@ -1,0 +1,47 @@
+#include <core/accounts/account.h>
+#include <core/accounts/forms.h>
+#include <core/backup/state.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
+#include <tvoapi/session.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+
+namespace account {
+
+void SetName(const tvo_limit::UserCursor& user) {
+  const std::string name = user->Name;
+  if (!user->IsNew()) {
+    if (name != user->Name.OldValue()) throw axo_err::Value("name", name);
+    return;
+  }
+  user->Name = GoodName(name);
+  if (tvo_api::UserExists(user->Name)) throw axo_err::Exists("user", user->Name);
+}
+
+void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user) {
+  const std::string password = user->Passwd;
+  if (!ses.Has("safepasswd") && !password.empty()) user->SafePasswd = str::Crypt(password, str::CryptDefault);
+  user->Passwd.SetNull();
+}
+
+void TuneForm(tvo_api::Session& ses) {
+  if (!backup2::HasBackup()) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='backup']");
+  if (!tvo_api::HasFeature("webmails")) return;
+  StringVector others;
+  str::Split(axo_cf::GetParam("WebMail"), " ", others);
+  std::erase(others, "");
+  const std::string preferred = axo_cf::GetParam("DefWebMail");
+  const bool installed = std::erase(others, preferred);
+  if (others.empty()) return;
+  ses.NewSelect("limit_webmail");
+  if (installed) ses.AddChildNode("msg", preferred);
+  for (const auto& name : others) ses.AddChildNode("msg", name);
+}
+
+void SetEnabled(tvo_api::Session& ses, const std::string& field, const std::string& value) {
+  if (str::StartsWith(field, "limit_")) ses.NewNode(field + "_enabled", value == "0" ? "" : "on");
+}
+
+}  // namespace account

@@ -1,0 +1,200 @@
+#include <core/accounts/account.h>
+#include <core/accounts/backup_list.h>
+#include <core/accounts/forms.h>
+#include <core/accounts/sysuser.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/dbaction.h>
+#include <tvoapi/filter.h>
+#include <tvocommonbase/common_functions.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace tvopriv_action_preset {
+namespace {
+
+using account::logger;
+using tvo_api::Session;
+
+const std::string Custom = "#custom";
+
+// The users made from a preset. Those of resellers are none of ours.
+std::string UsersOf(const std::string& preset) {
+  return " WHERE users IS NULL AND preset=" + tvo_db::Escape(preset);
+}
+
+void RenameInUsers(const std::string& from, const std::string& value) {
+  tvo_db::GetCache()->Query("UPDATE users SET preset=" + value + UsersOf(from));
+  tvo_db::GetCache()->Get<tvo_db::User>()->ClearCache(false);
+}
+
+/// Templates with limits for new users. Resellers may look at them; they belong to the administrators.
+class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
+ public:
+  ActionPreset() : NameKeyed("preset", 0xFF000000, *tvo_db::GetCache()), filter_(this) {}
+
+  std::string TableList(Session&, const std::string& table) const override {
+    return "SELECT name, " + cache().GetConnection()->ConcatValues("'level_'", "level", "") + " AS level FROM " +
+           table + " WHERE users IS NULL";
+  }
+
+  bool Find(Session&, const Record& preset, const std::string& elid) const override {
+    return preset->Name.Lookup(elid) && preset->Owner.IsNull();
+  }
+
+  void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override {
+    account::SetEnabled(ses, field, value);
+  }
+
+  void TableFormTune(Session& ses, const Record&) const override {
+    if (ses.auth.level() >= account::Admin) {
+      ses.NewSelect("level");
+      for (const char* level : {"24", "16"}) {
+        ses.AddChildNode("msg", std::string("level_") + level);
+        ses.NodeProp("key", level);
+      }
+    }
+    account::TuneForm(ses);
+  }
+
+  void TableGet(Session& ses, const Record& preset) const override { tvo_limit::GetLimits(preset, ses, true); }
+
+  void TableDefaults(Session& ses) const override {
+    for (const char* limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
+      ses.NewNode(std::string(limit) + "_enabled", "on");
+  }
+
+  void TableSet(Session& ses, const Record& preset) const override {
+    CheckLevel(ses);
+    if (preset->Level.IsNull()) preset->Level = account::User;
+    if (preset->Level != account::User && preset->Level != account::Reseller)
+      throw axo_err::Value("level", preset->Level);
+    const std::string before = preset->IsNew() ? std::string() : preset->Name.OldValue();
+    preset->Post();
+    tvo_limit::SetLimits(preset, ses);
+    if (ses.Checked("apply")) {
+      Apply(ses, preset, before);
+    } else if (!before.empty() && preset->Name != before) {
+      RenameInUsers(before, tvo_db::Escape(preset->Name));
+    }
+  }
+
+  void TableBeforeDelete(Session& ses, const Record&) const override { CheckLevel(ses); }
+  void TableAfterDelete(Session&, const Record& preset) const override { RenameInUsers(preset->Name, "NULL"); }
+
+ private:
+  class Filter : public tvo_api::DbFilterAction {
+   public:
+    using DbFilterAction::DbFilterAction;
+    void FormTune(Session& ses) const override {
+      ses.NewSelect("level");
+      ses.AddChildNode("val", "*");
+      ses.AddChildNode("msg", "16");
+      ses.NodeProp("color", "green");
+      ses.AddChildNode("msg", "24");
+      ses.NodeProp("color", "blue");
+    }
+  };
+
+  // The page admits resellers, whose rights end at their own users.
+  static void CheckLevel(const Session& ses) {
+    if (ses.auth.level() < account::Admin) throw axo_err::Access("function", ses.action.name());
+  }
+
+  // Gives the preset's users what the form holds now.
+  static void Apply(Session& ses, const Record& preset, const std::string& before) {
+    const auto cache = tvo_db::GetCache();
+    StringVector ids;
+    for (auto rows = cache->Query("SELECT id FROM users" + UsersOf(before)); !rows->Eof(); rows->Next())
+      ids.push_back(rows->AsString(0));
+    for (const auto& id : ids) {
+      const auto user = cache->Get<tvo_db::User>(id);
+      user->Preset = preset->Name.AsString();
+      user->Backup = bool(preset->Backup);
+      user->Post();
+      tvo_limit::SetLimits(user, ses);
+      sys_user::interface()->DoSet(user);
+      user->Post();
+      tvo_api::RefreshDesktop(user->Name);
+    }
+  }
+
+  Filter filter_;
+};
+
+/// Offers the presets in the form of a user, and fills it in when one is chosen.
+class EventUserEdit : public tvo_api::Event {
+ public:
+  EventUserEdit() : Event("user.edit", "preset", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const bool shown = ses.IsGet(), chosen = ses.IsSetValues() && ses.Param("sv_field") == "preset";
+    if ((shown || chosen) && ses.Has("preset") && ses.Param("preset") != Custom) Fill(ses, ses.Param("preset"));
+    if (!shown) return;
+    tvo_api::DbSelect(
+        ses, "preset",
+        tvo_db::GetCache()->Query("SELECT name, name AS title FROM preset WHERE users IS NULL AND level=" +
+                                  tvo_db::Escape("16") + " ORDER BY name"),
+        Custom);
+  }
+
+ private:
+  static void Fill(Session& ses, const std::string& name) {
+    const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
+    preset->AssertByName(name);
+    tvo_limit::GetLimits(preset, ses, false);
+    // A page shows the first value of a field: that was the user's.
+    StringSet filled;
+    for (auto node = ses.xml.GetRoot().LastChild(); node;) {
+      const auto value = node;
+      node = node.Prev();
+      if (str::StartsWith(value.Name(), "limit_") && !filled.insert(value.Name()).second) value.Unlink();
+    }
+    ses.GetNode("backup").SetContent(preset->Backup ? "on" : "off");
+  }
+};
+
+class EventBackup : public tvo_api::Event {
+ public:
+  EventBackup() : Event("backup.list", "preset", After, "user") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.Checked("filter") && ses.Has("username")) {
+      AXO_DEBUG(logger, "filtered by username, nothing to do");
+      return;
+    }
+    const auto module = ses.NewNode("module").SetProp("name", "preset").SetProp("auto_filter_default", "on");
+    module.AppendChild("type").SetProp("name", "preset");
+    const auto presets = tvo_api::InternalCall("preset");
+    for (const auto& name : presets.GetNodes("/doc/elem/name")) {
+      const auto part = backup_list::AddPart(ses, "preset", name.Str(), "metadata");
+      if (ses.Checked("alldata")) backup_list::AddData(ses, part, "preset.edit", name);
+    }
+    for (const auto& preset :
+         ses.xml.GetNodes("/doc/elem[string(backup/type)='user']/data/preset[text()!='" + Custom + "']"))
+      preset.Parent()
+          .Parent()
+          .FindNode("backup")
+          .AppendChild("depend")
+          .SetProp("type", "preset")
+          .SetProp("name", preset.Str())
+          .SetProp("inside", "off");
+  }
+};
+
+class ActionRestore : public tvo_api::Action {
+ public:
+  ActionRestore() : Action("restore.preset", 0xC0000000) {}
+  void Execute(Session& ses) const override { backup_list::Restore(ses, "preset.edit"); }
+};
+
+TVO_MODULE(preset, "tvolimit") {
+  new ActionPreset;
+  new EventUserEdit;
+  new EventBackup;
+  new ActionRestore;
+  common_functions::FixPresetBackup();
+}
+
+}  // namespace
+}  // namespace tvopriv_action_preset

@@ -1,0 +1,15 @@
+#pragma once
+#include <string>
+#include <vector>
+
+namespace account {
+
+struct Outcome {
+  int code;
+  std::string output;
+};
+
+/// Runs one of the server's tools and waits for it. `input` is all that it can read.
+Outcome Run(const std::vector<std::string>& command, const std::string& input = {});
+
+}  // namespace account

@@ -1,0 +1,83 @@
+#include <core/accounts/account.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/tvoapi.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace tvopriv_action_shell {
+namespace {
+
+using tvo_api::Session;
+
+const std::string Folder = "shell";
+const std::string Mark = "SECRET=";
+
+// What the front server runs in the browser's terminal. Whoever reaches it must know the code.
+std::string Wrapper(const std::string& secret, const std::string& user) {
+  return "#!/bin/bash\n" + Mark + secret + "\nread -r -s -n " + str::Str(static_cast<long>(secret.size())) +
+         " PWD\nif [ \"$PWD\" = \"$SECRET\" ]; then\n/bin/su - " + axo_proc::Escape(user) +
+         "\nelse\necho 'Access denied'\nfi\n";
+}
+
+/// The code of a wrapper that is as we left it; empty when there is none.
+std::string ReadSecret(const std::string& path, const axo_file::Attrs& attrs) {
+  const axo_file::Info file(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+  if (file.IsMissed() || !file.IsFile() || file.Owner() != attrs.owner() || file.Group() != attrs.group()) return {};
+  std::string text = axo_file::ReadE(path);
+  const auto at = text.find(Mark);
+  if (at == std::string::npos) return {};
+  text.erase(0, at + Mark.size());
+  return text.find('\n') == std::string::npos ? std::string() : str::GetWord(text, '\n');
+}
+
+/// Opens a terminal on the server for a user.
+class ActionUserShell : public tvo_api::FormAction {
+ public:
+  ActionUserShell() : FormAction("usershell", 1u << account::User) {}
+  bool Authorize(const tvo_api::Authen& who) const override {
+    return who.ext("shell") == "on" && FormAction::Authorize(who);
+  }
+
+  void Get(Session& ses, const std::string&) const override {
+    const std::string user = tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id"))->Name;
+    const axo_file::Attrs passable(0711, 0, 0);
+    axo_file::MkDir(Folder, &passable);
+    passable.SafeSet(Folder);
+    const bool local = ses.auth.ext("shell_host").empty();
+    const axo_file::Attrs closed(0500, local ? 0 : axo_user::Uid("nobody"), local ? 0 : axo_user::Gid("nobody"));
+    const std::string manager = tvo_api::GetAxoName(), path = Folder + "/" + manager + "." + ses.auth.id() + ".1";
+    std::string secret = ReadSecret(path, closed);
+    if (secret.empty()) {
+      secret = str::hex::Encode(str::Random(16));
+      // Nobody else ever sees the code, and no terminal half a program.
+      const std::string fresh = path + "." + str::hex::Encode(str::Random(4));
+      axo_file::Create(fresh, Wrapper(secret, user), &closed);
+      axo_file::Move(fresh, path);
+    }
+    ses.NewNode("secret", "/shell/" + manager + "/1/" + secret + "/");
+  }
+};
+
+/// The panel's own terminal is root's.
+class EventDenyShell : public tvo_api::Event {
+ public:
+  EventDenyShell() : Event("shell", "deny.user.shell", After, "") {}
+  void BeforeExecute(Session& ses) const override {
+    if (ses.auth.level() == account::User) throw axo_err::Access("function", ses.action.name());
+  }
+};
+
+TVO_MODULE(action_shell, "tvodb") {
+  if (!account::IsCentos8()) new ActionUserShell;
+  new EventDenyShell;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_shell
