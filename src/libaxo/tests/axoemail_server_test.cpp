@@ -114,7 +114,9 @@ class Mail : public testing::Test {
     ASSERT_EQ(made.code, 0) << made.text;
     testkit::TrustOwnAuthority();
     dovecot_ = std::make_unique<testkit::Server>("dovecot -F -c dovecot.conf", 995);
-    postfix_ = std::make_unique<testkit::Server>("/usr/lib/postfix/sbin/master -d -c $PWD/postfix.conf", 465);
+    // It changes its user, after which it would outlive a test that crashes. The shell doesn't, and takes it along.
+    postfix_ = std::make_unique<testkit::Server>(
+        "unshare --pid --fork --kill-child sh -c '/usr/lib/postfix/sbin/master -d -c $PWD/postfix.conf; exit'", 465);
   }
   static void TearDownTestSuite() {
     postfix_.reset();
