@@ -90,14 +90,7 @@ std::string BaseHistory::DefReader(Session& ses, const std::string& field, const
 
 std::string BaseHistory::GetHumanAction(const std::string& lang, const std::string& func) const {
   const auto title = GetMessages(lang, func).GetNode("/messages/msg[@name='title']");
-  if (!title) return func;
-  // "User __name__" is the title of one user's page.
-  std::string words = title.Str();
-  for (size_t at = words.find("__"); at != std::string::npos; at = words.find("__")) {
-    const size_t end = words.find("__", at + 2);
-    words.erase(at, end == std::string::npos ? end : end + 2 - at);
-  }
-  return str::Trim(words);
+  return title ? PlainTitle(title.Str()) : func;
 }
 
 }  // namespace tvo_api

@@ -20,6 +20,9 @@ bool HasPages();
 axo_xml::Xml GetMenu(int level);
 /// A page's texts: "messages" with "msg" elements.
 axo_xml::Xml GetMessages(const std::string& lang, const std::string& module);
+/// What a page is called in the words of another one: its title without the place for its subject, "User" for
+/// "User __name__".
+std::string PlainTitle(std::string title);
 /// Lays one description over another.
 void MergeXml(axo_xml::Xml& target, axo_xml::Xml source);
 /// Lets texts be installed anew at their next use.

@@ -70,6 +70,15 @@ std::string ListOf(std::string func) {
   return {};
 }
 
+// Opens a list again. "plid" is the way to it: the elements that were opened, with "/" between them.
+std::string ListAddress(const std::string& func, std::string plid) {
+  std::string address = "?func=" + str::url::Encode(func);
+  const std::string elid = str::RGetWord(plid, '/');
+  if (!elid.empty()) address += "&elid=" + str::url::Encode(elid);
+  if (!plid.empty()) address += "&plid=" + str::url::Encode(plid);
+  return address;
+}
+
 /// Draws replies as pages, with the stylesheets of the user's theme.
 class HtmlFormat : public tvo_api::OutputFormat {
  public:
@@ -86,13 +95,14 @@ class HtmlFormat : public tvo_api::OutputFormat {
     std::string func;
     if (type == "url") return text;
     if (type == "form" || type == "list") func = text;
-    if (type != "top" && func.empty()) func = ListOf(connection.param("func"));
+    const bool returns = type != "top" && func.empty();
+    if (returns) func = ListOf(connection.param("func"));
     if (const auto notes = reply.GetNodes("/doc/banner"); notes && who.has_id()) {
       Xml kept;
       for (const auto& note : notes) kept.GetRoot().AppendChild(note);
       Authen(who).set_ext("flash", kept.Str());
     }
-    return func.empty() ? "?" : "?func=" + str::url::Encode(func);
+    return func.empty() ? "?" : ListAddress(func, returns ? connection.param("plid") : "");
   }
 
   void Write(std::ostream& out, const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
@@ -135,7 +145,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
   static void Furnish(const BaseConnection& connection, const Authen& who, const Xml& page) {
     const auto root = page.GetRoot();
     const std::string func = root.GetProp("func");
-    root.SetProp("list", ListOf(func)).SetProp("lang", connection.lang());
+    const std::string list = ListOf(func);
+    root.SetProp("list", list).SetProp("lang", connection.lang());
+    if (!list.empty()) root.SetProp("return", ListAddress(list, connection.param("plid")));
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(who).GetRoot());
@@ -158,19 +170,12 @@ class HtmlFormat : public tvo_api::OutputFormat {
     ArrangeList(connection, who, page);
   }
 
-  // "plid" is the way to a list: the elements that were opened, with "/" between them. The page before it was opened with
-  // the last but one.
   static void LeadBack(const Xml& page) {
     const auto way = page.GetRoot().FindNode("plid");
     std::string path = way ? way.Str() : std::string();
     str::RGetWord(path, '/');
-    const std::string elid = str::RGetWord(path, '/');
-    for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='back' and @func]")) {
-      std::string href = "?func=" + str::url::Encode(button.GetProp("func"));
-      if (!elid.empty()) href += "&elid=" + str::url::Encode(elid);
-      if (!path.empty()) href += "&plid=" + str::url::Encode(path);
-      button.SetProp("href", href);
-    }
+    for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='back' and @func]"))
+      button.SetProp("href", ListAddress(button.GetProp("func"), path));
   }
 
   static void NameBanners(const BaseConnection& connection, const Xml& page) {

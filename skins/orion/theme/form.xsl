@@ -33,7 +33,7 @@
             <xsl:with-param name="otherwise">OK</xsl:with-param>
           </xsl:call-template></button>
         </xsl:if>
-        <xsl:if test="string(@list)"><a class="button" href="?func={@list}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
+        <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </form>
   </xsl:template>

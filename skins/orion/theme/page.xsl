@@ -70,6 +70,9 @@
       </nav>
       <main id="content">
         <h1><xsl:call-template name="title"/></h1>
+        <!-- Whose list it is, if that is more than a number. -->
+        <xsl:variable name="subject" select="(plname | plid[not(../plname) and string(number(.)) = 'NaN'])[string(.)]"/>
+        <xsl:if test="$subject"><p class="subject"><xsl:value-of select="$subject"/></p></xsl:if>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
       </main>
@@ -112,7 +115,7 @@
       <xsl:for-each select="confirm/param"><input type="hidden" name="{@name}" value="{.}"/></xsl:for-each>
       <p class="actions">
         <button class="main"><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param></xsl:call-template></button>
-        <a class="button" href="?func={@list}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a>
+        <a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a>
       </p>
     </form>
   </xsl:template>

@@ -86,7 +86,7 @@ void AddWarning(Session& ses, const std::string& func, const std::string& source
   error.SetProp("type", "suspend_failed").SetProp("lang", lang);
   error.AppendChild("param", func).SetProp("name", "group_id");
   error.AppendChild("param", source).SetProp("name", "action").SetProp("type", "msg");
-  const std::string title = source.empty() ? "" : Messages(lang, source, false).Msg("title");
+  const std::string title = source.empty() ? "" : PlainTitle(Messages(lang, source, false).Msg("title"));
   error.AppendChild("msg", str::Replace(Messages(lang, "rights2.user", false).Msg("msg_error_suspend_failed"),
                                         "__func__", title.empty() ? source : title));
   ses.SetIParam("group_error", report.Str());

@@ -156,7 +156,7 @@ void ActionRights::List(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s user = '%s', func = '%s'", "ShowList", subject.c_str(), func.c_str());
   const auto metadata = GetMetadata(func);
   const Messages texts(ses.conn.lang(), func, true);
-  const std::string title = texts.Msg("title");
+  const std::string title = PlainTitle(texts.Msg("title"));
   ses.NewNode("plname", GetUserName(ses, subject) + ": ../" + title);
 
   StringSet opened;

@@ -23,7 +23,7 @@ class Conflict : public axo_err::Error {
     };
     add_param("second", second);
     add_param("function", func);
-    add_param("function_name", text("title", func));
+    add_param("function_name", PlainTitle(text("title", func)));
     if (field.empty()) return;
     add_param("field", field);
     add_param("field_name", text(field, field));

@@ -75,7 +75,7 @@ void UserRightsAction::UserFieldRightsAction::List(Session& ses) const {
     const auto own = access.fields.find(name);
     ShowField(ses, name, caption, own == access.fields.end() ? access.access : own->second);
   }
-  ses.NewNode("plname", target.shown + ": ../" + texts.Msg("title"));
+  ses.NewNode("plname", target.shown + ": ../" + PlainTitle(texts.Msg("title")));
 }
 
 void UserRightsAction::UserFieldRightsAction::Get(Session& ses, const std::string& field) const {

@@ -35,7 +35,7 @@ Cursor<axo_cf::Group> Find(const Session& ses, const std::string& name) {
 }
 
 std::string NameOf(const std::string& elid) {
-  return elid.substr(std::min<size_t>(1, elid.size()));
+  return elid.starts_with('#') ? elid.substr(1) : elid;  // a page of its members calls the group by its name
 }
 
 size_t Count(axo_cf::GroupMember& members) {

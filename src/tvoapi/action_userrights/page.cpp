@@ -96,7 +96,7 @@ void ShowFunction(Session& ses, std::string path, const std::string& func) {
   const std::string shown = str::GetWord(path, '/');
   AXO_LOG(logger, TRACE, "%s user = '%s', func = '%s'", "ShowList", shown.c_str(), func.c_str());
   const Messages texts(ses.conn.lang(), func, false);
-  ses.NewNode("plname", shown + ": ../" + texts.Msg("title"));
+  ses.NewNode("plname", shown + ": ../" + PlainTitle(texts.Msg("title")));
 
   static const StringMap kinds = {{"group", "group"},         {"groupdownload", "group"}, {"new", "form"},
                                   {"edit", "form"},           {"groupform", "form"},      {"groupformnosel", "form"},

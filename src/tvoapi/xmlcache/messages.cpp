@@ -5,6 +5,12 @@
 
 namespace tvo_api {
 
+std::string PlainTitle(std::string title) {
+  const auto begin = title.find("__"), end = begin == std::string::npos ? begin : title.find("__", begin + 2);
+  if (end != std::string::npos) title.erase(begin, end + 2 - begin);
+  return str::Trim(title);
+}
+
 Messages::Messages(const std::string& lang, const std::string& module, bool cache) : Messages(lang, cache) {
   Load(module);
 }

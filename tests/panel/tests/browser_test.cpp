@@ -95,3 +95,24 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
     }
   }
 }
+
+TEST_F(BrowserTest, TakesAPageAwayFromAnAdministrator) {
+  ASSERT_EQ(Call("admin.edit sok=ok name=amy passwd=secret-two").code, 0);
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Press("nav a[href='?func=admin']");
+  browser.Tick("tbody [value=amy]");
+  browser.Press(".toolbar [value=userrights]");
+  EXPECT_EQ(browser.Text(".subject"), "amy");
+  browser.Tick("tbody [value=user]");
+  browser.Press(".toolbar [value='userrights.suspend']");
+  EXPECT_EQ(browser.Text(".subject"), "amy");  // the same page again
+  EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("Denied"));
+  browser.Press(".toolbar .back");
+  EXPECT_EQ(browser.Text("h1"), "Administrators");
+  EXPECT_EQ(browser.Errors(), "");
+
+  Enter(browser, "amy");
+  EXPECT_TRUE(browser.Has("nav a[href='?func=session']"));
+  EXPECT_FALSE(browser.Has("nav a[href='?func=user']"));
+}
