@@ -37,10 +37,11 @@ inline void Commit() {
   axo_job::Commit();
 }
 
-// What the core process brings: a form of replies, and the pages' descriptions in them.
+// What the core process brings: forms of replies, and the pages' descriptions in them.
 
-struct XmlFormat : tvo_api::OutputFormat {
-  XmlFormat() : OutputFormat("xml") {}
+struct Format : tvo_api::OutputFormat {
+  explicit Format(const std::string& name) : OutputFormat(name) {}
+  bool IsHtml() const override { return name() == "html"; }
   std::string ContentType() const override { return "text/xml"; }
   void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&, const axo_xml::Xml& reply) const override {
     out << reply.Str();
@@ -61,7 +62,7 @@ inline void StartFramework() {
     MakeInstallation();
     tvo_api::SetAxoName("panvera");
     tvo_api::InitCoreModules();
-    new XmlFormat;
+    for (const char* format : {"xml", "devel", "html"}) new Format(format);
     new Pages;
     std::atexit([] { tvo_api::DeinitCoreModules(); });
     return true;

@@ -91,15 +91,8 @@ struct Menu : tvo_api::ConstAction {
   }
 };
 
-struct Devel : tvo_api::OutputFormat {
-  Devel() : OutputFormat("devel") {}
-  std::string ContentType() const override { return "text/xml"; }
-  void Write(std::ostream&, const tvo_api::BaseConnection&, const tvo_api::Authen&, const axo_xml::Xml&) const override {}
-};
-
 /// To be called by a module of the test.
 inline void MakeFunctions() {
-  new Devel;
   new tvo_api::EventEntry("user.ondelete");
   new tvo_api::EventEntry("user.onrename");
   new Accounts;

@@ -1,0 +1,117 @@
+#include <kit/caught.h>
+#include <tvoapi/connection.h>
+
+#include <cstdint>
+#include <sstream>
+#include <vector>
+
+#include "panelkit.h"
+
+using testkit::Caught;
+
+namespace {
+
+using Environment = std::vector<std::string>;
+
+/// A request as it comes over a socket.
+class Incoming : public tvo_api::Connection {
+ public:
+  explicit Incoming(const Environment& env, const std::string& body = {}, size_t width = 4, size_t zeros = 0) {
+    std::string data;
+    const auto length = [&](std::uint64_t size) { data.append(reinterpret_cast<const char*>(&size), width); };
+    for (const auto& record : env) {
+      length(record.size() + zeros);
+      data += std::string(zeros, '\0') + record;
+    }
+    length(0);
+    stream_.str(data + body);
+    Init();
+  }
+
+ protected:
+  void RealInit() override {
+    ReadEnv();
+    ReadParams();
+  }
+  std::istream& in() override { return stream_; }
+  std::ostream& out() override { return stream_; }
+
+ private:
+  std::stringstream stream_;
+};
+
+class Requests : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    for (const std::string lang : {"en", "ru"})
+      testkit::WriteFile("etc/xml/panvera_msg_" + lang + ".xml", "<axodata><lang name='" + lang + "'/></axodata>");
+    testkit::WriteFile("etc/panvera.conf", "DefaultLang en\n");
+    panelkit::StartFramework();
+  }
+};
+
+TEST_F(Requests, ComeInEveryForm) {
+  const Environment get = {"REQUEST_METHOD=GET", "QUERY_STRING=a=1&a=%D0%B9+x&internal_b=2&=x&elid=&c&out=xml", "X=y=z",
+                           "Z"};
+  for (const size_t width : {4, 8}) {
+    const Incoming request(get, "", width);
+    EXPECT_EQ(request.param("a"), "1, й x");
+    EXPECT_EQ(request.env("X"), "y=z");
+    EXPECT_FALSE(request.has_param("internal_b") || request.has_param("elid") || !request.has_param("c"));
+  }
+  EXPECT_EQ(Caught([&] { Incoming(get, "", 4, 2); }), "protocol error");
+  EXPECT_EQ(Caught([] { Incoming({}); }), "connection bad_method");
+  EXPECT_EQ(Caught([] { Incoming({"REQUEST_METHOD=GET", "QUERY_STRING=out=clay"}); }), "missed format");
+
+  const std::string file("\0\r\n--\n\xff", 7);
+  const std::string body = "--X\r\nContent-Disposition: form-data; name=\"f\";\r\n filename=\"a b\"\r\n\r\n" + file +
+                           "\r\n--X\r\nContent-Disposition: form-data; name=\"t\"\r\n\r\nplain\r\n--X--\r\n";
+  const Incoming upload({"REQUEST_METHOD=POST", "CONTENT_TYPE=multipart/form-data; boundary=X", "QUERY_STRING=q=1",
+                         "REQUEST_PARAMS=t=last&password=p", "CONTENT_LENGTH=" + std::to_string(body.size())},
+                        body);
+  EXPECT_EQ(upload.file("f"), file);
+  EXPECT_EQ(upload.param("f") + upload.param("t") + upload.param("q"), "a blast");
+  EXPECT_EQ(upload.GetQueryString("x"), "f=a%20b&password=*&t=last");
+}
+
+TEST_F(Requests, StartAnewFourTimesAtMost) {
+  Incoming request({"REQUEST_METHOD=GET"});
+  for (int i = 0; i < 4; ++i) {
+    request.inc_restart_count();
+    request.Init();
+  }
+  request.inc_restart_count();
+  EXPECT_EQ(Caught([&] { request.Init(); }), "connection restart_limit");
+}
+
+TEST_F(Requests, SpeakTheLanguageOfTheUser) {
+  const struct {
+    const char *header, *cookie, *query, *lang;
+  } cases[] = {
+      {"ru-RU,ru;q=0.9,en;q=0.8", "", "", "ru"},
+      {"de,ru;q=0.3,en;q=0.5", "", "", "en"},
+      {"", "", "", "en"},
+      {"ru", "panveralang5=orion:en", "", "en"},
+      {"en", "panveralang5=:xx", "", "en"},
+      {"en", "", "lang=ru", "ru"},
+      {"en", "", "lang=../ru", "en"},
+  };
+  for (const auto& c : cases) {
+    const Incoming request({"REQUEST_METHOD=GET", std::string("HTTP_ACCEPT_LANGUAGE=") + c.header,
+                            std::string("HTTP_COOKIE=") + c.cookie, std::string("QUERY_STRING=") + c.query});
+    EXPECT_EQ(request.lang(), c.lang) << c.header << c.cookie << c.query;
+    EXPECT_EQ(request.theme(), "orion");
+  }
+}
+
+TEST_F(Requests, LeaveOutTheUsualPort) {
+  const struct {
+    const char *https, *host, *seen;
+  } cases[] = {{"", "a:80", "a"}, {"on", "a:80", "a:80"}, {"on", "a:443", "a"}, {"", "[::1]", "[::1]"}, {"", "a", "a"}};
+  for (const auto& c : cases) {
+    const Incoming request({"REQUEST_METHOD=GET", std::string("HTTPS=") + c.https, std::string("HTTP_HOST=") + c.host});
+    EXPECT_EQ(request.env("HTTP_HOST"), c.seen);
+  }
+}
+
+}  // namespace
