@@ -282,7 +282,11 @@ static void StartTasks() {
   StringMap env;
   axo_env::GetAllEnvs(env);
   for (const auto& [name, value] : env) runner.env.push_back(name + "=" + value);
-  axo_proc::SpawnDetached(runner);
+  try {
+    axo_proc::SpawnDetached(runner);
+  } catch (const axo_err::Error&) {
+    // No room for a process now; it is in the log, and a minute later there may be.
+  }
 }
 
 // The end comes in two steps. While requests still run, new ones wait, but for those that a running one needs. Then the

@@ -19,6 +19,16 @@ std::string HeadStatus(const std::string& path) {
   return axo_task::StateText(axo_task::ReadHead(path)).Get("status");
 }
 
+/// A task that can't be recorded now, because the disk is full for example, must not keep the others waiting: whoever
+/// looks into the queue next tries again.
+void MarkDead(const std::string& path) {
+  try {
+    axo_task::MarkFailed(path, axo_task::Died);
+  } catch (const axo_err::Error&) {
+    // It is in the log.
+  }
+}
+
 }  // namespace
 
 TaskQueue::TaskQueue(const std::string& name) : name_(name), limit_(name.empty() ? kDefaultLimit : 1) {
@@ -51,7 +61,7 @@ void TaskQueue::Lock(const TaskState* ended) {
     }
     const std::string status = HeadStatus(path);
     if (status == "RUN") {
-      axo_task::MarkFailed(path, axo_task::Died);
+      MarkDead(path);
     } else {
       AXO_LOG(logger, WARNING, "Longtask '%s' with %s state was found in queue '%s' active list", name.c_str(),
               status.c_str(), name_.c_str());
@@ -82,7 +92,7 @@ StringVector TaskQueue::Waiting() const {
     if (status == "PRE") {
       found.emplace_back(head.Get("created"), dir.name());
     } else if (status == "RUN" && axo_task::FindOwner(dir.FullName()) == Owner::None) {
-      axo_task::MarkFailed(dir.FullName(), axo_task::Died);
+      MarkDead(dir.FullName());
     }
   }
   std::stable_sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });

@@ -286,6 +286,7 @@ TEST_F(LongTaskTest, RefusesWhatWouldRunAsSomethingElse) {
       {"a section in a parameter", [] { LongTask("p", "", "").SetParam("a\n[environment]\nA=b").Start(kNow); }},
       {"a second variable", [] { LongTask("p", "", "").SetEnv("A", "b\nLD_PRELOAD=x").Start(kNow); }},
       {"a way out by the id", [] { LongTask("p", "/../../../etc/x", "").Start(kNow); }},
+      {"two names in the queue's list", [] { LongTask("p", "a\nb", "q").Start(kNow); }},
       {"a way out by the queue", [] { IsRuning("p", "", "../../etc"); }}};
   for (const auto& c : cases) EXPECT_THROW(c.start(), axo_err::Value) << c.what;
 
@@ -315,9 +316,10 @@ TEST_F(LongTaskTest, SweepRecordsTheDeadAndClearsTheOld) {
     testkit::Shell("touch -d '" + c.age + "' var/run/q/" + c.name);
   }
   WriteFile("var/run/q/.state", "died\nsucceeded");
+  ASSERT_EQ(mkfifo("var/run/q/pipe", 0600), 0);  // nobody writes to it, so nobody may wait for it
   EXPECT_EQ(Runner(""), 0);
   for (const auto& c : cases) {
     EXPECT_EQ(axo_file::ReadE("var/run/q/" + c.name), c.after) << c.name;
   }
-  EXPECT_EQ(testkit::Shell("ls -A var/run/q").text, "died\nrebooted\nrecent\n");
+  EXPECT_EQ(testkit::Shell("ls -A var/run/q").text, "died\npipe\nrebooted\nrecent\n");
 }

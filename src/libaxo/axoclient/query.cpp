@@ -11,8 +11,9 @@ namespace {
 axo_log::Module logger("rpc", "core");
 
 str::Enum& HiddenParams() {
-  static str::Enum names("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd", "authinfo",
-                         "passw_hash", "acme_key", nullptr);
+  // Never freed: errors are made, and ask here, until the process ends.
+  static str::Enum& names = *new str::Enum("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd",
+                                           "authinfo", "passw_hash", "acme_key", nullptr);
   return names;
 }
 

@@ -23,9 +23,14 @@ bool IsSection(std::string_view line) {
   return line == "[params]" || line == "[environment]" || line == "[result]";
 }
 
-/// Whether a runner holds the state file. Unlike an axo_file::Lock it leaves no file where none was.
+/// Leaves no file where none was, and doesn't wait for the other end of a named pipe that somebody put there.
+ResHandle Open(const std::string& path) {
+  return open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+}
+
+/// Whether a runner holds the state file.
 bool IsLocked(const std::string& path) {
-  const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const ResHandle file = Open(path);
   return file && flock(file, LOCK_SH | LOCK_NB) && errno == EWOULDBLOCK;
 }
 
@@ -118,7 +123,7 @@ std::string StateText::Str(const std::string& result) const {
 }
 
 std::string ReadHead(const std::string& path) {
-  const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const ResHandle file = Open(path);
   std::string text;
   char piece[4096];
   for (ssize_t count; file && (count = read(file, piece, sizeof piece)) > 0;) {

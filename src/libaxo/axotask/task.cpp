@@ -47,7 +47,10 @@ std::string TaskInfoFile(const std::string& name, const std::string& id, const s
   std::string program = axo_file::Name(axo_file::GoodPath(name));
   const std::string file = str::Append(str::GetWord(program, '.'), id, ".");
   const std::string path = axo_file::ConcatPath(QueueDir(queue), file);
-  if ((path + "/").find("/../") != std::string::npos) throw axo_err::Value("longtask", path);
+  // The queue's list of running tasks has one name a line.
+  if ((path + "/").find("/../") != std::string::npos || path.find('\n') != std::string::npos) {
+    throw axo_err::Value("longtask", path);
+  }
   return path;
 }
 
