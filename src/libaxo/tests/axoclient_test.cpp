@@ -185,9 +185,11 @@ TEST_F(LocalClient, StartsAPanelAndWaitsForIt) {
       "bin/core",
       "#!/bin/sh\n"
       "echo \"$@ $(grep SigIgn /proc/self/status)\" >> tmp/started\n"
-      "for i in $(seq 30); do echo $(($(cat tmp/panvera.startup) + 1)) > tmp/panvera.startup; sleep 0.1; done\n"
+      "for i in $(seq 30); do\n"
+      "  cut -d' ' -f1 /proc/uptime | tr -d . > tmp/$$; mv tmp/$$ tmp/panvera.startup; sleep 0.1\n"
+      "done\n"
       "touch tmp/panvera.lock\n");
-  testkit::Shell("chmod +x bin/core; echo 0 > tmp/panvera.startup");
+  testkit::Shell("chmod +x bin/core");
   EXPECT_EQ(Failure([] { axo_client::Connect("panvera", false); }), "client/locked/");
   const auto started = testkit::ReadFile("tmp/started");
   EXPECT_TRUE(started.starts_with("panvera SigIgn:\t0000000000000000\n")) << started;
