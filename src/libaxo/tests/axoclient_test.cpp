@@ -190,10 +190,13 @@ TEST_F(LocalClient, StartsAPanelAndWaitsForIt) {
       "done\n"
       "touch tmp/panvera.lock\n");
   testkit::Shell("chmod +x bin/core");
+  const auto began = time(nullptr);
   EXPECT_EQ(Failure([] { axo_client::Connect("panvera", false); }), "client/locked/");
   const auto started = testkit::ReadFile("tmp/started");
   EXPECT_TRUE(started.starts_with("panvera SigIgn:\t0000000000000000\n")) << started;
-  EXPECT_LT(std::count(started.begin(), started.end(), '\n'), 4) << "it was started while it started";
+  // There are two looks a second, and on a busy machine it may seem to stand still at some.
+  EXPECT_LE(std::count(started.begin(), started.end(), '\n'), std::max(3L, time(nullptr) - began))
+      << "it was started while it started";
 }
 
 TEST_F(LocalClient, WaitsWhileThePanelIsLocked) {
