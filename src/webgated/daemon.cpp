@@ -25,8 +25,8 @@ constexpr int kPickUp = 15000;  // milliseconds for which the answer to a long r
 // For the head of a request, and twice a part of its body. The library clears all of it after each request.
 constexpr size_t kConnectionMemory = 131072;
 
-// What the library's default leaves on, but the protocol's own makers have given up since.
-constexpr char kRetired[] = ":-VERS-TLS1.0:-VERS-TLS1.1";
+// What the library's default leaves on, but the makers of the protocol advise against by now.
+constexpr char kRetired[] = ":-VERS-TLS1.0:-VERS-TLS1.1:-AES-128-CBC:-AES-256-CBC:-RSA";
 
 MHD_Result HTTP_Main(void* daemon, MHD_Connection* connection, const char* url, const char* method, const char* version,
                      const char* upload, size_t* upload_size, void** context) {

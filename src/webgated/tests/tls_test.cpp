@@ -32,7 +32,7 @@ TEST(Tls, SpeaksCurrentProtocolsOnly) {
   for (const char* version : {"-tls1_2", "-tls1_3"})
     EXPECT_THAT(Handshake(version), AllOf(HasSubstr("Server public key is 2048 bit"), HasSubstr("Cipher is ")));
   for (const char* old : {"-tls1_1 -cipher ALL:@SECLEVEL=0", "-tls1 -cipher ALL:@SECLEVEL=0",
-                          "-tls1_2 -cipher 3DES:RC4:NULL:EXPORT:@SECLEVEL=0"})
+                          "-tls1_2 -cipher SHA1:@SECLEVEL=0", "-tls1_2 -cipher kRSA:@SECLEVEL=0"})
     EXPECT_THAT(Handshake(old), HasSubstr("Cipher is (NONE)")) << old;
 }
 
