@@ -36,7 +36,9 @@ struct EventForm : tvo_api::GlobalEvent {
   EventForm() : GlobalEvent("form", After, "metadata") {}
 
   void BeforeAction(Session& ses) const override {
-    if (!IsForm(ses) || !tvo_api::IsSentFromOutside(ses)) return;
+    // A filter for somebody else comes through the page of his rights.
+    const bool imposed = ses.IHas("filter_user") && ses.IsSubmitted();
+    if (!IsForm(ses) || !(imposed || tvo_api::IsSentFromOutside(ses))) return;
     const Xml form = Form(ses);
     Check(ses, form);
     for (auto node = form.GetRoot().FirstChild(); node; node = node.Next())

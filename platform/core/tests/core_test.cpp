@@ -93,6 +93,34 @@ TEST_F(CoreProcess, FiltersTakeAnyText) {
   }
 }
 
+TEST_F(CoreProcess, AnImposedFilterHidesRowsOnEveryRoad) {
+  const Browser ann("ann", "ann's word");
+  const std::string idea = NewNote(bob, "an idea"), task = Text(bob.Ask("func=note.edit&sok=ok&kind=task&text=a+task"), "/doc/id");
+  const std::string imposed = "func=userrights.filter&plid=bob&elid=note";
+  bob.Ask("func=note.remark.edit&sok=ok&text=old+remark&plid=" + task);
+  const std::string remark = Text(bob.Ask("func=note.remark&elid=" + task), "/doc/elem/id");
+  ann.Ask(imposed + "&sok=ok&kind=idea");
+  EXPECT_EQ(Text(ann.Ask(imposed), "/doc/kind"), "idea");
+  EXPECT_THAT(Text(ann.Ask("func=userrights&elid=bob"), "/doc/elem[name='note']/filter_direct"), HasSubstr("Idea"));
+
+  EXPECT_THAT(bob.Ask("func=note").Str(), testing::AllOf(HasSubstr("an idea"), Not(HasSubstr("a task"))));
+  bob.Ask("func=note.filter&sok=ok&kind=task");  // his own filter can't widen it
+  EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem/id"), "");
+  bob.Ask("func=note.filter&sok=ok&drop=on");
+  for (const std::string& tried :
+       {"func=note.edit&elid=" + task, "func=note.edit&sok=ok&text=stolen&kind=idea&elid=" + task,
+        "func=note.mark&elid=" + idea + ", " + task, "func=note.delete&elid=" + task, "func=note.remark&elid=" + task,
+        "func=note.remark.edit&elid=" + remark, "func=note.remark.edit&plid=" + task + "&elid=" + remark,
+        "func=note.remark.edit&sok=ok&text=more&plid=" + task, "func=note.add.note.edit&elid=" + task}) {
+    const std::string reply = bob.Ask(tried).Str();
+    EXPECT_THAT(reply, testing::AllOf(HasSubstr("<error"), Not(HasSubstr("a task")), Not(HasSubstr("old remark")))) << tried;
+  }
+  EXPECT_EQ(Text(bob.Ask("func=note.edit&elid=" + idea), "/doc/text"), "an idea");
+
+  ann.Ask(imposed + "&sok=ok&kind=*");
+  EXPECT_EQ(Text(bob.Ask("func=note.edit&elid=" + task), "/doc/text"), "a task");
+}
+
 // ---- Logins
 
 // How many sessions a user has.

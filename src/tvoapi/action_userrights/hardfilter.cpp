@@ -47,16 +47,10 @@ struct EventImpose : GlobalEvent {
   EventImpose() : GlobalEvent("hardfilter.form", After, "form") {}
 
   void BeforeAction(Session& ses) const override {
-    if (!ses.IHas("filter_user") || !IsFilterForm(ses) || !ses.IsSubmitted()) return;
-    if (ses.IParam("filter_again") == "on") {
-      const auto filter = Stored(ses);
-      for (filter->conditions.First(); !filter->conditions.Eof(); filter->conditions.Next())
-        ses.SetParam(filter->conditions.name.Str(), filter->conditions.value.Str());
-    }
-    // The form as it was shown: what was chosen is named there.
-    SessionConnection connection(ses);
-    connection.del_param("sok");
-    ses.xml.GetRoot().AppendChild(InternalCall(connection, ses.auth, ses.action).GetRoot());
+    if (!IsFilterForm(ses) || ses.IParam("filter_again") != "on") return;
+    const auto filter = Stored(ses);
+    for (filter->conditions.First(); !filter->conditions.Eof(); filter->conditions.Next())
+      ses.SetParam(filter->conditions.name.Str(), filter->conditions.value.Str());
   }
 
   void AfterAction(Session& ses) const override {
@@ -101,7 +95,9 @@ struct EventRestrict : GlobalEvent {
 
   void BeforeAction(Session& ses) const override {
     if (ses.action.type() == "list") Restrict(ses);
-    if (!ses.conn.isInternal() && ses.action.parent()) CheckElements(ses);
+    // A wizard hands its request on to the forms that are its steps.
+    const bool outside = !ses.conn.isInternal() || dynamic_cast<const SessionConnection*>(&ses.conn);
+    if (outside && ses.action.parent()) CheckElements(ses);
   }
 
  private:
@@ -115,16 +111,26 @@ struct EventRestrict : GlobalEvent {
     if (!data.empty()) ses.SetIParam("filter_data", data);
   }
 
-  // A request can name a record that its sender doesn't see.
+  // A request can name a record that its sender doesn't see; or one of what belongs to such a record.
   static void CheckElements(const Session& ses) {
-    const Action* list = ses.action.parent();
-    while (list && list->type() != "list") list = list->parent();
-    if (!list || !ses.Has("elid") || IsFilterForm(ses) || FiltersOf(ses, list->name()).empty()) return;
-    StringVector elids;
-    axo_session::SplitElid(ses.Param("elid"), elids);
-    if (elids.empty()) return;
-    const std::string column = GetMetadata(list->name()).GetRoot().GetProp("key");
-    const auto rows = InternalCall(ses, list->name(), "elid=" + str::url::Encode(ses.Param("plid")));
+    const Action* list = ListFrom(ses.action.parent());
+    const Action* outer = list ? ListFrom(list->parent()) : nullptr;
+    const bool outer_filtered = outer && !FiltersOf(ses, outer->name()).empty();
+    if (!list || IsFilterForm(ses) || (!outer_filtered && FiltersOf(ses, list->name()).empty())) return;
+    const std::string elids = ses.Param("elid"), plid = ses.Param("plid");
+    if (outer_filtered) Require(ses, *outer, "", plid);
+    if (!elids.empty()) Require(ses, *list, plid, elids);
+  }
+
+  static const Action* ListFrom(const Action* action) {
+    while (action && action->type() != "list") action = action->parent();
+    return action;
+  }
+
+  /// Throws unless all elements are rows of the list that the caller sees.
+  static void Require(const Session& ses, const Action& list, const std::string& plid, const std::string& elids) {
+    const std::string column = GetMetadata(list.name()).GetRoot().GetProp("key");
+    const auto rows = InternalCall(ses, list.name(), "elid=" + str::url::Encode(plid));
     StringSet seen;
     for (const auto& row : rows.GetNodes("/doc/elem")) {
       const auto key = row.FindNode(column.empty() ? "id" : column), name = row.FindNode("name");
@@ -133,8 +139,11 @@ struct EventRestrict : GlobalEvent {
       // Records with a number can be called by their names too. A name that is a number is none.
       if (name && IsNumber(key.Str()) && !IsNumber(name.Str())) seen.insert(name.Str());
     }
-    for (const auto& elid : elids)
+    StringVector wanted;
+    axo_session::SplitElid(elids, wanted);
+    for (const auto& elid : wanted)
       if (!seen.contains(elid)) throw axo_err::Missed("elid", elid);
+    if (wanted.empty()) throw axo_err::Missed("elid", "");
   }
 };
 
