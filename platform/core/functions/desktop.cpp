@@ -1,5 +1,6 @@
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
@@ -37,6 +38,9 @@ class ActionDesktop : public tvo_api::ConstAction {
     const auto root = ses.xml.GetRoot();
     root.AppendChild(UserMenu(ses.auth).GetRoot());
     ses.NewNode("user").SetProp("name", ses.auth.name()).SetProp("level", std::to_string(ses.auth.level()));
+    if (ses.conn.format().IsHtml())
+      for (const auto& block : InternalCall(ses, "dashboard", "out=devel&content=on").GetNodes("/doc/block"))
+        root.AppendChild(block);
     ses.NewNode("product", tvo_api::ManagerInfo('F') + " " + tvo_api::ManagerInfo('v'));
     auto messages = root.FindNode("messages");
     if (!messages) messages = root.AppendChild("messages");

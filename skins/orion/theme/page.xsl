@@ -4,6 +4,7 @@
   <xsl:import href="parts.xsl"/>
   <xsl:import href="list.xsl"/>
   <xsl:import href="form.xsl"/>
+  <xsl:import href="blocks.xsl"/>
   <xsl:output method="html" encoding="UTF-8" doctype-system="about:legacy-compat" indent="no"/>
 
   <xsl:template match="/doc">
@@ -90,6 +91,7 @@
   <xsl:template name="content">
     <xsl:choose>
       <xsl:when test="confirm"><xsl:call-template name="confirm"/></xsl:when>
+      <xsl:when test="reportdata or metadata/rowdata"><div class="block"><xsl:call-template name="insight"/></div></xsl:when>
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
       <xsl:when test="@func = 'desktop'"><xsl:call-template name="desktop"/></xsl:when>
@@ -100,6 +102,7 @@
 
   <!-- What the panel can do, for those who don't know yet where it stands. -->
   <xsl:template name="desktop">
+    <xsl:call-template name="start"/>
     <div class="tiles">
       <xsl:for-each select="mainmenu/node/node">
         <a class="tile" href="?func={@name}"><xsl:call-template name="menu-word"/></a>

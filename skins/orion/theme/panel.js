@@ -10,6 +10,14 @@ for (const button of all('.menu-button')) {
   });
 }
 
+// Parts of a page that take long to make come when it stands.
+for (const place of all('[data-load]')) {
+  fetch(place.dataset.load).then(answer => answer.text()).then(text => {
+    const chart = new DOMParser().parseFromString(text, 'text/html').querySelector('.chart');
+    if (chart) place.replaceChildren(chart);
+  });
+}
+
 // Lists: buttons follow what is ticked, and operations ask before they run.
 for (const list of all('form.list')) {
   const ticks = all('tbody input[name=elid]', list);

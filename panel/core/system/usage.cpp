@@ -1,0 +1,136 @@
+// How much of what they may have users have: of one user, of all, and of all users one limit.
+#include <core/system/units.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_action_usage_resources {
+namespace {
+
+using tvo_api::Session;
+using tvo_limit::Usages;
+using tvo_limit::UserCursor;
+using tvo_limit::UserUsages;
+
+constexpr int User = 16, Admin = 29;
+
+UserUsages UsagesOf(const UserCursor& user) {
+  UserUsages usages;
+  tvo_limit::UserOptions options;
+  tvo_limit::GetLimits(user, usages, options);
+  return usages;
+}
+
+// Without counting all that he has.
+Usages UsageOf(const UserCursor& user, const std::string& limit) {
+  const std::string prefix = "limit_";
+  if (!str::StartsWith(limit, prefix)) return {};
+  const std::string name = limit.substr(prefix.size());
+  std::string granted = tvo_limit::GetLimit(user, name);
+  if (granted == "0" || !test::Numeric(granted)) return {};
+  return {str::Int64(tvo_limit::GetUsed(user, name)), str::Int64(granted)};
+}
+
+/// Calls `use` with every hosting user.
+template <class Use>
+void ForEachUser(Use use) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (const auto& name : tvo_api::InternalCall("user").GetNodes("/doc/elem/name")) {
+    if (!user->Name.Lookup(name.Str())) throw axo_err::Missed(user->name(), name.Str());
+    use(user);
+  }
+}
+
+void AddUsage(Session& ses, const Usages& usage) {
+  ses.NewIndicator("usages", usage.used, usage.limit);
+}
+
+void AddLimit(Session& ses, const std::string& name, const Usages& usage) {
+  ses.AddChildNode("name", name);
+  AddUsage(ses, usage);
+  ses.AddChildNode("units", system_pages::Unit(name, false));
+}
+
+void AddToTitle(const Session& ses, const std::string& text) {
+  if (const auto title = ses.xml.GetNode("/doc/messages/msg[@name='title']")) title.SetContent(title.Str() + text);
+}
+
+class ActionUserStat : public tvo_api::StdListAction {
+ public:
+  ActionUserStat() : StdListAction("userstat", 0xFFFF0000) {}
+
+  void List(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (ses.auth.level() == User) {
+      user->Assert(ses.auth.ext("id"));
+    } else {
+      Choose(ses, *user);
+      AddToTitle(ses, " - \"" + user->Name.AsString() + "\"");
+    }
+    for (const auto& [name, usage] : UsagesOf(user)) {
+      ses.NewElem();
+      AddLimit(ses, name, usage);
+    }
+  }
+
+ private:
+  // A reseller must not learn which names other people's users have.
+  static void Choose(const Session& ses, tvo_db::User& user) {
+    if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
+    const std::string name = ses.Param("elid");
+    const bool found = user.Name.Lookup(name);
+    if (!found || (ses.auth.level() < Admin && user.Owner.AsString() != ses.auth.ext("id")))
+      throw axo_err::Missed(user.name(), name);
+  }
+};
+
+class ActionAdminStat : public tvo_api::StdListAction {
+ public:
+  ActionAdminStat() : StdListAction("adminstat", axo_access::AccessAdmin), details_(this) {}
+
+  void List(Session& ses) const override {
+    UserUsages total;
+    ForEachUser([&total](const UserCursor& user) {
+      for (const auto& [name, usage] : UsagesOf(user)) {
+        total[name].used += usage.used;
+        total[name].limit += usage.limit;
+      }
+    });
+    for (const auto& [name, usage] : total) {
+      ses.NewElem();
+      ses.AddChildNode("key", name);
+      AddLimit(ses, name, usage);
+    }
+  }
+
+ private:
+  class ActionUserStatDetails : public StdListAction {
+   public:
+    explicit ActionUserStatDetails(const Action* parent)
+        : StdListAction("details", axo_access::AccessAdmin, parent) {}
+
+    void List(Session& ses) const override {
+      if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
+      const std::string limit = ses.Param("elid");
+      AddToTitle(ses, " \"" + tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit) + "\"");
+      ForEachUser([&](const UserCursor& user) {
+        ses.NewElem();
+        ses.AddChildNode("uname", user->Name);
+        AddUsage(ses, UsageOf(user, limit));
+      });
+    }
+  };
+
+  ActionUserStatDetails details_;
+};
+
+TVO_MODULE(usage_resources, "tvodb tvolimit") {
+  new ActionUserStat;
+  new ActionAdminStat;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_usage_resources
