@@ -10,6 +10,16 @@ for (const button of all('.menu-button')) {
   });
 }
 
+// A notice that is closed goes, and the page stays.
+for (const form of all('.dismiss')) {
+  form.addEventListener('submit', event => {
+    event.preventDefault();
+    const data = new URLSearchParams(new FormData(form));
+    data.set('func', 'dismiss');
+    fetch('?', {method: 'POST', body: data}).then(() => form.closest('.notice').remove());
+  });
+}
+
 // Parts of a page that take long to make come when it stands.
 for (const place of all('[data-load]')) {
   fetch(place.dataset.load).then(answer => answer.text()).then(text => {

@@ -29,7 +29,7 @@
 
   <xsl:template name="notices">
     <xsl:for-each select="banner">
-      <p>
+      <div>
         <xsl:attribute name="class">
           <xsl:text>notice </xsl:text>
           <xsl:choose>
@@ -39,8 +39,17 @@
           </xsl:choose>
         </xsl:attribute>
         <xsl:attribute name="role"><xsl:choose><xsl:when test="@status = 1">alert</xsl:when><xsl:otherwise>status</xsl:otherwise></xsl:choose></xsl:attribute>
-        <xsl:value-of select="@text"/>
-      </p>
+        <xsl:choose>
+          <xsl:when test="@infotype = 'func'"><a href="?func={@info}"><xsl:value-of select="@text"/></a></xsl:when>
+          <xsl:otherwise><xsl:value-of select="@text"/></xsl:otherwise>
+        </xsl:choose>
+        <xsl:if test="@status = 2 and @id != 'recordlimit'">
+          <form method="post" class="dismiss">
+            <input type="hidden" name="id" value="{@id}"/>
+            <button name="func" value="dismiss"><xsl:call-template name="word"><xsl:with-param name="name">ui_dismiss</xsl:with-param></xsl:call-template></button>
+          </form>
+        </xsl:if>
+      </div>
     </xsl:for-each>
     <xsl:if test="error"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/></p></xsl:if>
   </xsl:template>

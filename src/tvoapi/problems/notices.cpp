@@ -64,6 +64,7 @@ void EventNotify::BeforeExecute(Session& ses) const {
 }
 
 void ActionBannerDismiss::Execute(Session& ses) const {
+  ses.Ok();
   if (!str::StartsWith(ses.Param("id"), "problems_")) return;  // somebody else's notice
   std::string id = ses.Param("elid");
   if (id.empty()) {

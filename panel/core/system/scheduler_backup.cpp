@@ -1,0 +1,79 @@
+// Users' scheduled jobs in backups.
+#include <libaxo/axolog.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action.h>
+#include <tvoapi/ses_connection.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_scheduler_backup {
+namespace {
+
+axo_log::Module logger("scheduler", "panvera");
+
+using tvo_api::Session;
+
+/// Adds the jobs to the list of what can be saved.
+class EventSchedulerBackup : public tvo_api::Event {
+ public:
+  EventSchedulerBackup() : Event("backup.list", "scheduler", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    ses.NewNode("module").SetProp("name", "scheduler").SetProp("showowner", "on").AppendChild("type").SetProp("name",
+                                                                                                              "scheduler");
+    if (ses.Checked("filter") && ses.Has("username")) return ProcessUser(ses, ses.Param("username"));
+    for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=" + tvo_db::Escape("16"));
+         !users->Eof(); users->Next())
+      ProcessUser(ses, users->AsString("name"));
+  }
+
+ private:
+  static void ProcessUser(Session& ses, const std::string& user) {
+    const std::string as_user = "su=" + str::url::Encode(user);
+    for (const auto& key : tvo_api::InternalCall("scheduler", as_user).GetNodes("/doc/elem/key")) {
+      const auto elem = ses.NewElem();
+      const auto backup = elem.AppendChild("backup");
+      backup.AppendChild("type", "scheduler");
+      backup.AppendChild("name", str::url::Decode(key.Str()));
+      backup.AppendChild("owner", user);
+      backup.AppendChild("depend").SetProp("type", "user").SetProp("name", user).SetProp("inside", "on");
+      if (!ses.Checked("alldata")) continue;
+      const auto data = elem.AppendChild("data");
+      const auto form = InternalCall(ses, "scheduler.edit", "elid=" + key.Str() + "&" + as_user);
+      for (const auto& field : form.GetNodes("/doc/*[count(*) = 0 and name() != 'elid']")) data.AppendChild(field);
+    }
+  }
+};
+
+class ActionRestore : public tvo_api::Action {
+ public:
+  ActionRestore() : Action("restore.scheduler", 0xC0000000) {}
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    tvo_api::SessionConnection job(ses);
+    job.set_param("sok", "ok");
+    const std::string owner = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
+    if (HasJob(owner, key)) {
+      job.set_param("elid", key);
+    } else {
+      job.del_param("elid");
+    }
+    job.set_param("su", owner);
+    InternalCall(job, ses.auth, tvo_api::GetAction("scheduler.edit"));
+  }
+
+ private:
+  // One that was deleted since comes back as a new one.
+  static bool HasJob(const std::string& owner, const std::string& key) {
+    const auto jobs = tvo_api::InternalCall("scheduler", "su=" + str::url::Encode(owner));
+    return static_cast<bool>(jobs.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(key) + "]"));
+  }
+};
+
+TVO_MODULE(scheduler_backup, "scheduler") {
+  new EventSchedulerBackup;
+  new ActionRestore;
+}
+
+}  // namespace
+}  // namespace tvopriv_scheduler_backup
