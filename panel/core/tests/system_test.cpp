@@ -1,0 +1,203 @@
+#include "kit/panel.h"
+
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+/// The panel with neighbours, and a user alice who may have ten databases and 100 MiB of memory.
+class SystemPages : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    PanelTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    InPanel("cp " + testkit::PanelDir() + "/../tests/lib/neighbours.so lib/ && echo '<axodata><library name=\"neighbours\"/>"
+            "</axodata>' > etc/xml/neighbours.xml");
+    Restart();
+    ASSERT_EQ(Call("user.edit sok=ok name=alice passwd=secretalice limit_db=10 limit_memory=100").code, 0);
+  }
+
+  /// The reply as a document. A failed call gives its error.
+  static axo_xml::Xml Ask(const std::string& request) {
+    const auto answer = Call("-o xml " + request);
+    if (answer.code != 0) {
+      axo_xml::Xml error;
+      error.SetRoot("failed").SetContent(answer.text);
+      return error;
+    }
+    return axo_xml::XmlString(answer.text);
+  }
+
+  static std::string Text(const axo_xml::Xml& reply, const std::string& path) {
+    const auto node = reply.GetNode(path);
+    return node ? node.Str() : "(none)";
+  }
+};
+
+TEST_F(SystemPages, TheMainModuleStartsWithoutItsNeighbours) {
+  const auto log = InPanel("cat var/panvera.log").text;
+  for (const std::string name : {"database", "web", "email"}) EXPECT_THAT(log, HasSubstr("Failed to open lib/" + name + ".so"));
+  const auto who = Ask("whoami");
+  EXPECT_EQ(Text(who, "/doc/version/panvera"), "5.275.0-2020.11.02_15:43");
+  EXPECT_EQ(who.GetNode("/doc/version/panvera").GetProp("type"), "release");
+  EXPECT_EQ(Text(Ask("defaultadmin"), "/doc/defaultadmin"), "root");
+  const auto jobs = InPanel("crontab -l").text;
+  EXPECT_THAT(jobs, HasSubstr("*/5 * * * *\t" + testkit::PanelDir() + "/sbin/metric"));
+  EXPECT_THAT(jobs, HasSubstr("* * * * *\t" + testkit::PanelDir() + "/sbin/axoctl -m panvera periodic"));
+}
+
+TEST_F(SystemPages, NamesOfLettersDigitsAndSpacesAreChecked) {
+  for (const std::string good : {"", "  ", " web-1 ", "my shop.v_2"})
+    EXPECT_EQ(Call("check.alphanumspace value=" + testkit::Quote(good)).code, 0) << good;
+  for (const std::string bad : {"1web", "-web", "a!b", "a/b", "a:b", "caf\xc3\xa9"})
+    EXPECT_NE(Call("check.alphanumspace value=" + testkit::Quote(bad)).code, 0) << bad;
+}
+
+TEST_F(SystemPages, TheStartPageShowsHowCloseAUserIsToHisLimits) {
+  const struct { const char *used, *color; } cases[] = {{"7", "green"}, {"8", "yellow"}, {"9", "yellow"}, {"11", "red"}};
+  for (const auto& c : cases) {
+    InPanel(std::string("printf ") + c.used + " > var/db");
+    const auto reply = Ask("dashboard.limit su=alice");
+    EXPECT_EQ(Text(reply, "/doc/elem/limit_db"), std::string(c.used) + " / 10 (pcs.)");
+    EXPECT_EQ(reply.GetNode("/doc/elem/limit_db").GetProp("color"), c.color) << c.used;
+    EXPECT_EQ(reply.GetNode("/doc/elem/limit_db").GetProp("func"), "db");
+    EXPECT_EQ(Text(reply, "/doc/elem/limit_memory"), "100 (MiB)");
+  }
+  const auto page = Ask("dashboard su=alice content=on");
+  EXPECT_TRUE(page.GetNode("/doc/block[@name='limit']/doc/elem")) << page.Str();
+  EXPECT_TRUE(page.GetNode("/doc/block[@name='disk']"));
+  EXPECT_FALSE(page.GetNode("/doc/block[@name='server']")) << "that is for administrators";
+}
+
+TEST_F(SystemPages, TheDiskChartIsMeasuredOnceInAQuarterOfAnHour) {
+  const std::string home = str::Trim(InPanel("getent passwd alice | cut -d: -f6").text);
+  const auto size = [this](const std::string& key) {
+    return Text(Ask("user_disk_report sok=ok su=alice"), "/doc/reportdata/disk_stat/elem[@key='" + key + "']/value");
+  };
+  InPanel("mkdir -p " + home + "/logs /srv/sites && head -c 3000000 /dev/zero > /srv/sites/a && ln -s /srv/sites " + home +
+          "/www && ln -s /usr /srv/sites/usr && rm -f var/disk_stat/*");
+  EXPECT_EQ(size("web"), "2") << "the folder may be a link, links in it lead nowhere";
+  EXPECT_EQ(size("log"), "0");
+  EXPECT_EQ(size("db"), "4");
+  EXPECT_EQ(InPanel("stat -c %a var/disk_stat/alice").text, "600\n");
+
+  const auto age = [](int seconds) {
+    InPanel("sed -i \"1s/.*/$(($(date +%s) - " + std::to_string(seconds) + "))#/\" var/disk_stat/alice");
+  };
+  InPanel("head -c 5000000 /dev/zero > " + home + "/logs/a");
+  age(890);
+  EXPECT_EQ(size("log"), "0");
+  age(900);
+  EXPECT_EQ(size("log"), "4");
+
+  Call("user.edit elid=alice");
+  EXPECT_EQ(InPanel("ls var/disk_stat").text, "alice\n") << "the form was only opened";
+  EXPECT_EQ(Call("user.edit elid=alice name=alice sok=ok limit_db=10 limit_memory=100").code, 0);
+  EXPECT_EQ(InPanel("ls var/disk_stat").text, "");
+}
+
+// The name comes from a request, and the panel removes files as root.
+TEST_F(SystemPages, NoRequestRemovesAnotherFileThanASnapshot) {
+  InPanel("rm -f var/db; mkdir -p var/disk_stat; touch var/precious");
+  for (const std::string elid : {"../precious", "..", "/etc/passwd", ""}) Call("user.delete.one sok=ok elid=" + elid);
+  Call("user.edit sok=ok elid=../precious");
+  EXPECT_EQ(InPanel("ls var/precious").code, 0);
+  EXPECT_EQ(Call("user.edit sok=ok name=newcomer passwd=secret123").code, 0) << "without an elid there is no snapshot";
+  EXPECT_EQ(Call("user.delete elid=newcomer").code, 0);
+}
+
+TEST_F(SystemPages, UsageIsSummedOverUsers) {
+  InPanel("printf 3 > var/db");
+  ASSERT_EQ(Call("user.edit sok=ok name=bob passwd=secretbob1 limit_db=5").code, 0);
+  const auto all = Ask("adminstat");
+  EXPECT_EQ(Text(all, "/doc/elem[key='limit_db']/usages_used"), "6");
+  EXPECT_EQ(Text(all, "/doc/elem[key='limit_db']/usages_total"), "15");
+  EXPECT_EQ(Text(all, "/doc/elem[key='limit_memory']/units"), "mib");
+  const auto details = Ask("adminstat.details elid=limit_memory");
+  EXPECT_EQ(Text(details, "/doc/elem[uname='alice']/usages_total"), "100");
+  EXPECT_EQ(Text(details, "/doc/elem[uname='bob']/usages_total"), "0") << "he has none, and still his row";
+  EXPECT_THAT(Call("-o xml adminstat.details elid=limit_memory out=devel").text, HasSubstr(">Usage by user: \"Memory\"<"));
+
+  EXPECT_EQ(Text(Ask("userstat elid=bob"), "/doc/elem[name='limit_db']/usages_total"), "5");
+  EXPECT_EQ(Text(Ask("userstat elid=bob su=alice"), "/doc/elem[name='limit_db']/usages_total"), "10") << "his own, whatever he asks";
+  for (const std::string request : {"userstat", "userstat elid=nobody", "adminstat.details"})
+    EXPECT_THAT(Call(request).text, HasSubstr("was not found")) << request;
+  InPanel("rm var/db");
+}
+
+TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
+  InPanel("rm -f var/calls");
+  EXPECT_EQ(Call("'file.avcheckparams' su=alice sok=ok optype=now 'plid=/a b&c' 'elid=x=1'").code, 0);
+  EXPECT_EQ(InPanel("cat var/calls").text, "file.avcheck alice sok=ok plid=/a b&c elid=x=1 id=\n");
+  EXPECT_EQ(Call("file.avcheckparams su=alice sok=ok optype=schedule elid=x run_every=every_day time_hour=4 time_min=5").code, 0);
+  const auto jobs = Ask("scheduler su=alice");
+  EXPECT_THAT(Text(jobs, "/doc/elem/command"), HasSubstr("scan /home"));
+  EXPECT_THAT(Text(jobs, "/doc/elem/description"), HasSubstr("with scanner, since 20"));
+  EXPECT_THAT(Call("file.avcheckparams su=alice sok=ok optype=later").text, HasSubstr("not valid"));
+
+  InPanel("rm -f var/calls");
+  Call("dismiss id=fileaxo_avreport_7");
+  Call("dismiss id=my_fileaxo_avreport");
+  EXPECT_EQ(InPanel("cat var/calls").text, "file.avreport.dismiss root sok= plid= elid= id=fileaxo_avreport_7\n");
+  EXPECT_EQ(Text(Ask("file.authinfo auth_user=zoe"), "/doc/username"), "zoe");
+  EXPECT_FALSE(Ask("file.authinfo").GetNode("/doc/username"));
+}
+
+// The checker runs as root, so only the one that the administrator has named may run.
+TEST_F(SystemPages, OnlyTheExpectedKernelCheckerRuns) {
+  InPanel("mkdir -p /srv/web; echo 'print(\"tried: yes\")' > /srv/web/checker.py; (python3 -m http.server 8099 --directory /srv/web >/dev/null 2>&1 &)"
+          " ; timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8099/; do sleep 0.1; done'");
+  const auto check = [](const std::string& digest) {
+    Call("paramlist.edit sok=ok elid=KernelCheckerUrl value=http://127.0.0.1:8099/checker.py");
+    Call("paramlist.edit sok=ok elid=KernelCheckerSha256 value=" + digest);
+    EXPECT_EQ(Call("kernelcheck").code, 0);
+    InPanel("timeout 30 sh -c 'while sbin/axoctl -m panvera longtask | grep -q kernelcheck; do sleep 0.2; done'");
+    return InPanel("ls etc/scripts 2>/dev/null").text;
+  };
+  EXPECT_EQ(check("0000000000000000000000000000000000000000000000000000000000000000"), "");
+  EXPECT_EQ(check("$(sha256sum /srv/web/checker.py | cut -d' ' -f1)"), "kernelchecker.py\n");
+}
+
+// People see notices on lists, so they are asked for over the network.
+TEST_F(SystemPages, KernelNoticesFollowTheLastReport) {
+  InPanel("(sbin/webgated --nodaemon 127.0.0.1 1500 >/dev/null 2>&1 &); timeout 20 sh -c 'until curl -sko /dev/null https://127.0.0.1:1500/; do sleep 0.1; done'");
+  const auto page = [](const std::string& func) {
+    return InPanel("curl -sk --max-time 20 'https://127.0.0.1:1500/panvera?out=xml&func=" + func + "&authinfo=root:" +
+                   RootPassword + "'").text;
+  };
+  const auto report = [](const std::string& text) {
+    InPanel("mkdir -p tmp && printf " + testkit::Quote(text) + " > tmp/report");
+    EXPECT_EQ(Call("kernelcheckparse filename=tmp/report").code, 0);
+    EXPECT_NE(InPanel("ls tmp/report").code, 0) << "it was taken over";
+  };
+  const struct { const char *facts, *notice; } cases[] = {
+      {"needs_update : True\ninstalled: False\nsupported: True\nlatest_installed: True\nno colon\nempty: \n",
+       "kernelchecker_needsupdate"},
+      {"latest_installed: False\n", "kernelchecker_update\""},
+      {"installed: True\n", ""},
+      {"needs_update: x:maybe\nsupported: False\nlatest_installed: True\n", "kernelchecker_reboot"},
+      {"latest_installed: False\n", "kernelchecker_updatekernel"},
+      {"up2date: True\n", ""},
+      {"up2date: False\n", "kernelchecker_updatekernel"},
+  };
+  for (const auto& c : cases) {
+    report(c.facts);
+    const std::string list = page("admin");
+    EXPECT_THAT(list, HasSubstr("<elem>"));
+    if (*c.notice) EXPECT_THAT(list, HasSubstr(c.notice)) << c.facts;
+    else EXPECT_THAT(list, Not(HasSubstr("kernelchecker"))) << c.facts;
+  }
+  EXPECT_THAT(page("admin.edit"), Not(HasSubstr("kernelchecker")));
+
+  EXPECT_EQ(Call("dismiss id=kernelchecker_reboot").code, 0);
+  EXPECT_THAT(page("admin"), Not(HasSubstr("kernelchecker"))) << "for a week, and nothing is checked meanwhile";
+
+  Call("kernelcheckparse filename=/etc/hostname");
+  Call("kernelcheckparse filename=tmp/../etc/axolist.conf");
+  EXPECT_EQ(InPanel("ls /etc/hostname etc/axolist.conf").code, 0) << "only reports are taken over";
+}
+
+}  // namespace
