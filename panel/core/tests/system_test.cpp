@@ -124,7 +124,7 @@ TEST_F(SystemPages, UsageIsSummedOverUsers) {
   EXPECT_EQ(Text(Ask("userstat elid=bob"), "/doc/elem[name='limit_db']/usages_total"), "5");
   EXPECT_EQ(Text(Ask("userstat elid=bob su=alice"), "/doc/elem[name='limit_db']/usages_total"), "10") << "his own, whatever he asks";
   for (const std::string request : {"userstat", "userstat elid=nobody", "adminstat.details"})
-    EXPECT_THAT(Call(request).text, HasSubstr("was not found")) << request;
+    EXPECT_THAT(Call("-o xml " + request).text, HasSubstr("type=\"missed\"")) << request;
   InPanel("rm var/db");
 }
 
@@ -136,7 +136,7 @@ TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
   const auto jobs = Ask("scheduler su=alice");
   EXPECT_THAT(Text(jobs, "/doc/elem/command"), HasSubstr("scan /home"));
   EXPECT_THAT(Text(jobs, "/doc/elem/description"), HasSubstr("with scanner, since 20"));
-  EXPECT_THAT(Call("file.avcheckparams su=alice sok=ok optype=later").text, HasSubstr("not valid"));
+  EXPECT_EQ(Call("file.avcheckparams su=alice sok=ok optype=later").code, 1);
 
   InPanel("rm -f var/calls");
   Call("dismiss id=fileaxo_avreport_7");

@@ -80,14 +80,14 @@
     </dl>
   </xsl:template>
 
-  <!-- One bar, divided by the values. -->
+  <!-- One bar, divided by the values; what is free comes last. -->
   <xsl:template name="chart">
     <xsl:variable name="words" select="../../messages/msg"/>
     <xsl:variable name="total" select="sum(elem/value)"/>
     <figure class="chart">
       <svg viewBox="0 0 1000 20" preserveAspectRatio="none" aria-hidden="true">
         <xsl:for-each select="elem">
-          <rect class="part-{@key}" x="{1000 * sum(preceding-sibling::elem/value) div $total}" width="{1000 * value div $total}" height="20"/>
+          <rect class="part-{@key}" x="{1000 * sum((preceding-sibling::elem | self::*[@key = 'free']/following-sibling::elem)[@key != 'free']/value) div $total}" width="{1000 * value div $total}" height="20"/>
         </xsl:for-each>
       </svg>
       <xsl:choose>
@@ -95,6 +95,7 @@
         <xsl:otherwise>
           <dl class="facts">
             <xsl:for-each select="elem">
+              <xsl:sort select="@key = 'free'"/>
               <div>
                 <dt><svg class="dot" viewBox="0 0 10 10" aria-hidden="true"><circle class="part-{@key}" cx="5" cy="5" r="5"/></svg><xsl:value-of select="name"/></dt>
                 <dd><xsl:value-of select="concat(format-number(value, '#,##0'), ' ', $words[@name = 'unit'])"/></dd>
