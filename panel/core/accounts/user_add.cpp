@@ -1,0 +1,105 @@
+#include <core/accounts/account.h>
+#include <core/accounts/user_add.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/xmlcache.h>
+
+namespace tvo_api {
+namespace {
+
+// A part of the second step, by the word of its module.
+struct Part {
+  const char *feature, *limit, *node;
+};
+constexpr Part Parts[] = {{"web", "limit_webdomains", "webdomain"},
+                          {"email", "limit_emaildomains", "emaildomain"},
+                          {"ftp", "limit_ftp_users", "ftp_user"}};
+
+}  // namespace
+
+bool ActionUserAddInfo::UseAdditionalInfo(Session& ses) const {
+  bool used = false;
+  for (const auto& part : Parts) {
+    const bool applies = HasFeature(part.feature) && ses.Has(part.limit) && ses.Param(part.limit) != "0";
+    if (!applies) ses.xml.RemoveNodes(std::string("/doc/") + part.node);
+    used |= applies;
+  }
+  return used;
+}
+
+int ActionUserAddInfo::WizState(Session& ses) const {
+  return UseAdditionalInfo(ses) ? Normal : Skip;
+}
+
+void ActionUserAddInfo::WizGet(Session& ses) const {
+  if (UseAdditionalInfo(ses)) ses.NewNode("addinfo", "on");
+  ses.SetIParam("useradd_wizget", "on");
+}
+
+void ActionUserAddInfo::WizSet(Session& ses) const {
+  ses.SetIParam("useradd_action", "wizset");
+}
+
+void ActionUserAddInfo::WizDone(Session& ses) const {
+  ses.SetIParam("useradd_action", "wizdone");
+}
+
+void ActionUserAddInfo::SetValues(Session& ses, const std::string& field, const std::string& value) const {
+  if (field == "webdomain_name" && ses.Param("emaildomain_name").empty()) ses.NewNode("emaildomain_name", value);
+}
+
+}  // namespace tvo_api
+
+namespace tvopriv_wizard_user_add {
+namespace {
+
+using tvo_api::Session;
+using tvo_api::Wizard;
+
+constexpr axo_access::AccessMask FromReseller = 0xFF000000;
+
+// The form of a user, with this request. Who may not use it would get an empty answer, and think that all went well.
+axo_xml::Xml UserForm(const Session& ses) {
+  const auto& form = tvo_api::GetAction("user.edit");
+  if (!form.Authorize(ses.auth)) throw axo_err::Access("function", form.name());
+  return tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, form);
+}
+
+/// The user himself: his ordinary form with all that modules add to it.
+class ActionUserAdd : public Wizard {
+ public:
+  ActionUserAdd() : Wizard("user.add", "user.add.user", FromReseller, Before, "first") {}
+
+  void WizGet(Session& ses) const override {
+    ses.xml = UserForm(ses);
+    ses.xml.GetRoot().SetProp("func", name());
+  }
+  void SetValues(Session& ses, const std::string&, const std::string&) const override { WizGet(ses); }
+
+  void WizDone(Session& ses) const override {
+    const auto made = UserForm(ses).GetNode("/doc/id");
+    if (made) ses.NewNode("id", made.Str());
+    StringVector params;
+    ses.GetParams(params);
+    for (const auto& param : params)
+      if (str::StartsWith(param, "limit_")) ses.NewNode(param, ses.Param(param));
+  }
+};
+
+class ActionUserAddFinish : public Wizard {
+ public:
+  ActionUserAddFinish() : Wizard("user.add", "user.add.finish", FromReseller, After, "user.add.user") {}
+  void WizGet(Session& ses) const override {
+    if (ses.Has("name")) ses.NewNode("name", ses.Param("name"));
+  }
+};
+
+TVO_MODULE(user_add, "user axo:last") {
+  new ActionUserAdd;
+  new ActionUserAddFinish;
+  new tvo_api::ActionUserAddInfo("user.add", "user.add.addinfo", FromReseller, Wizard::After, "user.add.user");
+}
+
+}  // namespace
+}  // namespace tvopriv_wizard_user_add
