@@ -12,6 +12,7 @@ namespace account {
 
 void SetName(const tvo_limit::UserCursor& user) {
   const std::string name = user->Name;
+  user->Edit();  // only then does it tell its old values
   if (!user->IsNew()) {
     if (name != user->Name.OldValue()) throw axo_err::Value("name", name);
     return;

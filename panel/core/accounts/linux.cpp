@@ -11,6 +11,7 @@
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <pwd.h>
+#include <shadow.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
@@ -69,6 +70,14 @@ bool SetPassword(const User& user) {
   }
   if (!user->Active) Lock(user);
   return true;
+}
+
+// The hash that the server has, with a "!" in front while the account is locked.
+std::string ServersHash(const std::string& name) {
+  char buffer[4096];
+  spwd entry{}, *found = nullptr;
+  getspnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
+  return found ? found->sp_pwdp : "";
 }
 
 // The user's own group, never another one that only has his name.
@@ -186,11 +195,14 @@ void LinuxInterface::Set(const User& user) const {
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
     if (Run({"usermod", "-s", user->Shell, "--", user->Name}).code) throw axo_err::Error("user", "set_shell");
   }
-  if (user->SafePasswd != user->SafePasswd.OldValue()) {
-    if (!SetPassword(user)) throw axo_err::Error("user", "set_pass");
-  } else if (user->Active.AsString() != user->Active.OldValue()) {
-    user->Active ? Resume(user) : Suspend(user);
-  }
+  const bool password = user->SafePasswd != user->SafePasswd.OldValue();
+  const bool state = user->Active.AsString() != user->Active.OldValue();
+  if (!password && !state) return;
+  // A new account has it all already.
+  const std::string stored = ServersHash(user->Name), wanted = (user->Active ? "" : "!") + user->SafePasswd;
+  if (stored == wanted) return;
+  if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
+  if (!password) user->Active ? Resume(user) : Suspend(user);
 }
 
 void LinuxInterface::Suspend(const User& user) const {

@@ -1,0 +1,79 @@
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+using testing::Not;
+using testkit::PanelTest;
+
+namespace {
+
+/// The homes lie on a file system of their own, which keeps account of users and groups.
+class QuotaTest : public PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped() || !InPanel("mountpoint -q /var/www").code) return;
+    const auto mounted = InPanel(
+        "mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
+        "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
+        "mount -o loop,usrquota,grpquota /tmp/homes /var/www && quotacheck -cugm /var/www && "
+        "printf 'Option EnableQuota\\n' >>etc/panvera.conf");
+    ASSERT_EQ(mounted.code, 0) << mounted.text;
+    Restart();
+  }
+
+  /// The server's limits of a group: blocks and inodes.
+  static std::string Limits(const std::string& group) {
+    return InPanel("quotacheck -gm /var/www; repquota -g -n /var/www | awk -v g=\"#$(id -g " + group +
+                   ")\" '$1 == g { print $4, $5, $7, $8 }'")
+        .text;
+  }
+};
+
+TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
+  const auto made = Call("user.edit sok=ok name=bob passwd=secret1 limit_quota=30");
+  ASSERT_EQ(made.code, 0) << made.text;
+  ASSERT_EQ(
+      InPanel(
+          "su -s /bin/sh bob -c 'head -c 5242880 /dev/zero >/var/www/bob/data/file'; sync; quotacheck -ugm /var/www")
+          .code,
+      0);
+  // KiB, and at least 50,000 files.
+  EXPECT_EQ(Limits("bob"), "30720 30720 50000 50000\n");
+  ASSERT_EQ(Call("sysquotarenew").code, 0);
+  EXPECT_THAT(Call("-o xml user").text, HasSubstr("<quota_total>30</quota_total><quota_used>5</quota_used>"));
+
+  // He has more already.
+  const auto less = Call("user.edit sok=ok elid=bob limit_quota=4");
+  EXPECT_THAT(less.text, HasSubstr("4 MiB, but the files take 5 MiB"));
+  EXPECT_EQ(Limits("bob"), "30720 30720 50000 50000\n");
+
+  // A failure behind the change takes it back.
+  ASSERT_EQ(InPanel("mv /usr/sbin/usermod /tmp/tool && ln -s /bin/false /usr/sbin/usermod").code, 0);
+  EXPECT_EQ(Call("user.edit sok=ok elid=bob limit_quota=50 limit_shell=on").code, 1);
+  ASSERT_EQ(InPanel("mv /tmp/tool /usr/sbin/usermod").code, 0);
+  EXPECT_EQ(Limits("bob"), "30720 30720 50000 50000\n");
+
+  ASSERT_EQ(Call("user.edit sok=ok elid=bob limit_quota=").code, 0);
+  EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
+}
+
+TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
+  ASSERT_EQ(
+      InPanel("head -c 9999 /dev/zero >/var/www/old && chown 700:701 /var/www/old && sync && quotacheck -ugm /var/www")
+          .code,
+      0);
+  ASSERT_EQ(Call("sysquotarenew").code, 0);
+  for (const char* param : {"MinUID", "MinGID"})
+    ASSERT_EQ(Call(std::string("paramlist.edit sok=ok value=700 elid=") + param).code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=cid passwd=secret1").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=dan passwd=secret1").code, 0);
+  EXPECT_EQ(InPanel("id -u cid; id -g cid; id -u dan; id -g dan").text, "701\n700\n702\n702\n");
+
+  // His quota goes with him.
+  ASSERT_EQ(Call("user.edit sok=ok elid=dan limit_quota=10").code, 0);
+  EXPECT_EQ(Limits("dan"), "10240 10240 50000 50000\n");
+  ASSERT_EQ(Call("user.delete elid=dan").code, 0);
+  EXPECT_THAT(InPanel("repquota -g -n /var/www").text, Not(HasSubstr("10240")));
+}
+
+}  // namespace
