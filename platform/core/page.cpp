@@ -44,8 +44,22 @@ struct EventMetadata : tvo_api::GlobalEvent {
   }
 };
 
+/// Offers nobody a button that he may not press, or that leads to a module that isn't there.
+struct EventButtons : tvo_api::GlobalEvent {
+  EventButtons() : GlobalEvent("buttons", After, "") {}
+
+  void AfterAction(tvo_api::Session& ses) const override {
+    if (ses.conn.isInternal()) return;
+    for (const auto& button : ses.xml.GetNodes("/doc/metadata/toolbar//toolbtn[@func and not(@type='url')]")) {
+      const std::string func = button.GetProp("func");
+      if (!tvo_api::HasAction(func) || !tvo_api::GetAction(func).Authorize(ses.auth)) button.Unlink();
+    }
+  }
+};
+
 TVO_MODULE(core_page, "action") {
   new EventMetadata;
+  new EventButtons;
 }
 
 }  // namespace

@@ -121,6 +121,16 @@ TEST_F(CoreProcess, AnImposedFilterHidesRowsOnEveryRoad) {
   EXPECT_EQ(Text(bob.Ask("func=note.edit&elid=" + task), "/doc/text"), "a task");
 }
 
+TEST_F(CoreProcess, OffersOnlyButtonsThatMayBePressed) {
+  const Browser ann("ann", "ann's word");
+  const auto buttons = [](const Browser& user) { return user.Ask("func=note&out=devel").GetNodes("//toolbtn").size(); };
+  EXPECT_EQ(buttons(bob), 6u);
+  ann.Ask("func=userrights.suspend&plid=bob&elid=note.delete");
+  EXPECT_EQ(buttons(bob), 5u);
+  EXPECT_EQ(buttons(eve), 6u);
+  ann.Ask("func=userrights.delete&plid=bob&elid=note.delete");
+}
+
 // ---- Logins
 
 // How many sessions a user has.

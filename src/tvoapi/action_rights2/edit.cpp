@@ -1,8 +1,8 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action_rights2.h>
+#include <tvoapi/action_userrights/page.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/rights/store.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
@@ -90,14 +90,6 @@ void AddWarning(Session& ses, const std::string& func, const std::string& source
   error.AppendChild("msg", str::Replace(Messages(lang, "rights2.user", false).Msg("msg_error_suspend_failed"),
                                         "__func__", title.empty() ? source : title));
   ses.SetIParam("group_error", report.Str());
-}
-
-/// Calls a list's filter form, which then works on the filter that is imposed on the subject.
-axo_xml::Xml CallFilter(SessionConnection& connection, const Authen& who, const std::string& form,
-                        const std::string& subject) {
-  connection.set_param("internal_filter_user", subject);
-  connection.del_param("elid");
-  return InternalCall(connection, who, GetAction(form));
 }
 
 }  // namespace
@@ -206,7 +198,7 @@ void ActionRights::DropFilter(Session& ses, const std::string& subject, const st
   if (who.level() <= 1) return;
   connection.set_param("internal_drop", "on");
   connection.set_param("sok", "ok");
-  CallFilter(connection, who, form, subject);
+  userrights::CallFilterForm(connection, who, form, subject);
 }
 
 ActionRights::UserFilter::UserFilter(const ActionRights* owner)
@@ -219,7 +211,7 @@ void ActionRights::UserFilter::Get(Session& ses, const std::string& list) const 
   SessionConnection connection(ses);
   const Authen who = AuthenByName(connection, owner_->GetFilterUser(ses, subject));
   if (who.level() <= 1) return;
-  ses.xml = CallFilter(connection, who, form, subject);
+  ses.xml = userrights::CallFilterForm(connection, who, form, subject);
   ses.xml.GetRoot().SetProp("func", name());
 }
 
@@ -228,7 +220,7 @@ void ActionRights::UserFilter::Set(Session& ses, const std::string& list) const 
   if (!HasAction(form)) return;
   const std::string subject = owner_->GetUser(ses);
   SessionConnection connection(ses);
-  CallFilter(connection, AuthenByName(connection, owner_->GetFilterUser(ses, subject)), form, subject);
+  userrights::CallFilterForm(connection, AuthenByName(connection, owner_->GetFilterUser(ses, subject)), form, subject);
 }
 
 }  // namespace tvo_api::rights

@@ -1,21 +1,15 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action_userrights/page.h>
 #include <tvoapi/action_userrights/subject.h>
-#include <tvoapi/ses_connection.h>
 #include <tvoapi/userrights/store.h>
 
 namespace tvo_api::userrights {
-namespace {
-
-/// Calls a list's filter form, which then works on the filter that is imposed on the subject.
-axo_xml::Xml Call(SessionConnection& connection, const Authen& who, const std::string& form,
-                  const std::string& subject) {
+axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
+                            const std::string& subject) {
   connection.set_param("internal_filter_user", subject);
   connection.del_param("elid");
   return InternalCall(connection, who, GetAction(form));
 }
-
-}  // namespace
 
 std::string UserRightsAction::UserFilter::GetEffectiveUser(const Session& ses, const std::string& subject) {
   if (!subject.starts_with('#')) return subject;
@@ -36,14 +30,14 @@ void UserRightsAction::UserFilter::Get(Session& ses, const std::string& list) co
   SessionConnection connection(ses);
   const Authen who = AuthenByName(connection, user);
   if (who.level() <= 1) return;
-  ses.xml = Call(connection, who, form, subject);
+  ses.xml = CallFilterForm(connection, who, form, subject);
   ses.xml.GetRoot().SetProp("func", "userrights.filter");
 }
 
 void UserRightsAction::UserFilter::Set(Session& ses, const std::string& list) const {
   const std::string subject = SubjectOf(ses);
   SessionConnection connection(ses);
-  Call(connection, AuthenByName(connection, GetEffectiveUser(ses, subject)), list + ".filter", subject);
+  CallFilterForm(connection, AuthenByName(connection, GetEffectiveUser(ses, subject)), list + ".filter", subject);
   CheckConflict(subject, ses.conn.lang());
 }
 

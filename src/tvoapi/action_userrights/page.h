@@ -1,5 +1,6 @@
 #pragma once
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/ses_connection.h>
 #include <tvoapi/userconf_file.h>
 
 #include <string>
@@ -56,6 +57,10 @@ class UserRightsAction : public ExtListAction {
   UserFieldRightsAction fields_;
   UserFilter filter_;
 };
+
+/// Calls a list's filter form, which then works on the filter that is imposed on the subject.
+axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
+                            const std::string& subject);
 
 /// The filter in words; empty when there are none.
 std::string GetFilterMessage(const Session& ses, user_cf::HardTableFilter& filter, const std::string& subject,
