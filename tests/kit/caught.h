@@ -5,8 +5,8 @@
 
 namespace testkit {
 
-/// What a call throws, in a few words: an error's type and object, such as "crypto decode", or the text of an
-/// assertion.
+/// What a call throws, in a few words: an error's type and object, such as "crypto decode", or the text of an assertion
+/// or of any other exception.
 template <class Call>
 std::string Caught(Call call) {
   try {
@@ -15,6 +15,8 @@ std::string Caught(Call call) {
     return error.type() + " " + error.object();
   } catch (const axo_err::AssertError& fault) {
     return fault.desc();
+  } catch (const std::exception& e) {
+    return e.what();
   }
   return "nothing";
 }

@@ -5,27 +5,18 @@
 #include <sys/stat.h>
 #include <tvocgi/tvocgi.h>
 
-#include <functional>
-
+#include "kit/caught.h"
 #include "kit/fakepanel.h"
 #include "kit/system.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testkit::Caught;
 using testkit::ReadFile;
 using testkit::WriteFile;
 using tvo_cgi::Cgi;
 
 namespace {
-
-std::string Failure(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const std::exception& e) {
-    return e.what();
-  }
-  return "none";
-}
 
 Cgi Request(const StringMap& environment) {
   for (const char* name : {"REQUEST_METHOD", "QUERY_STRING", "CONTENT_LENGTH", "CONTENT_TYPE", "HTTP_COOKIE", "TMP"})
@@ -81,10 +72,10 @@ TEST(Query, GivesParametersAndCookies) {
       Request({{"REQUEST_METHOD", "GET"}, {"QUERY_STRING", "a=1&a=2&&b=%41+c&=x&d"}, {"HTTP_COOKIE", "a=1; b=2;; c"}});
   EXPECT_THAT(Params(get), ElementsAre("a=1, 2", "b=A c", "d="));
   EXPECT_EQ(get.Cookie("b") + get.Cookie("c") + get.Cookie("d"), "2");
-  EXPECT_EQ(Failure([] { Request({{"REQUEST_METHOD", "PUT"}}).Param("a"); }), "bad request method 'PUT'");
+  EXPECT_EQ(Caught([] { Request({{"REQUEST_METHOD", "PUT"}}).Param("a"); }), "bad request method 'PUT'");
   const auto large = Request({{"REQUEST_METHOD", "POST"}, {"CONTENT_LENGTH", "1025"}});
-  EXPECT_EQ(Failure([&] { large.CheckContentLength(1024); }), "Post data too large. Max allowed length is 1KB");
-  EXPECT_EQ(Failure([&] { large.CheckContentLength(1025); }), "none");
+  EXPECT_EQ(Caught([&] { large.CheckContentLength(1024); }), "Post data too large. Max allowed length is 1KB");
+  EXPECT_EQ(Caught([&] { large.CheckContentLength(1025); }), "nothing");
 }
 
 TEST(Body, IsReadWhereverItIsCut) {
@@ -120,13 +111,13 @@ TEST(Body, HasLimits) {
   const auto value = [](size_t size) { return Part("form-data; name=\"v\"", std::string(size, 'x')) + "--XX--\r\n"; };
   EXPECT_EQ(Post(value(262144), 50000)->Param("v").size(), 262144u);
   const std::string error = "Element value size must be less than 262144";
-  EXPECT_EQ(Failure([&] { Post(value(262145), 50000)->Param("v"); }), error);
-  EXPECT_EQ(Failure([&] { Post("--XX\r\n" + std::string(300000, 'h'), 50000)->Param("v"); }), error);
+  EXPECT_EQ(Caught([&] { Post(value(262145), 50000)->Param("v"); }), error);
+  EXPECT_EQ(Caught([&] { Post("--XX\r\n" + std::string(300000, 'h'), 50000)->Param("v"); }), error);
 
   // The client goes before he has sent everything.
   const Post cut("a=1&b=2", 3);
   axo_env::SetEnv("CONTENT_LENGTH", "100");
-  EXPECT_EQ(Failure([&] { cut->Param("a"); }), "Error reading STDIN");
+  EXPECT_EQ(Caught([&] { cut->Param("a"); }), "Error reading STDIN");
 }
 
 TEST(Caller, IsAskedOfThePanel) {
@@ -137,7 +128,7 @@ TEST(Caller, IsAskedOfThePanel) {
   auto with = get;
   with.insert({{"HTTP_COOKIE", "panveralang5=a:b:c; panverases5=key"}, {"REMOTE_ADDR", "192.0.2.1"}});
   const auto cookie = Request(with);
-  EXPECT_EQ(Failure([&] { cookie.auth(); }), "not authorized");
+  EXPECT_EQ(Caught([&] { cookie.auth(); }), "not authorized");
   cookie.Authorize(Cgi::AuthInfo::Any);
   const auto& caller = cookie.auth();
   EXPECT_EQ(caller.name + caller.theme + caller.lang + std::to_string(caller.level), "boba:bc16");
@@ -149,7 +140,7 @@ TEST(Caller, IsAskedOfThePanel) {
   EXPECT_EQ(param.Query({{"func", "f"}, {"elid", "a b"}, {"out", "json"}}), "x");
   for (const char* error :
        {"You do not authorized for this operation", "unknown authorization error", "bad answer from 'panvera'"})
-    EXPECT_EQ(Failure([&] { Request(get).Authorize(Cgi::AuthInfo::Cookie); }), error);
+    EXPECT_EQ(Caught([&] { Request(get).Authorize(Cgi::AuthInfo::Cookie); }), error);
 
   const auto& sent = panel.Requests();
   EXPECT_THAT(sent[0], HasSubstr("\nQUERY_STRING=func=whoami&out=xml\nREMOTE_ADDR=192.0.2.1\nREQUEST_METHOD=GET\n"));
@@ -196,8 +187,8 @@ TEST(Su, MakesTheProcessTheUsers) {
     if (!pid) {
       const Post post(file, 1000);
       post->Param("f");
-      std::string text = Failure([&] { post->Su("bob", c.folder, c.chroot, c.pam); });
-      if (text == "none") {
+      std::string text = Caught([&] { post->Su("bob", c.folder, c.chroot, c.pam); });
+      if (text == "nothing") {
         gid_t groups[10];
         const int count = getgroups(10, groups);
         struct stat info {};

@@ -5,25 +5,17 @@
 #include <webgated/events.h>
 #include <webgated/http.h>
 
-#include <functional>
 #include <sstream>
 
+#include "kit/caught.h"
 #include "kit/testkit.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
+using testkit::Caught;
 
 namespace {
-
-std::string Failure(const std::function<void()>& call) {
-  try {
-    call();
-  } catch (const std::exception& e) {
-    return e.what();
-  }
-  return "none";
-}
 
 struct CommandLine {
   explicit CommandLine(std::vector<const char*> arguments) {
@@ -63,7 +55,7 @@ TEST(CommandLine, NamesAddressesAndOnePort) {
                {{"--port", "8080", "9090"}, "Port number already set to 8080"},
                {{"65535"}, "Bad port number '65535'"},
                {{"--bogus"}, "Unknown param '--bogus'"}};
-  for (const auto& c : cases) EXPECT_THAT(Failure([&] { CommandLine{c.arguments}; }), HasSubstr(c.error));
+  for (const auto& c : cases) EXPECT_THAT(Caught([&] { CommandLine{c.arguments}; }), HasSubstr(c.error));
 }
 
 TEST(Config, IsReadAsFarAsItMakesSense) {
@@ -86,7 +78,7 @@ TEST(Config, IsReadAsFarAsItMakesSense) {
   for (const std::string bad : {"ip here", "port 0", "port 65535", "port x"}) {
     BindingList none;
     std::istringstream in("listen { " + bad + " }");
-    EXPECT_THAT(Failure([&] { ParseConfig({}, in, none, "listen"); }), StartsWith("Bad ")) << bad;
+    EXPECT_THAT(Caught([&] { ParseConfig({}, in, none, "listen"); }), StartsWith("Bad ")) << bad;
   }
 }
 

@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "front.h"
+#include "kit/system.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -99,4 +100,17 @@ TEST(Process, FollowsItsConfiguration) {
   EXPECT_THAT(Front::Log(), HasSubstr("Bad ip 'nowhere'"));
   EXPECT_EQ(testkit::Shell("sbin/webgated --kill").code, 0);
   EXPECT_FALSE(listens(1500));
+}
+
+TEST(Process, IsAServiceOfTheSystem) {
+  if (const auto obstacle = testkit::System::Obstacle(); !obstacle.empty()) GTEST_SKIP() << obstacle;
+  const testkit::System system;
+  const auto out = system.Run("cd " + testkit::PanelDir() + R"sh( || exit
+    ln -s $PWD/etc/init.d/webgated /etc/init.d/; systemctl daemon-reload
+    printf 'listen {\n ip 127.0.0.1\n}\n' >etc/webgated.conf; head -c 50000000 /dev/zero >skins/large.js
+    service webgated start && sleep 1; old=$(cat var/webgated.pid)
+    curl -s --limit-rate 25M http://127.0.0.1:1500/manimg/large.js | wc -c & sleep 0.5
+    service webgated restart && [ $old != "$(cat var/webgated.pid)" ] && echo restarted
+    wait; service webgated stop; [ -e var/webgated.pid ] || echo stopped)sh");
+  EXPECT_EQ(out.text, "restarted\n50000000\nstopped\n");
 }
