@@ -7,6 +7,7 @@
 #include <libaxo/axothread_state.h>
 
 #include <cerrno>
+#include <climits>
 
 namespace axo_file::safe {
 
@@ -47,9 +48,11 @@ struct Folder::TmpData {
 };
 
 std::string MakeTmp(const std::string& name, const std::function<int(const char*)>& make) {
-  CheckName(name);
+  // The names that users give their files can be as long as the system takes them.
+  constexpr size_t longest = NAME_MAX - sizeof(".XXXXXXXX.tmp") + 1;
+  const std::string stem = CheckName(name).substr(0, longest);
   for (;;) {
-    const std::string tmp = name + "." + str::hex::Encode(str::Random(4)) + ".tmp";
+    const std::string tmp = stem + "." + str::hex::Encode(str::Random(4)) + ".tmp";
     if (make(tmp.c_str()) != -1) return tmp;
     if (errno != EEXIST) throw Fail("mktemp");
   }

@@ -161,6 +161,7 @@ TEST_F(SafeFolder, DropsTemporaryEntriesThatWereNotMoved) {
     const Folder folder = home.MkTmpFolder("dir"), moved = home.MkTmpFolder("dir");
     EXPECT_TRUE(file.name().starts_with("data.") && str::EndsWith(file.name(), ".tmp") && file.name().size() == 17);
     folder.MkFile("inside");
+    EXPECT_EQ(home.MkTmpFile(std::string(255, 'n')).name().size(), 255u);
     kept.Write("text");
     kept.Move(home, "data");
     home.Move(axo_file::Name(moved.name()), home, "dir");
