@@ -58,6 +58,12 @@ void CopyRegular(const std::string& source, const std::string& target, const Att
   }
 }
 
+void SetFolder(const std::string& path, const Attrs& attrs) {
+  const raw::Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder) throw Fail("security", path);
+  attrs.Set(folder.get());
+}
+
 void CopyEntry(const std::string& source, const std::string& target, const Attrs* attrs, bool whole) {
   axo_thread::SetStateC("file.copy");
   struct stat status;
@@ -70,8 +76,11 @@ void CopyEntry(const std::string& source, const std::string& target, const Attrs
   } else if (S_ISDIR(status.st_mode)) {
     Attrs all(status.st_mode, status.st_uid, status.st_gid);
     if (attrs) all.set(*attrs);
-    MkDir(target, &all);
+    // A new folder is its owner's when it is full: before, he could lay links where we write.
+    const bool made = mkdir(target.c_str(), 0700) == 0;
+    if (!made) MkDir(target, &all);
     for (Dir dir(source); dir.Read();) CopyEntry(dir.FullName(), ConcatPath(target, dir.name()), attrs, whole);
+    if (made) SetFolder(target, all);
   } else if (whole && !raw::MakeSpecial(AT_FDCWD, target, status)) {
     throw CopyFailed(source, target);
   }
@@ -157,10 +166,7 @@ void MkDir(const std::string& path, const Attrs* attrs) {
     errno = error;
     if (!made) throw raw::Failed("mkdir", path);
   }
-  if (!attrs) return;
-  const raw::Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (!folder) throw Fail("security", path);
-  attrs->Set(folder.get());
+  if (attrs) SetFolder(path, *attrs);
 }
 
 Tmp::Tmp(const std::string& prefix) {
