@@ -9,6 +9,24 @@ namespace {
 
 axo_log::Module logger("libaxo", "core");
 
+using Context = std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)>;
+
+Context NewContext() {
+  Context context(xmlXPathNewContext(nullptr), xmlXPathFreeContext);
+  if (!context) throw Fail("xpath_context");
+  return context;
+}
+
+xmlXPathObjectPtr Run(xmlXPathContext& context, xmlDocPtr doc, const std::string& xpath) {
+  AXO_LOG(logger, TRACE, "%s path = '%s'", __func__, xpath.c_str());
+  context.doc = doc;
+  const xmlXPathObjectPtr result = xmlXPathEvalExpression(Utf8(xpath), &context);
+  context.doc = nullptr;
+  context.node = nullptr;
+  if (!result) throw Fail("xpath", xpath);
+  return result;
+}
+
 }  // namespace
 
 struct XPathData {
@@ -26,17 +44,17 @@ struct XPathData {
   XPathData& operator=(const XPathData&) = delete;
 
   static xmlXPathObjectPtr Evaluate(xmlDocPtr doc, const std::string& xpath, const StringMap& namespaces) {
-    const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(xmlXPathNewContext(doc),
-                                                                                   xmlXPathFreeContext);
-    if (!context) throw Fail("xpath_context");
+    if (namespaces.empty()) {
+      // A new context learns all functions of the language anew, which takes longer than most queries.
+      thread_local const Context known = NewContext();
+      return Run(*known, doc, xpath);
+    }
+    const Context context = NewContext();
     for (const auto& [prefix, uri] : namespaces) {
       AXO_LOG(logger, TRACE, "%s namespace: %s = '%s'", __func__, prefix.c_str(), uri.c_str());
       if (xmlXPathRegisterNs(context.get(), Utf8(prefix), Utf8(uri)) != 0) throw Fail("xpath_namespace", uri);
     }
-    AXO_LOG(logger, TRACE, "%s path = '%s'", __func__, xpath.c_str());
-    const xmlXPathObjectPtr result = xmlXPathEvalExpression(Utf8(xpath), context.get());
-    if (!result) throw Fail("xpath", xpath);
-    return result;
+    return Run(*context, doc, xpath);
   }
 
   const Xml document;
