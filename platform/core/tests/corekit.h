@@ -3,61 +3,16 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
-#include <cstdint>
-#include <filesystem>
 #include <stdexcept>
 #include <string>
-#include <utility>
 #include <vector>
+
+#include "client.h"
 
 // The small panel of tests/trial, served by a core process in a throwaway system, and requests to its sockets.
 namespace corekit {
-
-/// What a request tells about itself: "HTTP_COOKIE" and the like.
-using Environment = std::vector<std::pair<std::string, std::string>>;
-
-class Socket {
- public:
-  explicit Socket(const std::string& path) : fd_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    path.copy(address.sun_path, sizeof address.sun_path - 1);
-    connected_ = connect(fd_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-  }
-  ~Socket() { close(fd_); }
-  Socket(const Socket&) = delete;
-
-  bool Connected() const { return connected_; }
-  void Send(const std::string& data) const { send(fd_, data.data(), data.size(), MSG_NOSIGNAL); }
-  std::string Receive() const {
-    std::string answer;
-    char piece[65536];
-    for (ssize_t got; (got = recv(fd_, piece, sizeof piece, 0)) > 0;) answer.append(piece, static_cast<size_t>(got));
-    return answer;
-  }
-
- private:
-  const int fd_;
-  bool connected_;
-};
-
-/// The bytes of a request. `width` is that of the lengths: 4, or 8 as a front server sends them.
-inline std::string Bytes(const std::string& query, const Environment& more = {}, size_t width = 4) {
-  Environment all = {{"REQUEST_METHOD", "GET"}, {"QUERY_STRING", query}, {"REMOTE_ADDR", "192.0.2.1"}};
-  all.insert(all.end(), more.begin(), more.end());
-  std::string data;
-  const auto length = [&](std::uint64_t size) { data.append(reinterpret_cast<const char*>(&size), width); };
-  for (const auto& [name, value] : all) {
-    length(name.size() + 1 + value.size());
-    data += name + "=" + value;
-  }
-  length(0);
-  return data;
-}
 
 /// Sends a request as a browser's one and returns the answer with its header lines.
 inline std::string Raw(const std::string& query, const Environment& more = {}) {
@@ -125,7 +80,9 @@ class Browser {
 class CoreTest : public testkit::SystemTest {
  protected:
   static void SetUpTestSuite() {
-    Install();
+    Install(testkit::PanelDir(), testkit::SourceDir());
+    testkit::WriteFile("etc/debug.conf", "*.* 9\n");
+    testkit::WriteFile("etc/trial.conf", "ForwardedSecret from-the-proxy\n");
     testkit::SystemTest::SetUpTestSuite();
     if (testkit::System::Obstacle().empty()) Start();
   }
@@ -145,24 +102,6 @@ class CoreTest : public testkit::SystemTest {
     const std::string pid = Text(axo_xml::XmlString(core.Receive()), "/doc/pid");
     system().Run("while [ -d /proc/" + pid + " ]; do sleep 0.05; done");
     Start();
-  }
-
- private:
-  static void Install() {
-    namespace fs = std::filesystem;
-    const std::string panel = testkit::PanelDir(), source = testkit::SourceDir();
-    for (const char* folder : {"bin", "etc/xml", "lib", "sbin", "tmp", "var"}) fs::create_directories(folder);
-    for (const char* folder : {"xmlschema", "skins"}) fs::create_directory_symlink(panel + "/" + folder, folder);
-    for (const char* program : {"core", "launcher"}) fs::copy(panel + "/bin/" + program, "bin/");
-    fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
-    testkit::WriteFile("etc/debug.conf", "*.* 9\n");
-    testkit::WriteFile("etc/trial.conf", "ForwardedSecret from-the-proxy\n");
-    for (const auto& folder : {panel + "/lib", panel + "/../tests/trial"})
-      for (const auto& file : fs::directory_iterator(folder))
-        fs::create_symlink(fs::canonical(file), "lib/" + file.path().filename().string());
-    for (const std::string folder : {"/src/tvoapi/pages", "/platform/core/pages", "/platform/core/tests/trial"})
-      for (const auto& file : fs::directory_iterator(source + folder))
-        if (file.path().extension() == ".xml") fs::copy(file, "etc/xml/");
   }
 };
 

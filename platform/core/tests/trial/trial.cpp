@@ -9,6 +9,9 @@
 #include <tvoapi/stddb.h>
 #include <tvoapi/wizard.h>
 
+#include <algorithm>
+#include <ctime>
+
 namespace {
 
 using tvo_api::GetDb;
@@ -174,6 +177,24 @@ struct Echo : tvo_api::ConstAction {
   void Execute(Session& ses) const override { ses.NewNode("text", ses.Param("text")); }
 };
 
+/// Calls another function many times, and tells how many nanoseconds of the processor a call takes.
+struct Calls : tvo_api::ConstAction {
+  Calls() : ConstAction("calls", Users) {}
+  void Execute(Session& ses) const override {
+    const long count = str::Int(ses.Param("count"));
+    const long began = Nanoseconds();
+    for (long i = 0; i < count; ++i) tvo_api::InternalCall(ses, "echo", "text=x");
+    ses.NewNode("each", str::Str((Nanoseconds() - began) / std::max(1l, count)));
+  }
+
+ private:
+  static long Nanoseconds() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return time.tv_sec * 1000000000 + time.tv_nsec;
+  }
+};
+
 /// A check that the browser asks for while the user types. The panel asks it again for what he sends.
 struct CheckNote : tvo_api::CheckValue {
   CheckNote() : CheckValue("note", true, axo_access::AccessAll) {}
@@ -188,6 +209,7 @@ TVO_MODULE(trial, "session") {
   new ChooseKind;
   new tvo_api::ActionForm2Wizard("note.add", "note.edit", tvo_api::Wizard::After, "");
   new Echo;
+  new Calls;
   new CheckNote;
 }
 
