@@ -60,6 +60,10 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
     col.DropProp("sorted");
     const std::string name = col.GetProp("name");
+    // Settled here once, and not by the stylesheet for each row.
+    const auto label = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
+    col.SetProp("label", label ? label.Str() : std::string());
+    if (col.GetProp("type") == "data" && !col.FirstChild()) col.SetProp("plain", "yes");
     for (const auto& item : columns)
       if (item.substr(1) == name) {
         col.SetProp("sorted", item[0] == '-' ? "descending" : "ascending");

@@ -50,14 +50,22 @@
                 </tr>
               </thead>
               <tbody>
+                <xsl:variable name="cols" select="metadata/coldata/col"/>
+                <xsl:variable name="rules" select="metadata/toolbar//toolbtn/*/@name"/>
                 <xsl:for-each select="elem">
                   <xsl:variable name="row" select="."/>
                   <xsl:variable name="id" select="*[name() = $key][1]"/>
                   <tr>
-                    <xsl:attribute name="data-props"><xsl:for-each select="*[not(*) and string-length() &lt; 64]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute>
+                    <xsl:attribute name="data-props"><xsl:for-each select="*[name() = $rules]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute>
                     <xsl:if test="$ticks"><td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td></xsl:if>
-                    <xsl:for-each select="/doc/metadata/coldata/col">
-                      <td data-name="{key('msg', @name)[1]}"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></td>
+                    <xsl:for-each select="$cols">
+                      <xsl:variable name="name" select="string(@name)"/>
+                      <td data-name="{@label}">
+                        <xsl:choose>
+                          <xsl:when test="@plain"><xsl:value-of select="$row/*[name() = $name]"/></xsl:when>
+                          <xsl:otherwise><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:otherwise>
+                        </xsl:choose>
+                      </td>
                     </xsl:for-each>
                   </tr>
                 </xsl:for-each>
@@ -74,7 +82,8 @@
   <xsl:template name="cell">
     <xsl:param name="row"/>
     <xsl:variable name="col" select="."/>
-    <xsl:variable name="value" select="$row/*[name() = $col/@name][1]"/>
+    <xsl:variable name="name" select="string(@name)"/>
+    <xsl:variable name="value" select="$row/*[name() = $name][1]"/>
     <xsl:choose>
       <xsl:when test="@type = 'indicator'">
         <xsl:variable name="used" select="number($row/*[name() = concat($col/@name, '_used')])"/>
