@@ -2,6 +2,7 @@
 // workers for more; when it is told to restart, it starts the next master. The sockets on which they listen go from one
 // process to the other and are never closed meanwhile.
 #include <fcntl.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -55,7 +56,7 @@ void SigHandler(int signal) {
 }
 
 void CatchSignals() {
-  wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+  if (wake < 0) wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
   struct sigaction action {};
   action.sa_handler = SigHandler;
   sigaction(SIGUSR1, &action, nullptr);
@@ -92,24 +93,31 @@ void Restart() {
   Signal(SIGHUP);
 }
 
-/// Starts the next master, which is nobody's child. It inherits our descriptors and our arguments.
-void StartMaster(int fd, char** argv) {
+/// Starts the next master, which is nobody's child. It inherits our descriptors and our arguments. False when there is
+/// no way to run it.
+bool StartMaster(int fd, char** argv) {
   axo_env::SetEnv(kSettings, std::to_string(fd));
   const pid_t pid = fork();
   if (!pid) {
     setpgid(0, 0);
-    if (!fork()) {
-      std::string program = "sbin/webgated";
-      argv[0] = program.data();
+    std::string program = "sbin/webgated";
+    argv[0] = program.data();
+    volatile bool failed =
+        false;  // the next process writes it into our memory, and we go on when it has become the master
+    const pid_t master = vfork();
+    if (!master) {
       execv(argv[0], argv);
+      failed = true;
+      _exit(1);
     }
-    _exit(1);
+    _exit(failed || master < 0);
   }
   axo_env::DropEnv(kSettings);
-  if (pid < 0) return;
-  while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+  int status = 1;
+  while (pid > 0 && waitpid(pid, &status, 0) < 0 && errno == EINTR) {
   }
-  AXO_LOG(logger, INFO, "%s", "Start new master process");
+  if (!status) AXO_LOG(logger, INFO, "%s", "Start new master process");
+  return !status;
 }
 
 // ---- The server
@@ -242,8 +250,8 @@ void Server::BecomeMaster() {
 
 /// The number of open descriptors.
 int CountFiles() {
-  static std::vector<pollfd> all(Events::kCapacity);
-  for (int fd = 0; fd < Events::kCapacity; ++fd) all[static_cast<size_t>(fd)] = {fd, 0, 0};
+  std::vector<pollfd> all(static_cast<size_t>(std::min(Events::kCapacity, getdtablesize())));
+  for (size_t fd = 0; fd < all.size(); ++fd) all[fd] = {static_cast<int>(fd), 0, 0};
   if (poll(all.data(), all.size(), 0) < 0) return kMaxLoad + 1;
   return static_cast<int>(
       std::count_if(all.begin(), all.end(), [](const pollfd& file) { return !(file.revents & POLLNVAL); }));
@@ -293,6 +301,11 @@ void Server::DecideListening(Main& main, Events& events, int load) {
 }
 
 void Server::StopListening(Main& main) {
+  if (restart_ && IsMaster() && !StartMaster(main.Settings(), argv_)) {
+    AXO_LOG(logger, ERROR, "%s", "Can't start a new master process. This one goes on");
+    Finish = restart_ = false;
+    return CatchSignals();
+  }
   listen_stopped_ = true;
   AXO_LOG(logger, EXTINFO, "%s", "Stop listen");
   if (!IsMaster()) {
@@ -303,7 +316,6 @@ void Server::StopListening(Main& main) {
     if (!null || dup2(null, STDOUT_FILENO) < 0) close(STDOUT_FILENO);
     return;
   }
-  if (restart_) StartMaster(main.Settings(), argv_);
   main.Shutdown();
   axo_file::RemoveFile(kPidFile);
   lock_.Release();
@@ -320,6 +332,7 @@ void Server::Run() {
   axo_log::Init("webgated", axo_log::INFO);
   if (!trouble_.empty())
     AXO_LOG(logger, ERROR, "'%s' can't be used: %s. Listening as before", kConfigFile, trouble_.c_str());
+  for (const char* secret : {"auth", "key", "csr_pk"}) axo_client::ParamHide(secret);
   CatchSignals();
   Main main(bindings_);
   if (!IsMaster()) SetTitle("(child)");

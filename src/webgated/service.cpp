@@ -19,6 +19,7 @@ axo_log::Module logger("main", "core");
 constexpr size_t kBuffer = 65536;
 constexpr int kLookAgain = 1000;     // milliseconds after which a waiting connection is looked at again
 constexpr int kLongRequest = 15000;  // and after which its client is told to come back
+constexpr int kClientGone = 499;     // for the log: nobody hears it
 
 /// How a client can be told to come back, if at all.
 std::string CallbackOf(MHD_Connection* connection) {
@@ -53,10 +54,8 @@ class ConnectionReader {
     const auto& self = *static_cast<ConnectionReader*>(reader);
     if (self.service_->error()) return MHD_CONTENT_READER_END_WITH_ERROR;
     const long long size = self.service_->Read(buffer, max);
-    if (size) return size;
-    if (IsGone(self.connection_)) return MHD_CONTENT_READER_END_WITH_ERROR;
-    self.service_->Suspend(self.connection_);
-    return 0;
+    if (!size) self.service_->Suspend(self.connection_);
+    return size;
   }
 
   static void Free(void* reader) { delete static_cast<ConnectionReader*>(reader); }
@@ -103,6 +102,8 @@ void Service::Resume(long long now) {
   if (!suspended_) return;
   const bool waiting = !error_ && !state_ && (complete_ ? answer_.empty() : outgoing_.size() >= kBuffer);
   if (waiting && now < NextLook()) return;
+  // Some clients close their sending half behind a request, so he is given a moment before he counts as gone.
+  if (waiting && complete_ && IsGone(suspended_)) error_ = HttpError("gone", kClientGone);
   MHD_resume_connection(suspended_);
   suspended_ = nullptr;
 }
@@ -115,7 +116,6 @@ long long Service::NextLook() const {
 MHD_Result Service::RequestComplete(Daemon& daemon, MHD_Connection* connection) {
   complete_ = true;
   if (status_) return Answer(connection);
-  if (IsGone(connection)) return MHD_NO;
   if (!callback_.empty()) {
     if (!deadline_) deadline_ = Events::SameTime(kLongRequest);
     if (deadline_ <= Events::CurrentTime()) return Timeout(connection, daemon.BackRequest(self_.lock()));

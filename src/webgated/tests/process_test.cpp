@@ -98,6 +98,14 @@ TEST(Process, FollowsItsConfiguration) {
   Restart();
   EXPECT_TRUE(listens(1500) && listens(1502));
   EXPECT_THAT(Front::Log(), HasSubstr("Bad ip 'nowhere'"));
+  // A program that can't be started leaves the running one where it is.
+  const int last = Front::Pid();
+  EXPECT_EQ(testkit::Shell("mv sbin/webgated webgated").code, 0);
+  kill(last, SIGHUP);
+  EXPECT_TRUE(Soon([] { return Front::Log().find("This one goes on") != std::string::npos; }));
+  EXPECT_TRUE(Front::Pid() == last && listens(1500));
+  EXPECT_EQ(testkit::Shell("mv webgated sbin/webgated").code, 0);
+  Restart();
   EXPECT_EQ(testkit::Shell("sbin/webgated --kill").code, 0);
   EXPECT_FALSE(listens(1500));
 }

@@ -98,6 +98,13 @@ TEST(Programs, AnswerRequests) {
   EXPECT_EQ(Status(answer), "HTTP/1.1 200 OK");
   EXPECT_THAT(Body(answer), AllOf(HasSubstr("QUERY_STRING=x=1\n"), HasSubstr("HTTP_X_A=b\n"),
                                   HasSubstr("SCRIPT_NAME=/env\n"), Not(HasSubstr("HOME")), EndsWith("body")));
+  // How the answer is framed is not the program's business.
+  Program("liar", "printf 'Content-Length: 99\\nTransfer-Encoding: chunked\\nConnection: keep-alive\\nX: y\\n\\nbody'");
+  for (const auto& [version, body] : StringMap{{"1.0", "body"}, {"1.1", "4\r\nbody\r\n0\r\n\r\n"}}) {
+    const auto framed = Front::Raw("GET /mancgi/liar HTTP/" + version + "\r\nHost: x\r\nConnection: close\r\n\r\n");
+    EXPECT_THAT(framed, AllOf(HasSubstr("\r\nX: y\r\n"), Not(HasSubstr("99"))));
+    EXPECT_EQ(Body(framed), body);
+  }
   const auto redirect = Front::Get("/mancgi/sub/inner");
   EXPECT_THAT(redirect, StartsWith("HTTP/1.1 302 "));
   EXPECT_EQ(HeaderOf(redirect, "Location"), "/a:b");
@@ -125,6 +132,16 @@ TEST(Programs, EndWithTheirRequest) {
   EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(2));
   EXPECT_TRUE(Soon([pid] { return !axo_proc::Exists(pid); }, 10));
   EXPECT_TRUE(Soon([pid] { return kill(pid, 0) < 0; }));  // collected, too
+
+  // A client that goes takes its program along; one that only has nothing more to say is answered.
+  Program("patient", "echo $$ >patient.pid; exec sleep 60");
+  Program("quick", "sleep 0.3; echo; echo here");
+  Client(Front::Ip()).Send("GET /mancgi/patient HTTP/1.0\r\n\r\n");
+  const Client half(Front::Ip());
+  half.Send("GET /mancgi/quick HTTP/1.0\r\n\r\n");
+  shutdown(half.fd(), SHUT_WR);
+  EXPECT_THAT(half.Read(), EndsWith("here\n"));
+  EXPECT_TRUE(Soon([] { return kill(static_cast<int>(str::Int(testkit::ReadFile("patient.pid"))), 0) < 0; }, 10));
 }
 
 TEST(Rules, HoldWhateverThePathLooksLike) {
