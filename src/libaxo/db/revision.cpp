@@ -116,8 +116,10 @@ bool Cache::Revision::Add(size_t table, RecordPtr record) {
   AXO_DEBUG(logger, "Old key '%s'", old->key.c_str());
   const auto held = own.Find(old->key);
   const bool changed = held ? held->record != old : own.overflow();
-  // Whoever posts one record again and again must not drag all its former values along.
-  if (old->old && old.use_count() == 2) old->old.reset();
+  // Whoever posts one record again and again must not drag all its former values along. Besides the record, this
+  // function and the cache, somebody else may still look at the old one.
+  const long own_uses = held && held->record == old ? 3 : 2;
+  if (old->old && old.use_count() == own_uses) old->old.reset();
   if (old->key == record->key) {
     own.Put(std::move(record), old);
   } else {

@@ -1,4 +1,5 @@
 #include <libaxo/axojob.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -191,6 +192,22 @@ TEST(FullDisk, AFailedCommitIsAnErrorAndLeavesTheOldState) {
   axo_job::Commit();
   EXPECT_EQ(cache.Query("SELECT level FROM users")->Int(), 6);
   axo_job::Rollback();
+}
+
+// Former values that hang on each other once took all memory, and the commit of some 100,000 of them the stack.
+TEST_P(Transactions, ARecordThatIsPostedAgainAndAgainKeepsOnlyItsLastValues) {
+  constexpr int kPosts = 200, kSize = 200'000;
+  auto user = cache.Get<User>(ann);
+  user->Note = std::string(kSize, 'x');
+  user->Post();
+  const auto used = [] {
+    const auto memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
+  };
+  const size_t before = used();
+  for (int i = 1; i <= kPosts; ++i) SetLevel(ann, i);
+  EXPECT_LT(used(), before + kPosts * kSize / 4);
+  cache.Rollback();
 }
 
 TEST_P(Transactions, TheThreadsJobsEndTheTransaction) {
