@@ -20,6 +20,18 @@ std::string Folder(const std::string& url) {
   return url.ends_with("/") ? url : url + "/";
 }
 
+// Names go into commands as they are. One with a line end would bring a command of its own.
+void CheckName(const std::string& path) {
+  const bool bad = path.size() > PATH_MAX || path.find("%00") != std::string::npos ||
+                   std::ranges::any_of(path, [](unsigned char c) { return c < ' ' || c == 127; });
+  if (bad) throw axo_err::Error("invalid_url");
+}
+
+// What an address would read as something else: "a%41" as "aA", and of "a?b" only "a".
+std::string Escape(const std::string& path) {
+  return str::Replace(path, {{"#", "%23"}, {" ", "%20"}, {"%", "%25"}, {";", "%3B"}, {"?", "%3F"}});
+}
+
 }  // namespace
 
 struct Ftp::Data {
@@ -38,7 +50,7 @@ struct Ftp::Data {
   void DropHalf(const std::string& path);
 
   std::string server;  // with its scheme
-  std::string base;
+  std::string base;    // as it stands in the address
   std::string user, password;
   int port = 0;
   size_t timeout;
@@ -61,7 +73,7 @@ Ftp::Ftp(const std::string& url, const std::string& user, const std::string& pas
     scheme = "ftp";
   }
   auto host = str::GetWord(rest, '/');
-  data_->base = axo_file::GoodPath("/" + rest);
+  data_->base = str::Replace(axo_file::GoodPath("/" + rest), {{"#", "%23"}, {" ", "%20"}});
   const size_t colon = host.find(host.starts_with("[") ? "]:" : ":");
   if (colon != std::string::npos) {
     const size_t end = host.find(':', colon);
@@ -75,16 +87,14 @@ void Ftp::SetMode(mode_t mode) {
   data_->mode = mode;
 }
 
-// Names go into addresses and commands as they are. One with a line end would bring a command of its own.
 std::string Ftp::Data::FromLogin(const std::string& path) const {
-  const bool bad = path.size() > PATH_MAX || path.find("%00") != std::string::npos ||
-                   std::ranges::any_of(path, [](unsigned char c) { return c < ' ' || c == 127; });
-  if (bad) throw axo_err::Error("invalid_url");
-  return server + str::Replace(path, {{"#", "%23"}, {" ", "%20"}});
+  CheckName(path);
+  return server + Escape(path);
 }
 
 std::string Ftp::Data::Url(const std::string& path) const {
-  return FromLogin(axo_file::ConcatPath(base, path));
+  CheckName(axo_file::ConcatPath(base, path));
+  return server + axo_file::ConcatPath(base, Escape(path));
 }
 
 std::string Ftp::Data::FolderUrl(const std::string& path) const {

@@ -118,6 +118,22 @@ TEST_F(FtpClient, DeletesALinkAndNotWhatItLeadsTo) {
   EXPECT_TRUE(fs::exists("ftp/kept/file"));
 }
 
+// Read as parts of an address, these once led to the files of others.
+TEST_F(FtpClient, TakesNamesAsTheyAre) {
+  Ftp ftp("localhost/my%20files", "bob", "secret", 10);
+  WriteFile("small.txt", "text");
+  const StringVector folders = {"a", "a?b", "a;type=a", "aA", "a%41", "a+b&c"};
+  for (const auto& folder : folders) EXPECT_TRUE(ftp.Put("small.txt", folder + "/50%.txt"));
+  StringList names;
+  ftp.List(names);
+  EXPECT_THAT(names, testing::UnorderedElementsAreArray(folders));
+  for (const char* folder : {"a?b", "a;type=a", "a%41", "a+b&c"}) ftp.Delete(folder);
+  EXPECT_EQ(Get(ftp, "a/50%.txt") + Get(ftp, "aA/50%.txt"), "texttext");
+  ftp.List(names);
+  EXPECT_THAT(names, UnorderedElementsAre("a", "aA"));
+  Ftp("localhost", "bob", "secret", 10).Delete("my files");
+}
+
 TEST_F(FtpClient, LeavesNothingByHalf) {
   Ftp ftp("ftp://localhost/half", "bob", "secret", 10);
   const std::string query = "rpc query";
