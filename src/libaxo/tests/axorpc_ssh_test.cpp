@@ -162,8 +162,8 @@ TEST_F(Ssh, TellsWhyItCannotConnect) {
 TEST_F(Ssh, KnowsItsHosts) {
   using namespace axo_rpc;
   const auto other = Start(2222, "-h $PWD/host_ecdsa");
-  const auto connect = [](int port, int action) {
-    SSHpass ssh("127.0.0.1", "root", "secret", port);
+  const auto connect = [](int port, int action, const char* host = "127.0.0.1") {
+    SSHpass ssh(host, "root", "secret", port);
     ssh.EnableVerifyHostKey("known", static_cast<HostKeyAction>(action));
     const auto error = Refusal(std::move(ssh));
     return error == "none" ? "" : error;
@@ -184,6 +184,9 @@ TEST_F(Ssh, KnowsItsHosts) {
   EXPECT_THAT(known(), testing::MatchesRegex("# mine\n10.0.0.1 ssh-rsa AAAA\n\\[127.0.0.1\\]:2222 ecdsa-sha2-nistp256 "
                                              "[^ ]+ Replaced by libssh2\n"));
   EXPECT_EQ(connect(2222, HostKeyStrict), "");
+
+  EXPECT_EQ(connect(22, HostKeyAddNew, "LocalHost"), "");
+  EXPECT_EQ(connect(22, HostKeyStrict, "LOCALHOST"), "") << "names are the same in capitals";
 
   // Only one of its keys is known, the host among others in a list, and hashed.
   const auto rsa = " " + ReadFile("host_rsa.pub");

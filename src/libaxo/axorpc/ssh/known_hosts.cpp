@@ -18,9 +18,10 @@ std::string WithPort(const SSH::Implementation& ssh) {
   return "[" + ssh.host + "]:" + str::Str(ssh.port);
 }
 
-// What a line tells of the host, under its bare name or with the port.
+// What a line tells of the host, under its bare name or with the port. The library reads the line's names in lower
+// case, and compares them with this one as it is.
 Entry Parse(const SSH::Implementation& ssh, const std::string& line) {
-  for (const auto& name : {ssh.host, WithPort(ssh)}) {
+  for (const auto& name : {str::Lower(ssh.host), str::Lower(WithPort(ssh))}) {
     ssh_knownhosts_entry* entry = nullptr;
     if (ssh_known_hosts_parse_line(name.c_str(), line.c_str(), &entry) == SSH_OK) return Entry(entry);
   }
