@@ -28,8 +28,8 @@ auto Try(Attempt attempt) -> decltype(attempt()) {
 bool Download(const std::string& url, const std::string& source, const std::string& path, size_t limit) {
   axo_stream::OutStream file(path, std::ios_base::trunc);
   if (!file.IsOpen()) return false;
-  if (limit && FetchFileSize(url, source) > static_cast<long long>(limit)) return false;
   try {
+    if (limit && FetchFileSize(url, source) > static_cast<long long>(limit)) return false;
     HttpQuery().SetSource(source).SetMaxSize(limit).Get(url, file);
   } catch (...) {
     axo_file::RemoveFile(path);

@@ -104,64 +104,28 @@ TEST_F(Http, SendsEveryVerb) {
   HttpQuery query;
   std::istringstream stream("stream");
   const std::string url = Site + "/echo", body = "a=1&b=2";
-  const struct {
-    std::function<std::ostream&(std::ostream&)> verb;
-    const char* answer;
-  } cases[] = {{[&](std::ostream & out) -> auto& {return query.Get(url, out);
-}
-, "GET [] length= type= "
-}  // namespace
-, {[&](std::ostream & out) -> auto& {return query.Post(url, body, out);
-}
-, "POST [a=1&b=2] length=7 type=application/x-www-form-urlencoded "
-}
-, {[&](std::ostream & out) -> auto& {return query.Post(url, "", out);
-}
-, "POST [] length=0 "
-}
-, {[&](std::ostream & out) -> auto& {return query.Put(url, stream, out);
-}
-, "PUT [stream] "
-}
-, {[&](std::ostream & out) -> auto& {return query.Put(url, body, out);
-}
-, "PUT [a=1&b=2] length=7 "
-}
-, {[&](std::ostream & out) -> auto& {return query.Patch(url, body, out);
-}
-, "PATCH [a=1&b=2] "
-}
-, {[&](std::ostream & out) -> auto& {return query.Delete(url, body, out);
-}
-, "DELETE [a=1&b=2] "
-}
-, {[&](std::ostream & out) -> auto& {return query.Delete(url, out);
-}
-, "DELETE [] length= "
-}
-, {[&](std::ostream & out) -> auto& {return query.Propfind(url, "", out);
-}
-, "PROPFIND [] "
-}
-, {[&](std::ostream & out) -> auto& {return query.Mkcol(url, "", out);
-}
-, "MKCOL [] "
-}
-, {[&](std::ostream & out) -> auto& {return query.Head(url, out);
-}
-, ""
-}
-,
-}
-;
-std::string connection;
-for (const auto& c : cases) {
-  std::ostringstream out;
-  EXPECT_TRUE(c.verb(out).good());
-  EXPECT_THAT(out.str(), testing::StartsWith(c.answer));
-  if (connection.empty()) connection = str::CRGetWord(out.str(), ' ');
-  EXPECT_THAT(out.str(), testing::EndsWith(out.str().empty() ? "" : connection)) << "a connection of its own";
-}
+  const std::pair<std::function<void(std::ostream&)>, const char*> cases[] = {
+      {[&](auto& out) { query.Get(url, out); }, "GET [] length= type= "},
+      {[&](auto& out) { query.Post(url, body, out); },
+       "POST [a=1&b=2] length=7 type=application/x-www-form-urlencoded "},
+      {[&](auto& out) { query.Post(url, "", out); }, "POST [] length=0 "},
+      {[&](auto& out) { query.Put(url, stream, out); }, "PUT [stream] "},
+      {[&](auto& out) { query.Put(url, body, out); }, "PUT [a=1&b=2] length=7 "},
+      {[&](auto& out) { query.Patch(url, body, out); }, "PATCH [a=1&b=2] "},
+      {[&](auto& out) { query.Delete(url, body, out); }, "DELETE [a=1&b=2] "},
+      {[&](auto& out) { query.Delete(url, out); }, "DELETE [] length= "},
+      {[&](auto& out) { query.Propfind(url, "", out); }, "PROPFIND [] "},
+      {[&](auto& out) { query.Mkcol(url, "", out); }, "MKCOL [] "},
+      {[&](auto& out) { query.Head(url, out); }, ""}};
+  std::string connection;
+  for (const auto& [verb, answer] : cases) {
+    std::ostringstream out;
+    verb(out);
+    EXPECT_TRUE(out.good());
+    EXPECT_THAT(out.str(), testing::StartsWith(answer));
+    if (connection.empty()) connection = str::CRGetWord(out.str(), ' ');
+    EXPECT_THAT(out.str(), testing::EndsWith(out.str().empty() ? "" : connection)) << "a connection of its own";
+  }
 }
 
 TEST_F(Http, KeepsHeadersAndCookies) {
@@ -348,6 +312,8 @@ TEST_F(Http, FetchesWholeFiles) {
   EXPECT_EQ(ReadFile("copy"), "");
   EXPECT_FALSE(FetchFile(Site + "/echo", "copy", 10)) << "not announced";
   EXPECT_EQ(ReadFile("copy"), "GET [] len");
+  for (const size_t limit : {0, 10}) EXPECT_FALSE(FetchFile(Site + "/missing", "copy", limit));
+  EXPECT_FALSE(std::filesystem::exists("copy"));
   EXPECT_FALSE(FetchFile(Site + "/25", "missing/copy", 0));
   EXPECT_FALSE(FetchFile(Site + "/25", "/dev/full", 0));
 }
