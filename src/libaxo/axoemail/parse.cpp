@@ -177,7 +177,9 @@ std::string Decode(const std::string& text) {
 void Message::Implementation::Read(std::string_view text, int depth) {
   if (depth == 0) AXO_DEBUG(logger, "parse from source");
   const Head head(text);
-  for (const auto* field : Items<mailimf_field>(head.fields ? head.fields->fld_list : nullptr)) {
+  const auto fields = Items<mailimf_field>(head.fields ? head.fields->fld_list : nullptr);
+  if (depth == 0 && fields.empty()) return;  // no message
+  for (const auto* field : fields) {
     if (field->fld_type == MAILIMF_FIELD_OPTIONAL_FIELD)
       TakeOptional(*field->fld_data.fld_optional_field);
     else if (depth == 0)

@@ -165,6 +165,7 @@ Content-Type: text/plain; charset=koi8-r
   EXPECT_EQ(Parts(message),
             "text/plain: plain =C3\ntext/html; charset=\"UTF-8\": grün\ntext/plain; charset=\"koi8-r\": П\n"
             "ü.csv = a,b\nc.pdf = --b 10\r\n%PDF\n");
+  EXPECT_EQ(Parts(Message("no message, only a text")), "");
 }
 
 TEST(Message, SurvivesHostileTexts) {
