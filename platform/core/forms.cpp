@@ -97,15 +97,15 @@ struct EventFilter : tvo_api::GlobalEvent {
       if (!filter.GetNode("/filter")) return;
       ses.SetParam("filter", "on");
       for (const auto& param : filter.GetNodes("/filter/param")) ses.SetParam(param.GetProp("name"), param.Str());
-      ses.SetIParam("filter_data", filter.GetNode("/filter/data").Str());
+      for (const std::string part : {"data", "human"})
+        ses.SetIParam("filter_" + part, filter.GetNode("/filter/" + part).Str());
     }
   }
 
   void AfterAction(Session& ses) const override {
     if (ses.conn.isInternal()) return;
     if (ses.action.type() == "list") {
-      if (const auto words = Stored(ses, ses.action.name()).GetNode("/filter/human"))
-        ses.NewNode("filter").AppendChild(words);
+      if (ses.IHas("filter_human")) ses.NewNode("filter").AppendChild("human", ses.IParam("filter_human"));
     } else if (IsFilter(ses)) {
       const std::string list = ses.action.parent()->name();
       if (ses.IsSubmitted()) return Store(ses, list);

@@ -95,7 +95,8 @@ TEST_F(CoreProcess, FiltersTakeAnyText) {
 
 TEST_F(CoreProcess, AnImposedFilterHidesRowsOnEveryRoad) {
   const Browser ann("ann", "ann's word");
-  const std::string idea = NewNote(bob, "an idea"), task = Text(bob.Ask("func=note.edit&sok=ok&kind=task&text=a+task"), "/doc/id");
+  const std::string idea = NewNote(bob, "an idea"),
+                    task = Text(bob.Ask("func=note.edit&sok=ok&kind=task&text=a+task"), "/doc/id");
   const std::string imposed = "func=userrights.filter&plid=bob&elid=note";
   bob.Ask("func=note.remark.edit&sok=ok&text=old+remark&plid=" + task);
   const std::string remark = Text(bob.Ask("func=note.remark&elid=" + task), "/doc/elem/id");
@@ -113,7 +114,8 @@ TEST_F(CoreProcess, AnImposedFilterHidesRowsOnEveryRoad) {
         "func=note.remark.edit&elid=" + remark, "func=note.remark.edit&plid=" + task + "&elid=" + remark,
         "func=note.remark.edit&sok=ok&text=more&plid=" + task, "func=note.add.note.edit&elid=" + task}) {
     const std::string reply = bob.Ask(tried).Str();
-    EXPECT_THAT(reply, testing::AllOf(HasSubstr("<error"), Not(HasSubstr("a task")), Not(HasSubstr("old remark")))) << tried;
+    EXPECT_THAT(reply, testing::AllOf(HasSubstr("<error"), Not(HasSubstr("a task")), Not(HasSubstr("old remark"))))
+        << tried;
   }
   EXPECT_EQ(Text(bob.Ask("func=note.edit&elid=" + idea), "/doc/text"), "an idea");
 
@@ -129,6 +131,35 @@ TEST_F(CoreProcess, OffersOnlyButtonsThatMayBePressed) {
   EXPECT_EQ(buttons(bob), 5u);
   EXPECT_EQ(buttons(eve), 6u);
   ann.Ask("func=userrights.delete&plid=bob&elid=note.delete");
+}
+
+TEST_F(CoreProcess, FiltersRestrictEveryKindOfList) {
+  const std::string old = Text(bob.Ask("func=note.edit&sok=ok&text=old&kind=idea&day=2020-01-31"), "/doc/id");
+  bob.Ask("func=note.filter&sok=ok&day=other&daystart=2020-01-02&dayend=2020-01-31&kind=*");
+  const auto list = bob.Ask("func=note");
+  EXPECT_EQ(Texts(list, "/doc/elem/id"), old);
+  EXPECT_EQ(Text(list, "/doc/filter/human"), "Day = (2020-01-02 - 2020-01-31)");
+  bob.Ask("func=note.filter&sok=ok&drop=on");
+
+  const Browser ann("ann", "ann's word");
+  ann.Ask("func=session.filter&sok=ok&name=ev&level=*");
+  EXPECT_THAT(Texts(ann.Ask("func=session"), "/doc/elem/realname"), testing::MatchesRegex("eve(.eve)*"));
+}
+
+TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
+  const std::string id = NewNote(bob, "before"), edit = "func=note.edit&sok=ok&elid=" + id;
+  EXPECT_EQ(Text(bob.Ask(edit + "&text=after"), "/doc/before"), "before");
+  EXPECT_EQ(Error(bob.Ask(edit + "&text=%23")), "value text");
+  EXPECT_EQ(Error(bob.Ask(edit + "&text=")), "required text");
+  EXPECT_EQ(Text(bob.Ask(edit + "&kind=task"), "/doc/before"), "after");
+}
+
+TEST_F(CoreProcess, OneElementMayFailAlone) {
+  const std::string first = NewNote(bob, "one"), last = NewNote(bob, "two");
+  const auto reply = bob.Ask("func=note.mark&elid=" + first + ",+999999,+" + last);
+  EXPECT_EQ(Text(reply, "/doc/warning/@elid"), "999999");
+  EXPECT_EQ(Text(reply, "/doc/banner[@id='groupfail_mark']/param"), "1");
+  EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem[id=" + first + " or id=" + last + "]/text"), "one!|two!");
 }
 
 // ---- Logins

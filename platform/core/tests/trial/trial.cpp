@@ -104,7 +104,9 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
   /// An operation on all selected rows.
   class Mark : public tvo_api::GroupAction {
    public:
-    explicit Mark(const ActionNote* list) : GroupAction("mark", Users, list), list_(list) {}
+    explicit Mark(const ActionNote* list) : GroupAction("mark", Users, list), list_(list) {
+      set_one_per_proc(tvo_api::GroupModeOnePerProc);  // one that fails doesn't take back the others
+    }
     void ProcessOne(Session& ses, const std::string& elid) const override {
       const Record note = list_->GetCursor();
       if (!list_->FindAndCheck(ses, note, elid)) throw axo_err::Missed("note", elid);
