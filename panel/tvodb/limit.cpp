@@ -45,9 +45,9 @@ std::string StoredValue(int user, const std::string& key) {
 
 namespace tvo_limit {
 
-using tvopriv_tvolimit::HasRow;
 using tvopriv_tvolimit::IsNothing;
 using tvopriv_tvolimit::logger;
+using tvopriv_tvolimit::PropKey;
 using tvopriv_tvolimit::Registry;
 
 Limit::Limit(const std::string& name, axo_access::AccessMask access) : access_(access) {
@@ -119,7 +119,7 @@ class FormFiller {
       const std::string typed = ses_.Param(key);
       ses_.NewNode(key, typed);
       ses_.NewNode(enabled, IsUser && ses_.Has(enabled) ? ses_.Param(enabled) : IsNothing(typed) ? "" : "on");
-    } else if (HasRow(*props_, owner_, key)) {
+    } else if (props_->Find(PropKey(owner_, key))) {
       const std::string value = props_->Value;
       AXO_LOG(logger, TRACE, "%s limit '%s' = '%s'", "Get", key.c_str(), value.c_str());
       ses_.NewNode(key, value);

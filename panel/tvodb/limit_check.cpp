@@ -36,6 +36,20 @@ class jobSetLimit : public axo_job::Job {
   const std::string old_value_;
 };
 
+// A user may not have more than the value allows.
+void CheckAndThrow(const Limit& limit, const UserCursor& user, const std::string& key, const std::string& value) {
+  if (value.empty() || value == "on") return;
+  AXO_LOG(logger, TRACE, "%s limit = '%s', user = '%s', value = '%s'", "CheckAndThrow", key.c_str(),
+          user->Name.AsString().c_str(), value.c_str());
+  const std::string used = limit.GetUsed(user);
+  AXO_DEBUG(logger, "Used '%s'", used.c_str());
+  if (!limit.IsLess(value, used)) return;
+  throw axo_err::Error("limit", key, used)
+      .add_param("limit", value)
+      .add_param("user", user->Name, FromReseller)
+      .add_message("level", "limlv-" + user->Level.AsString(), FromReseller);
+}
+
 // What an owner's users have been given: the greatest single amount, or all of them together. The values are texts.
 std::string Allotted(const Limit& limit, const tvo_db::User& owner, const std::string& key) {
   const auto total = tvo_db::GetCache()->Query(
@@ -52,16 +66,17 @@ std::string Allotted(const Limit& limit, const tvo_db::User& owner, const std::s
       .add_param("user", owner.Name, FromReseller);
 }
 
-// A user may not get what his owner doesn't have.
+[[noreturn]] void RefuseUnlimited(const std::string& key, const std::string& limit, const tvo_db::User& owner) {
+  throw axo_err::Error("limit_owner_limited", key, limit).add_param("user", owner.Name, FromReseller);
+}
+
+// A user may not get what his owner doesn't have. "on" would let him have any number, too.
 void CheckOwnerAndThrow(const Limit& limit, const UserCursor& owner, const std::string& key, const std::string& value) {
-  const auto props = tvo_db::GetCache()->Get<tvo_db::UserProps>();
-  if (!HasRow(*props, owner->Id, key)) return;
-  const std::string own = props->Value;
-  if (own.empty() || own == "on" || own == "off") return;
+  const std::string own = StoredValue(owner->Id, key);
+  if (own.empty() || own == "on" || IsNothing(own)) return;
   AXO_LOG(logger, TRACE, "%s check owner limit = '%s', user = '%s', value = '%s'", "CheckOwnerAndThrow", key.c_str(),
           owner->Name.AsString().c_str(), own.c_str());
-  if (value.empty())
-    throw axo_err::Error("limit_owner_limited", key, own).add_param("user", owner->Name, FromReseller);
+  if (value.empty() || value == "on") RefuseUnlimited(key, own, *owner);
   const std::string total = Allotted(limit, *owner, key);
   if (limit.IsLess(own, total)) RefuseAllotment(key, total, own, *owner);
 }
@@ -102,12 +117,13 @@ void CheckChain(const UserCursor& user, const std::string& key) {
   });
 }
 
-/// Stores a value; nothing is granted without a row. Returns the old one, empty when there was none.
+/// Stores a value; nothing is granted without a row. Returns the old one, empty when there was none. From here on others
+/// who change limits or what they count wait for this request, so what the checks read still holds when it ends.
 template <class Props>
 std::string Store(int owner, const std::string& key, const std::string& value) {
   const auto props = tvo_db::GetCache()->Get<Props>();
   std::string before;
-  if (HasRow(*props, owner, key)) {
+  if (props->FindForUpdate(PropKey(owner, key))) {
     before = props->Value;
     if (IsNothing(value)) {
       props->Delete();
@@ -136,6 +152,13 @@ void StoreExternal(const tvo_api::Session& ses, int owner) {
     Store<Props>(owner, field.GetProp("name"), Asked(ses, field.GetProp("name")));
 }
 
+// A reseller can't give what he doesn't have at all; his form doesn't offer it. What a user has from somebody else stays.
+void CheckGiver(const tvo_api::Session& ses, const UserCursor& user, const std::string& key, const std::string& value) {
+  if (IsNothing(value) || !Registry().Find(key, LevelReseller) || value == StoredValue(user->Id, key)) return;
+  const auto reseller = GetUser(ses.auth.ext("id"));
+  if (StoredValue(reseller->Id, key) == "0") RefuseUnlimited(key, "0", *reseller);
+}
+
 void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, const std::string& value) {
   AXO_DEBUG(logger, "Set limit '%s' to '%s'", key.c_str(), value.c_str());
   const std::string before = Store<tvo_db::UserProps>(user->Id, key, value);
@@ -159,19 +182,6 @@ void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, 
 }
 
 }  // namespace
-
-void CheckAndThrow(const Limit& limit, const UserCursor& user, const std::string& key, const std::string& value) {
-  if (value.empty() || value == "on") return;
-  AXO_LOG(logger, TRACE, "%s limit = '%s', user = '%s', value = '%s'", "CheckAndThrow", key.c_str(),
-          user->Name.AsString().c_str(), value.c_str());
-  const std::string used = limit.GetUsed(user);
-  AXO_DEBUG(logger, "Used '%s'", used.c_str());
-  if (!limit.IsLess(value, used)) return;
-  throw axo_err::Error("limit", key, used)
-      .add_param("limit", value)
-      .add_param("user", user->Name, FromReseller)
-      .add_message("level", "limlv-" + user->Level.AsString(), FromReseller);
-}
 
 }  // namespace tvopriv_tvolimit
 
@@ -199,8 +209,12 @@ void SetLimits(const UserCursor& user, tvo_api::Session& ses) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   StoreExternal<tvo_db::UserProps>(ses, user->Id);
   if (ses.auth.level() <= LevelUser) return;  // nobody raises his own limits
-  for (const auto& [key, limit] : registry.limits)
-    if (limit->IsValidFor(user->Level)) SetOne(user, *limit, key, Asked(ses, key));
+  for (const auto& [key, limit] : registry.limits) {
+    if (!limit->IsValidFor(user->Level)) continue;
+    const std::string value = Asked(ses, key);
+    if (ses.auth.level() == LevelReseller) CheckGiver(ses, user, key, value);
+    SetOne(user, *limit, key, value);
+  }
 }
 
 void SetLimits(const PresetCursor& preset, tvo_api::Session& ses) {

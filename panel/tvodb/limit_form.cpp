@@ -45,7 +45,7 @@ void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses) {
   const auto props = tvo_db::GetCache()->Get<tvo_db::UserProps>();
   for (const auto& [key, limit] : Registry().limits) {
     if (!limit->IsValidFor(LevelReseller)) continue;
-    const bool granted = !reseller->Eof() && HasRow(*props, reseller->Id, key);
+    const bool granted = !reseller->Eof() && props->Find(PropKey(reseller->Id, key));
     const std::string own = granted ? props->Value.AsString() : std::string();
     const auto shown = ses.xml.GetRoot().FindNode(key);
     if (bounds && granted && own.empty()) {

@@ -29,14 +29,11 @@ LimitPrivate& Registry();
 /// Bounds a form by what the reseller who fills it has himself.
 void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses);
 
-/// Throws when a user has more than the value allows.
-void CheckAndThrow(const Limit& limit, const UserCursor& user, const std::string& key, const std::string& value);
-
-/// The limit's stored value: its row, and none when nothing is granted.
-template <class Props>
-bool HasRow(Props& props, int owner, const std::string& key) {
-  return props.Find(std::to_string(owner) + "," + key);
+/// Finds the row of a limit's value among a user's or a preset's. There is none when nothing is granted.
+inline std::string PropKey(int owner, const std::string& key) {
+  return std::to_string(owner) + "," + key;
 }
+/// A user's value as the database has it now, "0" without a row.
 std::string StoredValue(int user, const std::string& key);
 
 inline bool IsNothing(const std::string& value) {
