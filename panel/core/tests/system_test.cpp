@@ -16,6 +16,7 @@ class SystemPages : public testkit::PanelTest {
     if (!testkit::System::Obstacle().empty()) return;
     InPanel("cp " + testkit::PanelDir() + "/../tests/lib/neighbours.so lib/ && echo '<axodata><library name=\"neighbours\"/>"
             "</axodata>' > etc/xml/neighbours.xml");
+    InPanel("systemctl stop cron");
     Restart();
     ASSERT_EQ(Call("user.edit sok=ok name=alice passwd=secretalice limit_db=10 limit_memory=100").code, 0);
   }
@@ -144,6 +145,37 @@ TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
   EXPECT_EQ(InPanel("cat var/calls").text, "file.avreport.dismiss root sok= plid= elid= id=fileaxo_avreport_7\n");
   EXPECT_EQ(Text(Ask("file.authinfo auth_user=zoe"), "/doc/username"), "zoe");
   EXPECT_FALSE(Ask("file.authinfo").GetNode("/doc/username"));
+}
+
+TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
+  ASSERT_EQ(Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code, 0);
+  const std::string job = "/doc/elem[backup/type='scheduler' and contains(data/command, 'a & b')]";
+  const auto list = Ask("backup.list alldata=on filter=on username=alice");
+  ASSERT_TRUE(list.GetNode(job)) << list.Str();
+  EXPECT_EQ(Text(list, job + "/backup/owner"), "alice");
+  EXPECT_FALSE(Ask("backup.list filter=on username=root").GetNode(job));
+  std::string fields = "elid=" + testkit::Quote(Text(list, job + "/backup/name")) + " owner=alice";
+  for (const auto& field : list.GetNodes(job + "/data/*")) fields += " " + field.Name() + "=" + testkit::Quote(field.Str());
+
+  const auto count = [] { return str::Trim(InPanel("crontab -l -u alice | grep -c '3 \\* \\* \\*.*a & b'").text); };
+  EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
+  EXPECT_EQ(count(), "1") << "it was still there";
+  InPanel("crontab -r -u alice");
+  EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
+  EXPECT_EQ(count(), "1");
+}
+
+TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
+  const auto ticks = [](const std::string& minutes) {
+    InPanel("rm -f var/ticks");
+    Call("paramlist.edit sok=ok elid=TickMinutes value=" + minutes);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Call("periodic").code, 0);
+    return InPanel("sleep 1; cat var/ticks 2>/dev/null").text;
+  };
+  EXPECT_EQ(ticks("1"), "xx");
+  EXPECT_EQ(ticks("5"), "x");
+  EXPECT_EQ(ticks("5"), "");
+  EXPECT_EQ(Call("periodic su=alice").code, 1);
 }
 
 // The checker runs as root, so only the one that the administrator has named may run.

@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/action_kinds.h>
 #include <tvocommonbase/objbusy.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/limit.h>
 
 namespace {
@@ -52,7 +53,14 @@ struct Busy : objbusy::BusyEvent {
   }
 };
 
-TVO_MODULE(neighbours, "tvolimit objbusy") {
+struct Tick : tvo_api::Action {
+  Tick() : Action("tick", 0x80000000) {}
+  void Execute(Session& ses) const override { axo_file::Append("var/ticks", ses.Param("text")); }
+};
+
+TVO_MODULE(neighbours, "tvolimit objbusy periodic") {
+  new Tick;
+  periodic::RegisterAction("tick", "text=x", "TickMinutes");
   new Counted("db", false);
   new Counted("memory", true);
   new Databases;
