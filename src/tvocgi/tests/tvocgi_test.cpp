@@ -65,6 +65,19 @@ StringList Params(const Cgi& cgi) {
   return result;
 }
 
+/// Runs the test again in a system of its own; true in there.
+bool InOwnSystem(const std::string& filter) {
+  if (getenv("TEST_INSIDE")) return true;
+  if (const auto obstacle = testkit::System::Obstacle(); !obstacle.empty()) {
+    [&obstacle] { GTEST_SKIP() << obstacle; }();
+    return false;
+  }
+  const std::string self = testkit::Quote(axo_file::RealPath("/proc/self/exe"));
+  const auto inside = testkit::System().Run("TEST_INSIDE=1 " + self + " --gtest_filter=" + filter);
+  EXPECT_EQ(inside.code, 0) << inside.text;
+  return false;
+}
+
 }  // namespace
 
 TEST(Query, GivesParametersAndCookies) {
@@ -120,6 +133,17 @@ TEST(Body, HasLimits) {
   EXPECT_EQ(Caught([&] { cut->Param("a"); }), "Error reading STDIN");
 }
 
+TEST(Body, NeedsRoomForItsFiles) {
+  if (!InOwnSystem("Body.NeedsRoom*")) return;
+  testkit::Shell("mkdir -p tmp/up; mount -t tmpfs -o size=100k tmpfs tmp/up");
+  const std::string value = Part("form-data; name=\"v\"", std::string(150000, 'x'));
+  const std::string file = Part("form-data; name=\"f\"; filename=\"f\"", "x");
+  EXPECT_EQ(Post(value + "--XX--", 5000)->Param("v").size(), 150000u);
+  const Post large(file + value + file + "--XX--", 5000);
+  EXPECT_EQ(Caught([&] { large->Param("v"); }), "error writing temporary file");
+  EXPECT_EQ(testkit::Shell("ls tmp/up").text, "");
+}
+
 TEST(Caller, IsAskedOfThePanel) {
   const std::string user = "Content-Type: text/xml\n\n<?xml version='1.0'?><doc><user name='bob' level='16'/></doc>";
   testkit::FakePanel panel("tmp/panvera.sock", {user, user, "x", "<doc><error type='access'/></doc>",
@@ -149,15 +173,8 @@ TEST(Caller, IsAskedOfThePanel) {
   EXPECT_THAT(sent[2], HasSubstr("QUERY_STRING=elid=a%20b&func=f&out=json&auth=k%26su%3Droot&sfrom=s\n"));
 }
 
-// In a system of its own, which runs this test again.
 TEST(Su, MakesTheProcessTheUsers) {
-  if (!getenv("TEST_INSIDE")) {
-    if (const auto obstacle = testkit::System::Obstacle(); !obstacle.empty()) GTEST_SKIP() << obstacle;
-    const std::string self = testkit::Quote(axo_file::RealPath("/proc/self/exe"));
-    const auto inside = testkit::System().Run("TEST_INSIDE=1 " + self + " --gtest_filter=Su.*");
-    EXPECT_EQ(inside.code, 0) << inside.text;
-    return;
-  }
+  if (!InOwnSystem("Su.*")) return;
   testkit::Shell("chmod 755 .; groupadd club; useradd -m -G club bob; useradd -m eve; mkdir -p /home/bob/sub/dir");
   testkit::Shell("ln -s /home/eve /home/bob/out; ln -s sub /home/bob/in; chmod 777 /home/eve");
   // What root would do if he took these files for the system's.
