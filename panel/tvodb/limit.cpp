@@ -117,6 +117,7 @@ class FormFiller {
     const std::string enabled = key + "_enabled";
     if (apply_ && ses_.Has(key)) {
       const std::string typed = ses_.Param(key);
+      AXO_DEBUG(logger, "Value from session '%s'", typed.c_str());
       ses_.NewNode(key, typed);
       ses_.NewNode(enabled, IsUser && ses_.Has(enabled) ? ses_.Param(enabled) : IsNothing(typed) ? "" : "on");
     } else if (props_->Find(PropKey(owner_, key))) {
@@ -125,6 +126,7 @@ class FormFiller {
       ses_.NewNode(key, value);
       ses_.NewNode(enabled, "on");
     } else {
+      AXO_DEBUG(logger, "limited value '%s'", key.c_str());
       if (show_none) ses_.NewNode(key, switches_.contains(key) ? "off" : otherwise);
       ses_.NewNode(enabled, "");
     }

@@ -100,20 +100,19 @@ void UpdateToCryptoField(const std::string& table, const std::string& column, co
   const std::string marker = "cryptconvert_" + table + "_" + column;
   const auto props = GetCache()->Get<Props>();
   if (props->Find(marker)) return;
-  // All in the caller's transaction: a failure leaves every value plain, and the next try doesn't encrypt any twice.
-  StringMap plain;
-  for (auto rows = GetCache()->Query("SELECT id, " + column + " FROM " + table); !rows->Eof(); rows->Next())
-    plain[rows->AsString(0)] = rows->AsString(1);
-  if (!plain.empty()) {
-    const auto key = GetPrivateKey();
-    for (const auto& [id, value] : plain) {
-      const std::string stored =
-          Escape(value.empty() ? value : str::base64::Encode(axo_crypto::crypt::Crypt(key, value)));
-      GetCache()->Query("UPDATE " + table + " SET " + column + "=" + stored + ", " + backup_column + "=" + stored +
-                        " WHERE id=" + Escape(id));
-    }
-    GetCache()->ClearCache(table);
+  // First all of them are encrypted: a value that can't be leaves the column as it is, and none is ever done twice.
+  StringMap encrypted;
+  const auto key = GetPrivateKey();
+  for (auto rows = GetCache()->Query("SELECT id, " + column + " FROM " + table); !rows->Eof(); rows->Next()) {
+    const std::string plain = rows->AsString(1);
+    encrypted[rows->AsString(0)] = plain.empty() ? plain : str::base64::Encode(axo_crypto::crypt::Crypt(key, plain));
   }
+  for (const auto& [id, value] : encrypted) {
+    const std::string stored = Escape(value);
+    GetCache()->Query("UPDATE " + table + " SET " + column + "=" + stored + ", " + backup_column + "=" + stored +
+                      " WHERE id=" + Escape(id));
+  }
+  if (!encrypted.empty()) GetCache()->ClearCache(table);
   props->Set(marker, "on");
 }
 

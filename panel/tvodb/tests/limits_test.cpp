@@ -83,6 +83,17 @@ struct MakeBox : tvo_api::Action {
   }
 };
 
+struct ShowForm : tvo_api::Action {
+  ShowForm() : Action("userform", 0xFFFFFFFE) {}
+  void Execute(tvo_api::Session& ses) const override { tvo_limit::GetLimits(Named(ses), ses, true); }
+};
+const char* const form = R"(<axodata><metadata name="userform" type="form"><form>
+  <field name="limit_boxes"><input type="text" name="limit_boxes" unlimit="yes" check="int" checkargs="0,1000"/></field>
+  <field name="limit_memory"><input type="text" name="limit_memory" unlimit="yes" check="int" checkargs="0,"/></field>
+  <field name="limit_ssl"><input type="checkbox" name="limit_ssl"/></field>
+  <field name="limit_mail" limit="external" defval="web"><select name="limit_mail"/></field>
+</form></metadata></axodata>)";
+
 TVO_MODULE(boxes, "tvolimit") {
   tvo_db::GetCache()->Register<Box>();
   new BoxLimit;
@@ -90,12 +101,14 @@ TVO_MODULE(boxes, "tvolimit") {
   new Unused("ssl", false);
   new Give;
   new MakeBox;
+  new ShowForm;
 }
 
 /// Rita resells to Sam, who resells to Ann and Bob.
 class Limits : public testing::Test {
  protected:
   void SetUp() override {
+    testkit::WriteFile("etc/xml/panvera_limits.xml", form);
     tvodbkit::Start();
     const auto cache = tvo_db::GetCache();
     cache->Query("UPDATE users SET users=NULL");
@@ -215,6 +228,29 @@ TEST_F(Limits, AreThoseOfNowAndNotOfTheRequestsBeginning) {
     std::thread([] { EXPECT_EQ(Try("give", "elid=sam&limit_boxes=5"), "ok"); }).join();
   };
   EXPECT_EQ(Try("give", "elid=ann&limit_boxes=8"), "limit_owner_alloc 8 sam");
+}
+
+TEST_F(Limits, BoundTheFormThatAResellerSees) {
+  for (const char* query : {"elid=ann&limit_memory=", "elid=sam&limit_boxes=20&limit_memory=10"})
+    ASSERT_EQ(Try("give", query), "ok");
+  const auto shown = [&](int level, const std::string& typed) {
+    auto caller = panelkit::User("sam", level);
+    caller.set_ext("id", std::to_string(sam));
+    std::string all;
+    const auto page = panelkit::Call(caller, "userform", "elid=ann" + typed);
+    for (const auto& field : page.GetNodes("/doc/*[starts-with(name(), 'limit_')]"))
+      all += field.Name().substr(6) + "=" + field.Str() + " ";
+    for (const auto& input : page.GetNodes("//input[@checkargs]"))
+      all += "[" + input.GetProp("checkargs") + " " + input.GetProp("required") + "]";
+    return all;
+  };
+  const std::string mail = "mail=web mail_enabled= ";
+  EXPECT_EQ(shown(LevelAdmin, ""),
+            "boxes=0 boxes_enabled= memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
+  EXPECT_EQ(shown(LevelReseller, ""), "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " + mail +
+                                          "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
+  EXPECT_EQ(shown(LevelAdmin, "&limit_boxes=7&limit_ssl=off"),
+            "boxes=7 boxes_enabled=on memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
 }
 
 TEST_F(Limits, GiveAResellerNothingToGiveThatHeDoesNotHave) {
