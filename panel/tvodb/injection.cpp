@@ -53,7 +53,8 @@ class ActionInjection : public tvo_api::Action {
   }
 
   static std::string NextId(const std::string& table) {
-    return str::Str(tvo_db::GetCache()->Query("SELECT MAX(id) FROM " + table)->Int() + 1);
+    const auto cache = tvo_db::GetCache();
+    return str::Str(cache->Query(cache->ForUpdate("SELECT MAX(id) FROM " + table))->Int() + 1);
   }
 
   /// Values that the request describes by other records, by column.

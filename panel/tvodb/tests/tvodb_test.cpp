@@ -47,10 +47,24 @@ struct Search : tvo_api::Action {
   }
 };
 
+struct Owners : tvo_api::Action {
+  Owners() : Action("owners", 0xFFFFFFFE) {}
+  void Execute(tvo_api::Session& ses) const override {
+    tvo_api::GetUsersSelectForFilter(ses, "owner", ses.Checked("ids"));
+  }
+};
+
+struct Exit : tvo_api::Action {
+  Exit() : Action("exit", axo_access::AccessAdmin) {}
+  void Execute(tvo_api::Session&) const override {}
+};
+
 TVO_MODULE(witnesses, "tvodb") {
   new UserEdit;
   new MakeFirstUser;
   new Search;
+  new Owners;
+  new Exit;
   tvo_api::AddFeature("php_cgi");
 }
 
@@ -212,6 +226,23 @@ TEST_F(PanelDb, MakesAFirstUserOrAsksForOne) {
   EXPECT_EQ(tvo_db::GenPasswd(5000).find_first_not_of(axo_cf::GetParam("PWGenCharacters")), std::string::npos);
 }
 
+TEST_F(PanelDb, OffersAResellerOnlyHisOwnUsers) {
+  const int seller = tvodbkit::MakeUser("seller", 24);
+  const std::string his = std::to_string(tvodbkit::MakeUser("his", 16, seller));
+  tvodbkit::MakeUser("other", 16);
+  const auto choices = [&](int level, const std::string& query) {
+    auto caller = panelkit::User("seller", level);
+    caller.set_ext("id", std::to_string(seller));
+    std::string all;
+    for (const auto& choice : panelkit::Call(caller, "owners", query).GetNodes("/doc/slist[@name='owner']/*"))
+      all += choice.GetProp("key") + choice.Str() + " ";
+    return all;
+  };
+  EXPECT_EQ(choices(24, ""), "* his ");
+  EXPECT_EQ(choices(24, "ids=on"), "* " + his + "his ");
+  EXPECT_THAT(choices(29, ""), testing::AllOf(HasSubstr("his "), HasSubstr("other "), Not(HasSubstr("seller"))));
+}
+
 TEST_F(PanelDb, TakesRecordsFromElsewhere) {
   const int owner = tvodbkit::MakeUser("it's me", 24);
   const auto presets = [] {
@@ -277,6 +308,23 @@ TEST_F(PanelDb, LeadsToWhatTheSearchFound) {
   for (const auto& c : cases) EXPECT_EQ(search(c.hits), c.links) << c.hits;
   EXPECT_EQ(search(user + " users name", 24), ";");
   EXPECT_EQ(search(admin + " users name", 30), "admin name=x admin, name: x ;");
+}
+
+// Not while the panel still works with it, and not again for every request.
+TEST(DatabaseServer, RestartsOnceThePanelHasEnded) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("RESTARTS", (testkit::WorkDir() + "/restarts").c_str(), 0);  // the other process has a folder of its own
+  const std::string restarts = getenv("RESTARTS");
+  const auto panel = [&](const std::string& query) {
+    tvodbkit::Start();
+    axo_cf::SetPath("mysql_restart", "echo restarted >>$RESTARTS");
+    for (int again = 0; again < 2; ++again) panelkit::Call(panelkit::User("root", 29), "exit", query);
+    std::exit(axo_file::Exists(restarts));
+  };
+  EXPECT_EXIT(panel("mysql_restart=off"), testing::ExitedWithCode(0), "");
+  EXPECT_FALSE(axo_file::Exists(restarts));
+  EXPECT_EXIT(panel("mysql_restart=on"), testing::ExitedWithCode(0), "");
+  EXPECT_EQ(testkit::ReadFile(restarts), "restarted\n");
 }
 
 }  // namespace
