@@ -83,7 +83,7 @@ TEST(Host, FindsItsFullName) {
     sethostname("web1", 4);
     const std::pair<const char*, const char*> cases[] = {
         {"127.0.0.1 localhost\n192.0.2.1 web1.alpha.zz web1\n", "web1.alpha.zz"},
-        {"192.0.2.1 web1 web1.alpha.zz\n", "web1.alpha.zz"},
+        {"192.0.2.1\tweb1\tweb1.alpha.zz\n", "web1.alpha.zz"},
         {"192.0.2.1 web2.alpha.zz web2\n127.0.1.1 web1\n", "web1"},
         {"", "web1"}};
     for (const auto& [hosts, name] : cases) {
