@@ -50,6 +50,10 @@ TEST_F(SystemPages, TheMainModuleStartsWithoutItsNeighbours) {
   EXPECT_THAT(jobs, HasSubstr("* * * * *\t" + testkit::PanelDir() + "/sbin/axoctl -m panvera periodic"));
 }
 
+TEST_F(SystemPages, OtherProgramsFindTheDatabaseFromAnyFolder) {
+  EXPECT_EQ(Text(Ask("db.params"), "/doc/db"), testkit::PanelDir() + "/etc/panvera.db");
+}
+
 TEST_F(SystemPages, NamesOfLettersDigitsAndSpacesAreChecked) {
   for (const std::string good : {"", "  ", " web-1 ", "my shop.v_2"})
     EXPECT_EQ(Call("check.alphanumspace value=" + testkit::Quote(good)).code, 0) << good;

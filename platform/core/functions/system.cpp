@@ -136,7 +136,8 @@ class ActionDbParams : public tvo_api::ConstAction {
     if (!ses.conn.isAdmin() && !ses.conn.isInternal()) throw axo_err::Access("function", name());
     const auto& params = tvo_api::GetDb()->params();
     ses.NewNode("type", params.type);
-    ses.NewNode("db", params.db);
+    // They may run in another folder than the core.
+    ses.NewNode("db", params.type == "sqlite" ? axo_file::RealPath(params.db) : params.db);
     ses.NewNode("host", params.host);
     ses.NewNode("user", params.user);
     ses.NewNode("password", params.password);
