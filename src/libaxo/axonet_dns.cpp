@@ -25,7 +25,7 @@ constexpr std::size_t HeaderSize = 12;
 constexpr std::size_t LongestName = 255;
 constexpr std::size_t LongestLabel = 63;
 constexpr int MostJumps = 128;                            // of one name, from pointer to pointer
-constexpr std::size_t MostText = std::size_t{256} << 20;  // of all records: a zone of some million
+constexpr std::size_t MostText = std::size_t{256} << 20;  // of all answers: a zone of some million records
 
 class Fail : public axo_err::Error {
  public:
@@ -230,6 +230,7 @@ class Answers {
 
   /// True when nothing more is to come.
   bool Read(std::string_view message) {
+    Count(sizeof(DomainRecord) + message.size());  // also one without records, or a server could go on for ever
     Cache names(message);
     Reader reader(message, HeaderSize, message.size());
     Reader counts(message, 4, HeaderSize);
@@ -265,11 +266,15 @@ class Answers {
       return false;
     }
     // A few bytes of an answer can stand for long names: a server must not fill this one's memory.
-    text_ += sizeof record + record.name.size() + record.value.size();
-    if (text_ > MostText) throw Fail("packet");
+    Count(sizeof record + record.name.size() + record.value.size());
     records_.push_back(std::move(record));
     started_ = started_ || soa;
     return soa && asked_ == DomainRecordType::Soa;
+  }
+
+  void Count(std::size_t size) {
+    text_ += size;
+    if (text_ > MostText) throw Fail("packet");
   }
 
   const DomainRecordType asked_;

@@ -162,7 +162,7 @@ class LongField : public Field {
   LongField& operator-=(long long value);
 };
 
-/// A text of at most `size` characters.
+/// A text of at most `size` bytes.
 class StringField : public Field {
  public:
   StringField(CustomTable* table, const std::string& name, size_t size);
