@@ -2,6 +2,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/stddb.h>
@@ -27,6 +28,7 @@ TVO_MODULE(tvodb, "tvodb_restart") {
   conf_params = params.get();
   tvo_api::_RegisterComponent(params);
 
+  str::SetCryptFormat(str::CryptSha256);  // of all new passwords
   axo_cf::SetPathDefault("secure-private-key", "etc/panvera.pem");
   auto connection = GetConnParams();
   connection.label = "panvera";

@@ -249,6 +249,9 @@ TEST_F(Limits, BoundTheFormThatAResellerSees) {
             "boxes=0 boxes_enabled= memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
   EXPECT_EQ(shown(LevelReseller, ""), "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " + mail +
                                           "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
+  // Drawn again, it is bounded anew only for another owner or preset.
+  EXPECT_THAT(shown(LevelReseller, "&sv_field=preset"), testing::EndsWith("ssl_inaccess=on [0,20 yes][0, yes]"));
+  EXPECT_THAT(shown(LevelReseller, "&sv_field=limit_ssl"), testing::EndsWith("ssl_inaccess=on [0,1000 ][0, ]"));
   EXPECT_EQ(shown(LevelAdmin, "&limit_boxes=7&limit_ssl=off"),
             "boxes=7 boxes_enabled=on memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
 }

@@ -157,7 +157,7 @@ TEST_F(PanelDb, HashesPasswordsOnce) {
   };
   const std::string hash = save("secret");
   EXPECT_EQ(str::Crypt("secret", hash), hash);
-  EXPECT_NE(hash, "secret");
+  EXPECT_THAT(hash, testing::StartsWith("$5$"));
   EXPECT_EQ(save(""), hash);
   EXPECT_EQ(save(hash), hash);
 }
