@@ -2,12 +2,14 @@
 #include <core/accounts/forms.h>
 #include <core/accounts/sysuser.h>
 #include <core/backup/state.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/dbhistory.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/output.h>
 #include <tvoapi/rights_subject.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/specstat.h>
@@ -22,6 +24,8 @@ using account::logger;
 using tvo_api::Session;
 
 const std::string Level = "16";
+const std::string Import = "sbin/userimport";
+const std::string ImportQueue = "userimport";
 
 /// The hosting users.
 class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
@@ -97,33 +101,44 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
   HappyFilter happy_;
 };
 
+/// Which of the users' properties the reply needs, as a condition: a browser's page only what it shows.
+std::string Shown(const Session& ses) {
+  std::string condition = "p.name<>'limit_quota' AND (p.name NOT LIKE 'limit_php%' OR p.name='limit_php_mode')";
+  if (!ses.conn.format().IsHtml()) return condition;
+  std::string names;
+  for (const auto& node : ses.xml.GetNodes("/doc/metadata/coldata//*[@name]|/doc/metadata/toolbar//hide[@name]"))
+    str::inpl::Append(names, tvo_db::Escape(node.GetProp("name")), ",");
+  return condition + " AND p.name IN (" + names + ")";
+}
+
 // One row for each property of each user: those of one user follow each other. The number of users is limited before.
 void ActionUser::List(Session& ses) const {
-  const std::string users = AddLimit(
-      ses, AddFilter(ses, "SELECT u.* FROM users u WHERE u.level=" + tvo_db::Escape(Level) + " ORDER BY u.name"));
+  const std::string users =
+      AddLimit(ses, AddFilter(ses, "SELECT u.id, u.name, u.fullname, u.active, u.backup FROM users u WHERE u.level=" +
+                                       tvo_db::Escape(Level) + " ORDER BY u.name"));
   const bool quota = tvo_api::HasFeature("quota"), backup = backup2::HasBackup();
+  const bool imports = axo_file::Exists(axo_file::SplitPath(axo_task::TaskInfoFile(Import, "x", ImportQueue)).first);
   const auto user = GetCursor();
   std::string last;
-  for (auto rows = cache().Query("SELECT u.name, p.name AS prop, p.value, u.fullname, u.active, u.id, u.backup,"
+  for (auto rows = cache().Query("SELECT u.name, u.fullname, u.active, p.name AS prop, p.value, u.id, u.backup,"
                                  " b.in_queue, b.ended, b.status FROM (" +
-                                 users +
-                                 ") u LEFT JOIN userprops p ON u.id=p.users LEFT JOIN backup_queue b ON u.name=b.name"
-                                 " ORDER BY u.name");
+                                 users + ") u LEFT JOIN userprops p ON u.id=p.users AND " + Shown(ses) +
+                                 " LEFT JOIN backup_queue b ON u.name=b.name ORDER BY u.name");
        !rows->Eof(); rows->Next()) {
-    const std::string name = rows->AsString("name");
+    const std::string name = rows->AsString(0);
     if (name != last) {
       last = name;
       ses.NewElem();
-      for (const char* column : {"name", "fullname", "active"}) ses.AddChildNode(column, rows->AsString(column));
+      ses.AddChildNode("name", name);
+      ses.AddChildNode("fullname", rows->AsString(1));
+      ses.AddChildNode("active", rows->AsString(2));
       if (backup) AddBackup(ses, rows);
       if (quota && user->Find(rows->AsString("id")))
         ses.NewIndicator("quota", str::Int64(tvo_limit::GetUsed(user, "quota")),
                          str::Int64(tvo_limit::GetLimit(user, "quota")));
-      if (axo_task::IsRuning("sbin/userimport", name, "userimport")) ses.AddChildNode("userimport", "on");
+      if (imports && axo_task::IsRuning(Import, name, ImportQueue)) ses.AddChildNode("userimport", "on");
     }
-    const std::string prop = rows->AsString("prop");
-    const bool detail = str::StartsWith(prop, "limit_php") && prop != "limit_php_mode";
-    if (!prop.empty() && prop != "limit_quota" && !detail) ses.AddChildNode(prop, rows->AsString("value"));
+    if (const std::string prop = rows->AsString(3); !prop.empty()) ses.AddChildNode(prop, rows->AsString(4));
   }
 }
 

@@ -103,6 +103,29 @@ TEST_F(UserTest, RestsWhileSuspended) {
   EXPECT_TRUE(CanLogIn("cid", "secret2"));
 }
 
+TEST_F(UserTest, LogsInToTheServer) {
+  ASSERT_EQ(Call("user.edit sok=ok name=fay passwd=secret1 limit_shell=on").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=gil passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("systemctl start ssh && printf '#!/bin/sh\\necho secret1' >/tmp/pw && chmod 755 /tmp/pw").code, 0);
+  const std::string ssh =
+      "SSH_ASKPASS=/tmp/pw SSH_ASKPASS_REQUIRE=force timeout 20 ssh -o StrictHostKeyChecking=no "
+      "-o UserKnownHostsFile=/dev/null -o LogLevel=ERROR ";
+  EXPECT_EQ(InPanel(ssh + "fay@127.0.0.1 'id -un; pwd; ls /var/www/gil/data'").text,
+            "fay\n/var/www/fay/data\nls: cannot access '/var/www/gil/data': Permission denied\n");
+  EXPECT_THAT(InPanel(ssh + "gil@127.0.0.1 id -un").text, Not(HasSubstr("gil")));
+}
+
+TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
+  ASSERT_EQ(Call("user.edit sok=ok name=hal passwd=secret1").code, 0);
+  const auto times = InPanel(
+      "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
+      "began=$(date +%s%N); sbin/axoctl -m panvera whoami authinfo=hal:secret1 >/dev/null && echo $((($(date +%s%N) - "
+      "began) / "
+      "1000000)); wait");
+  // The server itself makes everybody wait two seconds after each wrong one.
+  EXPECT_LT(std::stoi(times.text), 5000) << times.text;
+}
+
 TEST_F(UserTest, KeepsAllButThePasswordWhenHeChangesIt) {
   ASSERT_EQ(Call("user.edit sok=ok name=dan passwd=secret1 limit_shell=on fullname=Dan").code, 0);
   const auto changed = Call("usrparam su=dan sok=ok passwd=secret2 confirm=secret2 old_passwd=secret1");

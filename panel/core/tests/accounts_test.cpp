@@ -1,0 +1,114 @@
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using testkit::PanelTest;
+
+namespace {
+
+class AccountTest : public PanelTest {
+ protected:
+  static void Must(const std::string& request) {
+    const auto answer = Call(request);
+    ASSERT_EQ(answer.code, 0) << request << ": " << answer.text;
+  }
+};
+
+TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
+  Must("admin.edit sok=ok name=ann passwd=secret1");
+  EXPECT_EQ(Call("whoami authinfo=ann:secret1").code, 0);
+  EXPECT_NE(InPanel("getent passwd ann").code, 0);
+
+  Must("admin.edit sok=ok elid=ann super=on");
+  EXPECT_THAT(InPanel("getent passwd ann").text, StartsWith("ann:x:0:0::/root:/bin/bash"));
+  EXPECT_EQ(Call("whoami authinfo=ann:secret1").code, 0);
+  Must("admin.suspend elid=ann");
+  EXPECT_NE(Call("whoami authinfo=ann:secret1").code, 0);
+  EXPECT_THAT(InPanel("getent shadow ann").text, StartsWith("ann:!"));
+  Must("admin.resume elid=ann");
+
+  // Neither root's home nor his group go with her.
+  Must("admin.edit sok=ok elid=ann super=off");
+  EXPECT_NE(InPanel("getent passwd ann").code, 0);
+  Must("admin.edit sok=ok elid=ann super=on");
+  Must("admin.delete elid=ann");
+  EXPECT_EQ(InPanel("test -d /root && getent group root && getent passwd ann").text, "root:x:0:\n");
+
+  EXPECT_THAT(Call("admin.edit sok=ok elid=root super=off").text, HasSubstr("can't lose his rights"));
+  EXPECT_THAT(Call("admin.delete elid=root").text, HasSubstr("can't be deleted"));
+  EXPECT_THAT(Call("admin").text, HasSubstr("root"));
+}
+
+// Whatever he sends, an administrator who manages users reaches only them.
+TEST_F(AccountTest, OfAnAdministratorEndsAtTheUsers) {
+  Must("admin.edit sok=ok name=eve passwd=secret1");
+  Must("admin.edit sok=ok name=max passwd=secret1 super=on");
+  Must("user.edit sok=ok name=bob passwd=secret1");
+  const std::string setup =
+      "mkdir /srv/kept && echo kept >/srv/kept/file && echo '1 1 1 1 1 true' | crontab - && "
+      "echo '2 2 2 2 2 true' | crontab -u max -";
+  const std::string state =
+      "getent passwd root max; getent shadow root max; crontab -l; crontab -l -u max; "
+      "ls -la /srv/kept /root /etc/crontab; sbin/axoctl -m panvera admin";
+  ASSERT_EQ(InPanel(setup).code, 0);
+  const std::string before = InPanel(state).text;
+  std::string calls;
+  for (const std::string elid : {"root", "max", "../../srv/kept", "''", "'root, bob'"})
+    for (const std::string call :
+         {"user.edit sok=ok passwd=hacked1 elid=", "user.edit sok=ok safepasswd=x active=off elid=",
+          "user.suspend elid=", "user.resume elid=", "user.delete elid=", "user.history elid=",
+          "user.edit needhash=on elid=", "admin.edit sok=ok passwd=hacked1 elid=", "admin.delete elid=",
+          "restore.user sok=ok partname=metadata name=", "phpsec.dump backuptmpdir=/srv/kept name=",
+          "preset.edit sok=ok apply=on name=x elid="})
+      calls += "sbin/axoctl -m panvera " + call + elid + " su=eve; ";
+  EXPECT_THAT(InPanel(calls + "true").text, Not(HasSubstr("$1$")));
+  // What only the server says can't be given along.
+  Must("user.edit su=eve sok=ok name=ida passwd=secret1 home=/etc uid=0 gid=0 level=30 shell=/bin/bash id=1");
+  EXPECT_THAT(InPanel("getent passwd ida").text, HasSubstr(":/var/www/ida/data:/bin/date"));
+  Call("user.edit su=eve sok=ok elid=ida name=root home=/ uid=0 level=30 passwd=hacked1");
+  EXPECT_THAT(InPanel("getent passwd ida").text, HasSubstr(":/var/www/ida/data:/bin/date"));
+  EXPECT_EQ(InPanel(state).text, before);
+}
+
+TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
+  Must("preset.edit sok=ok name=small limit_shell=on backup=on");
+  EXPECT_THAT(Call("-o xml user.edit preset=small").text, HasSubstr("<limit_shell>on</limit_shell>"));
+  EXPECT_THAT(Call("-o xml user.edit sv_field=preset preset=small").text, HasSubstr("<limit_shell>on</limit_shell>"));
+  EXPECT_THAT(Call("user.edit preset=none").text, HasSubstr("no preset \"none\""));
+  Must("user.edit sok=ok name=cid passwd=secret1 preset=small limit_shell=on");
+
+  // A new name reaches him, his limits stay until they are applied.
+  Must("preset.edit sok=ok elid=small name=tiny");
+  EXPECT_THAT(Call("user.edit elid=cid").text, HasSubstr("tiny"));
+  EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/bash"));
+  Must("preset.edit sok=ok elid=tiny name=tiny apply=on");
+  EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/date"));
+  Must("preset.delete elid=tiny");
+  EXPECT_THAT(Call("user.edit elid=cid").text, Not(HasSubstr("tiny")));
+}
+
+TEST_F(AccountTest, IsMadeStepByStep) {
+  EXPECT_THAT(Call("-o xml user.add").text,
+              HasSubstr("<step name=\"user.add.user\">User</step><step name=\"user.add.finish\">"));
+  EXPECT_THAT(Call("-o xml user.add step=user.add.user sok=ok snext=ok name=dan passwd=secret1").text,
+              HasSubstr("func=\"user.add.finish\""));
+  EXPECT_NE(InPanel("getent passwd dan").code, 0);
+  EXPECT_THAT(Call("user.add step=user.add.finish sok=ok name=dan passwd=secret1").text, HasSubstr("dan"));
+  EXPECT_EQ(InPanel("getent passwd dan").code, 0);
+}
+
+TEST_F(AccountTest, OpensATerminalForWhoeverKnowsTheCode) {
+  Must("user.edit sok=ok name=fay passwd=secret1 limit_shell=on");
+  Must("user.edit sok=ok name=gil passwd=secret1");
+  const auto answer = Call("usershell authinfo=fay:secret1");
+  ASSERT_EQ(answer.code, 0) << answer.text;
+  EXPECT_EQ(InPanel("stat -c '%A %U:%G' shell shell/*").text, "drwx--x--x root:root\n-r-x------ root:root\n");
+  const auto slash = answer.text.rfind('/');
+  const std::string code = answer.text.substr(slash - 32, 32);
+  EXPECT_THAT(InPanel("(printf " + code + "; echo id -un) | shell/panvera.*.1").text, HasSubstr("fay"));
+  EXPECT_EQ(InPanel("printf " + std::string(32, 'x') + " | shell/panvera.*.1").text, "Access denied\n");
+  EXPECT_NE(Call("usershell authinfo=gil:secret1").code, 0);
+}
+
+}  // namespace
