@@ -8,12 +8,14 @@
 namespace core {
 
 void NameChoices(const axo_xml::Xml& page, const std::string& lang) {
+  const auto texts = page.GetNodes("/doc/slist/msg");
+  if (!texts) return;
   const tvo_api::Messages common(lang, "common", true);
   const auto text = [&page](const std::string& name) {
     const auto msg = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
     return msg ? msg.Str() : std::string();
   };
-  for (const auto& msg : page.GetNodes("/doc/slist/msg")) {
+  for (const auto& msg : texts) {
     const std::string name = msg.Str(), key = msg.GetProp("key");
     std::string words = text(msg.Parent().GetProp("name") + "_" + name);
     if (words.empty()) words = text(name);

@@ -56,7 +56,7 @@
                   <xsl:variable name="row" select="."/>
                   <xsl:variable name="id" select="*[name() = $key][1]"/>
                   <tr>
-                    <xsl:attribute name="data-props"><xsl:for-each select="*[name() = $rules]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute>
+                    <xsl:if test="$rules"><xsl:attribute name="data-props"><xsl:for-each select="*[name() = $rules]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute></xsl:if>
                     <xsl:if test="$ticks"><td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td></xsl:if>
                     <xsl:for-each select="$cols">
                       <xsl:variable name="name" select="string(@name)"/>
@@ -93,6 +93,7 @@
           <xsl:otherwise><xsl:value-of select="$used"/> / ∞</xsl:otherwise>
         </xsl:choose>
       </xsl:when>
+      <xsl:when test="@type = 'msg' and key('msg', concat($name, '_', $value))"><xsl:value-of select="key('msg', concat($name, '_', $value))"/></xsl:when>
       <xsl:when test="@type = 'msg'">
         <xsl:call-template name="word">
           <xsl:with-param name="name" select="concat(@name, '_', $value)"/>
