@@ -6,6 +6,7 @@
 #include <libaxo/db/revision.h>
 #include <libaxo/db/searchindex.h>
 
+#include <algorithm>
 #include <utility>
 
 // How table objects find, store and delete records.
@@ -13,6 +14,28 @@ namespace axo_db {
 namespace {
 
 axo_log::Module logger("db", "core");
+
+// Takes the words of matching records out of the search, while the records still tell their ids.
+void ForgetRecords(Cache& cache, const std::string& table, const std::string& condition) {
+  const auto records = cache.TableByName(table);
+  const auto& fields = records->desc().fields;
+  if (std::none_of(fields.begin(), fields.end(), [](const auto* field) { return field->global_search; })) return;
+  cache.Query("DELETE FROM global_index WHERE table_name=" + cache.EscapeValue(table) +
+              " AND record_id IN (SELECT id FROM " + table + " WHERE " + condition + ")");
+}
+
+// The same for what the database itself deletes along with those records. `above` are the tables on the way there.
+void ForgetReferring(Cache& cache, const std::string& table, const std::string& condition, StringSet above = {}) {
+  if (!above.insert(table).second) return;
+  const auto [begin, end] = cache.GetReferenceList().equal_range(table);
+  for (auto it = begin; it != end; ++it) {
+    const auto& reference = it->second;
+    if (reference.on_delete != ReferenceType::Cascade) continue;
+    const std::string rows = reference.column + " IN (SELECT id FROM " + table + " WHERE " + condition + ")";
+    ForgetRecords(cache, reference.table, rows);
+    ForgetReferring(cache, reference.table, rows, above);
+  }
+}
 
 }  // namespace
 
@@ -242,6 +265,7 @@ void CustomTable::Delete() {
   const auto& found = record_->stored || !record_->old ? *record_ : *record_->old;
   const std::string condition = &found == record_.get() ? KeysCondition() : found.key;
   try {
+    ForgetReferring(*cache_, name(), condition);
     cache_->Query("DELETE FROM " + name() + " WHERE " + condition);
     for (const auto& [column, field] : by_name_) {
       if (!field->info().global_search || found.values[field->index()].null) continue;
@@ -259,13 +283,8 @@ void CustomTable::Delete() {
 }
 
 void CustomTable::DbDelete(const std::string& condition) {
-  for (const auto& [column, field] : by_name_) {
-    if (!field->info().global_search) continue;
-    // First, while the records still tell their ids.
-    cache_->Query("DELETE FROM global_index WHERE table_name=" + cache_->EscapeValue(name()) +
-                  " AND record_id IN (SELECT id FROM " + name() + " WHERE " + condition + ")");
-    break;
-  }
+  ForgetReferring(*cache_, name(), condition);
+  ForgetRecords(*cache_, name(), condition);
   cache_->Query("DELETE FROM " + name() + " WHERE " + condition);
   cache_->ClearCache(name(), ClearReason::Deleted);
 }

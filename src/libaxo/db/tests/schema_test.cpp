@@ -264,6 +264,49 @@ TEST_P(Upkeep, SearchKnowsTheWordsOfWhatIsStored) {
   cache.Commit();
 }
 
+struct Part : axo_db::Table {
+  Part(const char* name, const char* whole) : Table(name), Whole(this, "whole", whole, axo_db::ReferenceType::Cascade) {
+    Name.SetGlobalSearchIndex();
+  }
+  axo_db::ReferenceField Whole;
+};
+struct Arm : Part {
+  Arm() : Part("arms", "watched") {}
+};
+struct Hand : Part {
+  Hand() : Part("hands", "arms") {}
+};
+
+TEST_P(Upkeep, SearchForgetsWhatGoesAlongWithADeletedRecord) {
+  axo_db::Cache cache(params, 256);
+  cache.Register<Watched>();
+  cache.Register<Arm>();
+  cache.Register<Hand>();
+  auto whole = cache.Get<Watched>();
+  auto arm = cache.Get<Arm>();
+  auto hand = cache.Get<Hand>();
+  for (const std::string name : {"one", "two", "three"}) {
+    whole->New();
+    whole->Name = name;
+    whole->Post();
+    arm->New();
+    arm->Name = name;
+    arm->Whole = whole->Id;
+    arm->Post();
+    hand->New();
+    hand->Name = name;
+    hand->Whole = arm->Id;
+    hand->Post();
+  }
+  whole->Assert("1");
+  whole->Delete();
+  const std::string words = "SELECT table_name, field_value FROM global_index ORDER BY table_name, field_value";
+  EXPECT_EQ(Rows(cache, words), "arms|three\narms|two\nhands|three\nhands|two\n");
+  whole->DbDelete("name='two'");
+  EXPECT_EQ(Rows(cache, words), "arms|three\nhands|three\n");
+  cache.Commit();
+}
+
 TEST(Search, WhatATableHeldBeforeThereWasAnIndexIsEnteredByATask) {
   testkit::WriteFile("sbin/jobrunner", "#!/bin/sh\n");
   testkit::Shell("chmod +x sbin/jobrunner; mkdir tmp");
