@@ -23,6 +23,7 @@
       <xsl:when test="confirm"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="$field and not(string($subject)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
       <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject))"/></xsl:when>
+      <xsl:when test="key('msg', 'wizard_title')"><xsl:value-of select="key('msg', 'wizard_title')[1]"/></xsl:when>
       <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="concat('menu_', @func)"/><xsl:with-param name="otherwise">Panvera</xsl:with-param></xsl:call-template></xsl:otherwise>
     </xsl:choose>
   </xsl:template>
