@@ -115,8 +115,8 @@ std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
   }
   try {
     InternalCall(ses, "user.edit",
-                 "sok=ok&limit_shell=off&limit_ssl=on&limit_cgi=on" + modes + preferred + "&name=" +
-                     str::url::Encode(name) + "&passwd=" + password + "&confirm=" + password);
+                 "sok=ok&limit_shell=off&limit_ssl=on&limit_cgi=on" + modes + preferred +
+                     "&name=" + str::url::Encode(name) + "&passwd=" + password + "&confirm=" + password);
   } catch (const axo_err::Error& error) {
     AXO_LOG(tvopriv_tvodb::logger, WARNING, "Failed to create dfroot user: %s", error.what());
     NotConfigured("nouser", "user.edit", params);

@@ -117,8 +117,8 @@ void CheckChain(const UserCursor& user, const std::string& key) {
   });
 }
 
-/// Stores a value; nothing is granted without a row. Returns the old one, empty when there was none. From here on others
-/// who change limits or what they count wait for this request, so what the checks read still holds when it ends.
+/// Stores a value; nothing is granted without a row. Returns the old one, empty when there was none. From here on
+/// others who change limits or what they count wait for this request, so what the checks read still holds when it ends.
 template <class Props>
 std::string Store(int owner, const std::string& key, const std::string& value) {
   const auto props = tvo_db::GetCache()->Get<Props>();
@@ -132,8 +132,10 @@ std::string Store(int owner, const std::string& key, const std::string& value) {
   } else {
     if (IsNothing(value)) return before;
     props->New();
-    if constexpr (std::is_same_v<Props, tvo_db::UserProps>) props->User = owner;
-    else props->Preset = owner;
+    if constexpr (std::is_same_v<Props, tvo_db::UserProps>)
+      props->User = owner;
+    else
+      props->Preset = owner;
     props->Name = key;
   }
   props->Value = value;
@@ -152,7 +154,8 @@ void StoreExternal(const tvo_api::Session& ses, int owner) {
     Store<Props>(owner, field.GetProp("name"), Asked(ses, field.GetProp("name")));
 }
 
-// A reseller can't give what he doesn't have at all; his form doesn't offer it. What a user has from somebody else stays.
+// A reseller can't give what he doesn't have at all; his form doesn't offer it. What a user has from somebody else
+// stays.
 void CheckGiver(const tvo_api::Session& ses, const UserCursor& user, const std::string& key, const std::string& value) {
   if (IsNothing(value) || !Registry().Find(key, LevelReseller) || value == StoredValue(user->Id, key)) return;
   const auto reseller = GetUser(ses.auth.ext("id"));

@@ -50,7 +50,8 @@ void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses) {
     const auto shown = ses.xml.GetRoot().FindNode(key);
     if (bounds && granted && own.empty()) {
       if (redraw && changed == "owner" && !ses.Has(key) && !shown) ses.NewNode(key, "");
-    } else if (const auto input = inputs.find(key); bounds && granted && own != "on" && own != "off" && input != inputs.end()) {
+    } else if (const auto input = inputs.find(key);
+               bounds && granted && own != "on" && own != "off" && input != inputs.end()) {
       if (limit->IsResource() && (!shown || shown.Str().empty())) SetNode(ses, key, own);
       if (restricted) LowerBound(input->second, *limit, own);
     }

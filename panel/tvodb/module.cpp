@@ -53,14 +53,16 @@ TVO_MODULE(tvodb, "tvodb_restart") {
 }  // namespace
 
 axo_db::JobCache* GetCache() {
-  axo_err::Assert(cache, "Try to use tvo_db::GetCache before 'tvodb' module is initialized. Add 'tvodb' module to "
-                         "dependencies");
+  axo_err::Assert(cache,
+                  "Try to use tvo_db::GetCache before 'tvodb' module is initialized. Add 'tvodb' module to "
+                  "dependencies");
   return cache;
 }
 
 ConfParams* GetConfParams() {
-  axo_err::Assert(conf_params, "Try to use tvo_db::ConfParams before 'tvodb' module is initialized. Add 'tvodb' module "
-                               "to dependencies");
+  axo_err::Assert(conf_params,
+                  "Try to use tvo_db::ConfParams before 'tvodb' module is initialized. Add 'tvodb' module "
+                  "to dependencies");
   return conf_params;
 }
 

@@ -75,7 +75,8 @@ class eGlobalIndex : public tvo_api::Event {
     const auto address = tvo_db::GetCache()->Query(
         "SELECT " + tvo_db::GetCache()->ConcatValues("e.name", "d.name_idn", "@") +
         " FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.id=" + tvo_db::Escape(Child(hit, "id")));
-    if (!address->Eof()) Add(hit, GetDescription(messages, "email", field, address->Str()), "email", field + "=" + text);
+    if (!address->Eof())
+      Add(hit, GetDescription(messages, "email", field, address->Str()), "email", field + "=" + text);
   }
 
   static std::string GetDescription(const tvo_api::Messages& messages, const std::string& table,

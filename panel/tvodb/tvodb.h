@@ -10,8 +10,8 @@ namespace tvo_api {
 class Session;
 }
 
-/// The panel's own database: its users, presets and settings. Modules that use it name "tvodb" among their dependencies;
-/// before that module is made all of this is an assertion.
+/// The panel's own database: its users, presets and settings. Modules that use it name "tvodb" among their
+/// dependencies; before that module is made all of this is an assertion.
 namespace tvo_db {
 
 axo_db::JobCache* GetCache();
@@ -63,10 +63,11 @@ std::string GenPasswd(int length);
 /// First and last second of a named period such as "lastweek", as seconds since the epoch.
 std::pair<std::string, std::string> GetPeriodStamp(const std::string& period);
 /// The same for the dates of a report's form; false when it has none.
-bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix, std::pair<std::string, std::string>& stamps);
+bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix,
+                       std::pair<std::string, std::string>& stamps);
 
-/// Whether a file has changed since the last time it was asked about, and whether an item is older than so many minutes.
-/// A yes is remembered as up to date, so the caller must renew then what he keeps of it; `id` names the entry.
+/// Whether a file has changed since the last time it was asked about, and whether an item is older than so many
+/// minutes. A yes is remembered as up to date, so the caller must renew then what he keeps of it; `id` names the entry.
 bool FileIsChanged(const std::string& path, std::string& id);
 bool IsInvalid(const std::string& name, int minutes, std::string& id);
 

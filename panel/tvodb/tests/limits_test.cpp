@@ -224,9 +224,7 @@ TEST_F(Limits, HoldForRequestsAtOnce) {
 TEST_F(Limits, AreThoseOfNowAndNotOfTheRequestsBeginning) {
   ASSERT_EQ(Try("give", "elid=sam&limit_boxes=20"), "ok");
   ASSERT_EQ(Try("give", "elid=ann&limit_boxes=3"), "ok");
-  Give::meanwhile = [] {
-    std::thread([] { EXPECT_EQ(Try("give", "elid=sam&limit_boxes=5"), "ok"); }).join();
-  };
+  Give::meanwhile = [] { std::thread([] { EXPECT_EQ(Try("give", "elid=sam&limit_boxes=5"), "ok"); }).join(); };
   EXPECT_EQ(Try("give", "elid=ann&limit_boxes=8"), "limit_owner_alloc 8 sam");
 }
 
@@ -247,8 +245,8 @@ TEST_F(Limits, BoundTheFormThatAResellerSees) {
   const std::string mail = "mail=web mail_enabled= ";
   EXPECT_EQ(shown(LevelAdmin, ""),
             "boxes=0 boxes_enabled= memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
-  EXPECT_EQ(shown(LevelReseller, ""), "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " + mail +
-                                          "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
+  EXPECT_EQ(shown(LevelReseller, ""), "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " +
+                                          mail + "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
   // Drawn again, it is bounded anew only for another owner or preset.
   EXPECT_THAT(shown(LevelReseller, "&sv_field=preset"), testing::EndsWith("ssl_inaccess=on [0,20 yes][0, yes]"));
   EXPECT_THAT(shown(LevelReseller, "&sv_field=limit_ssl"), testing::EndsWith("ssl_inaccess=on [0,1000 ][0, ]"));

@@ -183,7 +183,8 @@ TEST_F(PanelDb, ReachesNothingOutsideAHome) {
   EXPECT_EQ(relative(home), "''");
   EXPECT_EQ(relative(home + "/"), "''");
   EXPECT_EQ(relative(home + "/a//b/"), "'a/b'");
-  for (const std::string path : {"my/a", "/../other", "/a/..", "/.."}) EXPECT_EQ(relative(home + path), "outside_user_home path");
+  for (const std::string path : {"my/a", "/../other", "/a/..", "/.."})
+    EXPECT_EQ(relative(home + path), "outside_user_home path");
 
   Shell("mkdir -p kim/a/b && ln -s /etc kim/link");
   EXPECT_EQ(Caught([&] { user->GetHomeSubdirAbs(home + "/a/b"); }), "nothing");
@@ -253,8 +254,11 @@ TEST_F(PanelDb, TakesRecordsFromElsewhere) {
     return all;
   };
   const std::string id = std::to_string(owner);
-  Call("injection", "elid=preset&name=a');--&reference=users&users_name=it's me&users_level=24&level=16&reference=users");
-  Call("injection", "elid=preset&name=b&reference_field_level=SELECT level FROM users WHERE id=" + id);
+  const auto inject = [](const std::string& query, int level = 30) {
+    return Caught([&] { Call("injection", query, level); });
+  };
+  inject("elid=preset&name=a');--&reference=users&users_name=it's me&users_level=24&level=16");
+  inject("elid=preset&name=b&reference_field_level=SELECT level FROM users WHERE id=" + id);
   const std::string both = "a');--," + id + ",16;b,,24;";
   EXPECT_EQ(presets(), both);
 
@@ -269,9 +273,10 @@ TEST_F(PanelDb, TakesRecordsFromElsewhere) {
            "elid=preset&name=c&reference_field_level=PRAGMA user_version",
            "elid=preset&name=a');--",
        })
-    EXPECT_NE(Caught([&] { Call("injection", query); }), "nothing") << query;
+    EXPECT_NE(inject(query), "nothing") << query;
   EXPECT_EQ(presets(), both);
-  EXPECT_EQ(Caught([] { Call("injection", "name=c"); }), "nothing");
+  EXPECT_EQ(inject("name=c"), "nothing");
+  EXPECT_EQ(inject("elid=users&name=me&level=30", 29), "access function");
 
   // The panel's own numbers go on behind.
   const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
@@ -299,7 +304,8 @@ TEST_F(PanelDb, LeadsToWhatTheSearchFound) {
   } cases[] = {
       {"1 webdomain_ipaddr value,2 webdomain_ipaddr value,3 webdomain name_idn",
        "webdomain ipaddr=x webdomain_ipaddr, value: x ;webdomain name=x webdomain, name: x ;"},
-      {admin + " users name," + reseller + " users name," + user + " users name", "reseller name=x reseller, name: x ;"},
+      {admin + " users name," + reseller + " users name," + user + " users name",
+       "reseller name=x reseller, name: x ;"},
       {user + " users name," + reseller + " users name", "user name=x User, name: x ;"},
       {"1 emaildomain ip,1 ssl x,1 domain x,1 ftp_users name",
        "emaildomain ipaddr=x emaildomain, ip: x ;sslcert name=x ssl, x: x ;domain displayname=x domain, x: x ;"
