@@ -20,6 +20,12 @@ void PanelTest::Restart() {
   ASSERT_EQ(started.code, 0) << started.text << InPanel("tail -n 30 var/panvera.log").text;
 }
 
+void PanelTest::AddModule(const std::string& name) {
+  const auto added = InPanel("cp ../tests/lib/" + name + ".so lib/ && echo '<axodata><library name=\"" + name +
+                             "\"/></axodata>' >etc/xml/" + name + ".xml");
+  ASSERT_EQ(added.code, 0) << added.text;
+}
+
 Output PanelTest::Call(const std::string& request) {
   return InPanel("timeout 120 sbin/axoctl -m panvera " + request);
 }

@@ -23,6 +23,9 @@ class PanelTest : public SystemTest {
   /// Runs a line of shell in the installation, which no other test sees.
   static Output InPanel(const std::string& line);
 
+  /// Lays a module that was built for tests, build/tests/lib/NAME.so, into the installation. The next core loads it.
+  static void AddModule(const std::string& name);
+
   /// Root's password in there.
   static constexpr char RootPassword[] = "root-secret";
 

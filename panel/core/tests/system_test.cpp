@@ -14,8 +14,7 @@ class SystemPages : public testkit::PanelTest {
   static void SetUpTestSuite() {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
-    InPanel("cp " + testkit::PanelDir() + "/../tests/lib/neighbours.so lib/ && echo '<axodata><library name=\"neighbours\"/>"
-            "</axodata>' > etc/xml/neighbours.xml");
+    AddModule("neighbours");
     InPanel("systemctl stop cron");
     Restart();
     ASSERT_EQ(Call("user.edit sok=ok name=alice passwd=secretalice limit_db=10 limit_memory=100").code, 0);
