@@ -62,7 +62,7 @@ TEST_F(AccountTest, OfAnAdministratorEndsAtTheUsers) {
           "restore.user sok=ok partname=metadata name=", "phpsec.dump backuptmpdir=/srv/kept name=",
           "preset.edit sok=ok apply=on name=x elid="})
       calls += "sbin/axoctl -m panvera " + call + elid + " su=eve; ";
-  EXPECT_THAT(InPanel(calls + "true").text, Not(HasSubstr("$1$")));
+  EXPECT_THAT(InPanel(calls + "true").text, Not(HasSubstr("$5$")));
   // What only the server says can't be given along.
   Must("user.edit su=eve sok=ok name=ida passwd=secret1 home=/etc uid=0 gid=0 level=30 shell=/bin/bash id=1");
   EXPECT_THAT(InPanel("getent passwd ida").text, HasSubstr(":/var/www/ida/data:/bin/date"));
