@@ -113,7 +113,8 @@ class EventBannerKernelchecker : public tvo_api::GlobalEvent {
     if (Is("needs_update", "True")) {
       if (Is("installed", "True")) return;
       if (Is("installed", "False") && Is("supported", "True")) {
-        Show(ses, latest ? "kernelchecker_needsupdate" : "kernelchecker_update").SetLink("plugin", Session::Banner::Func);
+        auto banner = Show(ses, latest ? "kernelchecker_needsupdate" : "kernelchecker_update");
+        if (tvo_api::HasAction("plugin")) banner.SetLink("plugin", Session::Banner::Func);
         return;
       }
     }

@@ -1,6 +1,7 @@
 #include <libaxo/axolog.h>
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
 namespace core {
@@ -18,12 +19,13 @@ class ActionDashboard : public tvo_api::ConstAction {
   ActionDashboard() : ConstAction("dashboard", 0xFFFF0000) {}
 
   void Execute(tvo_api::Session& ses) const override {
+    const bool content = ses.Checked("content") || ses.conn.format().IsHtml();
     for (const auto& description : ses.xml.GetNodes("/doc/metadata/block")) {
       const std::string func = description.GetProp("func");
       if (!tvo_api::HasAction(func) || !tvo_api::GetAction(func).Authorize(ses.auth)) continue;
       const auto block = ses.xml.GetRoot().AppendChild(description);
       block.SetProp("title", tvo_api::Messages(ses.conn.lang(), func, true).Msg("title"));
-      if (ses.Checked("content") && block.GetProp("slow") != "yes") Fill(ses, func, block);
+      if (content && block.GetProp("slow") != "yes") Fill(ses, func, block);
     }
     ses.xml.RemoveNodes("/doc/metadata/block");
   }

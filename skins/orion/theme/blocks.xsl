@@ -18,12 +18,12 @@
   </xsl:template>
 
   <xsl:template name="insight">
-    <xsl:choose>
+    <div class="insight"><xsl:choose>
       <xsl:when test="reportdata"><xsl:for-each select="reportdata/*"><xsl:call-template name="chart"/></xsl:for-each></xsl:when>
       <xsl:when test="metadata/rowdata/rowgroup"><xsl:call-template name="facts"/></xsl:when>
       <xsl:when test="metadata/coldata"><xsl:call-template name="pairs"/></xsl:when>
       <xsl:otherwise><p class="none"><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:otherwise>
-    </xsl:choose>
+    </xsl:choose></div>
   </xsl:template>
 
   <!-- Rows that the description groups; each has its value somewhere in the list. -->

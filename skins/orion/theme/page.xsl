@@ -94,6 +94,7 @@
       <xsl:when test="reportdata or metadata/rowdata"><div class="block"><xsl:call-template name="insight"/></div></xsl:when>
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
+      <xsl:when test="@func = 'dashboard'"><xsl:call-template name="start"/></xsl:when>
       <xsl:when test="@func = 'desktop'"><xsl:call-template name="desktop"/></xsl:when>
       <xsl:when test="error"/>
       <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>

@@ -23,8 +23,8 @@ for (const form of all('.dismiss')) {
 // Parts of a page that take long to make come when it stands.
 for (const place of all('[data-load]')) {
   fetch(place.dataset.load).then(answer => answer.text()).then(text => {
-    const chart = new DOMParser().parseFromString(text, 'text/html').querySelector('.chart');
-    if (chart) place.replaceChildren(chart);
+    const part = new DOMParser().parseFromString(text, 'text/html').querySelector('.insight');
+    if (part) place.replaceChildren(part);
   });
 }
 

@@ -52,6 +52,10 @@
         </xsl:if>
       </div>
     </xsl:for-each>
-    <xsl:if test="error"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/></p></xsl:if>
+    <xsl:if test="error"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/>
+      <xsl:if test="starts-with(error/@type, 'notconfigured')">
+        <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
+      </xsl:if>
+    </p></xsl:if>
   </xsl:template>
 </xsl:stylesheet>
