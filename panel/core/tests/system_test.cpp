@@ -15,7 +15,9 @@ class SystemPages : public testkit::PanelTest {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
     AddModule("neighbours");
-    InPanel("systemctl stop cron");
+    InPanel("echo '<axodata><metadata name=\"dashboard\"><block name=\"new_features\" func=\"dashboard.software\"><url>"
+            "https://news.example/de/5</url></block></metadata></axodata>' > etc/xml/news.xml;"
+            "echo '<axodata><lang name=\"de\"/></axodata>' > etc/xml/panvera_msg_de.xml; systemctl stop cron");
     Restart();
     ASSERT_EQ(Call("user.edit sok=ok name=alice passwd=secretalice limit_db=10 limit_memory=100").code, 0);
   }
@@ -74,6 +76,15 @@ TEST_F(SystemPages, TheStartPageShowsHowCloseAUserIsToHisLimits) {
   EXPECT_TRUE(page.GetNode("/doc/block[@name='limit']/doc/elem")) << page.Str();
   EXPECT_TRUE(page.GetNode("/doc/block[@name='disk']"));
   EXPECT_FALSE(page.GetNode("/doc/block[@name='server']")) << "that is for administrators";
+}
+
+TEST_F(SystemPages, NewsAreInALanguageThatTheyHaveAndCanBeHiddenFromUsers) {
+  const std::string url = "/doc/block[@name='new_features']/url";
+  EXPECT_EQ(Text(Ask("dashboard su=alice"), url), "https://news.example/de/5");
+  EXPECT_EQ(Text(Ask("dashboard su=alice lang=de"), url), "https://news.example/en/5");
+  InPanel("echo 'Option HideBanner' >> etc/panvera.conf");
+  EXPECT_EQ(Text(Ask("dashboard su=alice"), url), "(none)");
+  EXPECT_EQ(Text(Ask("dashboard"), url), "https://news.example/de/5") << "administrators see them";
 }
 
 TEST_F(SystemPages, TheDiskChartIsMeasuredOnceInAQuarterOfAnHour) {
