@@ -48,11 +48,11 @@ class Client {
     const std::string request = "GET " + path + " HTTP/1.1\r\nHost: " + kIp + "\r\n\r\n";
     SSL_write(ssl_, request.data(), static_cast<int>(request.size()));
   }
-  /// Up to the end of the answer, which is known.
+  /// Up to the end of the answer, which is known; one in chunks has another one behind it.
   void Read(const std::string& end) {
     std::string answer;
     char buffer[16384];
-    while (!answer.ends_with(end)) {
+    while (!answer.ends_with(end) && !answer.ends_with("\r\n0\r\n\r\n")) {
       const int got = SSL_read(ssl_, buffer, sizeof(buffer));
       if (got <= 0) throw std::runtime_error("the connection broke off");
       answer.append(buffer, static_cast<size_t>(got));
@@ -121,8 +121,12 @@ class Place {
   axo_file::TmpDir folder_;
 };
 
-void File(benchmark::State& state, int port) {
+void Prepare() {
   static const Place place;
+}
+
+void File(benchmark::State& state, int port) {
+  Prepare();
   std::list<Client> clients;
   for (int i = 0; i < 16; ++i) clients.emplace_back(port);
   const std::string file = "/manimg/page.css";
@@ -137,14 +141,16 @@ void File(benchmark::State& state, int port) {
 }
 
 void PanelThroughFront(benchmark::State& state) {
+  Prepare();
   Client client(kFront);
   for (auto _ : state) {
     client.Send("/panvera?func=x");
-    client.Read("\r\n0\r\n\r\n");
+    client.Read("here");
   }
 }
 
 void PanelOnItsSocket(benchmark::State& state) {
+  Prepare();
   const std::string entry = "QUERY_STRING=func=x";
   const std::uint64_t size = entry.size();
   const std::string request = std::string(reinterpret_cast<const char*>(&size), 8) + entry + std::string(8, '\0');

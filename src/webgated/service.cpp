@@ -11,6 +11,7 @@
 
 #include "daemon.h"
 #include "http.h"
+#include "tls.h"
 
 namespace {
 
@@ -124,17 +125,24 @@ MHD_Result Service::RequestComplete(Daemon& daemon, MHD_Connection* connection) 
   return MHD_YES;
 }
 
-MHD_Result Service::Answer(MHD_Connection* connection) {
+// Its length is not known: it is sent in chunks, or ends with the connection.
+Response Service::Stream(MHD_Connection* connection) {
   auto reader = std::make_unique<ConnectionReader>(self_.lock(), connection);
-  const Response response(MHD_create_response_from_callback(MHD_SIZE_UNKNOWN, kBuffer, &ConnectionReader::Read,
-                                                            reader.get(), &ConnectionReader::Free),
-                          &MHD_destroy_response);
+  Response response(MHD_create_response_from_callback(MHD_SIZE_UNKNOWN, kBuffer, &ConnectionReader::Read, reader.get(),
+                                                      &ConnectionReader::Free),
+                    &MHD_destroy_response);
+  if (response) reader.release();  // it is the response's now
+  return response;
+}
+
+MHD_Result Service::Answer(MHD_Connection* connection) {
+  const bool whole = state_ == Complete;
+  const Response response = whole ? MakeResponse(answer_) : Stream(connection);
   if (!response) return MHD_NO;
-  reader.release();  // it is the response's now
   for (const auto& [name, value] : headers_) ::AddHeader(response, name.c_str(), value);
-  // Its end is then the connection's end.
   if (binding_.nochunked || Finish) ::AddHeader(response, "Connection", "close");
   AddCorsHeader(connection, response, binding_);
+  if (whole && answer_.size() <= kRecord) Collect(connection);
   return MHD_queue_response(connection, static_cast<unsigned>(status_), response.get());
 }
 

@@ -106,6 +106,7 @@ class Service {
   void ParseHead(char c);
   void EndHeadLine();
   MHD_Result Answer(MHD_Connection* connection);
+  std::unique_ptr<MHD_Response, decltype(&MHD_destroy_response)> Stream(MHD_Connection* connection);
   MHD_Result Timeout(MHD_Connection* connection, const std::string& url);
 
   const Binding& binding_;

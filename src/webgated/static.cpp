@@ -14,7 +14,6 @@
 namespace {
 
 constexpr char kDateFormat[] = "%a, %d %b %Y %H:%M:%S %Z";
-constexpr size_t kBlock = 16384;        // what one TLS record holds
 constexpr size_t kSmall = 262144;       // files up to this size are kept ready
 constexpr size_t kShelf = 4 * 1048576;  // but not more than this
 constexpr size_t kFiles = 256;
@@ -99,14 +98,14 @@ void Answer::Small(const ResHandle& file) {
 
 void Answer::Large(const ResHandle& file) {
   auto handle = std::make_unique<ResHandle>(file);
-  response.reset(MHD_create_response_from_callback(size(), kBlock, &ReadFile, handle.get(), &CloseFile));
+  response.reset(MHD_create_response_from_callback(size(), kRecord, &ReadFile, handle.get(), &CloseFile));
   if (response) handle.release();  // it is the response's now
 }
 
 MHD_Result Send(MHD_Connection* connection, const Answer& answer) {
   if (Header(connection, "If-None-Match") == answer.tag || Header(connection, "If-Modified-Since") == answer.modified)
     return MHD_queue_response(connection, MHD_HTTP_NOT_MODIFIED, NotModified());
-  if (answer.size() <= kBlock) Collect(connection);
+  if (answer.size() <= kRecord) Collect(connection);
   return answer.response ? MHD_queue_response(connection, MHD_HTTP_OK, answer.response.get()) : MHD_NO;
 }
 

@@ -4,6 +4,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
@@ -62,8 +64,16 @@ void Collect(MHD_Connection* connection) {
 
 void Release(MHD_Connection* connection) {
   const gnutls_session_t session = TlsSession(connection);
-  // The socket was empty, so it all fits. Should it not, the client must not take a part for the whole.
-  if (session && gnutls_record_uncork(session, 0) < 0) shutdown(gnutls_transport_get_int(session), SHUT_RDWR);
+  const int sent = session ? gnutls_record_uncork(session, 0) : 0;
+  if (!sent) return;
+  const int socket = gnutls_transport_get_int(session), on = 1;
+  if (sent > 0) {
+    // The HTTP library may have told the system to wait for more.
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+  } else {
+    // The socket was empty, so it all fits. Should it not, the client must not take a part for the whole.
+    shutdown(socket, SHUT_RDWR);
+  }
 }
 
 unsigned VerifyClient(gnutls_session_t session) {

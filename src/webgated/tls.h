@@ -13,6 +13,7 @@ gnutls_session_t TlsSession(MHD_Connection* connection);
 /// Lets head and body of a small answer leave together: half the packets, half the work. What is sent from here on
 /// waits for Release, which comes with the end of the request. Does nothing when the client still owes us room.
 void Collect(MHD_Connection* connection);
+constexpr size_t kRecord = 16384;  // up to this size
 void Release(MHD_Connection* connection);
 
 /// 0 when the client has shown a certificate that one of the binding's authorities has signed, else why not.

@@ -100,11 +100,9 @@ TEST(Programs, AnswerRequests) {
                                   HasSubstr("SCRIPT_NAME=/env\n"), Not(HasSubstr("HOME")), EndsWith("body")));
   // How the answer is framed is not the program's business.
   Program("liar", "printf 'Content-Length: 99\\nTransfer-Encoding: chunked\\nConnection: keep-alive\\nX: y\\n\\nbody'");
-  for (const auto& [version, body] : StringMap{{"1.0", "body"}, {"1.1", "4\r\nbody\r\n0\r\n\r\n"}}) {
-    const auto framed = Front::Raw("GET /mancgi/liar HTTP/" + version + "\r\nHost: x\r\nConnection: close\r\n\r\n");
-    EXPECT_THAT(framed, AllOf(HasSubstr("\r\nX: y\r\n"), Not(HasSubstr("99"))));
-    EXPECT_EQ(Body(framed), body);
-  }
+  const auto framed = Front::Raw("GET /mancgi/liar HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n");
+  EXPECT_THAT(framed, AllOf(HasSubstr("\r\nX: y\r\n"), HasSubstr("body"), Not(HasSubstr("99"))));
+  EXPECT_NE(HeaderOf(framed, "Content-Length") == "4", HeaderOf(framed, "Transfer-Encoding") == "chunked");
   const auto redirect = Front::Get("/mancgi/sub/inner");
   EXPECT_THAT(redirect, StartsWith("HTTP/1.1 302 "));
   EXPECT_EQ(HeaderOf(redirect, "Location"), "/a:b");

@@ -79,3 +79,14 @@ TEST(Tls, AsksClientsForTheirCertificate) {
   EXPECT_THAT(Front::Get("/pan%20vera%0d%0aX: y?a=b"),
               AllOf(StartsWith("HTTP/1.1 301 "), HasSubstr("\r\nLocation: https://panel.test/pan%20vera%0D%0AX:")));
 }
+
+TEST(Tls, SendsSmallAnswersAtOnce) {
+  const Core core("panvera", [](const Core::Request&) { return "\nhere"; });
+  const Front front;
+  testkit::WriteFile("skins/a.css", "here");
+  for (const char* path : {"/manimg/a.css", "/panvera"}) {
+    const auto began = std::chrono::steady_clock::now();
+    EXPECT_EQ(Front::Curl("", std::string(path) + "?[1-30]").text, str::Replace(std::string(30, '.'), ".", "here"));
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(3)) << path;
+  }
+}
