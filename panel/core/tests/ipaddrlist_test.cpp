@@ -11,8 +11,7 @@ class IpAddrList : public testkit::PanelTest {
   static void SetUpTestSuite() {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
-    InPanel("cp " + testkit::PanelDir() + "/../tests/lib/neighbours.so lib/ && echo '<axodata><library name=\"neighbours\"/>"
-            "</axodata>' > etc/xml/neighbours.xml");
+    AddModule("neighbours");
     const auto made = InPanel(
         "ip link add eth0 type dummy 2>/dev/null || ip link add eth0 type bridge; ip link set eth0 up;"
         "ip addr add 10.1.2.3/24 dev eth0 && mkdir -p /etc/network &&"

@@ -179,6 +179,15 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   EXPECT_EQ(count(), "1");
 }
 
+TEST_F(SystemPages, ThePublicAddressIsWhatAnotherServerSees) {
+  EXPECT_EQ(Text(Ask("publicip"), "/doc/publicip"), "") << "nobody is asked unless the administrator wants it";
+  InPanel("mkdir -p /srv/echo; echo 203.0.113.9 > /srv/echo/ip; echo '<html>' > /srv/echo/page;"
+          "(python3 -m http.server 8098 --directory /srv/echo >/dev/null 2>&1 &);"
+          "timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8098/; do sleep 0.1; done'");
+  Call("paramlist.edit sok=ok elid=PublicIpServices 'value=http://127.0.0.1:9/ http://127.0.0.1:8098/page http://127.0.0.1:8098/ip'");
+  EXPECT_EQ(Text(Ask("publicip"), "/doc/publicip"), "203.0.113.9");
+}
+
 TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
   const auto ticks = [](const std::string& minutes) {
     InPanel("rm -f var/ticks");
