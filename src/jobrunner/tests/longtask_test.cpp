@@ -134,7 +134,7 @@ TEST_F(LongTaskTest, RunsOneAtATimeInANamedQueueThoughRunnersDie) {
     const auto runners = Runners();
     if (!runners.empty() && killed < 40 && !kill(runners[random() % runners.size()], SIGKILL)) ++killed;
     Runner("");  // the regular look after all queues
-    return waitpid(-1, nullptr, WNOHANG) < 0 && testkit::Shell("grep -lE '^status=(PRE|RUN)' var/run/q/*").text.empty();
+    return waitpid(-1, nullptr, WNOHANG) < 0 && testkit::Shell("grep -rlE '^status=(PRE|RUN)' var/run/q").text.empty();
   };
   EXPECT_TRUE(Soon(done, 120));
   EXPECT_GT(killed, 10);

@@ -91,7 +91,7 @@ TEST(Message, RefusesWhatCannotBeSent) {
 
 TEST(Message, ReadsWhatItWrote) {
   std::string bytes = "\xff\r\n.\r\n";
-  for (int i = 0; i < 100'000; ++i) bytes += static_cast<char>(i * i % 251);
+  for (unsigned i = 0; i < 100'000; ++i) bytes += static_cast<char>(i * i % 251);
   testkit::WriteFile("folder/data.bin", bytes);
   Message letter;
   letter.SetFrom("a@a.zz").SetTo("b@b.zz").AddTextMsg("Grüße\n", "text/plain").AddTextMsg("<b>x</b>", "text/html");
