@@ -35,7 +35,12 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
         filter_(this),
         exists_(this),
         history_(this),
-        happy_(this) {}
+        happy_(this) {
+    history_.AddConverter("active", [](Session& ses, const std::string& value) {
+      const auto word = ses.xml.GetNode("/doc/messages/msg[@name='hint_p_active_" + value + "']");
+      return word ? word.Str() : value;
+    });
+  }
 
   void List(Session& ses) const override;
   void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override;
@@ -57,10 +62,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     using DbFilterAction::DbFilterAction;
     void FormTune(Session& ses) const override {
       ses.NewSelect("active");
-      for (const char* state : {"any", "on", "off"}) {
-        ses.AddChildNode("msg", state);
-        ses.NodeProp("key", std::string(state) == "any" ? "" : state);
-      }
+      for (const char* state : {"any", "on", "off"}) ses.AddChildNode("msg", state);
     }
   };
 

@@ -62,6 +62,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
   void TableDefaults(Session& ses) const override {
     for (const char* limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
       ses.NewNode(std::string(limit) + "_enabled", "on");
+    ses.NewNode("level", str::Str(account::User));
   }
 
   void TableSet(Session& ses, const Record& preset) const override {
@@ -88,7 +89,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     using DbFilterAction::DbFilterAction;
     void FormTune(Session& ses) const override {
       ses.NewSelect("level");
-      ses.AddChildNode("val", "*");
+      ses.AddChildNode("msg", "*");
       ses.AddChildNode("msg", "16");
       ses.NodeProp("color", "green");
       ses.AddChildNode("msg", "24");
