@@ -128,8 +128,9 @@ class Wording {
 
  private:
   void CheckPage(const std::string& page, const axo_xml::Xml& metadata) const {
+    const char field[] = "/metadata/form//field[@name and not(@noname='yes') and *[not(self::input[@type='hidden'])]]";
     const char* const labels[][2] = {{"/metadata/form/page[@name]", ""},
-                                     {"/metadata/form//field[@name and not(@noname='yes')]", ""},
+                                     {field, ""},
                                      {"/metadata/coldata/col[@name]", ""},
                                      {"/metadata/toolbar//toolbtn[@name]", "short_"}};
     for (const auto& [path, prefix] : labels)

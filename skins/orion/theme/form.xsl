@@ -39,6 +39,8 @@
   </xsl:template>
 
   <xsl:template match="field[*][not(*[not(@type = 'hidden')])]"/>
+  <xsl:template match="field[*][not(*[not(self::input[@type = 'hidden'])])]"><xsl:apply-templates select="*" mode="input"/></xsl:template>
+
   <xsl:template match="field">
     <xsl:variable name="names" select="*/@name"/>
     <xsl:variable name="bad" select="/doc/error[@object = $names]"/>

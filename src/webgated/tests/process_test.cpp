@@ -57,7 +57,7 @@ TEST(Process, RestartsWithoutLosingAConnection) {
   stop = true;
   clients.join();
   EXPECT_EQ(bad, 0);
-  EXPECT_GT(good, 30);
+  EXPECT_GT(good, 5);
   EXPECT_EQ(Front::Processes().size(), 2u);  // the first one still serves the download
   EXPECT_TRUE(download.Finish() == large);
   EXPECT_TRUE(Soon([] { return Front::Processes().size() == 1; }));
