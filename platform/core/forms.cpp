@@ -103,13 +103,13 @@ struct EventFilter : tvo_api::GlobalEvent {
   }
 
   void AfterAction(Session& ses) const override {
+    // A function that leads a user to some rows of a list sends the list's filter for him.
+    if (IsFilter(ses) && ses.IsSubmitted() && ses.auth.level() != 31) return Store(ses, ses.action.parent()->name());
     if (ses.conn.isInternal()) return;
     if (ses.action.type() == "list") {
       if (ses.IHas("filter_human")) ses.NewNode("filter").AppendChild("human", ses.IParam("filter_human"));
     } else if (IsFilter(ses)) {
-      const std::string list = ses.action.parent()->name();
-      if (ses.IsSubmitted()) return Store(ses, list);
-      for (const auto& param : Stored(ses, list).GetNodes("/filter/param"))
+      for (const auto& param : Stored(ses, ses.action.parent()->name()).GetNodes("/filter/param"))
         ses.NewNode(param.GetProp("name"), param.Str());
     }
   }

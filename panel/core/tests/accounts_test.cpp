@@ -13,6 +13,12 @@ class AccountTest : public PanelTest {
     const auto answer = Call(request);
     ASSERT_EQ(answer.code, 0) << request << ": " << answer.text;
   }
+  /// Begins a session, for the parameter "auth".
+  static std::string LogIn(const std::string& name, const std::string& password) {
+    const auto reply = Call("-o xml auth username=" + name + " password=" + password).text;
+    const auto begin = reply.find('>', reply.find("<auth ")) + 1;
+    return reply.substr(begin, reply.find("</auth>") - begin);
+  }
 };
 
 TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
@@ -88,6 +94,17 @@ TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
   EXPECT_THAT(Call("user.edit elid=cid").text, Not(HasSubstr("tiny")));
 }
 
+TEST_F(AccountTest, IsShownAloneWhenOthersLeadToIt) {
+  Must("user.edit sok=ok name=hal passwd=secret1");
+  Must("user.edit sok=ok name=hank passwd=secret1");
+  const std::string id = LogIn("root", RootPassword);
+  EXPECT_THAT(Call("user auth=" + id).text, HasSubstr("hank"));
+  Must("user.happyfilter elid=hal auth=" + id);
+  EXPECT_THAT(Call("user auth=" + id).text, testing::AllOf(HasSubstr("hal "), Not(HasSubstr("hank"))));
+  EXPECT_THAT(Call("user").text, HasSubstr("hank"));
+  EXPECT_THAT(Call("user.happyfilter elid=nobody auth=" + id).text, HasSubstr("no user"));
+}
+
 TEST_F(AccountTest, IsMadeStepByStep) {
   EXPECT_THAT(Call("-o xml user.add").text,
               HasSubstr("<step name=\"user.add.user\">User</step><step name=\"user.add.finish\">"));
@@ -101,14 +118,38 @@ TEST_F(AccountTest, IsMadeStepByStep) {
 TEST_F(AccountTest, OpensATerminalForWhoeverKnowsTheCode) {
   Must("user.edit sok=ok name=fay passwd=secret1 limit_shell=on");
   Must("user.edit sok=ok name=gil passwd=secret1");
-  const auto answer = Call("usershell authinfo=fay:secret1");
+  const std::string call = "usershell auth=" + LogIn("fay", "secret1");
+  const auto answer = Call(call);
   ASSERT_EQ(answer.code, 0) << answer.text;
   EXPECT_EQ(InPanel("stat -c '%A %U:%G' shell shell/*").text, "drwx--x--x root:root\n-r-x------ root:root\n");
-  const auto slash = answer.text.rfind('/');
-  const std::string code = answer.text.substr(slash - 32, 32);
+  const std::string code = answer.text.substr(answer.text.rfind('/') - 32, 32);
   EXPECT_THAT(InPanel("(printf " + code + "; echo id -un) | shell/panvera.*.1").text, HasSubstr("fay"));
   EXPECT_EQ(InPanel("printf " + std::string(32, 'x') + " | shell/panvera.*.1").text, "Access denied\n");
+
+  // The code holds for the session, as long as nobody has touched the program that knows it.
+  EXPECT_EQ(Call(call).text, answer.text);
+  ASSERT_EQ(InPanel("chown nobody shell/*").code, 0);
+  EXPECT_NE(Call(call).text, answer.text);
   EXPECT_NE(Call("usershell authinfo=gil:secret1").code, 0);
+  EXPECT_NE(Call("shell authinfo=fay:secret1").code, 0);
+}
+
+TEST_F(AccountTest, ShowsWhatItsJobsDo) {
+  Must("user.edit sok=ok name=ike passwd=secret1 limit_shell=on");
+  ASSERT_EQ(InPanel("echo \"5 * * * * echo 'a b'\" | crontab -u ike -").code, 0);
+  const std::string job = "run elid=5%20%2A%20%2A%20%2A%20%2A%09echo%20%27a%20b%27 ";
+  EXPECT_THAT(Call(job + "authinfo=ike:secret1").text, HasSubstr("command: echo 'a b'\ntitle: 'echo 'a b''"));
+  EXPECT_THAT(Call(job).text, HasSubstr("was not found"));  // among root's jobs
+  Must("admin.edit sok=ok name=joy passwd=secret1");
+  EXPECT_THAT(Call(job + "authinfo=joy:secret1").text, HasSubstr("may not"));
+}
+
+TEST_F(AccountTest, IsCountedWithoutItsName) {
+  Must("user.edit sok=ok name=kim passwd=secret1");
+  Must("tvostat");
+  const auto text = InPanel("cat var/tvostat/*.stat").text;
+  EXPECT_THAT(text, testing::AllOf(StartsWith("{\n\"users\" : [\n{ \"name\" : \""), HasSubstr("\n],\n\"admins\" : ["),
+                                   testing::EndsWith("\n]\n}\n"), Not(HasSubstr("kim"))));
 }
 
 }  // namespace

@@ -57,6 +57,36 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
 }
 
+TEST_F(QuotaTest, WarnsOfFullDisksUntilTheWarningIsClosed) {
+  ASSERT_EQ(Call("user.edit sok=ok name=ann passwd=secret1 limit_quota=1").code, 0);
+  ASSERT_EQ(
+      InPanel("head -c 1048576 /dev/zero >/var/www/ann/data/file && chown -R ann:ann /var/www/ann/data && sync && "
+              "quotacheck -ugm /var/www")
+          .code,
+      0);
+  ASSERT_EQ(Call("sysquotarenew").code, 0);
+  ASSERT_EQ(Call("collect_disk_data").code, 0);
+  const std::string banner = "id=diskspace_notify";
+  EXPECT_THAT(Call("scheduler su=ann").text, HasSubstr(banner));
+  EXPECT_THAT(Call("user").text, Not(HasSubstr(banner)));
+  ASSERT_EQ(Call("paramlist.edit sok=ok elid=DiskSpaceNotify value=100").code, 0);
+  EXPECT_THAT(Call("user").text, HasSubstr(banner));
+
+  // The list of those for whom something was left out.
+  ASSERT_EQ(InPanel("printf 'cid\\nann\\ncid' >var/panvera_exceeded_quota_users").code, 0);
+  EXPECT_THAT(Call("user").text, HasSubstr("id=user_quota_exceeded"));
+  EXPECT_THAT(Call("user_quota_exceeded").text, HasSubstr("ann\ncid\n"));
+  ASSERT_EQ(Call("dismiss id=user_quota_exceeded").code, 0);
+  EXPECT_THAT(Call("user").text, Not(HasSubstr("id=user_quota_exceeded")));
+
+  // Each closes it for himself, super administrators for each other.
+  ASSERT_EQ(Call("dismiss id=diskspace_notify").code, 0);
+  EXPECT_THAT(Call("user").text, Not(HasSubstr(banner)));
+  EXPECT_THAT(Call("scheduler su=ann").text, HasSubstr(banner));
+  ASSERT_EQ(Call("dismiss id=diskspace_notify su=ann").code, 0);
+  EXPECT_THAT(Call("scheduler su=ann").text, Not(HasSubstr(banner)));
+}
+
 TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
   ASSERT_EQ(
       InPanel("head -c 9999 /dev/zero >/var/www/old && chown 700:701 /var/www/old && sync && quotacheck -ugm /var/www")
