@@ -134,7 +134,8 @@ namespace {
 
 using Status = Session::ProgressStatus;
 
-/// All records of the process. They outlive it in a file.
+/// All records of the process. They outlive it in a file. A key begins with the id of a login session, which gives its
+/// rights to whoever knows it: the log names only the progress.
 struct ProgressData {
   ProgressData() = default;
   ~ProgressData();
@@ -159,8 +160,12 @@ ProgressData::~ProgressData() {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   try {
     axo_xml::Xml document;
+    document.SetRoot("doc");
     for (const auto& [key, record] : records) record->Save(document.GetRoot().AppendChild("progress"));
-    document.Save(Path());
+    const std::string temporary = Path() + ".tmp";
+    axo_file::RemoveFile(temporary);
+    axo_file::Create(temporary, document.Str());  // for nobody else: it holds the ids of login sessions
+    axo_file::Move(temporary, Path());
   } catch (const std::exception& e) {
     AXO_LOG(logger, ERROR, "The progress of requests is lost: %s", e.what());
   }
@@ -178,11 +183,11 @@ void ProgressData::Init() {
     try {
       auto record = std::make_shared<Status>(node);
       if (AuthenById(record->session).name() != record->user) {
-        AXO_LOG(logger, WARNING, "Ignore progress for session '%s'", record->session.c_str());
+        AXO_LOG(logger, WARNING, "Ignore progress '%s' of another user's session", record->id.c_str());
       } else if (records.try_emplace(record->key(), record).second) {
-        AXO_LOG(logger, EXTINFO, "Load progress '%s:%s'", record->session.c_str(), record->id.c_str());
+        AXO_LOG(logger, EXTINFO, "Load progress '%s'", record->id.c_str());
       } else {
-        AXO_LOG(logger, WARNING, "Dupblicate progress '%s:%s'", record->session.c_str(), record->id.c_str());
+        AXO_LOG(logger, WARNING, "Dupblicate progress '%s'", record->id.c_str());
       }
     } catch (const axo_err::Error&) {
       AXO_LOG(logger, WARNING, "%s", "Skip progress because bad auth ID");
@@ -191,7 +196,7 @@ void ProgressData::Init() {
 }
 
 std::shared_ptr<Status> ProgressData::Find(const std::string& key) {
-  AXO_LOG(logger, TRACE, "%s id = %s", "GetProgress", key.c_str());
+  AXO_LOG(logger, TRACE, "%s id = %s", "GetProgress", key.substr(key.find(':') + 1).c_str());
   Init();
   const auto found = records.find(key);
   return found == records.end() ? nullptr : found->second;
@@ -272,10 +277,10 @@ void Session::InitProgress() {
   if (progress_) return;
   std::erase_if(registry->records, [](const auto& entry) {
     if (entry.second->updated >= time(nullptr) - DropAfter) return false;
-    AXO_LOG(logger, WARNING, "Drop old progress '%s'", entry.second->key().c_str());
+    AXO_LOG(logger, WARNING, "Drop old progress '%s'", entry.second->id.c_str());
     return true;
   });
-  AXO_LOG(logger, EXTINFO, "Register progress '%s'", key.c_str());
+  AXO_LOG(logger, EXTINFO, "Register progress '%s'", id.c_str());
   progress_ = std::make_shared<ProgressStatus>();
   progress_->id = id;
   progress_->action = action.name() == "groupedit" ? Param("faction") : action.name();

@@ -8,6 +8,7 @@
 #include <tvoapi/xmlcache/cache.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <exception>
 #include <vector>
 
@@ -28,9 +29,9 @@ using pages::logger;
 
 namespace {
 
-// No page has this root: an empty handle gives it.
-bool IsEmpty(const axo_xml::Xml& document) {
-  return document.GetRoot().Name() == "doc";
+// Names come with requests too, and become names of files.
+bool IsPageName(const std::string& name) {
+  return std::none_of(name.begin(), name.end(), [](unsigned char c) { return c == '/' || c < ' '; });
 }
 
 axo_xml::Xml Copy(const axo_xml::Xml& document) {
@@ -59,6 +60,8 @@ struct Unfinished {
   const std::string path;
   const int exceptions = std::uncaught_exceptions();
 };
+
+constexpr int InstallTimeout = 300;  // seconds; all pages wait for it
 
 bool Allows(const axo_xml::XmlNode& node, axo_access::AccessMask mask) {
   return axo_access::GetAccessByName(node.GetProp("level")) & mask;
@@ -117,17 +120,17 @@ bool XmlCachePrivate::LoadChecked(const std::string& file, axo_xml::Xml& documen
 }
 
 // Other processes read the same file.
-void XmlCachePrivate::SaveChecked(const std::string& file, const axo_xml::Xml& document) const {
-  const std::string temporary = Checked("." + file + "." + str::Str(axo_proc::Id()));
+void XmlCachePrivate::Save(const std::string& path, const axo_xml::Xml& document) const {
+  const std::string temporary = Checked("." + str::Str(axo_proc::Id()));
   document.Save(temporary);
-  axo_file::Move(temporary, Checked(file));
+  axo_file::Move(temporary, path);
 }
 
 bool XmlCachePrivate::Install(const StringVector& what) {
   StringVector command = {"sbin/xmlinstall", "--manager", GetAxoName()};
   command.insert(command.end(), what.begin(), what.end());
   command.push_back("--apply");
-  const int result = axo_proc::Execute(command, 0).Result();
+  const int result = axo_proc::Execute(command, 0).SetTimeout(InstallTimeout).Result();
   if (result != 0) AXO_LOG(logger, ERROR, "The pages stay as they are: '%s' ended with %d", what[0].c_str(), result);
   return result == 0;
 }
@@ -153,14 +156,19 @@ void XmlCachePrivate::RefreshMessages(std::string& lang) {
 }
 
 template <class Build>
-axo_xml::Xml XmlCachePrivate::Cached(const std::string& key, Build build) {
+axo_xml::Xml XmlCachePrivate::Cached(const std::string& key, const std::string& file, Build build) {
   if (finished_hash_ != feature_hash) {
     finished_.clear();
     finished_hash_ = feature_hash;
   }
   auto known = finished_.find(key);
-  if (known == finished_.end()) known = finished_.insert_or_assign(key, build()).first;
-  return IsEmpty(known->second) ? axo_xml::Xml() : Copy(known->second);
+  if (known == finished_.end()) {
+    const auto document = build();
+    // Requests may ask for any name: what isn't there takes no memory.
+    if (!axo_file::Exists(Source(file))) return document;
+    known = finished_.insert_or_assign(key, document).first;
+  }
+  return Copy(known->second);
 }
 
 // ---- Descriptions
@@ -189,6 +197,7 @@ void XmlCachePrivate::NameEditors(const axo_xml::Xml& document) const {
 
 axo_xml::Xml XmlCachePrivate::BuildMetadata(const std::string& name) {
   axo_xml::Xml document;
+  if (!IsPageName(name)) return {};
   if (LoadChecked(name, document)) {
     document.GetRoot().DropProp("checked");
     return document;
@@ -198,7 +207,7 @@ axo_xml::Xml XmlCachePrivate::BuildMetadata(const std::string& name) {
   document.GetRoot().SetProp("checked", feature_hash);
   if (const auto includes = TakeIncludes(document); !includes.empty()) {
     const Unfinished unfinished(Checked(name));
-    SaveChecked(name, document);  // so that a circle of includes ends here
+    Save(Checked(name), document);  // so that a circle of includes ends here
     for (const auto& include : includes) {
       auto base = BuildMetadata(include);
       MergeXml(base, document);
@@ -209,7 +218,7 @@ axo_xml::Xml XmlCachePrivate::BuildMetadata(const std::string& name) {
     Settle(document.GetRoot());
     NameEditors(document);
   }
-  SaveChecked(name, document);
+  Save(Checked(name), document);
   return document;
 }
 
@@ -217,14 +226,14 @@ axo_xml::Xml XmlCachePrivate::Metadata(const std::string& name) {
   AXO_LOG(logger, TRACE, "%s module = '%s'", "GetMetadata", name.c_str());
   axo_thread::SafeSection section(lock);
   RefreshMetadata();
-  return Cached("metadata " + name, [&] { return BuildMetadata(name); });
+  return Cached("metadata " + name, name, [&] { return BuildMetadata(name); });
 }
 
 std::string XmlCachePrivate::MetadataLevel(const std::string& name) {
   AXO_LOG(logger, TRACE, "%s module = '%s'", "GetMetadataLevel", name.c_str());
   axo_thread::SafeSection section(lock);
   RefreshMetadata();
-  return axo_file::Exists(Source(name)) ? axo_xml::XmlFile(Source(name)).GetRoot().GetProp("level") : std::string();
+  return IsPageName(name) && axo_file::Exists(Source(name)) ? axo_xml::XmlFile(Source(name)).GetRoot().GetProp("level") : std::string();
 }
 
 // ---- The menu
@@ -232,7 +241,10 @@ std::string XmlCachePrivate::MetadataLevel(const std::string& name) {
 axo_xml::Xml XmlCachePrivate::BuildMenu(int level) {
   const std::string file = "mainmenu" + str::Str(level);
   axo_xml::Xml menu;
-  if (LoadChecked(file, menu)) return menu;
+  if (LoadChecked(file, menu)) {
+    menu.GetRoot().DropProp("checked");
+    return menu;
+  }
   if (axo_file::Exists(Source(file))) {
     menu = axo_xml::XmlFile(Source(file));
   } else {
@@ -253,11 +265,11 @@ axo_xml::Xml XmlCachePrivate::BuildMenu(int level) {
       }
     }
     menu.GetRoot().DropProp("level");
-    menu.Save(Source(file));
+    Save(Source(file), menu);
   }
   Settle(menu.GetRoot());
   menu.GetRoot().SetProp("checked", feature_hash);
-  SaveChecked(file, menu);
+  Save(Checked(file), menu);
   return menu;
 }
 
@@ -265,7 +277,7 @@ axo_xml::Xml XmlCachePrivate::Menu(int level) {
   AXO_LOG(logger, TRACE, "%s level = %d", "GetMenu", level);
   axo_thread::SafeSection section(lock);
   RefreshMetadata();
-  return Cached("menu " + str::Str(level), [&] { return BuildMenu(level); });
+  return Cached("menu " + str::Str(level), "mainmenu" + str::Str(level), [&] { return BuildMenu(level); });
 }
 
 // ---- Texts
@@ -273,8 +285,9 @@ axo_xml::Xml XmlCachePrivate::Menu(int level) {
 axo_xml::Xml XmlCachePrivate::BuildMessages(const std::string& lang, const std::string& module) {
   const std::string file = module + ".msg." + lang;
   axo_xml::Xml document;
-  if (LoadChecked(file, document)) return document;
-  if (!axo_file::Exists(Source(file))) {
+  const bool is_name = IsPageName(module);
+  if (is_name && LoadChecked(file, document)) return document;
+  if (!is_name || !axo_file::Exists(Source(file))) {
     document.SetRoot("messages");
     return document;
   }
@@ -287,7 +300,7 @@ axo_xml::Xml XmlCachePrivate::BuildMessages(const std::string& lang, const std::
   if (type == "report") includes.push_back("form");
   if (!includes.empty()) {
     const Unfinished unfinished(Checked(file));
-    SaveChecked(file, document);
+    Save(Checked(file), document);
     for (const auto& include : includes) {
       auto base = BuildMessages(lang, include);
       MergeXml(base, document);
@@ -295,7 +308,7 @@ axo_xml::Xml XmlCachePrivate::BuildMessages(const std::string& lang, const std::
     }
   }
   if (!type.empty()) pages::CompleteMessages(document, metadata, type, lang, module);
-  SaveChecked(file, document);
+  Save(Checked(file), document);
   return document;
 }
 
@@ -304,7 +317,7 @@ axo_xml::Xml XmlCachePrivate::Messages(std::string lang, const std::string& modu
   RefreshMetadata();
   AXO_LOG(logger, TRACE, "%s lang = '%s' module = '%s'", "GetMessages", lang.c_str(), module.c_str());
   RefreshMessages(lang);
-  return Cached("messages " + lang + " " + module, [&] { return BuildMessages(lang, module); });
+  return Cached("messages " + lang + " " + module, module + ".msg." + lang, [&] { return BuildMessages(lang, module); });
 }
 
 void XmlCachePrivate::ClearMessages() {

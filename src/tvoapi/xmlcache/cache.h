@@ -41,15 +41,15 @@ class XmlCachePrivate {
   std::string Source(const std::string& file) const;
   std::string Checked(const std::string& file) const;
   bool LoadChecked(const std::string& file, axo_xml::Xml& document) const;
-  void SaveChecked(const std::string& file, const axo_xml::Xml& document) const;
+  void Save(const std::string& path, const axo_xml::Xml& document) const;
   void Settle(const axo_xml::XmlNode& root) const;
   void NameEditors(const axo_xml::Xml& document) const;
   axo_xml::Xml BuildMetadata(const std::string& name);
   axo_xml::Xml BuildMenu(int level);
   axo_xml::Xml BuildMessages(const std::string& lang, const std::string& module);
-  /// Copies a finished document out of the memory, or builds it first.
+  /// Copies a finished document out of the memory, or builds it first from that source.
   template <class Build>
-  axo_xml::Xml Cached(const std::string& key, Build build);
+  axo_xml::Xml Cached(const std::string& key, const std::string& file, Build build);
 
   const std::string directory_;
   bool refreshed_ = false;
