@@ -86,13 +86,12 @@ struct EventFilter : tvo_api::GlobalEvent {
   EventFilter() : GlobalEvent("filter", After, "form") {}
 
   void BeforeAction(Session& ses) const override {
-    if (ses.conn.isInternal()) return;
     if (IsFilter(ses) && ses.IsSubmitted()) {
       // The days of a period that the user has chosen himself.
       for (const auto& period : ses.xml.GetNodes("/doc/metadata/form//select[@period='yes']"))
         for (const char* end : {"start", "end"})
           ses.SetIParam(period.GetProp("name") + end, ses.Param(period.GetProp("name") + end));
-    } else if (ses.action.type() == "list" && !ses.Has("filter")) {
+    } else if (!ses.conn.isInternal() && ses.action.type() == "list" && !ses.Has("filter")) {
       const Xml filter = Stored(ses, ses.action.name());
       if (!filter.GetNode("/filter")) return;
       ses.SetParam("filter", "on");

@@ -148,7 +148,8 @@ std::string DbFilterAction::OnSetSingleValue(Session& ses, const axo_xml::XmlNod
   std::string column = field.GetProp("sqlname");
   if (column.empty()) column = name;
   if (const std::string none = field.GetProp("nullvalue"); !none.empty() && none == value) return column + " IS NULL";
-  if (field.GetProp("period") == "yes") return PeriodCondition(ses, *cache_, column, name, value);
+  if (field.GetProp("period") == "yes")  // the inputs beside the select hold the days of "other"
+    return field.Name() == "select" ? PeriodCondition(ses, *cache_, column, name, value) : std::string();
   const std::string delimiter = field.GetProp("delimiter");
   if (delimiter.empty() || delimiter == " = ") return column + "=" + cache_->EscapeValue(value);
   if (delimiter == " ~ ") return column + " LIKE " + cache_->EscapeValue("%" + value + "%");

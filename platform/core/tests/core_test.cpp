@@ -123,6 +123,22 @@ TEST_F(CoreProcess, AnImposedFilterHidesRowsOnEveryRoad) {
   EXPECT_EQ(Text(bob.Ask("func=note.edit&elid=" + task), "/doc/text"), "a task");
 }
 
+TEST_F(CoreProcess, AnImposedPeriodHolds) {
+  const Browser ann("ann", "ann's word");
+  for (const char* day : {"2019-01-31", "2024-01-31"})
+    bob.Ask(std::string("func=note.edit&sok=ok&kind=idea&text=x&day=") + day);
+  const std::string imposed = "func=userrights.filter&plid=bob&elid=note&sok=ok&kind=*";
+  ann.Ask(imposed + "&day=other&daystart=2019-01-01&dayend=2019-12-31");
+  EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem/day"), "2019-01-31");
+
+  // Its words are made anew for a reader of another language; what it restricts stays.
+  testkit::Shell("sed -i /Human/d var/userconf/trial.bob");
+  EXPECT_EQ(Text(ann.Ask("func=userrights&elid=bob"), "/doc/elem[name='note']/filter_direct"),
+            "Day = (2019-01-01 - 2019-12-31)");
+  EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem/day"), "2019-01-31");
+  ann.Ask(imposed);
+}
+
 TEST_F(CoreProcess, OffersOnlyButtonsThatMayBePressed) {
   const Browser ann("ann", "ann's word");
   const auto buttons = [](const Browser& user) { return user.Ask("func=note&out=devel").GetNodes("//toolbtn").size(); };

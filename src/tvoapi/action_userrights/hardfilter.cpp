@@ -62,6 +62,10 @@ struct EventImpose : GlobalEvent {
       return;
     }
     const auto answer = ses.xml.GetNode("/doc/filter[param]");
+    if (ses.IParam("filter_again") == "on") {  // only its words are wanted, in another language
+      if (answer && !filter->Eof()) Describe(ses, *filter, answer);
+      return;
+    }
     if (!filter->Eof()) filter->Delete();
     if (!answer || ses.IParam("drop") == "on") return;
     filter->Create(ses.action.parent()->name());
@@ -70,9 +74,7 @@ struct EventImpose : GlobalEvent {
       str::inpl::Append(data, "(" + condition + ")", " AND ");
     filter->Data.Set(data);
     filter->Post();
-    filter->human.Create(ses.conn.lang());
-    filter->human.value.Set(answer.FindNode("human").Str());
-    filter->human.Post();
+    Describe(ses, *filter, answer);
     for (auto param = answer.FirstChild(); param; param = param.Next()) {
       if (param.Name() != "param") continue;
       filter->conditions.Create(param.GetProp("name"));
@@ -82,6 +84,11 @@ struct EventImpose : GlobalEvent {
   }
 
  private:
+  static void Describe(const Session& ses, user_cf::HardTableFilter& filter, const axo_xml::XmlNode& answer) {
+    filter.human.Create(ses.conn.lang());
+    filter.human.value.Set(answer.FindNode("human").Str());
+    filter.human.Post();
+  }
   static Cursor<user_cf::HardTableFilter> Stored(const Session& ses) {
     auto filters = user_cf::UserConf::ByUser(ses.IParam("filter_user")).Get<user_cf::HardTableFilter>();
     filters->Find(ses.action.parent()->name());
