@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
@@ -29,6 +30,9 @@ int main(int argc, char** argv) {
     const fs::path caller = fs::current_path(gone);
     if (!gone) setenv("ORIGWD", caller.c_str(), 1);
     fs::current_path(home);
+
+    // Whoever called us may have ignored it, and then no program would learn how one that it runs has ended.
+    std::signal(SIGCHLD, SIG_DFL);
 
     // Global: plug-ins that a program loads take the libraries' functions from the process.
     void* library = dlopen((home / "lib" / (program + ".so")).c_str(), RTLD_NOW | RTLD_GLOBAL);

@@ -278,6 +278,14 @@ TEST_F(LongTaskTest, IsWaitedFor) {
   }
 }
 
+TEST_F(LongTaskTest, LearnsHowItEndedThoughItsCallerIgnoresChildren) {
+  const std::string fail = Program("fail.sh", "exit 3");
+  axo_file::MkDir("var/run");
+  WriteFile("var/run/fail", "status=PRE\nrealname=" + fail);
+  EXPECT_EQ(testkit::Shell("trap '' CHLD; exec sbin/jobrunner var/run/fail").code, 0);
+  EXPECT_EQ(GetInfo(fail, "", "")["status"], "ERR");
+}
+
 TEST_F(LongTaskTest, RefusesWhatWouldRunAsSomethingElse) {
   const struct {
     const char* what;

@@ -272,6 +272,7 @@ XmlNode Xml::SetRoot(Name name, bool returnOld) const {
 
 XmlNode Xml::SetRoot(const XmlNode& node, bool returnOld) const {
   axo_err::Assert(node, "try to use dummy node as root node");
+  if (!node.IsNode()) throw Fail("insert_node");
   const XmlNode root = Insertable(Record(), node, nullptr);
   const xmlNodePtr old = xmlDocSetRootElement(data_->doc, root.Record()->node);
   root.Record()->linked = true;
