@@ -72,8 +72,8 @@ struct EventForm : tvo_api::GlobalEvent {
       if (value.empty() || !input.GetProp("zoom").empty() || !tvo_api::HasAction(checker)) return true;
       const auto reply = tvo_api::InternalCall(
           ses, checker,
-          "value=" + str::url::Encode(value) + "&args=" + str::url::Encode(input.GetProp("checkargs")) +
-              "&name=" + str::url::Encode(name) + "&funcname=" + str::url::Encode(page));
+          "name=" + str::url::Encode(name) + "&value=" + str::url::Encode(value) +
+              "&args=" + str::url::Encode(input.GetProp("checkargs")) + "&funcname=" + str::url::Encode(page));
       if (const auto normal = reply.GetNode("/doc/value")) ses.SetParam(name, normal.Str());
       return true;
     };

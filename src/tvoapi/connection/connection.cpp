@@ -43,7 +43,7 @@ std::string Find(const StringMap& map, const std::string& name) {
 std::string ShownEnv(const std::string& name, const std::string& value) {
   if (name == "HTTP_COOKIE" || name == "HTTP_X_FORWARDED_SECRET" || name == "HTTP_AUTHORIZATION") return "*";
   if (name == "QUERY_STRING" || name == "REQUEST_PARAMS") return conn::HideSecrets(value);
-  if (name == "REQUEST_URI") {
+  if (name == "REQUEST_URI" || name == "HTTP_REFERER") {
     std::string query = value;
     const std::string path = str::GetWord(query, '?');
     return str::Append(path, conn::HideSecrets(query), "?");

@@ -4,7 +4,9 @@
 #include <tvoapi/output.h>
 #include <tvoapi/stdconfig.h>
 
+#include <algorithm>
 #include <istream>
+#include <string_view>
 
 namespace tvo_api {
 
@@ -15,10 +17,14 @@ namespace {
 const std::string InternalPrefix = "internal_";
 
 // One header line of a part, with its continuations joined.
-std::string NextHeader(std::string& headers) {
-  std::string line = str::GetWord(headers, '\n');
-  while (!headers.empty() && (headers[0] == ' ' || headers[0] == '\t'))
-    line += " " + str::Trim(str::GetWord(headers, '\n'));
+std::string NextHeader(std::string_view& headers) {
+  const auto next = [&headers] {
+    const std::string line(headers.substr(0, headers.find('\n')));
+    headers.remove_prefix(std::min(line.size() + 1, headers.size()));
+    return line;
+  };
+  std::string line = next();
+  while (!headers.empty() && (headers[0] == ' ' || headers[0] == '\t')) line += " " + str::Trim(next());
   return line;
 }
 
@@ -40,7 +46,9 @@ void BaseConnection::set_param(const std::string& name, const std::string& value
   if (name == "lang") set_lang(value, true);
   if (name == "theme") set_theme(value);
   if (name == "auth") set_authId(value);
-  AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(), conn::IsSecret(name) ? "*" : value.c_str());
+  // The check of a field gets the field's value under another name.
+  const bool secret = conn::IsSecret(name == "value" ? BaseConnection::param("name") : name);
+  AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(), secret ? "*" : value.c_str());
 }
 
 void BaseConnection::set_in_param(const std::string& name, const std::string& value) {
@@ -64,7 +72,6 @@ void BaseConnection::GetParams(StringVector& names) const {
 std::string BaseConnection::GetQueryString(const std::string& func) const {
   StringVector names;
   GetParams(names);
-  // The check of a field gets the field's value under another name.
   const bool hide_value = str::StartsWith(func, "check.") && conn::IsSecret(param("name"));
   std::string query;
   for (const auto& name : names) {
@@ -83,19 +90,27 @@ std::string BaseConnection::GetQueryString(const std::string& func) const {
 
 void BaseConnection::ParseQueryString(const std::string& text) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  StringSet seen;
-  for (std::string rest = text; !rest.empty();) {
-    std::string value = str::GetWord(rest, '&');
+  // Anybody may send a large body: each byte of it is looked at once.
+  StringMap seen;
+  StringSet repeated;
+  for (size_t at = 0, end; at < text.size(); at = end + 1) {
+    end = std::min(text.find('&', at), text.size());
+    std::string value = text.substr(at, end - at);
     const std::string name = str::url::Decode(str::GetWord(value, '='));
     if (name.empty()) {
       if (!value.empty()) AXO_LOG(logger, WARNING, "Key name is empty, value = '%s'", value.c_str());
       continue;
     }
     value = str::url::Decode(value);
-    // The value as it stands here, not as a wrapping connection would show it.
-    if (!seen.insert(name).second) value = str::Append(BaseConnection::param(name), value, ", ");
-    set_in_param(name, value);
+    const auto [known, first] = seen.try_emplace(name, value);
+    if (first) {
+      set_in_param(name, value);
+    } else {
+      str::inpl::Append(known->second, value, ", ");
+      repeated.insert(name);
+    }
   }
+  for (const auto& name : repeated) set_in_param(name, seen[name]);
 }
 
 void BaseConnection::ParseMultipart(const std::string& type) {
@@ -115,9 +130,10 @@ void BaseConnection::ParseMultipart(const std::string& type) {
     const auto start = std::min(at + 2, end);  // behind the line break
     at = end + next.size();
 
-    const auto blank = std::min(body.find("\r\n\r\n", start), end);
-    std::string headers = body.substr(start, blank - start);
-    const std::string content = blank + 4 <= end ? body.substr(blank + 4, end - blank - 4) : std::string();
+    const auto part = std::string_view(body).substr(start, end - start);
+    const auto blank = part.find("\r\n\r\n");
+    std::string_view headers = part.substr(0, blank);
+    const std::string content(blank == part.npos ? std::string_view() : part.substr(blank + 4));
     while (!headers.empty()) {
       const std::string line = NextHeader(headers);
       if (!str::StartsWith(line, "Content-Disposition:")) continue;

@@ -1,6 +1,7 @@
 #include <kit/caught.h>
 #include <tvoapi/connection.h>
 
+#include <chrono>
 #include <cstdint>
 #include <sstream>
 #include <vector>
@@ -72,6 +73,23 @@ TEST_F(Requests, ComeInEveryForm) {
   EXPECT_EQ(upload.file("f"), file);
   EXPECT_EQ(upload.param("f") + upload.param("t") + upload.param("q"), "a blast");
   EXPECT_EQ(upload.GetQueryString("x"), "f=a%20b&password=*&t=last");
+}
+
+// Anybody may send one, before he is known.
+TEST_F(Requests, AreReadQuicklyHoweverLong) {
+  const auto repeat = [](const std::string& piece) {
+    std::string text;
+    while (text.size() < 4 << 20) text += piece;
+    return text;
+  };
+  const auto began = std::chrono::steady_clock::now();
+  for (const std::string& body : {repeat("a=1&"), repeat("\r\n--X"), "--X\r\n" + repeat("\n") + "\r\n--X--"}) {
+    const std::string type = body[0] == 'a' ? "text/plain" : "multipart/form-data; boundary=X";
+    const Incoming request(
+        {"REQUEST_METHOD=POST", "CONTENT_TYPE=" + type, "CONTENT_LENGTH=" + std::to_string(body.size())}, body);
+    EXPECT_EQ(request.param("a").size(), body[0] == 'a' ? body.size() / 4 * 3 - 2 : 0);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
 }
 
 TEST_F(Requests, StartAnewFourTimesAtMost) {
