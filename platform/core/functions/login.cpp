@@ -52,6 +52,33 @@ class OneTimeKeys {
   std::map<std::string, Entry> keys_;
 } keys;
 
+/// Wrong codes of the second factor, by user: who has his password could log in anew for each few of the million codes.
+class CodeTries {
+ public:
+  /// To be called before a code is looked at, as others may try at the same time.
+  void Count(const std::string& user) {
+    axo_thread::SafeSection section(lock_);
+    std::erase_if(tries_, [](const auto& entry) { return entry.second.until < time(nullptr); });
+    Entry& entry = tries_.try_emplace(user, 0, time(nullptr) + Seconds).first->second;
+    if (++entry.count > Allowed) throw axo_err::Error("auth", "manycodes", "");
+  }
+  void Forget(const std::string& user) {
+    axo_thread::SafeSection section(lock_);
+    tries_.erase(user);
+  }
+
+ private:
+  static constexpr int Allowed = 5;
+  static constexpr int Seconds = 300;
+  struct Entry {
+    int count;
+    time_t until;
+  };
+
+  axo_thread::SafeLock lock_;
+  std::map<std::string, Entry> tries_;
+} code_tries;
+
 // From here on the caller is logged in as this user.
 void Enter(Session& ses, const Authen& who) {
   const std::string id = who.id();
@@ -75,7 +102,7 @@ class ActionAuth : public tvo_api::ConstAction {
     }
     if (!ses.Has("username")) return;
     Authen who = tvo_api::AuthenByPassword(ses.conn, ses.Param("username"), ses.Param("password"));
-    who.set_short(!ses.Checked("remember"));
+    if (ses.Checked("remember")) who.set_short(false);
     Enter(ses, who);
   }
 };
@@ -139,28 +166,24 @@ class ActionChLevel : public tvo_api::Action {
 
 // ---- The second factor
 
-bool IsCode(const std::string& user, const std::string& secret, const std::string& code) {
+void CheckCode(const std::string& user, const std::string& secret, const std::string& code) {
+  code_tries.Count(user);
   const std::string good = tvo_api::totp::GetHashPassword(user, secret);
-  return !good.empty() && code.size() == good.size() && !CRYPTO_memcmp(good.data(), code.data(), good.size());
+  if (good.empty() || code.size() != good.size() || CRYPTO_memcmp(good.data(), code.data(), good.size()))
+    throw axo_err::Value("code", "");
+  code_tries.Forget(user);
 }
 
-/// Asks for the code that completes a login. After five wrong ones the login begins anew.
+/// Asks for the code that completes a login.
 class ActionTotpConfirm : public tvo_api::FormAction {
  public:
   ActionTotpConfirm() : FormAction("totp.confirm", LoggedIn) {}
   bool IsModify(const Session&) const override { return false; }
   void Set(Session& ses, const std::string&) const override {
-    constexpr int tries = 5;
     Authen who(ses.auth);
-    if (IsCode(who.name(), "", str::Trim(ses.Param("code")))) {
-      who.set_ext("totp_status", "off");
-      ses.Ok(Session::OkTop);
-      return;
-    }
-    const long wrong = str::Int(who.ext("totp_wrong")) + 1;
-    who.set_ext("totp_wrong", str::Str(wrong));
-    if (wrong >= tries) who.Drop();
-    throw axo_err::Value("code", "");
+    CheckCode(who.name(), "", str::Trim(ses.Param("code")));
+    who.set_ext("totp_status", "off");
+    ses.Ok(Session::OkTop);
   }
 };
 
@@ -184,7 +207,7 @@ class ActionTotp : public tvo_api::FormAction {
     const auto table = tvo_api::GetDb()->Get<tvo_api::totp::TotpTable>();
     const bool on = table->FindByUser(user);
     const std::string secret = on ? std::string() : ses.Param("secret");
-    if (!IsCode(user, secret, str::Trim(ses.Param("code")))) throw axo_err::Value("code", "");
+    CheckCode(user, secret, str::Trim(ses.Param("code")));
     if (on) {
       table->Delete();
       return;

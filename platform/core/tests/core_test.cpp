@@ -237,11 +237,17 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   const Browser again("eve", "eve's word");
   for (const char* query : {"func=note", "func=totp", "func=note.delete&elid=1"})
     EXPECT_EQ(Text(again.Ask(query), "/doc/@func"), "totp.confirm") << query;
-  EXPECT_EQ(Text(Ask("func=echo&text=x&authinfo=eve:eve%27s+word"), "/doc/@func"), "totp.confirm");
+  for (const char* login : {"authinfo=eve:eve%27s+word", "type=authinfo&username=eve&password=eve%27s+word"})
+    EXPECT_EQ(Text(Ask(std::string("func=echo&text=x&") + login), "/doc/@func"), "totp.confirm") << login;
   EXPECT_EQ(Error(again.Ask("func=totp.confirm&sok=ok&code=abcdef")), "value code");
   EXPECT_TRUE(again.Ask("func=totp.confirm&sok=ok&code=" + code()).GetNode("/doc/ok"));
   EXPECT_EQ(Text(again.Ask("func=echo&text=in"), "/doc/text"), "in");
   EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code()).GetNode("/doc/ok"));  // and off
+
+  // A new login gives no new tries.
+  const auto guess = [&] { return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1&secret=" + secret)); };
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(guess(), "value code");
+  EXPECT_EQ(guess(), "auth manycodes");
 }
 
 TEST_F(CoreProcess, BelievesAProxyThatKnowsTheSecret) {
@@ -269,7 +275,8 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   const std::string by_key = Text(Ask("func=auth&key=" + key), "/doc/auth");
   bob.Ask("func=totp&sok=ok&code=918273&secret=" + secret);
   bob.Ask("func=echo&auth=" + eve.Id());
-  Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="}, {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"}});
+  Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="}, {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"},
+                    {"HTTP_REFERER", "https://a/trial?authinfo=bob:bob%27s:word"}});
   Post("multipart/form-data; boundary=X",
        "--X\r\nContent-Disposition: form-data; name=\"cert\"; filename=\"a.key\"\r\n\r\nPRIVATE KEY\r\n--X--\r\n",
        {{"REQUEST_PARAMS", "func=echo&authinfo=bob:bob%27s:word"}});

@@ -75,6 +75,8 @@ Authen::~Authen() {
     AuthenPrivate::Get().Touch(data_);
   } catch (const std::exception& e) {
     AXO_LOG(logger, ERROR, "Error in ~Authen() %s", e.what());
+  } catch (...) {  // a fault in a hook must not end the process
+    AXO_LOG(logger, ERROR, "Error in ~Authen() %s", "a fault of the program");
   }
 }
 

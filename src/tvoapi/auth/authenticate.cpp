@@ -159,9 +159,11 @@ Authen Authenticate(const BaseConnection& connection) {
     if (!connection.authId().empty() && ByCookie(connection, session)) return Authen(session);
     Session ses(connection, Authenticate(), security::AuthenticateEntry());
     // A name alone proves something only when a function of this process gives it.
-    if (!connection.isInternal() && ses.Param("type") == "internal") ses.DelParam("type");
+    const std::string type = ses.Param("type");
+    if (!connection.isInternal() && type == "internal") ses.DelParam("type");
     who = AuthenPrivate::Authenticate(ses);
     who.set_ip(connection.env("REMOTE_ADDR"));
+    if (who.level() > 1 && type == "authinfo") AskForCode(connection, who);
     if (who.level() < 2 && connection.isAdmin()) who = AuthenByName(connection, AuthenPrivate::Get().default_admin);
   }
   AuthenPrivate::PostAuthenticate(connection, who);

@@ -75,7 +75,7 @@ class File : public Storage {
   }
 
   void Added(const Sessions& all, const Data&) override { Save(all); }
-  void Touched(const Sessions& all, const Data&) override { Save(all); }
+  void Touched(const Sessions& all, const std::vector<std::shared_ptr<Data>>&) override { Save(all); }
   void Removed(const Sessions& all, const StringVector&) override { Save(all); }
 
  private:

@@ -99,8 +99,9 @@ class Tables : public Storage {
     db.Commit();
   }
 
-  void Touched(const Sessions&, const Data& session) override {
-    db_.GetConnection()->Query("UPDATE core_session SET atime=? WHERE id=?", str::Str(session.atime), session.id);
+  void Touched(const Sessions&, const std::vector<std::shared_ptr<Data>>& touched) override {
+    for (const auto& session : touched)
+      db_.GetConnection()->Query("UPDATE core_session SET atime=? WHERE id=?", str::Str(session->atime), session->id);
   }
 
   void Removed(const Sessions&, const StringVector& ids) override {

@@ -37,7 +37,12 @@ class KnownUsers {
   bool Has(const Data& session) {
     if (known_.contains({session.method, session.name})) return true;
     const std::string query = "username=" + str::url::Encode(session.name);
-    if (!InternalCall("authenticate." + session.method, query).GetNode("//ok")) return false;
+    try {
+      if (!InternalCall("authenticate." + session.method, query).GetNode("//ok")) return false;
+    } catch (const axo_err::Error& e) {  // no answer: he is asked for again when the session is used
+      AXO_LOG(logger, WARNING, "Method '%s' can't tell who is there: %s", session.method.c_str(), e.what());
+      return true;
+    }
     known_.insert({session.method, session.name});
     return true;
   }
@@ -119,12 +124,17 @@ void AuthenPrivate::Touch(const std::shared_ptr<Data>& session) {
     axo_thread::LockWrite guard(lock);
     if (now - session->atime <= TouchSeconds) return;
     session->atime = now;
-    storage_->Touched(sessions, *session);
-    if (now <= next_cleanup_) return;
-    next_cleanup_ = now + CleanupSeconds;
+    std::vector<std::shared_ptr<Data>> touched = {session};
+    const bool cleanup = now > next_cleanup_;
     // Who acts as another user keeps his own session alive.
-    for (const auto& [id, child] : sessions)
-      if (child->parent && child->parent->atime < child->atime) child->parent->atime = child->atime.load();
+    for (const auto& [id, child] : sessions) {
+      if (!cleanup || !child->parent || child->parent->atime >= child->atime) continue;
+      child->parent->atime = child->atime.load();
+      touched.push_back(child->parent);
+    }
+    storage_->Touched(sessions, touched);
+    if (!cleanup) return;
+    next_cleanup_ = now + CleanupSeconds;
     std::erase_if(sessions, [&](const auto& entry) {
       if (entry.second.use_count() != 1 || !IsExpired(*entry.second, now)) return false;
       expired.push_back(entry.first);

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace tvo_api {
 
@@ -31,7 +32,7 @@ class Storage {
   /// Calls `add` for each session that was kept.
   virtual void Load(const std::function<void(std::shared_ptr<Data>)>& add) = 0;
   virtual void Added(const Sessions& all, const Data& session) = 0;
-  virtual void Touched(const Sessions& all, const Data& session) = 0;
+  virtual void Touched(const Sessions& all, const std::vector<std::shared_ptr<Data>>& touched) = 0;
   virtual void Removed(const Sessions& all, const StringVector& ids) = 0;
 };
 
