@@ -44,17 +44,12 @@ class Origin {
   const std::string origin_;
 };
 
-/// The segments of a path as a file system would walk them. The same page must not have a second name that no rule
-/// knows.
+/// The segments of a path that lead anywhere. The same page must not have a second name that no rule knows.
 StringVector Segments(const std::string& path) {
   StringVector result;
   for (std::string rest = path; !rest.empty();) {
     const std::string segment = str::GetWord(rest, '/');
-    if (segment == "..") {
-      if (!result.empty()) result.pop_back();
-    } else if (!segment.empty() && segment != ".") {
-      result.push_back(segment);
-    }
+    if (!segment.empty() && segment != ".") result.push_back(segment);
   }
   return result;
 }
@@ -144,6 +139,9 @@ bool IsChildUrlpath(const std::string& url, const std::string& rule) {
 
 bool CheckIpAccess(const Binding& binding, const std::string& path, MHD_Connection* connection) {
   if (binding.access_rules.empty()) return true;
+  // Out of a folder and back in again, "mancgi/../cgi/p" is "mancgi/p". Browsers don't send such paths.
+  if (const StringVector steps = Segments(path); std::find(steps.begin(), steps.end(), "..") != steps.end())
+    return false;
   const axo_net::Ip client(axo_net::SockAddr(ClientAddress(connection)).ip());
   bool others = true;
   for (const auto& rule : binding.access_rules) {

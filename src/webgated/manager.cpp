@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <map>
 
+#include "http.h"
 #include "pages.h"
 
 namespace {
@@ -37,7 +38,8 @@ std::string SocketPath(const std::string& name) {
 /// Whether requests from outside may go to that manager.
 bool ManagerExists(const std::string& name) {
   if (name == "core") return true;
-  if (name.ends_with(".adm")) return false;
+  // With a slash it would be a second name for a manager, and one by which its core could be started again.
+  if (name.ends_with(".adm") || name.find('/') != std::string::npos) return false;
   struct stat info {};
   const std::string socket = SocketPath(name);
   if (!stat(socket.c_str(), &info) && (info.st_mode & 7) == 6 && axo_file::IsChild("tmp", socket)) return true;
@@ -238,7 +240,11 @@ Page AskManager(MHD_Connection* connection, const std::string& name, const std::
 
 Page ManagerPage(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,
                  const Binding& binding) {
-  return AskManager(connection, ChooseManager(url, binding), url, method, binding);
+  const std::string name = ChooseManager(url, binding);
+  // The rules for a manager hold for the other addresses of its pages too.
+  if (!name.empty() && url != name && !CheckIpAccess(binding, name, connection))
+    throw HttpError("forbidden", MHD_HTTP_FORBIDDEN);
+  return AskManager(connection, name, url, method, binding);
 }
 
 Page ManagerApi2Page(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,

@@ -143,22 +143,39 @@ TEST(Programs, EndWithTheirRequest) {
 }
 
 TEST(Rules, HoldWhateverThePathLooksLike) {
-  const Front front("deny_ip mancgi/p 127.0.0.2\n allow_ip mancgi/p 127.0.0.0/30\n deny_ip manimg 127.0.0.9");
+  const Core core("panvera", [](const Core::Request&) { return "\nran"; });
+  const Front front(
+      "deny_ip mancgi/p 127.0.0.2\n allow_ip mancgi/p 127.0.0.0/30\n deny_ip manimg 127.0.0.9\n"
+      "deny_ip panvera 127.0.0.9");
+  WriteFile("bin/index", "panvera\n");
   Program("p", "echo; echo ran");
   Program("pp", "echo; echo ran");
   WriteFile("skins/a.css", "css");
   const struct {
     const char *path, *from;
     bool allowed;
-  } cases[] = {{"/mancgi/p", "127.0.0.1", true},       {"/mancgi/p", "127.0.0.2", false},
-               {"/mancgi/p", "127.0.0.9", false},      {"/mancgi//p", "127.0.0.2", false},
-               {"/mancgi/./p", "127.0.0.2", false},    {"/mancgi/%2e/p", "127.0.0.2", false},
-               {"/mancgi/x/../p", "127.0.0.2", false}, {"/mancgi/pp", "127.0.0.9", true},
-               {"/manimg/a.css", "127.0.0.9", false},  {"/manimg/a.css", "127.0.0.2", true}};
+  } cases[] = {{"/mancgi/p", "127.0.0.1", true},
+               {"/mancgi/p", "127.0.0.2", false},
+               {"/mancgi/p", "127.0.0.9", false},
+               {"/mancgi//p", "127.0.0.2", false},
+               {"/mancgi/./p", "127.0.0.2", false},
+               {"/mancgi/%2e/p", "127.0.0.2", false},
+               {"/mancgi/x/../p", "127.0.0.2", false},
+               {"/mancgi/../cgi/p", "127.0.0.2", false},
+               {"/mancgi/pp", "127.0.0.9", true},
+               {"/manimg/a.css", "127.0.0.9", false},
+               {"/manimg/a.css", "127.0.0.2", true},
+               {"/panvera", "127.0.0.9", false},
+               {"/manager/panvera", "127.0.0.9", false},
+               {"/manager/../tmp/panvera", "127.0.0.9", false},
+               {"/", "127.0.0.9", false},
+               {"/", "127.0.0.2", true},
+               {"/manager/panvera", "127.0.0.2", true}};
   for (const auto& c : cases) {
     const std::string answer = Front::Get(c.path, "", c.from);
     EXPECT_THAT(answer, StartsWith(c.allowed ? "HTTP/1.1 200 " : "HTTP/1.1 403 ")) << c.path << " from " << c.from;
   }
+  axo_file::Remove("bin/index");
 }
 
 TEST(Origins, AreToldWhatTheyMayRead) {
