@@ -37,7 +37,7 @@ void CheckValue::Execute(Session& ses) const {
       error.add_param(name, text);
     }
   }
-  if (const std::string form = ses.Param("funcname"); !form.empty())
+  if (const std::string form = ses.Param("funcname"); HasAction(form))
     FillupErrorXml(static_cast<int>(str::Int(ses.auth.real("level"))), error, ses.conn.lang(), form);
   throw error;
 }
