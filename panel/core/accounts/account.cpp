@@ -12,7 +12,7 @@ axo_log::Module logger("account", "panvera");
 
 std::string GoodName(std::string name) {
   const std::string given = name;
-  if (!test::UnixUserName(name)) throw axo_err::Value("name", given);
+  if (!test::UnixUserName(name)) throw axo_err::Value("name", given, "unixuser", "");
   return name;
 }
 

@@ -9,6 +9,13 @@ namespace {
 
 class AccountTest : public PanelTest {
  protected:
+  static void SetUpTestSuite() {
+    PanelTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    AddModule("neighbours");  // it has something to add to new users
+    Restart();
+  }
+
   static void Must(const std::string& request) {
     const auto answer = Call(request);
     ASSERT_EQ(answer.code, 0) << request << ": " << answer.text;
@@ -106,13 +113,16 @@ TEST_F(AccountTest, IsShownAloneWhenOthersLeadToIt) {
 }
 
 TEST_F(AccountTest, IsMadeStepByStep) {
-  EXPECT_THAT(Call("-o xml user.add").text,
-              HasSubstr("<step name=\"user.add.user\">User</step><step name=\"user.add.finish\">"));
-  EXPECT_THAT(Call("-o xml user.add step=user.add.user sok=ok snext=ok name=dan passwd=secret1").text,
-              HasSubstr("func=\"user.add.finish\""));
-  EXPECT_NE(InPanel("getent passwd dan").code, 0);
-  EXPECT_THAT(Call("user.add step=user.add.finish sok=ok name=dan passwd=secret1").text, HasSubstr("dan"));
-  EXPECT_EQ(InPanel("getent passwd dan").code, 0);
+  const std::string steps = "<step name=\"user.add.user\">User</step>", last = "<step name=\"user.add.finish\">";
+  EXPECT_THAT(Call("-o xml user.add").text, HasSubstr(steps + last));
+  // What the user may have decides whether there is more to ask.
+  const std::string user = " sok=ok name=dan passwd=secret1 limit_ftp_users=5";
+  EXPECT_THAT(
+      Call("-o xml user.add step=user.add.user snext=ok" + user).text,
+      testing::AllOf(HasSubstr("func=\"user.add.addinfo\""), HasSubstr(steps + "<step name=\"user.add.addinfo\">")));
+  EXPECT_NE(InPanel("getent passwd dan || grep ftp var/calls").code, 0);
+  EXPECT_THAT(Call("user.add step=user.add.finish" + user).text, HasSubstr("dan"));
+  EXPECT_EQ(InPanel("getent passwd dan | cut -d: -f1; grep ftp var/calls").text, "dan\nftp dan\n");
 }
 
 TEST_F(AccountTest, OpensATerminalForWhoeverKnowsTheCode) {

@@ -106,4 +106,23 @@ TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
   EXPECT_THAT(InPanel("repquota -g -n /var/www").text, Not(HasSubstr("10240")));
 }
 
+// The kernel that runs the tests knows no XFS quotas: the tool's stand-in says what it was asked for.
+TEST_F(QuotaTest, AsksTheToolOfTheFileSystem) {
+  ASSERT_EQ(InPanel("printf '#!/bin/sh\\necho \"$*\" >>/tmp/asked\\necho \"#600 2048 0 4096 00 [------]\"' "
+                    ">/usr/local/sbin/xfs_quota && chmod 755 /usr/local/sbin/xfs_quota && "
+                    "printf 'Option XfsQuota\\n' >>etc/panvera.conf")
+                .code,
+            0);
+  Restart();
+  for (const char* param : {"MinUID", "MinGID"})
+    ASSERT_EQ(Call(std::string("paramlist.edit sok=ok value=600 elid=") + param).code, 0);
+  ASSERT_EQ(Call("sysquotarenew").code, 0);
+  const auto made = Call("user.edit sok=ok name=eva passwd=secret1 limit_quota=10");
+  ASSERT_EQ(made.code, 0) << made.text;
+  EXPECT_THAT(
+      InPanel("cat /tmp/asked").text,
+      testing::AllOf(HasSubstr("-x -c report -u -nN /var/www\n"), HasSubstr("-x -c report -g -nN /var/www\n"),
+                     HasSubstr("-x -c limit -g bsoft=10240k bhard=10240k isoft=50000 ihard=50000 601 /var/www\n")));
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/limit.h>
@@ -58,6 +59,14 @@ struct Tick : tvo_api::Action {
   void Execute(Session& ses) const override { axo_file::Append("var/ticks", ses.Param("text")); }
 };
 
+/// Its part of the wizard for new users.
+struct FtpAccount : tvo_api::Event {
+  FtpAccount() : Event("user.add.addinfo", "user.add.info.ftp", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (ses.IParam("useradd_action") == "wizdone") axo_file::Append("var/calls", "ftp " + ses.Param("name") + "\n");
+  }
+};
+
 TVO_MODULE(neighbours, "tvolimit objbusy periodic") {
   new Tick;
   periodic::RegisterAction("tick", "text=x", "TickMinutes");
@@ -69,6 +78,8 @@ TVO_MODULE(neighbours, "tvolimit objbusy periodic") {
   new Witness("file.avreport.dismiss", {});
   new Witness("file.authinfo", {});
   new Busy;
+  tvo_api::AddFeature("ftp");
+  new FtpAccount;
 }
 
 }  // namespace
