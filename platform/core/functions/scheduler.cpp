@@ -13,12 +13,14 @@ namespace {
 using axo_scheduler::Scheduler;
 using tvo_api::Session;
 
-constexpr axo_access::AccessMask Users = 0xFFFF0000;
+// Hosting users and super administrators, who have accounts on the system. Resellers and other administrators have none,
+// and commands in root's table would let them do everything.
+constexpr axo_access::AccessMask Users = 0xC0010000;
 const std::string Silence = " >/dev/null 2>&1";
 
-// Administrators care for the server's own jobs.
+// Super administrators care for the server's own jobs.
 Scheduler Table(const Session& ses) {
-  return Scheduler(ses.auth.level() < 29 ? ses.auth.name() : "root");
+  return Scheduler(ses.auth.level() < 30 ? ses.auth.name() : "root");
 }
 
 // An element's id is its key, written for an address. Callers pass it on decoded, too.

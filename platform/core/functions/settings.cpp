@@ -85,9 +85,10 @@ class ActionUserParams : public tvo_api::FormAction {
   }
 };
 
-class ActionConfirmEmail : public tvo_api::Action {
+// Opened from a mail, perhaps on another site's page: the key says that the user means it.
+class ActionConfirmEmail : public tvo_api::ConstAction {
  public:
-  explicit ActionConfirmEmail(const Action* parent) : Action("confirm", 0xFFFFFFFC, parent) {}
+  explicit ActionConfirmEmail(const Action* parent) : ConstAction("confirm", 0xFFFFFFFC, parent) {}
 
   void Execute(Session& ses) const override {
     const std::string user = ses.auth.name(), wanted = tvo_api::email_notify::GetConfirmKey(user);

@@ -218,6 +218,7 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
       {"func=echo&auth=0123456789abcdef01234567", "access function", "You may not use this page."},
       {"func=echo&type=internal&username=bob", "access function", "You may not use this page."},
       {"func=authenticate.trial&username=bob", "access function", "You may not use this page."},
+      {"func=scheduler&authinfo=ann:ann%27s+word", "access function", "You may not use this page."},
       {"func=echo&su=bob", "access user", "You may not work as the user bob."},
   };
   for (const auto& c : cases) {
