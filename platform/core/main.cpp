@@ -7,11 +7,13 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include "server.h"
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <tvoapi/module.h>
 #include <tvoapi/tvoapi.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -47,6 +49,14 @@ void OpenPanel(const std::string& name) {
   if (!axo_file::Exists(path)) return;
   if (!dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL))
     throw axo_err::Error("library", name).add_param("error", dlerror());
+}
+
+// Each client has a descriptor, and the requests need some besides.
+void AllowManyFiles() {
+  rlimit files{};
+  if (getrlimit(RLIMIT_NOFILE, &files)) return;
+  files.rlim_cur = std::min<rlim_t>(files.rlim_max, 8192);
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 // The client that started us goes on: what reads its output must not wait for us.
@@ -90,6 +100,7 @@ int main(int argc, char** argv) {
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     umask(022);
     CatchSignals();
+    AllowManyFiles();
     axo_log::Init(name, axo_log::INFO);
     return Run(name);
   } catch (const std::exception& e) {

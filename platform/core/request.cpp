@@ -26,26 +26,30 @@ axo_log::Module logger("request", "core");
 axo_thread::Mutex running_lock;
 std::set<std::string> running;
 
-/// Makes a thread's work visible under a name, by which it can be stopped.
+// A thread serves many requests and keeps its name.
+const std::string& ThreadName() {
+  static std::atomic<long> count{0};
+  thread_local const std::string name = "request" + str::Str(++count);
+  return name;
+}
+
+/// Makes a thread's work visible under its name, by which it can be stopped.
 class Running {
  public:
   Running() {
-    static std::atomic<long> count{0};
-    name_ = "request" + str::Str(++count);
-    axo_thread::InitState(name_, "read");
+    axo_thread::InitState(ThreadName(), "read");
+    // Until it is known who asks, nothing is done in the name of the one before.
+    for (const char* item : {"ip", "action", "level", "displayname", "realdisplayname"}) axo_thread::SetInfo(item, "");
     running_lock.Lock();
-    running.insert(name_);
+    running.insert(ThreadName());
     running_lock.Unlock();
   }
   ~Running() {
     running_lock.Lock();
-    running.erase(name_);
+    running.erase(ThreadName());
     running_lock.Unlock();
   }
   Running(const Running&) = delete;
-
- private:
-  std::string name_;
 };
 
 // ---- The request

@@ -33,6 +33,9 @@ axo_log::Module logger("server", "core");
 constexpr size_t MaxClients = 2000;
 constexpr size_t MaxQueue = 1000;
 constexpr time_t SilentSeconds = 120;  // how long a client may say nothing in the middle of a request or an answer
+constexpr time_t LastSeconds = 5;      // the same for all that a client still has to say or hear when the process ends
+constexpr size_t SmallRequest = 64 << 10;
+constexpr size_t MaxHeld = 1 << 30;  // what all large requests may take together
 
 // Written to by whoever has news for the loop: a finished request, or the end.
 int wake = -1;
@@ -67,15 +70,18 @@ int Listen(const std::string& path, mode_t mode) {
 
 struct Server::Impl {
   struct Client {
-    Client(int descriptor, Door in, bool calls_itself) : fd(descriptor), door(in), nested(calls_itself) {}
+    Client(int descriptor, Door in, uid_t who, bool calls_itself)
+        : fd(descriptor), door(in), user(who), nested(calls_itself) {}
     ~Client() { close(fd); }
     Client(const Client&) = delete;
 
     const int fd;
     const Door door;
+    const uid_t user;
     const bool nested;  // this process asks itself in the middle of another request
     Framing framing;
     std::string data;  // the request as far as it has come, then what is left of the answer
+    size_t held = 0;   // the request's size, until it is answered
     size_t sent = 0;
     enum { Reading, Working, Writing } phase = Reading;
     time_t heard = time(nullptr);
@@ -97,7 +103,11 @@ struct Server::Impl {
   void DropSilent();
   void Handle(const epoll_event& event);
   size_t Working() const;
+  bool IsCrowded(uid_t user) const;
+  bool HasRoom(const Client& client) const;
+  void Reply(Client& client, std::string text);
   void Close();
+  void SendAway();
 
   std::string manager;
   int poll = epoll_create1(EPOLL_CLOEXEC);
@@ -144,11 +154,11 @@ void Server::Impl::Accept(int listener) {
     getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
     const Door door = listeners[listener];
     const bool nested = door == Door::Internal || peer.pid == getpid();
-    if (clients.size() >= MaxClients && !nested) {
+    if (!nested && IsCrowded(peer.uid)) {
       close(fd);
       continue;
     }
-    clients[fd] = std::make_unique<Client>(fd, door, nested);
+    clients[fd] = std::make_unique<Client>(fd, door, peer.uid, nested);
     if (parking && !nested) {
       parked.push_back(fd);
     } else {
@@ -157,10 +167,27 @@ void Server::Impl::Accept(int listener) {
   }
 }
 
+// One user of this machine can't take all places, but for root, as whom the front server comes.
+bool Server::Impl::IsCrowded(uid_t user) const {
+  if (clients.size() >= MaxClients) return true;
+  if (!user || clients.size() < MaxClients / 4) return false;
+  const auto same = [user](const auto& entry) { return entry.second->user == user; };
+  return std::count_if(clients.begin(), clients.end(), same) >= static_cast<long>(MaxClients / 4);
+}
+
+// Small requests always have: their number is limited.
+bool Server::Impl::HasRoom(const Client& client) const {
+  if (client.held <= SmallRequest || client.nested) return true;
+  size_t all = 0;
+  for (const auto& [fd, other] : clients) all += other->held;
+  return all <= MaxHeld;
+}
+
 void Server::Impl::Read(Client& client) {
   char buffer[65536];
   bool closed = false;
-  while (!closed) {
+  // After a while the others have their turn.
+  for (int pieces = 0; !closed && pieces < 16; ++pieces) {
     const ssize_t got = recv(client.fd, buffer, sizeof(buffer), 0);
     if (got < 0 && errno == EINTR) continue;
     if (got < 0 && errno == EAGAIN) break;
@@ -169,6 +196,8 @@ void Server::Impl::Read(Client& client) {
     if (client.framing.Look(client.data, false) != Framing::More) break;
   }
   client.heard = time(nullptr);
+  client.held = client.data.size();
+  if (!HasRoom(client)) return Reply(client, Refuse(client.door, "unavailable", "busy"));
   switch (client.framing.Look(client.data, closed)) {
     case Framing::More: return;
     case Framing::Complete: return Start(client);
@@ -190,9 +219,14 @@ void Server::Impl::Start(Client& client) {
     Wake();
   };
   client.data.clear();
-  if (workers.Add(task, client.nested)) return;
-  client.data = Refuse(client.door, "unavailable", "busy");
+  if (!workers.Add(task, client.nested)) Reply(client, Refuse(client.door, "unavailable", "busy"));
+}
+
+void Server::Impl::Reply(Client& client, std::string text) {
+  client.data = std::move(text);
+  client.held = 0;
   client.phase = Client::Writing;
+  client.heard = time(nullptr);
   Write(client);
 }
 
@@ -205,11 +239,7 @@ void Server::Impl::Finished() {
   mutex.Unlock();
   for (auto& answer : finished) {
     // A client stays as long as his request runs, so its number is still his.
-    Client& client = *clients.at(answer.fd);
-    client.data = std::move(answer.text);
-    client.phase = Client::Writing;
-    client.heard = time(nullptr);
-    Write(client);
+    Reply(*clients.at(answer.fd), std::move(answer.text));
   }
 }
 
@@ -227,11 +257,11 @@ void Server::Impl::Write(Client& client) {
 
 void Server::Impl::DropSilent() {
   const time_t now = time(nullptr);
+  for (const int fd : parked) clients.at(fd)->heard = now;  // it is us who keep him waiting
   std::erase_if(clients, [now](const auto& entry) {
     const Client& client = *entry.second;
     return client.phase != Client::Working && now - client.heard > SilentSeconds;
   });
-  std::erase_if(parked, [this](int fd) { return !clients.contains(fd); });
 }
 
 void Server::Impl::Handle(const epoll_event& event) {
@@ -261,6 +291,19 @@ void Server::Impl::Close() {
   }
   listeners.clear();
   for (const int fd : parked) Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
+  parked.clear();
+}
+
+// The next process can't begin before this one has ended, so nobody may hold it up by saying nothing, or little.
+void Server::Impl::SendAway() {
+  std::vector<int> late;
+  for (const auto& [fd, client] : clients)
+    if (client->phase != Client::Working) late.push_back(fd);
+  for (const int fd : late) {
+    Client& client = *clients.at(fd);
+    if (client.phase == Client::Reading) Reply(client, Refuse(client.door, "unavailable", "busy"));
+    clients.erase(fd);
+  }
 }
 
 Server::Server(const std::string& manager) : impl_(new Impl(manager)) {}
@@ -296,6 +339,7 @@ void Server::Run() {
   time_t checked = time(nullptr);
   time_t swept = 0;
   time_t stopped = 0;
+  time_t closed = 0;
   while (!impl_->listeners.empty() || !impl_->clients.empty()) {
     epoll_event events[64];
     const int count = epoll_wait(impl_->poll, events, 64, 1000);
@@ -315,7 +359,11 @@ void Server::Run() {
       impl_->parking = true;
     }
     if (now - stopped > str::Int(axo_cf::GetParam("LongRequest"))) AbortAll();
-    if (!impl_->Working() && !impl_->listeners.empty()) impl_->Close();
+    if (!impl_->Working() && !impl_->listeners.empty()) {
+      impl_->Close();
+      closed = now;
+    }
+    if (closed && now - closed > LastSeconds) impl_->SendAway();
   }
   impl_->workers.Finish();
 }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <random>
 #include <thread>
 
@@ -51,6 +52,20 @@ TEST_F(ServerTest, BearsWhatIsNoRequest) {
     }
   }
   EXPECT_LT(MemoryMib() - before, 100);
+}
+
+// Nor can they take what others need: its places, its memory, or the next process's start.
+TEST_F(ServerTest, LetsNobodyHoldItUp) {
+  const Socket half("tmp/trial.sock");
+  half.Send(Bytes("func=auth&out=xml").substr(0, 20));
+  std::vector<std::unique_ptr<Socket>> silent;
+  for (int i = 0; i < 1100; ++i) silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
+  EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
+  EXPECT_EQ(Error(Browser("bob", "bob's:word").Ask("func=note")), "");
+  const auto start = std::chrono::steady_clock::now();
+  Restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
 }
 
 // A module that restarts the core takes nobody's answer away.
