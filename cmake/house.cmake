@@ -45,6 +45,7 @@ function(house_files target from to)
     add_custom_command(OUTPUT ${copy} DEPENDS ${source}
       COMMAND ${CMAKE_COMMAND} -E make_directory ${folder} COMMAND cp -p ${source} ${copy} COMMAND touch ${copy})
     list(APPEND copies ${copy})
+    set_property(GLOBAL APPEND PROPERTY HOUSE_FILES ${copy})
   endforeach()
   if(copies)
     string(MAKE_C_IDENTIFIER ${from} id)
@@ -107,4 +108,14 @@ function(house_program target)
     COMMAND test ${ARG_AS} = ${target} || ln -sfn ${target}.so ${PANEL_DIR}/lib/${ARG_AS}.so)
   house_extras(${target})
   house_tests(${target} ${ARG_LINK})
+endfunction()
+
+# The build tells mistakes in pages, with file and line.
+function(house_check_pages)
+  get_property(pages GLOBAL PROPERTY HOUSE_FILES)
+  list(FILTER pages INCLUDE REGEX "/(etc/xml|xmlschema)/")
+  add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/pages-checked DEPENDS ${pages} xmlinstall launcher
+    COMMAND ${PANEL_DIR}/sbin/xmlinstall --check
+    COMMAND touch ${CMAKE_BINARY_DIR}/pages-checked)
+  add_custom_target(check_pages ALL DEPENDS ${CMAKE_BINARY_DIR}/pages-checked)
 endfunction()

@@ -10,13 +10,17 @@
 //     </lang>
 //   </axodata>
 //
-// Where several describe the same page, they are laid over each other in the order of the files' names. A translation is
-// a file MANAGER_msg_XX.xml that holds a "lang" of its own.
+// Where several describe the same page, they are laid over each other in the order of the files' names. A translation
+// is a file MANAGER_msg_XX.xml that holds a "lang" of its own.
+//
+// The build runs "xmlinstall --check", which tells mistakes with file and line.
 #include <launcher/tvomain.h>
+#include <libaxo/axoaccess.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axoxml/native.h>
 #include <libaxo/axoxml_merge.h>
 
 #include <algorithm>
@@ -53,8 +57,9 @@ class Pages {
     for (const auto& file : files) {
       // One module's broken file must not take all pages away.
       try {
-        sources_.push_back(axo_xml::XmlFile(file));
+        sources_.push_back({file, axo_xml::XmlFile(file)});
       } catch (const axo_err::Error& error) {
+        has_broken_ = true;
         AXO_LOG(logger, ERROR, "'%s' is left out: %s", file.c_str(), error.what());
         std::fprintf(stderr, "%s is left out: %s\n", file.c_str(), error.what());
       }
@@ -65,7 +70,7 @@ class Pages {
     Documents result;
     result["library"].SetRoot("axodata");
     result["mainmenu"].SetRoot("mainmenu");
-    for (const auto& source : sources_) {
+    for (const auto& [file, source] : sources_) {
       for (const auto& node : source.GetNodes("/axodata/metadata[@name]")) Lay(node, result[node.GetProp("name")]);
       for (const auto& node : source.GetNodes("/axodata/library[@name]"))
         merger_.Merge(Holder("axodata", node).GetRoot(), result["library"].GetRoot());
@@ -80,11 +85,18 @@ class Pages {
     Documents result;
     for (const auto& wanted : base == lang ? StringVector{lang} : StringVector{base, lang}) {
       const std::string path = "/axodata/lang[@name=" + axo_xml::EscapePropValue(wanted) + "]/messages[@name]";
-      for (const auto& source : sources_)
+      for (const auto& [file, source] : sources_)
         for (const auto& node : source.GetNodes(path)) Lay(node, result[node.GetProp("name")]);
     }
     return result;
   }
+
+  struct Source {
+    std::string file;
+    axo_xml::Xml xml;
+  };
+  const std::vector<Source>& sources() const { return sources_; }
+  bool HasBroken() const { return has_broken_; }
 
  private:
   static axo_xml::Xml Holder(const char* root, const axo_xml::XmlNode& node) {
@@ -102,8 +114,13 @@ class Pages {
   }
 
   const axo_xml::XmlMerge merger_;
-  std::vector<axo_xml::Xml> sources_;
+  std::vector<Source> sources_;
+  bool has_broken_ = false;
 };
+
+long Line(const axo_xml::XmlNode& node) {
+  return xmlGetLineNo(node.Record()->node);
+}
 
 /// Finds names that people would see instead of words.
 class Wording {
@@ -116,35 +133,35 @@ class Wording {
     }
   }
 
-  void Check(const Documents& pages) const {
-    for (const auto& [name, metadata] : pages) {
-      if (name == "mainmenu") {
-        for (const auto& node : metadata.GetNodes("/mainmenu//node[@name]")) Want("menu", "menu_" + node.GetProp("name"));
-      } else if (name != "library") {
-        CheckPage(name, metadata);
-      }
+  void Check(const Pages& pages) const {
+    for (const auto& source : pages.sources()) {
+      for (const auto& node : source.xml.GetNodes("/axodata/mainmenu//node[@name]"))
+        Want(source, node, "menu", "menu_" + node.GetProp("name"));
+      for (const auto& page : source.xml.GetNodes("/axodata/metadata[@name]")) CheckPage(source, page);
     }
   }
 
  private:
-  void CheckPage(const std::string& page, const axo_xml::Xml& metadata) const {
-    const char field[] = "/metadata/form//field[@name and not(@noname='yes') and *[not(self::input[@type='hidden'])]]";
-    const char* const labels[][2] = {{"/metadata/form/page[@name]", ""},
-                                     {field, ""},
-                                     {"/metadata/coldata/col[@name]", ""},
-                                     {"/metadata/toolbar//toolbtn[@name]", "short_"}};
-    for (const auto& [path, prefix] : labels)
-      for (const auto& node : metadata.GetNodes(path)) Want(page, prefix + node.GetProp("name"));
-    Want(page, "title");
+  void CheckPage(const Pages::Source& source, const axo_xml::XmlNode& page) const {
+    const char field[] = "form//field[@name and not(@noname='yes') and *[not(self::input[@type='hidden'])]]";
+    const char* const labels[][2] = {
+        {"form/page[@name]", ""}, {field, ""}, {"coldata/col[@name]", ""}, {"toolbar//toolbtn[@name]", "short_"}};
+    const std::string name = page.GetProp("name");
+    const std::string path = "/axodata/metadata[@name=" + axo_xml::EscapePropValue(name) + "]/";
+    for (const auto& [part, prefix] : labels)
+      for (const auto& node : source.xml.GetNodes(path + part)) Want(source, node, name, prefix + node.GetProp("name"));
+    Want(source, page, name, "title");
   }
 
-  void Want(const std::string& page, const std::string& name) const {
+  void Want(const Pages::Source& source, const axo_xml::XmlNode& node, const std::string& page,
+            const std::string& name) const {
     // A page takes from those above it what it doesn't say itself.
     for (std::string place = page; !place.empty(); str::RGetWord(place, '.'))
       if (Has(place, name)) return;
     if (Has("common", name)) return;
     AXO_LOG(logger, WARNING, "The page '%s' has no text '%s'", page.c_str(), name.c_str());
-    std::fprintf(stderr, "The page '%s' has no text '%s'\n", page.c_str(), name.c_str());
+    std::fprintf(stderr, "%s:%ld: The page '%s' has no text '%s'\n", source.file.c_str(), Line(node), page.c_str(),
+                 name.c_str());
   }
 
   bool Has(const std::string& page, const std::string& name) const {
@@ -216,10 +233,27 @@ int Install(const Options& options) {
     const auto pages = Pages(files).Messages(options.lang, options.base);
     const std::string suffix = ".msg." + options.lang + ".xml";
     if (options.apply) cache.Replace("messages." + options.lang, state, pages, suffix, is_message);
-    Wording(pages).Check(Pages(files).Metadata());
+    Wording(pages).Check(Pages(files));
     std::printf("%zu pages with texts\n", pages.size());
   }
   return 0;
+}
+
+/// Tells mistakes in the pages: whether any of them keeps a page from being read.
+bool HasMistakes() {
+  const Pages pages(SourceFiles());
+  bool has_bad_level = false;
+  for (const auto& source : pages.sources()) {
+    for (const auto& node :
+         source.xml.GetNodes("/axodata/metadata[@level]|/axodata/mainmenu[@level]|/axodata/mainmenu//*[@level]")) {
+      const std::string level = node.GetProp("level");
+      if (level == "31" || axo_access::GetAccessByName(level) != 1u << 31) continue;  // it gives that for unknown names
+      std::fprintf(stderr, "%s:%ld: Nobody has the level '%s'\n", source.file.c_str(), Line(node), level.c_str());
+      has_bad_level = true;
+    }
+  }
+  Wording(pages.Messages("en", "en")).Check(pages);
+  return pages.HasBroken() || has_bad_level;
 }
 
 }  // namespace
@@ -234,6 +268,7 @@ extern "C" int tvomain(int argc, char** argv) {
     if (name == "--base") options.base = value();
     if (name == "--meta-cache") options.metadata = true;
     if (name == "--apply") options.apply = true;
+    if (name == "--check") return HasMistakes();
   }
   if (options.manager.empty()) {
     std::fprintf(stderr, "usage: xmlinstall --manager NAME [--meta-cache] [--lang-cache XX [--base XX]] [--apply]\n");

@@ -13,4 +13,14 @@ TEST(Pages, SpeakToPeople) {
   const auto done = testkit::Shell("sbin/xmlinstall --manager panvera --meta-cache --lang-cache en --apply");
   EXPECT_EQ(done.code, 0);
   EXPECT_THAT(done.text, testing::Not(testing::HasSubstr("has no text")));
+
+  // A mistake is told where it is.
+  fs::remove("etc/xml");
+  testkit::WriteFile("etc/xml/a.xml", "<axodata>\n<metadata name='a' level='admim+'/>\n</axodata>");
+  testkit::WriteFile("etc/xml/b.xml", "<axodata>\n<metadata>\n</axodata>");
+  const auto bad = testkit::Shell("sbin/xmlinstall --check");
+  EXPECT_EQ(bad.code, 1);
+  for (const char* place :
+       {"a.xml:2: Nobody has the level 'admim+'", "a.xml:2: The page 'a' has no text 'title'", "b.xml:3: "})
+    EXPECT_THAT(bad.text, testing::HasSubstr(place));
 }

@@ -88,7 +88,8 @@ TEST(RealFiles, ChangeInOneLineThatTheirProgramsUnderstand) {
        "nginx -t -c $PWD/file 2>&1 | grep -o 'invalid.*many\"'", "invalid number \"many\"\n"},
       {"a value that its file cannot hold", &Nginx::Config, "/etc/nginx/nginx.conf",
        [](const ConfRef& file) {
-         EXPECT_NE(testkit::Caught([&] { file.Get<Directive>()->Set("worker_connections", "70; } http { x"); }), "nothing");
+         EXPECT_NE(testkit::Caught([&] { file.Get<Directive>()->Set("worker_connections", "70; } http { x"); }),
+                   "nothing");
        },
        "", "", ""},
   };

@@ -23,7 +23,8 @@ class PageCache : public testing::Test {
     std::filesystem::create_directory_symlink(testkit::PanelDir() + "/xmlschema", "xmlschema");
     WriteFile("sbin/xmlinstall", "#!/bin/sh\necho \"$@\" >> calls\n");
     std::filesystem::permissions("sbin/xmlinstall", std::filesystem::perms(0755));
-    for (const char* lang : {"de", "en", "fr"}) WriteFile("etc/xml/panvera_msg_" + std::string(lang) + ".xml", "<axodata/>");
+    for (const char* lang : {"de", "en", "fr"})
+      WriteFile("etc/xml/panvera_msg_" + std::string(lang) + ".xml", "<axodata/>");
     WriteFile("etc/access.lang", "deny de panvera\n");
     SetAxoName("panvera");
     AddFeature("mail");
@@ -38,10 +39,12 @@ std::string Texts(const axo_xml::Xml& messages) {
 }
 
 TEST_F(PageCache, SettlesFeaturesAndIncludes) {
-  WriteFile(Pages + "base.xml", "<metadata type='form'><include name='site.edit'/><form><field name='old'/></form></metadata>");
-  WriteFile(Pages + "site.edit.xml",
-            "<metadata level='admin+'><include name='base'/><form><field name='box' if='mail'/><field name='dns' if='dns'/>"
-            "<field name='any' if=''/></form></metadata>");
+  WriteFile(Pages + "base.xml",
+            "<metadata type='form'><include name='site.edit'/><form><field name='old'/></form></metadata>");
+  WriteFile(
+      Pages + "site.edit.xml",
+      "<metadata level='admin+'><include name='base'/><form><field name='box' if='mail'/><field name='dns' if='dns'/>"
+      "<field name='any' if=''/></form></metadata>");
   for (int round = 0; round < 2; ++round) {
     const auto page = GetMetadata("site.edit");
     EXPECT_EQ(page.GetRoot().GetProp("type"), "form") << "from the page that it builds upon";
@@ -86,22 +89,24 @@ TEST_F(PageCache, FindsTheTextsThatAPageLeavesToOthers) {
             "<metadata type='list'><toolbar><toolbtn name='drop' func='box.drop' type='group'/></toolbar><coldata>"
             "<col name='name'/><col name='state'><xprop name='on' value='yes' type='group' func='box.drop'/></col>"
             "</coldata></metadata>");
-  WriteFile(Pages + "box.edit.xml",
-            "<metadata type='form'><form><field name='name'><select name='kind'/></field><field name='quiet' noname='yes'/>"
-            "<field name='time'><period name='when'/></field></form></metadata>");
+  WriteFile(
+      Pages + "box.edit.xml",
+      "<metadata type='form'><form><field name='name'><select name='kind'/></field><field name='quiet' noname='yes'/>"
+      "<field name='time'><period name='when'/></field></form></metadata>");
   WriteFile(Pages + "common.msg.en.xml",
             "<messages><msg name='name'>Name</msg><msg name='periodstart'>From</msg><msg name='quiet'>No</msg>"
             "<msg name='msg_confirm_drop'>Sure?</msg></messages>");
-  WriteFile(Pages + "box.msg.en.xml",
-            "<messages name='box'><msg name='title'>Boxes</msg><msg name='kind_a'>A</msg><msg name='hint_drop'>Goes</msg>"
-            "</messages>");
+  WriteFile(
+      Pages + "box.msg.en.xml",
+      "<messages name='box'><msg name='title'>Boxes</msg><msg name='kind_a'>A</msg><msg name='hint_drop'>Goes</msg>"
+      "</messages>");
   WriteFile(Pages + "box.edit.msg.en.xml", "<messages name='box.edit'><msg name='title'>Box</msg></messages>");
 
   const std::string list = Texts(GetMessages("en", "box"));
-  for (const char* text : {"name=Name!;", "msg_confirm_drop=Sure?!;", "msg_confirm_on_yes=Sure?!;", "hint_p_on_yes=Goes!;"})
+  for (const char* text :
+       {"name=Name!;", "msg_confirm_drop=Sure?!;", "msg_confirm_on_yes=Sure?!;", "hint_p_on_yes=Goes!;"})
     EXPECT_THAT(list, testing::HasSubstr(text));
-  EXPECT_EQ(Texts(GetMessages("en", "box.edit")),
-            "title=Box;kind_a=A;name=Name!;periodstart=From!;whenstart=From!;");
+  EXPECT_EQ(Texts(GetMessages("en", "box.edit")), "title=Box;kind_a=A;name=Name!;periodstart=From!;whenstart=From!;");
 
   Messages texts("en", "box.edit", true);
   EXPECT_EQ(texts.Load("common").Msg("quiet") + texts.Msg("title") + texts.Msg("none"), "NoBox");

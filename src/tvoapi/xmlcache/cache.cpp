@@ -150,7 +150,8 @@ bool XmlCachePrivate::HasPages() {
 void XmlCachePrivate::RefreshMessages(std::string& lang) {
   if (refreshed_langs_.contains(lang)) return;
   const std::string end = "_msg_" + lang + ".xml";
-  if (!axo_file::Exists("etc/xml/" + GetAxoName() + end) && !axo_file::Exists("etc/xml/core" + end)) lang = default_lang();
+  if (!axo_file::Exists("etc/xml/" + GetAxoName() + end) && !axo_file::Exists("etc/xml/core" + end))
+    lang = default_lang();
   if (!refreshed_langs_.insert(lang).second) return;
   Install({"--lang-cache", lang, "--base", "en"});
 }
@@ -233,7 +234,8 @@ std::string XmlCachePrivate::MetadataLevel(const std::string& name) {
   AXO_LOG(logger, TRACE, "%s module = '%s'", "GetMetadataLevel", name.c_str());
   axo_thread::SafeSection section(lock);
   RefreshMetadata();
-  return IsPageName(name) && axo_file::Exists(Source(name)) ? axo_xml::XmlFile(Source(name)).GetRoot().GetProp("level") : std::string();
+  return IsPageName(name) && axo_file::Exists(Source(name)) ? axo_xml::XmlFile(Source(name)).GetRoot().GetProp("level")
+                                                            : std::string();
 }
 
 // ---- The menu
@@ -317,7 +319,8 @@ axo_xml::Xml XmlCachePrivate::Messages(std::string lang, const std::string& modu
   RefreshMetadata();
   AXO_LOG(logger, TRACE, "%s lang = '%s' module = '%s'", "GetMessages", lang.c_str(), module.c_str());
   RefreshMessages(lang);
-  return Cached("messages " + lang + " " + module, module + ".msg." + lang, [&] { return BuildMessages(lang, module); });
+  return Cached("messages " + lang + " " + module, module + ".msg." + lang,
+                [&] { return BuildMessages(lang, module); });
 }
 
 void XmlCachePrivate::ClearMessages() {
