@@ -28,6 +28,15 @@ class AccountTest : public PanelTest {
   }
 };
 
+TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
+  Must("user.edit sok=ok name=zoe passwd=secret1");
+  const std::string session = LogIn("zoe", "secret1");
+  EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
+  Restart();
+  EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
+  Must("user.delete elid=zoe");
+}
+
 TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
   Must("admin.edit sok=ok name=ann passwd=secret1");
   EXPECT_EQ(Call("whoami authinfo=ann:secret1").code, 0);
