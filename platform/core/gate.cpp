@@ -1,10 +1,14 @@
 #include "gate.h"
 
 #include <libaxo/axoerr.h>
+#include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
+#include <tvoapi/userconf.h>
+
+#include <algorithm>
 
 namespace core {
 namespace {
@@ -20,12 +24,22 @@ bool IsForeign(const tvo_api::BaseConnection& connection) {
 
 }  // namespace
 
+void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
+  if (connection.isAdmin()) return;
+  const std::string address = connection.env("REMOTE_ADDR");
+  bool allowed = true;
+  if (who.has_id()) {
+    allowed = !who.has_allowed_ip_ranges() || who.is_allowed_ip_range(address);
+  } else if (const auto ranges = user_cf::GetAccessIps(who.name()); !ranges.empty()) {
+    const axo_net::Ip ip(address);
+    allowed = std::any_of(ranges.begin(), ranges.end(), [&](auto& range) { return axo_net::IpRange(range).Has(ip); });
+  }
+  if (!allowed) throw axo_err::Access("ip", address);
+}
+
 std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   const bool known = who.level() > 1;
-  if (known && !connection.isAdmin() && who.has_allowed_ip_ranges() &&
-      !who.is_allowed_ip_range(connection.env("REMOTE_ADDR"))) {
-    throw axo_err::Access("ip", connection.env("REMOTE_ADDR"));
-  }
+  if (known) CheckAddress(connection, who);
   const std::string func = connection.param("func");
   // Until the second factor is there, only the page that asks for it works.
   if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";

@@ -12,4 +12,7 @@ namespace core {
 /// the login page or the desktop. Throws when the user may not come from that address.
 std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
 
+/// Throws when that user has not allowed himself to come from there. A login session remembers what he had allowed.
+void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
+
 }  // namespace core

@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axothread.h>
+#include "../gate.h"
 #include <openssl/crypto.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/connection.h>
@@ -98,10 +99,13 @@ class ActionAuth : public tvo_api::ConstAction {
       const std::string user = keys.Take(ses.Param("key"));
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
-      return Enter(ses, tvo_api::AuthenByName(ses.conn, user));
+      const Authen who = tvo_api::AuthenByName(ses.conn, user);
+      CheckAddress(ses.conn, who);
+      return Enter(ses, who);
     }
     if (!ses.Has("username")) return;
     Authen who = tvo_api::AuthenByPassword(ses.conn, ses.Param("username"), ses.Param("password"));
+    CheckAddress(ses.conn, who);
     if (ses.Checked("remember")) who.set_short(false);
     Enter(ses, who);
   }

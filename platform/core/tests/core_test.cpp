@@ -226,7 +226,14 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
     EXPECT_EQ(Error(reply), c.error) << c.query;
     EXPECT_EQ(Text(reply, "/doc/error/msg"), c.words) << c.query;
   }
-  EXPECT_EQ(Sessions("bob"), before);
+  // Nor does his password help where he has not allowed himself to come from.
+  testkit::WriteFile("var/userconf/trial.bob", "Access 198.51.100.0/24\n");
+  for (const char* login : {"func=auth&username=bob&password=bob%27s:word", "func=echo&authinfo=bob:bob%27s:word"}) {
+    EXPECT_EQ(Error(Ask(login)), "access ip") << login;
+    EXPECT_EQ(Error(Ask(login, {{"REMOTE_ADDR", "198.51.100.7"}})), "") << login;
+  }
+  testkit::WriteFile("var/userconf/trial.bob", "");
+  EXPECT_EQ(Sessions("bob"), before + 1);
 }
 
 TEST_F(CoreProcess, AsksForTheSecondFactor) {

@@ -5,6 +5,8 @@
 #include <tvoapi/output.h>
 #include <tvoapi/stdconfig.h>
 
+#include <algorithm>
+
 namespace tvo_api {
 namespace conn {
 
@@ -14,12 +16,13 @@ bool IsSecret(const std::string& param) {
   return param == "auth" || axo_client::ParamIsHidden(param);
 }
 
-std::string HideSecrets(std::string query) {
+std::string HideSecrets(const std::string& query) {
   // The body of an upload isn't made of pairs, and its files are nobody's business either.
   if (str::StartsWith(query, "--")) return str::Format("(%zu bytes)", query.size());
   std::string shown;
-  while (!query.empty()) {
-    std::string piece = str::GetWord(query, '&');
+  for (size_t at = 0, end; at < query.size(); at = end + 1) {
+    end = std::min(query.find('&', at), query.size());
+    std::string piece = query.substr(at, end - at);
     const std::string name = str::CGetWord(piece, '=');
     if (IsSecret(str::url::Decode(name))) piece = name + "=*";
     str::inpl::Append(shown, piece, "&");

@@ -33,7 +33,7 @@ class Fail : public axo_err::Error {
 /// Whether no log may show that parameter's value.
 bool IsSecret(const std::string& param);
 /// A query or a form's body with "*" in place of secrets.
-std::string HideSecrets(std::string query);
+std::string HideSecrets(const std::string& query);
 
 }  // namespace conn
 }  // namespace tvo_api
