@@ -33,6 +33,19 @@
         </xsl:for-each>
       </div></xsl:if>
       <xsl:choose>
+        <!-- Settings: each row is a name with its value. -->
+        <xsl:when test="elem and not(metadata/coldata/col)">
+          <div class="scroll">
+            <table>
+              <xsl:for-each select="elem/*">
+                <tr>
+                  <td><a href="?func={/doc/@func}.edit&amp;elid={name()}"><xsl:value-of select="name()"/></a></td>
+                  <td><xsl:value-of select="."/></td>
+                </tr>
+              </xsl:for-each>
+            </table>
+          </div>
+        </xsl:when>
         <xsl:when test="elem">
           <div class="scroll">
             <table>

@@ -1,5 +1,6 @@
 // The panel's settings as lists, for administrators and other programs. A row has one field, called as the setting.
 #include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig/values.h>
@@ -30,11 +31,12 @@ class ActionSettings : public tvo_api::StdListAction {
   }
 
   void Get(Session& ses, const std::string& elid) const override {
-    if (!elid.empty()) ses.NewNode("value", Value(elid));
+    if (!elid.empty()) ses.NewNode("value", Shown(ses, elid, Value(elid)));
   }
 
   void Set(Session& ses, const std::string& elid) const override {
     if (elid.empty()) throw axo_err::Value("elid", "");
+    if (ses.Param("value") == Mask && IsMasked(ses, elid)) return;  // sent back as it was shown
     Change(ses, elid);
   }
 
@@ -44,13 +46,24 @@ class ActionSettings : public tvo_api::StdListAction {
   virtual void Change(Session& ses, const std::string& name) const = 0;
 
  private:
+  static constexpr char Mask[] = "*";
+
+  // Root's programs on this machine need secrets, a browser doesn't.
+  static bool IsMasked(const Session& ses, const std::string& name) {
+    if (ses.conn.isAdmin() || ses.conn.isInternal()) return false;
+    return str::EndsWith(name, "Pass") || str::EndsWith(name, "Password") || str::EndsWith(name, "Secret");
+  }
+  static std::string Shown(const Session& ses, const std::string& name, const std::string& value) {
+    return !value.empty() && IsMasked(ses, name) ? Mask : value;
+  }
+
   static void AddRow(Session& ses, const std::string& name, const std::string& value) {
     // The file may have names that no element of a reply can have.
     const bool good =
         std::all_of(name.begin(), name.end(), [](unsigned char c) { return isalnum(c) || strchr("._-", c); });
     if (!good || name.empty() || !(isalpha(name[0]) || name[0] == '_')) return;
     ses.NewElem();
-    ses.AddChildNode(name, value);
+    ses.AddChildNode(name, Shown(ses, name, value));
   }
 };
 

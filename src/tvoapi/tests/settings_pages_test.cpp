@@ -40,6 +40,14 @@ TEST(SettingsPages, ShowAndChangeTheFile) {
   EXPECT_EQ(Ask("paramlist", "elid=Speed"), "Speed=3;");
 }
 
+TEST(SettingsPages, SendNoSecretsToABrowser) {
+  panelkit::StartFramework();
+  Ask("paramlist.edit", "sok=ok&elid=SMTPPass&value=word");
+  EXPECT_EQ(Ask("paramlist", "elid=SMTPPass") + Ask("paramlist.edit", "elid=SMTPPass"), "SMTPPass=*;*");
+  Ask("paramlist.edit", "sok=ok&elid=SMTPPass&value=*");
+  EXPECT_EQ(axo_cf::GetParam("SMTPPass"), "word");
+}
+
 TEST(Sorting, FollowsTheClickedColumn) {
   panelkit::StartFramework();
   const struct {
