@@ -170,6 +170,26 @@ TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
   EXPECT_EQ(Text(bob.Ask(edit + "&kind=task"), "/doc/before"), "after");
 }
 
+TEST_F(CoreProcess, ChecksWhatEveryPageAsksFor) {
+  const struct {
+    const char *query, *answer;
+  } cases[] = {
+      {"int&value=+7", "7"},
+      {"int&value=7x", "\"7x\" is not valid here. Please enter a whole number."},
+      {"int&value=20&args=0,20", "20"},
+      {"int&value=21&args=0,20", "\"21\" is not valid here. Please enter a number from 0 to 20."},
+      {"int&value=-1&args=0,", "\"-1\" is not valid here. The least possible number is 0."},
+      {"int&value=99999999999999999999", "\"99999999999999999999\" is not valid here. Please enter a whole number."},
+      {"ip&value=2001:DB8::1", "2001:db8::1"},
+      {"ip&value=::1&args=v4", "\"::1\" is not valid here. Please enter an IPv4 address, such as 192.0.2.1."},
+      {"email&value=Bob@example.com", "bob@example.com"},
+      {"email&value=bob", "\"bob\" is not valid here. Please enter an e-mail address, such as name@example.com."}};
+  for (const auto& c : cases) {
+    const auto reply = bob.Ask(std::string("func=check.") + c.query);
+    EXPECT_EQ(Text(reply, "/doc/value") + Text(reply, "/doc/error/msg"), c.answer) << c.query;
+  }
+}
+
 TEST_F(CoreProcess, OneElementMayFailAlone) {
   const std::string first = NewNote(bob, "one"), last = NewNote(bob, "two");
   const auto reply = bob.Ask("func=note.mark&elid=" + first + ",+999999,+" + last);
@@ -253,7 +273,9 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code()).GetNode("/doc/ok"));  // and off
 
   // A new login gives no new tries.
-  const auto guess = [&] { return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1&secret=" + secret)); };
+  const auto guess = [&] {
+    return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1&secret=" + secret));
+  };
   for (int i = 0; i < 5; ++i) EXPECT_EQ(guess(), "value code");
   EXPECT_EQ(guess(), "auth manycodes");
 }
@@ -283,7 +305,8 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   const std::string by_key = Text(Ask("func=auth&key=" + key), "/doc/auth");
   bob.Ask("func=totp&sok=ok&code=918273&secret=" + secret);
   bob.Ask("func=echo&auth=" + eve.Id());
-  Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="}, {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"},
+  Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="},
+                    {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"},
                     {"HTTP_REFERER", "https://a/trial?authinfo=bob:bob%27s:word"}});
   Post("multipart/form-data; boundary=X",
        "--X\r\nContent-Disposition: form-data; name=\"cert\"; filename=\"a.key\"\r\n\r\nPRIVATE KEY\r\n--X--\r\n",
