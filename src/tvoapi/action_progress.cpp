@@ -292,6 +292,8 @@ void Session::InitProgress() {
 void Session::DropProgress(bool force) {
   if (!progress_ || (!force && str::StartsWith(progress_->id, "wait_"))) return;
   axo_thread::SafeSection section(Lock());
+  // Besides the registry and this one, the request that has called this one holds the record: it goes on.
+  if (!force && conn.isInternal() && progress_.use_count() > 2) return;
   progress_->CheckWatches();
   progress_->Touch();
   progress_->watches.clear();

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <tvoapi/auth_method.h>
+#include <tvoapi/ses_connection.h>
 #include <tvoapi/tests/panelkit.h>
 #include <unistd.h>
 
@@ -63,6 +64,28 @@ void ImportAndAsk() {
   EXPECT_EQ(Ask(ann, "wait_1"), "import 5 4 restart ") << "goes on after the request";
 }
 
+TVO_MODULE(step, "") {
+  struct Step : tvo_api::ConstAction {
+    Step() : ConstAction("step", axo_access::AccessAll) {}
+    void Execute(tvo_api::Session& ses) const override { ses.ProgressAddDone(1); }
+  };
+  new Step;
+}
+
+// A request may hand itself on to other functions.
+void ImportInSteps() {
+  auto ann = panelkit::User("ann", 16);
+  ann.set_method("trusting");
+  ann.id();
+  Import::work = [&](tvo_api::Session& ses) {
+    ses.ProgressAddSteps(3);
+    tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, tvo_api::GetAction("step"));
+    EXPECT_EQ(Ask(ann, "2"), "import 3 1 ");
+  };
+  panelkit::Call(ann, "import", "progressid=2");
+  EXPECT_EQ(Ask(ann, "2"), "finished");
+}
+
 // The first process runs the request, the second one is the panel after its restart.
 TEST(Progress, OutlivesTheRequestAndTheProcess) {
   panelkit::MakeInstallation();
@@ -72,6 +95,7 @@ TEST(Progress, OutlivesTheRequestAndTheProcess) {
     axo_log::Init("progress", axo_log::DEBUG);
     panelkit::StartFramework();
     ImportAndAsk();
+    ImportInSteps();
     tvo_api::DeinitCoreModules();
     axo_log::Close();
     _exit(HasFailure());
