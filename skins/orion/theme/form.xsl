@@ -65,6 +65,10 @@
     <xsl:if test="if"><xsl:attribute name="data-if"><xsl:for-each select="if"><xsl:value-of select="concat(@value, '=', @hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
     <xsl:if test="else"><xsl:attribute name="data-else"><xsl:for-each select="else"><xsl:value-of select="concat(@hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
     <xsl:if test="@setvalues"><xsl:attribute name="data-setvalues">yes</xsl:attribute></xsl:if>
+    <xsl:if test="@check and not(string(@zoom))">
+      <xsl:attribute name="data-check"><xsl:value-of select="@check"/></xsl:attribute>
+      <xsl:if test="@checkargs"><xsl:attribute name="data-checkargs"><xsl:value-of select="@checkargs"/></xsl:attribute></xsl:if>
+    </xsl:if>
   </xsl:template>
 
   <xsl:template match="input" mode="input">

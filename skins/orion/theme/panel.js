@@ -93,6 +93,11 @@ for (const form of all('form.sheet')) {
       for (const [, name] of met) hide(name);
       if (!met.length) for (const name of (input.dataset.else || '').split(';').filter(Boolean)) hide(name);
     }
+    // What nobody sees can't be wanted: the browser would refuse to send the form, and not say why.
+    for (const input of all('[required], [data-required]', form)) {
+      input.dataset.required = 'yes';
+      input.required = !input.closest('[hidden]');
+    }
   };
   const refresh = async input => {
     const query = new FormData(form);
@@ -118,8 +123,24 @@ for (const form of all('form.sheet')) {
     }
     apply();
   };
+  // The panel says at once what is wrong with a value, and shows a good one as it will be kept.
+  const check = async input => {
+    const {value, name, dataset, type} = input;
+    const reply = await ask(new URLSearchParams({func: `check.${dataset.check}`, args: dataset.checkargs || '', name, value,
+                                                 funcname: form.elements.func.value, out: 'xml'}));
+    if (input.value !== value) return;
+    const field = input.closest('.field');
+    for (const old of all('.wrong', field)) old.remove();
+    const error = reply.querySelector(':scope > error[type=value] > msg'), good = reply.querySelector(':scope > value');
+    if (good && type === 'text') input.value = good.textContent;
+    if (!error) return;
+    const note = Object.assign(document.createElement('small'), {className: 'wrong', textContent: error.textContent});
+    note.setAttribute('role', 'alert');
+    field.append(note);
+  };
   form.addEventListener('change', event => {
     apply();
+    if (event.target.dataset.check) check(event.target);
     if (event.target.dataset.setvalues) refresh(event.target);
   });
   form.addEventListener('submit', event => {

@@ -73,6 +73,22 @@ TEST_F(BrowserTest, ComputesFieldsAnew) {
   EXPECT_THAT(system().Run("readlink /etc/localtime").text, testing::HasSubstr("Europe/Berlin"));
 }
 
+TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=problems.settings");
+  browser.Type("[name=keep_solved]", "0");
+  for (int i = 0; i < 100 && !browser.Has(".wrong"); ++i) usleep(50000);
+  EXPECT_THAT(browser.Text(".wrong"), testing::HasSubstr("from 1 to 3650"));
+  browser.Type("[name=keep_solved]", "77");
+
+  // No mail is wanted, so that its address may stay empty.
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=address_to]').value"), "");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(InPanel("cat etc/panvera.conf").text, testing::HasSubstr("77"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
 // Found by walking the menus: no page fails, and none shows a name where words belong.
 TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
   ASSERT_EQ(Call("user.edit sok=ok name=ann passwd=secret-two").code, 0);
