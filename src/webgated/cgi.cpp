@@ -146,7 +146,8 @@ void CgiInfo::WriteInput() {
 Page CgiPage(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,
              const Binding& binding) {
   const std::string path = axo_file::ConcatPath(binding.cgi, url);
-  if ((url.find('/') != std::string::npos && !axo_file::IsChild(binding.cgi, path)) || !axo_file::Exists(path))
+  // In this order: to find the real place of a path that is not there takes a look at each of its folders.
+  if (!axo_file::Exists(path) || (url.find('/') != std::string::npos && !axo_file::IsChild(binding.cgi, path)))
     throw HttpError("cgi", MHD_HTTP_INTERNAL_SERVER_ERROR);
   const auto service = std::make_shared<CgiInfo>(binding, connection, method, url);
   service->Start(path);

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <string_view>
+#include <vector>
 
 namespace {
 
@@ -45,11 +47,13 @@ class Origin {
 };
 
 /// The segments of a path that lead anywhere. The same page must not have a second name that no rule knows.
-StringVector Segments(const std::string& path) {
-  StringVector result;
-  for (std::string rest = path; !rest.empty();) {
-    const std::string segment = str::GetWord(rest, '/');
+std::vector<std::string_view> Segments(std::string_view path) {
+  std::vector<std::string_view> result;
+  for (size_t start = 0; start < path.size();) {
+    const size_t end = std::min(path.find('/', start), path.size());
+    const std::string_view segment = path.substr(start, end - start);
     if (!segment.empty() && segment != ".") result.push_back(segment);
+    start = end + 1;
   }
   return result;
 }
@@ -133,15 +137,14 @@ bool IsChildUrlpath(const std::string& url, const std::string& rule) {
   AXO_DEBUG(logger, "check url '%s' for rule '%s'", url.c_str(), rule.c_str());
   if (url == rule) return true;
   if (rule.starts_with("/")) return false;
-  const StringVector path = Segments(url), parent = Segments(rule);
+  const auto path = Segments(url), parent = Segments(rule);
   return parent.size() <= path.size() && std::equal(parent.begin(), parent.end(), path.begin());
 }
 
 bool CheckIpAccess(const Binding& binding, const std::string& path, MHD_Connection* connection) {
   if (binding.access_rules.empty()) return true;
   // Out of a folder and back in again, "mancgi/../cgi/p" is "mancgi/p". Browsers don't send such paths.
-  if (const StringVector steps = Segments(path); std::find(steps.begin(), steps.end(), "..") != steps.end())
-    return false;
+  if (const auto steps = Segments(path); std::find(steps.begin(), steps.end(), "..") != steps.end()) return false;
   const axo_net::Ip client(axo_net::SockAddr(ClientAddress(connection)).ip());
   bool others = true;
   for (const auto& rule : binding.access_rules) {
