@@ -34,9 +34,11 @@ std::string CallbackOf(MHD_Connection* connection) {
   return HasHeader(connection, "Referer") ? "java" : "";
 }
 
-/// Whether the client has hung up. Nobody reads from him while he waits.
-bool IsGone(MHD_Connection* connection) {
-  pollfd socket{MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, POLLRDHUP, 0};
+/// Whether the client has hung up. Nobody reads from him while he waits. Behind a request that is complete, the end of
+/// his sending half will do.
+bool IsGone(MHD_Connection* connection, bool complete) {
+  const short end = complete ? POLLRDHUP : 0;  // POLLHUP and POLLERR always count
+  pollfd socket{MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, end, 0};
   return poll(&socket, 1, 0) > 0;
 }
 
@@ -104,7 +106,7 @@ void Service::Resume(long long now) {
   const bool waiting = !error_ && !state_ && (complete_ ? answer_.empty() : outgoing_.size() >= kBuffer);
   if (waiting && now < NextLook()) return;
   // Some clients close their sending half behind a request, so he is given a moment before he counts as gone.
-  if (waiting && complete_ && IsGone(suspended_)) error_ = HttpError("gone", kClientGone);
+  if (waiting && IsGone(suspended_, complete_)) error_ = HttpError("gone", kClientGone);
   MHD_resume_connection(suspended_);
   suspended_ = nullptr;
 }

@@ -139,7 +139,20 @@ TEST(Programs, EndWithTheirRequest) {
   half.Send("GET /mancgi/quick HTTP/1.0\r\n\r\n");
   shutdown(half.fd(), SHUT_WR);
   EXPECT_THAT(half.Read(), EndsWith("here\n"));
-  EXPECT_TRUE(Soon([] { return kill(static_cast<int>(str::Int(testkit::ReadFile("patient.pid"))), 0) < 0; }, 10));
+  const auto patient_ended = [] { return kill(static_cast<int>(str::Int(axo_file::ReadE("patient.pid"))), 0) < 0; };
+  EXPECT_TRUE(Soon(patient_ended, 10));
+
+  // So does one that breaks off while he sends more than the program takes.
+  axo_file::Remove("patient.pid");
+  {
+    const Client sender(Front::Ip());
+    const linger reset{1, 0};
+    setsockopt(sender.fd(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset));
+    sender.Send("POST /mancgi/patient HTTP/1.0\r\nContent-Length: 9000000\r\n\r\n" + std::string(400000, 'x'));
+    EXPECT_TRUE(Soon([] { return !axo_file::ReadE("patient.pid").empty(); }));
+    axo_proc::Sleep(300);
+  }
+  EXPECT_TRUE(Soon(patient_ended, 10));
 }
 
 TEST(Rules, HoldWhateverThePathLooksLike) {
