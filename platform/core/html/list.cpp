@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/auth.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/convert.h>
@@ -57,9 +58,14 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
     if (const auto first = page.GetNode("/doc/metadata/coldata/col[@sorted]")) order = "+" + first.GetProp("name");
   StringVector columns;
   str::Split(order, ",", columns);
+  // What the list is about stays when it is sorted anew.
+  std::string address = "?func=" + str::url::Encode(func);
+  for (const std::string name : {"elid", "plid", "action", "p_cnt"})
+    if (connection.has_param(name)) address += "&" + name + "=" + str::url::Encode(connection.param(name));
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
     col.DropProp("sorted");
     const std::string name = col.GetProp("name");
+    std::string sign;
     // Settled here once, and not by the stylesheet for each row.
     const auto label = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
     col.SetProp("label", label ? label.Str() : std::string());
@@ -67,8 +73,9 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
     for (const auto& item : columns)
       if (item.substr(1) == name) {
         col.SetProp("sorted", item[0] == '-' ? "descending" : "ascending");
-        col.SetProp("sign", item.substr(0, 1));
+        sign = item.substr(0, 1);
       }
+    col.SetProp("href", address + "&p_col=" + str::url::Encode(sign + name));
   }
 
   std::vector<XmlNode> rows;
@@ -80,12 +87,16 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   const long per_page = std::max(1l, str::Int(size));
   const long count = std::max(1l, (static_cast<long>(rows.size()) + per_page - 1) / per_page);
   const long number = std::clamp(str::Int(connection.param("p_num")), 1l, count);
+  if (const std::string chosen = sort::GetSessionOrder(connection); !chosen.empty())
+    address += "&p_sort=" + str::url::Encode(columns[0].substr(1)) + (chosen[0] == '-' ? "&p_order=desc" : "");
   root.AppendChild("pages")
+      .SetProp("href", address)
       .SetProp("page", str::Str(number))
       .SetProp("count", str::Str(count))
       .SetProp("rows", str::Str(static_cast<long>(rows.size())));
   const auto first = static_cast<size_t>((number - 1) * per_page);
-  for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i) root.AppendChild(rows[i]);
+  for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i)
+    root.AppendChild(rows[i]);
 
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col[@convert]")) {
     const auto converter = tvo_api::GetConverter(col.GetProp("convert"), connection.lang());

@@ -162,6 +162,29 @@ TEST_F(CoreProcess, FiltersRestrictEveryKindOfList) {
   EXPECT_THAT(Texts(ann.Ask("func=session"), "/doc/elem/realname"), testing::MatchesRegex("eve(.eve)*"));
 }
 
+TEST_F(CoreProcess, ColumnsSortAListBothWays) {
+  const std::string note = NewNote(bob, "with remarks");
+  for (const char* text : {"zebra", "ant"}) bob.Ask("func=note.remark.edit&sok=ok&plid=" + note + "&text=" + text);
+  // As somebody who clicks on the head of the column again and again.
+  std::string address = "?func=note.remark&elid=" + note;
+  for (const bool rising : {true, true, false, true}) {
+    const std::string page = bob.Open(address.substr(1));
+    EXPECT_EQ(page.find("ant</td>") < page.find("zebra</td>"),
+              address.find("p_col") == std::string::npos ? false : rising)
+        << address;
+    std::string rest = page.substr(page.find("<thead"));
+    str::GetWord(rest, std::string("<a href=\""));
+    address = str::Replace(str::GetWord(rest, '"'), "&amp;", "&");
+  }
+  // The next page goes on in that order.
+  const std::string page = bob.Open("func=note.remark&p_cnt=1&p_col=%2Btext&elid=" + note);
+  EXPECT_THAT(page, testing::AllOf(HasSubstr("zebra</td>"), Not(HasSubstr("ant</td>"))));
+  std::string rest = page.substr(0, page.find("&amp;p_num=2"));
+  str::RGetWord(rest, '?');
+  const std::string next = page.substr(rest.size() + 1, page.find("&amp;p_num=2") - rest.size() - 1);
+  EXPECT_THAT(bob.Open(str::Replace(next, "&amp;", "&") + "&p_num=2"), HasSubstr("ant</td>"));
+}
+
 TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
   const std::string id = NewNote(bob, "before"), edit = "func=note.edit&sok=ok&elid=" + id;
   EXPECT_EQ(Text(bob.Ask(edit + "&text=after"), "/doc/before"), "before");

@@ -55,7 +55,7 @@
                   <xsl:for-each select="metadata/coldata/col">
                     <th scope="col" title="{key('msg', concat('hint_', @name))[1]}">
                       <xsl:if test="@sorted"><xsl:attribute name="aria-sort"><xsl:value-of select="@sorted"/></xsl:attribute></xsl:if>
-                      <a href="?func={/doc/@func}&amp;p_col={@sign}{@name}">
+                      <a href="{@href}">
                         <xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
                       </a>
                     </th>
@@ -133,9 +133,9 @@
   <xsl:template name="pages">
     <xsl:if test="pages[@count &gt; 1]">
       <p class="pages">
-        <xsl:if test="pages/@page &gt; 1"><a href="?func={@func}&amp;p_num={pages/@page - 1}" rel="prev">←</a></xsl:if>
+        <xsl:if test="pages/@page &gt; 1"><a href="{pages/@href}&amp;p_num={pages/@page - 1}" rel="prev">←</a></xsl:if>
         <span><xsl:value-of select="concat(pages/@page, ' / ', pages/@count)"/></span>
-        <xsl:if test="pages/@page &lt; pages/@count"><a href="?func={@func}&amp;p_num={pages/@page + 1}" rel="next">→</a></xsl:if>
+        <xsl:if test="pages/@page &lt; pages/@count"><a href="{pages/@href}&amp;p_num={pages/@page + 1}" rel="next">→</a></xsl:if>
       </p>
     </xsl:if>
   </xsl:template>
