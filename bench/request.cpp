@@ -2,6 +2,8 @@
 //   LoggedInCall   at most 4 times BareEcho, which only passes bytes through a socket and a pool of threads
 //   InProcessCall  below 20 microseconds
 //   ListPage       below 5 milliseconds: 100 rows out of 100,000, drawn for a browser
+//   Memory         after 100,000 requests as much as after 1,000, but for a few MiB
+// "p99" is the time in which 99 of 100 calls are answered.
 #include <benchmark/benchmark.h>
 #include <core/tests/client.h>
 #include <poll.h>
@@ -9,6 +11,8 @@
 #include <sqlite3.h>
 #include <sys/wait.h>
 
+#include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstdlib>
 #include <deque>
@@ -16,6 +20,7 @@
 #include <mutex>
 #include <stdexcept>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -53,6 +58,14 @@ class Panel {
     kill(pid_, SIGTERM);
     waitpid(pid_, nullptr, 0);
     std::filesystem::remove_all(folder_);
+  }
+
+  /// What the process has in memory, in MiB.
+  double Memory() const {
+    std::ifstream status("/proc/" + std::to_string(pid_) + "/status");
+    for (std::string word; status >> word;)
+      if (double size; word == "VmRSS:" && status >> size) return size / 1024;
+    throw std::runtime_error("the core process is gone");
   }
 
   std::string Ask(const std::string& query) const {
@@ -125,22 +138,36 @@ class EchoServer {
   std::deque<int> clients_;
 };
 
+template <class Call>
+void Measure(benchmark::State& state, Call call) {
+  std::vector<double> times;
+  for (auto _ : state) {
+    const auto began = std::chrono::steady_clock::now();
+    benchmark::DoNotOptimize(call());
+    times.push_back(std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - began).count());
+  }
+  const auto place = times.begin() + static_cast<std::ptrdiff_t>(times.size() * 99 / 100);
+  std::nth_element(times.begin(), place, times.end());
+  state.counters["p99"] = *place;
+  state.SetItemsProcessed(state.iterations());
+}
+
 void BareEcho(benchmark::State& state) {
   TheCore();
   static auto server = new EchoServer;
   benchmark::DoNotOptimize(server);
   const std::string request =
       Bytes("func=echo&text=x&out=xml", {{"HTTP_COOKIE", "trialses5=0123456789abcdef01234567"}});
-  for (auto _ : state) {
+  Measure(state, [&request] {
     const Socket echo("tmp/echo.sock");
     echo.Send(request);
-    benchmark::DoNotOptimize(echo.Receive());
-  }
+    return echo.Receive();
+  });
 }
 
 void LoggedInCall(benchmark::State& state) {
   const Panel& core = TheCore();
-  for (auto _ : state) benchmark::DoNotOptimize(core.Ask("func=echo&text=x"));
+  Measure(state, [&core] { return core.Ask("func=echo&text=x"); });
 }
 
 void InProcessCall(benchmark::State& state) {
@@ -157,9 +184,27 @@ void ListPage(benchmark::State& state) {
   }
 }
 
+void Memory(benchmark::State& state) {
+  const Panel& core = TheCore();
+  const auto ask = [&core](int count) {
+    std::vector<std::thread> clients;
+    for (int client = 0; client < 8; ++client)
+      clients.emplace_back([&core, count] {
+        for (int i = 0; i < count / 8; ++i) core.Ask("func=echo&text=x");
+      });
+    for (auto& client : clients) client.join();
+    return core.Memory();
+  };
+  for (auto _ : state) {
+    state.counters["after_1000"] = ask(1000);
+    state.counters["after_100000"] = ask(99000);
+  }
+}
+
 }  // namespace
 
 BENCHMARK(BareEcho)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(LoggedInCall)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(InProcessCall)->Unit(benchmark::kMicrosecond)->UseManualTime()->Iterations(20);
 BENCHMARK(ListPage)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Memory)->Unit(benchmark::kSecond)->UseRealTime()->Iterations(1);
