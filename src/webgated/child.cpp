@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iostream>
+#include <stdexcept>
 
 namespace {
 
@@ -20,6 +21,7 @@ Children::Child::Child(int fd) : process({"./././././sbin/webgated", "-c"}, axo_
   // Nobody but the worker may hold the end that it writes to, and the worker not the other one.
   axo_proc::Pipe output;
   pipe = output.move_read_side(O_NONBLOCK);
+  if (pipe >= Events::kCapacity) throw std::runtime_error("Too many open files");
   fcntl(pipe, F_SETFD, FD_CLOEXEC);
   process.RedirectOutTo(output.move_write_side()).SetEnv("SETTINGS", std::to_string(fd)).Run();
   AXO_LOG(logger, INFO, "Start new child process %d", process.Pid());

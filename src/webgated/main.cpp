@@ -40,6 +40,7 @@ constexpr char kSettings[] = "SETTINGS";         // names the descriptor of the 
 constexpr char kOptions[] = "WEBGATED_OPTIONS";  // what the master's command line says for all bindings
 constexpr int kWorkerLife = 600000;
 constexpr int kCountAgain = 20;
+constexpr int kTryAgain = 1000;
 
 // ---- Signals
 
@@ -140,6 +141,8 @@ class Server {
   int Load();
   void HandleSignals();
   void DecideListening(Main& main, Events& events, int load);
+  void StartWorker(Main& main);
+  bool StartNext(Main& main);
   void StopListening(Main& main);
   void SetTitle(const char* word);
 
@@ -155,7 +158,8 @@ class Server {
   Children children_;
   bool restart_ = false;
   bool listen_stopped_ = false;
-  long long too_old_ = 0;  // a worker's last moment of accepting
+  long long too_old_ = 0;      // a worker's last moment of accepting
+  long long next_worker_ = 0;  // when the master may try again to start one
   int load_ = 0;
   long long counted_ = 0;
 };
@@ -283,10 +287,30 @@ void Server::HandleSignals() {
   }
 }
 
+// There may be no room for another process, or for its files. That must not cost us those who are connected.
+void Server::StartWorker(Main& main) {
+  if (Events::CurrentTime() < next_worker_) return;
+  try {
+    children_.Start(main.Settings());
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "Can't start a worker: %s", e.what());
+    next_worker_ = Events::CurrentTime() + kTryAgain;
+  }
+}
+
+bool Server::StartNext(Main& main) {
+  try {
+    return StartMaster(main.Settings(), argv_);
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "No settings for the next master: %s", e.what());
+    return false;
+  }
+}
+
 void Server::DecideListening(Main& main, Events& events, int load) {
   if (load > kMaxLoad) {
     if (IsMaster()) {
-      children_.Start(main.Settings());
+      StartWorker(main);
     } else if (!Finish) {
       Finish = true;
       AXO_LOG(logger, INFO, "%s", "Hi load. Finish child");
@@ -301,7 +325,7 @@ void Server::DecideListening(Main& main, Events& events, int load) {
 }
 
 void Server::StopListening(Main& main) {
-  if (restart_ && IsMaster() && !StartMaster(main.Settings(), argv_)) {
+  if (restart_ && IsMaster() && !StartNext(main)) {
     AXO_LOG(logger, ERROR, "%s", "Can't start a new master process. This one goes on");
     Finish = restart_ = false;
     return CatchSignals();

@@ -188,13 +188,16 @@ ResHandle Main::Settings() {
   const axo_file::Attrs folder(0751);
   axo_file::MkDir("tmp", &folder);
   const axo_file::Tmp file("tmp/webgated");
-  settings_ = open(file.path.c_str(), O_RDWR);
-  if (!settings_) throw axo_file::Fail("open_w", file.path);
+  ResHandle settings(open(file.path.c_str(), O_RDWR));
+  if (!settings) throw axo_file::Fail("open_w", file.path);
 
   std::string text;
   for (const auto& port : ports_) text += ConfigText(*port, port->fd);
   AXO_LOG(logger, EXTINFO, "Config: %s", text.c_str());
-  if (write(settings_, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
+  if (write(settings, text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
+    // With a part of it, the next process would listen nowhere, while we no longer do.
     AXO_LOG(logger, WARNING, "%s", "Failed to save current config");
-  return settings_;
+    throw axo_file::Fail("write", file.path);
+  }
+  return settings_ = settings;
 }

@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <atomic>
 
 #include "front.h"
@@ -80,6 +82,20 @@ TEST(Process, LeavesMoreConnectionsToWorkers) {
   EXPECT_EQ(idle.front().Read(), "");
   EXPECT_EQ(idle.back().Read(), "");
   EXPECT_TRUE(Soon([] { return Front::Processes().size() == 1; })) << Front::Log();
+}
+
+TEST(Process, GoesOnWithoutRoomForAnother) {
+  const Front front;
+  const int master = Front::Pid();
+  const rlimit files{257, 257};
+  ASSERT_EQ(prlimit(master, RLIMIT_NOFILE, &files, nullptr), 0);
+  {
+    std::list<Client> many;
+    for (int i = 0; i < 300; ++i) many.emplace_back(Front::Ip());
+    EXPECT_TRUE(Soon([] { return Front::Log().find("Can't start a worker") != std::string::npos; }));
+  }
+  EXPECT_THAT(Front::Get("/none"), StartsWith("HTTP/1.1 404 "));
+  EXPECT_EQ(Front::Pid(), master);
 }
 
 TEST(Process, FollowsItsConfiguration) {
