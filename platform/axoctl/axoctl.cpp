@@ -132,7 +132,10 @@ extern "C" int tvomain(int argc, char** argv) {
       const std::string answer = Raw(call);
       std::printf("%s\n", answer.c_str());
       // A program that reads the answer should also learn from the exit status that it is an error.
-      return answer.find(call.output == "xml" ? "<error " : "\"error\":") == std::string::npos ? 0 : 1;
+      // One that is too busy to read the request answers in XML whatever was asked for.
+      const bool failed = answer.find("<error ") != std::string::npos ||
+                          (call.output == "json" && answer.find("\"error\":") != std::string::npos);
+      return failed ? 1 : 0;
     }
     const auto answer = axo_client::Local(call.manager, "axoctl").Query("func=" + str::url::Encode(call.func), call.params);
     if (const auto rows = answer.elems()) PrintRows(rows);

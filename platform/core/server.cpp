@@ -343,7 +343,14 @@ void Server::Run() {
   while (!impl_->listeners.empty() || !impl_->clients.empty()) {
     epoll_event events[64];
     const int count = epoll_wait(impl_->poll, events, 64, 1000);
-    for (int i = 0; i < count; ++i) impl_->Handle(events[i]);
+    for (int i = 0; i < count; ++i) {
+      try {
+        impl_->Handle(events[i]);
+      } catch (const std::exception& e) {  // for lack of memory most likely: it costs one client, not all
+        AXO_LOG(logger, ERROR, "A client is dropped: %s", e.what());
+        impl_->clients.erase(events[i].data.fd);
+      }
+    }
     const time_t now = time(nullptr);
     if (now - checked > 5) {
       impl_->DropSilent();

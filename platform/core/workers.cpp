@@ -1,5 +1,6 @@
 #include "workers.h"
 
+#include <system_error>
 #include <thread>
 
 namespace core {
@@ -30,8 +31,13 @@ bool Workers::Add(Task task, bool urgent) {
   if (idle_ >= tasks_.size()) {
     added_.NotifyOne();
   } else if (running_ < threads_ || urgent) {
-    ++running_;
-    std::thread([this] { Run(); }).detach();
+    try {
+      std::thread([this] { Run(); }).detach();
+    } catch (const std::system_error&) {  // the system has no room for another thread now
+      urgent ? tasks_.pop_front() : tasks_.pop_back();
+      return false;
+    }
+    ++running_;  // it waits for our lock still
   }
   return true;
 }
