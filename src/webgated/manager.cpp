@@ -179,6 +179,9 @@ void AxoInfo::Send() {
   const ssize_t sent = send(socket_, outgoing().data(), outgoing().size(), MSG_NOSIGNAL);
   if (sent >= 0) {
     outgoing().erase(0, static_cast<size_t>(sent));
+  } else if (errno == EPIPE) {
+    // It has answered without the rest, and the answer may still be on its way.
+    IgnoreBody();
   } else if (errno != EAGAIN) {
     AXO_LOG(logger, WARNING, "Manager write error %d", errno);
     AnswerSetState(Failed);
@@ -193,7 +196,8 @@ void AxoInfo::Receive() {
       AnswerAdd(buffer, static_cast<size_t>(got));
       continue;
     }
-    if (!got) {
+    // When it leaves a part of the request unread, its answer ends with a reset.
+    if (!got || errno == ECONNRESET) {
       AnswerSetState(Complete);
     } else if (errno != EAGAIN && errno != EINVAL) {
       AXO_LOG(logger, WARNING, "Manager read error %d", errno);

@@ -148,7 +148,8 @@ class Core {
   };
   using Answer = std::function<std::string(const Request&)>;
 
-  Core(const std::string& name, Answer answer) : path_("tmp/" + name + ".sock"), answer_(std::move(answer)) {
+  Core(const std::string& name, Answer answer, bool reads_body = true)
+      : path_("tmp/" + name + ".sock"), answer_(std::move(answer)), reads_body_(reads_body) {
     axo_file::MkDir("tmp");
     axo_file::RemoveFile(path_);
     const axo_net::SockAddr address(path_);
@@ -189,13 +190,14 @@ class Core {
       const std::string name = str::GetWord(value, '=');
       request.env.emplace(name, value);
     }
-    request.body = read(static_cast<std::uint64_t>(str::Int64(request["CONTENT_LENGTH"])));
+    if (reads_body_) request.body = read(static_cast<std::uint64_t>(str::Int64(request["CONTENT_LENGTH"])));
     const std::string answer = answer_(request);
     send(fd, answer.data(), answer.size(), MSG_NOSIGNAL);
   }
 
   const std::string path_;
   const Answer answer_;
+  const bool reads_body_;
   const ResHandle listener_{socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
   std::thread thread_;
   std::list<std::thread> clients_;

@@ -39,6 +39,16 @@ TEST(Manager, GetsTheRequestAndAnswersIt) {
     EXPECT_THAT(answer.text, Not(HasSubstr(forged)));
 }
 
+TEST(Manager, MayAnswerBeforeItHasReadEverything) {
+  // It takes the head of the request only.
+  const Core core(
+      "panvera", [](const Core::Request&) { return "HTTP/1.1 413 Too large\n\nenough"; }, false);
+  const Front front;
+  testkit::WriteFile("large", std::string(3000000, 'x'));
+  for (int i = 0; i < 10; ++i)
+    EXPECT_EQ(Front::Curl("-w ' %{http_code}' --data-binary @large", "/panvera").text, "enough 413");
+}
+
 TEST(Manager, LetsClientsComeBackForALateAnswer) {
   const Core core("panvera", [](const Core::Request&) {
     axo_proc::Sleep(18000);
