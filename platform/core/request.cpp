@@ -92,6 +92,7 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
       AXO_LOG(logger, INFO, "%s", ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
                                    request.GetQueryString(func)).c_str());
       auto reply = tvo_api::InternalCall(request, who, tvo_api::GetAction(func));
+      const axo_thread::NoFail whole;  // a stop between two databases would leave half of it
       axo_db::CommitDatabases();
       axo_job::Commit();
       return reply;
@@ -169,6 +170,7 @@ std::string Serve(Door door, std::string data) {
       AXO_LOG(logger, ERROR, "A fault: %s", e.what());
       reply = ErrorReply(request, axo_err::Error("internal"), who.level());
     }
+    const axo_thread::NoFail whole;  // whoever is stopped is told so, and what is done is reported
     answer = Answer(request, who, reply);
   } catch (...) {  // not even an error can be told, for lack of memory most likely
     AXO_LOG(logger, ERROR, "%s", "A request ends without an answer");

@@ -62,10 +62,14 @@ TEST_F(ServerTest, LetsNobodyHoldItUp) {
   for (int i = 0; i < 1100; ++i) silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
   EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
   EXPECT_EQ(Error(Browser("bob", "bob's:word").Ask("func=note")), "");
+  const Socket stuck("tmp/trial.sock");
+  stuck.Send(Bytes("func=auth&out=xml&username=stone&password=x"));
+  usleep(300000);
   const auto start = std::chrono::steady_clock::now();
   Restart();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
   EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
+  EXPECT_THAT(stuck.Receive(), testing::HasSubstr("<error"));
 }
 
 // A module that restarts the core takes nobody's answer away.

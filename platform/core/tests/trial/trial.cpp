@@ -40,6 +40,7 @@ class Accounts : public tvo_api::AuthMethod {
   }
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
     if (name == "sloth") axo_proc::Sleep(1000);  // as when another server is asked
+    for (int i = 0; name == "stone" && i < 600; ++i) axo_proc::Sleep(100);  // and that one hangs
     for (const auto& account : accounts)
       if (name == account.name && password == account.password) Accept(reply, account);
   }
