@@ -136,6 +136,7 @@ class Server {
   Role FirstStart();
   Role Inherit();
   void Adopt(bool worker);
+  Main Listen();
   void BecomeMaster();
 
   int Load();
@@ -153,6 +154,7 @@ class Server {
   axo_file::Lock lock_;
   StringMap options_;
   BindingList bindings_;
+  BindingList before_;   // where the last process listened
   std::string trouble_;  // found before there was a log
 
   Children children_;
@@ -231,6 +233,7 @@ void Server::Adopt(bool worker) {
     bindings_.clear();
   }
   if (bindings_.empty()) return bindings_.swap(inherited);  // no file, or none that can be used: as before
+  before_ = inherited;
   for (auto& binding : bindings_) {
     const auto same = std::find_if(inherited.begin(), inherited.end(), [&binding](const Binding& other) {
       return other.ip == binding.ip && other.port == binding.port;
@@ -239,6 +242,21 @@ void Server::Adopt(bool worker) {
     binding.fd = same->fd;
     inherited.erase(same);
   }
+  // What the file doesn't name any more is closed: its address may be part of a new one.
+  for (const auto& left : inherited)
+    for (auto& binding : before_)
+      if (binding.fd == left.fd) binding.fd.Close();
+}
+
+// A file of which nothing can be used, as when a certificate is missing, must not leave the server without a door.
+Main Server::Listen() {
+  try {
+    return Main(bindings_);
+  } catch (const std::exception& e) {
+    if (before_.empty()) throw;
+    AXO_LOG(logger, ERROR, "%s. Listening as before", e.what());
+  }
+  return Main(before_);
 }
 
 // The lock is held.
@@ -358,7 +376,8 @@ void Server::Run() {
     AXO_LOG(logger, ERROR, "'%s' can't be used: %s. Listening as before", kConfigFile, trouble_.c_str());
   for (const char* secret : {"auth", "key", "csr_pk"}) axo_client::ParamHide(secret);
   CatchSignals();
-  Main main(bindings_);
+  Main main = Listen();
+  before_.clear();
   if (!IsMaster()) SetTitle("(child)");
   Events events;
   too_old_ = Events::CurrentTime() + kWorkerLife;

@@ -114,6 +114,9 @@ TEST(Process, FollowsItsConfiguration) {
   Restart();
   EXPECT_TRUE(listens(1500) && listens(1502));
   EXPECT_THAT(Front::Log(), HasSubstr("Bad ip 'nowhere'"));
+  testkit::WriteFile("etc/webgated.conf", "listen {\n cert none\n certkey none\n ip " + Front::Ip() + "\n}\n");
+  Restart();
+  EXPECT_TRUE(Soon([&] { return listens(1500) && listens(1502); }));
   // A program that can't be started leaves the running one where it is.
   const int last = Front::Pid();
   EXPECT_EQ(testkit::Shell("mv sbin/webgated webgated").code, 0);
