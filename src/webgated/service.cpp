@@ -192,7 +192,7 @@ void Service::DaemonProcess(const Events& events) {
 // ---- The back end's answer
 
 size_t Service::AnswerCapacity() const {
-  return kBuffer - std::min(answer_.size(), kBuffer);
+  return error_ ? 0 : kBuffer - std::min(answer_.size(), kBuffer);
 }
 
 void Service::IgnoreBody() {
@@ -217,7 +217,9 @@ void Service::AnswerAdd(const char* data, size_t size) {
   size_t used = 0;
   while (!status_ && used < size) ParseHead(data[used++]);
   if (!status_) {
-    if (state_) error_ = HttpError("die", MHD_HTTP_INTERNAL_SERVER_ERROR);
+    // A line without an end is no head, and must not fill the memory.
+    if (state_ || header_name_.size() + header_value_.size() > kBuffer)
+      error_ = HttpError("die", MHD_HTTP_INTERNAL_SERVER_ERROR);
   } else if (used < size) {
     answer_ += ProcessContent(std::string(data + used, size - used));
   }

@@ -90,6 +90,7 @@ TEST(Programs, AnswerRequests) {
   Program("half", "echo 'Content-Type: text/plain'");
   Program("deaf", "echo; echo heard nothing");
   Program("long", "echo; head -c 3000000 /dev/zero; echo end");
+  Program("endless", "exec tr '\\0' x </dev/zero");
   WriteFile("cgi/data", "no program");
   WriteFile("outside", "#!/bin/sh\necho; echo SECRET");
   chmod("outside", 0755);
@@ -112,7 +113,7 @@ TEST(Programs, AnswerRequests) {
   EXPECT_THAT(Front::Raw("POST /mancgi/deaf HTTP/1.0\r\nContent-Length: 1000000\r\n\r\n" + body),
               EndsWith("heard nothing\n"));
   for (const char* path :
-       {"none", "../outside", "sub/../../outside", "sub/none", "silent", "half", "data", "", "sub"}) {
+       {"none", "../outside", "sub/../../outside", "sub/none", "silent", "half", "endless", "data", "", "sub"}) {
     const auto refused = Front::Get(std::string("/mancgi/") + path);
     EXPECT_THAT(refused, AllOf(StartsWith("HTTP/1.1 500 "), Not(HasSubstr("SECRET")))) << path;
   }
