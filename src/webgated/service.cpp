@@ -83,6 +83,7 @@ size_t Service::Write(const char* data, size_t size) {
   if (state_ || ignore_body_) return size;
   size = std::min(size, kBuffer - std::min(outgoing_.size(), kBuffer));
   outgoing_.append(data, size);
+  if (size) taken_at_ = Events::CurrentTime();
   return size;
 }
 
@@ -106,7 +107,12 @@ void Service::Resume(long long now) {
   const bool waiting = !error_ && !state_ && (complete_ ? answer_.empty() : outgoing_.size() >= kBuffer);
   if (waiting && now < NextLook()) return;
   // Some clients close their sending half behind a request, so he is given a moment before he counts as gone.
-  if (waiting && IsGone(suspended_, complete_)) error_ = HttpError("gone", kClientGone);
+  if (waiting && IsGone(suspended_, complete_)) {
+    error_ = HttpError("gone", kClientGone);
+  } else if (waiting && !complete_ && binding_.timeout && now - taken_at_ >= binding_.timeout * 1000LL) {
+    // Behind data that nobody takes, the end of a connection can't be seen.
+    error_ = HttpError("internal", MHD_HTTP_INTERNAL_SERVER_ERROR);
+  }
   MHD_resume_connection(suspended_);
   suspended_ = nullptr;
 }

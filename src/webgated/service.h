@@ -115,6 +115,7 @@ class Service {
   std::string outgoing_;
   bool complete_ = false;  // the client has sent everything
   bool ignore_body_ = false;
+  long long taken_at_ = Events::CurrentTime();  // when we had room for a part of it for the last time
 
   // The answer. Its head is read line by line.
   int status_ = 0;  // what the client gets, once the head is there

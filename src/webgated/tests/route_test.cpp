@@ -156,6 +156,14 @@ TEST(Programs, EndWithTheirRequest) {
   EXPECT_TRUE(Soon(patient_ended, 10));
 }
 
+TEST(Programs, HaveTheirTimeToTakeWhatIsSent) {
+  const Front front("timeout 2");
+  Program("idle", "echo $$ >idle.pid; exec sleep 60");
+  Client(Front::Ip()).Send("POST /mancgi/idle HTTP/1.0\r\nContent-Length: 9000000\r\n\r\n" + std::string(400000, 'x'));
+  EXPECT_TRUE(Soon([] { return !axo_file::ReadE("idle.pid").empty(); }));
+  EXPECT_TRUE(Soon([] { return kill(static_cast<int>(str::Int(axo_file::ReadE("idle.pid"))), 0) < 0; }, 10));
+}
+
 TEST(Rules, HoldWhateverThePathLooksLike) {
   const Core core("panvera", [](const Core::Request&) { return "\nran"; });
   const Front front(
