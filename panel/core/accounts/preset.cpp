@@ -16,6 +16,7 @@ namespace {
 using account::logger;
 using tvo_api::Session;
 
+// What users without a preset have in its place.
 const std::string Custom = "#custom";
 
 // The users made from a preset. Those of resellers are none of ours.
@@ -67,6 +68,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
 
   void TableSet(Session& ses, const Record& preset) const override {
     CheckLevel(ses);
+    if (preset->Name == Custom) throw axo_err::Value("name", Custom);
     if (preset->Level.IsNull()) preset->Level = account::User;
     if (preset->Level != account::User && preset->Level != account::Reseller)
       throw axo_err::Value("level", preset->Level);

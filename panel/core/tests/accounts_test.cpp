@@ -108,6 +108,7 @@ TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
   EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/date"));
   Must("preset.delete elid=tiny");
   EXPECT_THAT(Call("user.edit elid=cid").text, Not(HasSubstr("tiny")));
+  EXPECT_NE(Call("preset.edit sok=ok name=#custom").code, 0) << "all users without a preset would follow it";
 }
 
 TEST_F(AccountTest, IsShownAloneWhenOthersLeadToIt) {
