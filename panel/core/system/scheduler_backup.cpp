@@ -53,6 +53,8 @@ class ActionRestore : public tvo_api::Action {
     tvo_api::SessionConnection job(ses);
     job.set_param("sok", "ok");
     const std::string owner = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
+    // Without one the job would become the caller's, and run as root.
+    if (owner.empty()) throw axo_err::Missed("owner", "");
     if (HasJob(owner, key)) {
       job.set_param("elid", key);
     } else {

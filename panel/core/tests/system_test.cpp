@@ -177,6 +177,7 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   InPanel("crontab -r -u alice");
   EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
   EXPECT_EQ(count(), "1");
+  EXPECT_NE(Call("restore.scheduler " + fields + " owner=").code, 0) << "it would be root's";
 }
 
 TEST_F(SystemPages, ThePublicAddressIsWhatAnotherServerSees) {
