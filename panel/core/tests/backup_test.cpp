@@ -69,4 +69,14 @@ TEST_F(BackupTest, BringsAccountsBackWithTheirPasswords) {
     EXPECT_EQ(Call("restore.userconf partname=userconf name=" + name).text, "") << name;
 }
 
+TEST_F(BackupTest, BringsSuspendedUsersBackSuspended) {
+  ASSERT_EQ(Call("user.suspend elid=cid").code, 0);
+  const auto list = List("alldata=on");
+  ASSERT_EQ(Call("user.delete elid=cid").code, 0);
+  ASSERT_EQ(Restore(list, "user", "cid").code, 0);
+  EXPECT_NE(Call("whoami authinfo=cid:secret2").code, 0);
+  ASSERT_EQ(Call("user.resume elid=cid").code, 0);
+  EXPECT_EQ(Call("whoami authinfo=cid:secret2").code, 0) << InPanel("getent shadow cid").text << Call("user").text;
+}
+
 }  // namespace
