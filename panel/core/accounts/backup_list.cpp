@@ -18,6 +18,8 @@ XmlNode AddPart(Session& ses, const std::string& type, const std::string& name, 
 }
 
 void AddData(Session& ses, const XmlNode& part, const std::string& form, const XmlNode& row) {
+  // The rows hold password hashes: they are only for those who may change the accounts.
+  if (!tvo_api::GetAction(form).Authorize(ses.auth)) return;
   const auto data = part.Parent().AppendChild("data");
   const Xml values = tvo_api::InternalCall(ses, form, "elid=" + str::url::Encode(row.Str()));
   for (const auto& value : values.GetNodes("/doc/*[not(*)]")) {

@@ -49,6 +49,13 @@ TEST_F(BackupTest, HoldsNothingOfOthers) {
                                  "admin ann dashboard\n");
   EXPECT_EQ(Parts(List("filter=on username=bob")), bob);
   EXPECT_THAT(Call("-o xml backup.list alldata=on filter=on username=bob").text, Not(HasSubstr("cid")));
+
+  // Whoever manages only the users learns no hash of those above him.
+  ASSERT_EQ(Call("admin.edit sok=ok name=eve passwd=secret4").code, 0);
+  const auto list = List("alldata=on authinfo=eve:secret4");
+  EXPECT_TRUE(list.GetNode("/doc/elem[backup/type='user']/data/safepasswd")) << list.Str();
+  EXPECT_FALSE(list.GetNode("/doc/elem[backup/type='admin']/data/safepasswd"));
+  ASSERT_EQ(Call("admin.delete elid=eve").code, 0);
 }
 
 TEST_F(BackupTest, BringsAccountsBackWithTheirPasswords) {
