@@ -63,7 +63,9 @@ constexpr axo_access::AccessMask FromReseller = 0xFF000000;
 axo_xml::Xml UserForm(const Session& ses) {
   const auto& form = tvo_api::GetAction("user.edit");
   if (!form.Authorize(ses.auth)) throw axo_err::Access("function", form.name());
-  return tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, form);
+  tvo_api::SessionConnection request(ses);
+  request.del_param("elid");  // the wizard makes users, and changes none
+  return tvo_api::InternalCall(request, ses.auth, form);
 }
 
 /// The user himself: his ordinary form with all that modules add to it.

@@ -132,6 +132,7 @@ TEST_F(AccountTest, IsMadeStepByStep) {
       testing::AllOf(HasSubstr("func=\"user.add.addinfo\""), HasSubstr(steps + "<step name=\"user.add.addinfo\">")));
   EXPECT_NE(InPanel("getent passwd dan || grep ftp var/calls").code, 0);
   EXPECT_THAT(Call("user.add step=user.add.finish" + user).text, HasSubstr("dan"));
+  EXPECT_NE(Call("user.add sok=ok elid=dan name=dan passwd=secret2").code, 0) << "it changes nobody who is there";
   EXPECT_EQ(InPanel("getent passwd dan | cut -d: -f1; grep ftp var/calls").text, "dan\nftp dan\n");
 }
 
