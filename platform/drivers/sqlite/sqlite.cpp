@@ -93,6 +93,7 @@ void Connection::Raise(int code) {
 }
 
 void Connection::Control(const std::string& sql) {
+  EndHold();
   const int code = sqlite3_exec(database_.get(), sql.c_str(), nullptr, nullptr, nullptr);
   if (code != SQLITE_OK) Raise(code);
 }
@@ -107,6 +108,17 @@ void Connection::UseWriteAheadLog() {
   ahead_ = mode && std::string_view(mode) == "wal";
   // A commit survives the death of any process, and the file every failure; the last commits before a power cut may go.
   if (ahead_) Control("PRAGMA synchronous=NORMAL");
+}
+
+std::shared_ptr<void> Connection::HoldReads() {
+  // Without the log a reader holds up those who write.
+  UseWriteAheadLog();
+  if (!ahead_ || !sqlite3_get_autocommit(database_.get()) || sqlite3_stmt_busy(reader_.get())) return nullptr;
+  if (!reader_) reader_ = Compile("SELECT 1 FROM sqlite_master").code;
+  sqlite3_step(reader_.get());
+  // Like any result, it keeps the connection with its thread.
+  const axo_db::QueryPtr stay = MakeRows(nullptr, 0);
+  return {stay.get(), [stay, reader = reader_](void*) { sqlite3_reset(reader.get()); }};
 }
 
 // The code is null when SQLite can't compile the text, or when more than one statement stands in it.
@@ -146,7 +158,10 @@ axo_db::QueryPtr Connection::DoQuery(const std::string& text) {
 
 axo_db::QueryPtr Connection::Run(Statement& statement, bool lock) {
   const bool changes = !statement.reads;
-  if (changes || lock) UseWriteAheadLog();
+  if (changes || lock) {
+    EndHold();
+    UseWriteAheadLog();
+  }
   Enter(changes || lock);
   auto* code = statement.code.get();
   // The texts stay where they are until the statement has run.

@@ -37,8 +37,11 @@ class Connection : public axo_db::LateConnection {
   bool NeedCommitBeforeFix() override { return true; }
   std::string DuplicateColumns(const std::string& failure, const axo_db::TableDesc& table) override;
   bool IsAlive() override;
+  std::shared_ptr<void> HoldReads() override;
 
  protected:
+  /// What a transaction reads is never older than its beginning.
+  void DoBegin() override { EndHold(); }
   axo_db::QueryPtr DoQuery(const std::string& sql) override;
   void Control(const std::string& sql) override;
   const char* BeginStatement() const override { return "BEGIN IMMEDIATE"; }
@@ -55,10 +58,12 @@ class Connection : public axo_db::LateConnection {
   axo_db::QueryPtr Run(Statement& statement, bool lock);
   [[noreturn]] void Raise(int code);
   void UseWriteAheadLog();
+  void EndHold() { sqlite3_reset(reader_.get()); }
 
   std::unique_ptr<sqlite3, CloseDatabase> database_;
   std::string file_;  // which file was opened: the path may name another one by now
   bool ahead_ = false;
+  std::shared_ptr<sqlite3_stmt> reader_;  // while it stands on a row, the file stays locked for reading
   std::unordered_map<std::string, Statement> compiled_;
   std::string common_;
   std::vector<std::string> literals_;

@@ -123,6 +123,10 @@ class Connection {
   /// Whether an idle connection still works. It asks the server.
   virtual bool IsAlive() = 0;
 
+  /// For many small questions in a row. While the result lives, all that this connection reads is of one moment, where
+  /// each statement would take a lock of its own otherwise. It ends early with the connection's next change or Begin.
+  [[nodiscard]] virtual std::shared_ptr<void> HoldReads() { return nullptr; }
+
   /// Levels of a transaction: only the outermost Commit makes the changes last, and a Rollback undoes its own level.
   void Begin();
   void Commit();

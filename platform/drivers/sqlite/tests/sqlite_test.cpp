@@ -53,6 +53,31 @@ TEST(Sqlite, RunsAStatementAsItIsWritten) {
   EXPECT_EQ(db->Query("SELECT * FROM t WHERE id='2'")->AsString("late"), "new");
 }
 
+TEST(Sqlite, HeldReadsAreOfOneMomentAndHoldUpNobody) {
+  const auto db = Open("held.db"), other = Open("held.db");
+  const auto count = [&] { return db->Query("SELECT COUNT(*) FROM t")->Int(); };
+  db->Query("CREATE TABLE t (a)");
+  auto hold = db->HoldReads();
+  EXPECT_EQ(count(), 0);
+  other->Query("INSERT INTO t VALUES ('1')");
+  EXPECT_EQ(count(), 0);
+  hold.reset();
+  EXPECT_EQ(count(), 1);
+
+  // A change of its own, or a new transaction, needs what is there now.
+  hold = db->HoldReads();
+  other->Query("INSERT INTO t VALUES ('2')");
+  db->Query("INSERT INTO t VALUES ('3')");
+  EXPECT_EQ(count(), 3);
+  hold = db->HoldReads();
+  other->Query("INSERT INTO t VALUES ('4')");
+  db->Begin();
+  EXPECT_EQ(count(), 4);
+  db->Query("INSERT INTO t VALUES ('5')");
+  db->Commit();
+  EXPECT_EQ(other->Query("SELECT COUNT(*) FROM t")->Int(), 5);
+}
+
 TEST(Sqlite, KeepsSecretsFromOtherUsers) {
   const auto db = Open("secret.db");
   db->Query("CREATE TABLE t (a)");
