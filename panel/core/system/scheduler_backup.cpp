@@ -4,6 +4,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/ses_connection.h>
 #include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 namespace tvopriv_scheduler_backup {
 namespace {
@@ -20,7 +21,12 @@ class EventSchedulerBackup : public tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     ses.NewNode("module").SetProp("name", "scheduler").SetProp("showowner", "on").AppendChild("type").SetProp("name",
                                                                                                               "scheduler");
-    if (ses.Checked("filter") && ses.Has("username")) return ProcessUser(ses, ses.Param("username"));
+    if (ses.Checked("filter") && ses.Has("username")) {
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      const bool above = user->Name.Lookup(ses.Param("username")) && user->Level > ses.auth.level();
+      if (!above) ProcessUser(ses, ses.Param("username"));
+      return;
+    }
     for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=" + tvo_db::Escape("16"));
          !users->Eof(); users->Next())
       ProcessUser(ses, users->AsString("name"));

@@ -168,6 +168,13 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   ASSERT_TRUE(list.GetNode(job)) << list.Str();
   EXPECT_EQ(Text(list, job + "/backup/owner"), "alice");
   EXPECT_FALSE(Ask("backup.list filter=on username=root").GetNode(job));
+
+  // Whoever manages only the users doesn't read root's commands.
+  const std::string of_root = "backup.list filter=on username=root", any = "/doc/elem[backup/type='scheduler']";
+  ASSERT_EQ(Call("admin.edit sok=ok name=eve passwd=secret4").code, 0);
+  EXPECT_TRUE(Ask(of_root).GetNode(any));
+  EXPECT_FALSE(Ask(of_root + " authinfo=eve:secret4").GetNode(any));
+  EXPECT_TRUE(Ask("backup.list filter=on username=alice authinfo=eve:secret4").GetNode(any));
   std::string fields = "elid=" + testkit::Quote(Text(list, job + "/backup/name")) + " owner=alice";
   for (const auto& field : list.GetNodes(job + "/data/*")) fields += " " + field.Name() + "=" + testkit::Quote(field.Str());
 
