@@ -124,9 +124,15 @@ class HtmlFormat : public tvo_api::OutputFormat {
     try {
       const Xml form = tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
       if (!form.GetNode("/doc/metadata")) return reply;
+      const bool wizard = !form.GetNode("/doc/metadata/form").GetProp("wizard").empty();
       for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
         const std::string name = input.GetProp("name");
-        if (!connection.has_param(name) || input.GetProp("type") == "password") continue;
+        if (!connection.has_param(name)) continue;
+        // A password isn't sent back, and must not get lost unnoticed either. In a wizard it travels with the page.
+        if (input.GetProp("type") == "password" && !wizard) {
+          if (!connection.param(name).empty()) input.SetProp("required", "yes");
+          continue;
+        }
         auto value = form.GetRoot().FindNode(name);
         if (!value) value = form.GetRoot().AppendChild(Name(name));
         value.SetContent(connection.param(name));

@@ -59,6 +59,7 @@
     <xsl:attribute name="id">in-<xsl:value-of select="@name"/></xsl:attribute>
     <xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute>
     <xsl:if test="key('msg', concat('hint_', ../@name))"><xsl:attribute name="aria-describedby">hint-<xsl:value-of select="../@name"/></xsl:attribute></xsl:if>
+    <xsl:if test="@name = /doc/error/@object"><xsl:attribute name="aria-invalid">true</xsl:attribute><xsl:attribute name="autofocus">autofocus</xsl:attribute></xsl:if>
     <xsl:if test="@required = 'yes'"><xsl:attribute name="required">required</xsl:attribute></xsl:if>
     <xsl:if test="@maxlength"><xsl:attribute name="maxlength"><xsl:value-of select="@maxlength"/></xsl:attribute></xsl:if>
     <xsl:if test="@readonly = 'yes'"><xsl:attribute name="readonly">readonly</xsl:attribute></xsl:if>
@@ -82,7 +83,12 @@
         </input>
       </xsl:when>
       <xsl:when test="@type = 'password'">
-        <input type="password" autocomplete="new-password"><xsl:call-template name="common"/><xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if></input>
+        <input type="password" autocomplete="new-password">
+          <xsl:call-template name="common"/>
+          <!-- What was entered in a wizard travels with its pages, and is still there after a step back. -->
+          <xsl:if test="/doc/metadata/form/@wizard and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
+          <xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if>
+        </input>
       </xsl:when>
       <xsl:when test="@type = 'file'"><input type="file"><xsl:call-template name="common"/></input></xsl:when>
       <xsl:when test="@type = 'hidden'"/>

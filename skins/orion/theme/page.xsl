@@ -90,7 +90,7 @@
 
   <xsl:template name="content">
     <xsl:choose>
-      <xsl:when test="confirm"><xsl:call-template name="confirm"/></xsl:when>
+      <xsl:when test="confirm/@text"><xsl:call-template name="confirm"/></xsl:when>
       <xsl:when test="reportdata or metadata/rowdata"><div class="block"><xsl:call-template name="insight"/></div></xsl:when>
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>

@@ -20,7 +20,7 @@
     <xsl:variable name="field" select="metadata/form/@title"/>
     <xsl:variable name="subject" select="*[name() = $field][1]"/>
     <xsl:choose>
-      <xsl:when test="confirm"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
+      <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="$field and not(string($subject)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
       <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject))"/></xsl:when>
       <xsl:when test="key('msg', 'wizard_title')"><xsl:value-of select="key('msg', 'wizard_title')[1]"/></xsl:when>

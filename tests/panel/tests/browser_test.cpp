@@ -40,6 +40,8 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   EXPECT_NE(browser.Text(".notice.bad"), "");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=fullname]').value"), "Bob <b>Builder</b>");
 
+  EXPECT_TRUE(browser.Has("[name=passwd]:invalid"));  // it has to be typed again
+
   browser.Type("[name=name]", "bob");
   browser.Type("[name=passwd]", "secret-one");
   browser.Press("form.sheet button.main");
@@ -91,8 +93,12 @@ TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
 
 // Found by walking the menus: no page fails, and none shows a name where words belong.
 TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
-  ASSERT_EQ(Call("user.edit sok=ok name=ann passwd=secret-two").code, 0);
-  for (const std::string user : {"root", "ann"}) {
+  for (const std::string name : {"ann", "rex"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
+  // A reseller; the panel keeps users in memory.
+  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level = 24 WHERE name = 'rex'\"").code, 0);
+  Restart();
+  for (const std::string user : {"root", "rex", "ann"}) {
     testkit::Browser browser(system());
     Enter(browser, user);
     std::string links = browser.Eval("[...document.querySelectorAll('nav a')].map(a => a.href).join(' ') + ' '");
@@ -131,4 +137,72 @@ TEST_F(BrowserTest, TakesAPageAwayFromAnAdministrator) {
   Enter(browser, "amy");
   EXPECT_TRUE(browser.Has("nav a[href='?func=session']"));
   EXPECT_FALSE(browser.Has("nav a[href='?func=user']"));
+}
+
+TEST_F(BrowserTest, GoesThroughAWizardAndBack) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=user.add");
+  browser.Type("[name=name]", "wim");
+  browser.Type("[name=fullname]", "Wim <i>W</i>");
+  browser.Type("[name=passwd]", "secret-two");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text(".steps [aria-current]"), "Finish");
+  browser.Press("[name=sback]");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=fullname]').value"), "Wim <i>W</i>");
+  browser.Press("form.sheet button.main");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Users");
+  EXPECT_EQ(system().Run("id wim").code, 0);
+  EXPECT_EQ(Call("auth username=wim password=secret-two").code, 0);  // the way back has lost nothing
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
+  for (const std::string name : {"fay", "flo", "gus"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=user");
+  browser.Press(".toolbar button.filter");
+  browser.Type("[name=name]", "f");
+  browser.Press("form.sheet button.main");
+  EXPECT_TRUE(browser.Has("tbody [value=fay]") && browser.Has("tbody [value=flo]"));
+  EXPECT_FALSE(browser.Has("tbody [value=gus]"));
+  browser.Tick(".all");
+  browser.Press(".toolbar [value='user.suspend']");
+  browser.Press(".narrowed button");
+  EXPECT_EQ(browser.Eval("[...document.querySelectorAll('tbody tr')].filter(row => row.querySelector('.active-off'))"
+                         ".map(row => row.querySelector('[name=elid]').value).join(' ')"),
+            "fay flo");
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+// Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and histories.
+TEST_F(BrowserTest, ShowsMarkupAsText) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  const std::string fill =
+      "for (const field of document.querySelectorAll('form.sheet input[type=text], form.sheet textarea'))"
+      "  if (!field.readOnly) field.value = '\"><x-mark>' + field.name;"
+      "for (const field of document.querySelectorAll('[maxlength], [required]')) field.required = false; ''";
+  const std::string links = "[...document.querySelectorAll('nav a')].map(a => a.href).join(' ') + ' '";
+  int shown = 0;
+  for (const bool filled : {false, true}) {
+    for (std::string rest = browser.Eval(links); !rest.empty(); rest.erase(0, rest.find(' ') + 1)) {
+      const std::string link = rest.substr(0, rest.find(' '));
+      SCOPED_TRACE(link);
+      browser.Open(link);
+      if (!filled && browser.Has(".toolbar button.new")) browser.Press(".toolbar button.new");
+      if (!filled && browser.Has("form.sheet")) {
+        browser.Eval(fill);
+        browser.Press("form.sheet button.main");
+        EXPECT_EQ(browser.Has(".notice.bad"), browser.Has(".field.bad [aria-invalid]"));  // what was refused is marked
+      }
+      EXPECT_FALSE(browser.Has("x-mark"));
+      shown += browser.Eval("document.documentElement.outerHTML").find("x-mark") != std::string::npos;
+      EXPECT_EQ(browser.Errors(), "");
+    }
+  }
+  EXPECT_GT(shown, 5);
 }
