@@ -88,6 +88,20 @@ void DeleteGroup(const std::string& name, gid_t gid) {
   if (code != 0 && code != 6) PostProblem("group_delete", name);
 }
 
+/// Takes back what an edit has given, when the request fails: the panel wouldn't know that the account still has it.
+class TakeBack : public axo_job::SafeJob {
+ public:
+  explicit TakeBack(const std::vector<std::string>& command) : command_(command) {}
+
+ protected:
+  void onRollback() override {
+    if (const auto outcome = Run(command_); outcome.code) throw axo_err::Error("user", "set", outcome.output);
+  }
+
+ private:
+  const std::vector<std::string> command_;
+};
+
 bool UidExists(unsigned id) {
   return !axo_user::NameByUid(id).empty();
 }
@@ -194,6 +208,7 @@ void LinuxInterface::Set(const User& user) const {
   if (may != has) {
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
     if (Run({"usermod", "-s", user->Shell, "--", user->Name}).code) throw axo_err::Error("user", "set_shell");
+    if (may) new TakeBack({"usermod", "-s", NoShell, "--", user->Name});
   }
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
   const bool state = user->Active.AsString() != user->Active.OldValue();
@@ -201,6 +216,7 @@ void LinuxInterface::Set(const User& user) const {
   // A new account has it all already.
   const std::string stored = ServersHash(user->Name), wanted = (user->Active ? "" : "!") + user->SafePasswd;
   if (stored == wanted) return;
+  if (state && user->Active) new TakeBack({"usermod", "-L", "--", user->Name});
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
   if (!password) user->Active ? Resume(user) : Suspend(user);
 }
@@ -235,17 +251,16 @@ void LinuxInterface::Delete(const User& user) const {
 
 void LinuxInterface::RemoveHome(const User& user) {
   if (user->Uid == 0) return;  // whose home that is, the server's administrators know better
-  const std::string home = user->Home;
-  if (home.empty() || !axo_file::Exists(home)) {
-    AXO_LOG(logger, WARNING, "User '%s' have no home folder", user->Name.AsString().c_str());
-    return;
-  }
-  const std::string parent = axo_file::SplitPath(home).first;
-  const bool whole = user->Level == account::User && SecureGroup &&
+  const std::string home = user->Home, parent = axo_file::SplitPath(home).first;
+  const bool exists = !home.empty() && axo_file::Exists(home);
+  if (!exists) AXO_LOG(logger, WARNING, "User '%s' have no home folder", user->Name.AsString().c_str());
+  // The folder around it is his too, and stays when he has removed or renamed his home.
+  const bool whole = user->Level == account::User && SecureGroup && (exists || home == DefaultHome(user->Name)) &&
+                     axo_file::Exists(parent) &&
                      axo_file::Info(parent).Owner() == static_cast<uid_t>(int(user->Uid));
   if (whole) {
     new axo_job::RemoveFile(parent);
-  } else if (home != RootHome && home != "/") {
+  } else if (exists && home != RootHome && home != "/") {
     new axo_job::RemoveFile(home);
   }
 }

@@ -87,6 +87,21 @@ TEST_F(UserTest, LeavesNothingBehindWhenAStepFails) {
   EXPECT_EQ(Call("user.edit sok=ok name=ann passwd=secret1").code, 0);
 }
 
+TEST_F(UserTest, GainsNothingByAnEditThatFails) {
+  ASSERT_EQ(Call("user.edit sok=ok name=ivy passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp/tool && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  EXPECT_EQ(Call("user.edit sok=ok elid=ivy passwd=secret2 limit_shell=on").code, 1);
+  ASSERT_EQ(InPanel("mv /tmp/tool /usr/sbin/chpasswd").code, 0);
+  EXPECT_THAT(Traces("ivy"), HasSubstr(":/bin/date\n"));
+}
+
+TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
+  ASSERT_EQ(Call("user.edit sok=ok name=gus passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("mv /var/www/gus/data /var/www/gus/other").code, 0);
+  ASSERT_EQ(Call("user.delete elid=gus").code, 0);
+  EXPECT_EQ(Traces("gus"), "");
+}
+
 TEST_F(UserTest, RestsWhileSuspended) {
   ASSERT_EQ(Call("user.edit sok=ok name=cid passwd=secret1").code, 0);
   ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid -").code, 0);
