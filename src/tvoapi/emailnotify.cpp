@@ -175,6 +175,7 @@ class EventNotifyLang : public Event {
  public:
   EventNotifyLang() : Event("desktop", "notifylang", After, "") {}
   void AfterExecute(Session& ses) const override {
+    if (ses.auth.ext("ext_internal") == "on") return;  // somebody else looks at what the account has
     const auto record = Find(ses.auth.name());
     if (!record || !(record->Lang == "")) return;
     record->Lang = ses.conn.lang();

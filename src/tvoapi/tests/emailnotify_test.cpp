@@ -70,6 +70,23 @@ TEST_F(EmailNotifyTest, FollowsItsAccount) {
   EXPECT_EQ(GetDb()->Query("SELECT count(*) FROM core_usrparam")->Int(), 0);
 }
 
+TEST_F(EmailNotifyTest, TakesTheLanguageOfTheAccountsOwnFirstPage) {
+  struct StartPage : Action {
+    StartPage() : Action("desktop", 0xFFFFFFFE) {}
+    void Execute(Session&) const override {}
+  };
+  new StartPage;
+  email_notify::SetEmail("ann", "ann@example.com");
+  Authen shown = panelkit::User("ann", 16);
+  shown.set_ext("ext_internal", "on");
+  panelkit::Call(shown, "desktop", "lang=de");
+  EXPECT_EQ(email_notify::GetLang("ann"), "") << "an administrator looked at its rights";
+  panelkit::Call(panelkit::User("ann", 16), "desktop", "lang=en");
+  EXPECT_EQ(email_notify::GetLang("ann"), "en");
+  panelkit::Call(panelkit::User("bob", 16), "desktop", "lang=en");
+  EXPECT_EQ(GetDb()->Query("SELECT count(*) FROM core_usrparam WHERE name='bob'")->Int(), 0);
+}
+
 TEST_F(EmailNotifyTest, LinksLeadOnlyToNamesOfThisServer) {
   const auto url = [](const std::string& known, const std::string& asked) {
     axo_cf::SetParam("ServerNameParam", known);
