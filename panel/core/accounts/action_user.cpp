@@ -211,6 +211,7 @@ void ActionUser::TableResume(Session& ses, const Record& user) const {
 void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
   tvo_api::InternalCall("user.ondelete", "user=" + str::url::Encode(user->Name));
   sys_user::interface()->DoDelete(user);
+  tvo_api::DropAuthen(user->Name);  // or whoever gets the name next would get his sessions too
 }
 
 /// Shows the files of the only user to an administrator who opens the file manager.

@@ -159,13 +159,16 @@ void LinuxInterface::Create(const User& user) const {
 void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
   const std::string name = user->Name;
   if (gid) {
-    const int code = Run({"groupadd", "-g" + str::Str(gid), "--", name}).code;
-    if (code) throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
+    const auto [code, output] = Run({"groupadd", "-g" + str::Str(gid), "--", name});
+    if (code) {
+      AXO_LOG(logger, ERROR, "groupadd returned %d: %s", code, output.c_str());
+      throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
+    }
   }
-  const int code = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid), "-s",
-                        user->Shell, "--", name})
-                       .code;
+  const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
+                                   "-s", user->Shell, "--", name});
   if (code) {
+    AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     DeleteGroup(name, static_cast<gid_t>(gid));
     throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
   }

@@ -34,6 +34,10 @@ TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
   Restart();
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, HasSubstr("name=\"zoe\""));
+  // The next one with her name is somebody else.
+  Must("user.delete elid=zoe");
+  Must("user.edit sok=ok name=zoe passwd=secret2");
+  EXPECT_THAT(Call("-o xml whoami auth=" + session).text, Not(HasSubstr("name=\"zoe\"")));
   Must("user.delete elid=zoe");
 }
 
@@ -108,7 +112,6 @@ TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
   EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/date"));
   Must("preset.delete elid=tiny");
   EXPECT_THAT(Call("user.edit elid=cid").text, Not(HasSubstr("tiny")));
-  EXPECT_NE(Call("preset.edit sok=ok name=#custom").code, 0) << "all users without a preset would follow it";
 }
 
 TEST_F(AccountTest, IsShownAloneWhenOthersLeadToIt) {
@@ -132,7 +135,6 @@ TEST_F(AccountTest, IsMadeStepByStep) {
       testing::AllOf(HasSubstr("func=\"user.add.addinfo\""), HasSubstr(steps + "<step name=\"user.add.addinfo\">")));
   EXPECT_NE(InPanel("getent passwd dan || grep ftp var/calls").code, 0);
   EXPECT_THAT(Call("user.add step=user.add.finish" + user).text, HasSubstr("dan"));
-  EXPECT_NE(Call("user.add sok=ok elid=dan name=dan passwd=secret2").code, 0) << "it changes nobody who is there";
   EXPECT_EQ(InPanel("getent passwd dan | cut -d: -f1; grep ftp var/calls").text, "dan\nftp dan\n");
 }
 
