@@ -106,14 +106,27 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
     while (!links.empty()) {
       const std::string link = links.substr(0, links.find(' '));
       links.erase(0, link.size() + 1);
-      browser.Open(link);
+      browser.Open(link[0] == '/' ? Panel.substr(0, Panel.rfind('/')) + link : link);
       SCOPED_TRACE(user + " " + link);
       EXPECT_TRUE(browser.Has("main h1"));
       EXPECT_EQ(browser.Text(".notice.bad"), "");
       EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,button,a,option')]"
                              ".map(e => e.textContent.trim()).filter(t => /^[a-z]+(_[a-z0-9]+)+$/.test(t)).join(' ')"),
                 "");
+      // Words of a person begin with a capital.
+      EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,dt,button')]"
+                             ".map(e => e.textContent.trim()).filter(t => /^[a-z]/.test(t)).join(' ')"),
+                "");
       EXPECT_EQ(browser.Errors(), "");
+      // And what its buttons open, for the first row but one's own: nobody changes his own rights.
+      if (link.find("elid=") == std::string::npos)
+        links += browser.Eval(
+            "[...document.querySelectorAll('.toolbar button:not(.group)')].map(button => {"
+            "  const row = document.querySelector('tbody [name=elid]:not([value=" + user + "])');"
+            "  if (!button.dataset.always && !row) return '';"
+            "  return location.pathname + '?func=' + button.value + '&elid=' +"
+            "         (button.dataset.always ? '' : encodeURIComponent(row.value)) + ' ';"
+            "}).join('')");
     }
   }
 }
