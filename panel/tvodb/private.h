@@ -12,6 +12,25 @@ struct ConfParams {
 };
 ConfParams* GetConfParams();
 
+/// Gives a property's record its value; an empty one removes the record. `found` says whether it is the current one, `name`
+/// fills the key of a new one. True when something changed.
+template <class Table, class Name>
+bool StoreValue(Table& record, bool found, const std::string& value, Name name) {
+  if (!found) {
+    if (value.empty()) return false;
+    record.New();
+    name();
+  } else if (value.empty()) {
+    record.Delete();
+    return true;
+  } else if (record.Value == value) {
+    return false;
+  }
+  record.Value = value;
+  record.Post();
+  return true;
+}
+
 }  // namespace tvo_db
 
 namespace tvopriv_tvodb {

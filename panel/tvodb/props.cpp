@@ -20,19 +20,7 @@ Props::Props()
 }
 
 bool Props::Set(const std::string& name, const std::string& value) {
-  if (!FindForUpdate(name)) {
-    if (value.empty()) return false;
-    New();
-    Name = name;
-  } else if (value.empty()) {
-    Delete();
-    return true;
-  } else if (Value == value) {
-    return false;
-  }
-  Value = value;
-  Post();
-  return true;
+  return StoreValue(*this, FindForUpdate(name), value, [&] { Name = name; });
 }
 
 std::string GetProp(const std::string& name) {

@@ -2,6 +2,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
+#include <tvodb/private.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -138,20 +139,10 @@ UserProps::UserProps()
 }
 
 bool UserProps::Set(int user, const std::string& name, const std::string& value) {
-  if (!Find(PropKey(user, name))) {
-    if (value.empty()) return false;
-    New();
+  return StoreValue(*this, Find(PropKey(user, name)), value, [&] {
     User = user;
     Name = name;
-  } else if (value.empty()) {
-    Delete();
-    return true;
-  } else if (Value == value) {
-    return false;
-  }
-  Value = value;
-  Post();
-  return true;
+  });
 }
 
 std::string GetUserProp(int user, const std::string& name) {

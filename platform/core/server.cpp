@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -322,9 +321,7 @@ static void StartTasks() {
   axo_proc::Program runner;
   runner.path = "sbin/jobrunner";
   runner.argv = {runner.path};
-  StringMap env;
-  axo_env::GetAllEnvs(env);
-  for (const auto& [name, value] : env) runner.env.push_back(name + "=" + value);
+  runner.env = axo_proc::OwnEnvironment();
   try {
     axo_proc::SpawnDetached(runner);
   } catch (const axo_err::Error&) {

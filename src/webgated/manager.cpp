@@ -1,7 +1,6 @@
 // Requests to a manager's core process.
 #include <fcntl.h>
 #include <libaxo/axoclient.h>
-#include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc/spawn.h>
@@ -53,9 +52,7 @@ void StartCore(const std::string& name) {
   axo_proc::Program program;
   program.path = "bin/core";
   program.argv = {program.path, name};
-  StringMap environment;
-  axo_env::GetAllEnvs(environment);
-  for (const auto& [key, value] : environment) program.env.push_back(key + "=" + value);
+  program.env = axo_proc::OwnEnvironment();
   try {
     axo_proc::SpawnDetached(program);
   } catch (const axo_err::System&) {

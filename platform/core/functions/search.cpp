@@ -6,6 +6,7 @@
 #include <tvoapi/stddb.h>
 #include <tvoapi/xmlcache.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <utility>
@@ -51,11 +52,12 @@ class ActionReportList : public tvo_api::ListAction {
   ActionReportList() : ListAction("reportlist", 0xFFFF0000) {}
 
   void List(Session& ses) const override {
-    const tvo_api::Messages words(ses.conn.lang(), "reportlist", true);
-    for (const auto& item : tvo_api::GetMenu(31).GetNodes("/mainmenu/reports/report[@name]")) {
-      const std::string id = item.GetProp("name"), func = "report." + id;
-      if (!tvo_api::HasAction(func) || !tvo_api::GetAction(func).Authorize(ses.auth)) continue;
-      const std::string caption = words.Msg(func);
+    const std::string prefix = "report.";
+    for (const auto& action : tvo_api::InternalCall("actionlist").GetNodes("/doc/elem/action")) {
+      const std::string func = action.Str(), id = func.substr(std::min(prefix.size(), func.size()));
+      if (!str::StartsWith(func, prefix) || id.find('.') != std::string::npos) continue;
+      if (!tvo_api::GetAction(func).Authorize(ses.auth)) continue;
+      const std::string caption = tvo_api::Messages(ses.conn.lang(), func, true).Msg("title");
       ses.NewElem();
       ses.AddChildNode("id", id);
       ses.AddChildNode("report", caption.empty() ? id : caption);

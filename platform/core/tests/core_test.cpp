@@ -213,6 +213,10 @@ TEST_F(CoreProcess, ChecksWhatEveryPageAsksFor) {
   }
 }
 
+TEST_F(CoreProcess, ListsReportsByTheirTitles) {
+  EXPECT_EQ(Texts(bob.Ask("func=reportlist"), "/doc/elem/*"), "notes|How many notes there are");
+}
+
 TEST_F(CoreProcess, OneElementMayFailAlone) {
   const std::string first = NewNote(bob, "one"), last = NewNote(bob, "two");
   const auto reply = bob.Ask("func=note.mark&elid=" + first + ",+999999,+" + last);

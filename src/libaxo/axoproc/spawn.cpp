@@ -172,6 +172,12 @@ Pid_t Spawn(const Program& program) {
   return pid;
 }
 
+std::vector<std::string> OwnEnvironment() {
+  std::vector<std::string> entries;
+  for (char** entry = environ; *entry; ++entry) entries.emplace_back(*entry);
+  return entries;
+}
+
 bool SpawnDetached(const Program& program) {
   Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
   posix_spawn_file_actions_t files;

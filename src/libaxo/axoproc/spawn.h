@@ -29,6 +29,9 @@ struct Program {
   bool keep_descriptors = false;
 };
 
+/// This process's environment, for a program that is to see the same.
+std::vector<std::string> OwnEnvironment();
+
 /// Where the caller's PATH finds a program. The name itself when it has a slash, or when it is found nowhere.
 std::string FindProgram(const std::string& name);
 

@@ -186,9 +186,8 @@ void StartRunner(const std::string& path, const std::string& content_file, bool 
     runner.argv.push_back(content_file);
   }
   constexpr std::string_view kRunnerPid = "AXO_LT_PID=";
-  for (char** entry = environ; *entry; ++entry) {
-    if (!std::string_view(*entry).starts_with(kRunnerPid)) runner.env.emplace_back(*entry);
-  }
+  runner.env = axo_proc::OwnEnvironment();
+  std::erase_if(runner.env, [&](const std::string& entry) { return entry.starts_with(kRunnerPid); });
   runner.env.push_back(std::string(kRunnerPid) + "dummy");
   if (!axo_proc::SpawnDetached(runner)) throw axo_err::Error("longtask", "start", runner.path);
 }

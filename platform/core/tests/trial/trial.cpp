@@ -180,6 +180,12 @@ struct Echo : tvo_api::ConstAction {
   void Execute(Session& ses) const override { ses.NewNode("text", ses.Param("text")); }
 };
 
+/// What people may look at as a report stands below "report".
+struct Count : tvo_api::ReportAction {
+  Count() : ReportAction("report.notes", Users) {}
+  void ReportExecute(Session& ses) const override { ses.NewNode("count", GetDb()->Query("SELECT COUNT(*) FROM note")->Str()); }
+};
+
 /// Calls another function many times, and tells how many nanoseconds of the processor a call takes.
 struct Calls : tvo_api::ConstAction {
   Calls() : ConstAction("calls", Users) {}
@@ -212,6 +218,7 @@ TVO_MODULE(trial, "session") {
   new ChooseKind;
   new tvo_api::ActionForm2Wizard("note.add", "note.edit", tvo_api::Wizard::After, "");
   new Echo;
+  new Count;
   new Calls;
   new CheckNote;
 }
