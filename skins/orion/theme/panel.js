@@ -64,9 +64,9 @@ for (const list of all('form.list')) {
     const button = event.submitter;
     if (!button) return;
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
-    if (button.dataset.type !== 'group') return;
-    if (button.dataset.confirm && !confirm(button.dataset.confirm)) event.preventDefault();
-    list.method = 'post';
+    const group = button.dataset.type === 'group';
+    list.method = group ? 'post' : 'get';
+    if (group && button.dataset.confirm && !confirm(button.dataset.confirm)) event.preventDefault();
   });
   update();
 }
@@ -153,11 +153,13 @@ for (const form of all('form.sheet')) {
 // Long work shows how far it is.
 function watch(form, button) {
   const id = crypto.randomUUID ? crypto.randomUUID() : String(Math.random()).slice(2);
-  const mark = Object.assign(document.createElement('input'), {type: 'hidden', name: 'progressid', value: id});
-  form.append(mark);
+  const mark = form.elements.progressid || document.createElement('input');
+  form.append(Object.assign(mark, {type: 'hidden', name: 'progressid', value: id}));
   const bar = document.createElement('progress');
   const look = async () => {
     const state = await ask(new URLSearchParams({func: 'progress.get', elid: id, out: 'xml'}));
+    // The work is done and this page still here: it was a download.
+    if (state.querySelector(':scope > ok')) return bar.remove();
     const part = name => Number(state.querySelector(`:scope > ${name}`)?.textContent || 0);
     if (part('steps')) Object.assign(bar, {max: part('steps'), value: part('done')});
     bar.title = state.querySelector(':scope > comment')?.textContent || '';
