@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
@@ -8,6 +9,21 @@
 namespace tvo_db {
 
 using tvopriv_tvodb::logger;
+
+namespace {
+
+/// SQLite leaves what was overwritten in free places of its file and in the log beside it. This writes both anew, which
+/// must wait until the transaction has ended.
+class WipeOverwritten : public axo_job::SafeJob {
+ protected:
+  void onCommit() override {
+    GetCache()->Commit();
+    GetCache()->Prepare("VACUUM").Execute();
+    GetCache()->Prepare("PRAGMA wal_checkpoint(TRUNCATE)").Execute();
+  }
+};
+
+}  // namespace
 
 Props::Props()
     : CustomTable("props"),
@@ -100,7 +116,10 @@ void UpdateToCryptoField(const std::string& table, const std::string& column, co
     GetCache()->Query("UPDATE " + table + " SET " + column + "=" + stored + ", " + backup_column + "=" + stored +
                       " WHERE id=" + Escape(id));
   }
-  if (!encrypted.empty()) GetCache()->ClearCache(table);
+  if (!encrypted.empty()) {
+    GetCache()->ClearCache(table);
+    new WipeOverwritten;
+  }
   props->Set(marker, "on");
 }
 

@@ -130,6 +130,9 @@ TEST_F(PanelDb, KeepsSecretsEncrypted) {
   Commit();
   EXPECT_EQ(Sql("SELECT password FROM servers WHERE id=10")->Str(), secret + "10");
 
+  // As when a table is built anew.
+  Sql("CREATE TABLE before AS SELECT * FROM servers");
+  Sql("DROP TABLE before");
   Sql("UPDATE servers SET password='' WHERE id=11");
   for (int again = 0; again < 2; ++again) tvo_db::UpdateToCryptoField("servers", "password", "old");
   Commit();
@@ -141,8 +144,7 @@ TEST_F(PanelDb, KeepsSecretsEncrypted) {
   EXPECT_EQ(Decrypt(str::CGetWord(stored, '|')), longer.substr(0, 245));
   Commit();
 
-  ASSERT_EQ(Shell("sqlite3 etc/panvera.db 'PRAGMA wal_checkpoint(TRUNCATE)'").text, "0|0|0\n");
-  EXPECT_THAT(testkit::ReadFile("etc/panvera.db"), Not(HasSubstr(secret)));
+  EXPECT_EQ(Shell("grep -la " + secret + " etc/panvera.db*").text, "") << "not in free places of the files either";
 }
 
 TEST_F(PanelDb, HashesPasswordsOnce) {
