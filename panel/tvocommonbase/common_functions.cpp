@@ -39,21 +39,29 @@ std::map<std::string, StringVector> Packages() {
   return packages;
 }
 
-// The last word of what a program says; false when it fails.
-bool Ask(const std::vector<std::string>& program, std::string& version) {
+std::string Output(const std::vector<std::string>& program) {
   axo_proc::Execute run(program, axo_proc::Execute::OutPipe);
-  const std::string answer = run.Str();
-  if (run.Result() != 0) return false;
-  version = str::Trim(str::CRGetWord(answer, '\t'));
-  return true;
+  return run.Str();
 }
 
+// All packages in one question: each costs the package manager as much as all of them.
 StringMap FindVersions() {
-  StringMap versions;
-  for (const auto& [name, packages] : Packages())
+  const auto wanted = Packages();
+  std::vector<std::string> question = {"sbin/pkginfo.sh", "show"};
+  for (const auto& [name, packages] : wanted) question.insert(question.end(), packages.begin(), packages.end());
+  StringMap installed, versions;
+  std::istringstream answer(Output(question));
+  for (std::string line; std::getline(answer, line);) {
+    const std::string package = str::GetWord(line, '\t');
+    installed[package] = str::Trim(line);
+  }
+  for (const auto& [name, packages] : wanted)
     for (const auto& package : packages)
-      if (Ask({"sbin/pkginfo.sh", "show", package}, versions[name])) break;
-  Ask({"uname", "-r"}, versions["kernel_version"]);
+      if (const auto found = installed.find(package); found != installed.end()) {
+        versions[name] = found->second;
+        break;
+      }
+  versions["kernel_version"] = str::Trim(Output({"uname", "-r"}));
   std::erase_if(versions, [](const auto& item) { return item.second.empty(); });
   return versions;
 }
@@ -68,7 +76,7 @@ long PackagesTime() {
 
 }  // namespace
 
-// Package managers take a second for all of this, and people open the page often.
+// Package managers take their time, and people open the page often.
 void GetVersions(StringMap& versions) {
   static auto lock = new axo_thread::SafeLock;
   static auto known = new StringMap;
