@@ -89,19 +89,16 @@ class HtmlFormat : public tvo_api::OutputFormat {
   // After a change the browser opens a page that may be loaded again. What there is to say waits for it in the session.
   std::string Location(const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
     const auto ok = reply.GetNode("/doc/ok");
-    if (!ok || reply.GetNode("/doc/content")) return {};
-    const std::string type = ok.GetProp("type"), text = ok.Str();
+    if ((!ok && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content")) return {};
+    const std::string type = ok ? ok.GetProp("type") : "", text = ok ? ok.Str() : "";
     if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
     std::string func;
-    if (type == "url") return text;
+    if (type == "url" || type == "blank") return text;
+    if (text.starts_with("func=")) return "?" + text;  // with its parameters
     if (type == "form" || type == "list") func = text;
     const bool returns = type != "top" && func.empty();
     if (returns) func = ListOf(connection.param("func"));
-    if (const auto notes = reply.GetNodes("/doc/banner"); notes && who.has_id()) {
-      Xml kept;
-      for (const auto& note : notes) kept.GetRoot().AppendChild(note);
-      Authen(who).set_ext("flash", kept.Str());
-    }
+    if (who.has_id()) KeepNotes(who, reply);
     return func.empty() ? "?" : ListAddress(func, returns ? connection.param("plid") : "");
   }
 
@@ -114,6 +111,27 @@ class HtmlFormat : public tvo_api::OutputFormat {
   }
 
  private:
+  // The elements of a list are still there when an operation on them was refused.
+  static bool ReturnsToList(const BaseConnection& connection, const Authen& who, const Xml& reply) {
+    const auto error = reply.GetNode("/doc/error");
+    const std::string func = connection.param("func");
+    return error && who.has_id() && tvo_api::HasAction(func) && tvo_api::GetAction(func).type() == "group" &&
+           !error.GetProp("type").starts_with("notconfigured");  // that page leads on
+  }
+
+  static void KeepNotes(const Authen& who, const Xml& reply) {
+    constexpr int MostReasons = 10;
+    Xml kept;
+    for (const auto& note : reply.GetNodes("/doc/banner")) kept.GetRoot().AppendChild(note);
+    int reasons = 0;
+    for (const auto& reason : reply.GetNodes("/doc/error/msg[last()] | /doc/warning/error/msg[last()]")) {
+      if (++reasons > MostReasons) break;
+      const std::string elid = reason.Parent(2).GetProp("elid");
+      kept.GetRoot().AppendChild("banner").SetProp("status", "1").SetProp("text", str::Append(elid, reason.Str(), ": "));
+    }
+    if (kept.GetRoot().FirstChild()) Authen(who).set_ext("flash", kept.Str());
+  }
+
   // A refused form comes back with what was typed, and with the reason.
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
     if (who.level() <= 1 && reply.GetNode("/doc/error").GetProp("type") == "access")
@@ -186,7 +204,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   static void NameBanners(const BaseConnection& connection, const Xml& page) {
     const tvo_api::Messages alerts(connection.lang(), "alert", true);
-    for (const auto& banner : page.GetNodes("/doc/banner")) {
+    for (const auto& banner : page.GetNodes("/doc/banner[not(@text)]")) {
       const std::string id = banner.GetProp("id");
       const auto own = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(id) + "]");
       std::string text = own ? own.Str() : alerts.Msg(id);

@@ -55,7 +55,8 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   std::string order = sort::GetSessionOrder(connection);
   if (order.empty()) order = sort::GetConfigOrder(who.name(), func, false);
   if (order.empty())
-    if (const auto first = page.GetNode("/doc/metadata/coldata/col[@sorted]")) order = "+" + first.GetProp("name");
+    if (const auto first = page.GetNode("/doc/metadata/coldata/col[@sorted]"))
+      order = (first.GetProp("sorted") == "desc" ? "-" : "+") + first.GetProp("name");
   StringVector columns;
   str::Split(order, ",", columns);
   // What the list is about stays when it is sorted anew.

@@ -170,13 +170,17 @@ function watch(form, button) {
 
 // What waits for attention.
 if (document.querySelector('header .who')) {
-  ask(new URLSearchParams({func: 'notify', out: 'xml'})).then(reply => {
+  ask(new URLSearchParams({func: 'notify', out: 'devel'})).then(reply => {
     for (const item of reply.querySelectorAll('notify > item')) {
+      // "problems.edit&elid=...", whose element is written as it is; or a topic of the documentation.
+      const [func, elid] = item.getAttribute('action').split(/&elid=(.*)/s);
+      const page = item.getAttribute('type') === 'help' ? {func: 'problems'} : elid ? {func, elid} : {func};
       const link = document.createElement('a');
       link.className = 'count';
-      link.href = `?func=${item.getAttribute('action')}`;
+      link.href = `?${new URLSearchParams(page)}`;
       link.textContent = item.textContent;
       link.title = reply.querySelector(`msg[name="hint_${CSS.escape(item.getAttribute('name'))}"]`)?.textContent || '';
+      link.setAttribute('aria-label', link.title || link.textContent);
       document.querySelector('header .who').prepend(link);
     }
   }).catch(() => {});

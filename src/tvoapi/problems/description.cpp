@@ -68,6 +68,13 @@ std::string BuildDescriptionStr(const std::string& document, const std::string& 
   return str::Replace(text, values);
 }
 
+std::string Announcement(const std::string& document, const std::string& lang) {
+  const std::string text = BuildDescriptionStr(document, lang);
+  if (!text.empty()) return text;
+  const axo_xml::XmlString problem(document);
+  return ProblemTitle(problem.GetRoot().GetProp("type"), lang) + " " + problem.GetRoot().GetProp("id");
+}
+
 std::string ProblemTitle(const std::string& type, const std::string& lang) {
   return Find(GetMessages(lang, "problem_" + type), "title").value_or(type);
 }

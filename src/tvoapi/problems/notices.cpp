@@ -29,7 +29,7 @@ void ShowOne(Session& ses) {
   const std::string help = axo_xml::XmlString(document).GetRoot().GetProp("help");
   const std::string form = "problems.edit&elid=" + row->AsString("name") + " " + row->AsString("problem_id");
   AddNotice(ses, help.empty() ? form : help, help.empty() ? "form" : "help", "1",
-            BuildDescriptionStr(document, ses.conn.lang()));
+            Announcement(document, ses.conn.lang()));
 }
 
 // How many problems there are of each level.

@@ -144,7 +144,7 @@ void RegisterProblem::Post() {
 
   RefreshNotify("");
   if (tell_administrators && axo_cf::GetParam("ProblemsEmailEnabled") == "on")
-    SendNotification(BuildDescriptionStr(document, axo_cf::GetParam("ProblemsLang")),
+    SendNotification(Announcement(document, axo_cf::GetParam("ProblemsLang")),
                      axo_cf::GetParam("ProblemsAddressFrom"), axo_cf::GetParam("ProblemsAddressTo"));
 }
 
@@ -180,8 +180,8 @@ bool DeleteProblem(const std::string& type, const std::string& id) {
 std::string GetProblemByElid(const std::string& elid) {
   const size_t blank = elid.find(' ');
   if (blank == std::string::npos) return elid;
-  return db_problems
-      ->Query("SELECT id FROM problems WHERE " + Is("name", elid.substr(0, blank)) + " AND " +
+  return Store()
+      .Query("SELECT id FROM problems WHERE " + Is("name", elid.substr(0, blank)) + " AND " +
               Is("problem_id", elid.substr(blank + 1)))
       ->Str();
 }

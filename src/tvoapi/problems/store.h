@@ -114,6 +114,8 @@ using ProblemTexts = std::map<std::string, axo_xml::Xml>;
 /// What people read. With `known` the texts of a type are looked up once; only then the title is set.
 std::string BuildDescriptionStr(const std::string& document, const std::string& lang, ProblemTexts* known = nullptr,
                                 std::string* title = nullptr);
+/// The same for a notice or a mail: for a type without texts it names the problem.
+std::string Announcement(const std::string& document, const std::string& lang);
 /// The title of a type, or the type itself.
 std::string ProblemTitle(const std::string& type, const std::string& lang);
 

@@ -191,6 +191,31 @@ TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(BrowserTest, LeadsToANewProblem) {
+  ASSERT_EQ(Call("problems").code, 0);  // there are no older notices
+  ASSERT_EQ(Call("problems.register name=disk.fails id='sda & sdb'").code, 0);
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  for (int i = 0; i < 100 && !browser.Has("header .count"); ++i) usleep(50000);
+  EXPECT_EQ(browser.Eval("document.querySelector('header .count').title"), "disk.fails sda & sdb");
+  browser.Press("header .count");
+  EXPECT_EQ(browser.Text("h1"), "disk.fails sda & sdb");
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(BrowserTest, ReturnsToTheListWhoseOperationWasRefused) {
+  for (const std::string name : {"ida", "ivo"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=user");
+  browser.Tick("tbody [value=ida]");
+  ASSERT_EQ(Call("user.delete elid=ida").code, 0);  // somebody was faster
+  browser.Press(".toolbar [value='user.suspend']");
+  EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("no user \"ida\""));
+  EXPECT_TRUE(browser.Has("tbody [value=ivo]"));
+}
+
 // Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and histories.
 TEST_F(BrowserTest, ShowsMarkupAsText) {
   testkit::Browser browser(system());
