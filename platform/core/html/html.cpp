@@ -1,5 +1,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
@@ -137,7 +138,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (who.level() <= 1 && reply.GetNode("/doc/error").GetProp("type") == "access")
       return tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));
     const std::string func = connection.param("func");
-    const bool sent = !connection.param("sok").empty();
+    // What another site's page has sent must not wait here for the user's "OK".
+    const bool sent = !connection.param("sok").empty() && reply.GetNode("/doc/error").GetProp("object") != "site";
     if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
     try {
       const Xml form = tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
@@ -145,7 +147,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
       const bool wizard = !form.GetNode("/doc/metadata/form").GetProp("wizard").empty();
       for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
         const std::string name = input.GetProp("name");
-        if (!connection.has_param(name)) continue;
+        if (!connection.has_param(name) || !axo_session::FormInputEnumerator::IsInput(input.Name())) continue;
         // A password isn't sent back, and must not get lost unnoticed either. In a wizard it travels with the page.
         if (input.GetProp("type") == "password" && !wizard) {
           if (!connection.param(name).empty()) input.SetProp("required", "yes");

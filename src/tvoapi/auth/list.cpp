@@ -131,6 +131,7 @@ TVO_MODULE(session, "") {
   entry = new EventEntry("authenticate");
   new ActionSession;
   new EventEntry("session.ondrop");
+  _RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) { AuthenPrivate::Get().Store(); }));
   // On a database server the long sessions of an old version never ended.
   if (GetDb()->params().type == "sqlite") return;
   if (const Fix fix("fix_31630_long_ses", true); fix) DropAuthen();

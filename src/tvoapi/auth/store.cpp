@@ -116,6 +116,11 @@ void AuthenPrivate::Add(const std::shared_ptr<Data>& session) {
   storage_->Added(sessions, *session);
 }
 
+void AuthenPrivate::Store() {
+  axo_thread::LockWrite guard(lock);
+  if (!need_load_) storage_->Touched(sessions, {});
+}
+
 void AuthenPrivate::Touch(const std::shared_ptr<Data>& session) {
   const std::int64_t now = time(nullptr);
   if (now - session->atime <= TouchSeconds) return;
