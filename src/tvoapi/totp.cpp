@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <tvoapi/action.h>
@@ -14,11 +15,29 @@ namespace {
 
 constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 constexpr size_t SecretBytes = 40;
-constexpr int StepSeconds = 30;
+
+std::uint32_t PresentStep() {
+  return static_cast<std::uint32_t>(time(nullptr) / 30);
+}
+
+std::string Code(const std::string& secret, std::uint32_t step) {
+  const std::string key = Decode(secret);
+  if (key.empty()) return {};
+  const unsigned char message[8] = {0, 0, 0, 0, static_cast<unsigned char>(step >> 24),
+                                    static_cast<unsigned char>(step >> 16), static_cast<unsigned char>(step >> 8),
+                                    static_cast<unsigned char>(step)};
+  unsigned char hash[EVP_MAX_MD_SIZE];
+  HMAC(EVP_sha1(), key.data(), static_cast<int>(key.size()), message, sizeof(message), hash, nullptr);
+  const unsigned char* part = hash + (hash[19] & 15);
+  const std::uint32_t code = (part[0] & 0x7Fu) << 24 | part[1] << 16u | part[2] << 8u | part[3];
+  return str::Format("%06u", code % 1000000);
+}
 
 }  // namespace
 
-TotpTable::TotpTable() : IdTable("totp"), User(this, "user", 255), Login(this, "login", 255), Secret(this, "secret", 255) {}
+TotpTable::TotpTable()
+    : IdTable("totp"), User(this, "user", 255), Login(this, "login", 255), Secret(this, "secret", 255),
+      LastStep(this, "last_step") {}
 
 bool TotpTable::FindByUser(const std::string& user) {
   return DbFind("user=" + cache()->EscapeValue(user));
@@ -71,18 +90,18 @@ std::string GetHashPassword(const std::string& user, const std::string& secret) 
     const auto table = GetDb()->Get<TotpTable>();
     if (table->FindByUser(user)) own = table->Secret.AsString();
   }
-  const std::string key = Decode(own);
-  if (key.empty()) return {};
+  return Code(own, PresentStep());
+}
 
-  const auto step = static_cast<std::uint32_t>(time(nullptr) / StepSeconds);
-  const unsigned char message[8] = {0, 0, 0, 0, static_cast<unsigned char>(step >> 24),
-                                    static_cast<unsigned char>(step >> 16), static_cast<unsigned char>(step >> 8),
-                                    static_cast<unsigned char>(step)};
-  unsigned char hash[EVP_MAX_MD_SIZE];
-  HMAC(EVP_sha1(), key.data(), static_cast<int>(key.size()), message, sizeof(message), hash, nullptr);
-  const unsigned char* part = hash + (hash[19] & 15);
-  const std::uint32_t code = (part[0] & 0x7Fu) << 24 | part[1] << 16u | part[2] << 8u | part[3];
-  return str::Format("%06u", code % 1000000);
+int FindStep(const std::string& secret, const std::string& code) {
+  const std::uint32_t now = PresentStep();
+  int found = 0;
+  for (std::uint32_t step = now - 1; step <= now + 1; ++step) {
+    const std::string good = Code(secret, step);
+    if (!good.empty() && code.size() == good.size() && !CRYPTO_memcmp(good.data(), code.data(), good.size()))
+      found = static_cast<int>(step);
+  }
+  return found;
 }
 
 bool IsConfirm(const Session& ses) {

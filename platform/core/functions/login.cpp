@@ -1,18 +1,12 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_random.h>
-#include <libaxo/axothread.h>
-#include "../gate.h"
-#include <openssl/crypto.h>
-#include <tvoapi/action_kinds.h>
+#include <tvoapi/action.h>
 #include <tvoapi/connection.h>
-#include <tvoapi/stddb.h>
-#include <tvoapi/totp.h>
 #include <tvoapi/tvoapi.h>
 
-#include <ctime>
-#include <map>
+#include "../gate.h"
+#include "passing.h"
 
 namespace core {
 namespace {
@@ -23,62 +17,12 @@ using tvo_api::Session;
 constexpr axo_access::AccessMask Everybody = axo_access::AccessAll;
 constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
 
-/// Keys that open a session once, given out to programs that send a user to the panel. Only their digests are kept.
-class OneTimeKeys {
- public:
-  void Add(const std::string& key, const std::string& user) {
-    axo_thread::SafeSection section(lock_);
-    std::erase_if(keys_, [](const auto& entry) { return entry.second.until < time(nullptr); });
-    keys_[Digest(key)] = {user, time(nullptr) + Seconds};
-  }
-  /// The user for whom the key was made; it is void from now on.
-  std::string Take(const std::string& key) {
-    axo_thread::SafeSection section(lock_);
-    const auto found = keys_.find(Digest(key));
-    if (found == keys_.end()) return {};
-    const Entry entry = found->second;
-    keys_.erase(found);
-    return entry.until < time(nullptr) ? std::string() : entry.user;
-  }
+// Keys that open a session once, given out to programs that send a user to the panel: by their digests, the users.
+Passing<std::string> keys(300);
 
- private:
-  static constexpr int Seconds = 300;
-  struct Entry {
-    std::string user;
-    time_t until;
-  };
-  static std::string Digest(const std::string& key) { return axo_hash::Hash(axo_hash::htSha256).Update(key).Str(); }
-
-  axo_thread::SafeLock lock_;
-  std::map<std::string, Entry> keys_;
-} keys;
-
-/// Wrong codes of the second factor, by user: who has his password could log in anew for each few of the million codes.
-class CodeTries {
- public:
-  /// To be called before a code is looked at, as others may try at the same time.
-  void Count(const std::string& user) {
-    axo_thread::SafeSection section(lock_);
-    std::erase_if(tries_, [](const auto& entry) { return entry.second.until < time(nullptr); });
-    Entry& entry = tries_.try_emplace(user, 0, time(nullptr) + Seconds).first->second;
-    if (++entry.count > Allowed) throw axo_err::Error("auth", "manycodes", "");
-  }
-  void Forget(const std::string& user) {
-    axo_thread::SafeSection section(lock_);
-    tries_.erase(user);
-  }
-
- private:
-  static constexpr int Allowed = 5;
-  static constexpr int Seconds = 300;
-  struct Entry {
-    int count;
-    time_t until;
-  };
-
-  axo_thread::SafeLock lock_;
-  std::map<std::string, Entry> tries_;
-} code_tries;
+std::string Digest(const std::string& key) {
+  return axo_hash::Hash(axo_hash::htSha256).Update(key).Str();
+}
 
 // From here on the caller is logged in as this user.
 void Enter(Session& ses, const Authen& who) {
@@ -96,7 +40,7 @@ class ActionAuth : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
-      const std::string user = keys.Take(ses.Param("key"));
+      const std::string user = keys.Take(Digest(ses.Param("key")));
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
       const Authen who = tvo_api::AuthenByName(ses.conn, user);
@@ -133,7 +77,7 @@ class ActionNewKey : public tvo_api::Action {
     if (user != ses.auth.name() && !(ses.auth.level() > 29) && !tvo_api::IsOwner(ses.auth, user))
       throw axo_err::Access("user", user);
     if (tvo_api::AuthenByName(ses.conn, user).level() > ses.auth.level()) throw axo_err::Access("level", "");
-    keys.Add(key, user);
+    keys.With(Digest(key), [&user](std::string& opens) { opens = user; });
     ses.Ok();
   }
 };
@@ -168,71 +112,13 @@ class ActionChLevel : public tvo_api::Action {
   }
 };
 
-// ---- The second factor
-
-void CheckCode(const std::string& user, const std::string& secret, const std::string& code) {
-  code_tries.Count(user);
-  const std::string good = tvo_api::totp::GetHashPassword(user, secret);
-  if (good.empty() || code.size() != good.size() || CRYPTO_memcmp(good.data(), code.data(), good.size()))
-    throw axo_err::Value("code", "");
-  code_tries.Forget(user);
-}
-
-/// Asks for the code that completes a login.
-class ActionTotpConfirm : public tvo_api::FormAction {
- public:
-  ActionTotpConfirm() : FormAction("totp.confirm", LoggedIn) {}
-  bool IsModify(const Session&) const override { return false; }
-  void Set(Session& ses, const std::string&) const override {
-    Authen who(ses.auth);
-    CheckCode(who.name(), "", str::Trim(ses.Param("code")));
-    who.set_ext("totp_status", "off");
-    ses.Ok(Session::OkTop);
-  }
-};
-
-/// Switches the caller's own second factor on, once a code of his device is right, or off.
-class ActionTotp : public tvo_api::FormAction {
- public:
-  ActionTotp() : FormAction("totp", LoggedIn) {}
-
-  void Get(Session& ses, const std::string&) const override {
-    const bool on = tvo_api::GetDb()->Get<tvo_api::totp::TotpTable>()->FindByUser(ses.auth.name());
-    ses.NewNode("enabled", on ? "on" : "off");
-    ses.xml.RemoveNodes(on ? "/doc/metadata/form//field[@name='secret']" : "/doc/metadata/form//field[@name='off']");
-    if (on) return;
-    const std::string secret = tvo_api::totp::Encode(str::Random(40));
-    ses.NewNode("secret", secret);
-    ses.NewNode("otpauth", "otpauth://totp/Panvera:" + ses.auth.name() + "?issuer=Panvera&secret=" + secret);
-  }
-
-  void Set(Session& ses, const std::string&) const override {
-    const std::string user = ses.auth.name();
-    const auto table = tvo_api::GetDb()->Get<tvo_api::totp::TotpTable>();
-    const bool on = table->FindByUser(user);
-    const std::string secret = on ? std::string() : ses.Param("secret");
-    CheckCode(user, secret, str::Trim(ses.Param("code")));
-    if (on) {
-      table->Delete();
-      return;
-    }
-    table->New();
-    table->User = user;
-    table->Login = user;
-    table->Secret = secret;
-    table->Post();
-  }
-};
-
 TVO_MODULE(core_login, "session") {
-  for (const char* secret : {"key", "code", "secret", "otpauth"}) axo_client::ParamHide(secret);
+  axo_client::ParamHide("key");
   new ActionAuth;
   new ActionLogout;
   new ActionNewKey;
   new ActionSu;
   new ActionChLevel;
-  new ActionTotpConfirm;
-  new ActionTotp;
 }
 
 }  // namespace

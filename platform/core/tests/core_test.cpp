@@ -3,8 +3,6 @@
 #include <map>
 #include <thread>
 
-#include <tvoapi/totp.h>
-
 #include "corekit.h"
 
 namespace {
@@ -284,25 +282,37 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
 }
 
 TEST_F(CoreProcess, AsksForTheSecondFactor) {
-  const std::string secret = Text(eve.Ask("func=totp"), "/doc/secret");
-  const auto code = [&] { return tvo_api::totp::GetHashPassword("eve", secret); };
-  EXPECT_EQ(Error(eve.Ask("func=totp&sok=ok&code=000&secret=" + secret)), "value code");
-  ASSERT_TRUE(eve.Ask("func=totp&sok=ok&secret=" + secret + "&code=" + code()).GetNode("/doc/ok"));
+  const auto page = eve.Ask("func=totp");
+  // What a device shows whose clock is so many half minutes ahead. None passes while the test runs.
+  if (const long left = 30 - time(nullptr) % 30; left < 15) sleep(static_cast<unsigned>(left));
+  const auto code = [secret = Text(page, "/doc/secret"), now = time(nullptr)](int ahead) {
+    return testkit::Shell("oathtool --totp -b --now=@" + str::Str(now + 30 * ahead) + " " + secret).text.substr(0, 6);
+  };
+  for (const std::string& wrong : {std::string("000"), code(-2), code(2)})
+    EXPECT_EQ(Error(eve.Ask("func=totp&sok=ok&code=" + wrong)), "value code") << wrong;
+  // Nobody can bring a secret that he knows.
+  EXPECT_EQ(Text(eve.Ask("func=totp&secret=" + std::string(64, 'A')), "/doc/secret"), Text(page, "/doc/secret"));
+  ASSERT_TRUE(eve.Ask("func=totp&sok=ok&code=" + code(-1)).GetNode("/doc/ok"));
 
   const Browser again("eve", "eve's word");
   for (const char* query : {"func=note", "func=totp", "func=note.delete&elid=1"})
     EXPECT_EQ(Text(again.Ask(query), "/doc/@func"), "totp.confirm") << query;
   for (const char* login : {"authinfo=eve:eve%27s+word", "type=authinfo&username=eve&password=eve%27s+word"})
     EXPECT_EQ(Text(Ask(std::string("func=echo&text=x&") + login), "/doc/@func"), "totp.confirm") << login;
-  EXPECT_EQ(Error(again.Ask("func=totp.confirm&sok=ok&code=abcdef")), "value code");
-  EXPECT_TRUE(again.Ask("func=totp.confirm&sok=ok&code=" + code()).GetNode("/doc/ok"));
+  const auto confirm = [](const Browser& browser, const std::string& typed) {
+    return Error(browser.Ask("func=totp.confirm&sok=ok&code=" + typed));
+  };
+  EXPECT_EQ(confirm(again, "abcdef"), "value code");
+  EXPECT_EQ(confirm(again, code(-1)), "used code");
+  EXPECT_EQ(confirm(again, code(0)), "");
   EXPECT_EQ(Text(again.Ask("func=echo&text=in"), "/doc/text"), "in");
-  EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code()).GetNode("/doc/ok"));  // and off
+  // Whoever looked over her shoulder is too late, also after a restart.
+  Restart();
+  EXPECT_EQ(confirm(Browser("eve", "eve's word"), code(0)), "used code");
+  EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code(1)).GetNode("/doc/ok"));  // and off
 
   // A new login gives no new tries.
-  const auto guess = [&] {
-    return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1&secret=" + secret));
-  };
+  const auto guess = [&] { return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1")); };
   for (int i = 0; i < 5; ++i) EXPECT_EQ(guess(), "value code");
   EXPECT_EQ(guess(), "auth manycodes");
 }
@@ -325,7 +335,9 @@ TEST_F(CoreProcess, SessionsOutliveTheProcess) {
 }
 
 TEST_F(CoreProcess, LogKeepsSecrets) {
-  const std::string key = "fedcba9876543210fedc", secret = Text(bob.Ask("func=totp"), "/doc/secret");
+  const std::string key = "fedcba9876543210fedc";
+  const auto offer = bob.Ask("func=totp");
+  const std::string secret = Text(offer, "/doc/secret"), picture = Text(offer, "/doc/qr");
   Ask("func=echo&authinfo=bob:bob%27s:word");
   Ask("func=auth&username=bob&password=a+wrong+word");
   Browser("root", "super word").Ask("func=session.newkey&username=bob&key=" + key);
@@ -347,7 +359,7 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   }
   ASSERT_THAT(log, HasSubstr("Param[text] = 'the end'"));
   for (const std::string& told :
-       {bob.Id(), eve.Id(), by_key, key, secret, std::string("bob's:word"), std::string("bob%27s:word"),
+       {bob.Id(), eve.Id(), by_key, key, secret, picture, std::string("bob's:word"), std::string("bob%27s:word"),
         std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"),
         std::string("Ym9iOndvcmQ"), std::string("from-the-proxy"), std::string("PRIVATE KEY")}) {
     const auto at = log.find(told);

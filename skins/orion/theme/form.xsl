@@ -164,6 +164,13 @@
     </a>
   </xsl:template>
 
+  <!-- The outline of dark squares, as a phone's camera reads it. -->
+  <xsl:template match="picture" mode="input">
+    <xsl:for-each select="/doc/*[name() = current()/@name][1]">
+      <svg class="code" viewBox="0 0 {@size} {@size}" role="img" aria-labelledby="hint-{name()}" shape-rendering="crispEdges"><path d="{.}"/></svg>
+    </xsl:for-each>
+  </xsl:template>
+
   <xsl:template match="htmldata" mode="input"><output><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></output></xsl:template>
   <xsl:template match="desc" mode="input"><xsl:text> </xsl:text><span><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></span></xsl:template>
   <xsl:template match="*" mode="input"/>

@@ -216,6 +216,43 @@ TEST_F(BrowserTest, ReturnsToTheListWhoseOperationWasRefused) {
   EXPECT_TRUE(browser.Has("tbody [value=ivo]"));
 }
 
+// As a phone does: the camera reads the picture, and the app shows codes.
+TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
+  ASSERT_EQ(Call("user.edit sok=ok name=pia passwd=secret-two").code, 0);
+  testkit::Browser browser(system());
+  Enter(browser, "pia");
+  browser.Press("nav a[href='?func=totp']");
+  const auto scan = [&browser](int width) {
+    browser.Picture("page.png", width, 800);
+    std::string code = testkit::Shell("zbarimg -q --raw page.png 2>/dev/null").text;
+    EXPECT_THAT(code, testing::StartsWith("otpauth://totp/Panvera:pia%40")) << width;
+    return code.substr(0, code.find('\n'));
+  };
+  const std::string address = scan(1280);
+  EXPECT_EQ(scan(360), address);
+  const std::string secret = address.substr(address.find("secret=") + 7);
+  const auto show = [&secret](const std::string& when) {
+    return testkit::Shell("oathtool --totp -b --now='" + when + "' " + secret).text.substr(0, 6);
+  };
+
+  browser.Type("[name=code]", "000000");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("wrong"));
+  EXPECT_EQ(scan(1280), address);  // the device has it already
+  browser.Type("[name=code]", show("now"));
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text(".notice.bad"), "");
+
+  Enter(browser, "pia");
+  EXPECT_FALSE(browser.Has("nav"));
+  browser.Type("[name=code]", show("now + 30 seconds"));
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Start");
+  browser.Open(Panel + "?func=totp");
+  EXPECT_FALSE(browser.Has("svg.code"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
 // Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and histories.
 TEST_F(BrowserTest, ShowsMarkupAsText) {
   testkit::Browser browser(system());
