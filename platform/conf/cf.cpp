@@ -1,6 +1,7 @@
 #include <conf/cf.h>
 #include <conf/document.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axostr.h>
 
 #include <algorithm>
 #include <istream>
@@ -57,17 +58,27 @@ struct Cf::Data {
   const Token& Peek() { return input.NextToken(*format.rules); }
   size_t Position() { return std::min(Peek().pos, size); }
   // The end of a line is always left unread.
-  bool IsLineEnd() { return Peek().type == Token::ttLineEnd || Peek().type == Token::ttEnd; }
+  bool IsLineEnd() {
+    const size_t next = Peek().pos;
+    const bool joined = format.joined_lines && next > 1 && text[next - 2] == '\\';
+    return Peek().type == Token::ttEnd || (Peek().type == Token::ttLineEnd && !joined);
+  }
   bool IsQuote(const Token& token) const {
     return IsGap(token) && token.text.size() == 1 && format.quotes.find(token.text[0]) != std::string::npos;
   }
 
-  // Whether a word comes, in this line or anywhere.
-  bool IsAhead(const std::string& word, bool in_line) {
+  std::string Text(size_t begin, size_t end) const {
+    const std::string part = text.substr(begin, end - begin);
+    return format.joined_lines ? str::Replace(part, {{"\\\n", ""}}) : part;
+  }
+
+  // Whether a word comes, in this line or anywhere, and the other one not before it.
+  bool IsAhead(const std::string& word, bool in_line, const std::string& unless = {}) {
     input.AddMarker();
-    bool found = false;
-    while (!found && Peek().type != Token::ttEnd && !(in_line && IsLineEnd())) {
+    bool found = false, stopped = false;
+    while (!found && !stopped && Peek().type != Token::ttEnd && !(in_line && IsLineEnd())) {
       found = !IsGap(Peek()) && Peek().text == word;
+      stopped = !IsGap(Peek()) && Peek().text == unless;
       input.GetToken();
     }
     input.BackToMarker();
@@ -90,6 +101,13 @@ struct Cf::Data {
   void Clear() {
     current = {};
     current.begin = current.end = Peek().pos;
+  }
+  // A value that isn't there: a blank may have to come between it and the word before. "a=" goes on as it is written.
+  conf::Value EmptyAt(size_t place) {
+    const char last = place ? text[place - 1] : ' ';
+    const bool mark = format.marks.find(last) != std::string::npos;
+    const bool joins = mark ? place > 1 && IsBlank(text[place - 2]) : !IsBlank(last) && last != '\n';
+    return {"", place, place, None, None, false, joins ? " " : ""};
   }
   void TakeWord(bool quoted) {
     const Token& word = Peek();
@@ -115,11 +133,15 @@ struct Cf::Data {
 
   const ConfDataSet* set = nullptr;  // the one that reads its record now
   conf::Record* record = nullptr;
-  bool one_word = false;
+  bool ends_here = false;
 };
 
 const std::string& Cf::token() const {
   return data_.current.text;
+}
+
+bool Cf::Is(const std::string& name) const {
+  return token() == name || (data_.format.any_case && str::Lower(token()) == str::Lower(name));
 }
 
 bool Cf::AtLineStart() const {
@@ -159,7 +181,6 @@ bool Cf::Rest(const std::string& end) {
   if (!end.empty() && !data_.IsAhead(end, true)) return false;
   ++data_.reads;
   data_.StartRead();
-  const std::string& text = data_.text;
   const size_t start = data_.Peek().pos;
   conf::Value value;
   bool quote_first = false, quote_last = false;
@@ -177,17 +198,13 @@ bool Cf::Rest(const std::string& end) {
     quote_last = quote;
   }
   if (!value.IsHere()) {
-    // A blank between a word and the value that it may get; "a=" goes on as it is written.
-    value.begin = value.end = start;
-    const char last = start ? text[start - 1] : ' ';
-    const bool mark = data_.format.marks.find(last) != std::string::npos;
-    if (mark ? start > 1 && IsBlank(text[start - 2]) : !IsBlank(last) && last != '\n') value.before = " ";
+    value = data_.EmptyAt(start);
   } else if (quote_first && quote_last && value.end - value.begin > 1) {
     ++value.begin;
     --value.end;
     value.quoted = true;
   }
-  value.text = text.substr(value.begin, value.end - value.begin);
+  value.text = data_.Text(value.begin, value.end);
   data_.current = value;
   return true;
 }
@@ -201,18 +218,22 @@ bool Cf::Line(const std::string& end) {
   return false;
 }
 
-bool Cf::Until(const std::string& word) {
-  if (!data_.IsAhead(word, false)) return false;
+bool Cf::Until(const std::string& word, const std::string& unless) {
+  if (!data_.IsAhead(word, false, unless)) return false;
   ++data_.reads;
   data_.StartRead();
   const std::string& text = data_.text;
-  size_t begin = data_.Peek().pos;
-  while (IsGap(data_.Peek()) || data_.Peek().text != word) data_.input.GetToken();
-  size_t end = data_.Peek().pos;
+  size_t begin = data_.Peek().pos, last = begin;
+  for (; IsGap(data_.Peek()) || data_.Peek().text != word; data_.input.GetToken()) {
+    const Token& next = data_.Peek();
+    if (!IsGap(next) || data_.IsQuote(next)) last = next.pos + next.text.size();
+  }
+  // A comment before a mark is one; before a word it belongs to the text that ends there.
+  size_t end = data_.format.marks.find(word) == std::string::npos ? data_.Peek().pos : last;
   data_.input.GetToken();
   while (end > begin && IsSpace(text[end - 1])) --end;
   while (begin < end && IsSpace(text[begin])) ++begin;
-  data_.current = {text.substr(begin, end - begin), begin, end};
+  data_.current = begin == end ? data_.EmptyAt(begin) : conf::Value{data_.Text(begin, end), begin, end};
   return true;
 }
 
@@ -250,19 +271,18 @@ void Cf::CacheMissing(const dd::Field& field, const std::string& before) {
 }
 
 bool Cf::CacheLine(const std::string& end) {
-  const dd::Field* const field = data_.set->FieldByName(data_.current.text);
-  if (!field) return false;
-  const size_t line = LineStart(data_.text, data_.current.begin);
+  const auto& fields = data_.set->fields();
+  const auto field = std::find_if(fields.begin(), fields.end(), [this](auto* known) { return Is(known->name()); });
+  if (field == fields.end()) return false;
+  const size_t word = data_.current.begin;
   if (end.empty()) {
     Rest();
   } else if (!Until(end)) {
     return false;
   }
-  CacheField(*field);
-  SkipLine();
-  conf::Value& value = data_.record->values[field->index()];
-  value.line = line;
-  value.line_end = data_.Position();
+  CacheField(**field);
+  conf::Value& value = data_.record->values[(*field)->index()];
+  std::tie(value.line, value.line_end) = TakeSpan(word, !end.empty());
   return true;
 }
 
@@ -270,8 +290,20 @@ void Cf::SetInsertPos() {
   data_.record->insert = LineStart(data_.text, data_.current.begin);
 }
 
-void Cf::OneWord() {
-  data_.one_word = true;
+void Cf::EndHere() {
+  data_.ends_here = true;
+}
+
+// From a word to what was read last: whole lines where nothing else stands in them. Else it may end within one; what
+// begins there leaves the line's end to the others.
+std::pair<size_t, size_t> Cf::TakeSpan(size_t word, bool in_line) {
+  const size_t begin = LineStart(data_.text, word);
+  const bool whole = begin == 0 || data_.text[begin - 1] == '\n';
+  const bool part = in_line && !(whole && data_.IsLastInLine());
+  if (!part) SkipLine();
+  const size_t end = data_.Position();
+  const bool line_end = end > begin && data_.text[end - 1] == '\n';
+  return {part ? word : begin, end - (line_end && (part || !whole))};
 }
 
 bool Cf::ParseSlaves() {
@@ -287,26 +319,15 @@ bool Cf::ParseSlaves() {
 bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
   conf::Record record;
   const size_t word = data_.current.begin - data_.current.quoted;
-  const auto outer = std::tuple(data_.set, data_.record, data_.one_word, data_.reads);
+  const auto outer = std::tuple(data_.set, data_.record, data_.ends_here, data_.reads);
   data_.set = &set;
   data_.record = &record;
-  data_.one_word = false;
+  data_.ends_here = false;
   data_.input.CloneMarker();
 
   const bool taken = set.Parse(*this);
   if (taken) {
-    // Some records are one word among others. Alone on its line it is the line.
-    record.begin = LineStart(data_.text, word);
-    const bool whole = record.begin == 0 || data_.text[record.begin - 1] == '\n';
-    if (data_.one_word && !(whole && data_.IsLastInLine())) {
-      record.begin = word;
-      record.end = data_.current.end + data_.current.quoted;
-    } else {
-      SkipLine();
-      record.end = data_.Position();
-      // What begins within a line leaves the line's end to the others there.
-      if (!whole && data_.text[record.end - 1] == '\n') --record.end;
-    }
+    std::tie(record.begin, record.end) = TakeSpan(word, data_.ends_here);
     if (record.insert == None) record.insert = record.end;
     record.values.resize(set.fields().size());
     record.slaves.resize(set.slaves_.size());
@@ -322,7 +343,7 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
     data_.marked = false;
     Next();
   }
-  std::tie(data_.set, data_.record, data_.one_word, std::ignore) = outer;
+  std::tie(data_.set, data_.record, data_.ends_here, std::ignore) = outer;
   return taken;
 }
 
@@ -332,10 +353,20 @@ Document::Document(std::shared_ptr<const Format> known, std::string content)
     : format(std::move(known)), text(std::move(content)), records(format->kinds.size()) {
   Cf::Data data(*format, text);
   Cf cf(data);
-  while (cf.Next()) {
+  const auto& [open, close] = format->sections;
+  for (size_t depth = 0; cf.Next();) {
     bool taken = false;
-    for (size_t i = 0; i < records.size() && !taken; ++i) taken = cf.Offer(*format->kinds[i].parser, records[i]);
-    if (!taken) cf.SkipLine();
+    for (size_t i = 0; i < records.size() && !taken; ++i) {
+      taken = cf.Offer(*format->kinds[i].parser, records[i]);
+      if (taken) records[i].back().in_section = depth > 0;
+    }
+    if (taken) continue;
+    if (!close.empty() && cf.token().starts_with(close)) {
+      depth -= depth > 0;
+    } else if (!open.empty() && cf.token().starts_with(open)) {
+      ++depth;
+    }
+    cf.SkipLine();
   }
 }
 

@@ -24,6 +24,8 @@
 class Cf {
  public:
   const std::string& token() const;
+  /// Whether it is this name, as the file writes names.
+  bool Is(const std::string& name) const;
   /// Whether its line begins with it, without a blank.
   bool AtLineStart() const;
 
@@ -36,8 +38,9 @@ class Cf {
   bool Rest(const std::string& end = {});
   /// The same with the current word.
   bool Line(const std::string& end = {});
-  /// Takes the lines up to that word, without the blanks around them. False when it never comes.
-  bool Until(const std::string& end);
+  /// Takes all up to that word, over line ends, without the blanks around it. False, and nothing is read, when it never
+  /// comes or the other word comes first.
+  bool Until(const std::string& end, const std::string& unless = {});
   void SkipLine();
   /// Gives back what was read last, once after each read. The next read begins there again.
   void BackToken();
@@ -48,20 +51,21 @@ class Cf {
   /// A field that isn't there. When it is set, it is put behind the current value, with the text before it.
   void CacheMissing(const dd::Field& field, const std::string& before);
   /// A field with lines of its own: the current word is its name, the rest of the line its value, or all up to the word
-  /// `end`. False when no field is called so, and then nothing is read.
+  /// `end`, behind which the line may go on. False when no field is called so, and then nothing is read.
   bool CacheLine(const std::string& end = {});
   /// Offers the current word to the sets inside this one. When one takes it, its last line is read to the end.
   bool ParseSlaves();
 
   /// New lines of this record go before the line of the current word. Without it they follow its last one.
   void SetInsertPos();
-  /// The record is this word and not the whole line.
-  void OneWord();
+  /// The record ends with what was read last, and not with the line.
+  void EndHere();
 
  private:
   friend struct conf::Document;
   struct Data;
   explicit Cf(Data& data) : data_(data) {}
   bool Offer(const ConfDataSet& set, std::vector<conf::Record>& records);
+  std::pair<size_t, size_t> TakeSpan(size_t word, bool in_line);
   Data& data_;
 };

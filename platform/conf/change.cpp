@@ -157,7 +157,8 @@ size_t Change::PlaceAfter(const std::string& key) const {
   });
   if (found != list.end()) return found->end;
   if (set_.parent_) return set_.parent_->Current()->insert;
-  return list.empty() ? now_->text.size() : list.back().end;
+  const auto last = std::find_if(list.rbegin(), list.rend(), [](const Record& record) { return !record.in_section; });
+  return last == list.rend() ? now_->text.size() : last->end;
 }
 
 bool Change::Add(size_t place, const std::function<std::string(const Quoted&)>& text) {

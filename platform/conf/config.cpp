@@ -15,12 +15,37 @@ namespace {
 
 constexpr std::time_t KeepIdle = 900;  // seconds
 
+class PlacedComment : public axo_token::Comment {
+ public:
+  explicit PlacedComment(const ConfComment& comment)
+      : Comment(comment.begin, comment.end, comment.end != "\n"), place_(comment.place) {}
+  void Locate(axo_token::TokenizerBuffer& buffer) const override {
+    const bool belongs =
+        place_ == ConfComment::AtLine ? buffer.InText() : place_ == ConfComment::AtWord && buffer.InWord();
+    if (!belongs) Comment::Locate(buffer);
+  }
+
+ private:
+  ConfComment::Place place_;
+};
+
+// The sign that joins a line with the next one is nobody's word.
+class LineJoint : public axo_token::Rule {
+ public:
+  LineJoint() : Rule("\\") {}
+  void Locate(axo_token::TokenizerBuffer& buffer) const override {
+    if (buffer.Text().size() < 2) buffer.ReadSome();
+    if (buffer.Text().starts_with("\\\n")) buffer.AddToken(1, axo_token::Token::ttDelimiter);
+  }
+};
+
 std::shared_ptr<axo_token::Params> MakeRules(const ConfRules& rules) {
   using namespace axo_token;
   auto params = std::make_shared<Params>();
   params->Add(new CharToken(rules.blanks + "\n", Token::ttDelimiter));
   if (!rules.marks.empty()) params->Add(new CharToken(rules.marks, Token::ttText));
-  for (const auto& [begin, end] : rules.comments) params->Add(new Comment(begin, end, end != "\n"));
+  if (rules.joined_lines) params->Add(new LineJoint);
+  for (const auto& comment : rules.comments) params->Add(new PlacedComment(comment));
   for (char quote : rules.quotes) params->Add(new Quotes(quote, true, true, rules.keep_quotes));
   return params;
 }
@@ -32,8 +57,13 @@ ConfRules UnixConfParams() {
 }
 
 BaseCachedConfig::BaseCachedConfig(const ConfRules& rules) : data_(new Data{.new_file = rules.new_file}) {
-  data_->format = std::make_shared<conf::Format>(
-      conf::Format{MakeRules(rules), rules.marks, rules.keep_quotes ? "" : rules.quotes, {}});
+  data_->format = std::make_shared<conf::Format>(conf::Format{MakeRules(rules),
+                                                              rules.marks,
+                                                              rules.keep_quotes ? "" : rules.quotes,
+                                                              rules.sections,
+                                                              rules.joined_lines,
+                                                              rules.any_case,
+                                                              {}});
 }
 
 BaseCachedConfig::~BaseCachedConfig() = default;

@@ -20,13 +20,26 @@
 /// All threads share what was read of a file, and it is read again when it has changed. Two programs that change a file
 /// at once both succeed.
 
+/// How a comment begins and ends. Some programs know one only where a word or a line begins, and else take its sign for
+/// a part of the value.
+struct ConfComment {
+  enum Place { Anywhere, AtWord, AtLine };
+  std::string begin, end;
+  Place place = Anywhere;
+};
+
 /// How a kind of file is cut into words.
 struct ConfRules {
-  std::string blanks = " \t\r";                                               // part words; a line end always does
-  std::string marks;                                                          // are words by themselves
-  std::string quotes;                                                         // around a word with blanks in it
-  bool keep_quotes = false;                                                   // they belong to the value
-  std::vector<std::pair<std::string, std::string>> comments = {{"#", "\n"}};  // how one begins and ends
+  std::string blanks = " \t\r";  // part words; a line end always does
+  std::string marks;             // are words by themselves
+  std::string quotes;            // around a word with blanks in it
+  bool keep_quotes = false;      // they belong to the value
+  std::vector<ConfComment> comments = {{"#", "\n"}};
+  bool joined_lines = false;  // one that ends with "\" goes on in the next
+  bool any_case = false;      // the names of lines and fields may be written in any way
+  // How words begin that open and close a section, such as "<IfModule". Records in a section that no kind takes are
+  // read as if it weren't there, but new ones don't go into it.
+  std::pair<std::string, std::string> sections;
 
   axo_file::Attrs new_file{0600};  // what a file gets that the panel makes
 };

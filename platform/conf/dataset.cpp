@@ -83,11 +83,6 @@ ConfDataSet::ConfDataSet(ConfDataSet* parent) : parent_(parent) {
 
 ConfDataSet::~ConfDataSet() = default;
 
-const dd::Field* ConfDataSet::FieldByName(const std::string& name) const {
-  const auto found = std::find_if(fields_.begin(), fields_.end(), [&](auto* field) { return field->name() == name; });
-  return found == fields_.end() ? nullptr : *found;
-}
-
 const ConfDataSet& ConfDataSet::Root() const {
   return parent_ ? parent_->Root() : *this;
 }

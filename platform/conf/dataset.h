@@ -153,8 +153,6 @@ class ConfDataSet {
   virtual std::string RsName() const { return "unknown"; }
 
   const std::vector<dd::Field*>& fields() const { return fields_; }
-  /// Null when there is no such field.
-  const dd::Field* FieldByName(const std::string& name) const;
 
  private:
   friend class dd::Field;

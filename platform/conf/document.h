@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <typeindex>
+#include <utility>
 #include <vector>
 
 namespace conf {
@@ -27,7 +28,8 @@ struct Record {
   std::vector<Value> values;
   std::vector<std::vector<Record>> slaves;
   size_t begin = 0, end = 0;
-  size_t insert = None;  // where it takes new lines
+  size_t insert = None;     // where it takes new lines
+  bool in_section = false;  // of which nobody knows when it holds
 };
 using Records = std::vector<Record>;
 
@@ -41,6 +43,8 @@ struct Kind {
 struct Format {
   std::shared_ptr<axo_token::Params> rules;
   std::string marks, quotes;
+  std::pair<std::string, std::string> sections;
+  bool joined_lines, any_case;
   std::vector<Kind> kinds;
 };
 

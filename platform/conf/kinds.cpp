@@ -7,7 +7,7 @@ LineDataSet::LineDataSet(const std::string& keyword, ConfDataSet* parent)
     : ConfDataSet(parent), keyword_(keyword), indent_(parent ? "\t" : "") {}
 
 bool LineDataSet::Parse(Cf& cf) const {
-  if (cf.token() != keyword_) return false;
+  if (!cf.Is(keyword_)) return false;
   for (const dd::Field* field : fields()) {
     if (field == fields().back()) {
       cf.Rest();

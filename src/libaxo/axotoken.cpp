@@ -34,6 +34,7 @@ bool TokenizerBuffer::ReadSome() {
 void TokenizerBuffer::AddToken(size_t length, int type) {
   AddSaved();
   tokens_.push_back({input_.substr(cut_, length), position_, type, line_start_});
+  if (!IsDelimiter(type)) line_has_words_ = true;
   cut_ += length;
   position_ += length;
   if (length && input_[cut_ - 1] == '\n') EndLine();
@@ -42,6 +43,7 @@ void TokenizerBuffer::AddToken(size_t length, int type) {
 void TokenizerBuffer::AddSaved() {
   if (!saved_) return;
   tokens_.push_back({input_.substr(cut_ - saved_, saved_), position_ - saved_, Token::ttText, line_start_});
+  line_has_words_ = true;
   saved_ = 0;
 }
 
@@ -63,6 +65,7 @@ void TokenizerBuffer::SaveChars(size_t length) {
 void TokenizerBuffer::EndLine() {
   tokens_.push_back({"", position_, Token::ttLineEnd, line_start_});
   line_start_ = position_;
+  line_has_words_ = false;
 }
 
 void TokenizerBuffer::GiveUp(const Rule* rule, size_t length) {

@@ -56,6 +56,10 @@ class TokenizerBuffer {
   /// Makes what was left to it a word.
   void AddSaved();
 
+  /// Whether the first character goes on with a word, or with a line that has words.
+  bool InWord() const { return saved_ > 0; }
+  bool InText() const { return saved_ > 0 || line_has_words_; }
+
   /// Whether no token waits to be read.
   bool Empty() const { return current_ == tokens_.size(); }
   /// The token that is read next, found by the rules when none waits.
@@ -83,6 +87,7 @@ class TokenizerBuffer {
   size_t saved_ = 0;       // the last ones of them that no rule wanted
   size_t position_ = 0;    // place of the first uncut one in the stream
   size_t line_start_ = 0;  // place of the current line's start
+  bool line_has_words_ = false;
 
   std::deque<Token> tokens_;                // all that may be read again, and those that wait
   size_t current_ = 0;                      // the one that is read next

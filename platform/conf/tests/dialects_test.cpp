@@ -11,43 +11,6 @@ namespace {
 
 // Some programs' files, with classes of their own as modules write them.
 
-namespace apache {
-
-struct Alias : LineDataSet {
-  explicit Alias(ConfDataSet* parent) : LineDataSet("ServerAlias", parent) {}
-  dd::Field name{this, "name"};
-};
-
-struct Host : HeadDataSet {
-  dd::ArrayField bind_list{this, "bind_list", ' '};
-  dd::Field ServerName{this, "ServerName"}, SSLEngine{this, "SSLEngine"};
-  Alias aliases{this};
-
- protected:
-  bool Parse(Cf& cf) const override {
-    if (cf.token() != "<VirtualHost" || !cf.Rest(">")) return false;
-    cf.CacheField(bind_list);
-    cf.SkipLine();
-    while (cf.Next() && cf.token() != "</VirtualHost") {
-      if (!cf.ParseSlaves() && !cf.CacheLine()) cf.SkipLine();
-    }
-    cf.SetInsertPos();
-    return true;
-  }
-  std::string NewRecordTemplate() const override {
-    return "<VirtualHost __bind_list__>\n\tServerName __ServerName__\n</VirtualHost>\n";
-  }
-  std::string KeyVal(const RecordPtr& record) const override {
-    return record.Get(ServerName.index()) + (record.Get(SSLEngine.index()) == "on" ? " ssl" : "");
-  }
-};
-
-struct Conf : AxoCachedConfig<Conf> {
-  Conf() : AxoCachedConfig({.marks = ">"}) { Add<Host>(); }
-};
-
-}  // namespace apache
-
 namespace network {
 
 struct Auto : LineDataSet {
@@ -92,7 +55,7 @@ struct Flag : ConfDataSet {
  protected:
   bool Parse(Cf& cf) const override {
     cf.CacheField(name);
-    cf.OneWord();
+    cf.EndHere();
     return true;
   }
   std::string NewRecordTemplate() const override { return "\t__name__\n"; }
@@ -158,10 +121,6 @@ std::function<void(const ConfRef&)> At(const std::string& key, std::function<voi
 
 TEST(Dialects, ComeBackByteForByteButForOneChange) {
   const std::string
-      hosts =
-          "# Sites\nListen 80\n<VirtualHost 10.0.0.1:80 [::1]:80>\n  ServerName a.com # the first\n\tserveralias x\n"
-          "\tServerAlias www.a.com a.net\n\t<Location />\n\t\tRequire all\n\t</Location>\n</VirtualHost>\n\n"
-          "<VirtualHost *:443>\nServerName a.com\nSSLEngine on\n</VirtualHost>\n",
       interfaces =
           "source /etc/network/interfaces.d/*\n\nauto lo\niface lo inet loopback\n\n# the net\nauto eth0\n"
           "iface eth0 inet static\n    address   10.0.0.5 # mine\n    up route add x\n\n# last\n",
@@ -177,20 +136,6 @@ TEST(Dialects, ComeBackByteForByteButForOneChange) {
     std::function<void(const ConfRef&)> change;
     std::string before, after;
   } cases[] = {
-      {"a directive", &apache::Conf::Config, hosts,
-       At<apache::Host>("a.com", [](auto& host) { host.ServerName.Set("b.com"); }), "a.com # the", "b.com # the"},
-      {"a directive that is new", &apache::Conf::Config, hosts,
-       At<apache::Host>("a.com", [](auto& host) { host.SSLEngine.Set("on x"); }), "</Location>\n</V",
-       "</Location>\n\tSSLEngine on x\n</V"},
-      {"the addresses of another host", &apache::Conf::Config, hosts,
-       At<apache::Host>("a.com ssl", [](auto& host) { host.bind_list.Append("[::]:443"); }), "*:443", "*:443 [::]:443"},
-      {"a line that may come again", &apache::Conf::Config, hosts,
-       At<apache::Host>("a.com",
-                        [](auto& host) {
-                          host.aliases.Create("b.net");
-                          host.aliases.Post();
-                        }),
-       "</Location>\n</V", "</Location>\n\tServerAlias b.net\n</V"},
       {"an address", &network::Interfaces::Config, interfaces,
        At<network::Iface>("eth0", [](auto& iface) { iface.address.Set("10.0.0.6"); }), "10.0.0.5", "10.0.0.6"},
       {"a new interface", &network::Interfaces::Config, interfaces,

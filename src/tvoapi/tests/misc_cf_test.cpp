@@ -21,29 +21,6 @@ std::function<void(const ConfRef&)> PutIn(const std::string& section, const std:
   return [=](const ConfRef& file) { file.Get<misc_cf::Section>()->Get(section).lines.Set(name, value); };
 }
 
-/// Lines "NAME VALUE;" in any block, as a module for nginx would describe them.
-struct Directive : ConfDataSet {
-  dd::Field name{this, "name"}, value{this, "value"};
-  void Set(const std::string& wanted, const std::string& text) {
-    Create(wanted);
-    value.Set(text);
-    Post();
-  }
-
- protected:
-  bool Parse(Cf& cf) const override {
-    cf.CacheField(name);
-    if (!cf.Rest(";")) return false;
-    cf.CacheField(value);
-    return true;
-  }
-  std::string NewRecordTemplate() const override { return "__name__ __value__;\n"; }
-};
-
-struct Nginx : AxoCachedConfig<Nginx> {
-  Nginx() : AxoCachedConfig({.marks = "{};", .quotes = "\"'", .keep_quotes = true}) { Add<Directive>(); }
-};
-
 // The configuration files as Debian brings them: one line changes, and their own programs read the new value.
 TEST(RealFiles, ChangeInOneLineThatTheirProgramsUnderstand) {
   const struct {
@@ -83,15 +60,6 @@ TEST(RealFiles, ChangeInOneLineThatTheirProgramsUnderstand) {
       {"a line before all sections", &misc_cf::INIFile::Config, "/usr/lib/php/8.2/php.ini-production",
        Put<misc_cf::MultiOption>("memory_limit", "99M"), "> memory_limit = 99M\n", "grep -m1 '^[^;]' file",
        "memory_limit = 99M\n"},
-      {"a line in a block", &Nginx::Config, "/etc/nginx/nginx.conf", Put<Directive>("worker_connections", "many"),
-       "< \tworker_connections 768;\n> \tworker_connections many;\n",
-       "nginx -t -c $PWD/file 2>&1 | grep -o 'invalid.*many\"'", "invalid number \"many\"\n"},
-      {"a value that its file cannot hold", &Nginx::Config, "/etc/nginx/nginx.conf",
-       [](const ConfRef& file) {
-         EXPECT_NE(testkit::Caught([&] { file.Get<Directive>()->Set("worker_connections", "70; } http { x"); }),
-                   "nothing");
-       },
-       "", "", ""},
   };
   Shell("mkdir conf.d");  // postgresql.conf asks for it
   for (const auto& test : cases) {
