@@ -1,4 +1,5 @@
 #include <core/accounts/internal_auth.h>
+#include <libaxo/axoerr.h>
 #include <libaxo/axostr_random.h>
 #include <openssl/crypto.h>
 #include <tvodb/limit.h>
@@ -28,6 +29,7 @@ bool InternalAuth::IsOwner(const tvo_api::Authen& who, const std::string&) const
 void InternalAuth::SetPassword(const std::string& name, const std::string& password) const {
   const auto user = GetCursor();
   if (!Lookup(user, name)) return;
+  if (password.empty()) throw axo_err::Value("passwd", "");  // everybody could log in
   user->SafePasswd = str::Crypt(password, str::CryptDefault);
   user->Post();
 }
