@@ -56,7 +56,7 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     if (super && was_super) sys_user::interface()->DoSet(admin);
     if (super && !was_super) sys_user::interface()->DoCreate(admin);
     if (!super && was_super) sys_user::interface()->DoDelete(admin);
-    if (!admin->Active) tvo_api::DropAuthen(admin->Name);
+    if (!admin->IsNew()) account::DropSessions(ses, admin);
   }
 
   void TableBeforeDelete(Session&, const Record& admin) const override {

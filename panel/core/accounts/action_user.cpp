@@ -189,7 +189,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   }
   tvo_limit::SetLimits(user, ses);
   sys_user::interface()->DoSet(user);
-  if (!user->Active) tvo_api::DropAuthen(name);
+  if (!is_new) account::DropSessions(ses, user);
   ses.NewNode("home", user->Home);
 }
 

@@ -27,6 +27,13 @@ void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user)
   user->Passwd.SetNull();
 }
 
+void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user) {
+  constexpr int panel = 31;  // it changes a password for the user himself, and looks after his sessions then
+  if (!user->Active) return tvo_api::DropAuthen(user->Name);
+  if (ses.auth.level() == panel || user->SafePasswd == user->SafePasswd.OldValue()) return;
+  ses.auth.name() == user->Name.AsString() ? tvo_api::LeaveMeAlone(ses.auth) : tvo_api::DropAuthen(user->Name);
+}
+
 void TuneForm(tvo_api::Session& ses) {
   if (!backup2::HasBackup()) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='backup']");
   if (!tvo_api::HasFeature("webmails")) return;

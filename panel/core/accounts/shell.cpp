@@ -1,4 +1,5 @@
 #include <core/accounts/account.h>
+#include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
@@ -6,7 +7,10 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axouser.h>
+#include <libaxo/reshandle.h>
+#include <sys/ioctl.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/auth.h>
 #include <tvoapi/tvoapi.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -18,6 +22,11 @@ using tvo_api::Session;
 
 const std::string Folder = "shell";
 const std::string Mark = "SECRET=";
+
+// The front server opens terminals for a session as long as this file stands.
+std::string WrapperPath(const std::string& session) {
+  return Folder + "/" + tvo_api::GetAxoName() + "." + session + ".1";
+}
 
 // What the front server runs in the browser's terminal. Whoever reaches it must know the code.
 std::string Wrapper(const std::string& secret, const std::string& user) {
@@ -52,7 +61,7 @@ class ActionUserShell : public tvo_api::FormAction {
     passable.SafeSet(Folder);
     const bool local = ses.auth.ext("shell_host").empty();
     const axo_file::Attrs closed(0500, local ? 0 : axo_user::Uid("nobody"), local ? 0 : axo_user::Gid("nobody"));
-    const std::string manager = tvo_api::GetAxoName(), path = Folder + "/" + manager + "." + ses.auth.id() + ".1";
+    const std::string path = WrapperPath(ses.auth.id());
     std::string secret = ReadSecret(path, closed);
     if (secret.empty()) {
       secret = str::hex::Encode(str::Random(16));
@@ -61,8 +70,36 @@ class ActionUserShell : public tvo_api::FormAction {
       axo_file::Create(fresh, Wrapper(secret, user), &closed);
       axo_file::Move(fresh, path);
     }
-    ses.NewNode("secret", "/shell/" + manager + "/1/" + secret + "/");
+    ses.NewNode("secret", "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/");
   }
+};
+
+// The programs in the terminal see that the one who used it has gone, as when a connection breaks.
+void HangUp(const std::string& wrapper) {
+  constexpr std::size_t longest = 15;  // of the names that the system keeps of processes
+  std::vector<axo_proc::Pid_t> running;
+  axo_proc::List(axo_file::SplitPath(wrapper).second.substr(0, longest), running, true);
+  for (const auto pid : running) {
+    const std::string process = "/proc/" + axo_proc::ToString(pid);
+    if (axo_file::ReadE(process + "/cmdline").find(wrapper) == std::string::npos) continue;
+    const ResHandle terminal(open((process + "/fd/0").c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
+    if (terminal) ioctl(terminal, TIOCVHANGUP);
+  }
+}
+
+void EndTerminal(const std::string& session) {
+  const std::string wrapper = WrapperPath(session);
+  if (!axo_file::Exists(wrapper)) return;
+  axo_file::RemoveFile(wrapper);
+  HangUp(wrapper);
+}
+
+/// A terminal ends with the session that has opened it: when its user logs out, is suspended or deleted, or gets
+/// another password.
+class EventDropSession : public tvo_api::Event {
+ public:
+  EventDropSession() : Event("session.ondrop", "usershell", After, "") {}
+  void AfterExecute(Session& ses) const override { EndTerminal(ses.Param("elid")); }
 };
 
 /// The panel's own terminal is root's.
@@ -77,6 +114,21 @@ class EventDenyShell : public tvo_api::Event {
 TVO_MODULE(action_shell, "tvodb") {
   if (!account::IsCentos8()) new ActionUserShell;
   new EventDenyShell;
+  new EventDropSession;
+}
+
+// Sessions may have ended while the panel didn't run.
+TVO_MODULE(action_shell_old, "axo:services") {
+  const std::string prefix = std::string(tvo_api::GetAxoName()) + ".";
+  for (axo_file::Dir wrapper(Folder, axo_file::IgnoreMissed); wrapper.Read();) {
+    if (!wrapper.HasPrefix(prefix)) continue;
+    const std::string session = str::CGetWord(wrapper.name().substr(prefix.size()), '.');
+    try {
+      tvo_api::AuthenById(session);
+    } catch (const axo_err::Error&) {
+      EndTerminal(session);
+    }
+  }
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ TEST_F(AccountTest, OfAnAdministratorEndsAtTheUsers) {
       "echo '2 2 2 2 2 true' | crontab -u max -";
   const std::string state =
       "getent passwd root max; getent shadow root max; crontab -l; crontab -l -u max; "
-      "ls -la /srv/kept /root /etc/crontab; sbin/axoctl -m panvera admin";
+      "ls -la /srv/kept /root /etc/crontab; sbin/axoctl -m panvera admin; cat etc/panvera.conf 2>&1";
   ASSERT_EQ(InPanel(setup).code, 0);
   const std::string before = InPanel(state).text;
   std::string calls;
@@ -86,7 +86,8 @@ TEST_F(AccountTest, OfAnAdministratorEndsAtTheUsers) {
           "user.suspend elid=", "user.resume elid=", "user.delete elid=", "user.history elid=",
           "user.edit needhash=on elid=", "admin.edit sok=ok passwd=hacked1 elid=", "admin.delete elid=",
           "restore.user sok=ok partname=metadata name=", "phpsec.dump backuptmpdir=/srv/kept name=",
-          "preset.edit sok=ok apply=on name=x elid="})
+          "preset.edit sok=ok apply=on name=x elid=", "paramlist.edit sok=ok value=/srv/kept/file elid=",
+          "pathlist.edit sok=ok value=/srv/kept/file elid=", "optionlist.edit sok=ok value=on elid="})
       calls += "sbin/axoctl -m panvera " + call + elid + " su=eve; ";
   EXPECT_THAT(InPanel(calls + "true").text, Not(HasSubstr("$5$")));
   // What only the server says can't be given along.
@@ -95,6 +96,13 @@ TEST_F(AccountTest, OfAnAdministratorEndsAtTheUsers) {
   Call("user.edit su=eve sok=ok elid=ida name=root home=/ uid=0 level=30 passwd=hacked1");
   EXPECT_THAT(InPanel("getent passwd ida").text, HasSubstr(":/var/www/ida/data:/bin/date"));
   EXPECT_EQ(InPanel(state).text, before);
+}
+
+TEST_F(AccountTest, NeverGetsAnEmptyPassword) {
+  Must("admin.edit sok=ok name=una passwd=secret1");
+  EXPECT_NE(Call("authenticate.internal.setpass password= authinfo=una:secret1").code, 0);
+  EXPECT_NE(Call("whoami authinfo=una:").code, 0);
+  EXPECT_EQ(Call("whoami authinfo=una:secret1").code, 0);
 }
 
 TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
@@ -155,6 +163,30 @@ TEST_F(AccountTest, OpensATerminalForWhoeverKnowsTheCode) {
   EXPECT_NE(Call(call).text, answer.text);
   EXPECT_NE(Call("usershell authinfo=gil:secret1").code, 0);
   EXPECT_NE(Call("shell authinfo=fay:secret1").code, 0);
+}
+
+TEST_F(AccountTest, HasNoTerminalLongerThanItsSession) {
+  Must("user.edit sok=ok name=liv passwd=secret1 limit_shell=on");
+  const std::string shells = "pgrep -u liv bash";
+  for (const std::string end :
+       {"logout", "user.edit sok=ok elid=liv limit_shell=on passwd=secret2", "user.suspend elid=liv"}) {
+    const std::string session = LogIn("liv", "secret1"), file = "shell/panvera." + session + ".1";
+    const std::string address = Call("usershell auth=" + session).text,
+                      code = address.substr(address.rfind('/') - 32, 32);
+    // The shell ignores that it is hung up, as a program may.
+    const std::string terminal = "{ (printf " + code +
+                                 "; sleep 0.5; printf \"trap '' HUP\\r\"; sleep 20) | setsid script -qc $PWD/" + file +
+                                 " /dev/null; } >/dev/null 2>&1 & ";
+    ASSERT_EQ(InPanel(terminal + "for n in $(seq 50); do sleep 0.1; " + shells + " && exit; done; exit 1").code, 0)
+        << end;
+    Must(end + (end == "logout" ? " auth=" + session : ""));
+    EXPECT_EQ(InPanel("for n in $(seq 50); do " + shells + " >/dev/null || break; sleep 0.1; done; " + shells +
+                      "; ls " + file + " 2>/dev/null")
+                  .text,
+              "")
+        << end;
+    Must("user.edit sok=ok elid=liv limit_shell=on passwd=secret1");
+  }
 }
 
 TEST_F(AccountTest, ShowsWhatItsJobsDo) {
