@@ -13,18 +13,28 @@ std::string Program(const std::string& user, const std::string& what) {
   return "crontab " + (user.empty() ? "" : "-u " + axo_proc::Escape(user) + " ") + what;
 }
 
-}  // namespace
-
-Crontab ReadCrontab(const std::string& user) {
+Crontab Read(const std::string& user, const std::string& what) {
   Crontab result;
-  axo_proc::Execute program(Program(user, "-l"), axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
+  axo_proc::Execute program(Program(user, what), axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
   program.SetEnv("LC_ALL", "C");
+  program.SetEnv("VISUAL", "cat");
   result.text.assign(std::istreambuf_iterator<char>(program.Out()), {});
   result.errors.assign(std::istreambuf_iterator<char>(program.Err()), {});
   result.status = program.Result();
+  return result;
+}
+
+}  // namespace
+
+Crontab ReadCrontab(const std::string& user) {
+  Crontab result = Read(user, "-l");
   // A user without a crontab has an empty one. Any other failure tells nothing about what stands there.
   if (result.status == 1 && result.text.empty() && result.errors.find("no crontab for") != std::string::npos)
     result.status = 0;
+  // Debian lists a carriage return as "\r" and a backspace as "\b". Only an editor gets to see which it is.
+  if (result.status == 0 &&
+      (result.text.find("\\r") != std::string::npos || result.text.find("\\b") != std::string::npos))
+    result = Read(user, "-e");
   return result;
 }
 

@@ -149,7 +149,8 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
   }
   axo_file::MkDir("tmp");
   SetAxoName("panvera");
-  const std::string foreign = "# mine\nMAILTO=\"\"\n\n5  4 * * *   echo  'a  b' % c\n   # indented\n";
+  const std::string foreign =
+      "# mine\nMAILTO=\"\"\n\n5  4 * * *   echo  'a  b' % c\n   # indented\n6 6 * * * printf '\\r'\r\n";
   const std::string job = testkit::WorkDir() + "/sbin/job";
   task::Schedule(job, "* * * * *", "First of all");
   axo_job::Commit();
@@ -162,5 +163,6 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
     task::Schedule(job, "*/5 * * * *", "Job");
     axo_job::Commit();
   }
-  EXPECT_EQ(Shell("crontab -l").text, foreign + "## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n");
+  EXPECT_EQ(Shell("VISUAL=cat crontab -e 2>/dev/null").text,
+            foreign + "## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n");
 }
