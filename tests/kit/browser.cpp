@@ -179,7 +179,7 @@ void Browser::Type(const std::string& place, const std::string& text) {
 void Browser::Tick(const std::string& place) { Eval("document.querySelector(" + Js(place) + ").click(); ''"); }
 
 void Browser::Press(const std::string& place) {
-  Eval("window.oldPage = true; window.confirm = () => true; document.querySelector(" + Js(place) + ").click(); ''");
+  Eval("window.oldPage = true; document.querySelector(" + Js(place) + ").click(); document.querySelector('dialog[open] .main')?.click(); ''");
   impl_->WaitForPage();
 }
 

@@ -98,8 +98,13 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (text.starts_with("func=")) return "?" + text;  // with its parameters
     if (type == "form" || type == "list") func = text;
     const bool returns = type != "top" && func.empty();
-    if (returns) func = ListOf(connection.param("func"));
-    if (who.has_id()) KeepNotes(who, reply);
+    const std::string sender = connection.param("func");
+    if (returns) func = ListOf(sender);
+    // Settings that stand in the menu are shown as they are now.
+    if (returns && func.empty() && UserMenu(who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
+      func = sender;
+    const bool saved = !func.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
+    if (who.has_id()) KeepNotes(who, reply, saved);
     return func.empty() ? "?" : ListAddress(func, returns ? connection.param("plid") : "");
   }
 
@@ -120,7 +125,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
            !error.GetProp("type").starts_with("notconfigured");  // that page leads on
   }
 
-  static void KeepNotes(const Authen& who, const Xml& reply) {
+  static void KeepNotes(const Authen& who, const Xml& reply, bool saved) {
     constexpr int MostReasons = 10;
     Xml kept;
     for (const auto& note : reply.GetNodes("/doc/banner")) kept.GetRoot().AppendChild(note);
@@ -130,6 +135,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
       const std::string elid = reason.Parent(2).GetProp("elid");
       kept.GetRoot().AppendChild("banner").SetProp("status", "1").SetProp("text", str::Append(elid, reason.Str(), ": "));
     }
+    if (saved && !kept.GetRoot().FirstChild()) kept.GetRoot().AppendChild("banner").SetProp("id", "saved");
     if (kept.GetRoot().FirstChild()) Authen(who).set_ext("flash", kept.Str());
   }
 
@@ -158,12 +164,26 @@ class HtmlFormat : public tvo_api::OutputFormat {
         value.SetContent(connection.param(name));
       }
       tvo_api::HideFrom(who, form);
-      form.GetRoot().AppendChild(reply.GetNode("/doc/error"));
+      const auto error = form.GetRoot().AppendChild(reply.GetNode("/doc/error"));
+      NameField(connection, form, error);
       return form;
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "A form can't be shown again: %s", error.what());
       return reply;
     }
+  }
+  // Some errors name the kind of thing, and not the field: the one with the refused value is meant.
+  static void NameField(const BaseConnection& connection, const Xml& form, const XmlNode& error) {
+    const auto inputs = form.GetNodes("/doc/metadata/form//field/*[@name]");
+    const std::string object = error.GetProp("object");
+    const auto value = form.GetNode("/doc/error/param[@name='value']");
+    std::string meant;
+    for (const auto& input : inputs) {
+      const std::string name = input.GetProp("name");
+      if (name == object) return;
+      if (meant.empty() && value && !value.Str().empty() && connection.param(name) == value.Str()) meant = name;
+    }
+    if (!meant.empty()) error.SetProp("object", meant);
   }
   static axo_xml::Name Name(const std::string& name) { return name; }
 
@@ -240,9 +260,11 @@ class ActionConfirm : public tvo_api::ConstAction {
     const std::string func = ses.Param("func");
     const auto dot = func.rfind('.');
     const tvo_api::Messages words(ses.conn.lang(), ListOf(func), true);
-    std::string text = words.Msg("msg_confirm_" + func.substr(dot == std::string::npos ? 0 : dot + 1));
+    const std::string operation = func.substr(dot == std::string::npos ? 0 : dot + 1);
+    const std::string text = words.Msg("msg_confirm_" + operation);
     const auto confirm = ses.NewNode("confirm");
-    confirm.SetProp("text", text.empty() ? func : text);
+    confirm.SetProp("text", text.empty() ? func : text).SetProp("operation", operation);
+    confirm.SetNotEmptyProp("button", words.Msg("short_" + operation));
     for (std::string list = ses.Param("elid"); !list.empty();)
       confirm.AppendChild("elid", axo_session::GetElid(list));
     StringVector params;

@@ -46,6 +46,26 @@ void Sort(std::vector<XmlNode>& rows, StringVector order) {
   }
 }
 
+// What a row's name leads to: the page that a double click opens too.
+void LinkRows(const axo_xml::Xml& page) {
+  XmlNode open;
+  for (const char* kind : {"@default", "@type='edit'", "@type='list'"})
+    if (!open) open = page.GetNode("/doc/metadata/toolbar//toolbtn[@func and @type!='group' and " + std::string(kind) + "]");
+  if (!open) return;
+  std::string key = page.GetNode("/doc/metadata").GetProp("key");
+  if (key.empty()) key = "id";
+  std::string address = "?func=" + str::url::Encode(open.GetProp("func"));
+  if (const auto way = page.GetRoot().FindNode("plid"); way && !way.Str().empty()) address += "&plid=" + str::url::Encode(way.Str());
+  for (const auto& row : page.GetNodes("/doc/elem")) {
+    const auto id = row.FindNode(key);
+    bool hidden = !id || id.Str().empty();
+    for (auto rule = open.FirstChild(); rule && !hidden; rule = rule.Next())
+      if (rule.Name() == "hide")
+        if (const auto value = row.FindNode(rule.GetProp("name"))) hidden = value.Str() == rule.GetProp("value");
+    if (!hidden) row.SetProp("href", address + "&elid=" + str::url::Encode(id.Str()));
+  }
+}
+
 }  // namespace
 
 void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who, const axo_xml::Xml& page) {
@@ -94,10 +114,13 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
       .SetProp("href", address)
       .SetProp("page", str::Str(number))
       .SetProp("count", str::Str(count))
+      .SetProp("first", str::Str((number - 1) * per_page + 1))
+      .SetProp("last", str::Str(std::min(number * per_page, static_cast<long>(rows.size()))))
       .SetProp("rows", str::Str(static_cast<long>(rows.size())));
   const auto first = static_cast<size_t>((number - 1) * per_page);
   for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i)
     root.AppendChild(rows[i]);
+  LinkRows(page);
 
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col[@convert]")) {
     const auto converter = tvo_api::GetConverter(col.GetProp("convert"), connection.lang());

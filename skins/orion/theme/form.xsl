@@ -1,5 +1,8 @@
 <?xml version="1.0" encoding="UTF-8"?>
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <!-- Where typing begins: a form for something new, or for logging in, is there to be filled in. -->
+  <xsl:variable name="first" select="(/doc[not(mainmenu) or key('msg', 'title_new') and not(string(tparams/elid))]/metadata/form//field/*[self::select or self::textarea or self::input[not(@type = 'hidden' or @type = 'checkbox')]][not(@readonly)])[1]/@name"/>
+
   <xsl:template name="form">
     <xsl:if test="steps/step[2]">
       <ol class="steps">
@@ -29,7 +32,13 @@
         <xsl:if test="$place = 'middle' or $place = 'last'"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
         <xsl:if test="not(metadata/form/@nosubmit = 'yes')">
           <button class="main"><xsl:call-template name="word">
-            <xsl:with-param name="name"><xsl:choose><xsl:when test="$place = 'first' or $place = 'middle'">msg_next</xsl:when><xsl:when test="$place = 'last'">msg_finish</xsl:when><xsl:otherwise>msg_ok</xsl:otherwise></xsl:choose></xsl:with-param>
+            <xsl:with-param name="name"><xsl:choose>
+              <xsl:when test="$place = 'first' or $place = 'middle'">msg_next</xsl:when>
+              <xsl:when test="$place = 'last'">msg_finish</xsl:when>
+              <xsl:when test="substring(@func, string-length(@func) - 6) = '.filter'">short_filter</xsl:when>
+              <xsl:when test="key('msg', 'title_new') and not(string(tparams/elid))">short_new</xsl:when>
+              <xsl:otherwise>msg_ok</xsl:otherwise>
+            </xsl:choose></xsl:with-param>
             <xsl:with-param name="otherwise">OK</xsl:with-param>
           </xsl:call-template></button>
         </xsl:if>
@@ -45,12 +54,14 @@
     <xsl:variable name="names" select="*/@name"/>
     <xsl:variable name="bad" select="/doc/error[@object = $names]"/>
     <div id="field-{@name}">
-      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if><xsl:if test="@noname = 'yes'"> wide</xsl:if></xsl:attribute>
+      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if><xsl:if test="input[@type = 'checkbox'] and count(*) = 1"> box</xsl:if><xsl:if test="@noname = 'yes'"> wide</xsl:if></xsl:attribute>
       <xsl:if test="not(@noname = 'yes')">
         <label for="in-{*[1]/@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></label>
       </xsl:if>
       <div><xsl:apply-templates select="*" mode="input"/></div>
-      <xsl:variable name="hint" select="key('msg', concat('hint_', @name))[1]"/>
+      <xsl:variable name="new-hint" select="key('msg', concat('hint_', @name, '_new'))[not(string(/doc/tparams/elid))]"/>
+      <xsl:variable name="hint" select="($new-hint | key('msg', concat('hint_', @name))[not($new-hint)])[1]"/>
+      <xsl:if test="$bad"><small class="wrong" role="alert" id="wrong"><xsl:value-of select="/doc/error/msg[last()]"/></small></xsl:if>
       <xsl:if test="string($hint)"><small id="hint-{@name}"><xsl:value-of select="$hint"/></small></xsl:if>
     </div>
   </xsl:template>
@@ -58,8 +69,11 @@
   <xsl:template name="common">
     <xsl:attribute name="id">in-<xsl:value-of select="@name"/></xsl:attribute>
     <xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute>
-    <xsl:if test="key('msg', concat('hint_', ../@name))"><xsl:attribute name="aria-describedby">hint-<xsl:value-of select="../@name"/></xsl:attribute></xsl:if>
-    <xsl:if test="@name = /doc/error/@object"><xsl:attribute name="aria-invalid">true</xsl:attribute><xsl:attribute name="autofocus">autofocus</xsl:attribute></xsl:if>
+    <xsl:variable name="bad" select="@name = /doc/error/@object"/>
+    <xsl:variable name="hint" select="string(key('msg', concat('hint_', ../@name)))"/>
+    <xsl:if test="$bad or $hint"><xsl:attribute name="aria-describedby"><xsl:if test="$bad">wrong </xsl:if><xsl:if test="$hint">hint-<xsl:value-of select="../@name"/></xsl:if></xsl:attribute></xsl:if>
+    <xsl:if test="$bad"><xsl:attribute name="aria-invalid">true</xsl:attribute></xsl:if>
+    <xsl:if test="$bad or not(/doc/error) and @name = $first"><xsl:attribute name="autofocus">autofocus</xsl:attribute></xsl:if>
     <xsl:if test="@required = 'yes'"><xsl:attribute name="required">required</xsl:attribute></xsl:if>
     <xsl:if test="@maxlength"><xsl:attribute name="maxlength"><xsl:value-of select="@maxlength"/></xsl:attribute></xsl:if>
     <xsl:if test="@readonly = 'yes'"><xsl:attribute name="readonly">readonly</xsl:attribute></xsl:if>

@@ -16,22 +16,22 @@
     </xsl:if>
     <form method="get" class="list">
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
-      <xsl:if test="metadata/toolbar"><div class="toolbar" role="toolbar">
-        <xsl:for-each select="metadata/toolbar//toolbtn[@href]">
-          <a class="button {@type}" href="{@href}" title="{key('msg', concat('hint_', @name))[1]}">
-            <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
-          </a>
-        </xsl:for-each>
-        <xsl:for-each select="metadata/toolbar//toolbtn[not(@href)]">
-          <button name="func" value="{@func}" class="{@type}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
-            <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
-            <xsl:if test="@default"><xsl:attribute name="data-default">yes</xsl:attribute></xsl:if>
-            <xsl:if test="@type = 'group'"><xsl:attribute name="data-confirm"><xsl:value-of select="key('msg', concat('msg_confirm_', @name))[1]"/></xsl:attribute></xsl:if>
-            <xsl:if test="hide"><xsl:attribute name="data-hide"><xsl:for-each select="hide"><xsl:value-of select="concat(@name, '=', @value, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
-            <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
-          </button>
-        </xsl:for-each>
-      </div></xsl:if>
+      <xsl:if test="metadata/toolbar">
+        <xsl:variable name="always" select="metadata/toolbar//toolbtn[@type = 'new' or @type = 'filter' or @type = 'func']"/>
+        <xsl:variable name="picked" select="metadata/toolbar//toolbtn[not(@href or @type = 'new' or @type = 'filter' or @type = 'func')]"/>
+        <div class="toolbar" role="toolbar">
+          <xsl:for-each select="metadata/toolbar//toolbtn[@href]">
+            <a class="button {@type}" href="{@href}" title="{key('msg', concat('hint_', @name))[1]}">
+              <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+            </a>
+          </xsl:for-each>
+          <xsl:apply-templates select="$always"/>
+          <xsl:if test="$picked and elem">
+            <span class="picked-count" role="status"><xsl:attribute name="data-none"><xsl:call-template name="word"><xsl:with-param name="name">ui_pick</xsl:with-param></xsl:call-template></xsl:attribute><xsl:attribute name="data-some"><xsl:call-template name="word"><xsl:with-param name="name">ui_picked</xsl:with-param></xsl:call-template></xsl:attribute></span>
+            <xsl:apply-templates select="$picked"/>
+          </xsl:if>
+        </div>
+      </xsl:if>
       <xsl:choose>
         <!-- Settings: each row is a name with its value. -->
         <xsl:when test="elem and not(metadata/coldata/col)">
@@ -75,6 +75,7 @@
                       <xsl:variable name="name" select="string(@name)"/>
                       <td data-name="{@label}">
                         <xsl:choose>
+                          <xsl:when test="position() = 1 and $row/@href"><a href="{$row/@href}"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></a></xsl:when>
                           <xsl:when test="@plain"><xsl:value-of select="$row/*[name() = $name]"/></xsl:when>
                           <xsl:otherwise><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:otherwise>
                         </xsl:choose>
@@ -87,9 +88,30 @@
           </div>
           <xsl:call-template name="pages"/>
         </xsl:when>
-        <xsl:otherwise><p class="empty"><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:otherwise>
+        <xsl:otherwise><p class="empty"><xsl:call-template name="word"><xsl:with-param name="name"><xsl:choose><xsl:when test="filter/human">ui_nomatch</xsl:when><xsl:otherwise>msg_empty</xsl:otherwise></xsl:choose></xsl:with-param></xsl:call-template></p></xsl:otherwise>
       </xsl:choose>
+      <!-- The question before an operation; the script fills it in. -->
+      <xsl:if test="elem and metadata/toolbar//toolbtn[@type = 'group']">
+        <dialog class="ask" aria-labelledby="ask">
+          <p id="ask"/>
+          <ul/>
+          <p class="actions">
+            <button type="button" class="main"/>
+            <button type="button" class="cancel"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></button>
+          </p>
+        </dialog>
+      </xsl:if>
     </form>
+  </xsl:template>
+
+  <xsl:template match="toolbtn">
+    <button name="func" value="{@func}" class="{@type} do-{@name}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
+      <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
+      <xsl:if test="@default"><xsl:attribute name="data-default">yes</xsl:attribute></xsl:if>
+      <xsl:if test="@type = 'group'"><xsl:attribute name="data-confirm"><xsl:value-of select="key('msg', concat('msg_confirm_', @name))[1]"/></xsl:attribute></xsl:if>
+      <xsl:if test="hide"><xsl:attribute name="data-hide"><xsl:for-each select="hide"><xsl:value-of select="concat(@name, '=', @value, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+      <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+    </button>
   </xsl:template>
 
   <xsl:template name="cell">
@@ -133,9 +155,9 @@
   <xsl:template name="pages">
     <xsl:if test="pages[@count &gt; 1]">
       <p class="pages">
-        <xsl:if test="pages/@page &gt; 1"><a href="{pages/@href}&amp;p_num={pages/@page - 1}" rel="prev">←</a></xsl:if>
-        <span><xsl:value-of select="concat(pages/@page, ' / ', pages/@count)"/></span>
-        <xsl:if test="pages/@page &lt; pages/@count"><a href="{pages/@href}&amp;p_num={pages/@page + 1}" rel="next">→</a></xsl:if>
+        <xsl:if test="pages/@page &gt; 1"><a class="button" href="{pages/@href}&amp;p_num={pages/@page - 1}" rel="prev"><xsl:call-template name="word"><xsl:with-param name="name">ui_prev</xsl:with-param></xsl:call-template></a></xsl:if>
+        <span><xsl:value-of select="concat(pages/@first, '–', pages/@last, ' / ', pages/@rows)"/></span>
+        <xsl:if test="pages/@page &lt; pages/@count"><a class="button" href="{pages/@href}&amp;p_num={pages/@page + 1}" rel="next"><xsl:call-template name="word"><xsl:with-param name="name">ui_next</xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </xsl:if>
   </xsl:template>

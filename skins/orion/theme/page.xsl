@@ -52,7 +52,7 @@
         </div>
       </header>
       <nav id="menu">
-        <xsl:variable name="here" select="@list"/>
+        <xsl:variable name="here" select="@list | @func[not(string(../@list))]"/>
         <xsl:for-each select="mainmenu/node">
           <section>
             <h2><xsl:call-template name="menu-word"/></h2>
@@ -96,7 +96,7 @@
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
       <xsl:when test="@func = 'dashboard'"><xsl:call-template name="start"/></xsl:when>
       <xsl:when test="@func = 'desktop'"><xsl:call-template name="desktop"/></xsl:when>
-      <xsl:when test="error"/>
+      <xsl:when test="error"><xsl:if test="@return"><p><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></a></p></xsl:if></xsl:when>
       <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>
     </xsl:choose>
   </xsl:template>
@@ -118,7 +118,10 @@
       <ul><xsl:for-each select="confirm/elid"><li><xsl:value-of select="."/></li></xsl:for-each></ul>
       <xsl:for-each select="confirm/param"><input type="hidden" name="{@name}" value="{.}"/></xsl:for-each>
       <p class="actions">
-        <button class="main"><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param></xsl:call-template></button>
+        <button class="main do-{confirm/@operation}"><xsl:choose>
+          <xsl:when test="confirm/@button"><xsl:value-of select="confirm/@button"/></xsl:when>
+          <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name">msg_ok</xsl:with-param></xsl:call-template></xsl:otherwise>
+        </xsl:choose></button>
         <a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a>
       </p>
     </form>

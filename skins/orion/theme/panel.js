@@ -28,47 +28,70 @@ for (const place of all('[data-load]')) {
   });
 }
 
-// Lists: buttons follow what is ticked, and operations ask before they run.
+// Lists: the buttons that fit what is ticked are there, and operations ask before they run.
 for (const list of all('form.list')) {
-  const ticks = all('tbody input[name=elid]', list);
+  const ticks = all('tbody input[name=elid]', list), count = list.querySelector('.picked-count');
+  const picked = () => ticks.filter(tick => tick.checked);
   const update = () => {
-    const picked = ticks.filter(tick => tick.checked);
+    const chosen = picked();
     for (const tick of ticks) tick.closest('tr').classList.toggle('picked', tick.checked);
-    for (const button of all('.toolbar button', list)) {
-      if (button.dataset.always) continue;
+    for (const box of all('.all', list)) {
+      box.checked = chosen.length === ticks.length;
+      box.indeterminate = chosen.length > 0 && !box.checked;
+    }
+    for (const button of all('.toolbar button:not([data-always])', list)) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
       const fits = tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`));
-      const enough = button.dataset.type === 'group' ? picked.length > 0 : picked.length === 1;
-      button.disabled = !enough || !picked.some(fits);
+      const enough = button.dataset.type === 'group' ? chosen.length > 0 : chosen.length === 1;
+      button.hidden = !enough || !chosen.some(fits);
     }
+    if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
   };
   for (const tick of ticks) tick.addEventListener('change', update);
   for (const box of all('.all', list)) {
     box.addEventListener('change', () => { for (const tick of ticks) tick.checked = box.checked; update(); });
   }
   for (const row of all('tbody tr', list)) {
+    const own = row.querySelector('input[name=elid]'), open = row.querySelector('td a');
+    if (!own) continue;
     row.addEventListener('click', event => {
-      if (event.target.closest('a, input, button')) return;
-      const own = row.querySelector('input[name=elid]');
-      const on = !own.checked || ticks.filter(tick => tick.checked).length > 1;
-      if (!event.ctrlKey && !event.metaKey) for (const tick of ticks) tick.checked = false;
-      own.checked = on;
+      if (event.target.closest('a, input, button') || String(getSelection())) return;
+      own.checked = !own.checked;
       update();
     });
-    row.addEventListener('dblclick', () => {
-      const open = list.querySelector('[data-default]');
-      if (open && !open.disabled) open.click();
+    // Enter would press the first button of the page.
+    own.addEventListener('keydown', event => {
+      if (event.key !== 'Enter') return;
+      event.preventDefault();
+      if (open) open.click();
     });
   }
+  const dialog = list.querySelector('dialog');
+  const question = button => {
+    const names = picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value);
+    const shown = names.length > 8 ? [...names.slice(0, 7), `… + ${names.length - 7}`] : names;
+    const yes = dialog.querySelector('.main');
+    dialog.querySelector('p').textContent = button.dataset.confirm;
+    dialog.querySelector('ul').replaceChildren(...shown.map(name => Object.assign(document.createElement('li'), {textContent: name})));
+    yes.textContent = button.textContent;
+    yes.className = `main ${button.className}`;
+    yes.onclick = () => { dialog.close(); button.dataset.sure = 'yes'; list.requestSubmit(button); };
+    dialog.querySelector('.cancel').onclick = () => dialog.close();
+    dialog.showModal();
+    if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
+  };
   list.addEventListener('submit', event => {
     const button = event.submitter;
     if (!button) return;
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
-    if (group && button.dataset.confirm && !confirm(button.dataset.confirm)) event.preventDefault();
+    if (!group || !button.dataset.confirm) return;
+    if (button.dataset.sure) return void delete button.dataset.sure;
+    event.preventDefault();
+    question(button);
   });
-  update();
+  addEventListener('pageshow', update);
 }
 
 // Forms: an unticked box says so, a field hides others, and some are computed anew by the panel.
@@ -81,7 +104,7 @@ for (const form of all('form.sheet')) {
   const hide = name => {
     for (const id of [`field-${name}`, `page-${name}`]) {
       const part = document.getElementById(id);
-      if (part) part.hidden = true;
+      if (part && !part.matches('.bad, :has(.bad)')) part.hidden = true;
     }
   };
   const apply = () => {
@@ -93,6 +116,7 @@ for (const form of all('form.sheet')) {
       for (const [, name] of met) hide(name);
       if (!met.length) for (const name of (input.dataset.else || '').split(';').filter(Boolean)) hide(name);
     }
+    for (const select of all('select', form)) if (!select.options.length) select.closest('.field').hidden = true;
     // What nobody sees can't be wanted: the browser would refuse to send the form, and not say why.
     for (const input of all('[required], [data-required]', form)) {
       input.dataset.required = 'yes';

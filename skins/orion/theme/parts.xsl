@@ -21,7 +21,8 @@
     <xsl:variable name="subject" select="*[name() = $field][1]"/>
     <xsl:choose>
       <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
-      <xsl:when test="$field and not(string($subject)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
+      <xsl:when test="error and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>
+      <xsl:when test="$field and not(string(tparams/elid)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
       <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject))"/></xsl:when>
       <xsl:when test="key('msg', 'wizard_title')"><xsl:value-of select="key('msg', 'wizard_title')[1]"/></xsl:when>
       <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="concat('menu_', @func)"/><xsl:with-param name="otherwise">Panvera</xsl:with-param></xsl:call-template></xsl:otherwise>
@@ -52,7 +53,8 @@
         </xsl:if>
       </div>
     </xsl:for-each>
-    <xsl:if test="error"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/>
+    <!-- What is wrong with a field is said there. -->
+    <xsl:if test="error and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/>
       <xsl:if test="starts-with(error/@type, 'notconfigured')">
         <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
       </xsl:if>

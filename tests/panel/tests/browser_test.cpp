@@ -37,7 +37,8 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   browser.Type("[name=fullname]", "Bob <b>Builder</b>");
   browser.Type("[name=passwd]", "secret-one");
   browser.Press("form.sheet button.main");
-  EXPECT_NE(browser.Text(".notice.bad"), "");
+  EXPECT_THAT(browser.Text(".field.bad"), testing::HasSubstr("\"root\" is taken"));
+  EXPECT_EQ(browser.Text("h1"), "New user");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=fullname]').value"), "Bob <b>Builder</b>");
 
   EXPECT_TRUE(browser.Has("[name=passwd]:invalid"));  // it has to be typed again
@@ -71,7 +72,7 @@ TEST_F(BrowserTest, ComputesFieldsAnew) {
   for (int i = 0; i < 100 && !browser.Has("option[value=Berlin]"); ++i) usleep(50000);
   browser.Type("[name=location]", "Berlin");
   browser.Press("form.sheet button.main");
-  EXPECT_EQ(browser.Text(".notice.bad"), "");
+  EXPECT_EQ(browser.Text("h1 + .notice"), "Saved.");
   EXPECT_THAT(system().Run("readlink /etc/localtime").text, testing::HasSubstr("Europe/Berlin"));
 }
 
@@ -162,6 +163,7 @@ TEST_F(BrowserTest, GoesThroughAWizardAndBack) {
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text(".steps [aria-current]"), "Finish");
   browser.Press("[name=sback]");
+  EXPECT_EQ(browser.Text("h1"), "New user");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=fullname]').value"), "Wim <i>W</i>");
   browser.Press("form.sheet button.main");
   browser.Press("form.sheet button.main");
@@ -272,7 +274,7 @@ TEST_F(BrowserTest, ShowsMarkupAsText) {
       if (!filled && browser.Has("form.sheet")) {
         browser.Eval(fill);
         browser.Press("form.sheet button.main");
-        EXPECT_EQ(browser.Has(".notice.bad"), browser.Has(".field.bad [aria-invalid]"));  // what was refused is marked
+        EXPECT_FALSE(browser.Has(".notice.bad"));  // what was refused is said at its field
       }
       EXPECT_FALSE(browser.Has("x-mark"));
       shown += browser.Eval("document.documentElement.outerHTML").find("x-mark") != std::string::npos;
