@@ -47,6 +47,17 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
 }
 
+TEST_F(UserTest, HasAnAccountAlsoWhenCronHasStartedThePanel) {
+  ASSERT_EQ(InPanel("kill $(cat var/panvera.pid); timeout 20 tail --pid=$(cat var/panvera.pid) -f /dev/null;"
+                    "env -i PATH=/usr/bin:/bin sbin/axoctl -m panvera whoami")
+                .code,
+            0);
+  const auto made = Call("user.edit sok=ok name=jan passwd=secret1");
+  EXPECT_EQ(made.code, 0) << made.text;
+  EXPECT_EQ(Call("user.delete elid=jan").code, 0);
+  EXPECT_EQ(Traces("jan"), "");
+}
+
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
   const struct {
@@ -132,13 +143,11 @@ TEST_F(UserTest, LogsInToTheServer) {
 
 TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
   ASSERT_EQ(Call("user.edit sok=ok name=hal passwd=secret1").code, 0);
-  const auto times = InPanel(
-      "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
-      "began=$(date +%s%N); sbin/axoctl -m panvera whoami authinfo=hal:secret1 >/dev/null && echo $((($(date +%s%N) - "
-      "began) / "
-      "1000000)); wait");
   // The server itself makes everybody wait two seconds after each wrong one.
-  EXPECT_LT(std::stoi(times.text), 5000) << times.text;
+  const auto waiting = InPanel(
+      "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
+      "sbin/axoctl -m panvera whoami authinfo=hal:secret1 >/dev/null && jobs -r | wc -l; wait");
+  EXPECT_GT(std::stoi(waiting.text), 2) << "he came after them";
 }
 
 TEST_F(UserTest, KeepsAllButThePasswordWhenHeChangesIt) {
