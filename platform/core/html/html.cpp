@@ -92,9 +92,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const auto ok = reply.GetNode("/doc/ok");
     if ((!ok && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content")) return {};
     const std::string type = ok ? ok.GetProp("type") : "", text = ok ? ok.Str() : "";
+    if (type == "url" || type == "blank") return text;
     if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
     std::string func;
-    if (type == "url" || type == "blank") return text;
     if (text.starts_with("func=")) return "?" + text;  // with its parameters
     if (type == "form" || type == "list") func = text;
     const bool returns = type != "top" && func.empty();

@@ -45,6 +45,48 @@
         <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </form>
+    <!-- A button in a row sends that row alone. Forms can't stand in each other. -->
+    <xsl:for-each select="list/elem[*/button]">
+      <xsl:variable name="key" select="/doc/metadata/form//list[@name = current()/../@name]/@key"/>
+      <form method="post" id="{generate-id()}" class="row">
+        <input type="hidden" name="func" value="{/doc/@func}"/>
+        <input type="hidden" name="sok" value="ok"/>
+        <xsl:for-each select="/doc/tparams/elid | /doc/tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
+        <input type="hidden" name="{$key}" value="{*[name() = $key]}"/>
+      </form>
+    </xsl:for-each>
+  </xsl:template>
+
+  <xsl:template match="list" mode="input">
+    <xsl:variable name="cols" select="col"/>
+    <xsl:variable name="rows" select="/doc/list[@name = current()/@name]/elem"/>
+    <xsl:choose>
+      <xsl:when test="$rows">
+        <table>
+          <thead><tr><xsl:for-each select="$cols"><th scope="col">
+            <xsl:if test="not(@type = 'button')"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></xsl:if>
+          </th></xsl:for-each></tr></thead>
+          <tbody>
+            <xsl:for-each select="$rows">
+              <xsl:variable name="row" select="."/>
+              <tr>
+                <xsl:for-each select="$cols">
+                  <td>
+                    <xsl:if test="not(@type = 'button')"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:if>
+                    <xsl:for-each select="$row/*[name() = current()[@type = 'button']/@name]/button">
+                      <button form="{generate-id($row)}" name="clicked_button" value="{@name}" data-confirm="{key('msg', concat('msg_confirm_', @name))[1]}">
+                        <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
+                      </button>
+                    </xsl:for-each>
+                  </td>
+                </xsl:for-each>
+              </tr>
+            </xsl:for-each>
+          </tbody>
+        </table>
+      </xsl:when>
+      <xsl:otherwise><p><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:otherwise>
+    </xsl:choose>
   </xsl:template>
 
   <xsl:template match="field[*][not(*[not(@type = 'hidden')])]"/>

@@ -94,6 +94,14 @@ for (const list of all('form.list')) {
   addEventListener('pageshow', update);
 }
 
+// An operation on one row of a form's list asks, too.
+for (const form of all('form.row')) {
+  form.addEventListener('submit', event => {
+    const question = event.submitter.dataset.confirm;
+    if (question && !confirm(question)) event.preventDefault();
+  });
+}
+
 // Forms: an unticked box says so, a field hides others, and some are computed anew by the panel.
 const ask = async query => {
   const answer = await fetch(location.pathname, {method: 'POST', body: query});

@@ -255,6 +255,31 @@ TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(BrowserTest, RemovesAPlugin) {
+  const auto installed = system().Run(R"(set -e
+    for name in one two; do
+      mkdir -p /tmp/$name/DEBIAN
+      printf '%s\n' "Package: panvera-plugin-$name" 'Version: 1.2' 'Architecture: all' 'Maintainer: a <a@b>' 'Description: x' \
+        >/tmp/$name/DEBIAN/control
+      dpkg-deb -b /tmp/$name && dpkg -i /tmp/$name.deb
+    done)");
+  ASSERT_EQ(installed.code, 0) << installed.text;
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Press("nav a[href='?func=plugin']");
+  EXPECT_EQ(browser.Text("tbody td"), "panvera-plugin-one");
+  browser.Picture("/tmp/plugin.png", 1280, 600);
+  browser.Press("tbody tr:nth-child(2) button");
+  EXPECT_THAT(browser.Text(".notice.good"), testing::HasSubstr("panvera-plugin-two"));
+  for (int i = 0; i < 200 && browser.Text("tbody").find("two") != std::string::npos; ++i) {
+    usleep(100000);
+    browser.Open(Panel + "?func=plugin");
+  }
+  EXPECT_EQ(browser.Text("tbody tr:last-child td"), "panvera-plugin-one");
+  EXPECT_EQ(browser.Errors(), "");
+  EXPECT_EQ(Call("plugin sok=ok clicked_button=delete name=dpkg").code, 1);
+}
+
 // Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and histories.
 TEST_F(BrowserTest, ShowsMarkupAsText) {
   testkit::Browser browser(system());
@@ -271,7 +296,7 @@ TEST_F(BrowserTest, ShowsMarkupAsText) {
       SCOPED_TRACE(link);
       browser.Open(link);
       if (!filled && browser.Has(".toolbar button.new")) browser.Press(".toolbar button.new");
-      if (!filled && browser.Has("form.sheet")) {
+      if (!filled && browser.Has("form.sheet button.main")) {
         browser.Eval(fill);
         browser.Press("form.sheet button.main");
         EXPECT_FALSE(browser.Has(".notice.bad"));  // what was refused is said at its field

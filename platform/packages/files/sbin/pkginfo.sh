@@ -1,11 +1,11 @@
 #!/bin/sh
 # Asks the server's package manager. Exit status 0 means that there is an answer.
 #
-#   pkginfo.sh show PACKAGE...     a line for each one that is installed: its name, a tab, its version
+#   pkginfo.sh show PACKAGE...     names or patterns: a line for each one that is installed: its name, a tab, its version
 if command -v dpkg-query >/dev/null; then
   show() { dpkg-query -W -f '${db:Status-Status} ${Package}\t${Version}\n' "$@" 2>/dev/null | sed -n 's/^installed //p' | grep .; }
 else
-  show() { rpm -q --qf '%{NAME}\t%{VERSION}-%{RELEASE}\n' "$@" | grep -P '\t'; }
+  show() { rpm -qa --qf '%{NAME}\t%{VERSION}-%{RELEASE}\n' "$@" | grep -P '\t'; }
 fi
 case $1 in
   show) shift; show "$@" ;;
