@@ -1,5 +1,6 @@
 #include <tvoapi/auth/store.h>
 #include <tvoapi/auth_method.h>
+#include <tvoapi/userrights/store.h>
 
 namespace tvo_api {
 
@@ -33,6 +34,8 @@ class AuthMethod::AuthIsOwner : public Action {
       const int level = tvo_api::AuthenByName(ses.conn, name).level();
       AXO_DEBUG(logger, "user '%s' has level %d <= %d", name.c_str(), level, admin);
       if (level > admin) return;
+      // What he may not do himself he could do as his equal.
+      if (level == admin && name != ses.auth.name() && userrights::IsLimited(ses.auth.name(), level)) return;
     } else {
       AXO_DEBUG(logger, "%s", "This is not admin - good");
     }

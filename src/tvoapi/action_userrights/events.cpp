@@ -18,26 +18,36 @@ namespace {
 
 constexpr int All = AccessRead | AccessWrite | AccessCreate;
 
-/// What the caller may do with the fields of a function.
+/// What the caller may do with the fields of a function, and whoever acts as him.
 class Fields {
  public:
   Fields(const Session& ses, const std::string& func) { Add(ses, func); }
   /// What is known already stays.
   void Add(const Session& ses, const std::string& func) {
-    GetFieldAccess(ses.auth.name(), ses.auth.level(), func, list_);
+    size_t count = 0;
+    for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get()) {
+      if (count == lists_.size()) lists_.emplace_back();
+      GetFieldAccess(user->name, user->level, func, lists_[count++]);
+    }
   }
 
   int operator[](const std::string& field) const {
-    const auto known = list_.fields.find(field);
-    return known == list_.fields.end() ? list_.access : known->second;
+    int access = All;
+    for (const auto& list : lists_) {
+      const auto known = list.fields.find(field);
+      access &= known == list.fields.end() ? list.access : known->second;
+    }
+    return access;
   }
   bool AllowsAll() const {
-    return (list_.access & All) == All && std::all_of(list_.fields.begin(), list_.fields.end(),
-                                                      [](const auto& field) { return (field.second & All) == All; });
+    return std::all_of(lists_.begin(), lists_.end(), [](const FieldAccessList& list) {
+      return (list.access & All) == All && std::all_of(list.fields.begin(), list.fields.end(),
+                                                       [](const auto& field) { return (field.second & All) == All; });
+    });
   }
 
  private:
-  FieldAccessList list_;
+  std::vector<FieldAccessList> lists_;
 };
 
 /// What a form's field is for the caller. Who may create records fills in all fields of a new one.

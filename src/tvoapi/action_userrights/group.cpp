@@ -31,6 +31,7 @@ Cursor<axo_cf::Group> Find(const Session& ses, const std::string& name) {
   auto groups = axo_cf::Main().Get<axo_cf::Group>();
   if (name.empty() || !groups->Name.Locate(name)) throw axo_err::Missed("group", name);
   if (!CheckGroupAccess(ses, *groups)) throw axo_err::Access("group", "");
+  CheckOtherGroup(ses, *groups);
   return groups;
 }
 

@@ -25,19 +25,21 @@ bool IsNumber(const std::string& text) {
   return text.find_first_not_of("0123456789") == std::string::npos;
 }
 
-/// All filters that are imposed on the caller in a list.
+/// All filters that are imposed on the caller in a list, and on whoever acts as him.
 Filters FiltersOf(const Session& ses, const std::string& list) {
-  const std::string user = ses.auth.name();
   Filters filters;
-  if (user.empty() || ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on") return filters;
-  StringVector subjects = rights::GetGlobalAccessPolicy() == rights::PolicyFiles
-                              ? *GetGroupsOf(user, ses.auth.level())
-                              : rights::GetGroups(user);
-  subjects.push_back(user);
-  for (const auto& name : subjects) {
-    const auto subject = GetSubject(name);
-    const auto filter = subject->filters.find(list);
-    if (filter != subject->filters.end()) filters.push_back(filter->second);
+  if (ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on") return filters;
+  for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
+    if (user->name.empty() || user->level > 30) continue;
+    StringVector subjects = rights::GetGlobalAccessPolicy() == rights::PolicyFiles
+                                ? *GetGroupsOf(user->name, user->level)
+                                : rights::GetGroups(user->name);
+    subjects.push_back(user->name);
+    for (const auto& name : subjects) {
+      const auto subject = GetSubject(name);
+      const auto filter = subject->filters.find(list);
+      if (filter != subject->filters.end()) filters.push_back(filter->second);
+    }
   }
   return filters;
 }

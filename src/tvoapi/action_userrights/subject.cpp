@@ -3,6 +3,8 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/userrights/store.h>
 
+#include <algorithm>
+
 namespace tvo_api::userrights {
 
 void CheckUser(const Authen& caller, const std::string& name) {
@@ -27,8 +29,11 @@ std::string GetRealName(const Session& ses, const std::string& subject) {
   }
   const std::string name = subject.substr(1);
   const auto groups = axo_cf::Main().Get<axo_cf::Group>();
-  for (groups->First(); !groups->Eof(); groups->Next())
-    if (groups->Name.Str() == name && CheckGroupAccess(ses, *groups)) return "#" + groups->id.Str();
+  for (groups->First(); !groups->Eof(); groups->Next()) {
+    if (groups->Name.Str() != name || !CheckGroupAccess(ses, *groups)) continue;
+    CheckOtherGroup(ses, *groups);
+    return "#" + groups->id.Str();
+  }
   throw axo_err::Missed("group", name);
 }
 
@@ -38,6 +43,11 @@ std::string SubjectOf(const Session& ses) {
 
 bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group) {
   return group.Owner.Str() == (ses.auth.level() > 28 ? std::string() : ses.auth.name());
+}
+
+void CheckOtherGroup(const Session& ses, const axo_cf::Group& group) {
+  const auto own = GetGroupsOf(ses.auth.name(), ses.auth.level());
+  if (std::find(own->begin(), own->end(), "#" + group.id.Str()) != own->end()) throw axo_err::Access("self", "");
 }
 
 }  // namespace tvo_api::userrights

@@ -19,7 +19,7 @@ constexpr int Admin = 29;
 
 const Action* entry = nullptr;
 
-/// Who is logged in: an administrator sees everybody up to his own level, others themselves and the users they own.
+/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it.
 class ActionSession : public StdListAction {
  public:
   ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this), filter_(this) {}
@@ -75,9 +75,9 @@ class ActionSession : public StdListAction {
   }
 
   static bool MaySee(const Authen& who, const Data& session) {
-    if (who.level() >= Admin && session.level <= who.level()) return true;
-    if (session.name == who.name()) return true;
-    return session.level < who.level() && !who.method().empty() && IsOwner(who, session.name);
+    if (session.name == who.name() || (who.level() >= Admin && session.level < who.level())) return true;
+    const int below = who.level() >= Admin ? who.level() : who.level() - 1;
+    return session.level <= below && !who.method().empty() && IsOwner(who, session.name);
   }
 
   static bool Matches(const Session& ses, const Data& session, const std::string& shown) {

@@ -167,6 +167,23 @@ TEST_F(RightsTest, AnImposedFilterHidesRecordsOnEveryRoad) {
   }
 }
 
+TEST_F(RightsTest, NobodyMayDoMoreAsSomebodyElse) {
+  EXPECT_NO_THROW(Ask("ann", "sites", "su=amy"));
+  SetFuncAccess("ann", "sites.delete", 0);
+  SetFieldAccess("ann", "sites.edit", "owner", AccessRead);
+  panelkit::Commit();
+  EXPECT_EQ(Caught([] { Ask("ann", "sites.delete", "elid=a.example&su=cid"); }), "access function");
+  EXPECT_NO_THROW(Ask("amy", "sites.delete", "elid=a.example&su=cid"));
+  Ask("ann", "sites.edit", "elid=a.example&sok=ok&domain=b.example&owner=eve&su=cid");
+  EXPECT_EQ(Texts(Ask("ann", "sites"), "/doc/elem/*"), "b.example cid");
+  EXPECT_EQ(Caught([] { Ask("ann", "sites", "su=amy"); }), "access user") << "she could free herself";
+  EXPECT_NO_THROW(Ask("amy", "sites", "su=ann"));
+
+  Ask("amy", "userrights.filter", "sok=ok&owner=dan&elid=sites&plid=ann");
+  EXPECT_EQ(Texts(Ask("ann", "sites", "su=cid"), "/doc/elem/domain"), "");
+  EXPECT_EQ(Texts(Ask("amy", "sites", "su=cid"), "/doc/elem/domain"), "b.example");
+}
+
 // ---- The pages
 
 TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
@@ -178,6 +195,12 @@ TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
       EXPECT_EQ(Caught([&] { Ask(c.who, func, "elid=sites&plid=" + std::string(c.subject)); }), "access " + std::string(c.object)) << func;
   }
   EXPECT_EQ(Caught([] { Ask("cid", "userrights", "elid=dan"); }), "access function");
+
+  // Those of a group are its members' own.
+  WriteFile("etc/panvera.conf", Group("f1", "\tMember ann\n"));
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.resume", "plid=%23f1&elid=sites"); }), "access self");
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.users.suspend", "plid=f1&elid=ann"); }), "access self");
+  EXPECT_NO_THROW(Ask("amy", "userrights.group.users.suspend", "plid=f1&elid=ann"));
 }
 
 TEST_F(RightsTest, ThePageShowsTheMenuOfItsSubject) {

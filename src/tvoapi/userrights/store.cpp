@@ -8,6 +8,7 @@
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 
+#include <algorithm>
 #include <atomic>
 #include <ctime>
 
@@ -214,6 +215,24 @@ std::shared_ptr<const StringVector> GetGroupsOf(const std::string& user, int lev
   // It may call functions, which look at files themselves.
   const auto groups = FindGroupsOf(user, level);
   return seen.groups_of[{user, level}] = groups;
+}
+
+bool IsLimited(const std::string& admin, int level) {
+  const auto limits = [](const std::string& name) {
+    const auto subject = GetSubject(name);
+    const auto forbids = [&](const auto& rule) {
+      const auto& fields = rule.second.fields;
+      return !subject->Grants(rule.second) ||
+             std::any_of(fields.begin(), fields.end(), [](const auto& field) { return (field.second & 7) != 7; });
+    };
+    return !subject->allow || !subject->filters.empty() ||
+           std::any_of(subject->functions.begin(), subject->functions.end(), forbids);
+  };
+  // A group for all whom its owner looks after reaches no administrator. To ask who that is would lead back here.
+  const auto groups = GetGroups();
+  return limits(admin) || std::any_of(groups->begin(), groups->end(), [&](const Group& group) {
+           return (!group.by_default || group.owner.empty()) && group.Applies(admin, level) && limits(group.subject());
+         });
 }
 
 }  // namespace tvo_api::userrights
