@@ -36,7 +36,7 @@ class DevelFormat : public OutputFormat {
 };
 
 /// The same as JSON: attributes begin with "$", text stands under "$", elements that repeat are a list. Rows and choices
-/// are lists even when there is one.
+/// are lists even when there is one. A reply that is JSON already stays as it is.
 class JsonFormat : public OutputFormat {
  public:
   JsonFormat() : OutputFormat("json") {}
@@ -44,6 +44,10 @@ class JsonFormat : public OutputFormat {
   std::string ContentType() const override { return "application/json; charset=UTF-8"; }
   void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
              const axo_xml::Xml& reply) const override {
+    if (const auto json = reply.GetNode("/doc[@func='api2']/json")) {
+      out << json.Str();
+      return;
+    }
     reply.RemoveNodes("/*/metadata | /*/messages");
     Json::Value document;
     document[reply.GetRoot().Name()] = Value(reply.GetRoot());

@@ -64,11 +64,21 @@ class Request : public tvo_api::Connection {
     set_format(tvo_api::GetFormat("xml"));  // for the error when it can't even be read
     ReadEnv();
     ReadParams();
+    ReadPath();
   }
   std::istream& in() override { return stream_; }
   std::ostream& out() override { return stream_; }
 
  private:
+  // "/api2/MANAGER/NAME" is a function that answers with JSON.
+  void ReadPath() {
+    const std::string path = env("SCRIPT_NAME"), start = "/api2/" + tvo_api::GetAxoName() + "/";
+    if (!path.starts_with(start)) return;
+    set_param("func", "api2");
+    set_param("api2", path.substr(start.size()));
+    if (!has_param("out")) set_format(tvo_api::GetFormat("json"));
+  }
+
   const Door door_;
   std::stringstream stream_;
 };

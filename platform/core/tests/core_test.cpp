@@ -367,6 +367,23 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   }
 }
 
+TEST_F(CoreProcess, AnswersWithJson) {
+  const auto call = [](const std::string& name, Environment more) {
+    more.emplace_back("SCRIPT_NAME", "/api2/trial/" + name);
+    std::string answer = Raw("", more);
+    const std::string head = str::GetWord(answer, std::string("\n\n"));
+    EXPECT_THAT(head, HasSubstr("application/json"));
+    return answer;
+  };
+  const Environment ann = {{"HTTP_COOKIE", "trialses5=" + Browser("ann", "ann's word").Id()}};
+  EXPECT_EQ(call("dummy", {}), R"({"test":"ok"})");
+  EXPECT_THAT(call("total", ann), testing::MatchesRegex(R"(\{"asked_by":"ann","notes":[0-9]+\})"));
+  EXPECT_THAT(call("total", {{"HTTP_COOKIE", "trialses5=" + bob.Id()}}), HasSubstr(R"("$type":"access")"));
+  EXPECT_THAT(call("echo", ann), HasSubstr(R"("$type":"missed")"));
+  EXPECT_THAT(call("total", {ann[0], {"HTTP_SEC_FETCH_SITE", "cross-site"}}), HasSubstr(R"("$object":"site")"));
+  EXPECT_EQ(Text(Browser("ann", "ann's word").Ask("func=api2&api2=dummy"), "/doc/json"), R"({"test":"ok"})");
+}
+
 // ---- Many at once
 
 TEST_F(CoreProcess, AnswersManyAtOnce) {

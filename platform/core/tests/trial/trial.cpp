@@ -7,6 +7,7 @@
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/stddb.h>
+#include <tvoapi/tvoapi2.h>
 #include <tvoapi/wizard.h>
 
 #include <algorithm>
@@ -210,6 +211,16 @@ struct CheckNote : tvo_api::CheckValue {
   bool Check(std::string& value, const std::string&) const override { return value.find('#') == std::string::npos; }
 };
 
+/// For programs of administrators, which take their answers as JSON.
+class Total : public tvo_api2::Action {
+ public:
+  Total() : Action("total", axo_access::AccessAdmin) {}
+  void Run(tvo_api2::Session& ses) const override {
+    ses.reply["notes"] = GetDb()->Query("SELECT count(*) FROM note")->Int();
+    ses.reply["asked_by"] = ses.auth.name();
+  }
+};
+
 TVO_MODULE(trial, "session") {
   GetDb()->Register<Note>();
   GetDb()->Register<Remark>();
@@ -221,6 +232,7 @@ TVO_MODULE(trial, "session") {
   new Count;
   new Calls;
   new CheckNote;
+  static const Total total;
 }
 
 }  // namespace
