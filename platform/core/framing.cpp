@@ -1,5 +1,7 @@
 #include "framing.h"
 
+#include <tvoapi/body.h>
+
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -8,7 +10,7 @@ namespace core {
 namespace {
 
 constexpr size_t MaxEnvironment = 4 << 20;
-constexpr size_t MaxBody = 512 << 20;
+constexpr size_t SmallBody = 64 << 10;
 
 std::uint32_t Number(const std::string& data, size_t at) {
   std::uint32_t number;
@@ -18,10 +20,10 @@ std::uint32_t Number(const std::string& data, size_t at) {
 
 }  // namespace
 
-Framing::State Framing::Look(const std::string& data, bool closed) {
-  if (!in_body_ && !Environment(data)) return broken_ || closed || data.size() > MaxEnvironment ? Broken : More;
-  // A body that ends early is the sender's last word; who reads it says so.
-  return closed || data.size() - next_ >= body_ ? Complete : More;
+Framing::State Framing::Look(const std::string& data) {
+  if (!in_body_ && !Environment(data)) return broken_ || data.size() > MaxEnvironment ? Broken : More;
+  if (data.size() - next_ >= body_) return Complete;
+  return body_ > SmallBody ? Large : More;
 }
 
 // Whether the environment is there as a whole.
@@ -53,7 +55,8 @@ void Framing::Record(const std::string& data, size_t start, size_t size) {
   if (size > length.size() && !data.compare(start, length.size(), length)) {
     const long long announced = std::atoll(data.substr(start + length.size(), size - length.size()).c_str());
     body_ = announced > 0 ? static_cast<size_t>(announced) : 0;
-    if (body_ > MaxBody) broken_ = true;
+    // Nobody waits for more than may be sent: the request says so.
+    if (body_ > tvo_api::Body::Max) body_ = 0;
   }
   if (!data.compare(start, size, "REQUEST_METHOD=POST")) post_ = true;
 }

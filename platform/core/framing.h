@@ -8,10 +8,16 @@ namespace core {
 /// Nothing of it is taken apart here; that is the request's own business.
 class Framing {
  public:
-  enum State { More, Complete, Broken };
+  /// Large: the environment is there, and behind it comes a body that doesn't belong into memory.
+  enum State { More, Large, Complete, Broken };
 
-  /// `data` is all that has come so far; `closed` says that nothing more will.
-  State Look(const std::string& data, bool closed);
+  /// `data` is all that has come so far.
+  State Look(const std::string& data);
+
+  bool has_environment() const { return in_body_; }
+  // Where the body begins then, and how much of it is announced.
+  size_t begin() const { return next_; }
+  size_t body() const { return body_; }
 
  private:
   bool Environment(const std::string& data);

@@ -85,14 +85,14 @@ int Run(const std::string& name) {
   tvo_api::SetAxoName(name);
   OpenPanel(name);
   tvo_api::InitCoreModules();
-  {
-    core::Server server(name);
-    LetGoOfStreams();
-    AXO_LOG(logger, INFO, "Manager '%s' serves", name.c_str());
-    server.Run();
-  }
+  core::Server server(name);
+  LetGoOfStreams();
+  AXO_LOG(logger, INFO, "Manager '%s' serves", name.c_str());
+  server.Run();
   AXO_LOG(logger, INFO, "Manager '%s' ends", name.c_str());
   tvo_api::DeinitCoreModules();
+  instance.reset();
+  server.SendRest();
   return EXIT_SUCCESS;
 }
 

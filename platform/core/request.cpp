@@ -6,6 +6,7 @@
 #include <libaxo/db/cache.h>
 #include "gate.h"
 #include "request.h"
+#include "upload.h"
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
@@ -56,18 +57,21 @@ class Running {
 
 class Request : public tvo_api::Connection {
  public:
-  Request(Door door, std::string data) : door_(door), stream_(std::move(data)) {}
+  Request(Door door, std::string data, const Upload* upload)
+      : door_(door), stream_(std::move(data)), upload_(upload) {}
   bool isAdmin() const override { return door_ != Door::Public; }
 
  protected:
   void RealInit() override {
     set_format(tvo_api::GetFormat("xml"));  // for the error when it can't even be read
     ReadEnv();
+    if (!isAdmin() && str::StartsWith(env("HTTP_ACCEPT"), "text/html")) set_format(tvo_api::GetFormat("html"));
     ReadParams();
     ReadPath();
   }
   std::istream& in() override { return stream_; }
   std::ostream& out() override { return stream_; }
+  tvo_api::Body body() override { return upload_ ? upload_->Result() : Connection::body(); }
 
  private:
   // "/api2/MANAGER/NAME" is a function that answers with JSON.
@@ -81,6 +85,7 @@ class Request : public tvo_api::Connection {
 
   const Door door_;
   std::stringstream stream_;
+  const Upload* const upload_;
 };
 
 void Describe(const Request& request, const tvo_api::Authen& who) {
@@ -160,11 +165,11 @@ std::string Answer(const Request& request, const tvo_api::Authen& who, const axo
 
 }  // namespace
 
-std::string Serve(Door door, std::string data) {
+std::string Serve(Door door, std::string data, const Upload* upload) {
   const Running running;
   std::string answer;
   try {
-    Request request(door, std::move(data));
+    Request request(door, std::move(data), upload);
     axo_xml::Xml reply;
     tvo_api::Authen who;
     try {

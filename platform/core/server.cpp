@@ -4,9 +4,11 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc/spawn.h>
 #include <libaxo/axostr.h>
+#include <poll.h>
 #include "framing.h"
 #include "request.h"
 #include "server.h"
+#include "upload.h"
 #include "workers.h"
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
@@ -20,6 +22,7 @@
 #include <atomic>
 #include <csignal>
 #include <ctime>
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -32,11 +35,14 @@ axo_log::Module logger("server", "core");
 constexpr size_t MaxClients = 2000;
 constexpr size_t MaxQueue = 1000;
 constexpr time_t SilentSeconds = 120;  // how long a client may say nothing in the middle of a request or an answer
-constexpr time_t LastSeconds = 5;      // the same for all that a client still has to say or hear when the process ends
+constexpr time_t LastSeconds = 5;      // the same in a request when the process ends
+constexpr time_t RestSeconds = 600;    // how long answers are still sent after that
+constexpr time_t ShortSeconds = 2;     // for how long a request may keep others waiting before the end
 constexpr size_t SmallRequest = 64 << 10;
-constexpr size_t MaxHeld = 1 << 30;  // what all large requests may take together
+constexpr size_t MaxHeld = 1 << 30;  // what all large requests may take of the memory together
+constexpr size_t DiskThreads = 2;
 
-// Written to by whoever has news for the loop: a finished request, or the end.
+// Written to by whoever has news for the loop.
 int wake = -1;
 std::atomic<bool> stop{false};
 
@@ -80,33 +86,49 @@ struct Server::Impl {
     const bool nested;  // this process asks itself in the middle of another request
     Framing framing;
     std::string data;  // the request as far as it has come, then what is left of the answer
-    size_t held = 0;   // the request's size, until it is answered
+    std::shared_ptr<Upload> upload;  // its body, when that is large
+    size_t held = 0;                 // what the request may take of the memory, until it is answered
     size_t sent = 0;
-    enum { Reading, Working, Writing } phase = Reading;
+    // In Storing and Working the client is a thread's, and stays.
+    enum { Reading, Storing, Working, Writing } phase = Reading;
     time_t heard = time(nullptr);
+    time_t began = 0;  // the upload, then the work
   };
-  struct Answer {
+  /// What a thread has to tell about its client.
+  struct News {
     int fd;
-    std::string text;
+    std::function<void(Client&)> tell;
   };
 
   explicit Impl(const std::string& manager);
   ~Impl();
 
+  void Turn();
+  void Handle(const epoll_event& event);
   void Watch(int fd, std::uint32_t events, int how);
+  void Tell(int fd, std::function<void(Client&)> tell);
+  void Hear();
+
   void Accept(int listener);
   void Read(Client& client);
+  void BeginUpload(Client& client);
+  void Store(Client& client);
+  void Stored(Client& client, Upload::State state);
+  void Cut(Client& client);
   void Start(Client& client);
+  void Reply(Client& client, std::string text);
   void Write(Client& client);
-  void Finished();
-  void DropSilent();
-  void Handle(const epoll_event& event);
-  size_t Working() const;
+
   bool IsCrowded(uid_t user) const;
   bool HasRoom(const Client& client) const;
-  void Reply(Client& client, std::string text);
+  void DropSilent();
+
+  void Open();
   void Close();
+  void Park(bool on);
   void SendAway();
+  time_t OldestWork(bool uploads) const;
+  bool HasOnlyAnswers() const;
 
   std::string manager;
   int poll = epoll_create1(EPOLL_CLOEXEC);
@@ -114,9 +136,11 @@ struct Server::Impl {
   std::map<int, std::unique_ptr<Client>> clients;
   bool parking = false;
   std::vector<int> parked;  // clients that wait for the end to be decided
+  time_t checked = time(nullptr);
   Workers workers;
-  axo_thread::Mutex mutex;  // guards the answers
-  std::vector<Answer> answers;
+  Workers disk{DiskThreads, MaxClients};  // a slow disk keeps only uploads waiting
+  axo_thread::Mutex mutex;                // guards the news
+  std::vector<News> news;
 };
 
 Server::Impl::Impl(const std::string& name)
@@ -124,11 +148,7 @@ Server::Impl::Impl(const std::string& name)
       workers(static_cast<size_t>(std::clamp(str::Int(axo_cf::GetParam("ConnectionLimit")), 4l, 500l)), MaxQueue) {
   wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
   Watch(wake, EPOLLIN, EPOLL_CTL_ADD);
-  const std::string base = "tmp/" + name;
-  // Whoever may connect to the public one still has to say who he is; the others trust their caller.
-  listeners[Listen(base + ".sock", 0666)] = Door::Public;
-  listeners[Listen(base + ".adm.sock", 0600)] = Door::Admin;
-  listeners[Listen(base + ".adm.internal", 0600)] = Door::Internal;
+  Open();
 }
 
 Server::Impl::~Impl() {
@@ -174,7 +194,7 @@ bool Server::Impl::IsCrowded(uid_t user) const {
   return std::count_if(clients.begin(), clients.end(), same) >= static_cast<long>(MaxClients / 4);
 }
 
-// Small requests always have: their number is limited.
+// Small requests always have it: their number is limited.
 bool Server::Impl::HasRoom(const Client& client) const {
   if (client.held <= SmallRequest || client.nested) return true;
   size_t all = 0;
@@ -183,22 +203,28 @@ bool Server::Impl::HasRoom(const Client& client) const {
 }
 
 void Server::Impl::Read(Client& client) {
+  if (client.upload) return Store(client);
   char buffer[65536];
   bool closed = false;
+  auto state = Framing::More;
   // After a while the others have their turn.
-  for (int pieces = 0; !closed && pieces < 16; ++pieces) {
+  for (int pieces = 0; !closed && state == Framing::More && pieces < 16; ++pieces) {
     const ssize_t got = recv(client.fd, buffer, sizeof(buffer), 0);
     if (got < 0 && errno == EINTR) continue;
     if (got < 0 && errno == EAGAIN) break;
     closed = got <= 0;
-    if (got > 0) client.data.append(buffer, static_cast<size_t>(got));
-    if (client.framing.Look(client.data, false) != Framing::More) break;
+    if (closed) break;
+    client.data.append(buffer, static_cast<size_t>(got));
+    state = client.framing.Look(client.data);
   }
   client.heard = time(nullptr);
-  client.held = client.data.size();
+  client.held = client.data.size() + (state == Framing::Large ? std::min(client.framing.body(), tvo_api::Body::MaxText) : 0);
   if (!HasRoom(client)) return Reply(client, Refuse(client.door, "unavailable", "busy"));
-  switch (client.framing.Look(client.data, closed)) {
-    case Framing::More: return;
+  switch (state) {
+    case Framing::More:
+      if (closed) Cut(client);
+      return;
+    case Framing::Large: return BeginUpload(client);
     case Framing::Complete: return Start(client);
     case Framing::Broken:
       AXO_LOG(logger, WARNING, "A request of %zu bytes makes no sense and is dropped", client.data.size());
@@ -206,16 +232,52 @@ void Server::Impl::Read(Client& client) {
   }
 }
 
+void Server::Impl::BeginUpload(Client& client) {
+  const size_t begin = client.framing.begin();
+  client.upload = std::make_shared<Upload>(client.framing.body(), client.data.substr(begin));
+  client.data.resize(begin);
+  client.began = client.heard;
+  Store(client);
+}
+
+void Server::Impl::Store(Client& client) {
+  client.phase = Client::Storing;
+  Watch(client.fd, EPOLLONESHOT, EPOLL_CTL_MOD);
+  const auto task = [this, fd = client.fd, upload = client.upload] {
+    const auto state = upload->Take(fd);
+    Tell(fd, [this, state](Client& his) { Stored(his, state); });
+  };
+  if (!disk.Add(task, false)) Reply(client, Refuse(client.door, "unavailable", "busy"));
+}
+
+void Server::Impl::Stored(Client& client, Upload::State state) {
+  client.phase = Client::Reading;
+  client.heard = time(nullptr);
+  if (state == Upload::More) return Watch(client.fd, EPOLLIN, EPOLL_CTL_MOD);
+  if (state == Upload::Cut) return Cut(client);
+  Start(client);  // without space, it says so
+}
+
+// He has sent less than he announced. When he still listens, that was his last word. When he is gone, nobody knows what
+// else he wanted, and half of a form must not be taken for the whole.
+void Server::Impl::Cut(Client& client) {
+  pollfd socket{client.fd, 0, 0};
+  const bool gone = ::poll(&socket, 1, 0) > 0;  // POLLHUP always counts
+  if (!gone && client.framing.has_environment()) return Start(client);
+  AXO_LOG(logger, WARNING, "%s", "A request breaks off and is dropped");
+  clients.erase(client.fd);
+}
+
 void Server::Impl::Start(Client& client) {
   client.phase = Client::Working;
-  Watch(client.fd, 0, EPOLL_CTL_MOD);
-  const auto task = [this, fd = client.fd, door = client.door,
+  client.began = client.heard;
+  Watch(client.fd, EPOLLONESHOT, EPOLL_CTL_MOD);
+  // When he goes away meanwhile, it runs to its end: what he asked for is not half done.
+  const auto task = [this, fd = client.fd, door = client.door, upload = std::move(client.upload),
                      request = std::make_shared<std::string>(std::move(client.data))] {
-    std::string text = Serve(door, std::move(*request));
-    mutex.Lock();
-    answers.push_back({fd, std::move(text)});
-    mutex.Unlock();
-    Wake();
+    Tell(fd, [this, text = Serve(door, std::move(*request), upload.get())](Client& his) mutable {
+      Reply(his, std::move(text));
+    });
   };
   client.data.clear();
   if (!workers.Add(task, client.nested)) Reply(client, Refuse(client.door, "unavailable", "busy"));
@@ -227,19 +289,6 @@ void Server::Impl::Reply(Client& client, std::string text) {
   client.phase = Client::Writing;
   client.heard = time(nullptr);
   Write(client);
-}
-
-void Server::Impl::Finished() {
-  std::uint64_t count;
-  [[maybe_unused]] const auto got = read(wake, &count, sizeof(count));
-  std::vector<Answer> finished;
-  mutex.Lock();
-  finished.swap(answers);
-  mutex.Unlock();
-  for (auto& answer : finished) {
-    // A client stays as long as his request runs, so its number is still his.
-    Reply(*clients.at(answer.fd), std::move(answer.text));
-  }
 }
 
 void Server::Impl::Write(Client& client) {
@@ -259,50 +308,116 @@ void Server::Impl::DropSilent() {
   for (const int fd : parked) clients.at(fd)->heard = now;  // it is us who keep him waiting
   std::erase_if(clients, [now](const auto& entry) {
     const Client& client = *entry.second;
-    return client.phase != Client::Working && now - client.heard > SilentSeconds;
+    const bool waits = client.phase == Client::Reading || client.phase == Client::Writing;
+    return waits && now - client.heard > SilentSeconds;
   });
+}
+
+// ---- The loop
+
+void Server::Impl::Turn() {
+  epoll_event events[64];
+  const int count = epoll_wait(poll, events, 64, 1000);
+  for (int i = 0; i < count; ++i) {
+    try {
+      Handle(events[i]);
+    } catch (const std::exception& e) {  // for lack of memory most likely: it costs one client, not all
+      AXO_LOG(logger, ERROR, "A client is dropped: %s", e.what());
+      clients.erase(events[i].data.fd);
+    }
+  }
+  if (time(nullptr) - checked <= 5) return;
+  DropSilent();
+  checked = time(nullptr);
 }
 
 void Server::Impl::Handle(const epoll_event& event) {
   const int fd = event.data.fd;
-  if (fd == wake) return Finished();
+  if (fd == wake) return Hear();
   if (listeners.contains(fd)) return Accept(fd);
   const auto found = clients.find(fd);
   if (found == clients.end()) return;  // dropped by an event before this one
   Client& client = *found->second;
   if (client.phase == Client::Reading) return Read(client);
   if (client.phase == Client::Writing) return Write(client);
-  // He is gone while his request runs. It runs to its end: what he asked for is not half done.
-  epoll_ctl(poll, EPOLL_CTL_DEL, fd, nullptr);
 }
 
-size_t Server::Impl::Working() const {
-  return static_cast<size_t>(std::count_if(
-      clients.begin(), clients.end(), [](const auto& entry) { return entry.second->phase == Client::Working; }));
+void Server::Impl::Tell(int fd, std::function<void(Client&)> tell) {
+  mutex.Lock();
+  news.push_back({fd, std::move(tell)});
+  mutex.Unlock();
+  Wake();
+}
+
+void Server::Impl::Hear() {
+  std::uint64_t count;
+  [[maybe_unused]] const auto got = read(wake, &count, sizeof(count));
+  std::vector<News> heard;
+  mutex.Lock();
+  heard.swap(news);
+  mutex.Unlock();
+  for (const auto& [fd, tell] : heard) {
+    try {
+      tell(*clients.at(fd));
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, ERROR, "A client is dropped: %s", e.what());
+      clients.erase(fd);
+    }
+  }
+}
+
+// ---- Beginning and end
+
+void Server::Impl::Open() {
+  const std::string base = "tmp/" + manager;
+  // Whoever may connect to the public one still has to say who he is; the others trust their caller.
+  listeners[Listen(base + ".sock", 0666)] = Door::Public;
+  listeners[Listen(base + ".adm.sock", 0600)] = Door::Admin;
+  listeners[Listen(base + ".adm.internal", 0600)] = Door::Internal;
+  for (const auto& [fd, door] : listeners) Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
 }
 
 void Server::Impl::Close() {
   for (const char* suffix : {".sock", ".adm.sock", ".adm.internal"}) unlink(("tmp/" + manager + suffix).c_str());
-  parking = false;
   for (const auto& [fd, door] : listeners) {
     Accept(fd);
     close(fd);
   }
   listeners.clear();
+  Park(false);
+}
+
+void Server::Impl::Park(bool on) {
+  parking = on;
+  if (on) return;
   for (const int fd : parked) Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
   parked.clear();
 }
 
-// The next process can't begin before this one has ended, so nobody may hold it up by saying nothing, or little.
+// The next process can't begin before this one lets go, so nobody may hold it up by saying nothing, or little.
 void Server::Impl::SendAway() {
   std::vector<int> late;
   for (const auto& [fd, client] : clients)
-    if (client->phase != Client::Working) late.push_back(fd);
+    if (client->phase == Client::Reading) late.push_back(fd);
   for (const int fd : late) {
     Client& client = *clients.at(fd);
-    if (client.phase == Client::Reading) Reply(client, Refuse(client.door, "unavailable", "busy"));
-    clients.erase(fd);
+    Reply(client, Refuse(client.door, "unavailable", "busy"));
   }
+}
+
+// When the oldest request that runs has begun; 0 when none runs.
+time_t Server::Impl::OldestWork(bool uploads) const {
+  time_t oldest = 0;
+  for (const auto& [fd, client] : clients) {
+    if (client->phase != Client::Working && !(uploads && client->upload)) continue;
+    oldest = oldest ? std::min(oldest, client->began) : client->began;
+  }
+  return oldest;
+}
+
+bool Server::Impl::HasOnlyAnswers() const {
+  return std::all_of(clients.begin(), clients.end(),
+                     [](const auto& entry) { return entry.second->phase == Client::Writing; });
 }
 
 Server::Server(const std::string& manager) : impl_(new Impl(manager)) {}
@@ -329,47 +444,48 @@ static void StartTasks() {
   }
 }
 
-// The end comes in two steps. While requests still run, new ones wait, but for those that a running one needs. Then the
-// sockets go, and whoever had got through is served before the process ends; the others find the next one.
+// The next process can't serve beside this one: each has the databases' records and the settings in memory, and keeps its
+// own requests out of each other's way. So the end waits for a moment in which nothing runs. It comes by itself or, when
+// there is much to do, by letting new requests wait; but for short ones only. While a long one runs, all are served as
+// ever, until it has had its time.
 void Server::Run() {
-  for (const auto& [fd, door] : impl_->listeners) impl_->Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
-  time_t checked = time(nullptr);
   time_t swept = 0;
   time_t stopped = 0;
   time_t closed = 0;
-  while (!impl_->listeners.empty() || !impl_->clients.empty()) {
-    epoll_event events[64];
-    const int count = epoll_wait(impl_->poll, events, 64, 1000);
-    for (int i = 0; i < count; ++i) {
-      try {
-        impl_->Handle(events[i]);
-      } catch (const std::exception& e) {  // for lack of memory most likely: it costs one client, not all
-        AXO_LOG(logger, ERROR, "A client is dropped: %s", e.what());
-        impl_->clients.erase(events[i].data.fd);
-      }
-    }
+  while (!impl_->listeners.empty() || !impl_->HasOnlyAnswers()) {
+    impl_->Turn();
     const time_t now = time(nullptr);
-    if (now - checked > 5) {
-      impl_->DropSilent();
-      checked = now;
-    }
-    if (!stop && now - swept >= 60) {
+    if (!stop) {
+      if (now - swept < 60) continue;
       StartTasks();
       swept = now;
+      continue;
     }
-    if (!stop) continue;
-    if (!stopped) {
-      stopped = now;
-      impl_->parking = true;
-    }
-    if (now - stopped > str::Int(axo_cf::GetParam("LongRequest"))) AbortAll();
-    if (!impl_->Working() && !impl_->listeners.empty()) {
+    if (!stopped) stopped = now;
+    const bool late = now - stopped > str::Int(axo_cf::GetParam("LongRequest"));
+    if (late) AbortAll();
+    const time_t since = impl_->OldestWork(!late);
+    const bool is_short = late || now - since <= ShortSeconds;
+    if (!impl_->listeners.empty()) {
+      impl_->Park(is_short);
+      if (since) continue;
+      // Whoever has got through is served still; the others find the next process.
       impl_->Close();
       closed = now;
+    } else if (since && !is_short) {
+      impl_->Open();
+    } else if (now - closed > LastSeconds) {
+      impl_->SendAway();
     }
-    if (closed && now - closed > LastSeconds) impl_->SendAway();
   }
   impl_->workers.Finish();
+  impl_->disk.Finish();
+}
+
+void Server::SendRest() {
+  stop = false;
+  const time_t end = time(nullptr) + RestSeconds;
+  while (!impl_->clients.empty() && !stop && time(nullptr) < end) impl_->Turn();
 }
 
 }  // namespace core

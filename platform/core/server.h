@@ -10,8 +10,10 @@ class Server {
   ~Server();
   Server(const Server&) = delete;
 
-  /// Serves until Stop, and then what has begun.
+  /// Serves until Stop, and then until nothing runs any more. New requests find no socket after that.
   void Run();
+  /// Sends slow clients the rest of their answers. Another process may serve meanwhile. Stop ends it.
+  void SendRest();
 
   /// May be called from a signal's handler and from any thread.
   static void Stop();

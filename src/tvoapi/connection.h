@@ -9,6 +9,7 @@
 
 namespace tvo_api {
 
+class Body;
 class OutputFormat;
 
 /// One request as it came: environment, parameters, uploads, the caller's session id, language and theme. It belongs to
@@ -25,6 +26,7 @@ class BaseConnection {
 
   // What is missing reads as an empty text.
   virtual std::string env(const std::string& name) const;
+  /// The whole body, however large.
   virtual std::string postdata() const;
   virtual std::string param(const std::string& name) const;
   virtual bool has_param(const std::string& name) const;
@@ -54,12 +56,14 @@ class BaseConnection {
 
   void set_env(const std::string& name, const std::string& value);
   void set_postdata(const std::string& data);
+  void set_postdata(const Body& body);
   /// Some names do more: "lang", "theme" and "auth" choose those; an empty "elid" or "redirect" is dropped.
   void set_param(const std::string& name, const std::string& value);
   /// For outside callers.
   void set_in_param(const std::string& name, const std::string& value);
   void del_param(const std::string& name);
   void set_file(const std::string& name, const std::string& content);
+  void set_file(const std::string& name, const Body& content);
   void set_authId(const std::string& id);
   /// A theme that isn't installed is ignored, and so is an unknown language when it is to be checked.
   void set_theme(const std::string& theme);
@@ -69,7 +73,7 @@ class BaseConnection {
 
   /// Reads parameters from "a=1&b=2". A name that comes again adds ", " and its value.
   void ParseQueryString(const std::string& text);
-  /// Reads parameters and files from the body, given its content type.
+  /// Reads parameters and files from the body, given its content type. The files stay where the body is.
   void ParseMultipart(const std::string& type);
 
  protected:
@@ -85,7 +89,8 @@ class BaseConnection {
   std::unique_ptr<Data> data_;
 };
 
-/// A request from outside, read from the process's socket. RealInit calls ReadEnv and then ReadParams.
+/// A request from outside, read from the process's socket. RealInit calls ReadEnv and then ReadParams. Whatever is sent,
+/// little of it comes into memory: a request with too much text or too many parameters fails.
 class Connection : public BaseConnection {
  public:
   /// Reads "NAME=value" records, each behind its length in 4 or 8 bytes, up to an empty one.
@@ -96,10 +101,13 @@ class Connection : public BaseConnection {
  protected:
   virtual std::ostream& out() = 0;
   virtual std::istream& in() = 0;
+  /// The body, which comes over `in` behind the environment unless it was put elsewhere.
+  virtual Body body();
 
  private:
   void Read(char* buffer, size_t size);
   std::string Read();
+  Body ReadBody();
   void ReadRecords();
   void ReadForwarded();
   void DropDefaultPort();

@@ -82,7 +82,7 @@ class CoreTest : public testkit::SystemTest {
   static void SetUpTestSuite() {
     Install(testkit::PanelDir(), testkit::SourceDir());
     testkit::WriteFile("etc/debug.conf", "*.* 9\n");
-    testkit::WriteFile("etc/trial.conf", "ForwardedSecret from-the-proxy\nLongRequest 3\n");
+    testkit::WriteFile("etc/trial.conf", "ForwardedSecret from-the-proxy\nLongRequest 8\n");
     testkit::SystemTest::SetUpTestSuite();
     if (testkit::System::Obstacle().empty()) Start();
   }

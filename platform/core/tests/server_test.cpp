@@ -13,7 +13,7 @@ using namespace corekit;
 class ServerTest : public CoreTest {
  protected:
   static long MemoryMib() {
-    return str::Int(testkit::Shell("awk '/^VmRSS/ { print int($2 / 1024) }' /proc/$(pgrep -f '^bin/core trial')/status").text);
+    return str::Int(testkit::Shell("awk '/^VmRSS/ { print int($2 / 1024) }' /proc/$(pgrep -of '^bin/core trial')/status").text);
   }
 };
 
@@ -54,6 +54,43 @@ TEST_F(ServerTest, BearsWhatIsNoRequest) {
   EXPECT_LT(MemoryMib() - before, 100);
 }
 
+std::string Field(const std::string& name, const std::string& value, const std::string& file = {}) {
+  return "--X\r\nContent-Disposition: form-data; name=\"" + name + "\"" +
+         (file.empty() ? "" : "; filename=\"" + file + "\"") + "\r\n\r\n" + value + "\r\n";
+}
+
+// The files of a request never come into memory by themselves, and leave nothing on the disk.
+TEST_F(ServerTest, TakesUploadsOfAnySize) {
+  const Browser bob("bob", "bob's:word");
+  const Environment env = {{"HTTP_COOKIE", "trialses5=" + bob.Id()}};
+  const std::string type = "multipart/form-data; boundary=X", form = Field("out", "xml") + Field("field", "f");
+  std::string content;
+  for (int i = 0; i < 500000; ++i) content += str::Str(i) + "\r\n--";
+  const auto whole = Post(type, form + Field("f", content, "a") + Field("func", "parcel") + "--X--", env);
+  EXPECT_EQ(whole.find(str::Replace(content, "\r", "&#13;")), whole.find("<file>") + 6);
+
+  const std::string piece(1 << 20, 'x');
+  const auto send = [&](const std::string& begin, int mib, size_t length) {
+    auto socket = std::make_unique<Socket>("tmp/trial.sock");
+    socket->Send(Bytes("", {env[0], {"REQUEST_METHOD", "POST"}, {"CONTENT_TYPE", type}, {"CONTENT_LENGTH", std::to_string(length)}}) + begin);
+    for (int i = 0; i < mib; ++i) socket->Send(piece);
+    return socket;
+  };
+  const long before = MemoryMib();
+  const std::string begin = form + Field("func", "note") + Field("f", "", "a"), end = "\r\n--X--";
+  const auto large = send(begin, 300, begin.size() + (300 << 20) + end.size());
+  EXPECT_LT(MemoryMib() - before, 100);
+  large->Send(end);
+  EXPECT_THAT(large->Receive(), testing::HasSubstr("<doc"));
+  EXPECT_LT(MemoryMib() - before, 100);
+
+  // Half a form changes nothing.
+  send(form + Field("func", "note.edit") + Field("sok", "ok") + Field("kind", "idea") + Field("text", "half") + Field("f", "", "a"), 10, 20 << 20);
+  EXPECT_THAT(send("", 0, 3000000000)->Receive(), testing::HasSubstr("too_large"));
+  EXPECT_THAT(bob.Ask("func=note").Str(), testing::Not(testing::HasSubstr("half")));
+  EXPECT_EQ(testkit::Shell("ls tmp | grep upload; ls -l /proc/$(pgrep -of '^bin/core trial')/fd | grep upload").text, "");
+}
+
 // Nor can they take what others need: its places, its memory, or the next process's start.
 TEST_F(ServerTest, LetsNobodyHoldItUp) {
   const Socket half("tmp/trial.sock");
@@ -66,10 +103,35 @@ TEST_F(ServerTest, LetsNobodyHoldItUp) {
   stuck.Send(Bytes("func=auth&out=xml&username=stone&password=x"));
   usleep(300000);
   const auto start = std::chrono::steady_clock::now();
-  Restart();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  std::thread restart([] { Restart(); });
+  // The others are served while the end waits for a long request.
+  for (int i = 0; i < 35; ++i) {
+    const auto asked = std::chrono::steady_clock::now();
+    EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
+    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(4));
+    usleep(100000);
+  }
+  restart.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
   EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
   EXPECT_THAT(stuck.Receive(), testing::HasSubstr("<error"));
+}
+
+// Who reads slowly gets all of his answer, though the next process serves already.
+TEST_F(ServerTest, FinishesAnswersBesideItsSuccessor) {
+  const std::string text(3 << 20, 'x'), body = "func=echo&out=xml&text=" + text;
+  const Socket slow("tmp/trial.sock"), admin("tmp/trial.adm.sock");
+  slow.Send(Bytes("", {{"REQUEST_METHOD", "POST"},
+                       {"CONTENT_LENGTH", std::to_string(body.size())},
+                       {"HTTP_COOKIE", "trialses5=" + Browser("bob", "bob's:word").Id()}}) + body);
+  usleep(1000000);
+  admin.Send(Bytes("func=exit&out=xml"));
+  const std::string pid = Text(axo_xml::XmlString(admin.Receive()), "/doc/pid");
+  system().Run("for i in $(seq 100); do [ \"$(cat var/trial.pid)\" != " + pid + " ] && break; sleep 0.1; done");
+  Start();
+  EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
+  EXPECT_EQ(system().Run("[ -d /proc/" + pid + " ]").code, 0);
+  EXPECT_THAT(slow.Receive(), testing::HasSubstr(text + "</text>"));
 }
 
 // A module that restarts the core takes nobody's answer away.

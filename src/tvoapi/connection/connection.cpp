@@ -88,7 +88,7 @@ std::string BaseConnection::env(const std::string& name) const {
 }
 
 std::string BaseConnection::postdata() const {
-  return Get().postdata;
+  return Get().postdata.Text();
 }
 
 std::string BaseConnection::param(const std::string& name) const {
@@ -100,7 +100,8 @@ bool BaseConnection::has_param(const std::string& name) const {
 }
 
 std::string BaseConnection::file(const std::string& name) const {
-  return Find(Get().files, name);
+  const auto found = Get().files.find(name);
+  return found == Get().files.end() ? std::string() : found->second.Text();
 }
 
 std::string BaseConnection::authId() const {
@@ -134,11 +135,20 @@ void BaseConnection::set_env(const std::string& name, const std::string& value) 
 }
 
 void BaseConnection::set_postdata(const std::string& data) {
-  Set().postdata = data;
-  AXO_DEBUG(logger, "Post data\n%s", conn::HideSecrets(data).c_str());
+  set_postdata(Body(data));
+}
+
+void BaseConnection::set_postdata(const Body& body) {
+  Set().postdata = body;
+  AXO_DEBUG(logger, "Post data\n%s",
+            (body.size() > 65536 ? str::Format("(%zu bytes)", body.size()) : conn::HideSecrets(body.Text())).c_str());
 }
 
 void BaseConnection::set_file(const std::string& name, const std::string& content) {
+  set_file(name, Body(content));
+}
+
+void BaseConnection::set_file(const std::string& name, const Body& content) {
   AXO_LOG(logger, EXTINFO, "File[%s] = '%s'", name.c_str(), str::Format("%zu bytes", content.size()).c_str());
   Set().files[name] = content;
 }

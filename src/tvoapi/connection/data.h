@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axolog.h>
+#include <tvoapi/body.h>
 #include <tvoapi/connection.h>
 
 #include <map>
@@ -9,9 +10,9 @@ namespace tvo_api {
 struct BaseConnection::Data {
   int restarts = 0;
   StringMap env;
-  std::string postdata;
+  Body postdata;
   StringMap params;
-  StringMap files;
+  std::map<std::string, Body> files;
   bool has_cookie = false;
   std::string theme;
   std::string lang;

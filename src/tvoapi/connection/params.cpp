@@ -16,6 +16,26 @@ namespace {
 
 const std::string InternalPrefix = "internal_";
 
+// Anybody may send them, before he is known.
+constexpr size_t MaxParams = 100000;
+
+[[noreturn]] void TooLarge() {
+  throw axo_err::Error("connection", "too_large");
+}
+
+/// Takes pieces of a body into memory, up to a limit in all.
+class Texts {
+ public:
+  std::string operator()(const Body& piece) {
+    if (piece.size() > room_) TooLarge();
+    room_ -= piece.size();
+    return piece.Text();
+  }
+
+ private:
+  size_t room_ = Body::MaxText;
+};
+
 // One header line of a part, with its continuations joined.
 std::string NextHeader(std::string_view& headers) {
   const auto next = [&headers] {
@@ -103,6 +123,7 @@ void BaseConnection::ParseQueryString(const std::string& text) {
     }
     value = str::url::Decode(value);
     const auto [known, first] = seen.try_emplace(name, value);
+    if (seen.size() > MaxParams) TooLarge();
     if (first) {
       set_in_param(name, value);
     } else {
@@ -119,28 +140,32 @@ void BaseConnection::ParseMultipart(const std::string& type) {
   if (mark == std::string::npos) throw conn::Fail("boundary");
   const std::string first = "--" + type.substr(mark + 9);
   const std::string next = "\r\n" + first;
-  const std::string& body = Get().postdata;
+  const Body& body = Get().postdata;
 
-  auto at = body.find(first);
+  Texts text;
+  size_t parts = 0;
+  auto at = body.Find(first);
   if (at == std::string::npos) return;
   at += first.size();
-  while (at < body.size() && body.compare(at, 2, "--")) {
-    const auto end = body.find(next, at);
+  while (at < body.size() && body.Piece(at, 2).Text() != "--") {
+    const auto end = body.Find(next, at);
     if (end == std::string::npos) break;
+    if (++parts > MaxParams) TooLarge();
     const auto start = std::min(at + 2, end);  // behind the line break
     at = end + next.size();
 
-    const auto part = std::string_view(body).substr(start, end - start);
-    const auto blank = part.find("\r\n\r\n");
-    std::string_view headers = part.substr(0, blank);
-    const std::string content(blank == part.npos ? std::string_view() : part.substr(blank + 4));
+    const Body part = body.Piece(start, end - start);
+    const auto blank = part.Find("\r\n\r\n");
+    const std::string head = text(part.Piece(0, blank));
+    std::string_view headers = head;
+    const Body content = blank == std::string::npos ? Body() : part.Piece(blank + 4, part.size());
     while (!headers.empty()) {
       const std::string line = NextHeader(headers);
       if (!str::StartsWith(line, "Content-Disposition:")) continue;
       const std::string name = MimeGetValue(line, "name");
       if (name.empty()) continue;
       const std::string file = MimeGetValue(line, "filename");
-      set_in_param(name, file.empty() ? content : file);
+      set_in_param(name, file.empty() ? text(content) : file);
       if (!file.empty()) set_file(name, content);
       break;
     }
@@ -149,7 +174,6 @@ void BaseConnection::ParseMultipart(const std::string& type) {
 
 std::string Connection::Read() {
   const long expected = str::Int(env("CONTENT_LENGTH"));
-  if (expected <= 0) return {};
   // The text grows with what arrives: a peer that only promises much gets no memory.
   std::string body;
   char buffer[65536];
@@ -158,29 +182,38 @@ std::string Connection::Read() {
     body.append(buffer, static_cast<size_t>(in().gcount()));
     if (!in()) break;
   }
-  if (static_cast<long>(body.size()) != expected) {
-    AXO_LOG(logger, WARNING, "Post data size %d does not equal to CONTENT_LENGTH %d", static_cast<int>(body.size()),
+  return body;
+}
+
+Body Connection::body() {
+  return Body(Read());
+}
+
+Body Connection::ReadBody() {
+  const long expected = std::max(str::Int(env("CONTENT_LENGTH")), 0l);
+  if (expected > static_cast<long>(Body::Max)) TooLarge();
+  Body data = body();
+  if (static_cast<long>(data.size()) != expected) {
+    AXO_LOG(logger, WARNING, "Post data size %d does not equal to CONTENT_LENGTH %d", static_cast<int>(data.size()),
             static_cast<int>(expected));
   }
-  return body;
+  return data;
 }
 
 void Connection::ReadParams() {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string method = env("REQUEST_METHOD");
-  std::string text;
-  if (method == "GET") {
-    text = env("QUERY_STRING");
-  } else if (method == "POST") {
-    text = Read();
-    set_postdata(text);
-  } else {
+  Body data;
+  if (method == "POST") {
+    data = ReadBody();
+    set_postdata(data);
+  } else if (method != "GET") {
     throw conn::Fail("bad_method", method);
   }
   if (const std::string type = env("CONTENT_TYPE"); str::StartsWith(type, "multipart/form-data")) {
     ParseMultipart(type);
   } else {
-    ParseQueryString(text);
+    ParseQueryString(method == "GET" ? env("QUERY_STRING") : Texts()(data));
   }
   ParseQueryString(env("REQUEST_PARAMS"));
   set_format(GetFormat(has_param("out") ? param("out") : "html"));

@@ -1,4 +1,5 @@
 #include <kit/caught.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/connection.h>
 
 #include <chrono>
@@ -82,12 +83,27 @@ TEST_F(Requests, AreReadQuicklyHoweverLong) {
     while (text.size() < 4 << 20) text += piece;
     return text;
   };
+  const std::string part = "--X\r\nContent-Disposition: form-data; name=\"a\"";
+  std::string names;
+  for (int i = 0; i < 200000; ++i) names += str::Str(i) + "&";
+  const struct {
+    std::string type, body, error;
+    size_t size;
+  } cases[] = {
+      {"text/plain", repeat("a=1&"), "nothing", (3 << 20) - 2},
+      {"multipart/form-data; boundary=X", "--X\r\n" + repeat("\n") + "\r\n--X--", "nothing", 0},
+      {"multipart/form-data; boundary=X", part + "; filename=\"a\"\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--", "nothing", 1},
+      {"multipart/form-data; boundary=X", part + "\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--", "connection too_large", 0},
+      {"multipart/form-data; boundary=X", repeat("\r\n--X"), "connection too_large", 0},
+      {"text/plain", std::string(20 << 20, 'x'), "connection too_large", 0},
+      {"text/plain", names, "connection too_large", 0},
+  };
   const auto began = std::chrono::steady_clock::now();
-  for (const std::string& body : {repeat("a=1&"), repeat("\r\n--X"), "--X\r\n" + repeat("\n") + "\r\n--X--"}) {
-    const std::string type = body[0] == 'a' ? "text/plain" : "multipart/form-data; boundary=X";
-    const Incoming request(
-        {"REQUEST_METHOD=POST", "CONTENT_TYPE=" + type, "CONTENT_LENGTH=" + std::to_string(body.size())}, body);
-    EXPECT_EQ(request.param("a").size(), body[0] == 'a' ? body.size() / 4 * 3 - 2 : 0);
+  for (const auto& c : cases) {
+    size_t size = 0;
+    const Environment env = {"REQUEST_METHOD=POST", "CONTENT_TYPE=" + c.type, "CONTENT_LENGTH=" + str::Str(c.body.size())};
+    EXPECT_EQ(Caught([&] { size = Incoming(env, c.body).param("a").size(); }), c.error);
+    EXPECT_EQ(size, c.size);
   }
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
 }

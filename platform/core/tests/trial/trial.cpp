@@ -181,6 +181,12 @@ struct Echo : tvo_api::ConstAction {
   void Execute(Session& ses) const override { ses.NewNode("text", ses.Param("text")); }
 };
 
+/// Takes a file and gives it back.
+struct Parcel : tvo_api::ConstAction {
+  Parcel() : ConstAction("parcel", Users) {}
+  void Execute(Session& ses) const override { ses.NewNode("file", ses.conn.file(ses.Param("field"))); }
+};
+
 /// What people may look at as a report stands below "report".
 struct Count : tvo_api::ReportAction {
   Count() : ReportAction("report.notes", Users) {}
@@ -229,6 +235,7 @@ TVO_MODULE(trial, "session") {
   new ChooseKind;
   new tvo_api::ActionForm2Wizard("note.add", "note.edit", tvo_api::Wizard::After, "");
   new Echo;
+  new Parcel;
   new Count;
   new Calls;
   new CheckNote;
