@@ -11,14 +11,6 @@ namespace {
 // A page repeats a few dozen statements; the table code of the whole panel has some hundred.
 constexpr std::size_t MostCompiled = 200;
 
-// Somebody else writes. Short sleeps keep the queue moving; a minute means that he hangs.
-int WaitForWriter(void*, int tries) {
-  constexpr int Longest = 10, Minute = 60'000;
-  if (tries > Minute / Longest) return 0;
-  usleep(1000 * std::min(tries + 1, Longest));
-  return 1;
-}
-
 // Which file stands there now: device and number. Empty for none.
 std::string FileAt(const char* path) {
   struct stat info;
@@ -43,8 +35,26 @@ Connection::Connection(const axo_db::ConnectionParams& params) {
   if (fresh) chmod(params.db.c_str(), 0600);
   file_ = FileAt(sqlite3_db_filename(database, "main"));
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_handler(database, WaitForWriter, nullptr);
+  sqlite3_busy_handler(database, WaitForWriter, this);
   Control("PRAGMA foreign_keys=ON");
+}
+
+// Somebody else writes. Short sleeps keep the queue moving. It may be long: only when nobody in it has finished for a
+// minute, the one at its head hangs.
+int Connection::WaitForWriter(void* connection, int tries) {
+  constexpr int Longest = 10, Minute = 60'000;
+  auto& [written, since] = static_cast<Connection*>(connection)->queue_;
+  sqlite3* const database = static_cast<Connection*>(connection)->database_.get();
+  struct stat log {};
+  stat(sqlite3_filename_wal(sqlite3_db_filename(database, "main")), &log);
+  const auto last = std::pair(log.st_mtim.tv_sec, log.st_mtim.tv_nsec);
+  if (tries == 0 || last != written) {
+    written = last;
+    since = tries;
+  }
+  if (tries - since > Minute / Longest) return 0;
+  usleep(1000 * std::min(tries + 1, Longest));
+  return 1;
 }
 
 std::string Connection::EscapeValue(const std::string& value) {

@@ -2,10 +2,12 @@
 #include <libaxo/db/driver.h>
 #include <sqlite3.h>
 
+#include <ctime>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace sqlite {
@@ -53,6 +55,7 @@ class Connection : public axo_db::LateConnection {
     bool reads;
   };
 
+  static int WaitForWriter(void* connection, int tries);
   Statement Compile(std::string_view sql);
   Statement* FindCompiled(const std::string& common);
   axo_db::QueryPtr Run(Statement& statement, bool lock);
@@ -63,6 +66,10 @@ class Connection : public axo_db::LateConnection {
   std::unique_ptr<sqlite3, CloseDatabase> database_;
   std::string file_;  // which file was opened: the path may name another one by now
   bool ahead_ = false;
+  struct {
+    std::pair<time_t, long> written;  // when somebody last did
+    int since;                        // the first try after that
+  } queue_{};
   std::shared_ptr<sqlite3_stmt> reader_;  // while it stands on a row, the file stays locked for reading
   std::unordered_map<std::string, Statement> compiled_;
   std::string common_;
