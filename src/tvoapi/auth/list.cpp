@@ -5,6 +5,7 @@
 #include <tvoapi/filter.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/update.h>
+#include <tvoapi/userrights/store.h>
 
 #include <ctime>
 #include <vector>
@@ -75,9 +76,11 @@ class ActionSession : public StdListAction {
   }
 
   static bool MaySee(const Authen& who, const Data& session) {
-    if (session.name == who.name() || (who.level() >= Admin && session.level < who.level())) return true;
-    const int below = who.level() >= Admin ? who.level() : who.level() - 1;
-    return session.level <= below && !who.method().empty() && IsOwner(who, session.name);
+    if (session.name == who.name()) return true;
+    const int highest = who.level() >= Admin ? who.level() : who.level() - 1;
+    if (session.level > highest) return false;
+    if (who.level() >= Admin && !userrights::IsLimited(who.name(), who.level())) return true;
+    return !who.method().empty() && IsOwner(who, session.name);
   }
 
   static bool Matches(const Session& ses, const Data& session, const std::string& shown) {

@@ -182,6 +182,9 @@ TEST_F(RightsTest, NobodyMayDoMoreAsSomebodyElse) {
   Ask("amy", "userrights.filter", "sok=ok&owner=dan&elid=sites&plid=ann");
   EXPECT_EQ(Texts(Ask("ann", "sites", "su=cid"), "/doc/elem/domain"), "");
   EXPECT_EQ(Texts(Ask("amy", "sites", "su=cid"), "/doc/elem/domain"), "b.example");
+  Ask("amy", "userrights.filter", "sok=ok&name=cid&elid=user&plid=ann");
+  EXPECT_NO_THROW(Ask("ann", "sites", "su=cid"));
+  EXPECT_EQ(Caught([] { Ask("ann", "sites", "su=dan"); }), "access user") << "whom she doesn't see";
 }
 
 // ---- The pages

@@ -42,15 +42,17 @@ struct Accounts : tvo_api::AuthMethod {
 };
 
 struct Users : tvo_api::ListAction {
-  Users() : ListAction("user", 0xFFFFFFFC) {}
+  Users() : ListAction("user", 0xFFFFFFFC), filter(this) {}
   void List(tvo_api::Session& ses) const override {
     for (const auto& [name, account] : accounts) {
       if (ses.auth.level() < 29 && account.owner != ses.auth.name()) continue;
+      if (!tvo_api::FilterAction::CheckValue(ses, "name", name)) continue;
       ses.NewElem();
       ses.AddChildNode("name", name);
       ses.AddChildNode("level", str::Str(account.level));
     }
   }
+  tvo_api::FilterAction filter;
 };
 
 /// Its only site is the last one stored.
@@ -119,6 +121,9 @@ inline const char* const pages = R"(<axodata>
     <field name="owner"><input type="text" name="owner"/></field>
   </form></metadata>
   <metadata name="user" type="list"><coldata><col name="name"/></coldata></metadata>
+  <metadata name="user.filter" type="form"><form>
+    <field name="name"><input type="text" name="name"/></field>
+  </form></metadata>
   <lang name="en">
     <messages name="sites"><msg name="title">Sites</msg><msg name="domain">Domain</msg><msg name="owner">Owner</msg></messages>
     <messages name="sites.edit"><msg name="title">Site</msg></messages>

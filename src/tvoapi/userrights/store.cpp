@@ -217,22 +217,34 @@ std::shared_ptr<const StringVector> GetGroupsOf(const std::string& user, int lev
   return seen.groups_of[{user, level}] = groups;
 }
 
-bool IsLimited(const std::string& admin, int level) {
-  const auto limits = [](const std::string& name) {
-    const auto subject = GetSubject(name);
-    const auto forbids = [&](const auto& rule) {
-      const auto& fields = rule.second.fields;
-      return !subject->Grants(rule.second) ||
-             std::any_of(fields.begin(), fields.end(), [](const auto& field) { return (field.second & 7) != 7; });
-    };
-    return !subject->allow || !subject->filters.empty() ||
-           std::any_of(subject->functions.begin(), subject->functions.end(), forbids);
-  };
-  // A group for all whom its owner looks after reaches no administrator. To ask who that is would lead back here.
+namespace {
+
+// A group for all whom its owner looks after reaches no administrator. To ask who that is would lead back here.
+template <class Test>
+bool AnySubjectOf(const std::string& admin, int level, Test test) {
   const auto groups = GetGroups();
-  return limits(admin) || std::any_of(groups->begin(), groups->end(), [&](const Group& group) {
-           return (!group.by_default || group.owner.empty()) && group.Applies(admin, level) && limits(group.subject());
+  return test(*GetSubject(admin)) || std::any_of(groups->begin(), groups->end(), [&](const Group& group) {
+           const bool reaches = !group.by_default || group.owner.empty();
+           return reaches && group.Applies(admin, level) && test(*GetSubject(group.subject()));
          });
+}
+
+}  // namespace
+
+bool IsLimited(const std::string& admin, int level) {
+  return AnySubjectOf(admin, level, [](const Subject& subject) {
+    return !subject.allow || !subject.filters.empty() ||
+           std::any_of(subject.functions.begin(), subject.functions.end(), [&](const auto& rule) {
+             const auto& fields = rule.second.fields;
+             return !subject.Grants(rule.second) || std::any_of(fields.begin(), fields.end(), [](const auto& field) {
+               return (field.second & 7) != 7;
+             });
+           });
+  });
+}
+
+bool HasFilters(const std::string& admin, int level) {
+  return AnySubjectOf(admin, level, [](const Subject& subject) { return !subject.filters.empty(); });
 }
 
 }  // namespace tvo_api::userrights

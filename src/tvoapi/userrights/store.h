@@ -60,7 +60,8 @@ std::shared_ptr<const Subject> GetSubject(const std::string& name);
 std::shared_ptr<const Groups> GetGroups();
 /// The groups that apply to a user, as subjects.
 std::shared_ptr<const StringVector> GetGroupsOf(const std::string& user, int level);
-/// Whether anything is forbidden to an administrator that his equals may do.
+/// Whether anything is forbidden to an administrator that his equals may do; and whether records are hidden from him.
 bool IsLimited(const std::string& admin, int level);
+bool HasFilters(const std::string& admin, int level);
 
 }  // namespace tvo_api::userrights
