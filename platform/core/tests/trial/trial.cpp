@@ -63,6 +63,7 @@ class Note : public axo_db::IdTable {
         Text(this, "text", 255),
         Kind(this, "kind", 16),
         Day(this, "day"),
+        Folder(this, "folder", 255),
         Active(this, "active") {
     Owner.info().access_write = axo_access::AccessAdmin;  // a form that sends it changes nothing for others
     Active.info().default_value = "on";
@@ -73,6 +74,7 @@ class Note : public axo_db::IdTable {
   axo_db::StringField Text;
   axo_db::StringField Kind;
   axo_db::DateField Day;
+  axo_db::StringField Folder;  // as the tree of folders names it
   axo_db::BoolField Active;
 };
 
@@ -96,6 +98,7 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
   void TableFormTune(Session& ses, const Record&) const override {
     ses.NewSelect("kind");
     for (const char* kind : {"idea", "task"}) ses.AddChildNode("msg", kind);
+    ses.BuildTree("folder", "/etc", 1);
   }
   void TableSet(Session& ses, const Record& note) const override {
     if (note->IsNew() && note->Owner == "") note->Owner = ses.auth.name();
