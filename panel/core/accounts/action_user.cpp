@@ -36,10 +36,11 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
         exists_(this),
         history_(this),
         happy_(this) {
-    history_.AddConverter("active", [](Session& ses, const std::string& value) {
-      const auto word = ses.xml.GetNode("/doc/messages/msg[@name='hint_p_active_" + value + "']");
-      return word ? word.Str() : value;
-    });
+    for (const auto& [field, prefix] : {std::pair("active", "hint_p_active_"), {"preset", "preset_"}})
+      history_.AddConverter(field, [prefix = std::string(prefix)](Session& ses, const std::string& value) {
+        const auto word = ses.xml.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(prefix + value) + "]");
+        return word ? word.Str() : value;
+      });
   }
 
   void List(Session& ses) const override;
