@@ -95,6 +95,9 @@ struct Plan {
   }
 
   std::string Words(const tvo_api::Messages& words, const std::string& time) const {
+    if (time == "* * * * *") return words.Msg("text_every_minute");
+    if (str::StartsWith(minute, "*/") && time == minute + " * * * *")
+      return str::Replace(words.Msg("text_every_minutes"), StringMap{{"__minute__", minute.substr(2)}});
     if (every.empty()) return time;
     StringMap places = {{"__day__", day}, {"__month__", words.Msg("month_" + month)}, {"__minute__", minute}};
     const auto two = [](const std::string& text) { return text.size() < 2 ? "0" + text : text; };

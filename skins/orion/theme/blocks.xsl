@@ -37,17 +37,7 @@
           <div>
             <dt><xsl:value-of select="$doc/messages/msg[@name = current()/@name]"/></dt>
             <dd>
-              <xsl:value-of select="$value"/>
-              <xsl:variable name="used" select="number(substring-before($value, ' / '))"/>
-              <xsl:variable name="total" select="number(substring-before(concat(substring-after($value, ' / '), ' '), ' '))"/>
-              <xsl:if test="$value/@color and $total &gt; 0">
-                <svg class="bar {$value/@color}" viewBox="0 0 100 4" preserveAspectRatio="none" aria-hidden="true">
-                  <rect width="100" height="4"/>
-                  <rect class="used" height="4">
-                    <xsl:attribute name="width"><xsl:choose><xsl:when test="$used &gt; $total">100</xsl:when><xsl:otherwise><xsl:value-of select="round(100 * $used div $total)"/></xsl:otherwise></xsl:choose></xsl:attribute>
-                  </rect>
-                </svg>
-              </xsl:if>
+              <xsl:call-template name="amount"><xsl:with-param name="text" select="string($value)"/><xsl:with-param name="color" select="string($value/@color)"/></xsl:call-template>
             </dd>
           </div>
         </xsl:for-each>
@@ -72,12 +62,33 @@
             </xsl:variable>
             <xsl:choose>
               <xsl:when test="position() = 1"><dt><xsl:value-of select="$text"/></dt></xsl:when>
-              <xsl:otherwise><dd><xsl:value-of select="$text"/></dd></xsl:otherwise>
+              <xsl:otherwise><dd><xsl:call-template name="amount"><xsl:with-param name="text" select="string($text)"/></xsl:call-template></dd></xsl:otherwise>
             </xsl:choose>
           </xsl:for-each>
         </div>
       </xsl:for-each>
     </dl>
+  </xsl:template>
+
+  <!-- "USED / TOTAL UNIT" with a bar, and big amounts in a unit that people can read. -->
+  <xsl:template name="amount">
+    <xsl:param name="text"/>
+    <xsl:param name="color"/>
+    <xsl:variable name="used" select="number(substring-before($text, ' / '))"/>
+    <xsl:variable name="rest" select="concat(substring-after($text, ' / '), ' ')"/>
+    <xsl:variable name="total" select="number(substring-before($rest, ' '))"/>
+    <xsl:variable name="share" select="100 * $used div $total"/>
+    <xsl:choose>
+      <xsl:when test="$total &gt;= 10240 and normalize-space(substring-after($rest, ' ')) = 'MiB'"><xsl:value-of select="concat(format-number($used div 1024, '0.0'), ' / ', format-number($total div 1024, '0.0'), ' GiB')"/></xsl:when>
+      <xsl:otherwise><xsl:value-of select="$text"/></xsl:otherwise>
+    </xsl:choose>
+    <xsl:if test="$total &gt; 0">
+      <svg viewBox="0 0 100 4" preserveAspectRatio="none" aria-hidden="true">
+        <xsl:attribute name="class">bar <xsl:choose><xsl:when test="$color"><xsl:value-of select="$color"/></xsl:when><xsl:when test="$share &gt; 90">red</xsl:when><xsl:when test="$share &gt; 70">yellow</xsl:when><xsl:otherwise>green</xsl:otherwise></xsl:choose></xsl:attribute>
+        <rect width="100" height="4"/>
+        <rect class="used" height="4"><xsl:attribute name="width"><xsl:choose><xsl:when test="$share &gt; 100">100</xsl:when><xsl:otherwise><xsl:value-of select="round($share)"/></xsl:otherwise></xsl:choose></xsl:attribute></rect>
+      </svg>
+    </xsl:if>
   </xsl:template>
 
   <!-- One bar, divided by the values; what is free comes last. -->

@@ -139,11 +139,12 @@
         <xsl:for-each select="prop | xprop">
           <xsl:variable name="state" select="$row/*[name() = current()/@name][1]"/>
           <xsl:if test="$state and (self::prop or $state = @value)">
+            <xsl:variable name="about"><xsl:value-of select="@name"/><xsl:if test="@value">_<xsl:value-of select="@value"/></xsl:if></xsl:variable>
+            <xsl:variable name="hint" select="key('msg', concat('hint_p_', $about))[1]"/>
+            <xsl:variable name="short" select="key('msg', concat('short_p_', $about))[1]"/>
             <span class="state {@name}-{@value}">
-              <xsl:call-template name="word">
-                <xsl:with-param name="name"><xsl:value-of select="concat('hint_p_', @name)"/><xsl:if test="@value">_<xsl:value-of select="@value"/></xsl:if></xsl:with-param>
-                <xsl:with-param name="otherwise" select="@name"/>
-              </xsl:call-template>
+              <xsl:if test="$short"><xsl:attribute name="title"><xsl:value-of select="$hint"/></xsl:attribute></xsl:if>
+              <xsl:value-of select="($short | $hint[not($short)])[1]"/>
             </span>
           </xsl:if>
         </xsl:for-each>

@@ -94,21 +94,10 @@
       <xsl:when test="reportdata or metadata/rowdata"><div class="block"><xsl:call-template name="insight"/></div></xsl:when>
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
-      <xsl:when test="@func = 'dashboard'"><xsl:call-template name="start"/></xsl:when>
-      <xsl:when test="@func = 'desktop'"><xsl:call-template name="desktop"/></xsl:when>
+      <xsl:when test="@func = 'dashboard' or @func = 'desktop'"><xsl:call-template name="start"/></xsl:when>
       <xsl:when test="error"><xsl:if test="@return"><p><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></a></p></xsl:if></xsl:when>
       <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>
     </xsl:choose>
-  </xsl:template>
-
-  <!-- What the panel can do, for those who don't know yet where it stands. -->
-  <xsl:template name="desktop">
-    <xsl:call-template name="start"/>
-    <div class="tiles">
-      <xsl:for-each select="mainmenu/node/node">
-        <a class="tile" href="?func={@name}"><xsl:call-template name="menu-word"/></a>
-      </xsl:for-each>
-    </div>
   </xsl:template>
 
   <!-- An operation that changes something was opened as a page: ask first. -->
