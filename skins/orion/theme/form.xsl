@@ -74,7 +74,7 @@
                   <td>
                     <xsl:if test="not(@type = 'button')"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:if>
                     <xsl:for-each select="$row/*[name() = current()[@type = 'button']/@name]/button">
-                      <button form="{generate-id($row)}" name="clicked_button" value="{@name}" data-confirm="{key('msg', concat('msg_confirm_', @name))[1]}">
+                      <button form="{generate-id($row)}" name="clicked_button" value="{@name}" class="do-{@name}" data-confirm="{key('msg', concat('msg_confirm_', @name))[1]}">
                         <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
                       </button>
                     </xsl:for-each>

@@ -90,17 +90,6 @@
         </xsl:when>
         <xsl:otherwise><p class="empty"><xsl:call-template name="word"><xsl:with-param name="name"><xsl:choose><xsl:when test="filter/human">ui_nomatch</xsl:when><xsl:otherwise>msg_empty</xsl:otherwise></xsl:choose></xsl:with-param></xsl:call-template></p></xsl:otherwise>
       </xsl:choose>
-      <!-- The question before an operation; the script fills it in. -->
-      <xsl:if test="elem and metadata/toolbar//toolbtn[@type = 'group']">
-        <dialog class="ask" aria-labelledby="ask">
-          <p id="ask"/>
-          <ul/>
-          <p class="actions">
-            <button type="button" class="main"/>
-            <button type="button" class="cancel"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></button>
-          </p>
-        </dialog>
-      </xsl:if>
     </form>
   </xsl:template>
 

@@ -77,6 +77,15 @@
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
       </main>
+      <!-- The question before an operation; the script fills it in. -->
+      <dialog class="ask" aria-labelledby="ask">
+        <p id="ask"/>
+        <ul/>
+        <p class="actions">
+          <button class="main"/>
+          <button class="cancel"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></button>
+        </p>
+      </dialog>
     </body>
   </xsl:template>
 

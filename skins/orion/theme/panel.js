@@ -28,6 +28,22 @@ for (const place of all('[data-load]')) {
   });
 }
 
+// An operation waits for an answer, and says what it is about.
+const question = (event, names) => {
+  const button = event.submitter, dialog = document.querySelector('.ask'), yes = dialog.querySelector('.main');
+  if (!button.dataset.confirm || button.dataset.sure) return void delete button.dataset.sure;
+  event.preventDefault();
+  const shown = names.length > 8 ? [...names.slice(0, 7), `… + ${names.length - 7}`] : names;
+  dialog.querySelector('p').textContent = button.dataset.confirm;
+  dialog.querySelector('ul').replaceChildren(...shown.map(name => Object.assign(document.createElement('li'), {textContent: name})));
+  yes.textContent = button.textContent;
+  yes.className = `main ${button.className}`;
+  yes.onclick = () => { dialog.close(); button.dataset.sure = 'yes'; button.form.requestSubmit(button); };
+  dialog.querySelector('.cancel').onclick = () => dialog.close();
+  dialog.showModal();
+  if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
+};
+
 // Lists: the buttons that fit what is ticked are there, and operations ask before they run.
 for (const list of all('form.list')) {
   const ticks = all('tbody input[name=elid]', list), count = list.querySelector('.picked-count');
@@ -66,40 +82,20 @@ for (const list of all('form.list')) {
       if (open) open.click();
     });
   }
-  const dialog = list.querySelector('dialog');
-  const question = button => {
-    const names = picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value);
-    const shown = names.length > 8 ? [...names.slice(0, 7), `… + ${names.length - 7}`] : names;
-    const yes = dialog.querySelector('.main');
-    dialog.querySelector('p').textContent = button.dataset.confirm;
-    dialog.querySelector('ul').replaceChildren(...shown.map(name => Object.assign(document.createElement('li'), {textContent: name})));
-    yes.textContent = button.textContent;
-    yes.className = `main ${button.className}`;
-    yes.onclick = () => { dialog.close(); button.dataset.sure = 'yes'; list.requestSubmit(button); };
-    dialog.querySelector('.cancel').onclick = () => dialog.close();
-    dialog.showModal();
-    if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
-  };
   list.addEventListener('submit', event => {
     const button = event.submitter;
     if (!button) return;
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
-    if (!group || !button.dataset.confirm) return;
-    if (button.dataset.sure) return void delete button.dataset.sure;
-    event.preventDefault();
-    question(button);
+    if (group) question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
   });
   addEventListener('pageshow', update);
 }
 
-// An operation on one row of a form's list asks, too.
+// So does an operation on one row of a form's list.
 for (const form of all('form.row')) {
-  form.addEventListener('submit', event => {
-    const question = event.submitter.dataset.confirm;
-    if (question && !confirm(question)) event.preventDefault();
-  });
+  form.addEventListener('submit', event => question(event, [event.submitter.closest('tr').cells[0].textContent]));
 }
 
 // Forms: an unticked box says so, a field hides others, and some are computed anew by the panel.

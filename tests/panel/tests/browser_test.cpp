@@ -239,11 +239,11 @@ TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
 
   browser.Type("[name=code]", "000000");
   browser.Press("form.sheet button.main");
-  EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("wrong"));
+  EXPECT_THAT(browser.Text(".field.bad"), testing::HasSubstr("wrong"));
   EXPECT_EQ(scan(1280), address);  // the device has it already
   browser.Type("[name=code]", show("now"));
   browser.Press("form.sheet button.main");
-  EXPECT_EQ(browser.Text(".notice.bad"), "");
+  EXPECT_FALSE(browser.Has(".field.bad"));
 
   Enter(browser, "pia");
   EXPECT_FALSE(browser.Has("nav"));
