@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
+#include <string>
 
 namespace fs = std::filesystem;
 
@@ -20,6 +21,16 @@ int Complain(const std::string& program, const char* trouble) {
   return EXIT_FAILURE;
 }
 
+// Cron starts programs without the folders of those for administrators, which the panel needs, and it may be the one that
+// starts the panel.
+void CompletePath() {
+  const char* given = std::getenv("PATH");
+  std::string path = given ? given : "";
+  for (const std::string folder : {"/usr/local/sbin", "/usr/local/bin", "/usr/sbin", "/usr/bin", "/sbin", "/bin"})
+    if ((":" + path + ":").find(":" + folder + ":") == std::string::npos) path += (path.empty() ? "" : ":") + folder;
+  setenv("PATH", path.c_str(), 1);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -30,6 +41,7 @@ int main(int argc, char** argv) {
     const fs::path caller = fs::current_path(gone);
     if (!gone) setenv("ORIGWD", caller.c_str(), 1);
     fs::current_path(home);
+    CompletePath();
 
     // Whoever called us may have ignored it, and then no program would learn how one that it runs has ended.
     std::signal(SIGCHLD, SIG_DFL);

@@ -41,6 +41,15 @@ TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
   Must("user.delete elid=zoe");
 }
 
+TEST_F(AccountTest, CanBeMadeWhenCronHasStartedThePanel) {
+  const auto started = InPanel(
+      "pid=$(cat var/panvera.pid); kill $pid; timeout 20 tail --pid=$pid -f /dev/null; "
+      "env -i PATH=/usr/bin:/bin sbin/axoctl -m panvera whoami");
+  ASSERT_EQ(started.code, 0) << started.text;
+  Must("user.edit sok=ok name=cleo passwd=secret1");
+  Must("user.delete elid=cleo");
+}
+
 TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
   Must("admin.edit sok=ok name=ann passwd=secret1");
   EXPECT_EQ(Call("whoami authinfo=ann:secret1").code, 0);
