@@ -162,8 +162,8 @@ void GetLimits(const UserCursor& user, UserUsages& usages, UserOptions& options)
   const auto& registry = Registry();
   usages.clear();
   options.clear();
-  auto rows = tvo_db::GetCache()->Query("SELECT value, name FROM userprops WHERE users=" + str::Str(user->Id));
   const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();  // most limits count rows
+  auto rows = tvo_db::GetCache()->Query("SELECT value, name FROM userprops WHERE users=" + tvo_db::Escape(user->Id));
   for (; !rows->Eof(); rows->Next()) {
     const std::string name = rows->AsString("name");
     std::string value = rows->AsString("value");

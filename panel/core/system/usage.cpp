@@ -38,7 +38,9 @@ Usages UsageOf(const UserCursor& user, const std::string& limit) {
 template <class Use>
 void ForEachUser(Use use) {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  for (const auto& name : tvo_api::InternalCall("user").GetNodes("/doc/elem/name")) {
+  const auto names = tvo_api::InternalCall("user").GetNodes("/doc/elem/name");
+  const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
+  for (const auto& name : names) {
     if (!user->Name.Lookup(name.Str())) throw axo_err::Missed(user->name(), name.Str());
     use(user);
   }
