@@ -71,6 +71,11 @@ std::string ListOf(std::string func) {
   return {};
 }
 
+bool IsQuery(const std::string& text) {
+  return text.starts_with("func=") && text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
+                                                             "%&=._~+-") == std::string::npos;
+}
+
 // Opens a list again. "plid" is the way to it: the elements that were opened, with "/" between them.
 std::string ListAddress(const std::string& func, std::string plid) {
   std::string address = "?func=" + str::url::Encode(func);
@@ -96,6 +101,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
     std::string func;
     if (text.starts_with("func=")) return "?" + text;  // with its parameters
+    if (const std::string wanted = connection.param("wanted"); connection.param("func") == "auth" && IsQuery(wanted)) return "?" + wanted;
     if (type == "form" || type == "list") func = text;
     const bool returns = type != "top" && func.empty();
     const std::string sender = connection.param("func");
@@ -141,9 +147,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   // A refused form comes back with what was typed, and with the reason.
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
-    if (who.level() <= 1 && reply.GetNode("/doc/error").GetProp("type") == "access")
-      return tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));
     const std::string func = connection.param("func");
+    if (who.level() <= 1 && (func == "auth" || reply.GetNode("/doc/error").GetProp("type") == "access"))
+      return LogIn(connection, who, reply);
     // What another site's page has sent must not wait here for the user's "OK".
     const bool sent = !connection.param("sok").empty() && reply.GetNode("/doc/error").GetProp("object") != "site";
     if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
@@ -172,6 +178,21 @@ class HtmlFormat : public tvo_api::OutputFormat {
       return reply;
     }
   }
+  // Who isn't logged in gets the form for it, and then the page that he wanted.
+  static Xml LogIn(const BaseConnection& connection, const Authen& who, const Xml& reply) {
+    const Xml form = tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));
+    const auto root = form.GetRoot();
+    if (connection.param("func") != "auth") {
+      if (connection.env("REQUEST_METHOD") == "GET") root.SetNotEmptyProp("wanted", connection.env("QUERY_STRING"));
+      return form;
+    }
+    root.SetNotEmptyProp("wanted", connection.param("wanted"));
+    root.AppendChild("username", connection.param("username"));
+    const auto error = root.AppendChild(reply.GetNode("/doc/error"));
+    if (error.GetProp("object") == "badpassword") error.SetProp("object", "password");
+    return form;
+  }
+
   // Some errors name the kind of thing, and not the field: the one with the refused value is meant.
   static void NameField(const BaseConnection& connection, const Xml& form, const XmlNode& error) {
     const auto inputs = form.GetNodes("/doc/metadata/form//field/*[@name]");

@@ -7,6 +7,8 @@
 
 #include "../page.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <vector>
 
@@ -31,7 +33,7 @@ Key KeyOf(const XmlNode& row, const std::string& column) {
 
 int Compare(const Key& a, const Key& b) {
   if (a.numeric && b.numeric) return a.number < b.number ? -1 : a.number > b.number;
-  return a.text.compare(b.text);
+  return strverscmp(a.text.c_str(), b.text.c_str());  // "site 2" before "site 10"
 }
 
 // The least important column first: each sorting keeps the order of equals.

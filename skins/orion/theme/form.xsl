@@ -14,6 +14,7 @@
     <form method="post" class="sheet" enctype="multipart/form-data">
       <input type="hidden" name="func" value="{@func}"/>
       <input type="hidden" name="sok" value="ok"/>
+      <xsl:if test="@wanted"><input type="hidden" name="wanted" value="{@wanted}"/></xsl:if>
       <xsl:for-each select="tparams/elid | tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
       <xsl:for-each select="metadata/form//field/input[@type = 'hidden']"><input type="hidden" name="{@name}" value="{/doc/*[name() = current()/@name][1]}"/></xsl:for-each>
       <xsl:for-each select="metadata/form/page | metadata/form/field">

@@ -2,6 +2,14 @@
 'use strict';
 const all = (selector, root = document) => [...root.querySelectorAll(selector)];
 
+// On a slow connection people press again, and what they wanted must happen once.
+let sent = 0;
+addEventListener('submit', event => {
+  if (event.defaultPrevented) return;
+  if (Date.now() - sent < 5000) event.preventDefault(); else sent = Date.now();
+});
+addEventListener('pageshow', () => { sent = 0; });
+
 // The menu on a narrow screen.
 for (const button of all('.menu-button')) {
   button.addEventListener('click', () => {
@@ -88,7 +96,9 @@ for (const list of all('form.list')) {
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
-    if (group) question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
+    if (!group) return;
+    question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
+    if (!event.defaultPrevented) watch(list, button);
   });
   addEventListener('pageshow', update);
 }
