@@ -237,7 +237,7 @@ class UserSpecStatEvent : public specstat::EventSpecStat {
   }
 };
 
-TVO_MODULE(user, "sysuser periodic") {
+TVO_MODULE(user, "sysuser") {
   new ActionUser;
   account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");

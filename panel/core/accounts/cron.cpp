@@ -82,7 +82,7 @@ class EventUserDelete : public tvo_api::Event {
   };
 };
 
-TVO_MODULE(scheduler, "tvodb") {
+TVO_MODULE(scheduler, "") {
   new ActionRun;
   new EventUserSuspend;
   new EventUserResume;
