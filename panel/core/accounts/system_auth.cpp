@@ -54,7 +54,7 @@ class SystemAuth : public InternalAuth {
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
     const auto user = GetCursor();
     if (!Lookup(user, name) || !user->Active) return;
-    if (Validate(name, password)) return Fillup(reply, user);
+    if (CheckInTurn(name, [&] { return Validate(name, password); })) return Fillup(reply, user);
     WaitAfterFailure();
   }
 
