@@ -1,9 +1,9 @@
 // Whether a user may use a function, asked again in the same request: below 1 microsecond.
 #include <benchmark/benchmark.h>
 #include <libaxo/axofile.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userrights.h>
-#include <tvoapi/userrights/store.h>
 
 #include <filesystem>
 
@@ -37,7 +37,7 @@ class Panel {
 
 void Ask(benchmark::State& state, const char* user, const char* func) {
   static const Panel panel;
-  const tvo_api::userrights::Glance request;
+  const tvo_api::Glance request;
   for (auto _ : state) benchmark::DoNotOptimize(tvo_api::GetFuncAccess(user, 16, func));
 }
 BENCHMARK_CAPTURE(Ask, OwnRule, "ann", "site7.edit");

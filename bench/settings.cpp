@@ -1,9 +1,10 @@
-// A parameter of the panel costs one look at its file and at most 300 ns more. One of 10,000 lines of a table is found
+// A parameter of the panel costs at most 100 ns, and one look at its file in each request. One of 10,000 lines of a table is found
 // within 1 ms and changed within 50 ms.
 #include <benchmark/benchmark.h>
 #include <conf/config.h>
 #include <libaxo/axojob.h>
 #include <sys/stat.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 
@@ -49,6 +50,7 @@ void LookAtFile(benchmark::State& state) {
 
 void ReadParameter(benchmark::State& state) {
   EnterFolder();
+  const tvo_api::Glance request;
   for (auto _ : state) benchmark::DoNotOptimize(axo_cf::GetParam("MaxMem"));
 }
 

@@ -5,8 +5,8 @@
 #include <tvoapi/action/registry.h>
 #include <tvoapi/connection/data.h>
 #include <tvoapi/error.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/tvoapi.h>
-#include <tvoapi/userrights/store.h>
 
 namespace tvo_api {
 
@@ -97,7 +97,7 @@ std::string action::Shown(const axo_xml::Xml& reply) {
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
   axo_thread::SetStateC("InternalCall");
   AXO_LOG(logger, TRACE, "%s action = '%s'", "InternalCall", action.name().c_str());
-  const userrights::Glance glance;
+  const Glance glance;
   try {
     return Call(connection, who, action);
   } catch (const axo_err::Error& error) {

@@ -1,6 +1,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <sys/stat.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/stdconfig/values.h>
 #include <tvoapi/stdconfig_file.h>
 #include <tvoapi/tvoapi.h>
@@ -67,6 +68,10 @@ StringMap ConfigPrivate::All(Kind kind) const {
 }
 
 void ConfigPrivate::Reload() {
+  thread_local std::uint64_t seen = 0;
+  const std::uint64_t glance = tvo_api::Glance::Now();
+  if (glance && glance == seen && !need_reload_) return;
+  seen = glance;
   const std::uint64_t state = State();
   if (need_reload_) {
     // Something is missing until the files are read: that is worth a moment.

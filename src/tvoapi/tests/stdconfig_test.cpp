@@ -2,6 +2,7 @@
 #include <kit/testkit.h>
 #include <libaxo/axojob.h>
 #include <tvoapi/action.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/sort.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/stdconfig_file.h>
@@ -9,6 +10,7 @@
 #include <tvoapi/userconf.h>
 
 #include <filesystem>
+#include <thread>
 
 using testkit::Caught;
 using testkit::ReadFile;
@@ -87,6 +89,19 @@ TEST_F(Config, ChangesReachTheFileAndGoWithTheirRequest) {
   EXPECT_EQ(Caught([] { axo_cf::SetPath("p", "/p\nOption root"); }), "value value");
   EXPECT_EQ(Caught([] { axo_cf::SetParam("Option", "root"); }), "value name");
   EXPECT_EQ(axo_cf::GetPath("p"), "");
+}
+
+TEST_F(Config, OthersChangesCountFromTheNextRequest) {
+  WriteFile("etc/m.conf", "LongRequest 1\n");
+  for (const char* value : {"22", "333"}) {
+    const tvo_api::Glance request;
+    const std::string before = axo_cf::GetParam("LongRequest");
+    WriteFile("etc/m.conf", "LongRequest " + std::string(value) + "\n");
+    EXPECT_EQ(axo_cf::GetParam("LongRequest"), before);
+    std::thread([&] { EXPECT_EQ(axo_cf::GetParam("LongRequest"), value) << "outside of requests at once"; }).join();
+    axo_cf::SetParam("PWGenLen", value);
+    EXPECT_EQ(axo_cf::GetParam("LongRequest") + axo_cf::GetParam("PWGenLen"), std::string(value) + value);
+  }
 }
 
 TEST_F(Config, ExternalFunctionsAreFoundInAllFiles) {

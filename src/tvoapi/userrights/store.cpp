@@ -2,6 +2,7 @@
 #include <libaxo/axothread.h>
 #include <tvoapi/auth.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/glance.h>
 #include <tvoapi/stdconfig_file.h>
 #include <tvoapi/stddb.h>
 #include <tvoapi/userconf_file.h>
@@ -160,40 +161,24 @@ std::shared_ptr<const StringVector> FindGroupsOf(const std::string& user, int le
   return subjects;
 }
 
-/// What a thread has looked at since its first Glance began.
+/// What a thread has found at its last glance.
 struct Seen {
-  int glances = 0;
-  std::uint64_t changes = 0;
+  std::uint64_t glance = 0;
   std::map<std::string, std::shared_ptr<const Subject>> subjects;
   std::shared_ptr<const Groups> groups;
   std::map<std::pair<std::string, int>, std::shared_ptr<const StringVector>> groups_of;
 
-  void Clear() {
-    subjects.clear();
-    groups.reset();
-    groups_of.clear();
-  }
   /// Whether anything that is here still holds.
   bool IsGood() {
-    if (glances == 0) return false;
-    if (const auto now = ConfRef::Changes(); changes != now) {
-      changes = now;
-      Clear();
-    }
+    const auto now = Glance::Now();
+    if (now == 0) return false;
+    if (now != glance) *this = {.glance = now};
     return true;
   }
 };
 thread_local Seen seen;
 
 }  // namespace
-
-Glance::Glance() {
-  ++seen.glances;
-}
-
-Glance::~Glance() {
-  if (--seen.glances == 0) seen.Clear();
-}
 
 std::shared_ptr<const Subject> GetSubject(const std::string& name) {
   if (!seen.IsGood()) return LookAtSubject(name);

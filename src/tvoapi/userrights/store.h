@@ -47,15 +47,6 @@ struct Group {
 };
 using Groups = std::vector<Group>;
 
-/// While one lives, its thread looks once whether another program has changed the files. What this process changes holds
-/// at once.
-class Glance {
- public:
-  Glance();
-  ~Glance();
-  Glance(const Glance&) = delete;
-};
-
 std::shared_ptr<const Subject> GetSubject(const std::string& name);
 std::shared_ptr<const Groups> GetGroups();
 /// The groups that apply to a user, as subjects.
