@@ -150,7 +150,15 @@ bool ConfDataSet::Eof() const {
 
 bool ConfDataSet::Find(const std::string& key) {
   Refresh();
-  return Seek(0, [&](const RecordPtr& record) { return KeyVal(record) == key; });
+  const auto wanted = [&](const RecordPtr& record) { return KeyVal(record) == key; };
+  if (!Seek(0, wanted)) return false;
+  if (LastCounts()) {
+    const Records& list = *List();
+    const auto last =
+        std::find_if(list.rbegin(), list.rend(), [&](const Record& record) { return wanted(RecordPtr(record)); });
+    Stand(AtRecord, list.rend() - last - 1);
+  }
+  return true;
 }
 
 void ConfDataSet::Assert(const std::string& key) {

@@ -149,6 +149,8 @@ class ConfDataSet {
   virtual std::string FieldSuffix(const std::string&) const { return "\n"; }
   /// By what records are found.
   virtual std::string KeyVal(const RecordPtr& record) const { return record.Get(0); }
+  /// Whether the last one of several records with the same key counts, and is found.
+  virtual bool LastCounts() const { return false; }
   /// What a record is called in errors.
   virtual std::string RsName() const { return "unknown"; }
 

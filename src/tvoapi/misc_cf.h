@@ -11,7 +11,7 @@
 /// A value ends before its comment, keeps its quotes, and may have comment signs between them.
 namespace misc_cf {
 
-/// Lines NAME = VALUE. One without "=" has a name only.
+/// Lines NAME = VALUE. One without "=" has a name only. Programs take the last one of a name.
 struct DataSet : ConfDataSet {
   explicit DataSet(ConfDataSet* parent = nullptr) : ConfDataSet(parent) {}
   dd::Field name{this, "name"}, value{this, "value"};
@@ -20,6 +20,7 @@ struct DataSet : ConfDataSet {
  protected:
   bool Parse(Cf& cf) const override;
   std::string NewRecordTemplate() const override { return "__name__ = __value__\n"; }
+  bool LastCounts() const override { return true; }
 };
 
 using Option = DataSet;

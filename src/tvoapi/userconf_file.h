@@ -138,7 +138,7 @@ struct HardTableFilter : BaseTableFilter {
 struct ColumnFieldRights : BlockDataSet {
   explicit ColumnFieldRights(ConfDataSet* parent) : BlockDataSet("FieldAccess", parent) {}
   dd::Field Name{this, "Name"};
-  dd::Field CanRead{this, "Read"}, CanWrite{this, "Write"}, CanCreate{this, "Create"};
+  dd::Field CanCreate{this, "Create"}, CanRead{this, "Read"}, CanWrite{this, "Write"};
 };
 
 struct TableRights : BlockDataSet {

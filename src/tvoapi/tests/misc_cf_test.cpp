@@ -42,6 +42,9 @@ TEST(RealFiles, ChangeInOneLineThatTheirProgramsUnderstand) {
        "< log_line_prefix = '%m [%p] %q%u@%d '\t\t# special values:\n> log_line_prefix = '%m # '\t\t# special "
        "values:\n",
        "/usr/lib/postgresql/15/bin/postgres -C log_line_prefix --config-file=file -D . 2>&-", "%m # \n"},
+      {"a name that comes twice", &misc_cf::CfgFile::Config, "twice", Put<misc_cf::Option>("port", "5434"),
+       "< port = 5433 # mine\n> port = 5434 # mine\n",
+       "/usr/lib/postgresql/15/bin/postgres -C port --config-file=file -D . 2>&-", "5434\n"},
       {"a new line", &misc_cf::CfgFile::Config, "/etc/postgresql/15/main/postgresql.conf",
        Put<misc_cf::Option>("geqo", "off"), "> geqo = off\n",
        "/usr/lib/postgresql/15/bin/postgres -C geqo --config-file=file -D . 2>&-", "off\n"},
@@ -62,6 +65,7 @@ TEST(RealFiles, ChangeInOneLineThatTheirProgramsUnderstand) {
        "memory_limit = 99M\n"},
   };
   Shell("mkdir conf.d");  // postgresql.conf asks for it
+  WriteFile("twice", "port = 5432\nport = 5433 # mine\n");
   for (const auto& test : cases) {
     SCOPED_TRACE(test.what);
     const std::string before = ReadFile(test.source);
