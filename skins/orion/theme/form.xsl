@@ -133,11 +133,15 @@
     <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
     <xsl:choose>
       <xsl:when test="@type = 'checkbox'">
-        <input type="hidden" name="{@name}" value="off" disabled="disabled" class="unticked"/>
-        <input type="checkbox" value="on">
-          <xsl:call-template name="common"/>
-          <xsl:if test="$value = 'on'"><xsl:attribute name="checked">checked</xsl:attribute></xsl:if>
-        </input>
+        <!-- Holds when the box isn't ticked: of two values, the later one counts. -->
+        <span class="pick">
+          <input type="hidden" name="{@name}" value="off"/>
+          <input type="checkbox" value="on">
+            <xsl:call-template name="common"/>
+            <xsl:if test="$value = 'on'"><xsl:attribute name="checked">checked</xsl:attribute></xsl:if>
+          </input>
+          <xsl:if test="../input[2]"><label for="in-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></label></xsl:if>
+        </span>
       </xsl:when>
       <xsl:when test="@type = 'password'">
         <input type="password" autocomplete="new-password">

@@ -108,7 +108,7 @@ for (const form of all('form.row')) {
   form.addEventListener('submit', event => question(event, [event.submitter.closest('tr').cells[0].textContent]));
 }
 
-// Forms: an unticked box says so, a field hides others, and some are computed anew by the panel.
+// Forms: a field hides others, and some are computed anew by the panel.
 const ask = async query => {
   const answer = await fetch(location.pathname, {method: 'POST', body: query});
   return new DOMParser().parseFromString(await answer.text(), 'text/xml').documentElement;
@@ -121,6 +121,7 @@ for (const form of all('form.sheet')) {
       if (part && !part.matches('.bad, :has(.bad)')) part.hidden = true;
     }
   };
+  const control = name => document.getElementById(`in-${name}`) || form.elements[name];
   const apply = () => {
     for (const part of all('.field, fieldset', form)) part.hidden = false;
     for (const input of all('[data-if], [data-else]', form)) {
@@ -144,7 +145,7 @@ for (const form of all('form.sheet')) {
     query.set('out', 'xml');
     const reply = await ask(query);
     for (const list of reply.querySelectorAll(':scope > slist')) {
-      const select = form.elements[list.getAttribute('name')];
+      const select = control(list.getAttribute('name'));
       if (!select || !select.options) continue;
       const old = select.value;
       select.replaceChildren(...[...list.children].map(entry => {
@@ -155,7 +156,7 @@ for (const form of all('form.sheet')) {
       if ([...select.options].some(option => option.value === old)) select.value = old;
     }
     for (const node of reply.children) {
-      const field = form.elements[node.tagName];
+      const field = control(node.tagName);
       if (!field || node.children.length || !('value' in field)) continue;
       if (field.type === 'checkbox') field.checked = node.textContent === 'on'; else field.value = node.textContent;
     }
@@ -182,7 +183,6 @@ for (const form of all('form.sheet')) {
     if (event.target.dataset.setvalues) refresh(event.target);
   });
   form.addEventListener('submit', event => {
-    for (const off of all('.unticked', form)) off.disabled = off.nextElementSibling.checked;
     watch(form, event.submitter);
   });
   apply();

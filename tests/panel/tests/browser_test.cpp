@@ -50,6 +50,14 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("Bob <b>Builder</b>"));
   EXPECT_EQ(system().Run("id bob").code, 0);
 
+  for (const std::string shell : {"on", "off"}) {  // a box that isn't ticked is a value, too
+    browser.Press("tbody td a");
+    EXPECT_EQ(browser.Text("h1"), "User bob");
+    browser.Tick("[type=checkbox][name=limit_shell]");
+    browser.Press("form.sheet button.main");
+    EXPECT_THAT(Call("-o xml user.edit elid=bob").text, testing::HasSubstr("<limit_shell>" + shell));
+  }
+
   browser.Tick("tbody [value=bob]");
   browser.Press(".toolbar [value='user.suspend']");
   EXPECT_THAT(browser.Text("tbody"), testing::HasSubstr("Suspended"));
@@ -61,6 +69,19 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
 
   browser.Press("header [value=logout]");
   EXPECT_TRUE(browser.Has("[name=password]"));
+}
+
+TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
+  testkit::Browser browser(system());
+  browser.Open(Panel + "?func=session.filter&plid=a%26b");
+  for (const std::string password : {"wrong", RootPassword}) {
+    browser.Type("[name=username]", "root");
+    browser.Type("[name=password]", password);
+    browser.Press("form.sheet button.main");
+    EXPECT_EQ(browser.Text(".field.bad .wrong"), password == "wrong" ? "Wrong user name or password." : "");
+  }
+  EXPECT_EQ(browser.Text("h1"), "Who is logged in: filter");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=plid]').value"), "a&b");
 }
 
 // A choice in one field changes what others offer.
