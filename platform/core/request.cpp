@@ -22,6 +22,8 @@ namespace {
 
 axo_log::Module logger("request", "core");
 
+constexpr size_t MaxLogged = 4096;  // of a request's parameters: anybody may send millions
+
 // ---- What runs now
 
 axo_thread::Mutex running_lock;
@@ -105,7 +107,7 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
       Describe(request, who);
       const std::string func = Admit(request, who);
       AXO_LOG(logger, INFO, "%s", ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
-                                   request.GetQueryString(func)).c_str());
+                                   request.GetQueryString(func).substr(0, MaxLogged)).c_str());
       auto reply = tvo_api::InternalCall(request, who, tvo_api::GetAction(func));
       const axo_thread::NoFail whole;  // a stop between two databases would leave half of it
       axo_db::CommitDatabases();

@@ -4,6 +4,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc/spawn.h>
 #include <libaxo/axostr.h>
+#include <malloc.h>
 #include <poll.h>
 #include "framing.h"
 #include "request.h"
@@ -39,7 +40,7 @@ constexpr time_t LastSeconds = 5;      // the same in a request when the process
 constexpr time_t RestSeconds = 600;    // how long answers are still sent after that
 constexpr time_t ShortSeconds = 2;     // for how long a request may keep others waiting before the end
 constexpr size_t SmallRequest = 64 << 10;
-constexpr size_t MaxHeld = 1 << 30;  // what all large requests may take of the memory together
+constexpr size_t MaxHeld = 512 << 20;  // what all large requests may take of the memory together
 constexpr size_t DiskThreads = 2;
 
 // Written to by whoever has news for the loop.
@@ -275,9 +276,9 @@ void Server::Impl::Start(Client& client) {
   // When he goes away meanwhile, it runs to its end: what he asked for is not half done.
   const auto task = [this, fd = client.fd, door = client.door, upload = std::move(client.upload),
                      request = std::make_shared<std::string>(std::move(client.data))] {
-    Tell(fd, [this, text = Serve(door, std::move(*request), upload.get())](Client& his) mutable {
-      Reply(his, std::move(text));
-    });
+    std::string text = Serve(door, std::move(*request), upload.get());
+    if (upload) malloc_trim(0);  // what a large request took isn't given back by itself
+    Tell(fd, [this, text = std::move(text)](Client& his) mutable { Reply(his, std::move(text)); });
   };
   client.data.clear();
   if (!workers.Add(task, client.nested)) Reply(client, Refuse(client.door, "unavailable", "busy"));

@@ -13,7 +13,7 @@ class Body {
  public:
   /// What a request may send, and how much of that may be something else than files.
   static constexpr size_t Max = 0x7fffffff;
-  static constexpr size_t MaxText = 16 << 20;
+  static constexpr size_t MaxText = 8 << 20;
 
   Body() = default;
   explicit Body(std::string text);
