@@ -203,6 +203,8 @@ void ActionProblems::Get(Session& ses, const std::string& elid) const {
 
 void ActionProblems::Set(Session& ses, const std::string& elid) const {
   const auto problem = FindProblem(ses, elid);
+  const std::string level = ses.Param("level");
+  if (ses.Has("level") && (level.size() != 1 || !LevelMark(level[0] - '0'))) throw axo_err::Value("level", level);
   DbSetProps(ses, problem);
   problem->Post();
   if (!ses.Checked("solvenow")) return;

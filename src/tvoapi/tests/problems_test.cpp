@@ -230,6 +230,7 @@ TEST_F(ProblemsTest, AUserChangesOnlyHowHisProblemIsTreated) {
   Call(User("ann", 16), "problems.edit",
        "elid=test.service%20a&sok=ok&autosolve=off&autosolve_period=90&name=problems.clone&owner=&description=x&"
        "problem_id=y");
+  EXPECT_THROW(Call(User("ann", 16), "problems.edit", "elid=test.service%20a&sok=ok&level=4"), axo_err::Value);
   EXPECT_EQ(Value("autosolve || autosolve_period || name || owner", "a"), "off90test.serviceann");
   const auto form = Call(User("ann", 16), "problems.edit", "elid=test.service%20a");
   EXPECT_EQ(form.GetNode("/doc/title").Str(), "Service stopped a");
