@@ -263,4 +263,12 @@ TEST_F(SystemPages, KernelNoticesFollowTheLastReport) {
   EXPECT_EQ(InPanel("ls /etc/hostname etc/axolist.conf").code, 0) << "only reports are taken over";
 }
 
+TEST_F(SystemPages, TheMenuLeadsToOutsidePagesThatSomebodyHasNamed) {
+  const std::string link = "//node[@name='community']";
+  EXPECT_FALSE(Ask("menu").GetNode(link));
+  ASSERT_EQ(Call("paramlist.edit elid=ForumHost sok=ok value=forum.example").code, 0);
+  EXPECT_TRUE(Ask("menu").GetNode(link));
+  EXPECT_EQ(Text(Ask("community"), "/doc/ok"), "http://forum.example/en/index.php");
+}
+
 }  // namespace

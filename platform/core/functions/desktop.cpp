@@ -1,6 +1,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
@@ -11,8 +12,9 @@ namespace core {
 axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
   const auto menu = tvo_api::GetMenu(who.level());
   for (const auto& item : menu.GetNodes("/mainmenu/node/node[@name]")) {
-    const std::string func = item.GetProp("name");
-    if (tvo_api::HasAction(func) && tvo_api::GetAction(func).Authorize(who)) {
+    const std::string func = item.GetProp("name"), host = item.GetProp("host");
+    const bool missing = !host.empty() && axo_cf::GetParam(host).empty();  // an outside page that nobody has named
+    if (!missing && tvo_api::HasAction(func) && tvo_api::GetAction(func).Authorize(who)) {
       item.SetNotEmptyProp("type", tvo_api::GetAction(func).type());
     } else {
       item.Unlink();

@@ -61,6 +61,7 @@
                 <li>
                   <a href="?func={@name}">
                     <xsl:if test="@name = $here"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
+                    <xsl:if test="@host"><xsl:attribute name="target">_blank</xsl:attribute></xsl:if>
                     <xsl:call-template name="menu-word"/>
                   </a>
                 </li>
