@@ -148,7 +148,7 @@ std::string CookieHeader(const Request& request, const axo_xml::XmlNode& cookie)
   return line + "\n";
 }
 
-std::string Answer(const Request& request, const tvo_api::Authen& who, const axo_xml::Xml& reply) {
+std::string Write(const Request& request, const tvo_api::Authen& who, const axo_xml::Xml& reply) {
   const auto& format = request.format();
   std::ostringstream out;
   const std::string location = request.isAdmin() ? std::string() : format.Location(request, who, reply);
@@ -167,9 +167,9 @@ std::string Answer(const Request& request, const tvo_api::Authen& who, const axo
 
 }  // namespace
 
-std::string Serve(Door door, std::string data, const Upload* upload) {
+Answer Serve(Door door, std::string data, const Upload* upload) {
   const Running running;
-  std::string answer;
+  Answer answer;
   try {
     Request request(door, std::move(data), upload);
     axo_xml::Xml reply;
@@ -177,6 +177,7 @@ std::string Serve(Door door, std::string data, const Upload* upload) {
     try {
       request.Init();
       reply = Run(request, who);
+      if (!request.isAdmin() && request.format().IsHtml() && IsDownload(reply)) answer = Download(reply);
     } catch (const axo_err::Error& error) {
       const axo_thread::NoFail whole;
       reply = ErrorReply(request, error, who.level());
@@ -188,7 +189,7 @@ std::string Serve(Door door, std::string data, const Upload* upload) {
       reply = ErrorReply(request, axo_err::Error("internal"), who.level());
     }
     const axo_thread::NoFail whole;  // whoever is stopped is told so, and what is done is reported
-    answer = Answer(request, who, reply);
+    if (answer.text.empty()) answer.text = Write(request, who, reply);
   } catch (...) {  // not even an error can be told, for lack of memory most likely
     AXO_LOG(logger, ERROR, "%s", "A request ends without an answer");
   }

@@ -1,4 +1,6 @@
 #pragma once
+#include "answer.h"
+
 #include <string>
 
 namespace core {
@@ -10,7 +12,7 @@ enum class Door { Public, Admin, Internal };
 
 /// Serves one request as one unit of work: reads it, finds out who asks, runs the function, and commits all that it
 /// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded.
-std::string Serve(Door door, std::string request, const Upload* upload);
+Answer Serve(Door door, std::string request, const Upload* upload);
 
 /// Stops all requests that run: they take back what they did.
 void AbortAll();

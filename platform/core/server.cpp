@@ -13,6 +13,7 @@
 #include "workers.h"
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/sendfile.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -37,11 +38,12 @@ constexpr size_t MaxClients = 2000;
 constexpr size_t MaxQueue = 1000;
 constexpr time_t SilentSeconds = 120;  // how long a client may say nothing in the middle of a request or an answer
 constexpr time_t LastSeconds = 5;      // the same in a request when the process ends
-constexpr time_t RestSeconds = 600;    // how long answers are still sent after that
+constexpr time_t RestSeconds = 21600;  // how long answers and downloads are still sent after that
 constexpr time_t ShortSeconds = 2;     // for how long a request may keep others waiting before the end
 constexpr size_t SmallRequest = 64 << 10;
 constexpr size_t MaxHeld = 512 << 20;  // what all large requests may take of the memory together
 constexpr size_t DiskThreads = 2;
+constexpr size_t DiskTurn = 16 << 20;  // after so many bytes of a file others have their turn
 
 // Written to by whoever has news for the loop.
 int wake = -1;
@@ -90,8 +92,9 @@ struct Server::Impl {
     std::shared_ptr<Upload> upload;  // its body, when that is large
     size_t held = 0;                 // what the request may take of the memory, until it is answered
     size_t sent = 0;
-    // In Storing and Working the client is a thread's, and stays.
-    enum { Reading, Storing, Working, Writing } phase = Reading;
+    Answer download;  // what is left of the file
+    // In Storing, Working and Sending the client is a thread's, and stays.
+    enum { Reading, Storing, Working, Writing, Sending } phase = Reading;
     time_t heard = time(nullptr);
     time_t began = 0;  // the upload, then the work
   };
@@ -117,8 +120,11 @@ struct Server::Impl {
   void Stored(Client& client, Upload::State state);
   void Cut(Client& client);
   void Start(Client& client);
-  void Reply(Client& client, std::string text);
+  void Reply(Client& client, Answer answer);
+  void Refuse(Client& client);
   void Write(Client& client);
+  void Send(Client& client);
+  void Sent(Client& client, ssize_t size, int error);
 
   bool IsCrowded(uid_t user) const;
   bool HasRoom(const Client& client) const;
@@ -153,6 +159,7 @@ Server::Impl::Impl(const std::string& name)
 }
 
 Server::Impl::~Impl() {
+  disk.Finish();
   if (!listeners.empty()) Close();
   clients.clear();
   close(poll);
@@ -209,7 +216,7 @@ void Server::Impl::Read(Client& client) {
   bool closed = false;
   auto state = Framing::More;
   // After a while the others have their turn.
-  for (int pieces = 0; !closed && state == Framing::More && pieces < 16; ++pieces) {
+  for (int pieces = 0; state == Framing::More && pieces < 16; ++pieces) {
     const ssize_t got = recv(client.fd, buffer, sizeof(buffer), 0);
     if (got < 0 && errno == EINTR) continue;
     if (got < 0 && errno == EAGAIN) break;
@@ -219,8 +226,9 @@ void Server::Impl::Read(Client& client) {
     state = client.framing.Look(client.data);
   }
   client.heard = time(nullptr);
-  client.held = client.data.size() + (state == Framing::Large ? std::min(client.framing.body(), tvo_api::Body::MaxText) : 0);
-  if (!HasRoom(client)) return Reply(client, Refuse(client.door, "unavailable", "busy"));
+  client.held = client.data.size();
+  if (state == Framing::Large) client.held += std::min(client.framing.body(), tvo_api::Body::MaxText);
+  if (!HasRoom(client)) return Refuse(client);
   switch (state) {
     case Framing::More:
       if (closed) Cut(client);
@@ -248,7 +256,7 @@ void Server::Impl::Store(Client& client) {
     const auto state = upload->Take(fd);
     Tell(fd, [this, state](Client& his) { Stored(his, state); });
   };
-  if (!disk.Add(task, false)) Reply(client, Refuse(client.door, "unavailable", "busy"));
+  if (!disk.Add(task, false)) Refuse(client);
 }
 
 void Server::Impl::Stored(Client& client, Upload::State state) {
@@ -276,16 +284,22 @@ void Server::Impl::Start(Client& client) {
   // When he goes away meanwhile, it runs to its end: what he asked for is not half done.
   const auto task = [this, fd = client.fd, door = client.door, upload = std::move(client.upload),
                      request = std::make_shared<std::string>(std::move(client.data))] {
-    std::string text = Serve(door, std::move(*request), upload.get());
+    Answer answer = Serve(door, std::move(*request), upload.get());
     if (upload) malloc_trim(0);  // what a large request took isn't given back by itself
-    Tell(fd, [this, text = std::move(text)](Client& his) mutable { Reply(his, std::move(text)); });
+    Tell(fd, [this, answer = std::move(answer)](Client& his) mutable { Reply(his, std::move(answer)); });
   };
   client.data.clear();
-  if (!workers.Add(task, client.nested)) Reply(client, Refuse(client.door, "unavailable", "busy"));
+  if (!workers.Add(task, client.nested)) Refuse(client);
 }
 
-void Server::Impl::Reply(Client& client, std::string text) {
-  client.data = std::move(text);
+void Server::Impl::Refuse(Client& client) {
+  Reply(client, {core::Refuse(client.door, "unavailable", "busy"), {}, 0});
+}
+
+void Server::Impl::Reply(Client& client, Answer answer) {
+  client.data = std::move(answer.text);
+  client.download = std::move(answer);
+  client.upload.reset();
   client.held = 0;
   client.phase = Client::Writing;
   client.heard = time(nullptr);
@@ -301,6 +315,28 @@ void Server::Impl::Write(Client& client) {
     client.sent += static_cast<size_t>(sent);
     client.heard = time(nullptr);
   }
+  if (client.sent == client.data.size() && client.download.size) return Send(client);
+  clients.erase(client.fd);
+}
+
+void Server::Impl::Send(Client& client) {
+  client.phase = Client::Sending;
+  Watch(client.fd, EPOLLONESHOT, EPOLL_CTL_MOD);
+  const auto task = [this, fd = client.fd, file = client.download.file, size = client.download.size] {
+    const ssize_t sent = sendfile(fd, file, nullptr, std::min(size, DiskTurn));
+    Tell(fd, [this, sent, error = errno](Client& his) { Sent(his, sent, error); });
+  };
+  if (!disk.Add(task, false)) clients.erase(client.fd);
+}
+
+void Server::Impl::Sent(Client& client, ssize_t size, int error) {
+  client.phase = Client::Writing;
+  if (size > 0) {
+    client.heard = time(nullptr);
+    client.download.size -= static_cast<size_t>(size);
+  }
+  const bool goes_on = size > 0 ? client.download.size > 0 : size < 0 && (error == EAGAIN || error == EINTR);
+  if (goes_on) return Watch(client.fd, EPOLLOUT, EPOLL_CTL_MOD);
   clients.erase(client.fd);
 }
 
@@ -400,10 +436,7 @@ void Server::Impl::SendAway() {
   std::vector<int> late;
   for (const auto& [fd, client] : clients)
     if (client->phase == Client::Reading) late.push_back(fd);
-  for (const int fd : late) {
-    Client& client = *clients.at(fd);
-    Reply(client, Refuse(client.door, "unavailable", "busy"));
-  }
+  for (const int fd : late) Refuse(*clients.at(fd));
 }
 
 // When the oldest request that runs has begun; 0 when none runs.
@@ -418,7 +451,7 @@ time_t Server::Impl::OldestWork(bool uploads) const {
 
 bool Server::Impl::HasOnlyAnswers() const {
   return std::all_of(clients.begin(), clients.end(),
-                     [](const auto& entry) { return entry.second->phase == Client::Writing; });
+                     [](const auto& entry) { return entry.second->phase >= Client::Writing; });
 }
 
 Server::Server(const std::string& manager) : impl_(new Impl(manager)) {}
@@ -474,13 +507,17 @@ void Server::Run() {
       impl_->Close();
       closed = now;
     } else if (since && !is_short) {
-      impl_->Open();
+      try {
+        impl_->Open();
+      } catch (const axo_err::Error& error) {
+        AXO_LOG(logger, ERROR, "The sockets can't be opened again: %s", error.what());
+        impl_->Close();
+      }
     } else if (now - closed > LastSeconds) {
       impl_->SendAway();
     }
   }
   impl_->workers.Finish();
-  impl_->disk.Finish();
 }
 
 void Server::SendRest() {

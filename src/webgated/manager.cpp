@@ -93,6 +93,7 @@ void AxoInfo::Start(MHD_Connection* connection, const std::string& method, const
   AXO_LOG(logger, TRACE, "%s Last env sent", "SendEnv");
   if (Connect()) Send();
   AddHeader("X-Frame-Options", "SAMEORIGIN");
+  KeepLength();
 }
 
 void AxoInfo::SendEnv(const std::string& variable) {

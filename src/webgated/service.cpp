@@ -133,10 +133,14 @@ MHD_Result Service::RequestComplete(Daemon& daemon, MHD_Connection* connection) 
   return MHD_YES;
 }
 
-// Its length is not known: it is sent in chunks, or ends with the connection.
+// Without a length it is sent in chunks, or ends with the connection. With one the client sees when a part is missing.
 Response Service::Stream(MHD_Connection* connection) {
+  uint64_t size = MHD_SIZE_UNKNOWN;
+  for (const auto& [name, value] : headers_)
+    if (keeps_length_ && !strcasecmp(name.c_str(), "Content-Length") && str::Int64(value) > 0)
+      size = static_cast<uint64_t>(str::Int64(value));
   auto reader = std::make_unique<ConnectionReader>(self_.lock(), connection);
-  Response response(MHD_create_response_from_callback(MHD_SIZE_UNKNOWN, kBuffer, &ConnectionReader::Read, reader.get(),
+  Response response(MHD_create_response_from_callback(size, kBuffer, &ConnectionReader::Read, reader.get(),
                                                       &ConnectionReader::Free),
                     &MHD_destroy_response);
   if (response) reader.release();  // it is the response's now

@@ -91,6 +91,8 @@ class Service {
   /// Describes the request through SendEnv, as CGI does. The url has no slash at its start.
   void SendHttpEnv(MHD_Connection* connection, const std::string& method, const std::string& url);
 
+  /// Nothing changes the answer's body on its way: the length that the back end tells holds.
+  void KeepLength() { keeps_length_ = true; }
   /// The back end wants no more of what the client sends; the client may send it all the same.
   void IgnoreBody();
 
@@ -123,6 +125,7 @@ class Service {
   std::vector<std::pair<std::string, std::string>> headers_;
   std::string header_name_, header_value_;
   bool at_name_ = true;
+  bool keeps_length_ = false;
   std::string answer_;
   long long state_ = 0;
   HttpError error_{"", MHD_HTTP_INTERNAL_SERVER_ERROR};

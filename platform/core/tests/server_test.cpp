@@ -63,11 +63,12 @@ std::string Field(const std::string& name, const std::string& value, const std::
 TEST_F(ServerTest, TakesUploadsOfAnySize) {
   const Browser bob("bob", "bob's:word");
   const Environment env = {{"HTTP_COOKIE", "trialses5=" + bob.Id()}};
-  const std::string type = "multipart/form-data; boundary=X", form = Field("out", "xml") + Field("field", "f");
-  std::string content;
+  const std::string type = "multipart/form-data; boundary=X", form = Field("out", "xml");
+  std::string content("\0", 1);
   for (int i = 0; i < 500000; ++i) content += str::Str(i) + "\r\n--";
-  const auto whole = Post(type, form + Field("f", content, "a") + Field("func", "parcel") + "--X--", env);
-  EXPECT_EQ(whole.find(str::Replace(content, "\r", "&#13;")), whole.find("<file>") + 6);
+  std::string back = Post(type, Field("f", content, "a b") + Field("func", "parcel") + "--X--", env);
+  EXPECT_THAT(str::GetWord(back, std::string("\n\n")), testing::HasSubstr("filename*=UTF-8''a%20b"));
+  EXPECT_TRUE(back == content);
 
   const std::string piece(1 << 20, 'x');
   const auto send = [&](const std::string& begin, int mib, size_t length) {
@@ -88,7 +89,7 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
   send(form + Field("func", "note.edit") + Field("sok", "ok") + Field("kind", "idea") + Field("text", "half") + Field("f", "", "a"), 10, 20 << 20);
   EXPECT_THAT(send("", 0, 3000000000)->Receive(), testing::HasSubstr("too_large"));
   EXPECT_THAT(bob.Ask("func=note").Str(), testing::Not(testing::HasSubstr("half")));
-  EXPECT_EQ(testkit::Shell("ls tmp | grep upload; ls -l /proc/$(pgrep -of '^bin/core trial')/fd | grep upload").text, "");
+  EXPECT_EQ(testkit::Shell("ls tmp | grep -E 'upload|parcel'; ls -l /proc/$(pgrep -of '^bin/core trial')/fd | grep upload").text, "");
 }
 
 // Nor can they take what others need: its places, its memory, or the next process's start.
@@ -119,10 +120,11 @@ TEST_F(ServerTest, LetsNobodyHoldItUp) {
 
 // Who reads slowly gets all of his answer, though the next process serves already.
 TEST_F(ServerTest, FinishesAnswersBesideItsSuccessor) {
-  const std::string text(3 << 20, 'x'), body = "func=echo&out=xml&text=" + text;
+  const std::string text(20 << 20, 'x'), body = Field("func", "parcel") + Field("f", text, "a") + "--X--";
   const Socket slow("tmp/trial.sock"), admin("tmp/trial.adm.sock");
   slow.Send(Bytes("", {{"REQUEST_METHOD", "POST"},
                        {"CONTENT_LENGTH", std::to_string(body.size())},
+                       {"CONTENT_TYPE", "multipart/form-data; boundary=X"},
                        {"HTTP_COOKIE", "trialses5=" + Browser("bob", "bob's:word").Id()}}) + body);
   usleep(1000000);
   admin.Send(Bytes("func=exit&out=xml"));
@@ -131,7 +133,7 @@ TEST_F(ServerTest, FinishesAnswersBesideItsSuccessor) {
   Start();
   EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
   EXPECT_EQ(system().Run("[ -d /proc/" + pid + " ]").code, 0);
-  EXPECT_THAT(slow.Receive(), testing::HasSubstr(text + "</text>"));
+  EXPECT_TRUE(slow.Receive().ends_with("\n\n" + text));
 }
 
 // A module that restarts the core takes nobody's answer away.

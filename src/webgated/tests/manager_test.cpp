@@ -49,6 +49,16 @@ TEST(Manager, MayAnswerBeforeItHasReadEverything) {
     EXPECT_EQ(Front::Curl("-w ' %{http_code}' --data-binary @large", "/panvera").text, "enough 413");
 }
 
+TEST(Manager, TellsWhenADownloadIsCutShort) {
+  const std::string file(200000, 'x');
+  const Core core("panvera", [&file](const Core::Request& request) {
+    return "Content-Length: " + std::to_string(file.size()) + "\n\n" + file.substr(str::Int(request["QUERY_STRING"]));
+  });
+  const Front front;
+  EXPECT_EQ(Front::Curl("", "/panvera?0").text, file);
+  EXPECT_EQ(Front::Curl("-o part", "/panvera?1").code, 18);
+}
+
 TEST(Manager, LetsClientsComeBackForALateAnswer) {
   const Core core("panvera", [](const Core::Request&) {
     axo_proc::Sleep(18000);

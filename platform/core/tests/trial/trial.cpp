@@ -1,6 +1,7 @@
 // A panel in which users keep notes. It shows what a module consists of: a way to log in, tables, a list with its form,
 // a filter, an operation on many rows, a list below another one, a wizard and a check of a field. Their pages are
 // trial.xml.
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/auth_method.h>
@@ -187,7 +188,10 @@ struct Echo : tvo_api::ConstAction {
 /// Takes a file and gives it back.
 struct Parcel : tvo_api::ConstAction {
   Parcel() : ConstAction("parcel", Users) {}
-  void Execute(Session& ses) const override { ses.NewNode("file", ses.conn.file(ses.Param("field"))); }
+  void Execute(Session& ses) const override {
+    axo_file::Write("tmp/parcel", ses.conn.file("f"));
+    ses.SendFromFile(ses.Param("f"), "tmp/parcel", true);
+  }
 };
 
 /// What people may look at as a report stands below "report".
