@@ -208,6 +208,7 @@ void ActionProblems::Set(Session& ses, const std::string& elid) const {
   DbSetProps(ses, problem);
   problem->Post();
   if (!ses.Checked("solvenow")) return;
+  db_problems->Commit();  // a solver may take long, and others report meanwhile
   const std::string type = problem->Name;
   const auto solver = FindSolver(type);
   if (!solver) throw axo_err::Missed("function", type);

@@ -99,6 +99,7 @@ void ActionProblemsSolveByQuery::ProcessOne(Session&, const std::string& elid) c
     // One that fails leaves the others their chance.
     try {
       InternalCall("problems.solve", "elid=" + key + "&autosolve=on");
+      db_problems->Commit();  // the next one may take long, and others report meanwhile
     } catch (const axo_err::Error& error) {
       AXO_LOG(problem_log, WARNING, "Problem %s was not solved: %s", key.c_str(), error.what());
     }

@@ -5,6 +5,7 @@
 #include <tvoapi/stdconfig.h>
 
 #include <functional>
+#include <thread>
 
 #include "panelkit.h"
 
@@ -206,6 +207,18 @@ TEST_F(ProblemsTest, KeepsAFailedAttemptThoughTheRequestFails) {
   Report("no.solver", "b");
   const auto reply = Call(Root, "problems.solve", "elid=no.solver%20b");
   EXPECT_TRUE(reply.GetNode("/doc/warning[@elid='no.solver b']/error/msg")) << reply.Str(true);
+}
+
+TEST_F(ProblemsTest, TakesReportsWhileASolverWorks) {
+  for (const char* id : {"a", "b"}) Report("test.service", id);
+  solution = [](const std::string& id) {
+    std::thread([&id] { Report("test.meanwhile", id); }).join();
+    return true;
+  };
+  Call(Root, "problems.edit", "elid=test.service%20a&sok=ok&solvenow=on&autosolve_period=10");
+  Report("test.service", "a");
+  InternalCall("problems.solvebytype", "elid=test.service");
+  EXPECT_EQ(Count("problems WHERE name='test.meanwhile'"), 2);
 }
 
 TEST_F(ProblemsTest, SolvesThroughAForm) {
