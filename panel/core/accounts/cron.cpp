@@ -1,6 +1,5 @@
 #include <core/accounts/account.h>
 #include <libaxo/axoerr.h>
-#include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
@@ -71,15 +70,8 @@ class EventUserDelete : public tvo_api::Event {
  public:
   EventUserDelete() : Event("user.delete.one", "scheduler", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (const auto user = FindUser(ses)) new Remove(user->Name);
+    if (const auto user = FindUser(ses)) Scheduler(user->Name).Remove();
   }
-
- private:
-  struct Remove : axo_job::SafeJob {
-    explicit Remove(std::string user) : name(std::move(user)) {}
-    void onCommit() override { Scheduler(name).Remove(); }
-    const std::string name;
-  };
 };
 
 TVO_MODULE(scheduler, "") {

@@ -5,6 +5,7 @@
 #include <grp.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
@@ -29,7 +30,7 @@ namespace tvopriv_sysuser_unix {
 namespace {
 
 using account::logger;
-using account::Run;
+using account::Outcome;
 using sys_user::User;
 
 const std::string NoShell = "/bin/date";
@@ -51,8 +52,23 @@ void CheckHash(const std::string& hash) {
   if (!good) throw axo_err::Value("safepasswd", "");
 }
 
+// One of the tools that change accounts. While another one, of an administrator or of a package, has the files, they
+// wait 15 seconds, change nothing and say so.
+Outcome Run(const std::vector<std::string>& command, const std::string& input = {}) {
+  for (int tries = 5;; axo_proc::Sleep(1000)) {
+    const auto outcome = account::Run(command, input);
+    if (!outcome.code || !--tries || outcome.output.find("cannot lock") == std::string::npos) return outcome;
+    AXO_LOG(logger, WARNING, "%s waits: %s", command[0].c_str(), outcome.output.c_str());
+  }
+}
+
+// Without a password one still gets in with a key, by FTP or by cron: only an account whose time is over is closed.
+std::vector<std::string> Closing(const std::string& name) {
+  return {"usermod", "-L", "-e", "1", "--", name};
+}
+
 void Lock(const User& user) {
-  if (Run({"usermod", "-L", "--", user->Name}).code) throw axo_err::Error("user", "suspend");
+  if (Run(Closing(user->Name)).code) throw axo_err::Error("user", "suspend");
 }
 
 // The password as the row has it. A suspended account gets it locked.
@@ -88,6 +104,31 @@ void DeleteGroup(const std::string& name, gid_t gid) {
   if (code != 0 && code != 6) PostProblem("group_delete", name);
 }
 
+// What he runs would go on, in the end as the next one with his number.
+void EndProcesses(const User& user) {
+  const int uid = user->Uid;
+  if (uid > 0 && axo_user::NameByUid(static_cast<uid_t>(uid)) == user->Name)
+    account::Run({"pkill", "-KILL", "-U", str::Str(uid)});
+}
+
+// False when the account is still there. It is closed then, and the panel tries again every hour.
+bool DeleteAccount(const User& user) {
+  constexpr int missing = 6;
+  const std::string name = user->Name;
+  EndProcesses(user);
+  const auto [code, output] = Run({"userdel", "-f", "--", name});
+  if (!code) return true;
+  if (!axo_user::Exists(name)) {
+    AXO_LOG(logger, WARNING, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
+    if (code == missing) PostProblem("user_delete", name);
+    return true;
+  }
+  AXO_LOG(logger, ERROR, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
+  Run(Closing(name));
+  PostProblem("user_left", name);
+  return false;
+}
+
 /// Takes back what an edit has given, when the request fails: the panel wouldn't know that the account still has it.
 class TakeBack : public axo_job::SafeJob {
  public:
@@ -110,10 +151,12 @@ bool GidExists(unsigned id) {
 }
 
 class LinuxInterface : public sys_user::Interface {
+ public:
+  void Delete(const User& user) const override;
+
  protected:
   void Create(const User& user) const override;
   void Set(const User& user) const override;
-  void Delete(const User& user) const override;
   void Suspend(const User& user) const override;
   void Resume(const User& user) const override;
   void Cache() const override;
@@ -167,20 +210,17 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
   }
   const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
                                    "-s", user->Shell, "--", name});
-  if (code) {
-    AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
-    DeleteGroup(name, static_cast<gid_t>(gid));
-    throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
-  }
   try {
-    if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
+    if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
+    if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
     user->Uid = uid;
     user->Gid = gid;
+    if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
     MakeHome(user);
   } catch (...) {
-    const axo_thread::NoFail whole;
-    Run({"userdel", "-f", "--", name});
-    DeleteGroup(name, static_cast<gid_t>(gid));
+    constexpr int taken = 9;  // by somebody who is none of ours
+    // A full disk can stop useradd when the account stands in one file already.
+    if (code == taken || !axo_user::Exists(name) || DeleteAccount(user)) DeleteGroup(name, static_cast<gid_t>(gid));
     throw;
   }
 }
@@ -219,7 +259,7 @@ void LinuxInterface::Set(const User& user) const {
   // A new account has it all already.
   const std::string stored = ServersHash(user->Name), wanted = (user->Active ? "" : "!") + user->SafePasswd;
   if (stored == wanted) return;
-  if (state && user->Active) new TakeBack({"usermod", "-L", "--", user->Name});
+  if (state && user->Active) new TakeBack(Closing(user->Name));
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
   if (!password) user->Active ? Resume(user) : Suspend(user);
 }
@@ -229,20 +269,12 @@ void LinuxInterface::Suspend(const User& user) const {
 }
 
 void LinuxInterface::Resume(const User& user) const {
-  if (Run({"usermod", "-U", "--", user->Name}).code) throw axo_err::Error("user", "resume");
+  if (Run({"usermod", "-U", "-e", "", "--", user->Name}).code) throw axo_err::Error("user", "resume");
 }
 
 void LinuxInterface::Delete(const User& user) const {
-  constexpr int missing = 6;
   const std::string name = user->Name;
-  const auto outcome = Run({"userdel", "-f", "--", name});
-  if (outcome.code == missing) {
-    AXO_LOG(logger, WARNING, "Failed to delete system user '%s': %s", name.c_str(), outcome.output.c_str());
-    PostProblem("user_delete", name);
-  } else if (outcome.code) {
-    AXO_LOG(logger, ERROR, "Failed to delete system user '%s': %s", name.c_str(), outcome.output.c_str());
-    throw axo_err::Error("user", "delete");
-  }
+  if (!DeleteAccount(user)) throw axo_err::Error("user", "delete");
   if (!user->Uid.IsNull()) uids_.Release(user->Uid);
   if (!user->Gid.IsNull()) gids_.Release(user->Gid);
   RemoveHome(user);
@@ -259,8 +291,7 @@ void LinuxInterface::RemoveHome(const User& user) {
   if (!exists) AXO_LOG(logger, WARNING, "User '%s' have no home folder", user->Name.AsString().c_str());
   // The folder around it is his too, and stays when he has removed or renamed his home.
   const bool whole = user->Level == account::User && SecureGroup && (exists || home == DefaultHome(user->Name)) &&
-                     axo_file::Exists(parent) &&
-                     axo_file::Info(parent).Owner() == static_cast<uid_t>(int(user->Uid));
+                     axo_file::Exists(parent) && axo_file::Info(parent).Owner() == static_cast<uid_t>(int(user->Uid));
   if (whole) {
     new axo_job::RemoveFile(parent);
   } else if (exists && home != RootHome && home != "/") {
@@ -293,6 +324,30 @@ void LinuxInterface::Cache() const {
   }
   endpwent();
 }
+
+/// Deletes an account that the server has kept when its user was deleted.
+class UserLeft : public tvo_api::Problem {
+ public:
+  explicit UserLeft(const LinuxInterface& server) : Problem("user_left", axo_access::AccessAdmin), server_(server) {}
+
+  bool Solve(tvo_api::Session&, const std::string& name, const tvo_api::ProblemParams&) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (user->Name.Lookup(name) || !axo_user::Exists(name)) return true;
+    // Every administrator can report a problem of any account.
+    if (axo_user::GetHome(name) != DefaultHome(name) || !ServersHash(name).starts_with('!')) return false;
+    user->New();
+    user->Name = name;
+    user->Level = account::User;
+    user->Home = axo_user::GetHome(name);
+    user->Uid = static_cast<int>(axo_user::Uid(name));
+    user->Gid = static_cast<int>(axo_user::Gid(name));
+    server_.Delete(user);
+    return true;
+  }
+
+ private:
+  const LinuxInterface& server_;
+};
 
 /// Gives backups the passwords as the server keeps them. Only the panel itself gets them.
 class EventUser : public tvo_api::Event {
@@ -362,7 +417,9 @@ TVO_MODULE(sysuser, "panvera tvolimit") {
   const char* first = account::IsCentos8() ? "1000" : "500";
   axo_cf::AddParam("MinUID", &test::Numeric, first);
   axo_cf::AddParam("MinGID", &test::Numeric, first);
-  sys_user::RegisterInterface(new LinuxInterface);
+  const auto server = new LinuxInterface;
+  sys_user::RegisterInterface(server);
+  new UserLeft(*server);
   new tvo_api::EventEntry("checkuid");
   new tvo_api::EventEntry("checkgid");
   new EventUser("user");

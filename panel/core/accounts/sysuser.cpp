@@ -2,6 +2,8 @@
 #include <core/accounts/sysuser.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axothread_state.h>
+#include <libaxo/axouser.h>
 #include <tvoapi/module.h>
 
 namespace sys_user {
@@ -41,22 +43,30 @@ class UndoJob : public axo_job::SafeJob {
   const Operation operation_;
 };
 
+// A request that is told to stop does so only when its change has an undo.
+
 void Interface::DoCreate(const User& user) const {
+  const axo_thread::NoFail whole;
   Create(user);
   new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Delete);
 }
 void Interface::DoSet(const User& user) const {
+  const axo_thread::NoFail whole;
   Set(user);
 }
 void Interface::DoDelete(const User& user) const {
+  // Whatever fails at the end, nobody gets in any more with an account that the panel doesn't know.
+  if (axo_user::Exists(user->Name)) DoSuspend(user);
   new UndoJob(this, user, UndoJob::OnCommit, UndoJob::Delete);
 }
 void Interface::DoSuspend(const User& user) const {
+  const axo_thread::NoFail whole;
   const bool was_active = user->Active;
   Suspend(user);
   if (was_active) new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Resume);
 }
 void Interface::DoResume(const User& user) const {
+  const axo_thread::NoFail whole;
   const bool was_active = user->Active;
   Resume(user);
   if (!was_active) new UndoJob(this, user, UndoJob::OnRollback, UndoJob::Suspend);

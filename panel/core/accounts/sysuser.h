@@ -16,7 +16,7 @@ class Interface {
   void DoCreate(const User& user) const;
   /// Brings it in line with the user after an edit. This alone isn't undone.
   void DoSet(const User& user) const;
-  /// Removes it when the request has succeeded.
+  /// Closes it, and removes it when the request has succeeded.
   void DoDelete(const User& user) const;
   // To be called before the user's "active" changes: what is undone is only what they have changed.
   void DoSuspend(const User& user) const;

@@ -15,6 +15,11 @@ class UserTest : public PanelTest {
         .text;
   }
   static std::string Hash(const std::string& name) { return InPanel("getent shadow " + name + " | cut -d: -f2").text; }
+  /// Puts a tool that always fails in the place of one of the server's.
+  static void Break(const std::string& tool) {
+    ASSERT_EQ(InPanel("mv /usr/" + tool + " /tmp/tool && ln -s /bin/false /usr/" + tool).code, 0) << tool;
+  }
+  static void Mend(const std::string& tool) { ASSERT_EQ(InPanel("mv /tmp/tool /usr/" + tool).code, 0) << tool; }
   static bool CanLogIn(const std::string& name, const std::string& password) {
     return Call("whoami authinfo=" + name + ":" + password).code == 0;
   }
@@ -78,31 +83,58 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
 }
 
 TEST_F(UserTest, LeavesNothingBehindWhenAStepFails) {
-  struct Step {
-    std::string name, spoil, mend;
+  const auto fails = [](const std::string& step) {
+    EXPECT_EQ(Call("user.edit sok=ok name=ann passwd=secret1 limit_shell=on").code, 1) << step;
+    EXPECT_EQ(Traces("ann"), "") << step;
+    EXPECT_THAT(Call("user").text, Not(HasSubstr("ann"))) << step;
   };
-  std::vector<Step> steps = {
-      {"home", "mount --bind /var/www /var/www && mount -o remount,ro,bind /var/www", "umount /var/www"}};
-  for (const std::string tool : {"groupadd", "useradd", "chpasswd", "usermod"}) {
-    const std::string path = InPanel("command -v " + tool + " | tr -d '\\n'").text;
-    steps.push_back({tool, "mv " + path + " /tmp/tool && ln -s /bin/false " + path, "mv /tmp/tool " + path});
+  for (const std::string tool : {"sbin/groupadd", "sbin/useradd", "sbin/chpasswd", "sbin/usermod"}) {
+    Break(tool);
+    fails(tool);
+    Mend(tool);
   }
-  for (const auto& step : steps) {
-    ASSERT_EQ(InPanel(step.spoil).code, 0) << step.name;
-    const auto failed = Call("user.edit sok=ok name=ann passwd=secret1 limit_shell=on");
-    ASSERT_EQ(InPanel(step.mend).code, 0) << step.name;
-    EXPECT_EQ(failed.code, 1) << step.name;
-    EXPECT_EQ(Traces("ann"), "") << step.name;
-    EXPECT_THAT(Call("user").text, Not(HasSubstr("ann"))) << step.name;
-  }
+  ASSERT_EQ(InPanel("mount --bind /var/www /var/www && mount -o remount,ro,bind /var/www").code, 0);
+  fails("home");
+  ASSERT_EQ(InPanel("umount /var/www").code, 0);
   EXPECT_EQ(Call("user.edit sok=ok name=ann passwd=secret1").code, 0);
+}
+
+TEST_F(UserTest, IsNotDeletedByHalves) {
+  ASSERT_EQ(Call("user.edit sok=ok name=tom passwd=secret1 limit_shell=on").code, 0);
+  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u tom -").code, 0);
+  const std::string before = Traces("tom");
+  for (const std::string tool : {"bin/crontab", "sbin/usermod"}) {
+    Break(tool);
+    EXPECT_EQ(Call("user.delete elid=tom").code, 1) << tool;
+    Mend(tool);
+    EXPECT_EQ(Traces("tom"), before) << tool;
+    EXPECT_TRUE(CanLogIn("tom", "secret1")) << tool;
+  }
+
+  // The last step can't be undone: when it fails, nothing of his is alive any more, and it is made good later.
+  ASSERT_EQ(InPanel("setsid setpriv --reuid tom --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u tom").code, 0);
+  Break("sbin/userdel");
+  EXPECT_EQ(Call("user.delete elid=tom").code, 0);
+  Mend("sbin/userdel");
+  EXPECT_NE(InPanel("pgrep -u tom").code, 0);
+  EXPECT_THAT(InPanel("su tom -s /bin/sh -c id").text, HasSubstr("expired"));
+  EXPECT_THAT(Call("user.edit sok=ok name=tom passwd=secret1").text, HasSubstr("taken"));
+  EXPECT_THAT(Call("problems").text, HasSubstr("An account is left over"));
+  const auto solved = Call("problems.solve elid='user_left tom'");
+  EXPECT_EQ(solved.code, 0) << solved.text;
+  EXPECT_EQ(Traces("tom"), "");
+
+  // Nobody gets rid of other accounts that way.
+  EXPECT_EQ(Call("problems.register name=user_left id=daemon").code, 0);
+  EXPECT_EQ(Call("problems.solve elid='user_left daemon'").code, 1);
+  EXPECT_THAT(Traces("daemon"), HasSubstr("daemon:x"));
 }
 
 TEST_F(UserTest, GainsNothingByAnEditThatFails) {
   ASSERT_EQ(Call("user.edit sok=ok name=ivy passwd=secret1").code, 0);
-  ASSERT_EQ(InPanel("mv /usr/sbin/chpasswd /tmp/tool && ln -s /bin/false /usr/sbin/chpasswd").code, 0);
+  Break("sbin/chpasswd");
   EXPECT_EQ(Call("user.edit sok=ok elid=ivy passwd=secret2 limit_shell=on").code, 1);
-  ASSERT_EQ(InPanel("mv /tmp/tool /usr/sbin/chpasswd").code, 0);
+  Mend("sbin/chpasswd");
   EXPECT_THAT(Traces("ivy"), HasSubstr(":/bin/date\n"));
 }
 
@@ -139,6 +171,18 @@ TEST_F(UserTest, LogsInToTheServer) {
   EXPECT_EQ(InPanel(ssh + "fay@127.0.0.1 'id -un; pwd; ls /var/www/gil/data'").text,
             "fay\n/var/www/fay/data\nls: cannot access '/var/www/gil/data': Permission denied\n");
   EXPECT_THAT(InPanel(ssh + "gil@127.0.0.1 id -un").text, Not(HasSubstr("gil")));
+
+  // A key opens as little as a password while he is suspended.
+  ASSERT_EQ(InPanel("ssh-keygen -q -t ed25519 -N '' -f /tmp/key && cd /var/www/fay/data && mkdir .ssh && "
+                    "cp /tmp/key.pub .ssh/authorized_keys")
+                .code,
+            0);
+  const std::string by_key = ssh + "-o BatchMode=yes -i /tmp/key fay@127.0.0.1 id -un";
+  EXPECT_EQ(InPanel(by_key).text, "fay\n");
+  ASSERT_EQ(Call("user.suspend elid=fay").code, 0);
+  EXPECT_NE(InPanel(by_key).code, 0);
+  ASSERT_EQ(Call("user.resume elid=fay").code, 0);
+  EXPECT_EQ(InPanel(by_key).text, "fay\n");
 }
 
 TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
