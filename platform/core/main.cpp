@@ -2,12 +2,10 @@
 // there until it is told to stop.
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
-#include <libaxo/axostr.h>
 #include "server.h"
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -61,14 +59,6 @@ void AllowManyFiles() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Whoever started us may not know where the server's own tools are: cron doesn't.
-void FindTools() {
-  std::string path = axo_env::GetEnv("PATH");
-  for (const std::string folder : {"/usr/local/sbin", "/usr/local/bin", "/usr/sbin", "/usr/bin", "/sbin", "/bin"})
-    if ((":" + path + ":").find(":" + folder + ":") == std::string::npos) str::inpl::Append(path, folder, ":");
-  axo_env::SetEnv("PATH", path);
-}
-
 // The client that started us goes on: what reads its output must not wait for us.
 void LetGoOfStreams() {
   const ResHandle null(open("/dev/null", O_RDWR | O_CLOEXEC));
@@ -111,7 +101,6 @@ int main(int argc, char** argv) {
     umask(022);
     CatchSignals();
     AllowManyFiles();
-    FindTools();
     axo_log::Init(name, axo_log::INFO);
     return Run(name);
   } catch (const std::exception& e) {

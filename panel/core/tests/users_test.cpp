@@ -52,17 +52,6 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
 }
 
-TEST_F(UserTest, HasAnAccountAlsoWhenCronHasStartedThePanel) {
-  ASSERT_EQ(InPanel("kill $(cat var/panvera.pid); timeout 20 tail --pid=$(cat var/panvera.pid) -f /dev/null;"
-                    "env -i PATH=/usr/bin:/bin sbin/axoctl -m panvera whoami")
-                .code,
-            0);
-  const auto made = Call("user.edit sok=ok name=jan passwd=secret1");
-  EXPECT_EQ(made.code, 0) << made.text;
-  EXPECT_EQ(Call("user.delete elid=jan").code, 0);
-  EXPECT_EQ(Traces("jan"), "");
-}
-
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
   const struct {
