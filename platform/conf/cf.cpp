@@ -57,12 +57,13 @@ struct Cf::Data {
 
   const Token& Peek() { return input.NextToken(*format.rules); }
   size_t Position() { return std::min(Peek().pos, size); }
-  // The end of a line is always left unread.
-  bool IsLineEnd() {
-    const size_t next = Peek().pos;
-    const bool joined = format.joined_lines && next > 1 && text[next - 2] == '\\';
-    return Peek().type == Token::ttEnd || (Peek().type == Token::ttLineEnd && !joined);
+  // Words of a line are read up to the character that ends it, and the empty token behind that is only passed by who
+  // goes on to the next line.
+  bool IsLineEnd() { return IsNextLine() || (Peek().text == "\n" && !IsJoined(Peek().pos)); }
+  bool IsNextLine() {
+    return Peek().type == Token::ttEnd || (Peek().type == Token::ttLineEnd && !IsJoined(Peek().pos - 1));
   }
+  bool IsJoined(size_t line_end) const { return format.joined_lines && line_end > 0 && text[line_end - 1] == '\\'; }
   bool IsQuote(const Token& token) const {
     return IsGap(token) && token.text.size() == 1 && format.quotes.find(token.text[0]) != std::string::npos;
   }
@@ -173,7 +174,8 @@ bool Cf::NextInLine() {
     }
     quoted = data_.IsQuote(data_.Peek());
   }
-  data_.Clear();
+  BackToken();  // a value that isn't there would stand before the comment
+  data_.current = data_.EmptyAt(data_.Position());
   return false;
 }
 
@@ -238,7 +240,7 @@ bool Cf::Until(const std::string& word, const std::string& unless) {
 }
 
 void Cf::SkipLine() {
-  while (!data_.IsLineEnd()) data_.input.GetToken();
+  while (!data_.IsNextLine()) data_.input.GetToken();
 }
 
 void Cf::BackToken() {
@@ -287,7 +289,7 @@ bool Cf::CacheLine(const std::string& end) {
 }
 
 void Cf::SetInsertPos() {
-  data_.record->insert = LineStart(data_.text, data_.current.begin);
+  data_.record->insert = std::min(LineStart(data_.text, data_.current.begin), data_.size);
 }
 
 void Cf::EndHere() {

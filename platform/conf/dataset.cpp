@@ -189,6 +189,7 @@ void ConfDataSet::Post(ConfDataSet& before) {
 }
 
 void ConfDataSet::Delete() {
+  if (state_ == NewRecord) return Stand(Nowhere, 0);
   conf::Change(*this).Delete();
 }
 

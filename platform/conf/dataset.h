@@ -124,7 +124,7 @@ class ConfDataSet {
   void Post(const std::string& after = {});
   /// Puts a new one before the other set's current record.
   void Post(ConfDataSet& before);
-  /// Next then leads to the record that followed.
+  /// Next then leads to the record that followed. One that isn't in the file yet is forgotten.
   void Delete();
   void DeleteAll();
 

@@ -204,6 +204,35 @@ TEST_F(Records, LeadOnAfterOneWasDeleted) {
   EXPECT_EQ(ReadFile("s.conf"), "");
 }
 
+struct Route : LineDataSet {
+  Route() : LineDataSet("route") {}
+  dd::Field name{this, "name"}, net{this, "net"}, via{this, "via"};
+};
+struct Routes : AxoCachedConfig<Routes> {
+  Routes() { Add<Route>(); }
+};
+
+TEST_F(Records, TakeWhatTheyLack) {
+  WriteFile("routes", "route a # why\nroute b 1\n");
+  const auto routes = Routes::Get<Route>("routes", false);
+  routes->Assert("a");
+  routes->net.Set("10.0.0.0/8");
+  routes->via.Set("eth0");
+  routes->Post();
+  EXPECT_EQ(ReadFile("routes"), "route a 10.0.0.0/8 eth0 # why\nroute b 1\n");
+
+  // Nobody has closed this one, nor its last line.
+  WriteFile("s.conf", "Group 7 {\n\tName x");
+  const auto groups = file.Get<Group>();
+  groups->Assert("7");
+  groups->Level.Set("16");
+  groups->Post();
+  EXPECT_EQ(ReadFile("s.conf"), "Group 7 {\n\tName x\n\tLevel 16\n");
+  groups->Create("8");
+  groups->Delete();
+  EXPECT_TRUE(groups->Eof());
+}
+
 TEST_F(Records, GoWhereTheyAreToldTo) {
   WriteFile("s.conf", "path a 1\nLang en\npath b 2\n");
   const auto paths = file.Get<Path>();
