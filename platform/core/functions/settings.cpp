@@ -9,6 +9,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/emailnotify.h>
 #include <tvoapi/send_email.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 
 #include <ctime>
@@ -169,8 +170,16 @@ class ActionServerParams : public tvo_api::FormAction {
   }
 };
 
-TVO_MODULE(core_settings, "") {
+// Modules that add to a user's own settings depend on this name.
+TVO_MODULE(usrparam, "") {
   new ActionConfirmEmail(new ActionUserParams);
+}
+
+TVO_MODULE(core_settings, "") {
+  // The mail server for the panel's own mails, their sender, and the names by which people reach the panel. What nobody
+  // has made known isn't read from the file.
+  for (const char* name : {"SMTPServer", "SMTPPort", "SMTPUser", "SMTPPass", "SenderName", "ServerNameParam"})
+    axo_cf::AddParam(name, "");
   new ActionServerParams;
 }
 
