@@ -81,6 +81,7 @@ std::string DailyRandom() {
 TVO_MODULE(specstat, "tvodb") {
   new EventPrevent;
   new ActionTvostat;
+  MakeCollectors();
   tvo_api::task::Schedule(
       axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/axoctl -m " + tvo_api::GetAxoName() + " tvostat"),
       DailyRandom(), "Panvera stat handler (panvera)");

@@ -48,4 +48,7 @@ class EventSpecStat : public tvo_api::Event {
   std::string name_;
 };
 
+/// The sections about the panel itself.
+void MakeCollectors();
+
 }  // namespace specstat

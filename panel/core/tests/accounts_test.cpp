@@ -210,10 +210,12 @@ TEST_F(AccountTest, ShowsWhatItsJobsDo) {
 
 TEST_F(AccountTest, IsCountedWithoutItsName) {
   Must("user.edit sok=ok name=kim passwd=secret1");
+  Must("paramlist.edit sok=ok elid=SMTPPass value=hidden");
   Must("tvostat");
   const auto text = InPanel("cat var/tvostat/*.stat").text;
-  EXPECT_THAT(text, testing::AllOf(StartsWith("{\n\"users\" : [\n{ \"name\" : \""), HasSubstr("\n],\n\"admins\" : ["),
-                                   testing::EndsWith("\n]\n}\n"), Not(HasSubstr("kim"))));
+  EXPECT_THAT(text, testing::AllOf(StartsWith("{\n\"plugins\" : ["), HasSubstr("\"name\" : \"MinUID\""),
+                                   HasSubstr("\n],\n\"users\" : [\n{ \"name\" : \""), HasSubstr("\n],\n\"admins\" : ["),
+                                   testing::EndsWith("\n]\n}\n"), Not(HasSubstr("kim")), Not(HasSubstr("hidden"))));
 }
 
 }  // namespace

@@ -87,6 +87,61 @@ TEST_F(QuotaTest, WarnsOfFullDisksUntilTheWarningIsClosed) {
   EXPECT_THAT(Call("scheduler su=ann").text, Not(HasSubstr(banner)));
 }
 
+TEST_F(QuotaTest, MailsThoseWhoWantToKnowThatSpaceIsUsedUp) {
+  // A mail server that writes down who gets what.
+  const std::string server = R"(
+use IO::Socket::INET; use MIME::Base64; $| = 1; alarm 60;
+my $server = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 2525, Listen => 5, ReuseAddr => 1) or die;
+while (my $client = $server->accept) {
+  my ($data, $body);
+  print $client "220 ready\r\n";
+  while (<$client>) {
+    s/\r\n//;
+    if ($data) {
+      $body .= $_ if $data == 2 && $_ ne '.';
+      $data = 2 if $_ eq '';
+      next if $_ ne '.';
+      print decode_base64($body), "\n";
+      $data = 0;
+    }
+    print "$_\n" if /^RCPT/;
+    $data = 1 if $_ eq 'DATA';
+    print $client $data ? "354 go on\r\n" : "250 good\r\n";
+    last if $_ eq 'QUIT';
+  }
+})";
+  testkit::WriteFile("mailserver.pl", server);
+  const std::string folder = testkit::WorkDir();
+  ASSERT_EQ(InPanel("perl " + folder +
+                    "/mailserver.pl >/tmp/mails 2>&1 & "
+                    "printf 'SMTPServer 127.0.0.1\\nSMTPPort 2525\\n' >>etc/panvera.conf")
+                .code,
+            0);
+  for (const std::string name : {"fay", "gil"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 limit_quota=1 name=" + name).code, 0);
+  ASSERT_EQ(InPanel("for u in fay gil; do head -c 2097152 /dev/zero >/var/www/$u/data/file; done; "
+                    "chown fay:fay /var/www/fay/data/file; chown gil:gil /var/www/gil/data/file; sync; "
+                    "quotacheck -ugm /var/www")
+                .code,
+            0);
+  ASSERT_EQ(Call("sysquotarenew").code, 0);
+  ASSERT_EQ(Call("usrparam authinfo=fay:secret1 sok=ok lang=en email=fay@example.com free_space=on").code, 0);
+  ASSERT_EQ(Call("usrparam authinfo=gil:secret1 sok=ok lang=en email=gil@example.com free_space=off").code, 0);
+  ASSERT_EQ(Call("usrparam sok=ok lang=en email=root@example.com free_space=on").code, 0);
+  const std::string confirm = "usrparam.confirm key=$(grep -o 'key=[0-9a-f]*' /tmp/mails | cut -d= -f2 | sed -n ";
+  ASSERT_EQ(Call(confirm + "1p) authinfo=fay:secret1").code, 0);
+  ASSERT_EQ(Call(confirm + "2p) authinfo=gil:secret1").code, 0);
+  ASSERT_EQ(Call(confirm + "3p)").code, 0);
+  ASSERT_EQ(InPanel(": >/tmp/mails").code, 0);
+
+  ASSERT_EQ(Call("free_space_notify").code, 0);
+  const std::string full = "<p>Disk space: 2 MiB in use, 1 MiB granted.</p>";
+  EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
+              testing::AllOf(HasSubstr("RCPT TO:<fay@example.com>\n<!DOCTYPE html>"), Not(HasSubstr("gil@example.com")),
+                             HasSubstr("RCPT TO:<root@example.com>\n<!DOCTYPE html>"),
+                             HasSubstr("<h3>fay</h3>" + full + "<h3>gil</h3>" + full)));
+}
+
 TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
   ASSERT_EQ(
       InPanel("head -c 9999 /dev/zero >/var/www/old && chown 700:701 /var/www/old && sync && quotacheck -ugm /var/www")

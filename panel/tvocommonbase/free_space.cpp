@@ -1,0 +1,95 @@
+// Mails about space that runs out. Other modules say before the function whose it is, in rows of its reply.
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/email_notify.h>
+#include <tvocommonbase/periodic.h>
+#include <tvocommonbase/private.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace tvopriv_email_notify {
+namespace {
+
+using tvo_api::Session;
+using tvopriv_helpers::logger;
+using namespace tvo_api::email_notify;
+
+const std::string Key = "free_space";
+const std::string Root = "root";
+
+/// What a summary says of each user.
+using Contents = StringMap;
+
+// What users have called something must not become a part of the page.
+std::string Html(const std::string& text) {
+  return str::Replace(text, {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}});
+}
+
+class FreeSpaceNotify : public tvo_api::Action {
+ public:
+  FreeSpaceNotify() : Action("free_space_notify", 0xC0000000) {}
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    const bool tell_root = IsRootNotificationEnabled(Key);
+    Contents for_root;
+    std::map<std::string, Contents> for_resellers;
+    const auto cache = tvo_db::GetCache();
+    StringVector ids;
+    for (auto rows = cache->Query("SELECT id FROM users"); !rows->Eof(); rows->Next()) ids.push_back(rows->AsString(0));
+    for (const auto& id : ids) {
+      const auto rows = ses.xml.GetNodes("/doc/elem[user=" + axo_xml::EscapePropValue(id) + "]");
+      if (rows.empty()) continue;
+      const auto user = cache->Get<tvo_db::User>(id);
+      const std::string name = user->Name;
+      if (tell_root) for_root[name] = GetContentForUser(rows, Root);
+      if (!user->Owner.IsNull() && IsNotifyEnabled(user->Owner.AsString(), Key)) {
+        const std::string reseller = cache->Get<tvo_db::User>(user->Owner.AsString())->Name;
+        for_resellers[reseller][name] = GetContentForUser(rows, reseller);
+      }
+      if (rows.rbegin()->FindNode("enabled").Str() == "on")
+        SendCustomHTMLMessage(GetTitleFromXMl(Key, "user", name), GetCustomMessageBody(GetContentForUser(rows, name)),
+                              name, "");
+    }
+    for (const auto& [reseller, users] : for_resellers) SendSummary(reseller, users);
+    if (!for_root.empty()) SendSummary(Root, for_root);
+  }
+
+ private:
+  static std::string GetContentForUser(const axo_xml::XPath& rows, const std::string& reader) {
+    const std::string boxes = Key + ".email", disk = Key + ".disk";
+    std::string table, info;
+    for (const auto& row : rows) {
+      StringMap params;
+      GetParamMap(row, params);
+      for (auto& [name, value] : params) value = Html(value);
+      const std::string kind = row.FindNode("key").Str();
+      if (kind == boxes) {
+        if (table.empty()) table = GetHTMLNode(boxes, "table_header", {}, reader);
+        table += GetHTMLNode(boxes, "table_row", params, reader);
+      } else if (kind == disk) {
+        info = GetHTMLNode(disk, "info", params, reader);
+      }
+    }
+    if (!table.empty()) table = GetHTMLNode(boxes, "table", {{"__table__", table}}, reader);
+    return str::Append(table, info, "<br>");
+  }
+
+  static void SendSummary(const std::string& reader, const Contents& users) {
+    std::string text = GetHTMLNode(Key, "root_caprion", {}, reader);
+    for (const auto& [user, content] : users)
+      text += GetHTMLNode(Key, "user_caprion", {{"__user__", user}}, reader) + content;
+    SendCustomHTMLMessage(GetTitleFromXMl(Key, "admin", reader), GetCustomMessageBody(text), reader, "");
+  }
+};
+
+}  // namespace
+
+void MakeFreeSpaceNotify() {
+  axo_cf::AddParam("FreeSpaceNotifyPeriod", "1440");
+  new FreeSpaceNotify;
+  periodic::RegisterAction("free_space_notify", "", "FreeSpaceNotifyPeriod");
+}
+
+}  // namespace tvopriv_email_notify
