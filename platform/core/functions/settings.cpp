@@ -38,10 +38,7 @@ class ActionUserParams : public tvo_api::FormAction {
     ses.NewSelect("lang");
     StringSet langs;
     tvo_api::GetLangs(langs);
-    for (const auto& lang : langs) {
-      const std::string name = tvo_api::Messages(lang, "common", true).Msg("language");
-      ses.AddChildNode("val", name.empty() ? lang : name).SetProp("key", lang);
-    }
+    for (const auto& lang : langs) ses.AddChildNode("msg", lang);
     if (!tvo_api::email_notify::GetConfirmKey(user).empty()) ses.NewBanner("email_confirm", 3);
   }
 

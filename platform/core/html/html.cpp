@@ -218,6 +218,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(who).GetRoot());
+      if (list.empty() && !page.GetNode("/doc/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(func) + "]"))
+        root.SetProp("return", "?");
       root.AppendChild("caller").SetProp("name", who.name()).SetProp("real", who.real("name"));
       if (const std::string flash = who.ext("flash"); !flash.empty()) {
         for (const auto& note : axo_xml::XmlString(flash).GetNodes("/doc/banner")) root.AppendChild(note);

@@ -112,6 +112,9 @@
   <xsl:template name="common">
     <xsl:attribute name="id">in-<xsl:value-of select="@name"/></xsl:attribute>
     <xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute>
+    <xsl:if test="../@noname = 'yes'"><xsl:attribute name="aria-label"><xsl:call-template name="word">
+      <xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="key('msg', ../../@name)[1]"/>
+    </xsl:call-template></xsl:attribute></xsl:if>
     <xsl:variable name="bad" select="@name = /doc/error/@object"/>
     <xsl:variable name="hint" select="string(key('msg', concat('hint_', ../@name)))"/>
     <xsl:if test="$bad or $hint"><xsl:attribute name="aria-describedby"><xsl:if test="$bad">wrong </xsl:if><xsl:if test="$hint">hint-<xsl:value-of select="../@name"/></xsl:if></xsl:attribute></xsl:if>

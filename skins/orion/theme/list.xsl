@@ -113,7 +113,7 @@
         <xsl:variable name="used" select="number($row/*[name() = concat($col/@name, '_used')])"/>
         <xsl:variable name="total" select="number($row/*[name() = concat($col/@name, '_total')])"/>
         <xsl:choose>
-          <xsl:when test="$total &gt; 0"><meter min="0" max="{$total}" value="{$used}"/><xsl:value-of select="concat(' ', $used, ' / ', $total)"/></xsl:when>
+          <xsl:when test="$total &gt; 0"><meter min="0" max="{$total}" value="{$used}" aria-label="{@label}"/><xsl:value-of select="concat(' ', $used, ' / ', $total)"/></xsl:when>
           <xsl:otherwise><xsl:value-of select="$used"/> / ∞</xsl:otherwise>
         </xsl:choose>
       </xsl:when>

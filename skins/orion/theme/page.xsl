@@ -44,7 +44,7 @@
           <xsl:call-template name="word"><xsl:with-param name="name">ui_menu</xsl:with-param></xsl:call-template>
         </button>
         <div class="who">
-          <span><xsl:value-of select="caller/@name"/></span>
+          <a href="?func=usrparam"><xsl:value-of select="caller/@name"/></a>
           <xsl:if test="caller/@real != caller/@name">
             <form method="post"><button name="func" value="chlevel"><xsl:call-template name="word"><xsl:with-param name="name">ui_return</xsl:with-param></xsl:call-template></button></form>
           </xsl:if>
@@ -52,7 +52,8 @@
         </div>
       </header>
       <nav id="menu">
-        <xsl:variable name="here" select="@list | @func[not(string(../@list))]"/>
+        <xsl:variable name="here" select="string(@list | @func[not(string(../@list))])"/>
+        <xsl:variable name="known" select="mainmenu/node/node/@name = $here"/>
         <xsl:for-each select="mainmenu/node">
           <section>
             <h2><xsl:call-template name="menu-word"/></h2>
@@ -60,7 +61,7 @@
               <xsl:for-each select="node">
                 <li>
                   <a href="?func={@name}">
-                    <xsl:if test="@name = $here"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
+                    <xsl:if test="@name = $here or not($known) and starts-with($here, concat(@name, '.'))"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
                     <xsl:if test="@host"><xsl:attribute name="target">_blank</xsl:attribute></xsl:if>
                     <xsl:call-template name="menu-word"/>
                   </a>
