@@ -8,7 +8,8 @@
 namespace tvo_api::userrights {
 
 void CheckUser(const Authen& caller, const std::string& name) {
-  if (caller.name() == name) throw axo_err::Access("self", "");
+  for (auto user = caller.data().get(); user; user = user->parent.get())
+    if (user->name == name) throw axo_err::Access("self", "");
   if (!IsOwner(caller, name)) throw axo_err::Access("user", name);
 }
 
@@ -46,8 +47,10 @@ bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group) {
 }
 
 void CheckOtherGroup(const Session& ses, const axo_cf::Group& group) {
-  const auto own = GetGroupsOf(ses.auth.name(), ses.auth.level());
-  if (std::find(own->begin(), own->end(), "#" + group.id.Str()) != own->end()) throw axo_err::Access("self", "");
+  for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get()) {
+    const auto own = GetGroupsOf(user->name, user->level);
+    if (std::find(own->begin(), own->end(), "#" + group.id.Str()) != own->end()) throw axo_err::Access("self", "");
+  }
 }
 
 }  // namespace tvo_api::userrights

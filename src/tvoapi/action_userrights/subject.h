@@ -7,7 +7,7 @@
 /// Whom the rights pages are about. A page names a group "#" and its name, the files "#" and its id.
 namespace tvo_api::userrights {
 
-/// Throws axo_err::Access unless the caller owns the user: nobody changes his own rights.
+/// Throws axo_err::Access unless the caller owns the user: nobody changes his own rights, nor as somebody else.
 void CheckUser(const Authen& caller, const std::string& name);
 /// A user's level; 0 for a group, and for a user who isn't known any more.
 int GetLevel(const std::string& subject);

@@ -199,6 +199,8 @@ TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
   }
   EXPECT_EQ(Caught([] { Ask("cid", "userrights", "elid=dan"); }), "access function");
 
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.resume", "plid=ann&elid=sites&su=amy"); }), "access self");
+
   // Those of a group are its members' own.
   WriteFile("etc/panvera.conf", Group("f1", "\tMember ann\n"));
   EXPECT_EQ(Caught([] { Ask("ann", "userrights.resume", "plid=%23f1&elid=sites"); }), "access self");
