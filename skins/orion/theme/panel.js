@@ -94,6 +94,10 @@ for (const list of all('form.list')) {
     const button = event.submitter;
     if (!button) return;
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
+    if (button.dataset.type === 'filter') {
+      event.preventDefault();
+      return void openFilter(`?${new URLSearchParams(new FormData(list, button))}`);
+    }
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
     if (!group) return;
@@ -114,7 +118,7 @@ const ask = async query => {
   return new DOMParser().parseFromString(await answer.text(), 'text/xml').documentElement;
 };
 
-for (const form of all('form.sheet')) {
+const prepare = form => {
   const hide = name => {
     for (const id of [`field-${name}`, `page-${name}`]) {
       const part = document.getElementById(id);
@@ -186,6 +190,21 @@ for (const form of all('form.sheet')) {
     watch(form, event.submitter);
   });
   apply();
+};
+all('form.sheet').forEach(prepare);
+
+// A filter opens above its list.
+async function openFilter(address) {
+  const page = new DOMParser().parseFromString(await (await fetch(address)).text(), 'text/html');
+  const form = page.querySelector('form.sheet'), dialog = document.createElement('dialog');
+  if (!form) return location.assign(address);
+  dialog.className = 'ask';
+  dialog.append(page.querySelector('h1'), form);
+  document.body.append(dialog);
+  prepare(form);
+  form.querySelector('.actions a').addEventListener('click', event => { event.preventDefault(); dialog.close(); });
+  dialog.addEventListener('close', () => dialog.remove());
+  dialog.showModal();
 }
 
 // Long work shows how far it is.

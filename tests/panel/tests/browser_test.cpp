@@ -200,7 +200,8 @@ TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
   testkit::Browser browser(system());
   Enter(browser, "root");
   browser.Open(Panel + "?func=user");
-  browser.Press(".toolbar button.filter");
+  browser.Tick(".toolbar button.filter");
+  for (int i = 0; i < 100 && !browser.Has("dialog [name=name]"); ++i) usleep(50000);
   browser.Type("[name=name]", "f");
   browser.Press("form.sheet button.main");
   EXPECT_TRUE(browser.Has("tbody [value=fay]") && browser.Has("tbody [value=flo]"));
