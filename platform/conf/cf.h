@@ -31,7 +31,7 @@ class Cf {
 
   /// Steps to the next word, over comments and line ends. False at the end of the file.
   bool Next();
-  /// The same within the line.
+  /// The same within the line. Without one the current value is empty, at the place where it can be filled in.
   bool NextInLine();
   /// Takes all that is left of the line, without the blanks, comments and quotes around it; with an end, what comes
   /// before that word. False, and nothing is read, when the end isn't in this line.
@@ -53,7 +53,8 @@ class Cf {
   /// A field with lines of its own: the current word is its name, the rest of the line its value, or all up to the word
   /// `end`, behind which the line may go on. False when no field is called so, and then nothing is read.
   bool CacheLine(const std::string& end = {});
-  /// Offers the current word to the sets inside this one. When one takes it, its last line is read to the end.
+  /// Offers the current word to the sets inside this one. When one takes it, its last line is read to the end, unless
+  /// the record ended before.
   bool ParseSlaves();
 
   /// New lines of this record go before the line of the current word. Without it they follow its last one.
