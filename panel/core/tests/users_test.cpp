@@ -88,6 +88,12 @@ TEST_F(UserTest, LeavesNothingBehindWhenAStepFails) {
   EXPECT_EQ(Call("user.edit sok=ok name=ann passwd=secret1").code, 0);
 }
 
+TEST_F(UserTest, IsMadeWhenOthersHaveLetGoOfTheFiles) {
+  ASSERT_EQ(InPanel("sleep 3 >/dev/null 2>&1 & printf $! >/etc/group.lock").code, 0);
+  const auto made = Call("user.edit sok=ok name=kay passwd=secret1");
+  EXPECT_EQ(made.code, 0) << made.text;
+}
+
 TEST_F(UserTest, IsNotDeletedByHalves) {
   ASSERT_EQ(Call("user.edit sok=ok name=tom passwd=secret1 limit_shell=on").code, 0);
   ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u tom -").code, 0);
