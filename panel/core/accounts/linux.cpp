@@ -42,8 +42,8 @@ const char SecureGroupName[] = "axosecure";
 gid_t SecureGroup = 0;
 
 // Tells the administrators of something that they have to look at; the request goes on.
-void PostProblem(const char* type, const std::string& user) {
-  tvo_api::RegisterProblem(type, user, tvo_api::ProblemWarning, 60).add_param("user", user).Post();
+void PostProblem(const char* type, const std::string& user, const std::string& reason) {
+  tvo_api::RegisterProblem(type, user, tvo_api::ProblemWarning, 60).add_param("user", user).add_info(reason).Post();
 }
 
 // An empty hash would let everybody in, and a line end in it would set another account's password.
@@ -100,8 +100,8 @@ std::string ServersHash(const std::string& name) {
 void DeleteGroup(const std::string& name, gid_t gid) {
   if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
   AXO_LOG(logger, WARNING, "Group '%s' was not deleted. Try to delete", name.c_str());
-  const int code = Run({"groupdel", "--", name}).code;
-  if (code != 0 && code != 6) PostProblem("group_delete", name);
+  const auto [code, output] = Run({"groupdel", "--", name});
+  if (code != 0 && code != 6) PostProblem("group_delete", name, output);
 }
 
 // What he runs would go on, in the end as the next one with his number.
@@ -120,12 +120,12 @@ bool DeleteAccount(const User& user) {
   if (!code) return true;
   if (!axo_user::Exists(name)) {
     AXO_LOG(logger, WARNING, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
-    if (code == missing) PostProblem("user_delete", name);
+    if (code == missing) PostProblem("user_delete", name, output);
     return true;
   }
   AXO_LOG(logger, ERROR, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
   Run(Closing(name));
-  PostProblem("user_left", name);
+  PostProblem("user_left", name, output);
   return false;
 }
 
@@ -234,7 +234,8 @@ void LinuxInterface::MakeHome(const User& user) {
     return;
   }
   if (SecureGroup && home == DefaultHome(user->Name)) {
-    if (Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name}).code) PostProblem("securegroupadd", user->Name);
+    const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", user->Name});
+    if (code) PostProblem("securegroupadd", user->Name, output);
     const axo_file::Attrs passable(0501, own.owner(), SecureGroup);
     new axo_job::CreateDir(HomeFolder(user->Name), &passable);
   }
@@ -277,7 +278,11 @@ void LinuxInterface::Delete(const User& user) const {
   if (!DeleteAccount(user)) throw axo_err::Error("user", "delete");
   if (!user->Uid.IsNull()) uids_.Release(user->Uid);
   if (!user->Gid.IsNull()) gids_.Release(user->Gid);
-  RemoveHome(user);
+  try {
+    RemoveHome(user);
+  } catch (const axo_err::Error& error) {
+    PostProblem("home_left", name, error.what());
+  }
   const axo_file::Info mail(axo_file::ConcatPath("/var/mail", name), axo_file::NoFollow | axo_file::IgnoreMissed);
   if (!mail.IsMissed() && mail.IsFile()) new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
   user->JobDeleteAxoUserTmp();

@@ -133,6 +133,15 @@ TEST_F(UserTest, GainsNothingByAnEditThatFails) {
   EXPECT_THAT(Traces("ivy"), HasSubstr(":/bin/date\n"));
 }
 
+TEST_F(UserTest, LeavesNoFilesUnnoticed) {
+  ASSERT_EQ(Call("user.edit sok=ok name=max passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("mount --bind /var/www/max /var/www/max").code, 0);
+  EXPECT_EQ(Call("user.delete elid=max").code, 0);
+  ASSERT_EQ(InPanel("umount /var/www/max").code, 0);
+  EXPECT_EQ(Traces("max"), "/var/www/max\n");
+  EXPECT_THAT(Call("problems").text, HasSubstr("A home is left over"));
+}
+
 TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
   ASSERT_EQ(Call("user.edit sok=ok name=gus passwd=secret1").code, 0);
   ASSERT_EQ(InPanel("mv /var/www/gus/data /var/www/gus/other").code, 0);
