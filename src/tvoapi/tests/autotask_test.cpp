@@ -149,8 +149,7 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
   }
   axo_file::MkDir("tmp");
   SetAxoName("panvera");
-  const std::string foreign =
-      "# mine\nMAILTO=\"\"\n\n5  4 * * *   echo  'a  b' % c\n   # indented\n6 6 * * * printf '\\r'\r\n";
+  const std::string foreign = "# mine\nMAILTO=\"\"\n\n5  4 * * *   echo  'a  b' % c\n   # indented\n";
   const std::string job = testkit::WorkDir() + "/sbin/job";
   task::Schedule(job, "* * * * *", "First of all");
   axo_job::Commit();
@@ -163,6 +162,14 @@ TEST(RootsCrontab, KeepsForeignLinesThroughManyStarts) {
     task::Schedule(job, "*/5 * * * *", "Job");
     axo_job::Commit();
   }
-  EXPECT_EQ(Shell("VISUAL=cat crontab -e 2>/dev/null").text,
-            foreign + "## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n");
+  const std::string entry = "## Job\n*/5 * * * *\t" + job + " >/dev/null 2>&1\n";
+  EXPECT_EQ(Shell("crontab -l").text, foreign + entry);
+
+  // The program lists these two alike.
+  const std::string returns = "6 6 * * * printf '\\r'\r\n";
+  WriteFile("table", returns);
+  ASSERT_EQ(Shell("crontab table").code, 0);
+  task::Schedule(job, "*/5 * * * *", "Job");
+  axo_job::Commit();
+  EXPECT_EQ(Shell("VISUAL=cat crontab -e 2>/dev/null").text, returns + entry);
 }
