@@ -12,6 +12,7 @@
 
 #include "../page.h"
 
+#include <algorithm>
 #include <map>
 #include <sstream>
 
@@ -214,6 +215,10 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const std::string func = root.GetProp("func");
     const std::string list = ListOf(func);
     root.SetProp("list", list).SetProp("lang", connection.lang());
+    // Browsers keep the files that pages need. After an update they have to get the new ones.
+    static const std::string made = str::Str(std::max(axo_file::Info("skins/orion/style.css").Time(),
+                                                      axo_file::Info("skins/orion/panel.js").Time()));
+    root.SetProp("made", made);
     if (!list.empty()) root.SetProp("return", ListAddress(list, connection.param("plid")));
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {

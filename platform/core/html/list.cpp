@@ -31,6 +31,11 @@ Key KeyOf(const XmlNode& row, const std::string& column) {
   return {str::Lower(text), numeric ? str::Double(text) : 0, numeric};
 }
 
+// "2026-12-26 09:37:41", which is no text to be broken.
+bool IsDate(const std::string& text) {
+  return text.size() == 19 && text[4] == '-' && text[10] == ' ' && text.find_first_not_of("0123456789-: ") == std::string::npos;
+}
+
 int Compare(const Key& a, const Key& b) {
   if (a.numeric && b.numeric) return a.number < b.number ? -1 : a.number > b.number;
   return strverscmp(a.text.c_str(), b.text.c_str());  // "site 2" before "site 10"
@@ -123,6 +128,8 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i)
     root.AppendChild(rows[i]);
   LinkRows(page);
+  for (const auto& col : page.GetNodes("/doc/metadata/coldata/col"))
+    if (first < rows.size() && IsDate(KeyOf(rows[first], col.GetProp("name")).text)) col.SetProp("date", "yes");
 
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col[@convert]")) {
     const auto converter = tvo_api::GetConverter(col.GetProp("convert"), connection.lang());

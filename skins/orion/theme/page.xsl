@@ -13,9 +13,9 @@
         <meta charset="UTF-8"/>
         <meta name="viewport" content="width=device-width, initial-scale=1"/>
         <title><xsl:call-template name="title"/> – Panvera</title>
-        <link rel="stylesheet" href="/manimg/orion/style.css"/>
+        <link rel="stylesheet" href="/manimg/orion/style.css?{@made}"/>
         <link rel="icon" href="/manimg/orion/icon.svg" type="image/svg+xml"/>
-        <script src="/manimg/orion/panel.js" defer="defer"/>
+        <script src="/manimg/orion/panel.js?{@made}" defer="defer"/>
       </head>
       <xsl:choose>
         <xsl:when test="mainmenu"><xsl:call-template name="panel"/></xsl:when>
@@ -72,9 +72,11 @@
         </xsl:for-each>
       </nav>
       <main id="content">
-        <h1><xsl:call-template name="title"/></h1>
+        <xsl:variable name="title"><xsl:call-template name="title"/></xsl:variable>
+        <h1><xsl:value-of select="$title"/></h1>
         <!-- Whose list it is, if that is more than a number. -->
-        <xsl:variable name="subject" select="(plname | plid[not(../plname) and string(number(.)) = 'NaN'])[string(.)]"/>
+        <xsl:variable name="owner" select="(plname | (plid | tparams/elid[/doc/metadata/@type = 'list'])[not(/doc/plname) and string(number(.)) = 'NaN'])[string(.)]"/>
+        <xsl:variable name="subject" select="$owner[not(contains($title, .))][last()]"/>
         <xsl:if test="$subject"><p class="subject"><xsl:value-of select="$subject"/></p></xsl:if>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>

@@ -96,7 +96,8 @@ for (const list of all('form.list')) {
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     if (button.dataset.type === 'filter') {
       event.preventDefault();
-      return void openFilter(`?${new URLSearchParams(new FormData(list, button))}`);
+      const address = `?${new URLSearchParams(new FormData(list, button))}`;
+      return void openFilter(address).catch(() => location.assign(address));
     }
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
