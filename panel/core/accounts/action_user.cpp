@@ -85,14 +85,21 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     void Execute(Session& ses) const override {
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       if (ses.Has("elid")) {
-        if (!user->Name.Lookup(ses.Param("elid"))) throw axo_err::Missed("users", ses.Param("elid"));
-      } else if (!ses.Has("happy_owner") || !user->Find(ses.Param("happy_owner"))) {
+        if (!user->Name.Lookup(ses.Param("elid")) || !MaySee(ses, *user))
+          throw axo_err::Missed("users", ses.Param("elid"));
+      } else if (!ses.Has("happy_owner") || !user->Find(ses.Param("happy_owner")) || !MaySee(ses, *user)) {
         return;
       }
       InternalCall(ses, "user.filter", "sok=ok&drop=on");
       InternalCall(ses, "user.filter", "sok=ok&name=" + str::url::Encode(user->Name));
       ses.SetParam("happy_owner", user->Id.AsString());
       ses.Ok(Session::OkForm, "user");
+    }
+
+   private:
+    // A reseller must not learn who else there is.
+    static bool MaySee(const Session& ses, const tvo_db::User& user) {
+      return ses.auth.level() >= account::Admin || user.Owner.AsString() == ses.auth.ext("id");
     }
   };
 

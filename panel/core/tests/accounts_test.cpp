@@ -140,6 +140,18 @@ TEST_F(AccountTest, IsShownAloneWhenOthersLeadToIt) {
   EXPECT_THAT(Call("user auth=" + id).text, testing::AllOf(HasSubstr("hal "), Not(HasSubstr("hank"))));
   EXPECT_THAT(Call("user").text, HasSubstr("hank"));
   EXPECT_THAT(Call("user.happyfilter elid=nobody auth=" + id).text, HasSubstr("no user"));
+
+  // A reseller finds his own users, and doesn't learn who else there is.
+  Must("admin.edit sok=ok name=res passwd=secret1");
+  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
+                    "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='hal'\"")
+                .code,
+            0);
+  Restart();
+  EXPECT_EQ(Call("user.happyfilter elid=hal authinfo=res:secret1").code, 0);
+  for (const std::string other : {"hank", "root"})
+    for (const std::string call : {"user.happyfilter elid=", "userstat elid="})
+      EXPECT_THAT(Call(call + other + " authinfo=res:secret1").text, HasSubstr("no user")) << call << other;
 }
 
 TEST_F(AccountTest, IsMadeStepByStep) {
