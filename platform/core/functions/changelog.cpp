@@ -1,6 +1,8 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
@@ -12,7 +14,7 @@ std::string address;
 /// Leads there, if a module has said where that is.
 class ActionChangelog : public tvo_api::ConstAction {
  public:
-  ActionChangelog() : ConstAction("changelog", axo_access::AccessAdmin) {}
+  ActionChangelog() : ConstAction("changelog", Admins) {}
   bool CheckAccess(const tvo_api::Authen&) const override { return !address.empty(); }
   void Execute(Session& ses) const override { ses.Ok(Session::OkUrl, address); }
 };

@@ -6,6 +6,7 @@
 #include <tvoapi/xmlcache.h>
 
 #include "../page.h"
+#include "levels.h"
 
 namespace core {
 
@@ -15,7 +16,7 @@ axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
     const std::string func = item.GetProp("name"), host = item.GetProp("host");
     const bool missing = !host.empty() && axo_cf::GetParam(host).empty();  // an outside page that nobody has named
     if (!missing && tvo_api::HasAction(func) && tvo_api::GetAction(func).Authorize(who)) {
-      item.SetNotEmptyProp("type", tvo_api::GetAction(func).type());
+      item.SetProp("action", func).SetNotEmptyProp("type", tvo_api::GetAction(func).type());
     } else {
       item.Unlink();
     }
@@ -29,8 +30,6 @@ axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
 }
 
 namespace {
-
-constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
 
 /// The first page, with the menu and its words.
 class ActionDesktop : public tvo_api::ConstAction {

@@ -2,6 +2,8 @@
 #include "../server.h"
 #include <tvoapi/action.h>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
@@ -9,7 +11,7 @@ namespace {
 /// process's number; asked with that number, it says "ok" for as long as that process answers.
 class ActionExit : public tvo_api::Action {
  public:
-  ActionExit() : Action("exit", axo_access::AccessAdmin) {}
+  ActionExit() : Action("exit", Admins) {}
   bool IsModify(const tvo_api::Session& ses) const override { return !ses.Has("pid"); }
 
   void Execute(tvo_api::Session& ses) const override {

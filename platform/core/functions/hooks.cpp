@@ -1,11 +1,11 @@
 #include <tvoapi/action.h>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
 using tvo_api::Session;
-
-constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
 
 /// What waits for the user's attention; modules add their items.
 class ActionNotify : public tvo_api::ConstAction {
@@ -17,14 +17,14 @@ class ActionNotify : public tvo_api::ConstAction {
 /// Runs before the panel is removed from the server: modules take away what they have put there.
 class ActionBeforeRemove : public tvo_api::Action {
  public:
-  ActionBeforeRemove() : Action("beforeremove", 0xC0000000) {}
+  ActionBeforeRemove() : Action("beforeremove", Super) {}
   void Execute(Session& ses) const override { ses.Ok(); }
 };
 
 /// Who administers the panel from the start; a module says it.
 class ActionDefaultAdmin : public tvo_api::ConstAction {
  public:
-  ActionDefaultAdmin() : ConstAction("defaultadmin", 0xC0000000) {}
+  ActionDefaultAdmin() : ConstAction("defaultadmin", Super) {}
   void Execute(Session&) const override {}
 };
 

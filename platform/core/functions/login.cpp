@@ -6,6 +6,7 @@
 #include <tvoapi/tvoapi.h>
 
 #include "../gate.h"
+#include "levels.h"
 #include "passing.h"
 
 namespace core {
@@ -13,9 +14,6 @@ namespace {
 
 using tvo_api::Authen;
 using tvo_api::Session;
-
-constexpr axo_access::AccessMask Everybody = axo_access::AccessAll;
-constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
 
 // Keys that open a session once, given out to programs that send a user to the panel: by their digests, the users.
 Passing<std::string> keys(300);
@@ -27,16 +25,26 @@ std::string Digest(const std::string& key) {
 // From here on the caller is logged in as this user.
 void Enter(Session& ses, const Authen& who) {
   const std::string id = who.id();
-  ses.NewNode("auth", id).SetProp("level", str::Str(who.level())).SetProp("user", who.name());
+  ses.NewNode("auth", id).SetProp("id", id).SetProp("level", str::Str(who.level())).SetProp("user", who.name());
   const auto cookie = ses.SetCookie(tvo_api::GetSessionCookieName(), id);
   if (!who.data()->short_ses) cookie.SetProp("max-age", "604800");
   ses.Ok(Session::OkTop);
 }
 
+// A user for whom the caller may act: one of his own people, for a super administrator anybody; never one above him.
+Authen Ward(const Session& ses, const std::string& user) {
+  constexpr int administrator = 29;
+  if (user != ses.auth.name() && ses.auth.level() <= administrator && !tvo_api::IsOwner(ses.auth, user))
+    throw axo_err::Access("user", user);
+  const Authen ward = tvo_api::AuthenByName(ses.conn, user);
+  if (ward.level() > ses.auth.level()) throw axo_err::Access("level", "");
+  return ward;
+}
+
 /// Logs a user in: by name and password, or by a one-time key. Without either it is the page that asks for them.
 class ActionAuth : public tvo_api::ConstAction {
  public:
-  ActionAuth() : ConstAction("auth", Everybody) {}
+  ActionAuth() : ConstAction("auth", axo_access::AccessAll) {}
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
@@ -57,7 +65,7 @@ class ActionAuth : public tvo_api::ConstAction {
 
 class ActionLogout : public tvo_api::Action {
  public:
-  ActionLogout() : Action("logout", Everybody) {}
+  ActionLogout() : Action("logout", axo_access::AccessAll) {}
   void Execute(Session& ses) const override {
     Authen(ses.auth).Drop();
     ses.SetCookie(tvo_api::GetSessionCookieName(), "").SetProp("max-age", "0");
@@ -65,7 +73,7 @@ class ActionLogout : public tvo_api::Action {
   }
 };
 
-/// Makes a one-time key valid. Whoever may act for a user may send him in.
+/// Makes a one-time key valid, with which a user can be sent in.
 class ActionNewKey : public tvo_api::Action {
  public:
   ActionNewKey() : Action("session.newkey", LoggedIn) {}
@@ -74,9 +82,7 @@ class ActionNewKey : public tvo_api::Action {
     std::string user = ses.Param("username");
     if (key.size() < 16) throw axo_err::Value("key", "");
     if (user.empty()) user = ses.auth.name();
-    if (user != ses.auth.name() && !(ses.auth.level() > 29) && !tvo_api::IsOwner(ses.auth, user))
-      throw axo_err::Access("user", user);
-    if (tvo_api::AuthenByName(ses.conn, user).level() > ses.auth.level()) throw axo_err::Access("level", "");
+    Ward(ses, user);
     keys.With(Digest(key), [&user](std::string& opens) { opens = user; });
     ses.Ok();
   }
@@ -87,10 +93,7 @@ class ActionSu : public tvo_api::Action {
  public:
   ActionSu() : Action("su", LoggedIn) {}
   void Execute(Session& ses) const override {
-    const std::string user = ses.Param("elid");
-    if (!(ses.auth.level() > 29) && !tvo_api::IsOwner(ses.auth, user)) throw axo_err::Access("user", user);
-    Authen who = tvo_api::AuthenByName(ses.conn, user);
-    if (who.level() > ses.auth.level()) throw axo_err::Access("level", "");
+    Authen who = Ward(ses, ses.Param("elid"));
     who.set_ip(ses.auth.ip());
     who.set_parent(ses.auth);
     if (ses.auth.has_id()) who.set_ext("prev_id", ses.auth.id());
@@ -103,12 +106,13 @@ class ActionChLevel : public tvo_api::Action {
  public:
   ActionChLevel() : Action("chlevel", LoggedIn) {}
   void Execute(Session& ses) const override {
-    auto who = ses.auth.data();
-    for (long steps = std::max(1l, str::Int(ses.Param("lp"))); steps > 0 && who->parent; --steps) who = who->parent;
     ses.NewNode("tparams").AppendChild("lp", ses.Param("lp"));
-    if (who == ses.auth.data()) return;
-    Authen(ses.auth).Drop();
-    Enter(ses, Authen(who));
+    auto who = ses.auth.data();
+    for (long steps = std::max(1l, str::Int(ses.Param("lp"))); steps > 0 && who->parent; --steps) {
+      Authen(who).Drop();
+      who = who->parent;
+    }
+    if (who != ses.auth.data()) Enter(ses, Authen(who));
   }
 };
 

@@ -3,12 +3,12 @@
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
 using tvo_api::Session;
-
-constexpr axo_access::AccessMask Admins = 0xE0000000;
 
 struct Task {
   std::string queue, name, id;

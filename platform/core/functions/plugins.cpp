@@ -5,6 +5,8 @@
 
 #include <sstream>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
@@ -27,7 +29,7 @@ StringMap Plugins() {
 /// The plug-ins, each with a button that removes it. Modules that have to clean up behind one hang an event on this.
 class ActionPlugin : public tvo_api::FormAction {
  public:
-  ActionPlugin() : FormAction("plugin", axo_access::AccessAdmin) {}
+  ActionPlugin() : FormAction("plugin", Admins) {}
 
   void Get(Session& ses, const std::string&) const override {
     const auto list = ses.NewNode("list").SetProp("name", "plugins");

@@ -11,6 +11,8 @@
 #include <set>
 #include <utility>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
@@ -20,7 +22,7 @@ using tvo_api::Session;
 /// begins so. Other modules say what a hit is, and take away what the caller may not see.
 class ActionGlobalIndex : public tvo_api::ListAction {
  public:
-  ActionGlobalIndex() : ListAction("globalindex", 0xE0000000) {}
+  ActionGlobalIndex() : ListAction("globalindex", Admins) {}
 
   void List(Session& ses) const override {
     std::set<std::string> words;
@@ -49,7 +51,7 @@ class ActionGlobalIndex : public tvo_api::ListAction {
 /// The reports that the caller may open.
 class ActionReportList : public tvo_api::ListAction {
  public:
-  ActionReportList() : ListAction("reportlist", 0xFFFF0000) {}
+  ActionReportList() : ListAction("reportlist", Users) {}
 
   void List(Session& ses) const override {
     const std::string prefix = "report.";

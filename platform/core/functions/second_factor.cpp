@@ -10,6 +10,7 @@
 
 #include <memory>
 
+#include "levels.h"
 #include "passing.h"
 
 // A login's second factor: a code of the user's own device.
@@ -18,8 +19,6 @@ namespace {
 
 using tvo_api::Session;
 using tvo_api::totp::TotpTable;
-
-constexpr axo_access::AccessMask LoggedIn = 0xFFFFFFFC;
 
 // Codes that were tried, by user: who has his password could log in anew for each few of the million codes.
 Passing<int> tries(300);

@@ -12,15 +12,14 @@
 #include <fstream>
 #include <set>
 
+#include "levels.h"
+
 namespace core {
 namespace {
 
 axo_log::Module logger("system", "core");
 
 using tvo_api::Session;
-
-constexpr axo_access::AccessMask Admins = 0xE0000000;
-constexpr axo_access::AccessMask Super = 0xC0000000;
 
 // ---- What the machine is and does
 

@@ -281,6 +281,20 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
   EXPECT_EQ(Sessions("bob"), before + 1);
 }
 
+TEST_F(CoreProcess, AnAdministratorGoesOnAsAUserAndReturns) {
+  const auto ask = [](const std::string& id, const std::string& query) {
+    return Ask(query, {{"HTTP_COOKIE", "trialses5=" + id}, {"HTTP_SEC_FETCH_SITE", "same-origin"}});
+  };
+  const auto go = [&ask](const std::string& id, const std::string& query) { return Text(ask(id, query), "/doc/auth/@id"); };
+  const auto who = [&ask](const std::string& id) { return Text(ask(id, "func=whoami"), "/doc/user/@name"); };
+  const std::string root = Browser("root", "super word").Id(), as_ann = go(root, "func=su&elid=ann");
+  const std::string as_bob = go(root, "func=su&elid=bob");
+  EXPECT_EQ(who(as_ann) + who(as_bob), "annbob");
+  EXPECT_EQ(Error(ask(as_bob, "func=su&elid=root")), "access user");
+  EXPECT_EQ(go(as_bob, "func=chlevel&lp=5"), root);
+  EXPECT_EQ(who(root) + who(as_ann) + who(as_bob), "rootann");  // that session is over
+}
+
 TEST_F(CoreProcess, AsksForTheSecondFactor) {
   const auto page = eve.Ask("func=totp");
   // What a device shows whose clock is so many half minutes ahead. None passes while the test runs.

@@ -13,7 +13,7 @@ axo_log::Module logger("rpc", "core");
 str::Enum& HiddenParams() {
   // Never freed: errors are made, and ask here, until the process ends.
   static str::Enum& names = *new str::Enum("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd",
-                                           "authinfo", "passw_hash", "acme_key", nullptr);
+                                           "auth", "authinfo", "passw_hash", "acme_key", nullptr);
   return names;
 }
 
@@ -68,9 +68,11 @@ std::string MaskedText(const axo_xml::Xml& xml) {
   const axo_xml::Xml copy;
   copy.SetRoot(xml.GetRoot());
   for (const auto& node : copy.GetNodes("//*")) {
-    if (ParamIsHidden(node.Name()) || ParamIsHidden(node.GetProp("name")) ||
-        (node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))))
-      node.SetContent("*");
+    if (!ParamIsHidden(node.Name()) && !ParamIsHidden(node.GetProp("name")) && node.Name() != "cookie" &&
+        !(node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))))
+      continue;
+    node.SetContent("*");
+    if (!node.GetProp("id").empty()) node.SetProp("id", "*");  // a login session's
   }
   return copy.Str();
 }

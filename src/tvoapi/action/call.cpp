@@ -1,3 +1,4 @@
+#include <libaxo/axoclient.h>
 #include <libaxo/axoprofiler.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -79,20 +80,11 @@ axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Act
     if (skip.depth == SkipCaller && connection.isInternal()) throw;
     if (skip.depth == SkipCaller) ses.xml.GetRoot().SetProp("final", "yes");
   }
-  AXO_DEBUG(logger, "InternalCall result '%s'", action::Shown(ses.xml).c_str());
+  AXO_DEBUG(logger, "InternalCall result '%s'", axo_client::MaskedText(ses.xml).c_str());
   return ses.xml;
 }
 
 }  // namespace
-
-std::string action::Shown(const axo_xml::Xml& reply) {
-  axo_xml::Xml copy;
-  copy.SetRoot(reply.GetRoot().Clone());
-  for (const auto& node : copy.GetNodes("//*[not(*)]"))
-    if (conn::IsSecret(node.Name()) || conn::IsSecret(node.GetProp("name")) || node.Name() == "cookie")
-      node.SetContent("*");
-  return copy.Str(true);
-}
 
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
   axo_thread::SetStateC("InternalCall");

@@ -37,8 +37,5 @@ struct SkipMarker {
 };
 struct SkipElementMarker {};
 
-/// A reply for the log, without the values of secret fields.
-std::string Shown(const axo_xml::Xml& reply);
-
 }  // namespace action
 }  // namespace tvo_api

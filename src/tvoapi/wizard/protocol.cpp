@@ -69,7 +69,7 @@ void Carry(Session& ses, const axo_xml::XmlNode& field, const std::string& name,
 }  // namespace
 
 void WizardAction::Execute(Session& ses) const {
-  AXO_DEBUG(logger, "XML '%s'", action::Shown(ses.xml).c_str());
+  AXO_DEBUG(logger, "XML '%s'", axo_client::MaskedText(ses.xml).c_str());
   Sort();
   const bool back = ses.Param("sback") == "ok";
   const bool sent = !back && ses.IHas("sok");
@@ -120,7 +120,7 @@ axo_xml::Xml WizardAction::BuildStepList(Session& ses, bool back, bool next, std
     if (current && next) connection.set_param("sok", "ok");
     const auto reply = InternalCall(connection, ses.auth, action);
     if (current && next) {
-      AXO_DEBUG(logger, "WizSet result '%s'", action::Shown(reply).c_str());
+      AXO_DEBUG(logger, "WizSet result '%s'", axo_client::MaskedText(reply).c_str());
       connection.del_param("sok");
       TakeValues(ses, reply);
     }
@@ -204,7 +204,7 @@ void WizardAction::Show(Session& ses, const axo_xml::Xml& page, const std::strin
 
 std::string WizardAction::GetErrorStep(const Session& ses) const {
   const axo_xml::XmlString error(ses.IParam("error"));
-  AXO_LOG(logger, TRACE, "%s err = '%s'", "GetErrorStep", action::Shown(error).c_str());
+  AXO_LOG(logger, TRACE, "%s err = '%s'", "GetErrorStep", axo_client::MaskedText(error).c_str());
   StringSet passed;
   for (const auto& node : error.GetNodes("//action")) passed.insert(node.Str());
   for (const auto& known : steps_) {

@@ -1,7 +1,4 @@
 #include <libaxo/axoemail.h>
-#include <libaxo/axofile.h>
-#include <libaxo/axojob.h>
-#include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -9,19 +6,15 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/emailnotify.h>
 #include <tvoapi/send_email.h>
-#include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 
-#include <ctime>
+#include "levels.h"
 
+// What a user sets for himself: his password, and his notices.
 namespace core {
 namespace {
 
-axo_log::Module logger("settings", "core");
-
 using tvo_api::Session;
-
-// ---- The user's own
 
 std::string Message(const Session& ses, const std::string& name) {
   return tvo_api::Messages(ses.conn.lang(), "usrparam", true).Msg(name);
@@ -29,7 +22,7 @@ std::string Message(const Session& ses, const std::string& name) {
 
 class ActionUserParams : public tvo_api::FormAction {
  public:
-  ActionUserParams() : FormAction("usrparam", 0xFFFFFFFC) {}
+  ActionUserParams() : FormAction("usrparam", LoggedIn) {}
 
   void Get(Session& ses, const std::string&) const override {
     const std::string user = ses.auth.name();
@@ -44,15 +37,19 @@ class ActionUserParams : public tvo_api::FormAction {
 
   void Set(Session& ses, const std::string&) const override {
     const std::string user = ses.auth.name();
-    if (const std::string password = ses.Param("passwd"); !password.empty()) {
+    const std::string password = ses.Param("passwd");
+    if (!password.empty()) {
       if (ses.Has("confirm") && ses.Param("confirm") != password) throw axo_err::Value("confirm", "");
       if (!ses.conn.isInternal()) CheckPresentPassword(ses);
+    }
+    if (ses.Has("lang")) tvo_api::email_notify::SetLang(user, ses.Param("lang"));
+    if (ses.Has("email") && ses.Param("email") != tvo_api::email_notify::GetEmail(user)) SetEmail(ses, user);
+    // Last, for it ends his other logins, and those can't be taken back.
+    if (!password.empty()) {
       tvo_api::InternalCall(ses, "authenticate." + ses.auth.method() + ".setpass",
                             "password=" + str::url::Encode(password));
       tvo_api::LeaveMeAlone(ses.auth);
     }
-    if (ses.Has("lang")) tvo_api::email_notify::SetLang(user, ses.Param("lang"));
-    if (ses.Has("email") && ses.Param("email") != tvo_api::email_notify::GetEmail(user)) SetEmail(ses, user);
     ses.Ok();
   }
 
@@ -89,7 +86,7 @@ class ActionUserParams : public tvo_api::FormAction {
 // Opened from a mail, perhaps on another site's page: the key says that the user means it.
 class ActionConfirmEmail : public tvo_api::ConstAction {
  public:
-  explicit ActionConfirmEmail(const Action* parent) : ConstAction("confirm", 0xFFFFFFFC, parent) {}
+  explicit ActionConfirmEmail(const Action* parent) : ConstAction("confirm", LoggedIn, parent) {}
 
   void Execute(Session& ses) const override {
     const std::string user = ses.auth.name(), wanted = tvo_api::email_notify::GetConfirmKey(user);
@@ -101,83 +98,9 @@ class ActionConfirmEmail : public tvo_api::ConstAction {
   }
 };
 
-// ---- The server's
-
-const std::string Zones = "/usr/share/zoneinfo/";
-
-bool IsZone(const std::string& name) {
-  return !name.empty() && name.find("..") == std::string::npos && name.front() != '/' &&
-         axo_file::Info(Zones + name, axo_file::IgnoreMissed).IsFile();
-}
-
-std::string Zone() {
-  const std::string path = axo_file::Exists("/etc/localtime") ? axo_file::RealPath("/etc/localtime") : "";
-  return str::StartsWith(path, Zones) ? path.substr(Zones.size()) : "UTC";
-}
-
-class ActionServerParams : public tvo_api::FormAction {
- public:
-  ActionServerParams() : FormAction("srvparam", 0xC0000000) {}
-
-  void Get(Session& ses, const std::string&) const override {
-    std::string zone = Zone();
-    if (zone == "Etc/UTC") zone = "UTC";
-    ses.NewNode("timezone", zone);
-    const std::string region = str::GetWord(zone, '/');
-    ses.NewNode("region", region);
-    if (!zone.empty()) ses.NewNode("location", zone);
-    ses.NewSelect("region");
-    for (const char* name : {"UTC", "Africa", "America", "Antarctica", "Arctic", "Asia", "Atlantic", "Australia",
-                             "Europe", "Indian", "Pacific"})
-      ses.AddChildNode("val", name);
-    SetValues(ses, "region", region);
-  }
-
-  void SetValues(Session& ses, const std::string& field, const std::string& region) const override {
-    if (field != "region") return;
-    ses.NewSelect("location");
-    if (region.find('/') != std::string::npos || region == ".." || region == "UTC") return;
-    StringSet names;
-    AddZones(Zones + region, "", names);
-    for (const auto& name : names) ses.AddChildNode("val", name);
-  }
-
-  void Set(Session& ses, const std::string&) const override {
-    const std::string region = ses.Param("region"), location = ses.Param("location");
-    const std::string zone = region == "UTC" ? region : region + "/" + location;
-    if (!IsZone(zone)) throw axo_err::Value(region == "UTC" ? "region" : "location", zone);
-    if (zone != Zone()) {
-      AXO_LOG(logger, INFO, "The time zone is now %s", zone.c_str());
-      new axo_job::SymLink(Zones + zone, "/etc/localtime");
-      if (axo_file::Exists("/etc/timezone")) new axo_job::CreateFile("/etc/timezone", zone + "\n");
-      tzset();
-    }
-    ses.Ok();
-  }
-
- private:
-  static void AddZones(const std::string& folder, const std::string& prefix, StringSet& names) {
-    for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
-      if (dir.Info(0).IsDir()) {
-        AddZones(dir.FullName(), prefix + dir.name() + "/", names);
-      } else {
-        names.insert(prefix + dir.name());
-      }
-    }
-  }
-};
-
 // Modules that add to a user's own settings depend on this name.
 TVO_MODULE(usrparam, "") {
   new ActionConfirmEmail(new ActionUserParams);
-}
-
-TVO_MODULE(core_settings, "") {
-  // The mail server for the panel's own mails, their sender, and the names by which people reach the panel. What nobody
-  // has made known isn't read from the file.
-  for (const char* name : {"SMTPServer", "SMTPPort", "SMTPUser", "SMTPPass", "SenderName", "ServerNameParam"})
-    axo_cf::AddParam(name, "");
-  new ActionServerParams;
 }
 
 }  // namespace
