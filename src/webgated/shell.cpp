@@ -7,6 +7,8 @@
 // - The program that runs in the terminal is that file, called by its whole path: so the panel finds the terminal then
 //   and hangs it up.
 // - The terminal's server ends as soon as the file has gone, without waiting until it is idle.
+// - Sessions that nobody uses end after an hour ("AuthenLifeTime"), and their terminals with them. What is typed into a
+//   terminal doesn't reach the panel: as long as somebody does, ask it for "whoami" with his cookie every few minutes.
 Page ShellPage(MHD_Connection*, const std::string&, const std::string&, const std::string&, const Binding&) {
   return nullptr;
 }

@@ -190,11 +190,12 @@ TEST_F(UserTest, LogsInToTheServer) {
 }
 
 TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
-  ASSERT_EQ(Call("user.edit sok=ok name=hal passwd=secret1").code, 0);
+  for (const std::string name : {"hal", "jon"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
   // The server itself makes everybody wait two seconds after each wrong one.
   const auto waiting = InPanel(
       "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
-      "sbin/axoctl -m panvera whoami authinfo=hal:secret1 >/dev/null && jobs -r | wc -l; wait");
+      "sbin/axoctl -m panvera whoami authinfo=jon:secret1 >/dev/null && jobs -r | wc -l; wait");
   EXPECT_GT(std::stoi(waiting.text), 2) << "he came after them";
 }
 
