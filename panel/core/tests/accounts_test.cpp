@@ -70,7 +70,7 @@ TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
   Must("admin.delete elid=ann");
   EXPECT_EQ(InPanel("test -d /root && getent group root && getent passwd ann").text, "root:x:0:\n");
 
-  EXPECT_THAT(Call("admin.edit sok=ok elid=root super=off").text, HasSubstr("can't lose his rights"));
+  EXPECT_THAT(Call("admin.edit sok=ok elid=root super=off").text, HasSubstr("can't lose any rights"));
   EXPECT_THAT(Call("admin.delete elid=root").text, HasSubstr("can't be deleted"));
   EXPECT_THAT(Call("admin").text, HasSubstr("root"));
 }

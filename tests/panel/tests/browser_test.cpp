@@ -113,10 +113,14 @@ TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
-// Found by walking the menus: no page fails, and none shows a name where words belong.
+// Found by walking the menus: no page fails, none shows a name where words belong, and what people typed is text.
 TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
+  const std::string mark = R"('"><x-mark>' )";
   for (const std::string name : {"ann", "rex"})
-    ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two fullname=" + mark + "name=" + name).code, 0);
+  ASSERT_EQ(Call("preset.edit sok=ok name=" + mark).code, 0);
+  ASSERT_EQ(Call("scheduler.edit sok=ok schedule_type=type_basic run_every=every_day command=" + mark + "description=" + mark).code, 0);
+  ASSERT_EQ(Call("problems.register name=disk id=" + mark + "info=" + mark).code, 0);
   // A reseller; the panel keeps users in memory.
   ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level = 24 WHERE name = 'rex'\"").code, 0);
   Restart();
@@ -131,6 +135,7 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
       browser.Open(link[0] == '/' ? Panel.substr(0, Panel.rfind('/')) + link : link);
       SCOPED_TRACE(user + " " + link);
       EXPECT_TRUE(browser.Has("main h1"));
+      EXPECT_FALSE(browser.Has("x-mark"));
       EXPECT_EQ(browser.Text(".notice.bad"), "");
       EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,button,a,option')]"
                              ".map(e => e.textContent.trim()).filter(t => /^[a-z]+(_[a-z0-9]+)+$/.test(t)).join(' ')"),
