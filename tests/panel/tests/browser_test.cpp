@@ -120,7 +120,7 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two fullname=" + mark + "name=" + name).code, 0);
   ASSERT_EQ(Call("preset.edit sok=ok name=" + mark).code, 0);
   ASSERT_EQ(Call("scheduler.edit sok=ok schedule_type=type_basic run_every=every_day command=" + mark + "description=" + mark).code, 0);
-  ASSERT_EQ(Call("problems.register name=disk id=" + mark + "info=" + mark).code, 0);
+  ASSERT_EQ(Call("problems.register name=Disk id=" + mark + "info=" + mark).code, 0);
   // A reseller; the panel keeps users in memory.
   ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level = 24 WHERE name = 'rex'\"").code, 0);
   Restart();
