@@ -28,7 +28,7 @@
   <xsl:template name="door">
     <body class="door">
       <main>
-        <h1 class="brand">Panvera</h1>
+        <h1 class="brand"><img src="/manimg/orion/icon.svg" alt=""/>Panvera</h1>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
       </main>
@@ -39,7 +39,7 @@
     <body>
       <a class="skip" href="#content"><xsl:call-template name="word"><xsl:with-param name="name">ui_skip</xsl:with-param></xsl:call-template></a>
       <header>
-        <a class="brand" href="?func=desktop">Panvera</a>
+        <a class="brand" href="?func=desktop"><img src="/manimg/orion/icon.svg" alt=""/>Panvera</a>
         <button type="button" class="menu-button" aria-controls="menu" aria-expanded="false">
           <xsl:call-template name="word"><xsl:with-param name="name">ui_menu</xsl:with-param></xsl:call-template>
         </button>
