@@ -13,15 +13,19 @@ bool CheckInTurn(const std::string& name, const std::function<bool()>& check) {
   constexpr int most = 80;  // who waits holds one of the threads that serve requests: by default there are 100
   struct Queue {
     std::atomic<int> length{0};
+    std::atomic<bool> wrong{false};  // the last password
     axo_thread::SafeLock lock;
   };
   static std::array<Queue, 64> queues;  // few names share one
   Queue& queue = queues[std::hash<std::string>()(name) % queues.size()];
   const auto leave = [](std::atomic<int>* length) { --*length; };
   const std::unique_ptr<std::atomic<int>, decltype(leave)> place(&queue.length, leave);
-  if (++queue.length > most) throw axo_err::Error("auth", "busy", "");
+  // A program that sends many requests at once gives the right one with each.
+  if (++queue.length > most && queue.wrong) throw axo_err::Error("auth", "busy", "");
   const axo_thread::SafeSection turn(queue.lock);
-  return check();
+  const bool right = check();
+  queue.wrong = !right;
+  return right;
 }
 
 InternalAuth::Cursor InternalAuth::GetCursor() {
