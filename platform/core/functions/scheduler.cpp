@@ -15,7 +15,7 @@ using tvo_api::Session;
 
 // Hosting users and super administrators, who have accounts on the system. Resellers and other administrators have none,
 // and commands in root's table would let them do everything.
-constexpr axo_access::AccessMask Users = 0xC0010000;
+constexpr axo_access::AccessMask WithAccount = 0xC0010000;
 const std::string Silence = " >/dev/null 2>&1";
 
 // Super administrators care for the server's own jobs.
@@ -118,7 +118,7 @@ struct Plan {
 
 class ActionScheduler : public tvo_api::ExtListAction {
  public:
-  ActionScheduler() : ExtListAction("scheduler", Users) {}
+  ActionScheduler() : ExtListAction("scheduler", WithAccount) {}
 
   void List(Session& ses) const override {
     const tvo_api::Messages words(ses.conn.lang(), "scheduler", true);
@@ -211,7 +211,7 @@ class ActionScheduler : public tvo_api::ExtListAction {
 /// What holds for all of a user's jobs: who gets their output, and where they find programs.
 class ActionProperties : public tvo_api::FormAction {
  public:
-  explicit ActionProperties(const Action* parent) : FormAction("prop", Users, parent) {}
+  explicit ActionProperties(const Action* parent) : FormAction("prop", WithAccount, parent) {}
 
   void Get(Session& ses, const std::string&) const override {
     Scheduler jobs = Table(ses);
