@@ -240,6 +240,8 @@ if (document.querySelector('header .who')) {
       link.title = reply.querySelector(`msg[name="hint_${CSS.escape(item.getAttribute('name'))}"]`)?.textContent || '';
       link.setAttribute('aria-label', link.title || link.textContent);
       document.querySelector('header .who').prepend(link);
+      const start = document.querySelector('.blocks');
+      if (start && link.title) start.before(Object.assign(link.cloneNode(), {className: 'notice warn', textContent: link.title}));
     }
   }).catch(() => {});
 }
