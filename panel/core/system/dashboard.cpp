@@ -5,6 +5,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/common_functions.h>
+#include <tvocommonbase/safethread.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -116,7 +117,16 @@ class DashboardDisk : public tvo_api::ReportAction {
   }
 };
 
-TVO_MODULE(dashboard, "") {
+/// Looks the versions up before somebody opens the start page.
+class FirstLook : public axo_thread::SafeThread {
+  void Process() override {
+    StringMap versions;
+    common_functions::GetVersions(versions);
+  }
+};
+
+TVO_MODULE(dashboard, "periodic") {
+  axo_thread::GetAutoThreadList().Start("", FirstLook());
   new DashboardDisk;
   new DashboardLimit;
   new DashboardSoftware;
