@@ -1,4 +1,5 @@
 #include <core/accounts/account.h>
+#include <core/accounts/sysuser.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
@@ -70,7 +71,7 @@ class EventUserDelete : public tvo_api::Event {
  public:
   EventUserDelete() : Event("user.delete.one", "scheduler", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (const auto user = FindUser(ses)) Scheduler(user->Name).Remove();
+    if (const auto user = FindUser(ses); user && sys_user::HasAccount(user)) Scheduler(user->Name).Remove();
   }
 };
 

@@ -22,6 +22,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <ctime>
 #include <map>
 #include <ostream>
 #include <sstream>
@@ -53,22 +54,59 @@ void CheckHash(const std::string& hash) {
 }
 
 // One of the tools that change accounts. While another one, of an administrator or of a package, has the files, they
-// wait 15 seconds, change nothing and say so.
+// change nothing and say so: some at once, some after 15 seconds. Whoever wants to write to the database may wait for
+// us.
 Outcome Run(const std::vector<std::string>& command, const std::string& input = {}) {
-  for (int tries = 5;; axo_proc::Sleep(1000)) {
+  constexpr time_t patience = 15;
+  for (const time_t began = time(nullptr);; axo_proc::Sleep(1000)) {
     const auto outcome = account::Run(command, input);
-    if (!outcome.code || !--tries || outcome.output.find("cannot lock") == std::string::npos) return outcome;
+    const bool busy = outcome.code && outcome.output.find("cannot lock") != std::string::npos;
+    if (!busy || time(nullptr) - began >= patience) return outcome;
     AXO_LOG(logger, WARNING, "%s waits: %s", command[0].c_str(), outcome.output.c_str());
   }
 }
 
-// Without a password one still gets in with a key, by FTP or by cron: only an account whose time is over is closed.
-std::vector<std::string> Closing(const std::string& name) {
-  return {"usermod", "-L", "-e", "1", "--", name};
+// Without a password one still gets in with a key, by FTP or by cron: only an account whose time is over is closed. The
+// day on which it was over, counted from 1970, tells why.
+enum Closed : long { Suspended = 1, Leaving = 2 };
+
+std::vector<std::string> Closing(const std::string& name, Closed why) {
+  // Root's jobs keep the server running.
+  if (name == axo_user::GetDefaultAdministrator()) return {"usermod", "-L", "--", name};
+  return {"usermod", "-L", "-e", str::Str(int(why)), "--", name};
 }
 
+/// What the server has stored of an account.
+struct Shadow {
+  std::string hash;   // with a "!" in front while it is locked
+  long expires = -1;  // a day; -1 never
+
+  bool IsClosed() const { return expires == Suspended || expires == Leaving; }
+  std::string Expires() const { return expires < 0 ? "" : str::Str(expires); }
+};
+
+Shadow ReadShadow(const std::string& name) {
+  char buffer[4096];
+  spwd entry{}, *found = nullptr;
+  getspnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
+  return found ? Shadow{found->sp_pwdp, found->sp_expire} : Shadow();
+}
+
+std::vector<std::string> Opening(const std::string& name, const std::string& expires) {
+  return {"usermod", "-U", "-e", expires, "--", name};
+}
+
+void CheckAccount(const User& user) {
+  if (!sys_user::HasAccount(user)) throw axo_err::Error("user", "foreign", user->Name);
+}
+
+const char ExpiresProp[] = "account_expires";  // the day that an administrator has set, while the user is suspended
+
 void Lock(const User& user) {
-  if (Run(Closing(user->Name)).code) throw axo_err::Error("user", "suspend");
+  CheckAccount(user);
+  const Shadow before = ReadShadow(user->Name);
+  if (before.expires >= 0 && !before.IsClosed()) tvo_db::SetUserProp(user->Id, ExpiresProp, str::Str(before.expires));
+  if (Run(Closing(user->Name, Suspended)).code) throw axo_err::Error("user", "suspend");
 }
 
 // The password as the row has it. A suspended account gets it locked.
@@ -88,14 +126,6 @@ bool SetPassword(const User& user) {
   return true;
 }
 
-// The hash that the server has, with a "!" in front while the account is locked.
-std::string ServersHash(const std::string& name) {
-  char buffer[4096];
-  spwd entry{}, *found = nullptr;
-  getspnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
-  return found ? found->sp_pwdp : "";
-}
-
 // The user's own group, never another one that only has his name.
 void DeleteGroup(const std::string& name, gid_t gid) {
   if (gid == 0 || axo_user::GroupByGid(gid) != name) return;
@@ -104,17 +134,35 @@ void DeleteGroup(const std::string& name, gid_t gid) {
   if (code != 0 && code != 6) PostProblem("group_delete", name, output);
 }
 
-// What he runs would go on, in the end as the next one with his number.
+// What he runs would go on, in the end as the next one with his number. Sent by himself, the signal reaches all of it
+// at once: nothing can multiply faster.
 void EndProcesses(const User& user) {
   const int uid = user->Uid;
   if (uid > 0 && axo_user::NameByUid(static_cast<uid_t>(uid)) == user->Name)
-    account::Run({"pkill", "-KILL", "-U", str::Str(uid)});
+    account::Run({"setpriv", "--reuid=" + str::Str(uid), "--clear-groups", "sh", "-c", "kill -KILL -1"});
 }
+
+/// Ends what a user runs once it is certain that he is suspended.
+class EndWork : public axo_job::SafeJob {
+ public:
+  explicit EndWork(User user) : user_(std::move(user)) {}
+
+ protected:
+  void onCommit() override { EndProcesses(user_); }
+
+ private:
+  const User user_;
+};
 
 // False when the account is still there. It is closed then, and the panel tries again every hour.
 bool DeleteAccount(const User& user) {
   constexpr int missing = 6;
   const std::string name = user->Name;
+  if (axo_user::Exists(name) && !sys_user::HasAccount(user)) {
+    AXO_LOG(logger, WARNING, "The account '%s' is not the one that was made for the user, and stays", name.c_str());
+    PostProblem("user_delete", name, "");
+    return true;
+  }
   EndProcesses(user);
   const auto [code, output] = Run({"userdel", "-f", "--", name});
   if (!code) return true;
@@ -124,7 +172,7 @@ bool DeleteAccount(const User& user) {
     return true;
   }
   AXO_LOG(logger, ERROR, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
-  Run(Closing(name));
+  Run(Closing(name, Leaving));
   PostProblem("user_left", name, output);
   return false;
 }
@@ -160,11 +208,13 @@ class LinuxInterface : public sys_user::Interface {
   void Suspend(const User& user) const override;
   void Resume(const User& user) const override;
   void Cache() const override;
+  void Close(const User& user) const override;
 
  private:
   static void MakeAccount(const User& user, int uid, int gid);
   static void MakeHome(const User& user);
   static void RemoveHome(const User& user);
+  void EndDeletions() const;
 
   mutable Ids uids_{{"MinUID", "checkuid", "uid", "free_uid", &UidExists}, "etc/uid.cache"};
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
@@ -208,13 +258,13 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
       throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
     }
   }
+  user->Uid = uid;
+  user->Gid = gid;
   const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
                                    "-s", user->Shell, "--", name});
   try {
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
-    user->Uid = uid;
-    user->Gid = gid;
     if (!SetPassword(user)) throw axo_err::Error("user", "create", "");
     MakeHome(user);
   } catch (...) {
@@ -250,6 +300,7 @@ void LinuxInterface::Set(const User& user) const {
   const bool may = user->Level == account::Super || tvo_limit::GetLimit(user, "shell") == "on";
   const bool has = user->Shell != NoShell;
   if (may != has) {
+    CheckAccount(user);
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
     if (Run({"usermod", "-s", user->Shell, "--", user->Name}).code) throw axo_err::Error("user", "set_shell");
     if (may) new TakeBack({"usermod", "-s", NoShell, "--", user->Name});
@@ -257,20 +308,34 @@ void LinuxInterface::Set(const User& user) const {
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
   const bool state = user->Active.AsString() != user->Active.OldValue();
   if (!password && !state) return;
+  CheckAccount(user);
   // A new account has it all already.
-  const std::string stored = ServersHash(user->Name), wanted = (user->Active ? "" : "!") + user->SafePasswd;
+  const std::string stored = ReadShadow(user->Name).hash, wanted = (user->Active ? "" : "!") + user->SafePasswd;
   if (stored == wanted) return;
-  if (state && user->Active) new TakeBack(Closing(user->Name));
+  if (state && user->Active) new TakeBack(Closing(user->Name, Suspended));
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
   if (!password) user->Active ? Resume(user) : Suspend(user);
 }
 
 void LinuxInterface::Suspend(const User& user) const {
   Lock(user);
+  new EndWork(user);
 }
 
 void LinuxInterface::Resume(const User& user) const {
-  if (Run({"usermod", "-U", "-e", "", "--", user->Name}).code) throw axo_err::Error("user", "resume");
+  CheckAccount(user);
+  const Shadow before = ReadShadow(user->Name);
+  const std::string expires = before.IsClosed() ? tvo_db::GetUserProp(user->Id, ExpiresProp) : before.Expires();
+  if (Run(Opening(user->Name, expires)).code) throw axo_err::Error("user", "resume");
+  tvo_db::SetUserProp(user->Id, ExpiresProp, "");
+}
+
+void LinuxInterface::Close(const User& user) const {
+  const std::string name = user->Name;
+  if (!sys_user::HasAccount(user)) return;
+  const Shadow before = ReadShadow(name);
+  if (Run(Closing(name, Leaving)).code) throw axo_err::Error("user", "delete");
+  new TakeBack({"usermod", before.hash.starts_with('!') ? "-L" : "-U", "-e", before.Expires(), "--", name});
 }
 
 void LinuxInterface::Delete(const User& user) const {
@@ -284,24 +349,30 @@ void LinuxInterface::Delete(const User& user) const {
     PostProblem("home_left", name, error.what());
   }
   const axo_file::Info mail(axo_file::ConcatPath("/var/mail", name), axo_file::NoFollow | axo_file::IgnoreMissed);
-  if (!mail.IsMissed() && mail.IsFile()) new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
+  if (!axo_user::Exists(name) && !mail.IsMissed() && mail.IsFile())
+    new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
   user->JobDeleteAxoUserTmp();
   DeleteGroup(name, static_cast<gid_t>(int(user->Gid)));
 }
 
+// Not by a job: nobody would be told what it has to leave.
 void LinuxInterface::RemoveHome(const User& user) {
-  if (user->Uid == 0) return;  // whose home that is, the server's administrators know better
+  const auto uid = static_cast<uid_t>(int(user->Uid));
+  if (uid == 0) return;  // whose home that is, the server's administrators know better
   const std::string home = user->Home, parent = axo_file::SplitPath(home).first;
+  const auto owns = [&](const std::string& path) {
+    return axo_file::Exists(path) && axo_file::Info(path).Owner() == uid;
+  };
   const bool exists = !home.empty() && axo_file::Exists(home);
   if (!exists) AXO_LOG(logger, WARNING, "User '%s' have no home folder", user->Name.AsString().c_str());
   // The folder around it is his too, and stays when he has removed or renamed his home.
-  const bool whole = user->Level == account::User && SecureGroup && (exists || home == DefaultHome(user->Name)) &&
-                     axo_file::Exists(parent) && axo_file::Info(parent).Owner() == static_cast<uid_t>(int(user->Uid));
-  if (whole) {
-    new axo_job::RemoveFile(parent);
-  } else if (exists && home != RootHome && home != "/") {
-    new axo_job::RemoveFile(home);
-  }
+  const bool whole =
+      user->Level == account::User && SecureGroup && (exists || home == DefaultHome(user->Name)) && owns(parent);
+  if (!whole && !exists) return;
+  const std::string path = whole ? parent : home;
+  const bool moved = axo_file::Info(path, axo_file::NoFollow).IsLink();
+  if (moved || !owns(path)) throw axo_err::Error("user", "home_foreign", path);
+  axo_file::Remove(path);
 }
 
 void LinuxInterface::Cache() const {
@@ -328,6 +399,25 @@ void LinuxInterface::Cache() const {
     user->Post();
   }
   endpwent();
+  EndDeletions();
+}
+
+// The panel may have stopped in the middle of one. It is finished when the user is gone from the panel, else taken
+// back.
+void LinuxInterface::EndDeletions() const {
+  StringVector leaving;
+  setspent();
+  while (const spwd* entry = getspent())
+    if (entry->sp_expire == Leaving) leaving.emplace_back(entry->sp_namp);
+  endspent();
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (const auto& name : leaving) {
+    if (!user->Name.Lookup(name)) {
+      PostProblem("user_left", name, "");
+    } else if (sys_user::HasAccount(user)) {
+      Run(user->Active ? Opening(name, "") : Closing(name, Suspended));
+    }
+  }
 }
 
 /// Deletes an account that the server has kept when its user was deleted.
@@ -339,11 +429,11 @@ class UserLeft : public tvo_api::Problem {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     if (user->Name.Lookup(name) || !axo_user::Exists(name)) return true;
     // Every administrator can report a problem of any account.
-    if (axo_user::GetHome(name) != DefaultHome(name) || !ServersHash(name).starts_with('!')) return false;
+    if (ReadShadow(name).expires != Leaving) return false;
     user->New();
     user->Name = name;
     user->Level = account::User;
-    user->Home = axo_user::GetHome(name);
+    user->Home = DefaultHome(name);
     user->Uid = static_cast<int>(axo_user::Uid(name));
     user->Gid = static_cast<int>(axo_user::Gid(name));
     server_.Delete(user);

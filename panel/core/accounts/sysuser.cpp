@@ -55,8 +55,9 @@ void Interface::DoSet(const User& user) const {
   Set(user);
 }
 void Interface::DoDelete(const User& user) const {
+  const axo_thread::NoFail whole;
   // Whatever fails at the end, nobody gets in any more with an account that the panel doesn't know.
-  if (axo_user::Exists(user->Name)) DoSuspend(user);
+  Close(user);
   new UndoJob(this, user, UndoJob::OnCommit, UndoJob::Delete);
 }
 void Interface::DoSuspend(const User& user) const {
@@ -73,6 +74,11 @@ void Interface::DoResume(const User& user) const {
 }
 void Interface::DoCache() const {
   Cache();
+}
+
+bool HasAccount(const User& user) {
+  const std::string name = user->Name;
+  return axo_user::Exists(name) && axo_user::Uid(name) == static_cast<uid_t>(int(user->Uid));
 }
 
 Interface* interface() {

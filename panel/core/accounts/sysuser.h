@@ -31,10 +31,15 @@ class Interface {
   virtual void Suspend(const User& user) const = 0;
   virtual void Resume(const User& user) const = 0;
   virtual void Cache() const = 0;
+  /// Keeps everybody out of an account that is about to be deleted. Undone when the request fails.
+  virtual void Close(const User& user) const = 0;
 
  private:
   friend class UndoJob;
 };
+
+/// Whether the server's account of that name is the user's: an administrator may have deleted it, and made another one.
+bool HasAccount(const User& user);
 
 /// The one for this server. There is one in a process; asking before the module "sysuser" has made it is an assertion.
 Interface* interface();

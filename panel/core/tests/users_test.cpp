@@ -56,8 +56,14 @@ TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
   const struct {
     const char *name, *reason;
-  } cases[] = {{"root", "taken"},   {"daemon", "taken"},  {"html", "reserved"}, {"old", "/var/www/old"},
-               {"-x", "at most 32 letters"}, {"a:b", "not valid"}, {"a/b", "not valid"}, {"\"$(printf 'a\\nb')\"", "not valid"}};
+  } cases[] = {{"root", "taken"},
+               {"daemon", "taken"},
+               {"html", "reserved"},
+               {"old", "/var/www/old"},
+               {"-x", "at most 32 letters"},
+               {"a:b", "not valid"},
+               {"a/b", "not valid"},
+               {"\"$(printf 'a\\nb')\"", "not valid"}};
   for (const auto& c : cases) {
     const auto refused = Call(std::string("user.edit sok=ok passwd=secret1 name=") + c.name);
     EXPECT_EQ(refused.code, 1) << c.name;
@@ -107,7 +113,8 @@ TEST_F(UserTest, IsNotDeletedByHalves) {
   }
 
   // The last step can't be undone: when it fails, nothing of his is alive any more, and it is made good later.
-  ASSERT_EQ(InPanel("setsid setpriv --reuid tom --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u tom").code, 0);
+  ASSERT_EQ(
+      InPanel("setsid setpriv --reuid tom --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u tom").code, 0);
   Break("sbin/userdel");
   EXPECT_EQ(Call("user.delete elid=tom").code, 0);
   Mend("sbin/userdel");
@@ -135,11 +142,44 @@ TEST_F(UserTest, GainsNothingByAnEditThatFails) {
 
 TEST_F(UserTest, LeavesNoFilesUnnoticed) {
   ASSERT_EQ(Call("user.edit sok=ok name=max passwd=secret1").code, 0);
-  ASSERT_EQ(InPanel("mount --bind /var/www/max /var/www/max").code, 0);
+  ASSERT_EQ(
+      InPanel("cd /var/www/max/data && mkdir shared /srv/all && touch /srv/all/file && mount --bind /srv/all shared")
+          .code,
+      0);
   EXPECT_EQ(Call("user.delete elid=max").code, 0);
-  ASSERT_EQ(InPanel("umount /var/www/max").code, 0);
+  EXPECT_EQ(InPanel("umount /var/www/max/data/shared && ls /srv/all").text, "file\n");
   EXPECT_EQ(Traces("max"), "/var/www/max\n");
   EXPECT_THAT(Call("problems").text, HasSubstr("A home is left over"));
+}
+
+TEST_F(UserTest, HasNothingToDoWithAnotherAccountOfHisName) {
+  for (const std::string name : {"bea", "com"}) {
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
+    ASSERT_EQ(InPanel("userdel " + name).code, 0);
+  }
+  ASSERT_EQ(InPanel("useradd -m -u 5555 bea && echo '5 * * * * true' | crontab -u bea -").code, 0);
+  const std::string account = "getent passwd bea; getent shadow bea; ls -d /home/bea; crontab -l -u bea";
+  const std::string before = InPanel(account).text;
+  EXPECT_THAT(Call("user.suspend elid=bea").text, HasSubstr("another one of that name"));
+  EXPECT_EQ(Call("user.delete elid=bea").code, 0);
+  EXPECT_EQ(InPanel(account).text, before);
+  // Nor does a missing one keep him in the panel.
+  EXPECT_EQ(Call("user.delete elid=com").code, 0);
+  EXPECT_EQ(Traces("com"), "");
+}
+
+TEST_F(UserTest, IsDeletedOrNotWhenThePanelStopsMeanwhile) {
+  for (const std::string name : {"eli", "pia"}) ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
+  Break("sbin/userdel");
+  EXPECT_EQ(Call("user.delete elid=pia").code, 0);
+  Mend("sbin/userdel");
+  // As if it had come no further than this with both.
+  EXPECT_EQ(Call("problems.delete elid='user_left pia'").code, 0);
+  ASSERT_EQ(InPanel("usermod -L -e $(getent shadow pia | cut -d: -f8) eli").code, 0);
+  Restart();
+  EXPECT_TRUE(CanLogIn("eli", "secret1"));
+  EXPECT_EQ(Call("problems.solve elid='user_left pia'").code, 0);
+  EXPECT_EQ(Traces("pia"), "");
 }
 
 TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
@@ -151,8 +191,11 @@ TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
 
 TEST_F(UserTest, RestsWhileSuspended) {
   ASSERT_EQ(Call("user.edit sok=ok name=cid passwd=secret1").code, 0);
-  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid -").code, 0);
+  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid - && usermod -e 2100-01-01 cid").code, 0);
+  ASSERT_EQ(
+      InPanel("setsid setpriv --reuid cid --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u cid").code, 0);
   ASSERT_EQ(Call("user.suspend elid=cid").code, 0);
+  EXPECT_NE(InPanel("pgrep -u cid").code, 0);
   EXPECT_THAT(Hash("cid"), testing::StartsWith("!"));
   EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("#"));
   EXPECT_FALSE(CanLogIn("cid", "secret1"));
@@ -163,6 +206,13 @@ TEST_F(UserTest, RestsWhileSuspended) {
   ASSERT_EQ(Call("user.resume elid=cid").code, 0);
   EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("5 * * * *"));
   EXPECT_TRUE(CanLogIn("cid", "secret2"));
+  EXPECT_EQ(InPanel("getent shadow cid | cut -d: -f8").text, "47482\n") << "somebody had set that day";
+
+  // The server goes on without its first administrator.
+  ASSERT_EQ(Call("admin.edit sok=ok name=ann2 passwd=secret1 super=on").code, 0);
+  ASSERT_EQ(Call("admin.suspend elid=root su=ann2").code, 0);
+  EXPECT_EQ(InPanel("su root -c 'id -un'").text, "root\n");
+  EXPECT_EQ(Call("admin.resume elid=root su=ann2").code, 0);
 }
 
 TEST_F(UserTest, LogsInToTheServer) {
@@ -190,8 +240,7 @@ TEST_F(UserTest, LogsInToTheServer) {
 }
 
 TEST_F(UserTest, NeedNotWaitForOthersWhoGuessPasswords) {
-  for (const std::string name : {"hal", "jon"})
-    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
+  for (const std::string name : {"hal", "jon"}) ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
   // The server itself makes everybody wait two seconds after each wrong one.
   const auto waiting = InPanel(
       "for n in $(seq 12); do sbin/axoctl -m panvera whoami authinfo=hal:wrong$n >/dev/null 2>&1 & done; sleep 0.5; "
