@@ -18,8 +18,9 @@ std::string Head(const std::string& name, size_t size) {
 
 }  // namespace
 
-bool IsDownload(const axo_xml::Xml& reply) {
-  return reply.GetRoot().GetProp("stylesheet") == "file" && reply.GetNode("/*/content/data");
+bool IsDownload(const axo_xml::Xml& reply, bool browser) {
+  return reply.GetRoot().GetProp("stylesheet") == "file" &&
+         reply.GetNode(browser ? "/*/content/data" : "/*/content[@type='file']/data");
 }
 
 Answer Download(const axo_xml::Xml& reply) {

@@ -97,8 +97,8 @@ int main(int argc, char** argv) {
   try {
     namespace fs = std::filesystem;
     fs::current_path(fs::read_symlink("/proc/self/exe").parent_path().parent_path());
-    for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     umask(022);
+    for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     CatchSignals();
     AllowManyFiles();
     axo_log::Init(name, axo_log::INFO);

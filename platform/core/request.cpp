@@ -14,8 +14,10 @@
 #include <tvoapi/tvoapi.h>
 
 #include <atomic>
-#include <set>
+#include <chrono>
+#include <map>
 #include <sstream>
+#include <thread>
 
 namespace core {
 namespace {
@@ -26,8 +28,9 @@ constexpr size_t MaxLogged = 4096;  // of a request's parameters: anybody may se
 
 // ---- What runs now
 
+using Clock = std::chrono::steady_clock;
 axo_thread::Mutex running_lock;
-std::set<std::string> running;
+std::map<std::string, Clock::time_point> running;  // threads, and since when
 
 // A thread serves many requests and keeps its name.
 const std::string& ThreadName() {
@@ -44,7 +47,7 @@ class Running {
     // Until it is known who asks, nothing is done in the name of the one before.
     for (const char* item : {"ip", "action", "level", "displayname", "realdisplayname"}) axo_thread::SetInfo(item, "");
     running_lock.Lock();
-    running.insert(ThreadName());
+    running.emplace(ThreadName(), Clock::now());
     running_lock.Unlock();
   }
   ~Running() {
@@ -54,6 +57,12 @@ class Running {
   }
   Running(const Running&) = delete;
 };
+
+// A thread that was asked to stop does so at every step from then on, also in its next request.
+bool WasStopped() {
+  const axo_thread::NoFail undisturbed;
+  return axo_thread::GetState(ThreadName()).Failed();
+}
 
 // ---- The request
 
@@ -168,16 +177,20 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
 }  // namespace
 
 Answer Serve(Door door, std::string data, const Upload* upload) {
-  const Running running;
   Answer answer;
+  const Running running;
   try {
+    if (WasStopped()) {
+      std::thread([&] { answer = Serve(door, std::move(data), upload); }).join();
+      return answer;
+    }
     Request request(door, std::move(data), upload);
     axo_xml::Xml reply;
     tvo_api::Authen who;
     try {
       request.Init();
       reply = Run(request, who);
-      if (!request.isAdmin() && request.format().IsHtml() && IsDownload(reply)) answer = Download(reply);
+      if (!request.isAdmin() && IsDownload(reply, request.format().IsHtml())) answer = Download(reply);
     } catch (const axo_err::Error& error) {
       const axo_thread::NoFail whole;
       reply = ErrorReply(request, error, who.level());
@@ -191,6 +204,7 @@ Answer Serve(Door door, std::string data, const Upload* upload) {
     const axo_thread::NoFail whole;  // whoever is stopped is told so, and what is done is reported
     if (answer.text.empty()) answer.text = Write(request, who, reply);
   } catch (...) {  // not even an error can be told, for lack of memory most likely
+    const axo_thread::NoFail whole;
     AXO_LOG(logger, ERROR, "%s", "A request ends without an answer");
   }
   // What the end of the login left to be done.
@@ -198,9 +212,11 @@ Answer Serve(Door door, std::string data, const Upload* upload) {
   return answer;
 }
 
-void AbortAll() {
+void Abort(int seconds) {
+  const auto latest = Clock::now() - std::chrono::seconds(seconds);
   running_lock.Lock();
-  for (const auto& name : running) axo_thread::FailIt(name);
+  for (const auto& [name, since] : running)
+    if (since <= latest) axo_thread::FailIt(name);
   running_lock.Unlock();
 }
 

@@ -14,8 +14,8 @@ enum class Door { Public, Admin, Internal };
 /// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded.
 Answer Serve(Door door, std::string request, const Upload* upload);
 
-/// Stops all requests that run: they take back what they did.
-void AbortAll();
+/// Stops the requests that have run for so many seconds: they take back what they did.
+void Abort(int seconds);
 
 /// An answer for a request that isn't served at all.
 std::string Refuse(Door door, const std::string& type, const std::string& object);

@@ -37,9 +37,12 @@ axo_log::Module logger("server", "core");
 constexpr size_t MaxClients = 2000;
 constexpr size_t MaxQueue = 1000;
 constexpr time_t SilentSeconds = 120;  // how long a client may say nothing in the middle of a request or an answer
-constexpr time_t LastSeconds = 5;      // the same in a request when the process ends
+constexpr time_t LastSilence = 1;      // the same in a request when the process ends
+constexpr time_t LastSeconds = 5;      // and how long the request may take to come then
 constexpr time_t RestSeconds = 21600;  // how long answers and downloads are still sent after that
 constexpr time_t ShortSeconds = 2;     // for how long a request may keep others waiting before the end
+constexpr time_t LateSeconds = 10;     // how long one may run when the end is overdue
+constexpr time_t PlaceSeconds = 3;     // how long a client may say nothing when others need his place
 constexpr size_t SmallRequest = 64 << 10;
 constexpr size_t MaxHeld = 512 << 20;  // what all large requests may take of the memory together
 constexpr size_t DiskThreads = 2;
@@ -52,6 +55,13 @@ std::atomic<bool> stop{false};
 void Wake() {
   const std::uint64_t one = 1;
   [[maybe_unused]] const auto written = write(wake, &one, sizeof(one));
+}
+
+// Somebody may set the machine's clock.
+time_t Now() {
+  timespec now{};
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec + 1;  // 0 is never
 }
 
 int Listen(const std::string& path, mode_t mode) {
@@ -78,11 +88,16 @@ int Listen(const std::string& path, mode_t mode) {
 
 struct Server::Impl {
   struct Client {
-    Client(int descriptor, Door in, uid_t who, bool calls_itself)
-        : fd(descriptor), door(in), user(who), nested(calls_itself) {}
-    ~Client() { close(fd); }
+    Client(Workers& bin, int descriptor, Door in, uid_t who, bool calls_itself)
+        : disk(bin), fd(descriptor), door(in), user(who), nested(calls_itself) {}
+    ~Client() {
+      close(fd);
+      // A file without a name goes when the last one closes it. For a large one that takes a while.
+      if (upload || download.file) disk.Add([body = std::move(upload), file = download.file] {}, false);
+    }
     Client(const Client&) = delete;
 
+    Workers& disk;
     const int fd;
     const Door door;
     const uid_t user;
@@ -95,7 +110,7 @@ struct Server::Impl {
     Answer download;  // what is left of the file
     // In Storing, Working and Sending the client is a thread's, and stays.
     enum { Reading, Storing, Working, Writing, Sending } phase = Reading;
-    time_t heard = time(nullptr);
+    time_t heard = Now();
     time_t began = 0;  // the upload, then the work
   };
   /// What a thread has to tell about its client.
@@ -126,14 +141,14 @@ struct Server::Impl {
   void Send(Client& client);
   void Sent(Client& client, ssize_t size, int error);
 
-  bool IsCrowded(uid_t user) const;
+  bool HasPlace(uid_t user);
   bool HasRoom(const Client& client) const;
   void DropSilent();
 
   void Open();
   void Close();
   void Park(bool on);
-  void SendAway();
+  void SendAway(bool all);
   time_t OldestWork(bool uploads) const;
   bool HasOnlyAnswers() const;
 
@@ -143,7 +158,7 @@ struct Server::Impl {
   std::map<int, std::unique_ptr<Client>> clients;
   bool parking = false;
   std::vector<int> parked;  // clients that wait for the end to be decided
-  time_t checked = time(nullptr);
+  time_t checked = Now();
   Workers workers;
   Workers disk{DiskThreads, MaxClients};  // a slow disk keeps only uploads waiting
   axo_thread::Mutex mutex;                // guards the news
@@ -181,11 +196,13 @@ void Server::Impl::Accept(int listener) {
     getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
     const Door door = listeners[listener];
     const bool nested = door == Door::Internal || peer.pid == getpid();
-    if (!nested && IsCrowded(peer.uid)) {
+    if (!nested && !HasPlace(peer.uid)) {
+      const std::string busy = core::Refuse(door, "unavailable", "busy");
+      send(fd, busy.data(), busy.size(), MSG_NOSIGNAL);
       close(fd);
       continue;
     }
-    clients[fd] = std::make_unique<Client>(fd, door, peer.uid, nested);
+    clients[fd] = std::make_unique<Client>(disk, fd, door, peer.uid, nested);
     if (parking && !nested) {
       parked.push_back(fd);
     } else {
@@ -194,12 +211,22 @@ void Server::Impl::Accept(int listener) {
   }
 }
 
-// One user of this machine can't take all places, but for root, as whom the front server comes.
-bool Server::Impl::IsCrowded(uid_t user) const {
-  if (clients.size() >= MaxClients) return true;
-  if (!user || clients.size() < MaxClients / 4) return false;
+// One user of this machine can't take all places, but for root, as whom the front server comes. When there is none left,
+// the client who has been silent in his request for the longest time makes room.
+bool Server::Impl::HasPlace(uid_t user) {
   const auto same = [user](const auto& entry) { return entry.second->user == user; };
-  return std::count_if(clients.begin(), clients.end(), same) >= static_cast<long>(MaxClients / 4);
+  const bool greedy = user && clients.size() >= MaxClients / 4 &&
+                      std::count_if(clients.begin(), clients.end(), same) >= static_cast<long>(MaxClients / 4);
+  if (!greedy && clients.size() < MaxClients) return true;
+  if (parking) return false;  // it is us who keep them waiting
+  Client* silent = nullptr;
+  for (const auto& [fd, client] : clients) {
+    if (client->phase != Client::Reading || (greedy && client->user != user)) continue;
+    if (!silent || client->heard < silent->heard) silent = client.get();
+  }
+  if (!silent || Now() - silent->heard < PlaceSeconds) return false;
+  Refuse(*silent);
+  return true;
 }
 
 // Small requests always have it: their number is limited.
@@ -225,7 +252,7 @@ void Server::Impl::Read(Client& client) {
     client.data.append(buffer, static_cast<size_t>(got));
     state = client.framing.Look(client.data);
   }
-  client.heard = time(nullptr);
+  client.heard = Now();
   client.held = client.data.size();
   if (state == Framing::Large) client.held += std::min(client.framing.body(), tvo_api::Body::MaxText);
   if (!HasRoom(client)) return Refuse(client);
@@ -261,7 +288,7 @@ void Server::Impl::Store(Client& client) {
 
 void Server::Impl::Stored(Client& client, Upload::State state) {
   client.phase = Client::Reading;
-  client.heard = time(nullptr);
+  client.heard = Now();
   if (state == Upload::More) return Watch(client.fd, EPOLLIN, EPOLL_CTL_MOD);
   if (state == Upload::Cut) return Cut(client);
   Start(client);  // without space, it says so
@@ -299,10 +326,9 @@ void Server::Impl::Refuse(Client& client) {
 void Server::Impl::Reply(Client& client, Answer answer) {
   client.data = std::move(answer.text);
   client.download = std::move(answer);
-  client.upload.reset();
   client.held = 0;
   client.phase = Client::Writing;
-  client.heard = time(nullptr);
+  client.heard = Now();
   Write(client);
 }
 
@@ -313,7 +339,7 @@ void Server::Impl::Write(Client& client) {
     if (sent < 0 && errno == EAGAIN) return Watch(client.fd, EPOLLOUT, EPOLL_CTL_MOD);
     if (sent < 0) break;  // he is gone
     client.sent += static_cast<size_t>(sent);
-    client.heard = time(nullptr);
+    client.heard = Now();
   }
   if (client.sent == client.data.size() && client.download.size) return Send(client);
   clients.erase(client.fd);
@@ -332,7 +358,7 @@ void Server::Impl::Send(Client& client) {
 void Server::Impl::Sent(Client& client, ssize_t size, int error) {
   client.phase = Client::Writing;
   if (size > 0) {
-    client.heard = time(nullptr);
+    client.heard = Now();
     client.download.size -= static_cast<size_t>(size);
   }
   const bool goes_on = size > 0 ? client.download.size > 0 : size < 0 && (error == EAGAIN || error == EINTR);
@@ -341,7 +367,7 @@ void Server::Impl::Sent(Client& client, ssize_t size, int error) {
 }
 
 void Server::Impl::DropSilent() {
-  const time_t now = time(nullptr);
+  const time_t now = Now();
   for (const int fd : parked) clients.at(fd)->heard = now;  // it is us who keep him waiting
   std::erase_if(clients, [now](const auto& entry) {
     const Client& client = *entry.second;
@@ -363,9 +389,9 @@ void Server::Impl::Turn() {
       clients.erase(events[i].data.fd);
     }
   }
-  if (time(nullptr) - checked <= 5) return;
+  if (Now() - checked <= 5) return;
   DropSilent();
-  checked = time(nullptr);
+  checked = Now();
 }
 
 void Server::Impl::Handle(const epoll_event& event) {
@@ -417,6 +443,7 @@ void Server::Impl::Open() {
 void Server::Impl::Close() {
   for (const char* suffix : {".sock", ".adm.sock", ".adm.internal"}) unlink(("tmp/" + manager + suffix).c_str());
   for (const auto& [fd, door] : listeners) {
+    shutdown(fd, SHUT_RDWR);  // who comes from now on sees that nobody is here
     Accept(fd);
     close(fd);
   }
@@ -427,15 +454,19 @@ void Server::Impl::Close() {
 void Server::Impl::Park(bool on) {
   parking = on;
   if (on) return;
-  for (const int fd : parked) Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
+  for (const int fd : parked) {
+    clients.at(fd)->heard = Now();  // until now it was us who kept him waiting
+    Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
+  }
   parked.clear();
 }
 
 // The next process can't begin before this one lets go, so nobody may hold it up by saying nothing, or little.
-void Server::Impl::SendAway() {
+void Server::Impl::SendAway(bool all) {
+  const time_t now = Now();
   std::vector<int> late;
   for (const auto& [fd, client] : clients)
-    if (client->phase == Client::Reading) late.push_back(fd);
+    if (client->phase == Client::Reading && (all || now - client->heard > LastSilence)) late.push_back(fd);
   for (const int fd : late) Refuse(*clients.at(fd));
 }
 
@@ -443,7 +474,8 @@ void Server::Impl::SendAway() {
 time_t Server::Impl::OldestWork(bool uploads) const {
   time_t oldest = 0;
   for (const auto& [fd, client] : clients) {
-    if (client->phase != Client::Working && !(uploads && client->upload)) continue;
+    const bool comes = client->upload && client->phase < Client::Working;
+    if (client->phase != Client::Working && !(uploads && comes)) continue;
     oldest = oldest ? std::min(oldest, client->began) : client->began;
   }
   return oldest;
@@ -488,7 +520,7 @@ void Server::Run() {
   time_t closed = 0;
   while (!impl_->listeners.empty() || !impl_->HasOnlyAnswers()) {
     impl_->Turn();
-    const time_t now = time(nullptr);
+    const time_t now = Now();
     if (!stop) {
       if (now - swept < 60) continue;
       StartTasks();
@@ -497,7 +529,7 @@ void Server::Run() {
     }
     if (!stopped) stopped = now;
     const bool late = now - stopped > str::Int(axo_cf::GetParam("LongRequest"));
-    if (late) AbortAll();
+    if (late) Abort(LateSeconds);
     const time_t since = impl_->OldestWork(!late);
     const bool is_short = late || now - since <= ShortSeconds;
     if (!impl_->listeners.empty()) {
@@ -513,8 +545,8 @@ void Server::Run() {
         AXO_LOG(logger, ERROR, "The sockets can't be opened again: %s", error.what());
         impl_->Close();
       }
-    } else if (now - closed > LastSeconds) {
-      impl_->SendAway();
+    } else {
+      impl_->SendAway(now - closed > LastSeconds);
     }
   }
   impl_->workers.Finish();
@@ -522,8 +554,8 @@ void Server::Run() {
 
 void Server::SendRest() {
   stop = false;
-  const time_t end = time(nullptr) + RestSeconds;
-  while (!impl_->clients.empty() && !stop && time(nullptr) < end) impl_->Turn();
+  const time_t end = Now() + RestSeconds;
+  while (!impl_->clients.empty() && !stop && Now() < end) impl_->Turn();
 }
 
 }  // namespace core

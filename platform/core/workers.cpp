@@ -22,7 +22,7 @@ constexpr unsigned IdleSeconds = 60;
 
 bool Workers::Add(Task task, bool urgent) {
   const Locked locked(mutex_);
-  if (!urgent && tasks_.size() >= queue_) return false;
+  if (finish_ || (!urgent && tasks_.size() >= queue_)) return false;
   if (urgent) {
     tasks_.push_front(std::move(task));
   } else {
@@ -46,10 +46,11 @@ void Workers::Run() {
   const Locked locked(mutex_);
   while (true) {
     if (!tasks_.empty()) {
-      const Task task = std::move(tasks_.front());
+      Task task = std::move(tasks_.front());
       tasks_.pop_front();
       mutex_.Unlock();
       task();
+      task = nullptr;  // what it held may take a while to go
       mutex_.Lock();
       continue;
     }

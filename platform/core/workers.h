@@ -17,7 +17,7 @@ class Workers {
   /// False when the queue is full, or no thread can be made. An urgent task is one for which another task waits: it gets
   /// a thread at once.
   bool Add(Task task, bool urgent);
-  /// Waits until all that was added is done. Nothing may be added any more.
+  /// Waits until all that was added is done. Nothing can be added any more.
   void Finish();
 
  private:

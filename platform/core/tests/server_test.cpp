@@ -66,7 +66,7 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
   const std::string type = "multipart/form-data; boundary=X", form = Field("out", "xml");
   std::string content("\0", 1);
   for (int i = 0; i < 500000; ++i) content += str::Str(i) + "\r\n--";
-  std::string back = Post(type, Field("f", content, "a b") + Field("func", "parcel") + "--X--", env);
+  std::string back = Post(type, form + Field("f", content, "a b") + Field("func", "parcel") + "--X--", env);
   EXPECT_THAT(str::GetWord(back, std::string("\n\n")), testing::HasSubstr("filename*=UTF-8''a%20b"));
   EXPECT_TRUE(back == content);
 
@@ -97,25 +97,42 @@ TEST_F(ServerTest, LetsNobodyHoldItUp) {
   const Socket half("tmp/trial.sock");
   half.Send(Bytes("func=auth&out=xml").substr(0, 20));
   std::vector<std::unique_ptr<Socket>> silent;
-  for (int i = 0; i < 1100; ++i) silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
-  EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
-  EXPECT_EQ(Error(Browser("bob", "bob's:word").Ask("func=note")), "");
-  const Socket stuck("tmp/trial.sock");
+  for (int i = 0; i < 2000; ++i) silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
+  EXPECT_THAT(Raw("func=auth"), testing::HasSubstr("busy"));
+  usleep(4000000);
+  EXPECT_TRUE(Ask("func=auth").GetNode("/doc[@binary]"));
+  EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
+  silent.resize(1000);
+
+  const Socket slow("tmp/trial.sock"), stuck("tmp/trial.sock");
+  slow.Send(Bytes("func=auth&out=xml").substr(0, 20));
   stuck.Send(Bytes("func=auth&out=xml&username=stone&password=x"));
   usleep(300000);
   const auto start = std::chrono::steady_clock::now();
-  std::thread restart([] { Restart(); });
-  // The others are served while the end waits for a long request.
-  for (int i = 0; i < 35; ++i) {
-    const auto asked = std::chrono::steady_clock::now();
-    EXPECT_TRUE(Ask("func=auth").GetNode("/doc"));
-    EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(4));
-    usleep(100000);
+  std::atomic<bool> restarted{false};
+  std::thread restart([&restarted] {
+    Restart();
+    restarted = true;
+  });
+  // The others are served while the end waits for a long request. When that has had its time, it alone is stopped.
+  std::vector<std::thread> others;
+  for (int i = 0; i < 20; ++i) {
+    others.emplace_back([&restarted] {
+      while (!restarted) {
+        const auto asked = std::chrono::steady_clock::now();
+        const Socket core("tmp/trial.sock");
+        core.Send(Bytes("func=auth&out=xml&username=sloth&password=x"));
+        EXPECT_THAT(core.Receive(), testing::HasSubstr(core.Connected() ? "badpassword" : ""));
+        EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(6));
+        usleep(100000);
+      }
+    });
   }
+  for (auto& client : others) client.join();
   restart.join();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
-  EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
-  EXPECT_THAT(stuck.Receive(), testing::HasSubstr("<error"));
+  EXPECT_THAT(slow.Receive(), testing::HasSubstr("unavailable"));
+  EXPECT_THAT(stuck.Receive(), testing::HasSubstr("request_failed"));
 }
 
 // Who reads slowly gets all of his answer, though the next process serves already.

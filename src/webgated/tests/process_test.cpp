@@ -136,8 +136,8 @@ TEST(Process, IsAServiceOfTheSystem) {
     ln -s $PWD/etc/init.d/webgated /etc/init.d/; systemctl daemon-reload
     printf 'listen {\n ip 127.0.0.1\n}\n' >etc/webgated.conf; head -c 50000000 /dev/zero >skins/large.js
     service webgated start && sleep 1; old=$(cat var/webgated.pid)
-    curl -s --limit-rate 25M http://127.0.0.1:1500/manimg/large.js | wc -c & sleep 0.5
+    curl -s --limit-rate 25M http://127.0.0.1:1500/manimg/large.js | wc -c >/tmp/got & sleep 0.5
     service webgated restart && [ $old != "$(cat var/webgated.pid)" ] && echo restarted
-    wait; service webgated stop; [ -e var/webgated.pid ] || echo stopped)sh");
+    wait; cat /tmp/got; service webgated stop; [ -e var/webgated.pid ] || echo stopped)sh");
   EXPECT_EQ(out.text, "restarted\n50000000\nstopped\n");
 }
