@@ -153,6 +153,7 @@
           <xsl:if test="/doc/metadata/form/@wizard and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
           <xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if>
         </input>
+        <xsl:if test="@checkpasswd"><button type="button" class="suggest" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_suggest</xsl:with-param></xsl:call-template></button></xsl:if>
       </xsl:when>
       <xsl:when test="@type = 'file'"><input type="file"><xsl:call-template name="common"/></input></xsl:when>
       <xsl:when test="@type = 'hidden'"/>

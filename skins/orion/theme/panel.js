@@ -182,6 +182,15 @@ const prepare = form => {
     note.setAttribute('role', 'alert');
     field.append(note);
   };
+  // A good password, shown so that it can be passed on. These 64 letters and digits are hard to mistake for others.
+  for (const button of all('.suggest', form)) {
+    button.hidden = false;
+    button.addEventListener('click', () => {
+      const letters = 'abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789-+=_%@#*';
+      const password = [...crypto.getRandomValues(new Uint8Array(16))].map(byte => letters[byte % letters.length]).join('');
+      for (const field of all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
+    });
+  }
   form.addEventListener('change', event => {
     apply();
     if (event.target.dataset.check) check(event.target);
