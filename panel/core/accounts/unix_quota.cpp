@@ -252,7 +252,10 @@ class EventUserDelete : public tvo_api::Event {
  private:
   struct Lift : axo_job::SafeJob {
     explicit Lift(User found) : user(std::move(found)) {}
-    void onCommit() override { quota->DoSetQuota(user, 0); }
+    void onCommit() override {
+      quota->DoSetQuota(user, 0);
+      tvo_db::GetCache()->Commit();  // his files go next, which may take long, and others want to write meanwhile
+    }
     const User user;
   };
 };

@@ -57,6 +57,27 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
 }
 
+TEST_F(QuotaTest, LetsOthersWorkWhileAUserIsDeleted) {
+  for (const std::string name : {"big", "ned"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 limit_quota=1 name=" + name).code, 0);
+  // His files may take minutes. Here it is his account.
+  const std::string slow =
+      "#!/bin/sh\nfor n in $(seq 200); do [ -e /tmp/go ] || sleep 0.1; done; exec /tmp/tool \"$@\"\n";
+  testkit::WriteFile("userdel", slow);
+  ASSERT_EQ(InPanel("mv /usr/sbin/userdel /tmp/tool && install " + testkit::WorkDir() +
+                    "/userdel /usr/sbin/userdel; "
+                    "sbin/axoctl -m panvera user.delete elid=big >/dev/null 2>&1 & "
+                    "for n in $(seq 100); do pgrep -x userdel && break; sleep 0.1; done")
+                .code,
+            0);
+  EXPECT_EQ(Call("user.edit sok=ok elid=ned fullname=Ned limit_quota=1").code, 0);
+  EXPECT_EQ(InPanel("getent passwd big >/dev/null").code, 0) << "he had to wait";
+  EXPECT_EQ(InPanel("touch /tmp/go; for n in $(seq 100); do getent passwd big || break; sleep 0.1; done; "
+                    "install /tmp/tool /usr/sbin/userdel; ! getent passwd big")
+                .code,
+            0);
+}
+
 TEST_F(QuotaTest, WarnsOfFullDisksUntilTheWarningIsClosed) {
   ASSERT_EQ(Call("user.edit sok=ok name=ann passwd=secret1 limit_quota=1").code, 0);
   ASSERT_EQ(
