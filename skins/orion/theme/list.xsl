@@ -1,6 +1,7 @@
 <?xml version="1.0" encoding="UTF-8"?>
 <!-- A list is a form around its rows: the ticked ones go with the button that is pressed. -->
-<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform" xmlns:axo="http://panvera/xslt"
+    exclude-result-prefixes="axo">
   <xsl:template name="list">
     <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
     <xsl:variable name="ticks" select="metadata/toolbar//toolbtn[@type = 'edit' or @type = 'group' or @type = 'editlist' or @type = 'list']"/>
@@ -9,7 +10,7 @@
         <input type="hidden" name="func" value="{metadata/toolbar//toolbtn[@type = 'filter'][1]/@func}"/>
         <input type="hidden" name="sok" value="ok"/>
         <input type="hidden" name="drop" value="on"/>
-        <xsl:value-of select="filter/human"/>
+        <xsl:value-of select="axo:replace(axo:replace(string(filter/human), ' ~ ', ': '), ' = ', ': ')"/>
         <xsl:text> </xsl:text>
         <button><xsl:call-template name="word"><xsl:with-param name="name">ui_showall</xsl:with-param></xsl:call-template></button>
       </form>
