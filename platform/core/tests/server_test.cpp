@@ -13,7 +13,7 @@ using namespace corekit;
 class ServerTest : public CoreTest {
  protected:
   static long MemoryMib() {
-    return str::Int(testkit::Shell("awk '/^VmRSS/ { print int($2 / 1024) }' /proc/$(pgrep -of '^bin/core trial')/status").text);
+    return str::Int(system().Run("awk '/^VmRSS/ { print int($2 / 1024) }' /proc/$(cat var/trial.pid)/status").text);
   }
 };
 
@@ -89,7 +89,7 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
   send(form + Field("func", "note.edit") + Field("sok", "ok") + Field("kind", "idea") + Field("text", "half") + Field("f", "", "a"), 10, 20 << 20);
   EXPECT_THAT(send("", 0, 3000000000)->Receive(), testing::HasSubstr("too_large"));
   EXPECT_THAT(bob.Ask("func=note").Str(), testing::Not(testing::HasSubstr("half")));
-  EXPECT_EQ(testkit::Shell("ls tmp | grep -E 'upload|parcel'; ls -l /proc/$(pgrep -of '^bin/core trial')/fd | grep upload").text, "");
+  EXPECT_EQ(system().Run("ls tmp | grep -E 'upload|parcel'; ls -l /proc/$(cat var/trial.pid)/fd | grep upload").text, "");
 }
 
 // Nor can they take what others need: its places, its memory, or the next process's start.
