@@ -16,8 +16,8 @@ class PanelTest : public SystemTest {
  protected:
   static void SetUpTestSuite();
 
-  /// Calls a function as root, and returns what `axoctl` prints. An error gives code 1. The request is read by a shell;
-  /// "-o xml" in front of it gives the reply as a document, "su=NAME" calls as another user.
+  /// Calls a function as root, and returns what `axoctl` prints. An error gives code 1. The request is read by a shell:
+  /// "user.edit elid=bob"; "user.edit elid=bob su=ann" calls as another user, and "-o xml user" gives a document.
   static Output Call(const std::string& request);
 
   /// Runs a line of shell in the installation, which no other test sees.
