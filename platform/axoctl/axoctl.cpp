@@ -73,7 +73,10 @@ size_t Width(const std::string& text) {
 }
 
 std::string OneLine(const axo_xml::XmlNode& node) {
-  return str::Replace(node.Str(), "\n", " ");
+  std::string text;
+  for (auto part = node.FirstChild(); part; part = part.Next())
+    if (part.IsNode()) str::inpl::Append(text, part.Name() + "=" + OneLine(part), " ");
+  return text.empty() ? str::Replace(node.Str(), "\n", " ") : text;
 }
 
 // Rows in columns, as wide as their longest value.
