@@ -254,7 +254,6 @@ void Server::Impl::Read(Client& client) {
   }
   client.heard = Now();
   client.held = client.data.size();
-  if (state == Framing::Large) client.held += std::min(client.framing.body(), tvo_api::Body::MaxText);
   if (!HasRoom(client)) return Refuse(client);
   switch (state) {
     case Framing::More:
@@ -305,6 +304,9 @@ void Server::Impl::Cut(Client& client) {
 }
 
 void Server::Impl::Start(Client& client) {
+  // What else than files was uploaded comes into memory now.
+  if (client.upload) client.held += std::min(client.framing.body(), tvo_api::Body::MaxText);
+  if (!HasRoom(client)) return Refuse(client);
   client.phase = Client::Working;
   client.began = client.heard;
   Watch(client.fd, EPOLLONESHOT, EPOLL_CTL_MOD);

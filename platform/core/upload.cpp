@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 
 namespace core {
@@ -16,10 +17,13 @@ namespace {
 
 axo_log::Module logger("server", "core");
 
-// What uploads leave free for everybody else: a twentieth of the disk, but not more than that.
-constexpr size_t Reserve = 1 << 30;
+std::atomic<size_t> stored_by_all{0};
 
 }  // namespace
+
+Upload::~Upload() {
+  stored_by_all -= stored_;
+}
 
 Upload::State Upload::Take(int socket) {
   try {
@@ -53,12 +57,13 @@ Upload::State Upload::Receive(int socket) {
   return stored_ < size_ ? More : Complete;
 }
 
-// For all that is still to come.
+// For all that is still to come. Anybody may send something, before he is known: all uploads together leave half of the
+// free space to others. What is kept of one is stored a second time, too.
 bool Upload::HasSpace() const {
   struct statvfs disk {};
   if (fstatvfs(file_, &disk)) throw axo_err::System("fstatvfs", errno);
-  const size_t reserve = std::min(disk.f_blocks * disk.f_frsize / 20, Reserve);
-  return disk.f_bavail * disk.f_frsize >= size_ - stored_ + reserve;
+  const size_t taken = stored_by_all;
+  return taken + size_ - stored_ <= (disk.f_bavail * disk.f_frsize + taken) / 2;
 }
 
 bool Upload::Store(const char* data, size_t size) {
@@ -69,6 +74,7 @@ bool Upload::Store(const char* data, size_t size) {
     data += written;
     size -= static_cast<size_t>(written);
     stored_ += static_cast<size_t>(written);
+    stored_by_all += static_cast<size_t>(written);
   }
   return true;
 }

@@ -15,6 +15,8 @@ class Upload {
 
   /// Of `size` bytes, `begin` is here already.
   Upload(size_t size, std::string begin) : size_(size), begin_(std::move(begin)) {}
+  ~Upload();
+  Upload(const Upload&) = delete;
 
   /// Stores what the socket has, and waits for nothing but the disk.
   State Take(int socket);
