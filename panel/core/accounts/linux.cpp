@@ -373,6 +373,7 @@ void LinuxInterface::RemoveHome(const User& user) {
   const bool moved = axo_file::Info(path, axo_file::NoFollow).IsLink();
   if (moved || !owns(path)) throw axo_err::Error("user", "home_foreign", path);
   axo_file::Remove(path);
+  if (home == DefaultHome(user->Name) && axo_file::Exists(parent)) throw axo_err::Error("user", "home_foreign", parent);
 }
 
 void LinuxInterface::Cache() const {

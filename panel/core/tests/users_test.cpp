@@ -149,7 +149,13 @@ TEST_F(UserTest, LeavesNoFilesUnnoticed) {
   EXPECT_EQ(Call("user.delete elid=max").code, 0);
   EXPECT_EQ(InPanel("umount /var/www/max/data/shared && ls /srv/all").text, "file\n");
   EXPECT_EQ(Traces("max"), "/var/www/max\n");
-  EXPECT_THAT(Call("problems").text, HasSubstr("A home is left over"));
+  EXPECT_THAT(Call("problems").text, HasSubstr("home_left max"));
+
+  // An administrator may have made the outer folder root's.
+  ASSERT_EQ(Call("user.edit sok=ok name=lea passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("chown root:root /var/www/lea").code, 0);
+  EXPECT_EQ(Call("user.delete elid=lea").code, 0);
+  EXPECT_THAT(Call("problems").text, HasSubstr("home_left lea"));
 }
 
 TEST_F(UserTest, HasNothingToDoWithAnotherAccountOfHisName) {
