@@ -72,14 +72,13 @@ int Listen(const std::string& path, mode_t mode) {
   const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
   if (fd < 0) throw axo_err::System("socket", errno);
   axo_file::RemoveFile(path);  // left by a process that was killed: this one holds the manager's lock
-  // Nobody gets in between the making of the socket and its rights.
-  const mode_t before = umask(0777);
-  const int bound = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
-  const int error = errno;
-  umask(before);
-  if (bound || chmod(path.c_str(), mode) || listen(fd, SOMAXCONN)) {
+  // Nobody gets in between the making of the socket and its rights. The process's mask stays as it is: requests may be
+  // making files now.
+  if (fchmod(fd, 0) || bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address)) || chmod(path.c_str(), mode) ||
+      listen(fd, SOMAXCONN)) {
+    const int error = errno;
     close(fd);
-    throw axo_err::System("bind", bound ? error : errno);
+    throw axo_err::System("bind", error);
   }
   return fd;
 }

@@ -1,6 +1,6 @@
 #include "workers.h"
 
-#include <system_error>
+#include <exception>
 #include <thread>
 
 namespace core {
@@ -33,7 +33,7 @@ bool Workers::Add(Task task, bool urgent) {
   } else if (running_ < threads_ || urgent) {
     try {
       std::thread([this] { Run(); }).detach();
-    } catch (const std::system_error&) {  // the system has no room for another thread now
+    } catch (const std::exception&) {  // the system has no room for another thread now
       urgent ? tasks_.pop_front() : tasks_.pop_back();
       return false;
     }
