@@ -220,9 +220,12 @@ void Abort(int seconds) {
   running_lock.Unlock();
 }
 
-std::string Refuse(Door door, const std::string& type, const std::string& object) {
-  const std::string head = "HTTP/1.1 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n";
-  return (door == Door::Public ? head : std::string()) + axo_err::Error(type, object).xml().Str();
+const std::string& Busy(Door door) {
+  // Made once: who floods the socket gets it many times.
+  static const std::string error = axo_err::Error("unavailable", "busy").xml().Str();
+  static const std::string page =
+      "HTTP/1.1 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n" + error;
+  return door == Door::Public ? page : error;
 }
 
 }  // namespace core

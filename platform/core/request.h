@@ -17,7 +17,7 @@ Answer Serve(Door door, std::string request, const Upload* upload);
 /// Stops the requests that have run for so many seconds: they take back what they did.
 void Abort(int seconds);
 
-/// An answer for a request that isn't served at all.
-std::string Refuse(Door door, const std::string& type, const std::string& object);
+/// The answer to a request that isn't served at all.
+const std::string& Busy(Door door);
 
 }  // namespace core

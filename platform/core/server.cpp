@@ -127,7 +127,7 @@ struct Server::Impl {
   void Tell(int fd, std::function<void(Client&)> tell);
   void Hear();
 
-  void Accept(int listener);
+  bool Accept(int listener);
   void Read(Client& client);
   void BeginUpload(Client& client);
   void Store(Client& client);
@@ -186,17 +186,18 @@ void Server::Impl::Watch(int fd, std::uint32_t events, int how) {
   if (epoll_ctl(poll, how, fd, &event)) throw axo_err::System("epoll_ctl", errno);
 }
 
-void Server::Impl::Accept(int listener) {
-  while (true) {
+// Whether more may be waiting. After a while the others have their turn.
+bool Server::Impl::Accept(int listener) {
+  for (int count = 0; count < 64; ++count) {
     const int fd = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (fd < 0) return;
+    if (fd < 0) return false;
     ucred peer{};
     socklen_t size = sizeof(peer);
     getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
     const Door door = listeners[listener];
     const bool nested = door == Door::Internal || peer.pid == getpid();
     if (!nested && !HasPlace(peer.uid)) {
-      const std::string busy = core::Refuse(door, "unavailable", "busy");
+      const std::string& busy = Busy(door);
       send(fd, busy.data(), busy.size(), MSG_NOSIGNAL);
       close(fd);
       continue;
@@ -208,6 +209,7 @@ void Server::Impl::Accept(int listener) {
       Watch(fd, EPOLLIN, EPOLL_CTL_ADD);
     }
   }
+  return true;
 }
 
 // One user of this machine can't take all places, but for root, as whom the front server comes. When there is none left,
@@ -321,7 +323,7 @@ void Server::Impl::Start(Client& client) {
 }
 
 void Server::Impl::Refuse(Client& client) {
-  Reply(client, {core::Refuse(client.door, "unavailable", "busy"), {}, 0});
+  Reply(client, {Busy(client.door), {}, 0});
 }
 
 void Server::Impl::Reply(Client& client, Answer answer) {
@@ -398,7 +400,7 @@ void Server::Impl::Turn() {
 void Server::Impl::Handle(const epoll_event& event) {
   const int fd = event.data.fd;
   if (fd == wake) return Hear();
-  if (listeners.contains(fd)) return Accept(fd);
+  if (listeners.contains(fd)) return void(Accept(fd));
   const auto found = clients.find(fd);
   if (found == clients.end()) return;  // dropped by an event before this one
   Client& client = *found->second;
@@ -445,7 +447,8 @@ void Server::Impl::Close() {
   for (const char* suffix : {".sock", ".adm.sock", ".adm.internal"}) unlink(("tmp/" + manager + suffix).c_str());
   for (const auto& [fd, door] : listeners) {
     shutdown(fd, SHUT_RDWR);  // who comes from now on sees that nobody is here
-    Accept(fd);
+    while (Accept(fd)) {
+    }
     close(fd);
   }
   listeners.clear();
