@@ -21,10 +21,13 @@ namespace {
 axo_log::Module logger("axo", "core");
 
 constexpr int kTryAgain = 1000;  // milliseconds between two looks at a core that doesn't answer
+constexpr int kManyStarts = 4;   // a core that still doesn't answer after them has a fault
+constexpr int kPatience = 4000;  // milliseconds that a client waits for such a core: it may have been mended
 
 /// What this process knows of a manager's start.
 struct ManagerInit {
   long modules = 0;  // how many the core had loaded when we last looked
+  int starts = 0;    // since it answered for the last time
   long long next_start = Events::CurrentTime();
   long long next_connect = 0;
 };
@@ -45,16 +48,18 @@ bool ManagerExists(const std::string& name) {
   return axo_client::ManagerRegistered(name);
 }
 
-void StartCore(const std::string& name) {
+// False when it runs already.
+bool StartCore(const std::string& name) {
   AXO_LOG(logger, INFO, "Start panel '%s'", name.c_str());
   // A running core keeps its pid file locked: it may only be too busy to answer.
-  if (axo_file::Lock pid_file; !pid_file.TryLock("var/" + name + ".pid", false)) return;
+  if (axo_file::Lock pid_file; !pid_file.TryLock("var/" + name + ".pid", false)) return false;
   axo_proc::Program program;
   program.path = "bin/core";
   program.argv = {program.path, name};
   program.env = axo_proc::OwnEnvironment();
   try {
     axo_proc::SpawnDetached(program);
+    return true;
   } catch (const axo_err::System&) {
     throw HttpError("internal", MHD_HTTP_INTERNAL_SERVER_ERROR);
   }
@@ -81,6 +86,7 @@ class AxoInfo : public Service {
   void Send();
   void Receive();
 
+  const long long came_ = Events::CurrentTime();
   bool connected_ = false;
   ResHandle socket_;
   sockaddr_un address_{};
@@ -109,6 +115,7 @@ bool AxoInfo::TryConnect() {
   AXO_LOG(logger, TRACE, "%s Got socket %d to connect to manager", "Connect", socket_.fd());
   if (!connect(socket_, reinterpret_cast<const sockaddr*>(&address_), sizeof(address_))) {
     connected_ = true;
+    manager_init[name_].starts = 0;
   } else if (errno != EINPROGRESS) {
     AXO_LOG(logger, WARNING, "Manager '%s': connect failed", name_.c_str());
     socket_.Close();
@@ -117,12 +124,14 @@ bool AxoInfo::TryConnect() {
 }
 
 // False while the request has to wait. A core that doesn't answer is started, and left alone as long as its start gets
-// on.
+// on. One that ends whenever it is started keeps nobody waiting.
 bool AxoInfo::Connect() {
   const long long now = Events::CurrentTime();
   ManagerInit& init = manager_init[name_];
-  if (now < init.next_connect) return false;
-  if (TryConnect()) return connected_;
+  const bool due = now >= init.next_connect;
+  if (due && TryConnect()) return connected_;
+  if (init.starts >= kManyStarts && now - came_ > kPatience) throw HttpError("start", MHD_HTTP_SERVICE_UNAVAILABLE);
+  if (!due) return false;
 
   if (axo_file::Exists("tmp/core.lock") || (name_ != "core" && axo_file::Exists("tmp/" + name_ + ".lock")))
     throw HttpError("locked", MHD_HTTP_LOCKED);
@@ -134,8 +143,8 @@ bool AxoInfo::Connect() {
   init.modules = modules;
   if (gets_on) {
     AXO_LOG(logger, EXTINFO, "Manager '%s' is starting. %d modules loaded", name_.c_str(), static_cast<int>(modules));
-  } else {
-    StartCore(name_);
+  } else if (StartCore(name_)) {
+    ++init.starts;
   }
   return false;
 }

@@ -114,3 +114,16 @@ TEST(Manager, IsStartedWhenItDoesNotRun) {
   for (const char* path : {"/panvera.adm", "/none", "/api2/panvera", "/api2/none/x", "/manager/../panvera", "/a/b"})
     EXPECT_THAT(Front::Get(path), StartsWith("HTTP/1.1 404 ")) << path;
 }
+
+TEST(Manager, ThatCanNotStartKeepsNobodyWaiting) {
+  testkit::WriteFile("bin/core", "#!/bin/sh\nexit 1\n");
+  chmod("bin/core", 0755);
+  testkit::WriteFile("etc/axolist.conf", "manager panvera\n");
+  const Front front;
+  const time_t began = time(nullptr);
+  EXPECT_THAT(Front::Get("/panvera"), StartsWith("HTTP/1.1 503 "));
+  EXPECT_LT(time(nullptr) - began, 12);
+  // Once it is mended, the next visitor gets his page.
+  const Core core("panvera", [](const Core::Request&) { return "\nhere"; });
+  EXPECT_THAT(Front::Get("/panvera"), EndsWith("here"));
+}
