@@ -288,7 +288,7 @@ TEST_F(ProblemsTest, ShowsNoticesUntilTheyAreClosed) {
   EXPECT_EQ(notice(ann), "");
 
   RegisterProblem("test.service", "d", ProblemMessage, 60).set_help("").Post();
-  EXPECT_EQ(notice(Root), "list problems 2: There are 2 problems: errors - 1, messages - 1");
+  EXPECT_EQ(notice(Root), "list problems 2: 2 problems need attention (errors - 1, messages - 1)");
   Call(Root, "problems.edit", "elid=test.service%20a");
   EXPECT_EQ(notice(Root).substr(0, 27), "help problem_test.service 1");
 }
