@@ -20,7 +20,7 @@
       <xsl:if test="metadata/toolbar">
         <xsl:variable name="always" select="metadata/toolbar//toolbtn[@type = 'new' or @type = 'filter' or @type = 'func']"/>
         <xsl:variable name="picked" select="metadata/toolbar//toolbtn[not(@href or @type = 'new' or @type = 'filter' or @type = 'func')]"/>
-        <div class="toolbar" role="toolbar">
+        <div class="toolbar">
           <xsl:for-each select="metadata/toolbar//toolbtn[@href]">
             <a class="button {@type}" href="{@href}" title="{key('msg', concat('hint_', @name))[1]}">
               <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>

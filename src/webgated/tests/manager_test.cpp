@@ -90,6 +90,19 @@ TEST(Manager, LetsClientsComeBackForALateAnswer) {
   for (auto& client : clients) client.join();
 }
 
+TEST(Manager, ThatCanNotStartKeepsNobodyWaiting) {
+  testkit::WriteFile("bin/core", "#!/bin/sh\nexit 1\n");
+  chmod("bin/core", 0755);
+  testkit::WriteFile("etc/axolist.conf", "manager panvera\n");
+  const Front front;
+  const time_t began = time(nullptr);
+  EXPECT_THAT(Front::Get("/panvera"), StartsWith("HTTP/1.1 503 "));
+  EXPECT_LT(time(nullptr) - began, 12);
+  // Once it is mended, the next visitor gets his page.
+  const Core core("panvera", [](const Core::Request&) { return "\nhere"; });
+  EXPECT_THAT(Front::Get("/panvera"), EndsWith("here"));
+}
+
 TEST(Manager, IsStartedWhenItDoesNotRun) {
   testkit::WriteFile("bin/core", "#!/bin/sh\necho $1 >>started\n");
   chmod("bin/core", 0755);
@@ -113,17 +126,4 @@ TEST(Manager, IsStartedWhenItDoesNotRun) {
   EXPECT_THAT(Front::Get("/panvera"), AllOf(StartsWith("HTTP/1.1 500 "), EndsWith("Moving to a new server")));
   for (const char* path : {"/panvera.adm", "/none", "/api2/panvera", "/api2/none/x", "/manager/../panvera", "/a/b"})
     EXPECT_THAT(Front::Get(path), StartsWith("HTTP/1.1 404 ")) << path;
-}
-
-TEST(Manager, ThatCanNotStartKeepsNobodyWaiting) {
-  testkit::WriteFile("bin/core", "#!/bin/sh\nexit 1\n");
-  chmod("bin/core", 0755);
-  testkit::WriteFile("etc/axolist.conf", "manager panvera\n");
-  const Front front;
-  const time_t began = time(nullptr);
-  EXPECT_THAT(Front::Get("/panvera"), StartsWith("HTTP/1.1 503 "));
-  EXPECT_LT(time(nullptr) - began, 12);
-  // Once it is mended, the next visitor gets his page.
-  const Core core("panvera", [](const Core::Request&) { return "\nhere"; });
-  EXPECT_THAT(Front::Get("/panvera"), EndsWith("here"));
 }
