@@ -6,6 +6,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <malloc.h>
 #include "server.h"
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -59,6 +60,11 @@ void AllowManyFiles() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// Else each thread keeps as much as the largest thing that it has ever held, such as a file.
+void GiveLargeBlocksBack() {
+  mallopt(M_MMAP_THRESHOLD, 1 << 20);
+}
+
 // The client that started us goes on: what reads its output must not wait for us.
 void LetGoOfStreams() {
   const ResHandle null(open("/dev/null", O_RDWR | O_CLOEXEC));
@@ -101,6 +107,7 @@ int main(int argc, char** argv) {
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     CatchSignals();
     AllowManyFiles();
+    GiveLargeBlocksBack();
     axo_log::Init(name, axo_log::INFO);
     return Run(name);
   } catch (const std::exception& e) {
