@@ -13,13 +13,19 @@
 namespace core {
 namespace {
 
-// Whether a page of another site made the browser send this. Browsers say so themselves; programs don't.
-bool IsForeign(const tvo_api::BaseConnection& connection) {
+// Whether a page of another site made the browser send this; users keep theirs on the same server. Browsers say so
+// themselves; programs don't. Over plain HTTP they tell less: of a GET at most the page from which it comes, and a page
+// can forbid them that. It matters only when the user isn't asked anyway.
+bool IsForeign(const tvo_api::BaseConnection& connection, bool asked) {
   const std::string site = connection.env("HTTP_SEC_FETCH_SITE");
   if (!site.empty()) return site != "same-origin" && site != "none";
-  std::string origin = connection.env("HTTP_ORIGIN");
-  str::GetWord(origin, std::string("://"));
-  return !origin.empty() && origin != connection.env("HTTP_HOST");
+  std::string sender = connection.env("HTTP_ORIGIN");
+  if (sender.empty()) {
+    if (asked || !connection.env("HTTP_USER_AGENT").starts_with("Mozilla/")) return false;
+    sender = connection.env("HTTP_REFERER");
+  }
+  str::GetWord(sender, std::string("://"));
+  return str::GetWord(sender, '/') != connection.env("HTTP_HOST");
 }
 
 }  // namespace
@@ -51,8 +57,8 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   if (!by_cookie || !tvo_api::HasAction(func)) return func;
   const auto& action = tvo_api::GetAction(func);
   if (!action.IsModify(tvo_api::Session(connection, who, action))) return func;
-  if (IsForeign(connection)) throw axo_err::Access("site", "");
   const bool page = connection.format().IsHtml() && connection.env("REQUEST_METHOD") == "GET";
+  if (IsForeign(connection, page)) throw axo_err::Access("site", "");
   return page ? "confirm" : func;
 }
 

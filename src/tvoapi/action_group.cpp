@@ -95,7 +95,8 @@ void GroupAction::RunApart(Session& ses, const std::string& elid, const Authen& 
   for (const auto& name : params)
     if (name != "elid" && name != "out" && name != "auth")
       query += "&" + str::url::Encode(name) + "=" + str::url::Encode(ses.Param(name));
-  if (ses.auth.has_id()) query += "&auth=" + str::url::Encode(who.id());
+  const auto& acting = ses.auth.data()->parent;
+  if (ses.auth.has_id() || (acting && !acting->id.empty())) query += "&auth=" + str::url::Encode(who.id());
   core->SendEnv("QUERY_STRING=" + query);
   core->SendEnv("REQUEST_METHOD=GET");
   core->RequestComplete();

@@ -59,12 +59,15 @@ class AuthMethod::AuthIsOwner : public Action {
   const AuthMethod* method_;
 };
 
-/// Changes the caller's own password.
+/// Changes the caller's own password. The present one is in his request, or the page that calls this has asked for it: a
+/// session alone proves too little, and so does one as another user.
 class AuthMethod::AuthSetPass : public Action {
  public:
   explicit AuthSetPass(const AuthMethod* method)
       : Action("authenticate." + method->name() + ".setpass", 0xFFFFFFFE), method_(method) {}
   void Execute(Session& ses) const override {
+    const bool proven = ses.conn.has_param("authinfo") && !ses.auth.data()->parent;
+    if (!proven && !ses.conn.isInternal() && !ses.conn.isAdmin()) throw axo_err::Access("function", name());
     method_->SetPassword(ses.auth.name(), ses.Param("password"));
     LeaveMeAlone(ses.auth);
   }

@@ -35,8 +35,7 @@ bool Action::AuthorizeBySession(Session& ses) const {
   const int level = ses.auth.level();
   if (!(access_ & 1u << (level & 31))) return false;
   if (level > 29 || access_ & 2 || !tvo_api::HasAction(name_)) return true;
-  constexpr int all = tvo_api::AccessRead | tvo_api::AccessWrite | tvo_api::AccessCreate;
-  if ((tvo_api::GetFuncAccess(ses.auth.name(), level, name_) & all) != all) return false;
+  if (!tvo_api::HasFuncAccess(ses.auth, access_, name_)) return false;
   const auto rule = tvo_api::rights::GetFuncAccess(ses.auth.name(), name_);
   return rule.hasCreate() || rule.hasRead();
 }

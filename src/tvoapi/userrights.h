@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axoaccess.h>
 #include <libaxo/axotypes.h>
 
 #include <map>
@@ -6,6 +7,8 @@
 
 /// Which functions and fields a user may use. An answer is a word of bits.
 namespace tvo_api {
+
+class Authen;
 
 enum AccessBits {
   AccessRead = 1,
@@ -32,6 +35,9 @@ void SetAccessPolicy(const std::string& user, bool allow);
 int _GetAccess(const std::string& user, bool policy, const std::string& func);
 /// `level` is the user's; 0 leaves his groups out.
 int GetFuncAccess(const std::string& user, int level, const std::string& func);
+/// Whether nothing of a function is forbidden, to the user or to those who act as him: what somebody may not do he may
+/// not do as another user either. What isn't for his level is the other's alone.
+bool HasFuncAccess(const Authen& who, axo_access::AccessMask levels, const std::string& func);
 void SetFuncAccess(const std::string& user, const std::string& func, int access);
 void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
 void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, int access);

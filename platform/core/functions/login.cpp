@@ -4,6 +4,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights/store.h>
 
 #include "../gate.h"
 #include "levels.h"
@@ -73,6 +74,13 @@ class ActionLogout : public tvo_api::Action {
   }
 };
 
+// A key opens a login of the user's own, which knows nothing of the one who has made it, nor of his limits.
+void RequireNoLimits(const Session& ses, const std::string& user) {
+  for (auto maker = ses.auth.data().get(); maker; maker = maker->parent.get())
+    if (maker->name != user && tvo_api::userrights::IsLimited(maker->name, maker->level))
+      throw axo_err::Access("user", user);
+}
+
 /// Makes a one-time key valid, with which a user can be sent in.
 class ActionNewKey : public tvo_api::Action {
  public:
@@ -83,6 +91,7 @@ class ActionNewKey : public tvo_api::Action {
     if (key.size() < 16) throw axo_err::Value("key", "");
     if (user.empty()) user = ses.auth.name();
     Ward(ses, user);
+    RequireNoLimits(ses, user);
     keys.With(Digest(key), [&user](std::string& opens) { opens = user; });
     ses.Ok();
   }
@@ -96,7 +105,6 @@ class ActionSu : public tvo_api::Action {
     Authen who = Ward(ses, ses.Param("elid"));
     who.set_ip(ses.auth.ip());
     who.set_parent(ses.auth);
-    if (ses.auth.has_id()) who.set_ext("prev_id", ses.auth.id());
     Enter(ses, who);
   }
 };

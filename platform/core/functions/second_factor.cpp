@@ -28,7 +28,7 @@ constexpr int AllowedTries = 5;
 Passing<std::string> offers(3600);
 
 std::string Offer(const Session& ses) {
-  return ses.auth.has_id() ? ses.auth.id() : ses.auth.name();
+  return ses.auth.has_id() ? ses.auth.id() : ses.auth.real("name") + "/" + ses.auth.name();
 }
 
 std::string OfferedSecret(const Session& ses) {

@@ -295,6 +295,53 @@ TEST_F(CoreProcess, AnAdministratorGoesOnAsAUserAndReturns) {
   EXPECT_EQ(who(root) + who(as_ann) + who(as_bob), "rootann");  // that session is over
 }
 
+TEST_F(CoreProcess, NobodyLosesHisLimitsAsAnotherUser) {
+  const Browser root("root", "super word"), ann("ann", "ann's word");
+  root.Ask("func=userrights.suspend&plid=ann&elid=note.delete");
+  const std::string as_bob = Text(ann.Ask("func=su&elid=bob"), "/doc/auth/@id"), note = NewNote(bob, "kept");
+  const auto ask = [&as_bob](const std::string& query) { return Error(Ask(query + "&auth=" + as_bob)); };
+  const std::string to_delete = "func=note.delete&elid=" + note;
+  const std::string new_key = "func=session.newkey&key=0123456789abcdef0123";
+  EXPECT_EQ(ask(to_delete), "access function");
+  EXPECT_EQ(Error(ann.Ask(to_delete + "&su=bob")), "access function");
+  // Nor does he get into a login of that user's own.
+  EXPECT_EQ(ask(new_key) + Error(ann.Ask(new_key + "&username=bob")), "access useraccess user");
+  EXPECT_EQ(ask("func=authenticate.trial.setpass&password=x"), "access function");
+  EXPECT_EQ(Texts(ann.Ask("func=session"), "/doc/elem[realname!='ann']/id"), "");
+
+  Restart();
+  EXPECT_EQ(ask(to_delete), "access function");
+  root.Ask("func=session.delete&elid=" + ann.Id());
+  EXPECT_EQ(Text(Ask("func=whoami&auth=" + as_bob), "/doc/user/@name"), "");  // nobody knows any more who acts there
+  root.Ask("func=userrights.delete&plid=ann&elid=note.delete");
+
+  const size_t before = Sessions("bob");
+  EXPECT_EQ(Text(root.Ask("func=whoami&su=bob"), "/doc/user/@name"), "bob");
+  EXPECT_EQ(Sessions("bob"), before);
+}
+
+TEST_F(CoreProcess, OtherSitesCantUseALogin) {
+  const Environment browser = {
+      {"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"HTTP_HOST", "a:1500"}, {"HTTP_USER_AGENT", "Mozilla/5.0"}};
+  const struct {
+    const char *header, *value, *error;
+  } cases[] = {{"HTTP_SEC_FETCH_SITE", "same-site", "access site"},
+               {"HTTP_SEC_FETCH_SITE", "same-origin", ""},
+               // Over plain HTTP there is no such header.
+               {"HTTP_ORIGIN", "http://a", "access site"},
+               {"HTTP_ORIGIN", "null", "access site"},
+               {"HTTP_ORIGIN", "http://a:1500", ""},
+               {"HTTP_REFERER", "http://a/bobs/page", "access site"},
+               {"HTTP_REFERER", "http://a:1500/trial?func=note", ""},
+               {"HTTP_ACCEPT", "image/png", "access site"},
+               {"HTTP_USER_AGENT", "curl/8", ""}};
+  for (const auto& c : cases) {
+    Environment sent = browser;
+    sent.emplace_back(c.header, c.value);
+    EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea", sent)), c.error) << c.header << " " << c.value;
+  }
+}
+
 TEST_F(CoreProcess, AsksForTheSecondFactor) {
   const auto page = eve.Ask("func=totp");
   // What a device shows whose clock is so many half minutes ahead. None passes while the test runs.

@@ -30,7 +30,7 @@ Authen Runner(const BaseConnection& connection, const Authen& who) {
   axo_thread::SetInfo("level", str::Str(target.level()));
   axo_thread::SetInfo("displayname", name + "(" + target.real("id") + ")");
   target.set_ip(who.ip());
-  target.set_parent(who);
+  target.data()->parent = who.data();  // for this one request, which needs no session of its own
   return target;
 }
 

@@ -40,14 +40,7 @@ bool Action::Authorize(const Authen& who) const {
   const auto mask = access();
   if (level == 0) return mask & 1;
   if (mask & 2) return true;
-  if (!(mask & 1u << (level & 31)) || !CheckAccess(who)) return false;
-  // What somebody may not do he may not do as another user either. What isn't for his level is the other's alone.
-  constexpr int all = AccessRead | AccessWrite | AccessCreate;
-  for (auto user = who.data().get(); user; user = user->parent.get()) {
-    const bool concerned = user->level < 31 && mask & 1u << user->level;
-    if (concerned && (GetFuncAccess(user->name, user->level, name_) & all) != all) return false;
-  }
-  return true;
+  return mask & 1u << (level & 31) && CheckAccess(who) && HasFuncAccess(who, mask, name_);
 }
 
 bool Action::AuthorizeBySession(Session& ses) const {

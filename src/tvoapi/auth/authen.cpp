@@ -88,10 +88,6 @@ std::string Authen::id() const {
   if (has_id()) return data_->id;
   auto& store = AuthenPrivate::Get();
   axo_thread::LockWrite guard(store.lock);
-  if (const auto& parent = data_->parent; parent && parent->id.empty()) {
-    parent->generate_id(parent);
-    data_->ext.Set("prev_id", parent->id);
-  }
   data_->generate_id(data_);
   return data_->id;
 }
@@ -100,6 +96,11 @@ void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
   if (!id.empty() || method.empty()) return;
   auto& store = AuthenPrivate::Get();
   store.Load();
+  // Whose limits hold must be known after a restart, too.
+  if (parent) {
+    parent->generate_id(parent);
+    if (!parent->id.empty()) ext.Set("prev_id", parent->id);
+  }
   std::string candidate;
   do {
     candidate = str::hex::Encode(str::Random(12));

@@ -20,7 +20,8 @@ constexpr int Admin = 29;
 
 const Action* entry = nullptr;
 
-/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it.
+/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it, so nobody
+/// within limits sees another one's: they don't hold there.
 class ActionSession : public StdListAction {
  public:
   ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this), filter_(this) {}
@@ -79,7 +80,7 @@ class ActionSession : public StdListAction {
     if (session.name == who.name()) return true;
     const int highest = who.level() >= Admin ? who.level() : who.level() - 1;
     if (session.level > highest) return false;
-    if (who.level() >= Admin && !userrights::IsLimited(who.name(), who.level())) return true;
+    if (who.level() >= Admin) return !userrights::IsLimited(who.name(), who.level());
     return !who.method().empty() && IsOwner(who, session.name);
   }
 

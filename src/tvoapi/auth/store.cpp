@@ -90,25 +90,29 @@ void AuthenPrivate::Load() {
     }
     gone.push_back(session->id);
   });
+  RestoreParents(gone);
   for (const auto& id : gone) DeleteAuthenPrivate(id);
-  RestoreParents();
   if (!gone.empty()) storage_->Removed(sessions, gone);
   AXO_LOG(logger, EXTINFO, "%d sessions loaded", static_cast<int>(sessions.size()));
 }
 
-void AuthenPrivate::RestoreParents() {
+void AuthenPrivate::RestoreParents(StringVector& gone) {
   AXO_LOG(logger, TRACE, "%s Restore session parents", "Load");
+  // What somebody may not do he may not do as another user either. When it isn't known any more who acts, he can't go on.
+  const auto is_orphan = [&](const auto& entry) {
+    const std::string previous = entry.second->ext.Get("prev_id");
+    if (previous.empty() || (previous != entry.first && sessions.contains(previous))) return false;
+    AXO_LOG(logger, WARNING, "Parent session for '%s' not found", security::Shown(entry.first).c_str());
+    gone.push_back(entry.first);
+    return true;
+  };
+  while (std::erase_if(sessions, is_orphan)) {
+  }
   for (const auto& [id, session] : sessions) {
-    const std::string previous = session->ext.Get("prev_id");
-    if (previous.empty()) continue;
-    const auto parent = sessions.find(previous);
-    if (parent != sessions.end() && parent->second != session) {
-      AXO_DEBUG(logger, "Restore parent for session '%s'", security::Shown(id).c_str());
-      session->parent = parent->second;
-    } else {
-      AXO_LOG(logger, WARNING, "Parent session for '%s' not found", security::Shown(id).c_str());
-      session->ext.Erase("prev_id");
-    }
+    const auto parent = sessions.find(session->ext.Get("prev_id"));
+    if (parent == sessions.end()) continue;
+    AXO_DEBUG(logger, "Restore parent for session '%s'", security::Shown(id).c_str());
+    session->parent = parent->second;
   }
 }
 
@@ -159,7 +163,9 @@ size_t AuthenPrivate::Drop(const std::function<bool(const std::string&, const Da
     axo_thread::LockWrite guard(lock);
     Load();
     std::erase_if(sessions, [&](const auto& entry) {
-      if (!condition(entry.first, *entry.second)) return false;
+      const Data* session = entry.second.get();
+      while (session && !condition(session->id, *session)) session = session->parent.get();
+      if (!session) return false;
       dropped.push_back(entry.first);
       return true;
     });

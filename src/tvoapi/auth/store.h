@@ -77,7 +77,8 @@ class AuthenPrivate {
   void Store();
   /// Stores a new time of access, and drops sessions that nobody uses any more.
   void Touch(const std::shared_ptr<security::Data>& session);
-  /// Ends the sessions for which the condition holds, and tells others; returns how many there were.
+  /// Ends the sessions for which the condition holds, with those in which their users act as others, and tells modules;
+  /// returns how many there were.
   size_t Drop(const std::function<bool(const std::string& id, const security::Data& session)>& condition);
 
   /// Runs the login methods until one knows the user.
@@ -87,7 +88,7 @@ class AuthenPrivate {
 
  private:
   AuthenPrivate();
-  void RestoreParents();
+  void RestoreParents(StringVector& gone);
 
   std::unique_ptr<security::Storage> storage_;
   bool need_load_ = true;

@@ -118,7 +118,7 @@ TEST_F(Logins, MethodsAnswerForTheirUsers) {
 
   const Authen here = LogIn("cid");
   const std::string elsewhere = LogIn("cid").id();
-  panelkit::Call(here, "authenticate.accounts.setpass", "password=new");
+  panelkit::Call(here, "authenticate.accounts.setpass", "authinfo=cid:old&password=new");
   EXPECT_EQ(ByCookie(here.id()) + ByCookie(elsewhere), "cid");
 }
 

@@ -1,3 +1,4 @@
+#include <tvoapi/auth.h>
 #include <tvoapi/rights.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
@@ -79,6 +80,14 @@ int GetFuncAccess(const std::string& user, int level, const std::string& func) {
     }
   }
   return policy ? AccessDefault | All : AccessDefault;
+}
+
+bool HasFuncAccess(const Authen& who, axo_access::AccessMask levels, const std::string& func) {
+  for (auto user = who.data().get(); user; user = user->parent.get()) {
+    const bool concerned = user->level < 31 && levels & 1u << user->level;
+    if (concerned && (GetFuncAccess(user->name, user->level, func) & All) != All) return false;
+  }
+  return true;
 }
 
 void SetFuncAccess(const std::string& user, const std::string& func, int access) {
