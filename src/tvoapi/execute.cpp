@@ -2,6 +2,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axoproc/spawn.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/axotypes.h>
@@ -85,11 +86,25 @@ void RunCommand(const std::string& command) {
   }
 }
 
+// The panel ends now, and the next one can't begin before that. But a server that isn't reloaded would miss a change that
+// was committed.
+void LeaveBehind(const StringVector& commands) {
+  axo_proc::Program shell;
+  shell.path = "/bin/sh";
+  shell.argv = {"sh", "-c", "unset LD_LIBRARY_PATH; for command; do sh -c \"$command\"; done", "sh"};
+  shell.argv.insert(shell.argv.end(), commands.begin(), commands.end());
+  shell.env = axo_proc::OwnEnvironment();
+  axo_proc::SpawnDetached(shell);
+}
+
 void ExecuteQueue::Work() {
   axo_thread::InitState("tvoapi_execute", "started");
-  while (IsRunning())
-    for (const auto& command : TakeBatch())
-      if (IsRunning()) RunCommand(command);
+  StringVector left;
+  for (bool last = false; !last;) {
+    last = !IsRunning();
+    for (const auto& command : TakeBatch()) IsRunning() ? RunCommand(command) : left.push_back(command);
+  }
+  if (!left.empty()) LeaveBehind(left);
 }
 
 class ExecuteJob : public axo_job::SafeJob {

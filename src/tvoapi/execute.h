@@ -3,7 +3,7 @@
 
 /// Commands that nobody waits for, such as the reload of a server whose settings have changed. They run in the
 /// background, about a second after the last one came; what was asked for several times until then runs once. A failure
-/// is only logged. What still waits when the panel ends is dropped.
+/// is only logged. When the panel ends, it doesn't wait for them.
 ///
 /// A command is a line for the shell: outside values in it must have gone through axo_proc::Escape.
 namespace tvo_api {

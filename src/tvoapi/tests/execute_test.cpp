@@ -52,3 +52,13 @@ TEST(ExecuteLater, DoesNotWaitForEverForACommandThatKeepsComing) {
   }
   EXPECT_LT(Clock::now() - began, std::chrono::seconds(5));
 }
+
+TEST(ExecuteLater, LosesNothingWhenThePanelEnds) {
+  panelkit::StartFramework();
+  tvo_api::ExecuteLater("sleep 1; echo first >>left");
+  tvo_api::ExecuteLater("echo last >>left");
+  const auto began = Clock::now();
+  tvo_api::DeinitCoreModules();
+  EXPECT_LT(Clock::now() - began, std::chrono::milliseconds(900)) << "nor does its end wait";
+  EXPECT_EQ(Lines("left", 2), "first\nlast\n");
+}
