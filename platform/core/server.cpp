@@ -147,8 +147,9 @@ struct Server::Impl {
   void Open();
   void Close();
   void Park(bool on);
-  void SendAway(bool all);
-  time_t OldestWork(bool uploads) const;
+  template <class Test>
+  void SendAway(Test test);
+  time_t OldestWork() const;
   bool HasOnlyAnswers() const;
 
   std::string manager;
@@ -466,20 +467,19 @@ void Server::Impl::Park(bool on) {
 }
 
 // The next process can't begin before this one lets go, so nobody may hold it up by saying nothing, or little.
-void Server::Impl::SendAway(bool all) {
-  const time_t now = Now();
+template <class Test>
+void Server::Impl::SendAway(Test test) {
   std::vector<int> late;
   for (const auto& [fd, client] : clients)
-    if (client->phase == Client::Reading && (all || now - client->heard > LastSilence)) late.push_back(fd);
+    if (client->phase == Client::Reading && test(*client)) late.push_back(fd);
   for (const int fd : late) Refuse(*clients.at(fd));
 }
 
-// When the oldest request that runs has begun; 0 when none runs.
-time_t Server::Impl::OldestWork(bool uploads) const {
+// When the oldest request that runs or is uploaded has begun; 0 when there is none.
+time_t Server::Impl::OldestWork() const {
   time_t oldest = 0;
   for (const auto& [fd, client] : clients) {
-    const bool comes = client->upload && client->phase < Client::Working;
-    if (client->phase != Client::Working && !(uploads && comes)) continue;
+    if (client->phase != Client::Working && !(client->upload && client->phase < Client::Working)) continue;
     oldest = oldest ? std::min(oldest, client->began) : client->began;
   }
   return oldest;
@@ -533,8 +533,11 @@ void Server::Run() {
     }
     if (!stopped) stopped = now;
     const bool late = now - stopped > str::Int(axo_cf::GetParam("LongRequest"));
-    if (late) Abort(LateSeconds);
-    const time_t since = impl_->OldestWork(!late);
+    if (late) {
+      Abort(LateSeconds);
+      impl_->SendAway([now](const auto& client) { return client.upload && now - client.began > LateSeconds; });
+    }
+    const time_t since = impl_->OldestWork();
     const bool is_short = late || now - since <= ShortSeconds;
     if (!impl_->listeners.empty()) {
       impl_->Park(is_short);
@@ -550,7 +553,8 @@ void Server::Run() {
         impl_->Close();
       }
     } else {
-      impl_->SendAway(now - closed > LastSeconds);
+      const bool all = now - closed > LastSeconds;
+      impl_->SendAway([=](const auto& client) { return all || now - client.heard > LastSilence; });
     }
   }
   impl_->workers.Finish();
