@@ -183,8 +183,16 @@ class HtmlFormat : public tvo_api::OutputFormat {
   static Xml LogIn(const BaseConnection& connection, const Authen& who, const Xml& reply) {
     const Xml form = tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));
     const auto root = form.GetRoot();
-    if (connection.param("func") != "auth") {
-      if (connection.env("REQUEST_METHOD") == "GET") root.SetNotEmptyProp("wanted", connection.env("QUERY_STRING"));
+    if (const std::string func = connection.param("func"); func != "auth") {
+      if (connection.env("REQUEST_METHOD") == "GET") {
+        root.SetNotEmptyProp("wanted", connection.env("QUERY_STRING"));
+        return form;
+      }
+      // Somebody was logged in when he opened the page from which this comes.
+      root.AppendChild("banner").SetProp("status", "1").SetProp(
+          "text", tvo_api::Messages(connection.lang(), "msgerror", true).Msg("msg_error_auth_badid"));
+      if (const std::string list = ListOf(func); !list.empty())
+        root.SetProp("wanted", ListAddress(list, connection.param("plid")).substr(1));
       return form;
     }
     root.SetNotEmptyProp("wanted", connection.param("wanted"));

@@ -104,7 +104,7 @@
       <div><xsl:apply-templates select="*" mode="input"/></div>
       <xsl:variable name="new-hint" select="key('msg', concat('hint_', @name, '_new'))[not(string(/doc/tparams/elid))]"/>
       <xsl:variable name="hint" select="($new-hint | key('msg', concat('hint_', @name))[not($new-hint)])[1]"/>
-      <xsl:if test="$bad"><small class="wrong" role="alert" id="wrong"><xsl:value-of select="/doc/error/msg[last()]"/></small></xsl:if>
+      <xsl:if test="$bad"><small class="wrong" role="alert" id="wrong"><xsl:call-template name="reason"/></small></xsl:if>
       <xsl:if test="string($hint)"><small id="hint-{@name}"><xsl:value-of select="$hint"/></small></xsl:if>
     </div>
   </xsl:template>

@@ -29,6 +29,16 @@
     </xsl:choose>
   </xsl:template>
 
+  <!-- What went wrong. A long value in front would hide the reason. -->
+  <xsl:template name="reason">
+    <xsl:variable name="text" select="string(/doc/error/msg[last()])"/>
+    <xsl:variable name="value" select="string(/doc/error/param[@name = 'value'])"/>
+    <xsl:choose>
+      <xsl:when test="string-length($value) &gt; 100"><xsl:value-of select="axo:replace($text, $value, concat(substring($value, 1, 60), '…'))"/></xsl:when>
+      <xsl:otherwise><xsl:value-of select="$text"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+
   <xsl:template name="notices">
     <xsl:for-each select="banner">
       <div>
@@ -54,7 +64,7 @@
       </div>
     </xsl:for-each>
     <!-- What is wrong with a field is said there. -->
-    <xsl:if test="error and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:value-of select="error/msg[last()]"/>
+    <xsl:if test="error and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:call-template name="reason"/>
       <xsl:if test="starts-with(error/@type, 'notconfigured')">
         <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
       </xsl:if>

@@ -84,6 +84,20 @@ TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
   EXPECT_EQ(browser.Eval("document.querySelector('[name=plid]').value"), "a&b");
 }
 
+TEST_F(BrowserTest, SaysThatALoginHasEnded) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  browser.Open(Panel + "?func=preset.edit");
+  browser.Type("[name=name]", "late");
+  ASSERT_EQ(Call("session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | paste -sd, | sed 's/,/, /g')\"").code, 0);
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("login has ended"));
+  browser.Type("[name=username]", "root");
+  browser.Type("[name=password]", RootPassword);
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Presets");
+}
+
 // A choice in one field changes what others offer.
 TEST_F(BrowserTest, ComputesFieldsAnew) {
   testkit::Browser browser(system());
