@@ -12,6 +12,7 @@
 #include <tvoapi/error.h>
 #include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
 
 #include <atomic>
 #include <chrono>
@@ -139,12 +140,16 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
 const char Policy[] =
     "default-src 'self'; img-src 'self' data:; object-src 'none'; base-uri 'none'; form-action 'self'; frame-ancestors 'self'";
 
-axo_xml::Xml ErrorReply(const Request& request, const axo_err::Error& error, int level) {
+void AddWords(const axo_err::Error& error, int level, const std::string& lang) {
   try {
-    tvo_api::GetErrorMessage(level, error, request.lang());
+    tvo_api::GetErrorMessage(level, error, lang);
   } catch (const std::exception& e) {
     AXO_LOG(logger, ERROR, "No words for an error: %s", e.what());
   }
+}
+
+axo_xml::Xml ErrorReply(const Request& request, const axo_err::Error& error, int level) {
+  AddWords(error, level, request.lang());
   const auto reply = error.xml();
   reply.GetRoot().SetProp("func", request.param("func")).SetProp("lang", request.lang());
   return reply;
@@ -222,7 +227,11 @@ void Abort(int seconds) {
 
 const std::string& Busy(Door door) {
   // Made once: who floods the socket gets it many times.
-  static const std::string error = axo_err::Error("unavailable", "busy").xml().Str();
+  static const std::string error = [] {
+    const axo_err::Error busy("unavailable", "busy");
+    AddWords(busy, 0, tvo_api::GetDefaultLang());
+    return busy.xml().Str();
+  }();
   static const std::string page =
       "HTTP/1.1 503 Service Unavailable\nContent-Type: text/xml\nRetry-After: 1\n\n" + error;
   return door == Door::Public ? page : error;

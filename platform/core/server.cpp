@@ -197,7 +197,8 @@ bool Server::Impl::Accept(int listener) {
     getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
     const Door door = listeners[listener];
     const bool nested = door == Door::Internal || peer.pid == getpid();
-    if (!nested && !HasPlace(peer.uid)) {
+    // Root can always find out what goes on.
+    if (door == Door::Public && !nested && !HasPlace(peer.uid)) {
       const std::string& busy = Busy(door);
       send(fd, busy.data(), busy.size(), MSG_NOSIGNAL);
       close(fd);
