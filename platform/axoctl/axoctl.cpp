@@ -111,7 +111,7 @@ void PrintRows(const axo_xml::XPath& rows) {
 
 void PrintValues(const axo_xml::XmlNode& root) {
   for (auto node = root.FirstChild(); node; node = node.Next()) {
-    if (!node.IsNode() || node.Name() == "elem" || node.Name() == "slist") continue;
+    if (!node.IsNode() || node.Name() == "elem" || node.Name() == "slist" || node.Name() == "tlist") continue;
     StringList attributes;
     node.AllProps(attributes);
     std::string text = OneLine(node);
@@ -119,6 +119,15 @@ void PrintValues(const axo_xml::XmlNode& root) {
     if (node.Name() == "ok" && text.empty()) continue;
     std::printf("%s: %s\n", node.Name().c_str(), text.c_str());
   }
+}
+
+// The panel has words for its errors, but can't tell why it doesn't answer.
+std::string Words(const std::string& manager, const axo_err::Error& error) {
+  if (error.type() != "client" && error.type() != "xml") return error.what();
+  const std::string panel = "The panel \"" + manager + "\" ";
+  if (error.object() == "locked") return panel + "is locked: tmp/" + manager + ".lock or tmp/core.lock is there.";
+  if (error.object() == "open") return panel + "doesn't start. Its log tells why: var/" + manager + ".log";
+  return panel + "ended before it had answered.";
 }
 
 }  // namespace
@@ -145,7 +154,7 @@ extern "C" int tvomain(int argc, char** argv) {
     PrintValues(answer.xml.GetRoot());
     return 0;
   } catch (const axo_err::Error& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", Words(call.manager, error).c_str());
     return 1;
   }
 }
