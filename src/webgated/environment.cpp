@@ -22,11 +22,12 @@ axo_log::Module logger("main", "core");
 constexpr char kDateFormat[] = "%b %e %T %Y %Z";
 
 MHD_Result GetQueryString(void* text, MHD_ValueKind, const char* key, const char* value) {
-  const std::string shown = axo_client::ParamIsHidden(key) ? "*" : value ? value : "";
+  const std::string given = value ? value : "";
+  const std::string shown = axo_client::ParamIsHidden(key) || axo_client::HoldsSession(given) ? "*" : given;
   AXO_DEBUG(logger, "%s = %s", key, shown.c_str());
   auto& query = *static_cast<std::string*>(text);
   if (!query.empty()) query += '&';
-  query += str::url::Encode(key) + "=" + str::url::Encode(value ? value : "");
+  query += str::url::Encode(key) + "=" + str::url::Encode(given);
   return MHD_YES;
 }
 

@@ -261,6 +261,7 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
       {"func=auth&username=bob&key=0123456789abcdef9999", "auth badkey",
        "This link has been used already, or is too old."},
       {"func=echo&auth=0123456789abcdef01234567", "access function", "You may not use this page."},
+      {"func=note.add&sok=ok&kind=idea&text=x", "access function", "You may not use this page."},
       {"func=echo&type=internal&username=bob", "access function", "You may not use this page."},
       {"func=authenticate.trial&username=bob", "access function", "You may not use this page."},
       {"func=scheduler&authinfo=ann:ann%27s+word", "access function", "You may not use this page."},
@@ -405,6 +406,8 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   const std::string by_key = Text(Ask("func=auth&key=" + key), "/doc/auth");
   bob.Ask("func=totp&sok=ok&code=918273&secret=" + secret);
   bob.Ask("func=echo&auth=" + eve.Id());
+  Browser("ann", "ann's word").Ask("func=session.su&elid=" + bob.Id());
+  Post("application/x-www-form-urlencoded", "func=session.delete&elid=x%2C+" + bob.Id());
   Ask("func=echo", {{"HTTP_AUTHORIZATION", "Basic Ym9iOndvcmQ="},
                     {"HTTP_X_FORWARDED_SECRET", "from-the-proxy"},
                     {"HTTP_REFERER", "https://a/trial?authinfo=bob:bob%27s:word"}});

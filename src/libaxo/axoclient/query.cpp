@@ -64,12 +64,24 @@ bool ParamIsHidden(const std::string& name) {
   return HiddenParams().Has(name);
 }
 
+bool HoldsSession(const std::string& text) {
+  constexpr size_t size = 24;  // of an id
+  for (size_t begin = 0; (begin = text.find_first_of("0123456789abcdef", begin)) != std::string::npos;) {
+    const size_t end = std::min(text.find_first_not_of("0123456789abcdef", begin), text.size());
+    if (end - begin == size) return true;
+    begin = end;
+  }
+  return false;
+}
+
 std::string MaskedText(const axo_xml::Xml& xml) {
   const axo_xml::Xml copy;
   copy.SetRoot(xml.GetRoot());
   for (const auto& node : copy.GetNodes("//*")) {
+    const auto text = node.FirstChild();
     if (!ParamIsHidden(node.Name()) && !ParamIsHidden(node.GetProp("name")) && node.Name() != "cookie" &&
-        !(node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))))
+        !(node.Name() == "param" && ParamIsHidden(node.Parent().GetProp("object"))) &&
+        !(text && text.IsText() && HoldsSession(text.Str())))
       continue;
     node.SetContent("*");
     if (!node.GetProp("id").empty()) node.SetProp("id", "*");  // a login session's

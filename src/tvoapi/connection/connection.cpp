@@ -12,8 +12,8 @@ namespace conn {
 
 axo_log::Module logger("conn", "core");
 
-bool IsSecret(const std::string& param) {
-  return param == "auth" || axo_client::ParamIsHidden(param);
+bool IsSecret(const std::string& param, const std::string& value) {
+  return param == "auth" || axo_client::ParamIsHidden(param) || axo_client::HoldsSession(value);
 }
 
 std::string HideSecrets(const std::string& query) {
@@ -22,9 +22,9 @@ std::string HideSecrets(const std::string& query) {
   std::string shown;
   for (size_t at = 0, end; at < query.size(); at = end + 1) {
     end = std::min(query.find('&', at), query.size());
-    std::string piece = query.substr(at, end - at);
-    const std::string name = str::CGetWord(piece, '=');
-    if (IsSecret(str::url::Decode(name))) piece = name + "=*";
+    std::string value = query.substr(at, end - at), piece = value;
+    const std::string name = str::GetWord(value, '=');
+    if (IsSecret(str::url::Decode(name), value)) piece = name + "=*";
     str::inpl::Append(shown, piece, "&");
   }
   return shown;

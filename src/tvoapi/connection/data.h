@@ -32,7 +32,7 @@ class Fail : public axo_err::Error {
 };
 
 /// Whether no log may show that parameter's value.
-bool IsSecret(const std::string& param);
+bool IsSecret(const std::string& param, const std::string& value);
 /// A query or a form's body with "*" in place of secrets.
 std::string HideSecrets(const std::string& query);
 

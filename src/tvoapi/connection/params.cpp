@@ -67,7 +67,7 @@ void BaseConnection::set_param(const std::string& name, const std::string& value
   if (name == "theme") set_theme(value);
   if (name == "auth") set_authId(value);
   // The check of a field gets the field's value under another name.
-  const bool secret = conn::IsSecret(name == "value" ? BaseConnection::param("name") : name);
+  const bool secret = conn::IsSecret(name == "value" ? BaseConnection::param("name") : name, value);
   AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(), secret ? "*" : value.c_str());
 }
 
@@ -92,13 +92,13 @@ void BaseConnection::GetParams(StringVector& names) const {
 std::string BaseConnection::GetQueryString(const std::string& func) const {
   StringVector names;
   GetParams(names);
-  const bool hide_value = str::StartsWith(func, "check.") && conn::IsSecret(param("name"));
+  const bool hide_value = str::StartsWith(func, "check.") && conn::IsSecret(param("name"), "");
   std::string query;
   for (const auto& name : names) {
     std::string value;
     if (name == "func") {
       value = func;
-    } else if (conn::IsSecret(name) || (hide_value && name == "value")) {
+    } else if (conn::IsSecret(name, param(name)) || (hide_value && name == "value")) {
       value = "*";
     } else {
       value = str::Replace(str::url::Encode(param(name)), "%2E", ".");
