@@ -57,7 +57,7 @@ bool CheckBannerHideDate(const Session& ses) {
 void EventHideDiskSpace::AfterExecute(Session& ses) const {
   const std::string id = ses.Param("id");
   AXO_DEBUG(logger, "user '%s' dismiss '%s'", ses.auth.name().c_str(), id.c_str());
-  if (id != BannerId && id != BannerId + "_nodes") return;
+  if (ses.auth.level() < 2 || (id != BannerId && id != BannerId + "_nodes")) return;
   const std::string now = axo_date::DateTime().AsDateTime();
   if (InCommon(ses)) {
     tvo_db::SetProp(HideProp, now);

@@ -7,6 +7,11 @@ namespace {
 
 const std::string BannerId = "user_quota_exceeded";
 
+// Administrators see the notice, and only they can close it.
+bool IsFor(const tvo_api::Session& ses) {
+  return ses.auth.level() > 28;
+}
+
 std::string Path() {
   return "var/" + tvo_api::GetAxoName() + "_exceeded_quota_users";
 }
@@ -63,12 +68,12 @@ namespace common_quotaexceeded_events {
 
 void EventQuotaExceededBanner::AfterAction(tvo_api::Session& ses) const {
   using Banner = tvo_api::Session::Banner;
-  if (ses.auth.level() <= 28 || ses.action.type() != "list" || !quota::UserExceeded().Has()) return;
+  if (!IsFor(ses) || ses.action.type() != "list" || !quota::UserExceeded().Has()) return;
   ses.NewBanner(BannerId, Banner::Warning).SetLink(BannerId, Banner::Func);
 }
 
 void EventDismissQuotaExceededBanner::BeforeExecute(tvo_api::Session& ses) const {
-  if (ses.Param("id") == BannerId) quota::UserExceeded().Clear();
+  if (IsFor(ses) && ses.Param("id") == BannerId) quota::UserExceeded().Clear();
 }
 
 }  // namespace common_quotaexceeded_events

@@ -24,6 +24,7 @@ constexpr char CheckerDigest[] = "KernelCheckerSha256";
 
 constexpr char Hidden[] = "kernelchecker_hide";
 const std::string Fact = "kernelcheker_";  // with the checker's word behind it; the spelling is that of the stored rows
+constexpr int Admin = 29;  // and above: they see the notices
 const StringSet Banners = {"kernelchecker_needsupdate", "kernelchecker_update", "kernelchecker_reboot",
                            "kernelchecker_updatekernel"};
 
@@ -105,8 +106,7 @@ class EventBannerKernelchecker : public tvo_api::GlobalEvent {
   EventBannerKernelchecker() : GlobalEvent("banner_kernelchecker", After, "") {}
 
   void BeforeAction(Session& ses) const override {
-    constexpr int admin = 29;
-    if (ses.auth.level() < admin || ses.action.type() != "list") return;
+    if (ses.auth.level() < Admin || ses.action.type() != "list") return;
     if (ses.conn.isAdmin() || ses.conn.isInternal() || !needUpdate()) return;
     if (Is("inside_container", "True") || Is("needs_update", "False") || Is("up2date", "True")) return;
     const bool latest = Is("latest_installed", "True");
@@ -131,7 +131,7 @@ class EventBannerKernelchecker : public tvo_api::GlobalEvent {
 struct EventKernelcheckerHide : tvo_api::Event {
   EventKernelcheckerHide() : Event("dismiss", "", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (!Banners.contains(ses.Param("id"))) return;
+    if (ses.auth.level() < Admin || !Banners.contains(ses.Param("id"))) return;  // who hasn't seen it
     const std::string now = axo_date::DateTime();
     tvo_db::SetProp(Hidden, now);
     AXO_DEBUG(logger, "Remember the time hiding banner: %s", now.c_str());

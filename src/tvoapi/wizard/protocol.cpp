@@ -71,6 +71,11 @@ void Carry(Session& ses, const axo_xml::XmlNode& field, const std::string& name,
 void WizardAction::Execute(Session& ses) const {
   AXO_DEBUG(logger, "XML '%s'", axo_client::MaskedText(ses.xml).c_str());
   Sort();
+  // Without a step to do, all would seem to be done.
+  const bool allowed = std::any_of(steps_.begin(), steps_.end(), [&ses](const Step& step) {
+    return HasAction(step.step_name) && GetAction(step.step_name).Authorize(ses.auth);
+  });
+  if (!allowed) throw axo_err::Access("function", name()).add_message("msgval", name());
   const bool back = ses.Param("sback") == "ok";
   const bool sent = !back && ses.IHas("sok");
   const bool next = sent && ses.Param("snext") == "ok";
