@@ -16,8 +16,11 @@ namespace {
 using tvo_api::Authen;
 using tvo_api::Session;
 
-// Keys that open a session once, given out to programs that send a user to the panel: by their digests, the users.
-Passing<std::string> keys(300);
+// Keys that open a session once, given out to programs that send a user to the panel: by their digests.
+struct Key {
+  std::string user, maker;
+};
+Passing<Key> keys(300);
 
 std::string Digest(const std::string& key) {
   return axo_hash::Hash(axo_hash::htSha256).Update(key).Str();
@@ -49,7 +52,7 @@ class ActionAuth : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
-      const std::string user = keys.Take(Digest(ses.Param("key")));
+      const std::string user = keys.Take(Digest(ses.Param("key"))).user;
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
       const Authen who = tvo_api::AuthenByName(ses.conn, user);
@@ -92,8 +95,16 @@ class ActionNewKey : public tvo_api::Action {
     if (user.empty()) user = ses.auth.name();
     Ward(ses, user);
     RequireNoLimits(ses, user);
-    keys.With(Digest(key), [&user](std::string& opens) { opens = user; });
+    keys.With(Digest(key), [&](Key& made) { made = {user, ses.auth.real("name")}; });
     ses.Ok();
+  }
+};
+
+/// With a user's sessions end the keys that may have been made in them, and those that open new ones.
+struct EventDropKeys : tvo_api::Event {
+  EventDropKeys() : Event("user.ondropauthen", "loginkeys", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    keys.DropIf([user = ses.Param("user")](const Key& key) { return key.user == user || key.maker == user; });
   }
 };
 
@@ -129,6 +140,7 @@ TVO_MODULE(core_login, "session") {
   new ActionAuth;
   new ActionLogout;
   new ActionNewKey;
+  new EventDropKeys;
   new ActionSu;
   new ActionChLevel;
 }

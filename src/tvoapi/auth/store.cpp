@@ -226,6 +226,7 @@ void LeaveMeAlone(const Authen& who) {
   const std::string own = who.has_id() ? who.id() : std::string();
   AuthenPrivate::Get().Drop(
       [&](const std::string& id, const Data& session) { return session.name == who.name() && id != own; });
+  InternalCall("user.ondropauthen", "user=" + str::url::Encode(who.name()));
 }
 
 namespace {
