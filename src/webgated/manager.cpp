@@ -239,6 +239,8 @@ std::string ChooseManager(const std::string& url, const Binding& binding) {
 Page AskManager(MHD_Connection* connection, const std::string& name, const std::string& url, const std::string& method,
                 const Binding& binding) {
   if (name.empty()) return nullptr;
+  // The rules for a manager hold for the other addresses of its pages too.
+  if (url != name && !CheckIpAccess(binding, name, connection)) throw HttpError("forbidden", MHD_HTTP_FORBIDDEN);
   // Somebody has put up a notice instead of the panel.
   if (const std::string notice = "manager_" + name; axo_file::Exists("etc/webgated_errpage/" + notice + ".html"))
     throw HttpError(notice, MHD_HTTP_INTERNAL_SERVER_ERROR);
@@ -251,11 +253,7 @@ Page AskManager(MHD_Connection* connection, const std::string& name, const std::
 
 Page ManagerPage(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,
                  const Binding& binding) {
-  const std::string name = ChooseManager(url, binding);
-  // The rules for a manager hold for the other addresses of its pages too.
-  if (!name.empty() && url != name && !CheckIpAccess(binding, name, connection))
-    throw HttpError("forbidden", MHD_HTTP_FORBIDDEN);
-  return AskManager(connection, name, url, method, binding);
+  return AskManager(connection, ChooseManager(url, binding), url, method, binding);
 }
 
 Page ManagerApi2Page(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string&,

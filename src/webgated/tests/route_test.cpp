@@ -189,6 +189,8 @@ TEST(Rules, HoldWhateverThePathLooksLike) {
                {"/manimg/a.css", "127.0.0.2", true},
                {"/panvera", "127.0.0.9", false},
                {"/manager/panvera", "127.0.0.9", false},
+               {"/api2/panvera/dummy", "127.0.0.9", false},
+               {"/api2/panvera/dummy", "127.0.0.2", true},
                {"/manager/../tmp/panvera", "127.0.0.9", false},
                {"/", "127.0.0.9", false},
                {"/", "127.0.0.2", true},
