@@ -41,6 +41,17 @@ TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
   Must("user.delete elid=zoe");
 }
 
+TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
+  const std::string key = " key=0123456789abcdef";
+  Must("user.edit sok=ok name=sam passwd=secret1");
+  for (const bool active : {false, true}) {
+    Must((active ? "user.resume" : "user.suspend") + std::string(" elid=sam"));
+    Must("session.newkey username=sam" + key);
+    EXPECT_EQ(Call("auth" + key).code == 0, active);
+  }
+  Must("user.delete elid=sam");
+}
+
 TEST_F(AccountTest, CanBeMadeWhenCronHasStartedThePanel) {
   const auto started = InPanel(
       "pid=$(cat var/panvera.pid); kill $pid; timeout 20 tail --pid=$pid -f /dev/null; "

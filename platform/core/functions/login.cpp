@@ -56,6 +56,7 @@ class ActionAuth : public tvo_api::ConstAction {
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
       const Authen who = tvo_api::AuthenByName(ses.conn, user);
+      if (who.ext("active") == "off") throw axo_err::Error("auth", "badkey", "");  // his password doesn't help either
       CheckAddress(ses.conn, who);
       return Enter(ses, who);
     }
