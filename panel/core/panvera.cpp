@@ -23,9 +23,8 @@ using tvo_api::Session;
 struct DashboardNewFeatEvent : tvo_api::Event {
   DashboardNewFeatEvent() : Event("dashboard", "new_features_event", After, "") {}
   void AfterExecute(Session& ses) const override {
-    constexpr int user = 16;
     if (!ses.IsGet()) return;
-    if (ses.auth.level() == user && axo_cf::FindOption("HideBanner")) {
+    if (ses.auth.level() == axo_access::User && axo_cf::FindOption("HideBanner")) {
       ses.xml.RemoveNodes("/doc/block[@name='new_features']");
       return;
     }

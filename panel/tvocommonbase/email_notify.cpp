@@ -135,9 +135,8 @@ class EventEmailNotifyCheckbox : public tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    constexpr int user = 16, super = 30;
-    if (ses.IsSetValues() || ses.auth.level() < user) return;
-    const bool common = ses.auth.level() >= super;
+    if (ses.IsSetValues() || ses.auth.level() < axo_access::User) return;
+    const bool common = ses.auth.level() >= axo_access::Super;
     const std::string id = common ? std::string() : ses.auth.ext("id");
     if (!common) tvo_db::GetCache()->Get<tvo_db::User>()->Assert(id);
     // A program that only changes the password has not seen the boxes.

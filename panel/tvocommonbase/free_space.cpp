@@ -28,7 +28,7 @@ std::string Html(const std::string& text) {
 
 class FreeSpaceNotify : public tvo_api::Action {
  public:
-  FreeSpaceNotify() : Action("free_space_notify", 0xC0000000) {}
+  FreeSpaceNotify() : Action("free_space_notify", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

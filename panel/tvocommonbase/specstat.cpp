@@ -57,7 +57,7 @@ class EventPrevent : public tvo_api::Event {
 /// Ends the file that the sections before it have filled, and hands it to the program that sends it.
 class ActionTvostat : public tvo_api::ConstAction {
  public:
-  ActionTvostat() : ConstAction("tvostat", 0xC0000000) {}
+  ActionTvostat() : ConstAction("tvostat", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     const std::string path = ses.IParam(FileParam);
     if (path.empty() || !axo_file::Exists(path)) return;

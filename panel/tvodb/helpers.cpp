@@ -92,9 +92,8 @@ bool IsInvalid(const std::string& name, int minutes, std::string& id) {
 namespace tvo_api {
 
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {
-  constexpr int reseller = 24;
   std::string query = "SELECT DISTINCT id, name FROM users WHERE level=" + tvo_db::Escape("16");
-  if (ses.auth.level() == reseller) query += " AND users=" + tvo_db::Escape(ses.auth.ext("id"));
+  if (ses.auth.level() == axo_access::Reseller) query += " AND users=" + tvo_db::Escape(ses.auth.ext("id"));
   const auto users = tvo_db::GetCache()->Query(query);
   if (by_id) {
     DbSelect(ses, field, users, "*");
@@ -106,17 +105,16 @@ void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id)
 }
 
 std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
-  const std::string name = "www-root", password = str::url::Encode(tvo_db::GenPasswd(16));
-  std::string modes, preferred;
+  const std::string name = "www-root", password = tvo_db::GenPasswd(16);
+  StringMap user = {{"sok", "ok"},          {"name", name},      {"passwd", password}, {"confirm", password},
+                    {"limit_shell", "off"}, {"limit_ssl", "on"}, {"limit_cgi", "on"}};
   for (const std::string mode : {"php_mode_mod", "php_mode_cgi", "php_mode_fcgi_apache", "php_mode_fcgi_nginxfpm"}) {
     if (!HasFeature(str::Replace(mode, "mode_", ""))) continue;
-    modes += "&limit_" + mode + "=on";
-    if (preferred.empty()) preferred = "&limit_php_mode=" + mode;
+    user["limit_" + mode] = "on";
+    user.try_emplace("limit_php_mode", mode);
   }
   try {
-    InternalCall(ses, "user.edit",
-                 "sok=ok&limit_shell=off&limit_ssl=on&limit_cgi=on" + modes + preferred +
-                     "&name=" + str::url::Encode(name) + "&passwd=" + password + "&confirm=" + password);
+    InternalCall(ses, "user.edit", user);
   } catch (const axo_err::Error& error) {
     AXO_LOG(tvopriv_tvodb::logger, WARNING, "Failed to create dfroot user: %s", error.what());
     NotConfigured("nouser", "user.edit", params);

@@ -22,8 +22,7 @@ class ActionInjection : public tvo_api::Action {
     const std::string table = ses.Param("elid");
     if (table.empty()) return;
     // Whoever writes any record and reads any secret can make himself all that he wants to be.
-    constexpr int super_user = 30;
-    if (ses.auth.level() < super_user) throw axo_err::Access("function", name());
+    if (ses.auth.level() < axo_access::Super) throw axo_err::Access("function", name());
     const StringVector columns = Columns(table);
     const StringMap found = References(ses);
 

@@ -142,12 +142,11 @@ class FormFiller {
 }  // namespace
 
 void GetLimits(const UserCursor& user, tvo_api::Session& ses, bool apply_values) {
-  constexpr int reseller = 24;
   Registry();
   AXO_LOG(logger, TRACE, "%s user = '%s' apply_values = %s", "GetLimits", user->Name.AsString().c_str(),
           apply_values ? "true" : "false");
   FormFiller<tvo_db::UserProps>(ses, user->Id, apply_values).Fill(user->Level);
-  if (ses.auth.level() == reseller)
+  if (ses.auth.level() == axo_access::Reseller)
     tvopriv_tvolimit::ResFormTune(tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id")), ses);
 }
 

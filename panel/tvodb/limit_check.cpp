@@ -8,10 +8,6 @@
 namespace tvopriv_tvolimit {
 namespace {
 
-constexpr int LevelUser = 16;
-constexpr int LevelReseller = 24;
-constexpr axo_access::AccessMask FromReseller = 0xFF000000;
-
 UserCursor GetUser(const std::string& id) {
   return tvo_db::GetCache()->Get<tvo_db::User>(id);
 }
@@ -46,8 +42,8 @@ void CheckAndThrow(const Limit& limit, const UserCursor& user, const std::string
   if (!limit.IsLess(value, used)) return;
   throw axo_err::Error("limit", key, used)
       .add_param("limit", value)
-      .add_param("user", user->Name, FromReseller)
-      .add_message("level", "limlv-" + user->Level.AsString(), FromReseller);
+      .add_param("user", user->Name, axo_access::AccessReseller)
+      .add_message("level", "limlv-" + user->Level.AsString(), axo_access::AccessReseller);
 }
 
 // What an owner's users have been given: the greatest single amount, or all of them together. The values are texts.
@@ -63,11 +59,11 @@ std::string Allotted(const Limit& limit, const tvo_db::User& owner, const std::s
                                   const tvo_db::User& owner) {
   throw axo_err::Error("limit_owner_alloc", key, total)
       .add_param("limit", limit)
-      .add_param("user", owner.Name, FromReseller);
+      .add_param("user", owner.Name, axo_access::AccessReseller);
 }
 
 [[noreturn]] void RefuseUnlimited(const std::string& key, const std::string& limit, const tvo_db::User& owner) {
-  throw axo_err::Error("limit_owner_limited", key, limit).add_param("user", owner.Name, FromReseller);
+  throw axo_err::Error("limit_owner_limited", key, limit).add_param("user", owner.Name, axo_access::AccessReseller);
 }
 
 // A user may not get what his owner doesn't have. "on" would let him have any number, too.
@@ -89,7 +85,8 @@ void CheckResellerAndThrow(const Limit& limit, const UserCursor& reseller, const
         "SELECT COUNT(*) FROM userprops p INNER JOIN users u ON p.users=u.id WHERE u.users=" + str::Str(reseller->Id) +
         " AND p.name=" + tvo_db::Escape(key) + " AND p.value='on'");
     if (count->Int())
-      throw axo_err::Error("limit_owner_checkbox", key, count->Str()).add_param("user", reseller->Name, FromReseller);
+      throw axo_err::Error("limit_owner_checkbox", key, count->Str())
+          .add_param("user", reseller->Name, axo_access::AccessReseller);
   } else if (!value.empty() && value != "on") {
     const std::string total = Allotted(limit, *reseller, key);
     if (limit.IsLess(value, total)) RefuseAllotment(key, total, value, *reseller);
@@ -157,7 +154,7 @@ void StoreExternal(const tvo_api::Session& ses, int owner) {
 // A reseller can't give what he doesn't have at all; his form doesn't offer it. What a user has from somebody else
 // stays.
 void CheckGiver(const tvo_api::Session& ses, const UserCursor& user, const std::string& key, const std::string& value) {
-  if (IsNothing(value) || !Registry().Find(key, LevelReseller) || value == StoredValue(user->Id, key)) return;
+  if (IsNothing(value) || !Registry().Find(key, axo_access::Reseller) || value == StoredValue(user->Id, key)) return;
   const auto reseller = GetUser(ses.auth.ext("id"));
   if (StoredValue(reseller->Id, key) == "0") RefuseUnlimited(key, "0", *reseller);
 }
@@ -177,7 +174,7 @@ void SetOne(const UserCursor& user, const Limit& limit, const std::string& key, 
     CheckOwnerAndThrow(limit, owner, key, value);
     CheckAndThrow(limit, owner, key, StoredValue(owner->Id, key));
   }
-  if (user->Level == LevelReseller) CheckResellerAndThrow(limit, user, key, value);
+  if (user->Level == axo_access::Reseller) CheckResellerAndThrow(limit, user, key, value);
   AXO_DEBUG(logger, "Set limit '%s' for user '%s' to '%s'", key.c_str(), user->Name.AsString().c_str(), value.c_str());
   new jobSetLimit(user->Id.AsString(), limit, before);
   limit.SetLimit(user, value);
@@ -211,11 +208,11 @@ void SetLimits(const UserCursor& user, tvo_api::Session& ses) {
   const auto& registry = Registry();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   StoreExternal<tvo_db::UserProps>(ses, user->Id);
-  if (ses.auth.level() <= LevelUser) return;  // nobody raises his own limits
+  if (ses.auth.level() <= axo_access::User) return;  // nobody raises his own limits
   for (const auto& [key, limit] : registry.limits) {
     if (!limit->IsValidFor(user->Level)) continue;
     const std::string value = Asked(ses, key);
-    if (ses.auth.level() == LevelReseller) CheckGiver(ses, user, key, value);
+    if (ses.auth.level() == axo_access::Reseller) CheckGiver(ses, user, key, value);
     SetOne(user, *limit, key, value);
   }
 }

@@ -8,8 +8,6 @@
 namespace tvopriv_tvolimit {
 namespace {
 
-constexpr int LevelReseller = 24;
-
 void SetNode(tvo_api::Session& ses, const std::string& name, const std::string& text) {
   if (const auto node = ses.xml.GetRoot().FindNode(name)) {
     node.SetContent(text);
@@ -36,7 +34,7 @@ void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses) {
   if (first || redraw) ses.SetParam(mark, "");
   const std::string changed = ses.Param("sv_field");
   const bool bounds = first || (redraw && (changed == "owner" || changed == "preset"));
-  const bool restricted = ses.auth.level() == LevelReseller || ses.Has("elid");
+  const bool restricted = ses.auth.level() == axo_access::Reseller || ses.Has("elid");
 
   std::map<std::string, axo_xml::XmlNode> inputs;
   for (const auto& input : ses.xml.GetNodes("/doc/metadata//input[@type='text' and @name and @unlimit]"))
@@ -44,7 +42,7 @@ void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses) {
 
   const auto props = tvo_db::GetCache()->Get<tvo_db::UserProps>();
   for (const auto& [key, limit] : Registry().limits) {
-    if (!limit->IsValidFor(LevelReseller)) continue;
+    if (!limit->IsValidFor(axo_access::Reseller)) continue;
     const bool granted = !reseller->Eof() && props->Find(PropKey(reseller->Id, key));
     const std::string own = granted ? props->Value.AsString() : std::string();
     const auto shown = ses.xml.GetRoot().FindNode(key);
@@ -56,7 +54,7 @@ void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses) {
       if (restricted) LowerBound(input->second, *limit, own);
     }
 
-    if (reseller->Eof() || reseller->Level != LevelReseller) {
+    if (reseller->Eof() || reseller->Level != axo_access::Reseller) {
       SetNode(ses, key + "_inaccess", "");
       continue;
     }

@@ -11,16 +11,13 @@
 namespace tvopriv_tvodb {
 namespace {
 
-constexpr int LevelReseller = 24;
-constexpr int LevelAdmin = 29;
-
 /// Makes links of what the global search has found: what it is, the list where it stands, and the filter that shows it.
 class eGlobalIndex : public tvo_api::Event {
  public:
   eGlobalIndex() : Event("globalindex", "event_globalindex", After, "") {}
 
   void AfterExecute(tvo_api::Session& ses) const override {
-    if (ses.auth.level() < LevelAdmin) return;
+    if (ses.auth.level() < axo_access::Admin) return;
     const long limit = str::Int(axo_cf::GetParam("MAX_RECORD_LIST"));
     const std::string text = str::Trim(ses.Param("elid"));
     tvo_api::Messages messages(ses.conn.lang(), "globalindex", false);
@@ -66,7 +63,7 @@ class eGlobalIndex : public tvo_api::Event {
     const int level =
         tvo_db::GetCache()->Query("SELECT level FROM users WHERE id=" + tvo_db::Escape(Child(hit, "id")))->Int();
     if (level >= caller) return false;
-    const std::string word = level == LevelReseller ? "reseller" : level >= LevelAdmin ? "admin" : "user";
+    const std::string word = level == axo_access::Reseller ? "reseller" : level >= axo_access::Admin ? "admin" : "user";
     return Add(hit, GetDescription(messages, word == "user" ? "users" : word, field, text), word, field + "=" + text);
   }
 
@@ -110,7 +107,7 @@ class EventDesktopGlobalIndex : public tvo_api::Event {
  public:
   EventDesktopGlobalIndex() : Event("desktop", "globalindex", After, "") {}
   void AfterExecute(tvo_api::Session& ses) const override {
-    if (ses.auth.level() >= LevelAdmin) ses.xml.GetRoot().SetProp("globalindex", "yes");
+    if (ses.auth.level() >= axo_access::Admin) ses.xml.GetRoot().SetProp("globalindex", "yes");
   }
 };
 

@@ -71,9 +71,7 @@ struct EventForm : tvo_api::GlobalEvent {
       const std::string checker = "check." + input.GetProp("check");
       if (value.empty() || !input.GetProp("zoom").empty() || !tvo_api::HasAction(checker)) return true;
       const auto reply = tvo_api::InternalCall(
-          ses, checker,
-          "name=" + str::url::Encode(name) + "&value=" + str::url::Encode(value) +
-              "&args=" + str::url::Encode(input.GetProp("checkargs")) + "&funcname=" + str::url::Encode(page));
+          ses, checker, {{"name", name}, {"value", value}, {"args", input.GetProp("checkargs")}, {"funcname", page}});
       if (const auto normal = reply.GetNode("/doc/value")) ses.SetParam(name, normal.Str());
       return true;
     };

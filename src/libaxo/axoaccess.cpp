@@ -12,8 +12,6 @@ namespace {
 
 axo_log::Module logger("libaxo", "core");
 
-constexpr AccessMask SystemOnly = 0x80000000;
-
 std::map<std::string, AccessMask>& Names() {
   // Never freed: modules ask until the process ends.
   static auto& names = *new std::map<std::string, AccessMask>{
@@ -44,12 +42,12 @@ AccessMask GetAccessByName(const std::string& expression) {
     const auto mask = Lookup(word);
     if (!mask) {
       AXO_LOG(logger, WARNING, "Unknown level name '%s'", word.c_str());
-      result |= SystemOnly;
+      result |= AccessSystem;
       continue;
     }
     if (range && !std::has_single_bit(*mask)) {
       AXO_LOG(logger, WARNING, "Bad access '%s': try to use group access mask with '+'", word.c_str());
-      return SystemOnly;
+      return AccessSystem;
     }
     result |= range == '+' ? MinLevel(*mask) : range == '-' ? MaxLevel(*mask) : *mask;
   }

@@ -87,7 +87,7 @@ class ConstAction : public Action {
 /// A function that does nothing: others hang their events on its name. Only the panel itself calls it.
 class EventEntry : public Action {
  public:
-  explicit EventEntry(const std::string& name) : Action(name, 0x80000000) {}
+  explicit EventEntry(const std::string& name) : Action(name, axo_access::AccessSystem) {}
   std::string type() const override { return "event"; }
   bool Authorize(const Authen& who) const override { return who.level() == 31; }
   void Execute(Session&) const override {}
@@ -157,6 +157,8 @@ void SetAllowAllInternalCalls();
 // return the reply. An unknown function, or one that the caller may not call, gives an empty document; other errors are
 // thrown, with the messages of the functions that they passed.
 //
+// A query needs its values encoded with str::url::Encode; a map holds them as they are.
+//
 // The parameter "su" runs the function as another user, whom the caller must own.
 
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action);
@@ -164,6 +166,7 @@ axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, c
                           const std::string& query);
 /// As the session's user.
 axo_xml::Xml InternalCall(const Session& ses, const std::string& func, const std::string& query = {});
+axo_xml::Xml InternalCall(const Session& ses, const std::string& func, const StringMap& params);
 /// As the panel itself.
 axo_xml::Xml InternalCall(const std::string& func, const std::string& query = {});
 axo_xml::Xml InternalCall(const std::string& func, const StringMap& params);

@@ -347,7 +347,7 @@ namespace {
 /// Tells a client how far his request is.
 class ActionProgressGet : public Action {
  public:
-  ActionProgressGet() : Action("progress.get", 0xFFFFFFFE) {}
+  ActionProgressGet() : Action("progress.get", axo_access::AccessPublic) {}
   bool IsModify(const Session&) const override { return false; }
 
   void Execute(Session& ses) const override {
@@ -398,7 +398,7 @@ class ActionProgressGet : public Action {
 /// Reports progress for a request that has returned already.
 class ActionProgressSet : public Action {
  public:
-  ActionProgressSet() : Action("progress.set", 0xC0000000) {}
+  ActionProgressSet() : Action("progress.set", axo_access::AccessSuper) {}
   bool IsModify(const Session&) const override { return false; }
 
   void Execute(Session& ses) const override {

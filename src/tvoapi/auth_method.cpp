@@ -12,7 +12,8 @@ using security::logger;
 /// Does the method know this user?
 class AuthMethod::AuthFind : public Action {
  public:
-  explicit AuthFind(const AuthMethod* method) : Action("authenticate." + method->name(), 0x80000000), method_(method) {}
+  explicit AuthFind(const AuthMethod* method)
+      : Action("authenticate." + method->name(), axo_access::AccessSystem), method_(method) {}
   bool IsModify(const Session&) const override { return false; }
   void Execute(Session& ses) const override {
     if (method_->Find(ses, ses.Param("username"))) ses.NewNode("ok");
@@ -26,10 +27,10 @@ class AuthMethod::AuthFind : public Action {
 class AuthMethod::AuthIsOwner : public Action {
  public:
   explicit AuthIsOwner(const AuthMethod* method)
-      : Action("authenticate." + method->name() + ".isowner", 0xFFFFFFFE), method_(method) {}
+      : Action("authenticate." + method->name() + ".isowner", axo_access::AccessPublic), method_(method) {}
   bool IsModify(const Session&) const override { return false; }
   void Execute(Session& ses) const override {
-    constexpr int admin = 29;
+    constexpr int admin = axo_access::Admin;
     const std::string name = ses.Param("username");
     if (!method_->IsOwner(ses.auth, name)) return;
     AXO_DEBUG(logger, "%s", "IsOwner - true. We should do additional checks");
@@ -64,7 +65,7 @@ class AuthMethod::AuthIsOwner : public Action {
 class AuthMethod::AuthSetPass : public Action {
  public:
   explicit AuthSetPass(const AuthMethod* method)
-      : Action("authenticate." + method->name() + ".setpass", 0xFFFFFFFE), method_(method) {}
+      : Action("authenticate." + method->name() + ".setpass", axo_access::AccessPublic), method_(method) {}
   void Execute(Session& ses) const override {
     const bool proven = ses.conn.has_param("authinfo") && !ses.auth.data()->parent;
     if (!proven && !ses.conn.isInternal() && !ses.conn.isAdmin()) throw axo_err::Access("function", name());

@@ -10,7 +10,7 @@ namespace tvo_api {
 /// sends the last step, every step does its share of the work, in their order and as one unit.
 ///
 ///   struct ChooseSite : tvo_api::Wizard {
-///     ChooseSite() : Wizard("mail.setup", "mail.setup.site", 0xFFFF0000, After, "") {}
+///     ChooseSite() : Wizard("mail.setup", "mail.setup.site", axo_access::AccessUser, After, "") {}
 ///     void WizGet(Session& ses) const override;   // fills the form
 ///     void WizDone(Session& ses) const override;  // does the work
 ///   };

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axoaccess.h>
 #include <libaxo/axolog.h>
 
 #include <string>
@@ -6,7 +7,7 @@
 /// What the panel's accounts have in common.
 namespace account {
 
-enum Level { User = 16, Reseller = 24, Admin = 29, Super = 30 };
+using enum axo_access::Level;
 
 extern axo_log::Module auth_log;
 extern axo_log::Module logger;

@@ -15,8 +15,6 @@ namespace {
 
 using tvo_api::Session;
 
-constexpr axo_access::AccessMask SuperOnly = 0xC0000000;
-
 class Fail : public axo_err::Error {
  public:
   Fail(const std::string& object, const std::string& value) : Error("admin", object, value) { set_report(); }
@@ -25,7 +23,7 @@ class Fail : public axo_err::Error {
 /// The administrators. A super administrator is an account of the server as well, with all its power.
 class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
  public:
-  ActionAdmin() : NameKeyed("admin", SuperOnly, *tvo_db::GetCache()), filter_(this) {}
+  ActionAdmin() : NameKeyed("admin", axo_access::AccessSuper, *tvo_db::GetCache()), filter_(this) {}
 
   std::string TableList(Session& ses, const std::string& table) const override {
     for (const auto& hide : ses.xml.GetNodes("/*/metadata//hide[@name='name']")) hide.SetProp("value", ses.auth.name());
@@ -92,7 +90,7 @@ class AdminEditEvent : public tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("name");
     if (ses.Checked("super") && ses.Has("elid") && name != ses.auth.name())  // nobody changes his own rights
-      tvo_api::InternalCall(ses, "userrights.policy", "plid=" + str::url::Encode(name) + "&policy=allowall&sok=ok");
+      tvo_api::InternalCall(ses, "userrights.policy", {{"sok", "ok"}, {"plid", name}, {"policy", "allowall"}});
   }
 };
 

@@ -81,7 +81,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
   /// Shows one user in the list, and what is his in the lists of other modules.
   class HappyFilter : public Action {
    public:
-    explicit HappyFilter(const Action* parent) : Action("happyfilter", 0xFF000000, parent) {}
+    explicit HappyFilter(const Action* parent) : Action("happyfilter", axo_access::AccessReseller, parent) {}
     void Execute(Session& ses) const override {
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       if (ses.Has("elid")) {
@@ -91,7 +91,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
         return;
       }
       InternalCall(ses, "user.filter", "sok=ok&drop=on");
-      InternalCall(ses, "user.filter", "sok=ok&name=" + str::url::Encode(user->Name));
+      InternalCall(ses, "user.filter", {{"sok", "ok"}, {"name", user->Name}});
       ses.SetParam("happy_owner", user->Id.AsString());
       ses.Ok(Session::OkForm, "user");
     }

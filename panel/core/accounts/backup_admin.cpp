@@ -47,7 +47,7 @@ class EventBackup : public tvo_api::Event {
 
 class ActionRestore : public tvo_api::Action {
  public:
-  ActionRestore() : Action("restore.admin", 0xC0000000) {}
+  ActionRestore() : Action("restore.admin", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

@@ -17,7 +17,6 @@ using axo_xml::Xml;
 using axo_xml::XmlNode;
 using tvo_api::Session;
 
-constexpr axo_access::AccessMask SuperOnly = 0xC0000000;
 const char NoSecurePhp[] = "DisableSecurePhpBin";
 
 /// Tells the backup what there is of each user.
@@ -73,7 +72,7 @@ class EventBackup : public tvo_api::Event {
 /// Puts a part back, or says where its files belong.
 class ActionRestore : public tvo_api::Action {
  public:
-  explicit ActionRestore(const std::string& type) : Action("restore." + type, SuperOnly) {}
+  explicit ActionRestore(const std::string& type) : Action("restore." + type, axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     const std::string part = ses.Param("partname"), name = ses.Param("name");
@@ -98,7 +97,7 @@ void AssertUser(const Session& ses) {
 /// Writes down whether sites run PHP from their homes.
 class ActionPhpSecDump : public tvo_api::Action {
  public:
-  ActionPhpSecDump() : Action("phpsec.dump", SuperOnly) {}
+  ActionPhpSecDump() : Action("phpsec.dump", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     if (!ses.Has("backuptmpdir")) return;
     AssertUser(ses);
@@ -110,7 +109,7 @@ class ActionPhpSecDump : public tvo_api::Action {
 
 class ActionPhpSecRestore : public tvo_api::Action {
  public:
-  ActionPhpSecRestore() : Action("phpsec.restore", SuperOnly) {}
+  ActionPhpSecRestore() : Action("phpsec.restore", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     if (axo_cf::FindOption(NoSecurePhp) || !tvo_api::HasFeature("web")) return;
     AssertUser(ses);

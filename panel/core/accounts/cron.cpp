@@ -27,7 +27,7 @@ User FindUser(const Session& ses) {
 /// Shows the command of a job before it is run by hand.
 class ActionRun : public tvo_api::FormAction {
  public:
-  ActionRun() : FormAction("run", 0xFFFF0000) {}
+  ActionRun() : FormAction("run", axo_access::AccessUser) {}
   bool CheckAccess(const tvo_api::Authen& who) const override { return who.ext("shell") == "on"; }
 
   void Get(Session& ses, const std::string& elid) const override {

@@ -24,7 +24,7 @@ const std::string Used = "DiskSpaceUsed";
 /// Remembers how full the server is, so that pages needn't ask.
 class ActionCollectDiskData : public tvo_api::Action {
  public:
-  ActionCollectDiskData() : Action("collect_disk_data", 0xC0000000) {}
+  ActionCollectDiskData() : Action("collect_disk_data", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override {
     const auto reply = tvo_api::InternalCall(ses, "sysinfo.disk", "out=xml");
     const auto root = reply.GetNode("/doc/elem[mount='/']");

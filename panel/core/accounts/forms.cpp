@@ -28,9 +28,9 @@ void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user)
 }
 
 void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user) {
-  constexpr int panel = 31;  // it changes a password for the user himself, and looks after his sessions then
+  // The panel itself changes a password for the user, and looks after his sessions then.
   if (!user->Active) return tvo_api::DropAuthen(user->Name);
-  if (ses.auth.level() == panel || user->SafePasswd == user->SafePasswd.OldValue()) return;
+  if (ses.auth.level() == axo_access::System || user->SafePasswd == user->SafePasswd.OldValue()) return;
   ses.auth.name() == user->Name.AsString() ? tvo_api::LeaveMeAlone(ses.auth) : tvo_api::DropAuthen(user->Name);
 }
 

@@ -32,7 +32,7 @@ void RenameInUsers(const std::string& from, const std::string& value) {
 /// Templates with limits for new users. Resellers may look at them; they belong to the administrators.
 class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
  public:
-  ActionPreset() : NameKeyed("preset", 0xFF000000, *tvo_db::GetCache()), filter_(this) {}
+  ActionPreset() : NameKeyed("preset", axo_access::AccessReseller, *tvo_db::GetCache()), filter_(this) {}
 
   std::string TableList(Session&, const std::string& table) const override {
     return "SELECT name, " + cache().GetConnection()->ConcatValues("'level_'", "level", "") + " AS level FROM " +
@@ -187,7 +187,7 @@ class EventBackup : public tvo_api::Event {
 
 class ActionRestore : public tvo_api::Action {
  public:
-  ActionRestore() : Action("restore.preset", 0xC0000000) {}
+  ActionRestore() : Action("restore.preset", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override { backup_list::Restore(ses, "preset.edit"); }
 };
 

@@ -262,7 +262,7 @@ class EventUserDelete : public tvo_api::Event {
 
 class ActionSysQuotaRenew : public tvo_api::Action {
  public:
-  ActionSysQuotaRenew() : Action("sysquotarenew", 0xC0000000) {}
+  ActionSysQuotaRenew() : Action("sysquotarenew", axo_access::AccessSuper) {}
   void Execute(Session&) const override { quota->Cache(true); }
 };
 

@@ -57,8 +57,6 @@ namespace {
 using tvo_api::Session;
 using tvo_api::Wizard;
 
-constexpr axo_access::AccessMask FromReseller = 0xFF000000;
-
 // The form of a user, with this request. Who may not use it would get an empty answer, and think that all went well.
 axo_xml::Xml UserForm(const Session& ses) {
   const auto& form = tvo_api::GetAction("user.edit");
@@ -71,7 +69,7 @@ axo_xml::Xml UserForm(const Session& ses) {
 /// The user himself: his ordinary form with all that modules add to it.
 class ActionUserAdd : public Wizard {
  public:
-  ActionUserAdd() : Wizard("user.add", "user.add.user", FromReseller, Before, "first") {}
+  ActionUserAdd() : Wizard("user.add", "user.add.user", axo_access::AccessReseller, Before, "first") {}
 
   void WizGet(Session& ses) const override {
     ses.xml = UserForm(ses);
@@ -91,7 +89,7 @@ class ActionUserAdd : public Wizard {
 
 class ActionUserAddFinish : public Wizard {
  public:
-  ActionUserAddFinish() : Wizard("user.add", "user.add.finish", FromReseller, After, "user.add.user") {}
+  ActionUserAddFinish() : Wizard("user.add", "user.add.finish", axo_access::AccessReseller, After, "user.add.user") {}
   void WizGet(Session& ses) const override {
     if (ses.Has("name")) ses.NewNode("name", ses.Param("name"));
   }
@@ -100,7 +98,8 @@ class ActionUserAddFinish : public Wizard {
 TVO_MODULE(user_add, "user axo:last") {
   new ActionUserAdd;
   new ActionUserAddFinish;
-  new tvo_api::ActionUserAddInfo("user.add", "user.add.addinfo", FromReseller, Wizard::After, "user.add.user");
+  new tvo_api::ActionUserAddInfo("user.add", "user.add.addinfo", axo_access::AccessReseller, Wizard::After,
+                                 "user.add.user");
 }
 
 }  // namespace

@@ -82,7 +82,7 @@ class DashboardLimit : public tvo_api::StdListAction {
 
 class DashboardSoftware : public tvo_api::StdListAction {
  public:
-  DashboardSoftware() : StdListAction("dashboard.software", 0xFFFF0000) {}
+  DashboardSoftware() : StdListAction("dashboard.software", axo_access::AccessUser) {}
 
   void List(Session& ses) const override {
     StringMap versions;

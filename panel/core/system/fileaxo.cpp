@@ -17,7 +17,7 @@ using tvo_api::Session;
 /// Searches the chosen files now, or makes it one of the user's scheduled jobs.
 class ActionAvCheckParams : public tvo_api::FormAction {
  public:
-  ActionAvCheckParams() : FormAction("file.avcheckparams", 0xFFFF0000) {}
+  ActionAvCheckParams() : FormAction("file.avcheckparams", axo_access::AccessUser) {}
 
   void Get(Session& ses, const std::string&) const override {
     ses.NewSelect("optype");

@@ -24,7 +24,6 @@ constexpr char CheckerDigest[] = "KernelCheckerSha256";
 
 constexpr char Hidden[] = "kernelchecker_hide";
 const std::string Fact = "kernelcheker_";  // with the checker's word behind it; the spelling is that of the stored rows
-constexpr int Admin = 29;  // and above: they see the notices
 const StringSet Banners = {"kernelchecker_needsupdate", "kernelchecker_update", "kernelchecker_reboot",
                            "kernelchecker_updatekernel"};
 
@@ -56,7 +55,7 @@ bool needUpdate() {
 
 class ActionKernelCheck : public tvo_api::Action {
  public:
-  ActionKernelCheck() : Action("kernelcheck", 0xC0000000) {}
+  ActionKernelCheck() : Action("kernelcheck", axo_access::AccessSuper) {}
 
   void Execute(Session&) const override {
     const std::string script = "var/kernelcheck.sh", task = "kernelcheck";
@@ -82,7 +81,7 @@ class ActionKernelCheck : public tvo_api::Action {
 /// Takes over the checker's report: lines like "needs_update: True".
 class ActionKernelCheckParse : public tvo_api::Action {
  public:
-  ActionKernelCheckParse() : Action("kernelcheckparse", 0xC0000000) {}
+  ActionKernelCheckParse() : Action("kernelcheckparse", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     const std::string path = ses.Param("filename");
@@ -106,7 +105,7 @@ class EventBannerKernelchecker : public tvo_api::GlobalEvent {
   EventBannerKernelchecker() : GlobalEvent("banner_kernelchecker", After, "") {}
 
   void BeforeAction(Session& ses) const override {
-    if (ses.auth.level() < Admin || ses.action.type() != "list") return;
+    if (ses.auth.level() < axo_access::Admin || ses.action.type() != "list") return;
     if (ses.conn.isAdmin() || ses.conn.isInternal() || !needUpdate()) return;
     if (Is("inside_container", "True") || Is("needs_update", "False") || Is("up2date", "True")) return;
     const bool latest = Is("latest_installed", "True");
@@ -131,7 +130,7 @@ class EventBannerKernelchecker : public tvo_api::GlobalEvent {
 struct EventKernelcheckerHide : tvo_api::Event {
   EventKernelcheckerHide() : Event("dismiss", "", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (ses.auth.level() < Admin || !Banners.contains(ses.Param("id"))) return;  // who hasn't seen it
+    if (ses.auth.level() < axo_access::Admin || !Banners.contains(ses.Param("id"))) return;  // who hasn't seen it
     const std::string now = axo_date::DateTime();
     tvo_db::SetProp(Hidden, now);
     AXO_DEBUG(logger, "Remember the time hiding banner: %s", now.c_str());

@@ -52,7 +52,7 @@ class EventSchedulerBackup : public tvo_api::Event {
 
 class ActionRestore : public tvo_api::Action {
  public:
-  ActionRestore() : Action("restore.scheduler", 0xC0000000) {}
+  ActionRestore() : Action("restore.scheduler", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

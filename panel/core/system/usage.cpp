@@ -15,8 +15,6 @@ using tvo_limit::Usages;
 using tvo_limit::UserCursor;
 using tvo_limit::UserUsages;
 
-constexpr int User = 16, Admin = 29;
-
 UserUsages UsagesOf(const UserCursor& user) {
   UserUsages usages;
   tvo_limit::UserOptions options;
@@ -62,11 +60,11 @@ void AddToTitle(const Session& ses, const std::string& text) {
 
 class ActionUserStat : public tvo_api::StdListAction {
  public:
-  ActionUserStat() : StdListAction("userstat", 0xFFFF0000) {}
+  ActionUserStat() : StdListAction("userstat", axo_access::AccessUser) {}
 
   void List(Session& ses) const override {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (ses.auth.level() == User) {
+    if (ses.auth.level() == axo_access::User) {
       user->Assert(ses.auth.ext("id"));
     } else {
       Choose(ses, *user);
@@ -84,7 +82,7 @@ class ActionUserStat : public tvo_api::StdListAction {
     if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
     const std::string name = ses.Param("elid");
     const bool found = user.Name.Lookup(name);
-    if (!found || (ses.auth.level() < Admin && user.Owner.AsString() != ses.auth.ext("id")))
+    if (!found || (ses.auth.level() < axo_access::Admin && user.Owner.AsString() != ses.auth.ext("id")))
       throw axo_err::Missed(user.name(), name);
   }
 };

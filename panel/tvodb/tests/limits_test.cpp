@@ -13,8 +13,7 @@ using tvo_limit::UserCursor;
 
 namespace {
 
-constexpr int LevelUser = 16, LevelReseller = 24, LevelAdmin = 29;
-constexpr axo_access::AccessMask Both = 1u << LevelUser | 1u << LevelReseller;
+constexpr axo_access::AccessMask Both = 1u << axo_access::User | 1u << axo_access::Reseller;
 
 struct Box : axo_db::IdTable {
   Box() : IdTable("boxes"), Owner(this, "users", axo_db::ReferenceType::Cascade) {}
@@ -55,7 +54,7 @@ UserCursor Named(const tvo_api::Session& ses) {
 
 /// Gives a user the limits of the request; those that it doesn't name stay.
 struct Give : tvo_api::Action {
-  Give() : Action("give", 0xFFFFFFFE) {}
+  Give() : Action("give", axo_access::AccessPublic) {}
   void Execute(tvo_api::Session& ses) const override {
     const auto user = Named(ses);
     if (meanwhile) {
@@ -72,7 +71,7 @@ struct Give : tvo_api::Action {
 };
 
 struct MakeBox : tvo_api::Action {
-  MakeBox() : Action("box", 0xFFFFFFFE) {}
+  MakeBox() : Action("box", axo_access::AccessPublic) {}
   void Execute(tvo_api::Session& ses) const override {
     const auto user = Named(ses);
     const auto box = tvo_db::GetCache()->Get<Box>();
@@ -84,7 +83,7 @@ struct MakeBox : tvo_api::Action {
 };
 
 struct ShowForm : tvo_api::Action {
-  ShowForm() : Action("userform", 0xFFFFFFFE) {}
+  ShowForm() : Action("userform", axo_access::AccessPublic) {}
   void Execute(tvo_api::Session& ses) const override { tvo_limit::GetLimits(Named(ses), ses, true); }
 };
 const char* const form = R"(<axodata><metadata name="userform" type="form"><form>
@@ -116,15 +115,15 @@ class Limits : public testing::Test {
     cache->ClearCache("users", axo_db::ClearReason::Deleted);
     panelkit::Commit();
     BoxLimit::server.clear();
-    rita = tvodbkit::MakeUser("rita", LevelReseller);
-    sam = tvodbkit::MakeUser("sam", LevelReseller, rita);
-    tvodbkit::MakeUser("ann", LevelUser, sam);
-    tvodbkit::MakeUser("bob", LevelUser, sam);
+    rita = tvodbkit::MakeUser("rita", axo_access::Reseller);
+    sam = tvodbkit::MakeUser("sam", axo_access::Reseller, rita);
+    tvodbkit::MakeUser("ann", axo_access::User, sam);
+    tvodbkit::MakeUser("bob", axo_access::User, sam);
   }
 
   /// "ok", or the error's type, value and whom it names.
   static std::string Try(const std::string& func, const std::string& query,
-                         const tvo_api::Authen& who = panelkit::User("root", LevelAdmin)) {
+                         const tvo_api::Authen& who = panelkit::User("root", axo_access::Admin)) {
     try {
       panelkit::Call(who, func, query);
       return "ok";
@@ -217,7 +216,7 @@ TEST_F(Limits, HoldForRequestsAtOnce) {
   ASSERT_EQ(Try("give", "elid=ann&limit_boxes=5"), "ok");
   EXPECT_EQ(at_once(12, [](int) { return Try("box", "elid=ann"); }), 5);
 
-  for (int i = 0; i < 8; ++i) tvodbkit::MakeUser("u" + std::to_string(i), LevelUser, sam);
+  for (int i = 0; i < 8; ++i) tvodbkit::MakeUser("u" + std::to_string(i), axo_access::User, sam);
   EXPECT_EQ(at_once(8, [](int i) { return Try("give", "elid=u" + std::to_string(i) + "&limit_boxes=4"); }), 3);
 }
 
@@ -243,19 +242,20 @@ TEST_F(Limits, BoundTheFormThatAResellerSees) {
     return all;
   };
   const std::string mail = "mail=web mail_enabled= ";
-  EXPECT_EQ(shown(LevelAdmin, ""),
+  EXPECT_EQ(shown(axo_access::Admin, ""),
             "boxes=0 boxes_enabled= memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
-  EXPECT_EQ(shown(LevelReseller, ""), "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " +
-                                          mail + "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
+  EXPECT_EQ(shown(axo_access::Reseller, ""),
+            "boxes=0 boxes_enabled= memory=10 memory_enabled=on ssl=off ssl_enabled= " + mail +
+                "memory_inaccess= ssl_inaccess=on [0,20 yes][0, yes]");
   // Drawn again, it is bounded anew only for another owner or preset.
-  EXPECT_THAT(shown(LevelReseller, "&sv_field=preset"), testing::EndsWith("ssl_inaccess=on [0,20 yes][0, yes]"));
-  EXPECT_THAT(shown(LevelReseller, "&sv_field=limit_ssl"), testing::EndsWith("ssl_inaccess=on [0,1000 ][0, ]"));
-  EXPECT_EQ(shown(LevelAdmin, "&limit_boxes=7&limit_ssl=off"),
+  EXPECT_THAT(shown(axo_access::Reseller, "&sv_field=preset"), testing::EndsWith("ssl_inaccess=on [0,20 yes][0, yes]"));
+  EXPECT_THAT(shown(axo_access::Reseller, "&sv_field=limit_ssl"), testing::EndsWith("ssl_inaccess=on [0,1000 ][0, ]"));
+  EXPECT_EQ(shown(axo_access::Admin, "&limit_boxes=7&limit_ssl=off"),
             "boxes=7 boxes_enabled=on memory= memory_enabled=on ssl=off ssl_enabled= " + mail + "[0,1000 ][0, ]");
 }
 
 TEST_F(Limits, GiveAResellerNothingToGiveThatHeDoesNotHave) {
-  auto reseller = panelkit::User("sam", LevelReseller);
+  auto reseller = panelkit::User("sam", axo_access::Reseller);
   reseller.set_ext("id", std::to_string(sam));
   EXPECT_EQ(Try("give", "elid=ann&limit_ssl=on", reseller), "limit_owner_limited 0 sam");
   EXPECT_EQ(Try("give", "elid=ann&limit_memory=", reseller), "limit_owner_limited 0 sam");
@@ -265,7 +265,7 @@ TEST_F(Limits, GiveAResellerNothingToGiveThatHeDoesNotHave) {
   EXPECT_EQ(Try("give", "elid=sam&limit_boxes=2"), "ok");
   EXPECT_EQ(Try("give", "elid=ann&limit_boxes=2", reseller), "ok");
   // And nobody gives anything to himself.
-  EXPECT_EQ(Try("give", "elid=ann&limit_boxes=1", panelkit::User("ann", LevelUser)), "ok");
+  EXPECT_EQ(Try("give", "elid=ann&limit_boxes=1", panelkit::User("ann", axo_access::User)), "ok");
   EXPECT_EQ(tvo_db::GetUserProp(sam + 1, "limit_boxes"), "2");
   panelkit::Commit();
 }

@@ -36,7 +36,7 @@ struct MakeFirstUser : tvo_api::Action {
 
 /// What the core's search has found, as "id table field, ...".
 struct Search : tvo_api::Action {
-  Search() : Action("globalindex", 0xFFFFFFFE) {}
+  Search() : Action("globalindex", axo_access::AccessPublic) {}
   void Execute(tvo_api::Session& ses) const override {
     StringVector hits;
     str::Split(ses.Param("hits"), ",", hits);
@@ -48,7 +48,7 @@ struct Search : tvo_api::Action {
 };
 
 struct Owners : tvo_api::Action {
-  Owners() : Action("owners", 0xFFFFFFFE) {}
+  Owners() : Action("owners", axo_access::AccessPublic) {}
   void Execute(tvo_api::Session& ses) const override {
     tvo_api::GetUsersSelectForFilter(ses, "owner", ses.Checked("ids"));
   }

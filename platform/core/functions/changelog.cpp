@@ -1,8 +1,6 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -14,14 +12,14 @@ std::string address;
 /// Leads there, if a module has said where that is.
 class ActionChangelog : public tvo_api::ConstAction {
  public:
-  ActionChangelog() : ConstAction("changelog", Admins) {}
+  ActionChangelog() : ConstAction("changelog", axo_access::AccessAdmin) {}
   bool CheckAccess(const tvo_api::Authen&) const override { return !address.empty(); }
   void Execute(Session& ses) const override { ses.Ok(Session::OkUrl, address); }
 };
 
 class ActionSetUrl : public tvo_api::Action {
  public:
-  explicit ActionSetUrl(const Action* parent) : Action("seturl", 0x80000000, parent) {}
+  explicit ActionSetUrl(const Action* parent) : Action("seturl", axo_access::AccessSystem, parent) {}
   void Execute(Session& ses) const override {
     const std::string url = ses.Param("url");
     if (!str::StartsWith(url, "https://") && !str::StartsWith(url, "http://")) throw axo_err::Value("url", url);

@@ -4,8 +4,6 @@
 #include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -18,7 +16,7 @@ axo_log::Module logger("dashboard", "core");
 /// With slow="yes" the browser asks for it when the page stands already; "query" holds parameters for the function.
 class ActionDashboard : public tvo_api::ConstAction {
  public:
-  ActionDashboard() : ConstAction("dashboard", Users) {}
+  ActionDashboard() : ConstAction("dashboard", axo_access::AccessUser) {}
 
   void Execute(tvo_api::Session& ses) const override {
     const bool content = ses.Checked("content") || ses.conn.format().IsHtml();

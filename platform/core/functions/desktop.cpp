@@ -6,7 +6,6 @@
 #include <tvoapi/xmlcache.h>
 
 #include "../page.h"
-#include "levels.h"
 
 namespace core {
 
@@ -34,7 +33,7 @@ namespace {
 /// The first page, with the menu and its words.
 class ActionDesktop : public tvo_api::ConstAction {
  public:
-  ActionDesktop() : ConstAction("desktop", LoggedIn) {}
+  ActionDesktop() : ConstAction("desktop", axo_access::AccessRegistered) {}
   void Execute(tvo_api::Session& ses) const override {
     const auto root = ses.xml.GetRoot();
     root.AppendChild(UserMenu(ses.auth).GetRoot());
@@ -52,7 +51,7 @@ class ActionDesktop : public tvo_api::ConstAction {
 
 class ActionMenu : public tvo_api::ConstAction {
  public:
-  ActionMenu() : ConstAction("menu", LoggedIn) {}
+  ActionMenu() : ConstAction("menu", axo_access::AccessRegistered) {}
   void Execute(tvo_api::Session& ses) const override { ses.xml.GetRoot().AppendChild(UserMenu(ses.auth).GetRoot()); }
 };
 

@@ -2,8 +2,6 @@
 #include "../server.h"
 #include <tvoapi/action.h>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -11,7 +9,7 @@ namespace {
 /// process's number; asked with that number, it says "ok" for as long as that process answers.
 class ActionExit : public tvo_api::Action {
  public:
-  ActionExit() : Action("exit", Admins) {}
+  ActionExit() : Action("exit", axo_access::AccessAdmin) {}
   bool IsModify(const tvo_api::Session& ses) const override { return !ses.Has("pid"); }
 
   void Execute(tvo_api::Session& ses) const override {

@@ -1,7 +1,5 @@
 #include <tvoapi/action.h>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -10,21 +8,21 @@ using tvo_api::Session;
 /// What waits for the user's attention; modules add their items.
 class ActionNotify : public tvo_api::ConstAction {
  public:
-  ActionNotify() : ConstAction("notify", LoggedIn) {}
+  ActionNotify() : ConstAction("notify", axo_access::AccessRegistered) {}
   void Execute(Session& ses) const override { ses.GetNode("notify"); }
 };
 
 /// Runs before the panel is removed from the server: modules take away what they have put there.
 class ActionBeforeRemove : public tvo_api::Action {
  public:
-  ActionBeforeRemove() : Action("beforeremove", Super) {}
+  ActionBeforeRemove() : Action("beforeremove", axo_access::AccessSuper) {}
   void Execute(Session& ses) const override { ses.Ok(); }
 };
 
 /// Who administers the panel from the start; a module says it.
 class ActionDefaultAdmin : public tvo_api::ConstAction {
  public:
-  ActionDefaultAdmin() : ConstAction("defaultadmin", Super) {}
+  ActionDefaultAdmin() : ConstAction("defaultadmin", axo_access::AccessSuper) {}
   void Execute(Session&) const override {}
 };
 

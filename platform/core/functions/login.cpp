@@ -7,7 +7,6 @@
 #include <tvoapi/userrights/store.h>
 
 #include "../gate.h"
-#include "levels.h"
 #include "passing.h"
 
 namespace core {
@@ -37,8 +36,7 @@ void Enter(Session& ses, const Authen& who) {
 
 // A user for whom the caller may act: one of his own people, for a super administrator anybody; never one above him.
 Authen Ward(const Session& ses, const std::string& user) {
-  constexpr int administrator = 29;
-  if (user != ses.auth.name() && ses.auth.level() <= administrator && !tvo_api::IsOwner(ses.auth, user))
+  if (user != ses.auth.name() && ses.auth.level() <= axo_access::Admin && !tvo_api::IsOwner(ses.auth, user))
     throw axo_err::Access("user", user);
   const Authen ward = tvo_api::AuthenByName(ses.conn, user);
   if (ward.level() > ses.auth.level()) throw axo_err::Access("level", "");
@@ -88,7 +86,7 @@ void RequireNoLimits(const Session& ses, const std::string& user) {
 /// Makes a one-time key valid, with which a user can be sent in.
 class ActionNewKey : public tvo_api::Action {
  public:
-  ActionNewKey() : Action("session.newkey", LoggedIn) {}
+  ActionNewKey() : Action("session.newkey", axo_access::AccessRegistered) {}
   void Execute(Session& ses) const override {
     const std::string key = ses.Param("key");
     std::string user = ses.Param("username");
@@ -112,7 +110,7 @@ struct EventDropKeys : tvo_api::Event {
 /// Goes on as another user. The own session waits for the return.
 class ActionSu : public tvo_api::Action {
  public:
-  ActionSu() : Action("su", LoggedIn) {}
+  ActionSu() : Action("su", axo_access::AccessRegistered) {}
   void Execute(Session& ses) const override {
     Authen who = Ward(ses, ses.Param("elid"));
     who.set_ip(ses.auth.ip());
@@ -124,7 +122,7 @@ class ActionSu : public tvo_api::Action {
 /// Returns from another user: "lp" levels up, one by default.
 class ActionChLevel : public tvo_api::Action {
  public:
-  ActionChLevel() : Action("chlevel", LoggedIn) {}
+  ActionChLevel() : Action("chlevel", axo_access::AccessRegistered) {}
   void Execute(Session& ses) const override {
     ses.NewNode("tparams").AppendChild("lp", ses.Param("lp"));
     auto who = ses.auth.data();

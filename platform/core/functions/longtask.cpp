@@ -3,8 +3,6 @@
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -41,7 +39,7 @@ std::vector<Task> Tasks() {
 /// Long work in the background: what waits, runs or has failed.
 class ActionLongTask : public tvo_api::StdListAction {
  public:
-  ActionLongTask() : StdListAction("longtask", Admins) {}
+  ActionLongTask() : StdListAction("longtask", axo_access::AccessAdmin) {}
 
   void List(Session& ses) const override {
     for (auto& task : Tasks()) {

@@ -5,8 +5,6 @@
 
 #include <sstream>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -29,7 +27,7 @@ StringMap Plugins() {
 /// The plug-ins, each with a button that removes it. Modules that have to clean up behind one hang an event on this.
 class ActionPlugin : public tvo_api::FormAction {
  public:
-  ActionPlugin() : FormAction("plugin", Admins) {}
+  ActionPlugin() : FormAction("plugin", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string&) const override {
     const auto list = ses.NewNode("list").SetProp("name", "plugins");

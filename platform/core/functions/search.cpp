@@ -11,8 +11,6 @@
 #include <set>
 #include <utility>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -22,7 +20,7 @@ using tvo_api::Session;
 /// begins so. Other modules say what a hit is, and take away what the caller may not see.
 class ActionGlobalIndex : public tvo_api::ListAction {
  public:
-  ActionGlobalIndex() : ListAction("globalindex", Admins) {}
+  ActionGlobalIndex() : ListAction("globalindex", axo_access::AccessAdmin) {}
 
   void List(Session& ses) const override {
     std::set<std::string> words;
@@ -51,7 +49,7 @@ class ActionGlobalIndex : public tvo_api::ListAction {
 /// The reports that the caller may open.
 class ActionReportList : public tvo_api::ListAction {
  public:
-  ActionReportList() : ListAction("reportlist", Users) {}
+  ActionReportList() : ListAction("reportlist", axo_access::AccessUser) {}
 
   void List(Session& ses) const override {
     const std::string prefix = "report.";

@@ -10,7 +10,6 @@
 
 #include <memory>
 
-#include "levels.h"
 #include "passing.h"
 
 // A login's second factor: a code of the user's own device.
@@ -59,7 +58,7 @@ void UseCode(const Session& ses, TotpTable& row) {
 /// Asks for the code that completes a login.
 class ActionTotpConfirm : public tvo_api::FormAction {
  public:
-  ActionTotpConfirm() : FormAction("totp.confirm", LoggedIn) {}
+  ActionTotpConfirm() : FormAction("totp.confirm", axo_access::AccessRegistered) {}
   bool IsModify(const Session&) const override { return false; }
 
   void Set(Session& ses, const std::string&) const override {
@@ -90,7 +89,7 @@ void AddPicture(Session& ses, const std::string& name, const std::string& text) 
 /// Switches the caller's own second factor on, once a code of his device is right, or off.
 class ActionTotp : public tvo_api::FormAction {
  public:
-  ActionTotp() : FormAction("totp", LoggedIn) {}
+  ActionTotp() : FormAction("totp", axo_access::AccessRegistered) {}
 
   void Get(Session& ses, const std::string&) const override {
     const std::string user = ses.auth.name();

@@ -7,8 +7,6 @@
 
 #include <ctime>
 
-#include "levels.h"
-
 // What holds for the whole server: its time zone, and its mail.
 namespace core {
 namespace {
@@ -31,7 +29,7 @@ std::string Zone() {
 
 class ActionServerParams : public tvo_api::FormAction {
  public:
-  ActionServerParams() : FormAction("srvparam", Super) {}
+  ActionServerParams() : FormAction("srvparam", axo_access::AccessSuper) {}
 
   void Get(Session& ses, const std::string&) const override {
     std::string zone = Zone();

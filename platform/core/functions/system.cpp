@@ -12,8 +12,6 @@
 #include <fstream>
 #include <set>
 
-#include "levels.h"
-
 namespace core {
 namespace {
 
@@ -71,7 +69,7 @@ std::string Uptime() {
 
 class ActionSysInfo : public tvo_api::ListAction {
  public:
-  ActionSysInfo() : ListAction("sysinfo", Admins) {}
+  ActionSysInfo() : ListAction("sysinfo", axo_access::AccessAdmin) {}
 
   void List(Session& ses) const override {
     const auto add = [&ses](const std::string& name, const std::string& value) {
@@ -99,7 +97,7 @@ class ActionSysInfo : public tvo_api::ListAction {
 
 class ActionDisks : public tvo_api::ListAction {
  public:
-  explicit ActionDisks(const Action* parent) : ListAction("disk", Admins, parent) {}
+  explicit ActionDisks(const Action* parent) : ListAction("disk", axo_access::AccessAdmin, parent) {}
 
   void List(Session& ses) const override {
     for (const auto& disk : Disks()) {
@@ -114,7 +112,7 @@ class ActionDisks : public tvo_api::ListAction {
 /// Restarts the server, if that is confirmed.
 class ActionReboot : public tvo_api::FormAction {
  public:
-  ActionReboot() : FormAction("reboot_confirm", Super) {}
+  ActionReboot() : FormAction("reboot_confirm", axo_access::AccessSuper) {}
 
   void Set(Session& ses, const std::string&) const override {
     AXO_LOG(logger, WARNING, "The server is restarted by %s", ses.auth.name().c_str());
@@ -129,7 +127,7 @@ class ActionReboot : public tvo_api::FormAction {
 /// How the programs beside the core reach its database. They ask as root.
 class ActionDbParams : public tvo_api::ConstAction {
  public:
-  ActionDbParams() : ConstAction("db.params", Super) {}
+  ActionDbParams() : ConstAction("db.params", axo_access::AccessSuper) {}
 
   void Execute(Session& ses) const override {
     if (!ses.conn.isAdmin() && !ses.conn.isInternal()) throw axo_err::Access("function", name());

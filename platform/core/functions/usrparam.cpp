@@ -8,8 +8,6 @@
 #include <tvoapi/send_email.h>
 #include <tvoapi/xmlcache.h>
 
-#include "levels.h"
-
 // What a user sets for himself: his password, and his notices.
 namespace core {
 namespace {
@@ -22,7 +20,7 @@ std::string Message(const Session& ses, const std::string& name) {
 
 class ActionUserParams : public tvo_api::FormAction {
  public:
-  ActionUserParams() : FormAction("usrparam", LoggedIn) {}
+  ActionUserParams() : FormAction("usrparam", axo_access::AccessRegistered) {}
 
   void Get(Session& ses, const std::string&) const override {
     const std::string user = ses.auth.name();
@@ -86,7 +84,7 @@ class ActionUserParams : public tvo_api::FormAction {
 // Opened from a mail, perhaps on another site's page: the key says that the user means it.
 class ActionConfirmEmail : public tvo_api::ConstAction {
  public:
-  explicit ActionConfirmEmail(const Action* parent) : ConstAction("confirm", LoggedIn, parent) {}
+  explicit ActionConfirmEmail(const Action* parent) : ConstAction("confirm", axo_access::AccessRegistered, parent) {}
 
   void Execute(Session& ses) const override {
     const std::string user = ses.auth.name(), wanted = tvo_api::email_notify::GetConfirmKey(user);

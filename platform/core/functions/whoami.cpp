@@ -7,7 +7,7 @@ namespace {
 /// Who the caller is, and what answers him. Other modules add their versions.
 class ActionWhoAmI : public tvo_api::ConstAction {
  public:
-  ActionWhoAmI() : ConstAction("whoami", 0xFFFFFFFE) {}
+  ActionWhoAmI() : ConstAction("whoami", axo_access::AccessPublic) {}
 
   void Execute(tvo_api::Session& ses) const override {
     const auto& who = ses.auth;

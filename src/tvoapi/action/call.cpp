@@ -84,6 +84,12 @@ axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Act
   return ses.xml;
 }
 
+std::string Query(const StringMap& params) {
+  std::string query;
+  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
+  return query;
+}
+
 }  // namespace
 
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
@@ -119,10 +125,12 @@ axo_xml::Xml InternalCall(const std::string& func, const std::string& query) {
   return InternalCall(*InternalConnection(func, query), Authenticate(), GetAction(func));
 }
 
+axo_xml::Xml InternalCall(const Session& ses, const std::string& func, const StringMap& params) {
+  return InternalCall(ses, func, Query(params));
+}
+
 axo_xml::Xml InternalCall(const std::string& func, const StringMap& params) {
-  std::string query;
-  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
-  return InternalCall(func, query);
+  return InternalCall(func, Query(params));
 }
 
 }  // namespace tvo_api

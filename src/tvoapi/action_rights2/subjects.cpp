@@ -27,7 +27,7 @@ axo_xml::Xml Desktop(const Session& ses, Authen who) {
 
 }  // namespace
 
-ActionRightsUser::ActionRightsUser() : ActionRights("rights2.user", 0xFFFFFFFC, nullptr) {}
+ActionRightsUser::ActionRightsUser() : ActionRights("rights2.user", axo_access::AccessRegistered, nullptr) {}
 
 void ActionRightsUser::ShowTopMenu(Session& ses, const std::string& user) const {
   std::string name = user;

@@ -58,7 +58,7 @@ void Store(const Session& ses, axo_cf::Group& group) {
 
 }  // namespace
 
-RightsGroup::RightsGroup() : StdListAction("userrights.group", 0xFFFFFFFC), users_(this) {}
+RightsGroup::RightsGroup() : StdListAction("userrights.group", axo_access::AccessRegistered), users_(this) {}
 
 // Without any kind of users there is nothing to group.
 bool RightsGroup::CheckAccess(const Authen&) const {

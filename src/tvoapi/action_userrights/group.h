@@ -23,7 +23,7 @@ class RightsGroup : public StdListAction {
   /// Who belongs to the group "plid", among all whom its owner may add.
   class ActionUsers : public ExtListAction {
    public:
-    explicit ActionUsers(const Action* parent) : ExtListAction("users", 0xFFFFFFFC, parent) {}
+    explicit ActionUsers(const Action* parent) : ExtListAction("users", axo_access::AccessRegistered, parent) {}
     void List(Session& ses) const override;
     void Resume(Session& ses, const std::string& user) const override;
     void Suspend(Session& ses, const std::string& user) const override;

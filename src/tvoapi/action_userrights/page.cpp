@@ -165,7 +165,7 @@ void Store(const Session& ses, const std::string& func, int access) {
 }  // namespace
 
 UserRightsAction::UserRightsAction()
-    : ExtListAction("userrights", 0xFFFFFFFC), policy_(this), fields_(this), filter_(this) {}
+    : ExtListAction("userrights", axo_access::AccessRegistered), policy_(this), fields_(this), filter_(this) {}
 
 void UserRightsAction::List(Session& ses) const {
   const std::string elid = ses.Param("elid"), path = ses.Param("plid");

@@ -33,7 +33,8 @@ class UserRightsAction : public ExtListAction {
   /// The fields of a function. "#default" stands for those without a rule of their own.
   class UserFieldRightsAction : public ExtListAction {
    public:
-    explicit UserFieldRightsAction(const Action* parent) : ExtListAction("fields", 0xFFFFFFFC, parent) {}
+    explicit UserFieldRightsAction(const Action* parent)
+        : ExtListAction("fields", axo_access::AccessRegistered, parent) {}
     void List(Session& ses) const override;
     void Get(Session& ses, const std::string& field) const override;
     void Set(Session& ses, const std::string& field) const override;
@@ -46,7 +47,7 @@ class UserRightsAction : public ExtListAction {
   /// The filter that is imposed on the subject in a list: the list's own filter form.
   class UserFilter : public FormAction {
    public:
-    explicit UserFilter(const Action* parent) : FormAction("filter", 0xFFFFFFFC, parent) {}
+    explicit UserFilter(const Action* parent) : FormAction("filter", axo_access::AccessRegistered, parent) {}
     void Get(Session& ses, const std::string& list) const override;
     void Set(Session& ses, const std::string& list) const override;
     /// Who fills in the form: for a group one of its users.

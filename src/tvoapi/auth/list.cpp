@@ -16,8 +16,6 @@ namespace {
 using security::Data;
 using security::logger;
 
-constexpr int Admin = 29;
-
 const Action* entry = nullptr;
 
 /// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it, so nobody
@@ -78,9 +76,9 @@ class ActionSession : public StdListAction {
 
   static bool MaySee(const Authen& who, const Data& session) {
     if (session.name == who.name()) return true;
-    const int highest = who.level() >= Admin ? who.level() : who.level() - 1;
+    const int highest = who.level() >= axo_access::Admin ? who.level() : who.level() - 1;
     if (session.level > highest) return false;
-    if (who.level() >= Admin) return !userrights::IsLimited(who.name(), who.level());
+    if (who.level() >= axo_access::Admin) return !userrights::IsLimited(who.name(), who.level());
     return !who.method().empty() && IsOwner(who, session.name);
   }
 
@@ -113,7 +111,7 @@ class ActionSession : public StdListAction {
     void Execute(Session& ses) const override {
       const Authen target = AuthenById(ses.Param("elid"));
       const auto& who = ses.auth;
-      if (!(who.level() >= Admin && target.level() < who.level()) && !IsOwner(who, target.name())) return;
+      if (!(who.level() >= axo_access::Admin && target.level() < who.level()) && !IsOwner(who, target.name())) return;
       ses.xml = InternalCall(ses, "su", "out=devel&elid=" + str::url::Encode(target.name()));
     }
   };

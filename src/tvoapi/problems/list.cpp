@@ -97,7 +97,7 @@ void AddRow(Session& ses, axo_db::Query& row, Describer& describer, bool with_ow
 
 // ---- The list
 
-ActionProblems::ActionProblems() : StdListAction("problems", 0xFFFF0000), filter_(this), solve_(this) {}
+ActionProblems::ActionProblems() : StdListAction("problems", axo_access::AccessUser), filter_(this), solve_(this) {}
 
 void ActionProblems::List(Session& ses) const {
   DropNotices(ses);

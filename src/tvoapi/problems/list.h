@@ -34,7 +34,7 @@ class ActionProblems : public StdListAction {
 /// When a problem was reported.
 class ProblemsLog : public ListAction {
  public:
-  ProblemsLog() : ListAction("problems.log", 0xFFFF0000) {}
+  ProblemsLog() : ListAction("problems.log", axo_access::AccessUser) {}
   void List(Session& ses) const override;
 };
 

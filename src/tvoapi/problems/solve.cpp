@@ -53,7 +53,7 @@ void StartTask(const std::string& key, const axo_date::DateTime& now) {
 
 }  // namespace
 
-ActionProblemsSolve::ActionProblemsSolve(const Action* list) : GroupAction("solve", 0xFFFF0000, list) {
+ActionProblemsSolve::ActionProblemsSolve(const Action* list) : GroupAction("solve", axo_access::AccessUser, list) {
   set_one_per_proc(GroupModeOnePerProc);
 }
 
@@ -87,7 +87,7 @@ void ActionProblemsSolve::ProcessOne(Session& ses, const std::string& elid) cons
 }
 
 ActionProblemsSolveByQuery::ActionProblemsSolveByQuery(const std::string& name, const std::string& column)
-    : GroupAction(name, 0x80000000), column_(column) {}
+    : GroupAction(name, axo_access::AccessSystem), column_(column) {}
 
 void ActionProblemsSolveByQuery::ProcessOne(Session&, const std::string& elid) const {
   StringVector keys;
@@ -106,7 +106,7 @@ void ActionProblemsSolveByQuery::ProcessOne(Session&, const std::string& elid) c
   }
 }
 
-ProblemsAutosolve::ProblemsAutosolve() : ConstAction("problems.autosolve", 0xC0000000) {}
+ProblemsAutosolve::ProblemsAutosolve() : ConstAction("problems.autosolve", axo_access::AccessSuper) {}
 
 void ProblemsAutosolve::Execute(Session&) const {
   const axo_thread::TryLockWrite only(lock_);

@@ -53,7 +53,7 @@ bool ProblemForm::SolveAuto(Session&, const std::string&, const ProblemParams&) 
 }
 
 ProblemForm::FormAutoProblem::FormAutoProblem(const ProblemForm* form)
-    : Action("auto", 0x80000000, form), form_(form) {}
+    : Action("auto", axo_access::AccessSystem, form), form_(form) {}
 
 void ProblemForm::FormAutoProblem::Execute(Session& ses) const {
   const auto problem = FindProblem(ses, ses.Param("elid"));

@@ -42,7 +42,7 @@ TVO_MODULE(castle, "air") {
 
 using Body = std::function<void(Session&)>;
 struct Function : Action {
-  Function(const char* name, Body body, axo_access::AccessMask access = 0xFFFFFFFC)
+  Function(const char* name, Body body, axo_access::AccessMask access = axo_access::AccessRegistered)
       : Action(name, access), body_(std::move(body)) {}
   void Execute(Session& ses) const override { body_(ses); }
 

@@ -27,7 +27,7 @@ struct Boxes : ListAction {
           "SELECT 'sync', 'size', '2', '3', 'ann', '::2', NULL, NULL, NULL, NULL, '1', '2'");
     }
   };
-  Boxes() : ListAction("boxes", 0xFFFFFFFC), history(this) {}
+  Boxes() : ListAction("boxes", axo_access::AccessRegistered), history(this) {}
   void List(Session&) const override {}
   History history;
 };

@@ -72,7 +72,7 @@ TEST_F(EmailNotifyTest, FollowsItsAccount) {
 
 TEST_F(EmailNotifyTest, TakesTheLanguageOfTheAccountsOwnFirstPage) {
   struct StartPage : Action {
-    StartPage() : Action("desktop", 0xFFFFFFFE) {}
+    StartPage() : Action("desktop", axo_access::AccessPublic) {}
     void Execute(Session&) const override {}
   };
   new StartPage;

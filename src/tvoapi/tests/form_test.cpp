@@ -11,7 +11,7 @@ using testkit::Caught;
 
 namespace {
 
-constexpr axo_access::AccessMask Users = 0xFFFF0000;
+constexpr auto Users = axo_access::AccessUser;
 
 // ---- Pages of every kind. What they do they write down.
 

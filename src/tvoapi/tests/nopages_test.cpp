@@ -13,7 +13,7 @@ struct Function : ConstAction {
 };
 
 TVO_MODULE(functions, "") {
-  new Function("settings", 0xFFFFFFFC);  // its page narrows that
+  new Function("settings", axo_access::AccessRegistered);  // its page narrows that
   new Function("hello", axo_access::AccessAll);
 }
 

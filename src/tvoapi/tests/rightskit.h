@@ -42,7 +42,7 @@ struct Accounts : tvo_api::AuthMethod {
 };
 
 struct Users : tvo_api::ListAction {
-  Users() : ListAction("user", 0xFFFFFFFC), filter(this) {}
+  Users() : ListAction("user", axo_access::AccessRegistered), filter(this) {}
   void List(tvo_api::Session& ses) const override {
     for (const auto& [name, account] : accounts) {
       if (ses.auth.level() < 29 && account.owner != ses.auth.name()) continue;
@@ -57,7 +57,7 @@ struct Users : tvo_api::ListAction {
 
 /// Its only site is the last one stored.
 struct Sites : tvo_api::ExtListAction {
-  Sites() : ExtListAction("sites", 0xFFFFFFFC), filter(this) {}
+  Sites() : ExtListAction("sites", axo_access::AccessRegistered), filter(this) {}
   void List(tvo_api::Session& ses) const override {
     if (!tvo_api::FilterAction::CheckValue(ses, "owner", site["owner"])) return;
     ses.NewElem();
@@ -87,7 +87,7 @@ struct MessagesOfPage : tvo_api::GlobalEvent {
   }
 };
 struct Menu : tvo_api::ConstAction {
-  explicit Menu(const char* name) : ConstAction(name, 0xFFFFFFFC) {}
+  explicit Menu(const char* name) : ConstAction(name, axo_access::AccessRegistered) {}
   void Execute(tvo_api::Session& ses) const override {
     ses.xml.GetRoot().AppendChild(tvo_api::GetMenu(ses.auth.level()).GetRoot());
   }

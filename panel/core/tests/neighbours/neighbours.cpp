@@ -22,7 +22,7 @@ class Counted : public tvo_limit::Limit {
 };
 
 struct Databases : tvo_api::StdListAction {
-  Databases() : StdListAction("db", 0xFFFF0000) {}
+  Databases() : StdListAction("db", axo_access::AccessUser) {}
   void List(Session& ses) const override {
     for (const char* size : {"1.5", "2.75"}) {
       ses.NewElem();
@@ -34,7 +34,7 @@ struct Databases : tvo_api::StdListAction {
 /// Says what it was asked in var/calls.
 class Witness : public tvo_api::Action {
  public:
-  Witness(const std::string& name, const StringMap& answer) : Action(name, 0xFFFF0000), answer_(answer) {}
+  Witness(const std::string& name, const StringMap& answer) : Action(name, axo_access::AccessUser), answer_(answer) {}
   void Execute(Session& ses) const override {
     axo_file::Append("var/calls", name() + " " + ses.auth.name() + " sok=" + ses.Param("sok") + " plid=" +
                                       ses.Param("plid") + " elid=" + ses.Param("elid") + " id=" + ses.Param("id") + "\n");
@@ -55,7 +55,7 @@ struct Busy : objbusy::BusyEvent {
 };
 
 struct Tick : tvo_api::Action {
-  Tick() : Action("tick", 0x80000000) {}
+  Tick() : Action("tick", axo_access::AccessSystem) {}
   void Execute(Session& ses) const override { axo_file::Append("var/ticks", ses.Param("text")); }
 };
 

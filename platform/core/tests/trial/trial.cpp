@@ -18,9 +18,8 @@ namespace {
 
 using tvo_api::GetDb;
 using tvo_api::Session;
-
-constexpr axo_access::AccessMask Users = 0xFFFF0000;  // and everybody above them
-constexpr int Admin = 29;
+using enum axo_access::Level;
+using axo_access::AccessUser;
 
 // ---- Who there is
 
@@ -29,8 +28,10 @@ struct Account {
   const char* password;
   int level;
 };
-constexpr Account accounts[] = {
-    {"root", "super word", 30}, {"ann", "ann's word", Admin}, {"bob", "bob's:word", 16}, {"eve", "eve's word", 16}};
+constexpr Account accounts[] = {{"root", "super word", Super},
+                                {"ann", "ann's word", Admin},
+                                {"bob", "bob's:word", User},
+                                {"eve", "eve's word", User}};
 
 class Accounts : public tvo_api::AuthMethod {
  public:
@@ -90,7 +91,7 @@ class Remark : public axo_db::IdTable {
 /// and for a single row in its table.
 class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
  public:
-  ActionNote() : ExtTableIdListAction("note", Users, *GetDb()), mark_(this), filter_(this), remarks_(this) {}
+  ActionNote() : ExtTableIdListAction("note", AccessUser, *GetDb()), mark_(this), filter_(this), remarks_(this) {}
 
   std::string TableList(Session& ses, const std::string& table) const override {
     const std::string own = ses.auth.level() < Admin ? "owner=" + cache().EscapeValue(ses.auth.name()) : std::string();
@@ -110,7 +111,7 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
   /// An operation on all selected rows.
   class Mark : public tvo_api::GroupAction {
    public:
-    explicit Mark(const ActionNote* list) : GroupAction("mark", Users, list), list_(list) {
+    explicit Mark(const ActionNote* list) : GroupAction("mark", AccessUser, list), list_(list) {
       set_one_per_proc(tvo_api::GroupModeOnePerProc);  // one that fails doesn't take back the others
     }
     void ProcessOne(Session& ses, const std::string& elid) const override {
@@ -137,7 +138,7 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
   class Remarks : public tvo_api::TableIdListAction<Remark> {
    public:
     explicit Remarks(const ActionNote* notes)
-        : TableIdListAction("remark", Users, *GetDb(), notes, "note"), notes_(notes) {}
+        : TableIdListAction("remark", AccessUser, *GetDb(), notes, "note"), notes_(notes) {}
 
     std::string TableList(Session& ses, const std::string& table) const override {
       RequireNote(ses, ses.Param("elid"));
@@ -167,7 +168,7 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
 // ---- A wizard whose second step is the form of the list
 
 struct ChooseKind : tvo_api::Wizard {
-  ChooseKind() : Wizard("note.add", "note.add.kind", Users, After, "") {}
+  ChooseKind() : Wizard("note.add", "note.add.kind", AccessUser, After, "") {}
   void WizGet(Session& ses) const override {
     ses.NewSelect("kind");
     for (const char* kind : {"idea", "task"}) ses.AddChildNode("msg", kind);
@@ -181,13 +182,13 @@ struct ChooseKind : tvo_api::Wizard {
 // ---- Single functions
 
 struct Echo : tvo_api::ConstAction {
-  Echo() : ConstAction("echo", Users) {}
+  Echo() : ConstAction("echo", AccessUser) {}
   void Execute(Session& ses) const override { ses.NewNode("text", ses.Param("text")); }
 };
 
 /// Takes a file and gives it back.
 struct Parcel : tvo_api::ConstAction {
-  Parcel() : ConstAction("parcel", Users) {}
+  Parcel() : ConstAction("parcel", AccessUser) {}
   void Execute(Session& ses) const override {
     axo_file::Write("tmp/parcel", ses.conn.file("f"));
     ses.SendFromFile(ses.Param("f"), "tmp/parcel", true);
@@ -196,13 +197,13 @@ struct Parcel : tvo_api::ConstAction {
 
 /// What people may look at as a report stands below "report".
 struct Count : tvo_api::ReportAction {
-  Count() : ReportAction("report.notes", Users) {}
+  Count() : ReportAction("report.notes", AccessUser) {}
   void ReportExecute(Session& ses) const override { ses.NewNode("count", GetDb()->Query("SELECT COUNT(*) FROM note")->Str()); }
 };
 
 /// Calls another function many times, and tells how many nanoseconds of the processor a call takes.
 struct Calls : tvo_api::ConstAction {
-  Calls() : ConstAction("calls", Users) {}
+  Calls() : ConstAction("calls", AccessUser) {}
   void Execute(Session& ses) const override {
     const long count = str::Int(ses.Param("count"));
     const long began = Nanoseconds();
