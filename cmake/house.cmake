@@ -45,7 +45,11 @@ function(house_files target from to)
     add_custom_command(OUTPUT ${copy} DEPENDS ${source}
       COMMAND ${CMAKE_COMMAND} -E make_directory ${folder} COMMAND cp -p ${source} ${copy} COMMAND touch ${copy})
     list(APPEND copies ${copy})
-    set_property(GLOBAL APPEND PROPERTY HOUSE_FILES ${copy})
+    if(copy MATCHES "/etc/xml/[^/]*[.]xml$")
+      set_property(GLOBAL APPEND PROPERTY HOUSE_PAGES ${source})
+    elseif(copy MATCHES "/xmlschema/")
+      set_property(GLOBAL APPEND PROPERTY HOUSE_SCHEMA ${copy})
+    endif()
   endforeach()
   if(copies)
     string(MAKE_C_IDENTIFIER ${from} id)
@@ -110,12 +114,14 @@ function(house_program target)
   house_tests(${target} ${ARG_LINK})
 endfunction()
 
-# The build tells mistakes in pages, with file and line.
+# A mistake in a page, or a text that it lacks, fails the build with file and line.
 function(house_check_pages)
-  get_property(pages GLOBAL PROPERTY HOUSE_FILES)
-  list(FILTER pages INCLUDE REGEX "/(etc/xml|xmlschema)/")
-  add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/pages-checked DEPENDS ${pages} xmlinstall launcher
-    COMMAND ${PANEL_DIR}/sbin/xmlinstall --check
-    COMMAND touch ${CMAKE_BINARY_DIR}/pages-checked)
+  get_property(pages GLOBAL PROPERTY HOUSE_PAGES)
+  get_property(schema GLOBAL PROPERTY HOUSE_SCHEMA)
+  list(JOIN pages "\n" lines)
+  file(WRITE ${CMAKE_BINARY_DIR}/pages ${lines})  # the command stays short: the mistakes stand right below it
+  add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/pages-checked DEPENDS ${pages} ${schema} xmlinstall launcher
+    COMMAND xargs -d "\\n" -a ${CMAKE_BINARY_DIR}/pages ${PANEL_DIR}/sbin/xmlinstall --check
+    COMMAND touch ${CMAKE_BINARY_DIR}/pages-checked VERBATIM)
   add_custom_target(check_pages ALL DEPENDS ${CMAKE_BINARY_DIR}/pages-checked)
 endfunction()

@@ -13,7 +13,7 @@
 // Where several describe the same page, they are laid over each other in the order of the files' names. A translation
 // is a file MANAGER_msg_XX.xml that holds a "lang" of its own.
 //
-// The build runs "xmlinstall --check", which tells mistakes with file and line.
+// The build runs "xmlinstall --check FILE...", which tells mistakes with file and line.
 #include <launcher/tvomain.h>
 #include <libaxo/axoaccess.h>
 #include <libaxo/axofile.h>
@@ -133,16 +133,19 @@ class Wording {
     }
   }
 
-  void Check(const Pages& pages) const {
+  /// Tells them all. Returns how many there are.
+  int Check(const Pages& pages) {
+    missing_ = 0;
     for (const auto& source : pages.sources()) {
       for (const auto& node : source.xml.GetNodes("/axodata/mainmenu//node[@name]"))
         Want(source, node, "menu", "menu_" + node.GetProp("name"));
       for (const auto& page : source.xml.GetNodes("/axodata/metadata[@name]")) CheckPage(source, page);
     }
+    return missing_;
   }
 
  private:
-  void CheckPage(const Pages::Source& source, const axo_xml::XmlNode& page) const {
+  void CheckPage(const Pages::Source& source, const axo_xml::XmlNode& page) {
     const char field[] = "form//field[@name and not(@noname='yes') and *[not(self::input[@type='hidden'])]]";
     const char* const labels[][2] = {
         {"form/page[@name]", ""}, {field, ""}, {"coldata/col[@name]", ""}, {"toolbar//toolbtn[@name]", "short_"}};
@@ -154,11 +157,12 @@ class Wording {
   }
 
   void Want(const Pages::Source& source, const axo_xml::XmlNode& node, const std::string& page,
-            const std::string& name) const {
+            const std::string& name) {
     // A page takes from those above it what it doesn't say itself.
     for (std::string place = page; !place.empty(); str::RGetWord(place, '.'))
       if (Has(place, name)) return;
     if (Has("common", name)) return;
+    ++missing_;
     AXO_LOG(logger, WARNING, "The page '%s' has no text '%s'", page.c_str(), name.c_str());
     std::fprintf(stderr, "%s:%ld: The page '%s' has no text '%s'\n", source.file.c_str(), Line(node), page.c_str(),
                  name.c_str());
@@ -172,6 +176,7 @@ class Wording {
                                                       [&](const auto& other) { return Has(other, name); });
   }
 
+  int missing_ = 0;
   std::map<std::string, StringSet> texts_;
   std::map<std::string, StringVector> includes_;
 };
@@ -239,9 +244,9 @@ int Install(const Options& options) {
   return 0;
 }
 
-/// Tells mistakes in the pages: whether any of them keeps a page from being read.
-bool HasMistakes() {
-  const Pages pages(SourceFiles());
+/// Tells mistakes in the pages: whether there are any.
+bool HasMistakes(const StringVector& files) {
+  const Pages pages(files);
   bool has_bad_level = false;
   for (const auto& source : pages.sources()) {
     for (const auto& node :
@@ -252,8 +257,8 @@ bool HasMistakes() {
       has_bad_level = true;
     }
   }
-  Wording(pages.Messages("en", "en")).Check(pages);
-  return pages.HasBroken() || has_bad_level;
+  const bool lacks_texts = Wording(pages.Messages("en", "en")).Check(pages);
+  return pages.HasBroken() || has_bad_level || lacks_texts;
 }
 
 }  // namespace
@@ -268,7 +273,7 @@ extern "C" int tvomain(int argc, char** argv) {
     if (name == "--base") options.base = value();
     if (name == "--meta-cache") options.metadata = true;
     if (name == "--apply") options.apply = true;
-    if (name == "--check") return HasMistakes();
+    if (name == "--check") return HasMistakes(i + 1 < argc ? StringVector(argv + i + 1, argv + argc) : SourceFiles());
   }
   if (options.manager.empty()) {
     std::fprintf(stderr, "usage: xmlinstall --manager NAME [--meta-cache] [--lang-cache XX [--base XX]] [--apply]\n");
