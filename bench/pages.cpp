@@ -1,5 +1,6 @@
 // What a page looks like and says, from memory: below 50 microseconds for both.
 #include <benchmark/benchmark.h>
+#include <libaxo/axofile.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
@@ -13,9 +14,7 @@ namespace fs = std::filesystem;
 class Panel {
  public:
   Panel() {
-    char name[] = "/tmp/bench.XXXXXX";
-    folder_ = mkdtemp(name);
-    fs::current_path(folder_);
+    fs::current_path(folder_.path);
     for (const char* folder : {"bin", "etc", "sbin", "var"}) fs::create_directory(folder);
     for (const char* folder : {"etc/xml", "lib", "xmlschema"})
       fs::create_directory_symlink(HOUSE_PANEL_DIR "/" + std::string(folder), folder);
@@ -23,10 +22,9 @@ class Panel {
     fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
     tvo_api::SetAxoName("panvera");
   }
-  ~Panel() { fs::remove_all(folder_); }
 
  private:
-  std::string folder_;
+  const axo_file::TmpDir folder_{"/tmp/bench"};
 };
 
 void Load(benchmark::State& state, const char* page) {

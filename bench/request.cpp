@@ -6,6 +6,7 @@
 // "p99" is the time in which 99 of 100 calls are answered.
 #include <benchmark/benchmark.h>
 #include <core/tests/client.h>
+#include <libaxo/axofile.h>
 #include <poll.h>
 #include <signal.h>
 #include <sqlite3.h>
@@ -37,9 +38,7 @@ std::string Between(const std::string& text, const std::string& start, const std
 class Panel {
  public:
   Panel() {
-    char name[] = "/tmp/bench.XXXXXX";
-    folder_ = mkdtemp(name);
-    std::filesystem::current_path(folder_);
+    std::filesystem::current_path(folder_.path);
     corekit::Install(HOUSE_PANEL_DIR, HOUSE_SOURCE_DIR);
     std::filesystem::create_directories("var/userconf");
     std::ofstream("var/userconf/trial.ann") << "RecordLimit 100\n";
@@ -57,7 +56,6 @@ class Panel {
   ~Panel() {
     kill(pid_, SIGTERM);
     waitpid(pid_, nullptr, 0);
-    std::filesystem::remove_all(folder_);
   }
 
   /// What the process has in memory, in MiB.
@@ -88,7 +86,7 @@ class Panel {
     sqlite3_close(db);
   }
 
-  std::string folder_;
+  const axo_file::TmpDir folder_{"/tmp/bench"};
   std::string id_;
   pid_t pid_;
 };

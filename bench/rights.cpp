@@ -13,9 +13,7 @@ namespace {
 class Panel {
  public:
   Panel() {
-    char name[] = "/tmp/bench.XXXXXX";
-    folder_ = mkdtemp(name);
-    std::filesystem::current_path(folder_);
+    std::filesystem::current_path(folder_.path);
     std::filesystem::create_directories("etc");
     std::filesystem::create_directories("var/userconf");
     tvo_api::SetAxoName("panvera");
@@ -29,10 +27,9 @@ class Panel {
     for (int i = 0; i < 50; ++i) rules += "FunctionAccess \"site" + std::to_string(i) + ".edit\" {\n\tDisabled on\n}\n";
     for (const char* subject : {"bob", "ann", "#0"}) axo_file::Write("var/userconf/panvera." + std::string(subject), rules);
   }
-  ~Panel() { std::filesystem::remove_all(folder_); }
 
  private:
-  std::string folder_;
+  const axo_file::TmpDir folder_{"/tmp/bench"};
 };
 
 void Ask(benchmark::State& state, const char* user, const char* func) {

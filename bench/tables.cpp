@@ -3,6 +3,7 @@
 // - 10,000 records found by key in at most 2.5 times the bare time;
 // - a changed record stored and committed in at most 1.5 times the bare time.
 #include <benchmark/benchmark.h>
+#include <libaxo/axofile.h>
 #include <libaxo/db/cache.h>
 #include <sqlite3.h>
 
@@ -24,13 +25,11 @@ struct User : axo_db::Table {
 class Database {
  public:
   Database() {
-    char name[] = "/tmp/bench.XXXXXX";
-    folder_ = mkdtemp(name);
-    std::filesystem::current_path(folder_);
+    std::filesystem::current_path(folder_.path);
     std::filesystem::create_directory("var");
     axo_db::ConnectionParams params;
     params.type = "sqlite";
-    params.db = folder_ + "/users.db";
+    params.db = folder_.path + "/users.db";
     cache = std::make_unique<axo_db::Cache>(params, 256);
     cache->Register<User>();
     auto user = cache->Get<User>();
@@ -48,7 +47,6 @@ class Database {
   ~Database() {
     sqlite3_close(bare);
     cache.reset();
-    std::filesystem::remove_all(folder_);
   }
 
   static Database& Get() {
@@ -60,7 +58,7 @@ class Database {
   sqlite3* bare = nullptr;
 
  private:
-  std::string folder_;
+  const axo_file::TmpDir folder_{"/tmp/bench"};
 };
 
 void FindCached(benchmark::State& state) {

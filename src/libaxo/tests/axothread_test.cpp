@@ -1,3 +1,4 @@
+#include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axolog.h>
@@ -16,16 +17,6 @@ using namespace axo_thread;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-template <class Action>
-std::string Fault(Action action) {
-  try {
-    action();
-  } catch (const axo_err::AssertError& e) {
-    return e.desc();
-  }
-  return "none";
-}
-
 // Runs a function in a thread and waits for it.
 template <class Body>
 void InThread(Body body) {
@@ -36,7 +27,7 @@ void InThread(Body body) {
 TEST(Handle, RunsAndJoins) {
   Handle empty;
   EXPECT_FALSE(empty.joinable() || empty == Current());
-  EXPECT_EQ(Fault([&] { empty.get_id(); }), "There is no thread associated with this handle");
+  EXPECT_EQ(testkit::Caught([&] { empty.get_id(); }), "There is no thread associated with this handle");
 
   Id ran = None;
   Handle thread([&] {
@@ -46,7 +37,7 @@ TEST(Handle, RunsAndJoins) {
   const Id id = thread.get_id();
   thread.join();
   EXPECT_TRUE(IsSame(ran, id));
-  EXPECT_EQ(Fault([&] { thread.join(); }), "This thread is not joinable");
+  EXPECT_EQ(testkit::Caught([&] { thread.join(); }), "This thread is not joinable");
 }
 
 TEST(Handle, StartsWithoutBlockedSignals) {
@@ -102,7 +93,7 @@ TEST(Condition, GivesTheLockAwayWhileItWaits) {
   EXPECT_TRUE(lock.IsOwner());
   other.join();
   SafeSection nested(lock);
-  EXPECT_EQ(Fault([&] { condition.Wait(nested); }), "Bad safe section");
+  EXPECT_EQ(testkit::Caught([&] { condition.Wait(nested); }), "Bad safe section");
 }
 
 TEST(RwLock, LetsTheWriterIn) {
@@ -178,7 +169,7 @@ TEST(State, IsSeenByOthers) {
   });
   ready.get_future().wait();
   State state = GetState("worker");
-  EXPECT_EQ(state.Word() + " " + state.GetInfo("ip") + state.GetInfo("none"), "file.read 192.0.2.1");
+  EXPECT_EQ(state.Word() + " " + state.GetInfo("ip") + state.GetInfo("nothing"), "file.read 192.0.2.1");
   EXPECT_TRUE(state.MayFail() && !state.Failed());
   EXPECT_LE(long{axo_date::AccurateDateTime()} - long{state.Changed()}, 1);
   InThread([] {

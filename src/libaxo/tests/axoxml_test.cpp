@@ -1,3 +1,4 @@
+#include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axoxml.h>
@@ -10,23 +11,12 @@ using axo_xml::Xml;
 using axo_xml::XmlNode;
 using axo_xml::XmlString;
 using testing::ElementsAre;
+using testkit::Caught;
 
 // The document without its declaration.
 std::string Body(const Xml& xml, bool formatted = false) {
   const std::string text = xml.Str(formatted);
   return text.substr(text.find('\n') + 1, text.size() - text.find('\n') - 2);
-}
-
-template <class Action>
-std::string Fault(Action action) {
-  try {
-    action();
-  } catch (const axo_err::AssertError& e) {
-    return e.desc();
-  } catch (const axo_err::Error& e) {
-    return e.type() + ":" + e.object();
-  }
-  return "none";
 }
 
 TEST(Xml, GetsADefaultDocument) {
@@ -81,16 +71,16 @@ TEST(Xml, RefusesDamagedDocuments) {
   Xml xml;
   xml.GetRoot().AppendChild("kept");
   std::istringstream empty, bad("<a><b></a>");
-  EXPECT_EQ(Fault([&] { xml.Load(empty); }), "xml:read");
-  EXPECT_EQ(Fault([&] { xml.Load(bad); }), "xml:parse");
+  EXPECT_EQ(Caught([&] { xml.Load(empty); }), "xml read");
+  EXPECT_EQ(Caught([&] { xml.Load(bad); }), "xml parse");
   EXPECT_TRUE(xml.GetNode("/doc/kept"));
-  EXPECT_EQ(Fault([&] { xml.LoadFromString("<a"); }), "xml:parse");
+  EXPECT_EQ(Caught([&] { xml.LoadFromString("<a"); }), "xml parse");
   EXPECT_EQ(Body(xml), "<doc/>");
-  EXPECT_EQ(Fault([&] { xml.LoadFromFile("bad.xml"); }), "xml:parse_file");
-  EXPECT_EQ(Fault([&] { xml.LoadFromFile("none.xml"); }), "file:stat");
+  EXPECT_EQ(Caught([&] { xml.LoadFromFile("bad.xml"); }), "xml parse_file");
+  EXPECT_EQ(Caught([&] { xml.LoadFromFile("none.xml"); }), "file stat");
   xml.LoadFromFile("empty.xml");
   EXPECT_EQ(Body(xml), "<doc/>");
-  EXPECT_EQ(Fault([&] { xml.Save("/dev/full"); }), "xml:write");
+  EXPECT_EQ(Caught([&] { xml.Save("/dev/full"); }), "xml write");
 }
 
 // A few hundred bytes must not grow to gigabytes, and no document may fetch another file.
@@ -112,9 +102,9 @@ TEST(Xml, RefusesBombs) {
       document("<!ENTITY x '" + std::string(1000, 'x') + "'>", many),
   };
   for (const auto& bomb : bombs) {
-    EXPECT_EQ(Fault([&] { XmlString xml(bomb); }), "xml:parse") << bomb.substr(0, 80);
+    EXPECT_EQ(Caught([&] { XmlString xml(bomb); }), "xml parse") << bomb.substr(0, 80);
     std::istringstream stream(bomb);
-    EXPECT_EQ(Fault([&] { Xml xml(stream); }), "xml:parse") << bomb.substr(0, 80);
+    EXPECT_EQ(Caught([&] { Xml xml(stream); }), "xml parse") << bomb.substr(0, 80);
   }
   EXPECT_EQ(XmlString(document("<!ENTITY x 'a &lt; &#38;#38; 5&#37;'>", "&x;")).GetRoot().Str(), "a < & 5%");
   EXPECT_EQ(XmlString(document("<!ENTITY x SYSTEM 'file:///etc/passwd'>", "&x;")).GetRoot().Str(), "");
@@ -145,8 +135,8 @@ TEST(XmlNode, KeepsAttributesOfNameSpacesApart) {
   StringList names{"first"};
   root.AllProps(names);
   EXPECT_THAT(names, ElementsAre("first", "p:a", "p:b"));
-  EXPECT_EQ(Fault([&] { root.SetProp("q:a", "x"); }), "xml:node_property");
-  EXPECT_EQ(Fault([&] { root.RegisterNamespace("p", "urn:q"); }), "xml:create_ns");
+  EXPECT_EQ(Caught([&] { root.SetProp("q:a", "x"); }), "xml node_property");
+  EXPECT_EQ(Caught([&] { root.RegisterNamespace("p", "urn q"); }), "xml create_ns");
   root.RegisterNamespace("", "urn:default");
   StringMap spaces;
   root.GetXmlNsDefinitions(spaces, "-");
@@ -213,7 +203,7 @@ TEST(XPath, ListsMatches) {
   EXPECT_THROW(nodes[3], std::out_of_range);
   const auto number = xml.GetNodes("count(/doc/a)");
   EXPECT_TRUE(number.empty() && number.begin() == number.end() && number.rbegin() == number.rend());
-  EXPECT_EQ(Fault([&] { xml.GetNode("/doc["); }), "xml:xpath");
+  EXPECT_EQ(Caught([&] { xml.GetNode("/doc["); }), "xml xpath");
   EXPECT_TRUE(XmlString("<a xmlns='urn:a'/>").GetNode("/x:a", "x", "urn:a"));
 }
 
