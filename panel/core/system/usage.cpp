@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -32,11 +33,13 @@ Usages UsageOf(const UserCursor& user, const std::string& limit) {
   return {str::Int64(tvo_limit::GetUsed(user, name)), str::Int64(granted)};
 }
 
-/// Calls `use` with every hosting user.
+/// Calls `use` with every hosting user whom no filter hides from the caller.
 template <class Use>
-void ForEachUser(Use use) {
+void ForEachUser(const Session& ses, Use use) {
+  const bool filtered = tvo_api::userrights::HasFilters(ses.auth.name(), ses.auth.level());
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  const auto names = tvo_api::InternalCall("user").GetNodes("/doc/elem/name");
+  const auto users = filtered ? InternalCall(ses, "user", "") : tvo_api::InternalCall("user");
+  const auto names = users.GetNodes("/doc/elem/name");
   const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
   for (const auto& name : names) {
     if (!user->Name.Lookup(name.Str())) throw axo_err::Missed(user->name(), name.Str());
@@ -77,13 +80,14 @@ class ActionUserStat : public tvo_api::StdListAction {
   }
 
  private:
-  // A reseller must not learn which names other people's users have.
+  // Nobody must learn which names users have who are none of his, or hidden from him.
   static void Choose(const Session& ses, tvo_db::User& user) {
     if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
     const std::string name = ses.Param("elid");
-    const bool found = user.Name.Lookup(name);
-    if (!found || (ses.auth.level() < axo_access::Admin && user.Owner.AsString() != ses.auth.ext("id")))
-      throw axo_err::Missed(user.name(), name);
+    const auto may_see = [&] {
+      return ses.auth.level() < axo_access::Admin ? user.Owner.AsString() == ses.auth.ext("id") : tvo_api::IsOwner(ses.auth, name);
+    };
+    if (!user.Name.Lookup(name) || !may_see()) throw axo_err::Missed(user.name(), name);
   }
 };
 
@@ -93,7 +97,7 @@ class ActionAdminStat : public tvo_api::StdListAction {
 
   void List(Session& ses) const override {
     UserUsages total;
-    ForEachUser([&total](const UserCursor& user) {
+    ForEachUser(ses, [&total](const UserCursor& user) {
       for (const auto& [name, usage] : UsagesOf(user)) {
         total[name].used += usage.used;
         total[name].limit += usage.limit;
@@ -116,7 +120,7 @@ class ActionAdminStat : public tvo_api::StdListAction {
       if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
       const std::string limit = ses.Param("elid");
       AddToTitle(ses, " \"" + tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit) + "\"");
-      ForEachUser([&](const UserCursor& user) {
+      ForEachUser(ses, [&](const UserCursor& user) {
         ses.NewElem();
         ses.AddChildNode("uname", user->Name);
         AddUsage(ses, UsageOf(user, limit));

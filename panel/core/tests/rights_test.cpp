@@ -30,4 +30,16 @@ TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   EXPECT_EQ(Call("user su=ann").code, 0);
 }
 
+TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
+  ASSERT_EQ(Call("admin.edit sok=ok name=cid passwd=secret1").code, 0);
+  for (const char* user : {"rose", "tulip"})
+    ASSERT_EQ(Call(std::string("user.edit sok=ok passwd=secret1 limit_db=1 name=") + user).code, 0);
+  ASSERT_EQ(Call("userrights.filter plid=cid elid=user sok=ok fullname= active=any name=rose").code, 0);
+  for (const char* page : {"user", "adminstat.details elid=limit_shell", "session", "userrights.user level=16"})
+    EXPECT_THAT(Call(std::string(page) + " su=cid").text, Not(HasSubstr("tulip"))) << page;
+  EXPECT_EQ(Call("userstat su=cid elid=rose").code, 0);
+  for (const char* page : {"userstat", "user.edit", "userrights", "su"})
+    EXPECT_NE(Call(std::string(page) + " su=cid elid=tulip").code, 0) << page;
+}
+
 }  // namespace
