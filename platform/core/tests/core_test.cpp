@@ -221,6 +221,8 @@ TEST_F(CoreProcess, OneElementMayFailAlone) {
   EXPECT_EQ(Text(reply, "/doc/warning/@elid"), "999999");
   EXPECT_EQ(Text(reply, "/doc/banner[@id='groupfail_mark']/param"), "1");
   EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem[id=" + first + " or id=" + last + "]/text"), "one!|two!");
+  Ask("func=note.mark&su=bob&elid=" + first + ",+" + last + "&auth=" + Browser("root", "super word").Id());
+  EXPECT_EQ(Texts(bob.Ask("func=note"), "/doc/elem[id=" + first + " or id=" + last + "]/text"), "one!!|two!!");
 }
 
 // ---- Logins
