@@ -11,6 +11,7 @@
 #include <tvoapi/filter.h>
 #include <tvoapi/output.h>
 #include <tvoapi/rights_subject.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/specstat.h>
 #include <tvodb/limit.h>
@@ -26,6 +27,14 @@ using tvo_api::Session;
 const std::string Level = "16";
 const std::string Import = "sbin/userimport";
 const std::string ImportQueue = "userimport";
+
+/// Whether the caller may see or change passwords. A hash does as well as one.
+bool MayUsePassword(const Session& ses, int wanted) {
+  tvo_api::FieldAccessList rights;
+  tvo_api::GetFieldAccess(ses.auth.name(), ses.auth.level(), "user.edit", rights);
+  const auto own = rights.fields.find("passwd");
+  return (own == rights.fields.end() ? rights.access : own->second) & wanted;
+}
 
 /// The hosting users.
 class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
@@ -103,6 +112,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     }
   };
 
+  static void KeepForbidden(const Session& ses, const Record& user);
   static void AddBackup(Session& ses, const axo_db::QueryPtr& row);
 
   Filter filter_;
@@ -175,12 +185,20 @@ void ActionUser::TableDefaults(Session& ses) const {
 void ActionUser::TableGet(Session& ses, const Record& user) const {
   if (const auto name = ses.xml.GetNode("/doc/metadata//input[@name='name']")) name.SetProp("readonly", "yes");
   tvo_limit::GetLimits(user, ses, true);
-  if ((ses.auth.level() >= account::Admin && ses.Checked("needhash")) || ses.Checked("backup2"))
-    ses.NewNode("safepasswd", user->SafePasswd);
+  const bool wanted = (ses.auth.level() >= account::Admin && ses.Checked("needhash")) || ses.Checked("backup2");
+  if (wanted && MayUsePassword(ses, tvo_api::AccessRead)) ses.NewNode("safepasswd", user->SafePasswd);
 }
 
 void ActionUser::TableFormTune(Session& ses, const Record&) const {
   account::TuneForm(ses);
+}
+
+// The form doesn't show these, but a request made by hand can hold them.
+void ActionUser::KeepForbidden(const Session& ses, const Record& user) {
+  if (!MayUsePassword(ses, tvo_api::AccessWrite)) user->SafePasswd = user->SafePasswd.OldValue();
+  const auto& change = tvo_api::GetAction(user->Active ? "user.resume" : "user.suspend");
+  if (user->Active.AsString() != user->Active.OldValue() && !change.Authorize(ses.auth))
+    throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
 }
 
 void ActionUser::TableSet(Session& ses, const Record& user) const {
@@ -188,6 +206,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   account::SetName(user);
   const std::string name = user->Name;
   user->Level = account::User;
+  if (!is_new) KeepForbidden(ses, user);
   account::SetPassword(ses, user);
   if (is_new) {
     user->Post();

@@ -24,6 +24,15 @@ TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   EXPECT_THAT(Call("user.edit elid=bob").text, HasSubstr("Bob"));
   EXPECT_THAT(Call("user.history elid=bob").text, Not(HasSubstr("Eve")));
 
+  // Nor does a request made by hand give him more: a hash is a password, and another state a suspension.
+  ASSERT_EQ(Call("userrights.fields.suspend plid=ann/user.edit elid=passwd").code, 0);
+  ASSERT_EQ(Call("userrights.suspend plid=ann elid=user.suspend").code, 0);
+  const std::string password = InPanel("getent shadow bob").text;
+  Call("user.edit su=ann elid=bob sok=ok safepasswd=x");
+  EXPECT_NE(Call("user.edit su=ann elid=bob sok=ok active=off").code, 0);
+  EXPECT_EQ(InPanel("getent shadow bob").text, password);
+  EXPECT_THAT(Call("user.edit su=ann elid=bob needhash=on").text, Not(HasSubstr("safepasswd")));
+
   // The next one of that name starts anew.
   ASSERT_EQ(Call("admin.delete elid=ann").code, 0);
   ASSERT_EQ(Call("admin.edit sok=ok name=ann passwd=secret1").code, 0);
