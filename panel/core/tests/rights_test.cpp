@@ -21,6 +21,7 @@ TEST_F(RightsTest, AnAdministratorKeepsWhatHeIsLeft) {
   ASSERT_EQ(Call("userrights.fields.suspend plid=ann/user.edit elid=fullname").code, 0);
   EXPECT_THAT(Call("user.edit su=ann elid=bob").text, Not(HasSubstr("Bob")));
   ASSERT_EQ(Call("user.edit su=ann elid=bob sok=ok fullname=Eve limit_shell=on").code, 0);
+  ASSERT_EQ(Call("user.edit su=ann elid=bob sok=ok hfields=fullname").code, 0);
   EXPECT_THAT(Call("user.edit elid=bob").text, HasSubstr("Bob"));
   EXPECT_THAT(Call("user.history elid=bob").text, Not(HasSubstr("Eve")));
 

@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axosession_form.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/action_userrights/events.h>
 #include <tvoapi/connection.h>
@@ -74,11 +75,17 @@ struct EventUserRights : GlobalEvent {
     connection.del_param("sok");
     const auto form = InternalCall(connection, ses.auth, ses.action);
     if (!form.GetNode("/doc/metadata")) form.GetRoot().AppendChild(GetMetadata(ses.action.name()).GetRoot());
+    StringVector emptied;  // fields that the page has hidden lose their values
+    str::Split(ses.Param("hfields"), ",", emptied);
     for (const auto& field : form.GetNodes("/doc/metadata/form//field[@name]")) {
       if (UseOf(ses, access[field.GetProp("name")]) == Editable) continue;
-      for (auto input = field.FirstChild(); input; input = input.Next())
-        if (input.IsNode() && axo_session::FormInputEnumerator::IsInput(input.Name())) Restore(ses, form, input);
+      for (auto input = field.FirstChild(); input; input = input.Next()) {
+        if (!input.IsNode() || !axo_session::FormInputEnumerator::IsInput(input.Name())) continue;
+        Restore(ses, form, input);
+        std::erase(emptied, input.GetProp("name"));
+      }
     }
+    if (ses.Has("hfields")) ses.SetParam("hfields", str::Join(emptied, ","));
   }
 
   void AfterAction(Session& ses) const override {
