@@ -85,7 +85,8 @@ class ActionUserStat : public tvo_api::StdListAction {
     if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
     const std::string name = ses.Param("elid");
     const auto may_see = [&] {
-      return ses.auth.level() < axo_access::Admin ? user.Owner.AsString() == ses.auth.ext("id") : tvo_api::IsOwner(ses.auth, name);
+      if (ses.auth.level() >= axo_access::Admin) return tvo_api::IsOwner(ses.auth, name);
+      return user.Owner.AsString() == ses.auth.ext("id");
     };
     if (!user.Name.Lookup(name) || !may_see()) throw axo_err::Missed(user.name(), name);
   }
