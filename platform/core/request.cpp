@@ -165,7 +165,9 @@ std::string CookieHeader(const Request& request, const axo_xml::XmlNode& cookie)
 std::string Write(const Request& request, const tvo_api::Authen& who, const axo_xml::Xml& reply) {
   const auto& format = request.format();
   std::ostringstream out;
-  const std::string location = request.isAdmin() ? std::string() : format.Location(request, who, reply);
+  std::string location = request.isAdmin() ? std::string() : format.Location(request, who, reply);
+  // The answer to long work is fetched from another address, from where "?func=..." would lead nowhere.
+  if (location.starts_with('?')) location = request.env("SCRIPT_NAME") + location;
   if (!request.isAdmin()) {
     if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";

@@ -183,6 +183,21 @@ TEST_F(CoreProcess, ColumnsSortAListBothWays) {
   EXPECT_THAT(bob.Open(str::Replace(next, "&amp;", "&") + "&p_num=2"), HasSubstr("ant</td>"));
 }
 
+TEST_F(CoreProcess, SavingLeadsToTheListFromAnyAddress) {
+  const std::string answer = Post("application/x-www-form-urlencoded", "func=note.edit&sok=ok&text=x",
+                                  {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"SCRIPT_NAME", "/trial"}});
+  EXPECT_THAT(answer, HasSubstr("\nLocation: /trial?func=note\n"));
+}
+
+TEST_F(CoreProcess, FoldersAreChosenFromATree) {
+  const std::string apt = str::hex::Encode("/etc/apt");
+  const std::string note = NewNote(bob, "in a folder");
+  bob.Ask("func=note.edit&sok=ok&text=x&elid=" + note + "&folder=" + apt);
+  const std::string page = bob.Open("func=note.edit&elid=" + note);
+  EXPECT_THAT(page, testing::ContainsRegex("<option value=\"" + str::hex::Encode("/etc") + "\">/</option>"));
+  EXPECT_THAT(page, testing::ContainsRegex("<option value=\"" + apt + "\" selected>[^<]+apt</option>"));  // further to the right
+}
+
 TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
   const std::string id = NewNote(bob, "before"), edit = "func=note.edit&sok=ok&elid=" + id;
   EXPECT_EQ(Text(bob.Ask(edit + "&text=after"), "/doc/before"), "before");

@@ -2,11 +2,18 @@
 'use strict';
 const all = (selector, root = document) => [...root.querySelectorAll(selector)];
 
+// The answer to long work comes from an address of its own, "/long/...?manager=panvera", where links would lead nowhere.
+if (location.pathname.startsWith('/long/')) {
+  history.replaceState(null, '', `/${new URLSearchParams(location.search).get('manager')}`);
+}
+
 // On a slow connection people press again, and what they wanted must happen once.
 let sent = 0;
 addEventListener('submit', event => {
   if (event.defaultPrevented) return;
-  if (Date.now() - sent < 5000) event.preventDefault(); else sent = Date.now();
+  if (Date.now() - sent < 5000) return event.preventDefault();
+  sent = Date.now();
+  if (event.target.method === 'post') watch(event.target, event.submitter);
 });
 addEventListener('pageshow', () => { sent = 0; });
 
@@ -101,9 +108,7 @@ for (const list of all('form.list')) {
     }
     const group = button.dataset.type === 'group';
     list.method = group ? 'post' : 'get';
-    if (!group) return;
-    question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
-    if (!event.defaultPrevented) watch(list, button);
+    if (group) question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
   });
   addEventListener('pageshow', update);
 }
@@ -177,6 +182,7 @@ const prepare = form => {
     for (const old of all('.wrong', field)) old.remove();
     const error = reply.querySelector(':scope > error[type=value] > msg'), good = reply.querySelector(':scope > value');
     if (good && type === 'text') input.value = good.textContent;
+    input.setAttribute('aria-invalid', Boolean(error));
     if (!error) return;
     const note = Object.assign(document.createElement('small'), {className: 'wrong', textContent: error.textContent});
     note.setAttribute('role', 'alert');
@@ -196,9 +202,6 @@ const prepare = form => {
     if (event.target.dataset.check) check(event.target);
     if (event.target.dataset.setvalues) refresh(event.target);
   });
-  form.addEventListener('submit', event => {
-    watch(form, event.submitter);
-  });
   apply();
 };
 all('form.sheet').forEach(prepare);
@@ -209,6 +212,7 @@ async function openFilter(address) {
   const form = page.querySelector('form.sheet'), dialog = document.createElement('dialog');
   if (!form) return location.assign(address);
   dialog.className = 'ask';
+  dialog.setAttribute('aria-label', page.querySelector('h1').textContent);
   dialog.append(page.querySelector('h1'), form);
   document.body.append(dialog);
   prepare(form);
