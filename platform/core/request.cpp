@@ -59,8 +59,11 @@ class Running {
   Running(const Running&) = delete;
 };
 
+std::atomic<bool> any_stopped{false};
+
 // A thread that was asked to stop does so at every step from then on, also in its next request.
 bool WasStopped() {
+  if (!any_stopped) return false;
   const axo_thread::NoFail undisturbed;
   return axo_thread::GetState(ThreadName()).Failed();
 }
@@ -220,6 +223,7 @@ Answer Serve(Door door, std::string data, const Upload* upload) {
 }
 
 void Abort(int seconds) {
+  any_stopped = true;
   const auto latest = Clock::now() - std::chrono::seconds(seconds);
   running_lock.Lock();
   for (const auto& [name, since] : running)
