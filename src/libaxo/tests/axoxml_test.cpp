@@ -136,7 +136,7 @@ TEST(XmlNode, KeepsAttributesOfNameSpacesApart) {
   root.AllProps(names);
   EXPECT_THAT(names, ElementsAre("first", "p:a", "p:b"));
   EXPECT_EQ(Caught([&] { root.SetProp("q:a", "x"); }), "xml node_property");
-  EXPECT_EQ(Caught([&] { root.RegisterNamespace("p", "urn q"); }), "xml create_ns");
+  EXPECT_EQ(Caught([&] { root.RegisterNamespace("p", "urn:q"); }), "xml create_ns");
   root.RegisterNamespace("", "urn:default");
   StringMap spaces;
   root.GetXmlNsDefinitions(spaces, "-");
