@@ -50,6 +50,13 @@ TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
     EXPECT_EQ(Call("auth" + key).code == 0, active);
   }
   Must("user.delete elid=sam");
+  // On many servers root has no password, and the panel counts him as suspended.
+  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET active='off' WHERE name='root'\"").code, 0);
+  Restart();
+  Must("session.newkey" + key);
+  EXPECT_EQ(Call("auth" + key).code, 0);
+  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET active='on' WHERE name='root'\"").code, 0);
+  Restart();
 }
 
 TEST_F(AccountTest, CanBeMadeWhenCronHasStartedThePanel) {

@@ -50,11 +50,12 @@ class ActionAuth : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
-      const std::string user = keys.Take(Digest(ses.Param("key"))).user;
+      const auto [user, maker] = keys.Take(Digest(ses.Param("key")));
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
       const Authen who = tvo_api::AuthenByName(ses.conn, user);
-      if (who.ext("active") == "off") throw axo_err::Error("auth", "badkey", "");  // his password doesn't help either
+      // A suspended user's password doesn't help either. One who makes a key himself is none: root without a password.
+      if (who.ext("active") == "off" && maker != user) throw axo_err::Error("auth", "badkey", "");
       CheckAddress(ses.conn, who);
       return Enter(ses, who);
     }
