@@ -69,9 +69,10 @@
                 <xsl:for-each select="elem">
                   <xsl:variable name="row" select="."/>
                   <xsl:variable name="id" select="*[name() = $key][1]"/>
+                  <xsl:variable name="named" select="*[name() = $cols[1]/@name][string(.)]"/>
                   <tr>
                     <xsl:if test="$rules"><xsl:attribute name="data-props"><xsl:for-each select="*[name() = $rules]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute></xsl:if>
-                    <xsl:if test="$ticks"><td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{$id}"/></td></xsl:if>
+                    <xsl:if test="$ticks"><td class="tick"><input type="checkbox" name="elid" value="{$id}" aria-label="{($named | $id[not($named)])[1]}"/></td></xsl:if>
                     <xsl:for-each select="$cols">
                       <xsl:variable name="name" select="string(@name)"/>
                       <td data-name="{@label}">

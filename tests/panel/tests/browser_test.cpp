@@ -80,7 +80,7 @@ TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
     browser.Press("form.sheet button.main");
     EXPECT_EQ(browser.Text(".field.bad .wrong"), password == "wrong" ? "Wrong user name or password." : "");
   }
-  EXPECT_EQ(browser.Text("h1"), "Who is logged in: filter");
+  EXPECT_EQ(browser.Text("h1"), "Filter");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=plid]').value"), "a&b");
 }
 
