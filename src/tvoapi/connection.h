@@ -85,6 +85,7 @@ class BaseConnection {
   struct Data;
   const Data& Get() const;
   Data& Set();
+  bool HidesValue() const;
 
   std::unique_ptr<Data> data_;
 };

@@ -435,6 +435,7 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   Post("multipart/form-data; boundary=X",
        "--X\r\nContent-Disposition: form-data; name=\"cert\"; filename=\"a.key\"\r\n\r\nPRIVATE KEY\r\n--X--\r\n",
        {{"REQUEST_PARAMS", "func=echo&authinfo=bob:bob%27s:word"}});
+  Browser("root", "super word").Send("func=paramlist.edit&sok=ok&elid=SMTPPass&value=MailWord");
   bob.Ask("func=echo&text=the+end");
 
   std::string log;
@@ -445,7 +446,7 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   ASSERT_THAT(log, HasSubstr("Param[text] = 'the end'"));
   for (const std::string& told :
        {bob.Id(), eve.Id(), by_key, key, secret, picture, std::string("bob's:word"), std::string("bob%27s:word"),
-        std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"),
+        std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"), std::string("MailWord"),
         std::string("Ym9iOndvcmQ"), std::string("from-the-proxy"), std::string("PRIVATE KEY")}) {
     const auto at = log.find(told);
     EXPECT_EQ(at, std::string::npos) << told << " in " << log.substr(at < 200 ? 0 : at - 200, 400);

@@ -4,6 +4,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
+#include <algorithm>
+
 namespace axo_client {
 
 namespace {
@@ -19,6 +21,7 @@ str::Enum& HiddenParams() {
 
 // A query as the log may show it.
 std::string Masked(const std::string& query) {
+  const bool hide_value = ValueIsHidden(query);
   std::string result;
   for (size_t at = 0; at < query.size();) {
     const size_t equals = query.find('=', at);
@@ -28,7 +31,8 @@ std::string Masked(const std::string& query) {
     if (equals + 1 == query.size()) break;
     const size_t end = std::min(query.find('&', equals), query.size());
     // Pieces without a value may stand before the name.
-    if (ParamIsHidden(str::CRGetWord(name, '&')))
+    const std::string param = str::CRGetWord(name, '&');
+    if (ParamIsHidden(param) || (hide_value && param == "value"))
       result += '*';
     else
       result.append(query, equals + 1, end - equals - 1);
@@ -61,7 +65,19 @@ void ParamHide(const std::string& name) {
 }
 
 bool ParamIsHidden(const std::string& name) {
-  return HiddenParams().Has(name);
+  if (HiddenParams().Has(name)) return true;
+  for (const char* end : {"Pass", "Password", "Secret", "Token"})  // of settings' names
+    if (name.ends_with(end)) return true;
+  return false;
+}
+
+bool ValueIsHidden(const std::string& query) {
+  StringVector pieces;
+  str::Split(query, "&", pieces);
+  return std::any_of(pieces.begin(), pieces.end(), [](std::string piece) {
+    const std::string name = str::GetWord(piece, '=');
+    return (name == "name" || name == "elid") && ParamIsHidden(piece);
+  });
 }
 
 bool HoldsSession(const std::string& text) {

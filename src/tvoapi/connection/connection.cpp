@@ -19,12 +19,13 @@ bool IsSecret(const std::string& param, const std::string& value) {
 std::string HideSecrets(const std::string& query) {
   // The body of an upload isn't made of pairs, and its files are nobody's business either.
   if (str::StartsWith(query, "--")) return str::Format("(%zu bytes)", query.size());
+  const bool hide_value = axo_client::ValueIsHidden(query);
   std::string shown;
   for (size_t at = 0, end; at < query.size(); at = end + 1) {
     end = std::min(query.find('&', at), query.size());
     std::string value = query.substr(at, end - at), piece = value;
     const std::string name = str::GetWord(value, '=');
-    if (IsSecret(str::url::Decode(name), value)) piece = name + "=*";
+    if (IsSecret(str::url::Decode(name), value) || (hide_value && name == "value")) piece = name + "=*";
     str::inpl::Append(shown, piece, "&");
   }
   return shown;

@@ -66,8 +66,7 @@ void BaseConnection::set_param(const std::string& name, const std::string& value
   if (name == "lang") set_lang(value, true);
   if (name == "theme") set_theme(value);
   if (name == "auth") set_authId(value);
-  // The check of a field gets the field's value under another name.
-  const bool secret = conn::IsSecret(name == "value" ? BaseConnection::param("name") : name, value);
+  const bool secret = conn::IsSecret(name, value) || (name == "value" && HidesValue());
   AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(), secret ? "*" : value.c_str());
 }
 
@@ -89,10 +88,15 @@ void BaseConnection::GetParams(StringVector& names) const {
     if (!str::StartsWith(name, InternalPrefix)) names.push_back(name);
 }
 
+// The check of a field gets the field's value under this name, and the change of a setting the setting's.
+bool BaseConnection::HidesValue() const {
+  return conn::IsSecret(BaseConnection::param("name"), "") || conn::IsSecret(BaseConnection::param("elid"), "");
+}
+
 std::string BaseConnection::GetQueryString(const std::string& func) const {
   StringVector names;
   GetParams(names);
-  const bool hide_value = str::StartsWith(func, "check.") && conn::IsSecret(param("name"), "");
+  const bool hide_value = HidesValue();
   std::string query;
   for (const auto& name : names) {
     std::string value;

@@ -1,4 +1,5 @@
 // The panel's settings as lists, for administrators and other programs. A row has one field, called as the setting.
+#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
@@ -50,8 +51,7 @@ class ActionSettings : public tvo_api::StdListAction {
 
   // Root's programs on this machine need secrets, a browser doesn't.
   static bool IsMasked(const Session& ses, const std::string& name) {
-    if (ses.conn.isAdmin() || ses.conn.isInternal()) return false;
-    return str::EndsWith(name, "Pass") || str::EndsWith(name, "Password") || str::EndsWith(name, "Secret");
+    return !ses.conn.isAdmin() && !ses.conn.isInternal() && axo_client::ParamIsHidden(name);
   }
   static std::string Shown(const Session& ses, const std::string& name, const std::string& value) {
     return !value.empty() && IsMasked(ses, name) ? Mask : value;
