@@ -71,6 +71,12 @@ ResHandle TryConnect(const std::string& path) {
   return socket;
 }
 
+ResHandle TryConnect(const StringList& paths) {
+  for (const auto& path : paths)
+    if (auto socket = TryConnect(path)) return socket;
+  return {};
+}
+
 // An empty handle means that the panel doesn't run and must not be started.
 ResHandle IntConnect(const std::string& name, bool internal) {
   const std::string base = "tmp/" + name;
@@ -80,9 +86,8 @@ ResHandle IntConnect(const std::string& name, bool internal) {
 
   // A panel that still loads its modules says how far it is, and is waited for as long as it gets on.
   long progress = 0;
+  if (auto socket = TryConnect(paths)) return socket;
   for (int pass = 1; pass <= 60;) {
-    for (const auto& path : paths)
-      if (auto socket = TryConnect(path)) return socket;
     const int error = errno;
     AXO_DEBUG(logger, "Connect failed with code %d sleep %d seconds", error, pass);
     const long now = str::Int(axo_file::ReadE(base + ".startup"));
@@ -91,7 +96,10 @@ ResHandle IntConnect(const std::string& name, bool internal) {
       if (!StartManager(name)) return {};
     }
     progress = now;
-    axo_proc::Sleep(500);
+    for (int look = 0; look < 20; ++look) {  // somebody waits for us
+      axo_proc::Sleep(25);
+      if (auto socket = TryConnect(paths)) return socket;
+    }
   }
   throw Fail("open", name);
 }
