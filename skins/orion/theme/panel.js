@@ -10,10 +10,10 @@ if (location.pathname.startsWith('/long/')) {
 // On a slow connection people press again, and what they wanted must happen once.
 let sent = 0;
 addEventListener('submit', event => {
-  if (event.defaultPrevented) return;
+  if (event.defaultPrevented || event.target.method !== 'post') return;
   if (Date.now() - sent < 5000) return event.preventDefault();
   sent = Date.now();
-  if (event.target.method === 'post') watch(event.target, event.submitter);
+  watch(event.target, event.submitter);
 });
 addEventListener('pageshow', () => { sent = 0; });
 
