@@ -29,7 +29,7 @@ void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user)
 
 void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user) {
   // The panel itself changes a password for the user, and looks after his sessions then.
-  if (!user->Active) return tvo_api::DropAuthen(user->Name);
+  if (!user->Active || user->Level.AsString() != user->Level.OldValue()) return tvo_api::DropAuthen(user->Name);
   if (ses.auth.level() == axo_access::System || user->SafePasswd == user->SafePasswd.OldValue()) return;
   ses.auth.name() == user->Name.AsString() ? tvo_api::LeaveMeAlone(ses.auth) : tvo_api::DropAuthen(user->Name);
 }

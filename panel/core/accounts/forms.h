@@ -15,7 +15,8 @@ namespace account {
 void SetName(const tvo_limit::UserCursor& user);
 /// Takes the password from the request. Only its hash is kept.
 void SetPassword(const tvo_api::Session& ses, const tvo_limit::UserCursor& user);
-/// Logs out whoever uses an account that was suspended or has got another password. Who changes his own stays.
+/// Logs out whoever uses an account that was suspended or has got another password or level. Who changes his own
+/// password stays.
 void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user);
 
 /// Leaves out what the server doesn't have, and offers the web mail programs that it has.

@@ -1,5 +1,6 @@
 #include <kit/panel.h>
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -39,6 +40,17 @@ TEST_F(AccountTest, StaysLoggedInWhenThePanelStartsAnew) {
   Must("user.edit sok=ok name=zoe passwd=secret2");
   EXPECT_THAT(Call("-o xml whoami auth=" + session).text, Not(HasSubstr("name=\"zoe\"")));
   Must("user.delete elid=zoe");
+}
+
+TEST_F(AccountTest, ASuperAdministratorLosesHisPowerAtOnce) {
+  for (const std::string name : {"max", "kim"}) Must("admin.edit sok=ok super=on passwd=secret1 name=" + name);
+  const std::string max = LogIn("max", "secret1"), reply = Call("-o xml su elid=kim auth=" + max).text;
+  const std::string as_kim = reply.substr(reply.find(" id=\"") + 5, 24);
+  EXPECT_THAT(Call("-o xml whoami auth=" + as_kim).text, HasSubstr("name=\"kim\""));
+  Must("admin.edit sok=ok elid=max super=off");
+  for (const auto& session : {as_kim, max})
+    EXPECT_THAT(Call("-o xml whoami auth=" + session).text, Not(AnyOf(HasSubstr("\"kim\""), HasSubstr("\"max\""))));
+  Must("admin.delete elid='max, kim'");
 }
 
 TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
