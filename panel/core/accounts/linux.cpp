@@ -214,7 +214,7 @@ class LinuxInterface : public sys_user::Interface {
   static void MakeAccount(const User& user, int uid, int gid);
   static void MakeHome(const User& user);
   static void RemoveHome(const User& user);
-  void EndDeletions() const;
+  void EndChanges() const;
 
   mutable Ids uids_{{"MinUID", "checkuid", "uid", "free_uid", &UidExists}, "etc/uid.cache"};
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
@@ -400,23 +400,27 @@ void LinuxInterface::Cache() const {
     user->Post();
   }
   endpwent();
-  EndDeletions();
+  EndChanges();
 }
 
-// The panel may have stopped in the middle of one. It is finished when the user is gone from the panel, else taken
-// back.
-void LinuxInterface::EndDeletions() const {
-  StringVector leaving;
+// The panel may have stopped in the middle of a change. A deletion is finished when the user is gone from the panel,
+// else taken back. A suspension stands: his jobs rest already.
+void LinuxInterface::EndChanges() const {
+  std::map<std::string, long> closed;
   setspent();
   while (const spwd* entry = getspent())
-    if (entry->sp_expire == Leaving) leaving.emplace_back(entry->sp_namp);
+    if (entry->sp_expire == Leaving || entry->sp_expire == Suspended) closed[entry->sp_namp] = entry->sp_expire;
   endspent();
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  for (const auto& name : leaving) {
-    if (!user->Name.Lookup(name)) {
-      PostProblem("user_left", name, "");
-    } else if (sys_user::HasAccount(user)) {
-      Run(user->Active ? Opening(name, "") : Closing(name, Suspended));
+  for (const auto& [name, why] : closed) {
+    const bool known = user->Name.Lookup(name);
+    if (!known && why == Leaving) PostProblem("user_left", name, "");
+    if (!known || !sys_user::HasAccount(user)) continue;
+    if (why == Leaving) Run(user->Active ? Opening(name, "") : Closing(name, Suspended));
+    // Without a password an account is closed, whatever the user's state.
+    if (why == Suspended && user->Active && !user->SafePasswd.AsString().empty()) {
+      user->Active = false;
+      user->Post();
     }
   }
 }

@@ -174,16 +174,19 @@ TEST_F(UserTest, HasNothingToDoWithAnotherAccountOfHisName) {
   EXPECT_EQ(Traces("com"), "");
 }
 
-TEST_F(UserTest, IsDeletedOrNotWhenThePanelStopsMeanwhile) {
-  for (const std::string name : {"eli", "pia"}) ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
+TEST_F(UserTest, IsDeletedAndSuspendedOrNotWhenThePanelStopsMeanwhile) {
+  for (const std::string name : {"eli", "pia", "leo"})
+    ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
   Break("sbin/userdel");
   EXPECT_EQ(Call("user.delete elid=pia").code, 0);
   Mend("sbin/userdel");
   // As if it had come no further than this with both.
   EXPECT_EQ(Call("problems.delete elid='user_left pia'").code, 0);
-  ASSERT_EQ(InPanel("usermod -L -e $(getent shadow pia | cut -d: -f8) eli").code, 0);
+  ASSERT_EQ(InPanel("usermod -L -e $(getent shadow pia | cut -d: -f8) eli && usermod -L -e 1970-01-02 leo").code, 0);
   Restart();
   EXPECT_TRUE(CanLogIn("eli", "secret1"));
+  EXPECT_EQ(Call("user.resume elid=leo").code, 0);
+  EXPECT_TRUE(CanLogIn("leo", "secret1"));
   EXPECT_EQ(Call("problems.solve elid='user_left pia'").code, 0);
   EXPECT_EQ(Traces("pia"), "");
 }
