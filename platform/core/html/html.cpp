@@ -167,7 +167,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
           continue;
         }
         auto value = form.GetRoot().FindNode(name);
-        if (!value) value = form.GetRoot().AppendChild(Name(name));
+        if (!value) value = form.GetRoot().AppendChild(name);
         value.SetContent(connection.param(name));
       }
       tvo_api::HideFrom(who, form);
@@ -215,7 +215,6 @@ class HtmlFormat : public tvo_api::OutputFormat {
     }
     if (!meant.empty()) error.SetProp("object", meant);
   }
-  static axo_xml::Name Name(const std::string& name) { return name; }
 
   // Everything around the reply: menu, words, notices.
   static void Furnish(const BaseConnection& connection, const Authen& who, const Xml& page) {
@@ -247,7 +246,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     NameChoices(page, connection.lang());
     const auto params = root.AppendChild("tparams");
     for (const std::string name : {"elid", "plid"})
-      if (connection.has_param(name)) params.AppendChild(Name(name), connection.param(name));
+      if (connection.has_param(name)) params.AppendChild(name, connection.param(name));
     LeadBack(page);
     ArrangeList(connection, who, page);
   }
@@ -273,18 +272,12 @@ class HtmlFormat : public tvo_api::OutputFormat {
   }
 
   static const axo_xml::Xslt& Stylesheet(const std::string& theme) {
-    struct Entry {
-      axo_xml::Xslt sheet;
-      time_t time = 0;
-    };
     static auto lock = new axo_thread::SafeLock;
-    static auto known = new std::map<std::string, Entry>;
+    static auto known = new std::map<std::string, axo_xml::Xslt>;
     std::string path = "skins/" + theme + "/page.xsl";
     if (theme.empty() || !axo_file::Exists(path)) path = "skins/orion/page.xsl";
     axo_thread::SafeSection section(*lock);
-    Entry& entry = (*known)[path];
-    if (!entry.time) entry = {axo_xml::Xslt(path), axo_file::Info(path).Time()};
-    return entry.sheet;
+    return known->try_emplace(path, path).first->second;
   }
 };
 
