@@ -36,15 +36,7 @@ class UserBench : public testkit::PanelTest {
 
  private:
   static void Ask(const std::string& query) {
-    const auto core = axo_client::Connect("panvera", true);
-    for (const std::string entry : {"REQUEST_METHOD=POST", "REMOTE_ADDR=bench", "SERVER_ADDR=bench"})
-      core->SendEnv(entry);
-    core->SendEnv("CONTENT_LENGTH=" + std::to_string(query.size()));
-    core->SendRequest(query.data(), query.size());
-    core->RequestComplete();
-    std::string answer;
-    char buffer[65536];
-    while (const size_t size = core->GetAnswer(buffer, sizeof(buffer))) answer.append(buffer, size);
+    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
     if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
   }
 

@@ -57,15 +57,7 @@ std::string Raw(const Call& call) {
   std::string query = "func=" + str::url::Encode(call.func);
   for (const auto& [name, value] : call.params) query += "&" + str::url::Encode(name) + "=" + str::url::Encode(value);
   if (!call.params.contains("out")) query += "&out=" + call.output;
-  const auto core = axo_client::Connect(call.manager, true);
-  for (const std::string entry : {"REQUEST_METHOD=POST", "REMOTE_ADDR=axoctl", "SERVER_ADDR=axoctl"}) core->SendEnv(entry);
-  core->SendEnv("CONTENT_LENGTH=" + str::Str(static_cast<long>(query.size())));
-  core->SendRequest(query.data(), query.size());
-  core->RequestComplete();
-  std::string answer;
-  char buffer[65536];
-  while (const size_t size = core->GetAnswer(buffer, sizeof(buffer))) answer.append(buffer, size);
-  return answer;
+  return axo_client::Connect(call.manager, true)->Ask(query, "axoctl");
 }
 
 size_t Width(const std::string& text) {
@@ -149,7 +141,8 @@ extern "C" int tvomain(int argc, char** argv) {
                           (call.output == "json" && answer.find("\"error\":") != std::string::npos);
       return failed ? 1 : 0;
     }
-    const auto answer = axo_client::Local(call.manager, "axoctl").Query("func=" + str::url::Encode(call.func), call.params);
+    const auto answer =
+        axo_client::Local(call.manager, "axoctl").Query("func=" + str::url::Encode(call.func), call.params);
     if (const auto rows = answer.elems()) PrintRows(rows);
     PrintValues(answer.xml.GetRoot());
     return 0;

@@ -151,6 +151,11 @@ class Protocol {
   void RequestComplete();
   /// Reads a piece of the answer; 0 is its end.
   size_t GetAnswer(char* buffer, size_t size);
+  /// Reads all that is left of it.
+  std::string GetAnswer();
+  /// A whole request: sends the query as a form, and returns the answer. `caller` is what the panel sees as the address
+  /// of the one who asks.
+  std::string Ask(const std::string& query, const std::string& caller);
 
   /// The other side: reads what SendEnv wrote. An empty text ends the environment. Throws Fail("get_env").
   std::string GetEnv();

@@ -101,9 +101,7 @@ void GroupAction::RunApart(Session& ses, const std::string& elid, const Authen& 
   core->SendEnv("REQUEST_METHOD=GET");
   core->RequestComplete();
 
-  std::string answer;
-  char buffer[1024];
-  while (const size_t size = core->GetAnswer(buffer, sizeof(buffer))) answer.append(buffer, size);
+  std::string answer = core->GetAnswer();
   if (!ses.conn.isAdmin()) str::GetWord(answer, std::string("\n\n"));
 
   const axo_xml::XmlString result(answer);

@@ -63,10 +63,7 @@ std::string Cgi::Query(std::string query) const {
   if (const auto from = data_->params.find("sfrom"); from != data_->params.end() && !Has(query, "sfrom="))
     query += "&sfrom=" + str::url::Encode(from->second);
 
-  const auto panel = Send(manager, Environment(query));
-  std::string answer;
-  char piece[1024];
-  while (const size_t size = panel->GetAnswer(piece, sizeof(piece))) answer.append(piece, size);
+  std::string answer = Send(manager, Environment(query))->GetAnswer();
   if (Has(query, "out=xml")) {
     if (const size_t start = answer.find("<?xml"); start != std::string::npos) answer.erase(0, start);
   }

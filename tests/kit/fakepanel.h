@@ -44,9 +44,7 @@ class FakePanel {
     protocol.set_in(std::make_unique<axo_stream::Stream>(axo_stream::Stream::Socket{client}, std::ios::in));
     std::string request;
     for (auto entry = protocol.GetEnv(); !entry.empty(); entry = protocol.GetEnv()) request += entry + "\n";
-    char body[100];
-    while (const size_t size = protocol.GetAnswer(body, sizeof body)) request.append(body, size);
-    requests_.push_back(request);
+    requests_.push_back(request + protocol.GetAnswer());
     EXPECT_EQ(send(client, answer.data(), answer.size(), 0), static_cast<ssize_t>(answer.size()));
   }
 

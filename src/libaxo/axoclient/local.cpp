@@ -164,6 +164,23 @@ size_t Protocol::GetAnswer(char* buffer, size_t size) {
   return static_cast<size_t>(in_->gcount());
 }
 
+std::string Protocol::GetAnswer() {
+  std::string answer;
+  char piece[16384];
+  while (const size_t size = GetAnswer(piece, sizeof piece)) answer.append(piece, size);
+  return answer;
+}
+
+std::string Protocol::Ask(const std::string& query, const std::string& caller) {
+  SendEnv("REQUEST_METHOD=POST");
+  SendEnv("REMOTE_ADDR=" + caller);
+  SendEnv("SERVER_ADDR=" + caller);
+  SendEnv("CONTENT_LENGTH=" + std::to_string(query.size()));
+  SendRequest(query.data(), query.size());
+  RequestComplete();
+  return GetAnswer();
+}
+
 std::string Protocol::GetEnv() {
   const auto read = [this](char* to, size_t size) {
     if (GetAnswer(to, size) != size) throw Fail("get_env");
@@ -197,17 +214,7 @@ Result Local::DoQuery(const std::string& query) {
       axo_proc::Sleep(2000);
       continue;
     }
-    const auto request = Bind(socket);
-    request->SendEnv("REQUEST_METHOD=POST");
-    request->SendEnv("REMOTE_ADDR=" + caller_);
-    request->SendEnv("SERVER_ADDR=" + caller_);
-    request->SendEnv("CONTENT_LENGTH=" + std::to_string(query.size()));
-    request->SendRequest(query.data(), query.size());
-    request->RequestComplete();
-
-    std::stringstream answer;
-    char piece[1024];
-    while (const size_t size = request->GetAnswer(piece, sizeof piece)) answer.write(piece, size);
+    std::istringstream answer(Bind(socket)->Ask(query, caller_));
     const Result result(axo_xml::Xml(answer), relocalize_, wait_locked_);
     if (!result.is_aborted()) return result;
     --attempts;
