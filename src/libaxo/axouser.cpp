@@ -68,6 +68,14 @@ gid_t GroupGid(const std::string& name) {
   return *gid;
 }
 
+std::vector<gid_t> Groups(const std::string& user, gid_t primary) {
+  std::vector<gid_t> groups(64);
+  int count = static_cast<int>(groups.size());
+  while (getgrouplist(user.c_str(), primary, groups.data(), &count) < 0) groups.resize(static_cast<size_t>(count));
+  groups.resize(static_cast<size_t>(count));
+  return groups;
+}
+
 std::string NameByUid(uid_t uid) {
   return GetEntry(uid, getpwuid_r, _SC_GETPW_R_SIZE_MAX, [](const passwd& entry) { return std::string(entry.pw_name); })
       .value_or("");

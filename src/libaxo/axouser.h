@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <string>
+#include <vector>
 
 /// The server's own users and groups. Every look-up may throw axo_err::System when the user database cannot be read.
 namespace axo_user {
@@ -23,6 +24,8 @@ uid_t Uid(const std::string& user);
 gid_t Gid(const std::string& user);
 std::string GetHome(const std::string& user);
 gid_t GroupGid(const std::string& group);
+/// All groups that the user is in, with his primary one.
+std::vector<gid_t> Groups(const std::string& user, gid_t primary);
 
 /// These answer an empty name for an unknown number.
 std::string NameByUid(uid_t uid);

@@ -37,7 +37,7 @@ class Cgi {
     std::string name;
     std::string theme;
     std::string lang;
-    int level = 0;  // 16 a user, 24 a reseller, 29 an administrator
+    int level = 0;  // an axo_access::Level
     AuthMethod method = Any;
   };
 

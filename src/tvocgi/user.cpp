@@ -2,6 +2,7 @@
 #include <grp.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
+#include <libaxo/axouser.h>
 #include <netdb.h>
 #include <pwd.h>
 #include <security/pam_appl.h>
@@ -33,15 +34,6 @@ struct User {
   uid_t uid;
   gid_t gid;
 };
-
-std::vector<gid_t> GroupsOf(const User& user) {
-  std::vector<gid_t> groups(64);
-  int count = static_cast<int>(groups.size());
-  while (getgrouplist(user.name.c_str(), user.gid, groups.data(), &count) < 0)
-    groups.resize(static_cast<size_t>(count));
-  groups.resize(static_cast<size_t>(count));
-  return groups;
-}
 
 /// The session's steps are taken once; none stays open. Trouble with them stops nobody.
 void RunPam(const std::string& user) {
@@ -140,7 +132,7 @@ void Cgi::Su(const std::string& name, const std::string& folder, bool chroot, bo
     if (setgid(0) || setuid(0)) throw std::runtime_error("failed to become user '" + name + "'");
     return Enter(folder.empty() ? user.home : folder);
   }
-  const auto groups = GroupsOf(user);
+  const auto groups = axo_user::Groups(user.name, user.gid);
   if (pam) RunPam(name);
   if (chroot) InitResolver();
   if (chroot ? ::chroot(user.home.c_str()) || chdir("/") : chdir(user.home.c_str()))

@@ -1,13 +1,12 @@
-#include <grp.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc/pidfd.h>
 #include <libaxo/axoprofiler.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <signal.h>
-#include <libaxo/axoproc/pidfd.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -38,13 +37,8 @@ constexpr milliseconds kLook{100};  // how often a waiting thread looks whether 
 axo_log::Module logger("proc", "core");
 
 Program::User FindUser(const std::string& name) {
-  Program::User user{axo_user::Uid(name), axo_user::Gid(name), std::vector<gid_t>(64)};
-  int count = static_cast<int>(user.groups.size());
-  while (getgrouplist(name.c_str(), user.gid, user.groups.data(), &count) < 0) {
-    user.groups.resize(static_cast<size_t>(count));
-  }
-  user.groups.resize(static_cast<size_t>(count));
-  return user;
+  const gid_t gid = axo_user::Gid(name);
+  return {axo_user::Uid(name), gid, axo_user::Groups(name, gid)};
 }
 
 }  // namespace
