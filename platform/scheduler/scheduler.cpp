@@ -71,20 +71,18 @@ std::string VariableName(const std::string& line) {
 
 }  // namespace
 
-Scheduler::Scheduler(const std::string& user, bool) : user_(user) {
-  Load();
-}
+Scheduler::Scheduler(const std::string& user, bool) : user_(user) {}
 
-void Scheduler::Load() {
+void Scheduler::First() {
   std::string table = Read(user_);
-  entries_.clear();
-  at_ = 0;
+  Forget();
   for (CronCommand line(table); line.Next();)
     entries_.push_back({TimeOf(line), line.command, line.comment, !line.disabled});
 }
 
-void Scheduler::First() {
-  Load();
+void Scheduler::Forget() {
+  entries_.clear();
+  at_ = 0;
   deleted_ = false;
 }
 
@@ -97,8 +95,8 @@ void Scheduler::Next() {
 }
 
 bool Scheduler::Find(const std::string& key) {
-  for (at_ = 0; at_ < entries_.size(); ++at_)
-    if (Key(entries_[at_]) == key) return true;
+  for (First(); !Eof(); Next())
+    if (GetKey() == key) return true;
   return false;
 }
 
@@ -185,7 +183,7 @@ void Scheduler::Switch(bool on) {
       line.Save();
     }
   });
-  Load();
+  Forget();
 }
 
 void Scheduler::DisableAllTasks() {
@@ -202,7 +200,7 @@ void Scheduler::Remove() {
   const Crontab failed = tvo_api::task::RemoveCrontab(user_);
   if (failed.status) throw axo_err::Error("scheduler", "remove", user_).add_param("output", failed.errors);
   new Undo(user_, table);
-  Load();
+  Forget();
 }
 
 std::string Scheduler::GetVariable(const std::string& name) {

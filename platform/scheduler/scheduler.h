@@ -12,13 +12,14 @@ namespace axo_scheduler {
 ///   for (jobs.First(); !jobs.Eof(); jobs.Next())
 ///     if (jobs.GetCommand() == "bin/report") jobs.Suspend().Post();
 ///
-/// A change is stored at once, into the table as it stands then, and taken back when the thread's jobs are. All that isn't
-/// changed stays as the user wrote it. Throws axo_err::Error ("scheduler") when the table can't be read or written.
+/// A change is stored at once, into the table as it stands then, and taken back when the thread's jobs are. The rest stays
+/// as the user wrote it. Throws axo_err::Error ("scheduler") when the table can't be read or written.
 class Scheduler {
  public:
   /// The flag has no meaning.
   explicit Scheduler(const std::string& user, bool flag = false);
 
+  /// Reads the table, as Find does. There is no current entry before.
   void First();
   void Next();
   bool Eof() const { return at_ >= entries_.size(); }
@@ -50,6 +51,7 @@ class Scheduler {
   /// Next then steps to the entry after it.
   void Delete();
 
+  // Of all entries. None is the current one then.
   void DisableAllTasks();
   void EnableAllTasks();
   /// Removes the whole table.
@@ -68,7 +70,7 @@ class Scheduler {
   static std::string Key(const Entry& entry) { return entry.time + "\t" + entry.command; }
   const Entry& Current() const;
   std::string Field(int number) const;
-  void Load();
+  void Forget();
   void Switch(bool on);
   void Change(const std::function<void(std::string& table)>& edit);
 
