@@ -232,16 +232,20 @@ int Install(const Options& options) {
   const std::string state = State(files);
   Cache cache(options.manager);
   const auto is_message = [](const std::string& name) { return name.find(".msg.") != std::string::npos; };
-  if (options.metadata && !cache.IsCurrent("metadata", state)) {
-    const auto pages = Pages(files).Metadata();
+  const bool metadata = options.metadata && !cache.IsCurrent("metadata", state);
+  const bool messages = !options.lang.empty() && !cache.IsCurrent("messages." + options.lang, state);
+  if (!metadata && !messages) return 0;
+  const Pages sources(files);
+  if (metadata) {
+    const auto pages = sources.Metadata();
     if (options.apply) cache.Replace("metadata", state, pages, ".xml", [&](auto& name) { return !is_message(name); });
     std::printf("%zu pages\n", pages.size());
   }
-  if (!options.lang.empty() && !cache.IsCurrent("messages." + options.lang, state)) {
-    const auto pages = Pages(files).Messages(options.lang, options.base);
+  if (messages) {
+    const auto pages = sources.Messages(options.lang, options.base);
     const std::string suffix = ".msg." + options.lang + ".xml";
     if (options.apply) cache.Replace("messages." + options.lang, state, pages, suffix, is_message);
-    Wording(pages).Check(Pages(files));
+    Wording(pages).Check(sources);
     std::printf("%zu pages with texts\n", pages.size());
   }
   return 0;
@@ -255,7 +259,8 @@ bool HasMistakes(const StringVector& files) {
     for (const auto& node :
          source.xml.GetNodes("/axodata/metadata[@level]|/axodata/mainmenu[@level]|/axodata/mainmenu//*[@level]")) {
       const std::string level = node.GetProp("level");
-      if (level == "31" || axo_access::GetAccessByName(level) != 1u << 31) continue;  // it gives that for unknown names
+      // Unknown names are the system's.
+      if (level == "31" || axo_access::GetAccessByName(level) != axo_access::AccessSystem) continue;
       std::fprintf(stderr, "%s:%ld: Nobody has the level '%s'\n", source.file.c_str(), Line(node), level.c_str());
       has_bad_level = true;
     }
