@@ -1,5 +1,5 @@
-// A parameter of the panel costs at most 100 ns, and one look at its file in each request. One of 10,000 lines of a table is found
-// within 1 ms and changed within 50 ms.
+// A parameter of the panel costs at most 100 ns, and one look at its file in each request. One of 10,000 lines of a
+// table is found within 1 ms and changed within 50 ms.
 #include <benchmark/benchmark.h>
 #include <conf/config.h>
 #include <libaxo/axojob.h>

@@ -103,8 +103,8 @@ bool StartMaster(int fd, char** argv) {
     setpgid(0, 0);
     std::string program = "sbin/webgated";
     argv[0] = program.data();
-    volatile bool failed =
-        false;  // the next process writes it into our memory, and we go on when it has become the master
+    // The next process writes it into our memory, and we go on when it has become the master.
+    volatile bool failed = false;
     const pid_t master = vfork();
     if (!master) {
       execv(argv[0], argv);
@@ -374,7 +374,7 @@ void Server::Run() {
   axo_log::Init("webgated", axo_log::INFO);
   if (!trouble_.empty())
     AXO_LOG(logger, ERROR, "'%s' can't be used: %s. Listening as before", kConfigFile, trouble_.c_str());
-  for (const char* secret : {"auth", "key", "csr_pk"}) axo_client::ParamHide(secret);
+  for (const char* secret : {"key", "csr_pk"}) axo_client::ParamHide(secret);
   CatchSignals();
   Main main = Listen();
   before_.clear();
