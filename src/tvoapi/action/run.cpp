@@ -47,10 +47,16 @@ bool Action::AuthorizeBySession(Session& ses) const {
   if (!Authorize(ses.auth)) return false;
   if (allow_all_internal_calls && ses.conn.isInternal()) return true;
   if (ses.auth.ext("ext_internal") == "on") return true;  // to see what there is, allowed or not
-  if (ses.auth.level() > 29 || access() & 2) return true;
-  const auto rule = rights::GetFuncAccess(ses.auth.name(), name_);
-  if (!ses.Has("elid") && rule.hasCreate()) return true;
-  return IsModify(ses) ? rule.hasWrite() : rule.hasRead();
+  const auto mask = access();
+  if (ses.auth.level() > 29 || mask & 2) return true;
+  // Whoever acts as another user keeps his own limits, as in HasFuncAccess.
+  for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
+    if (user->level > 29 || !(mask & 1u << user->level)) continue;
+    const auto rule = rights::GetFuncAccess(user->name, name_);
+    if (!ses.Has("elid") && rule.hasCreate()) continue;
+    if (!(IsModify(ses) ? rule.hasWrite() : rule.hasRead())) return false;
+  }
+  return true;
 }
 
 void Action::Run(Session& ses) const {

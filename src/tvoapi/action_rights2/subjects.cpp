@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_rights2.h>
+#include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/rights.h>
 
@@ -44,8 +45,7 @@ void ActionRightsUser::ShowTopMenu(Session& ses, const std::string& user) const 
 }
 
 void ActionRightsUser::CheckUser(const Authen& caller, const std::string& user) const {
-  if (caller.name() == user) throw axo_err::Access("self", "");
-  if (!IsOwner(caller, user)) throw axo_err::Access("user", user);
+  userrights::CheckUser(caller, user);
   if (GetSuperAccess(user)) throw axo_err::Access("super", user);
 }
 
@@ -72,9 +72,11 @@ void GroupRights::ShowTopMenu(Session& ses, const std::string& group) const {
 }
 
 void GroupRights::CheckUser(const Authen& caller, const std::string& group) const {
-  if (GetSuperAccess(caller.name())) return;
-  const auto own = GetGroups(caller.name());
-  if (std::find(own.begin(), own.end(), group) != own.end()) throw axo_err::Access("self", "");
+  for (auto user = caller.data().get(); user; user = user->parent.get()) {
+    if (GetSuperAccess(user->name)) continue;
+    const auto own = GetGroups(user->name);
+    if (std::find(own.begin(), own.end(), group) != own.end()) throw axo_err::Access("self", "");
+  }
 }
 
 std::string GroupRights::GetUser(Session& ses) const {

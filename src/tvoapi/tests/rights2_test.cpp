@@ -180,6 +180,19 @@ TEST_F(Rights2Test, ThePageShowsTheMenuWithItsSections) {
   EXPECT_EQ(Texts(Ask("ann", "rights2.group", "elid=staff"), "/doc/plname"), "Group staff");
 }
 
+TEST_F(Rights2Test, NobodyMayDoMoreAsSomebodyElse) {
+  rights::SetSuperAccess("amy", true);
+  rights::SetSuperAccess("ann", false);
+  for (const char* page : {"rights2.user.resume", "rights2.group.resume"}) rights::SetFuncAccess("ann", page, Rule("71"));
+  rights::SetFuncAccess("ann", "sites.edit", Rule("1"));
+  rights::GroupAddMember("staff", "ann");
+  panelkit::Commit();
+  EXPECT_EQ(Caught([] { Ask("ann", "rights2.user.resume", "plid=ann&elid=sites&su=amy"); }), "access self");
+  EXPECT_EQ(Caught([] { Ask("ann", "rights2.group.resume", "plid=staff&elid=sites&su=amy"); }), "access self");
+  EXPECT_NO_THROW(Ask("ann", "sites.edit", "elid=a.example&su=amy"));
+  EXPECT_EQ(Caught([] { Ask("ann", "sites.edit", "elid=a.example&sok=ok&su=amy"); }), "access function");
+}
+
 TEST_F(Rights2Test, ForbiddenButtonsAreTakenAway) {
   rights::SetFuncAccess("cid", "sites", Rule("65"));
   EXPECT_EQ(Ask("cid", "sites").GetNodes("//toolbtn").size(), 2u);  // edit, to look, and back
