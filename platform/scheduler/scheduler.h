@@ -12,8 +12,8 @@ namespace axo_scheduler {
 ///   for (jobs.First(); !jobs.Eof(); jobs.Next())
 ///     if (jobs.GetCommand() == "bin/report") jobs.Suspend().Post();
 ///
-/// A change is stored at once, into the table as it stands then, and taken back when the thread's jobs are. The rest stays
-/// as the user wrote it. Throws axo_err::Error ("scheduler") when the table can't be read or written.
+/// A change is stored at once, into the table as it stands then, and taken back when the thread's jobs are. The rest
+/// stays as the user wrote it. Throws axo_err::Error ("scheduler") when the table can't be read or written.
 class Scheduler {
  public:
   /// The flag has no meaning.

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -40,6 +41,23 @@ class Server {
 
   pid_t pid_ = -1;
   int end_;
+};
+
+/// Tests with servers of their own. SetUpTestSuite begins with "if (!Enter()) return;": where there is no seclusion, they
+/// are skipped.
+class Secluded : public testing::Test {
+ protected:
+  static bool Enter() {
+    obstacle_ = Seclude();
+    return obstacle_.empty();
+  }
+  static void TearDownTestSuite() { server_.reset(); }
+  void SetUp() override {
+    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
+  }
+
+  inline static std::string obstacle_;
+  inline static std::unique_ptr<Server> server_;
 };
 
 /// A server that is not what it should be: to each connection it sends a text, and hangs up when the other side has

@@ -97,11 +97,10 @@ virtual unix - n n - - virtual
 error unix - - n - - error
 )";
 
-class Mail : public testing::Test {
+class Mail : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
-    obstacle_ = testkit::Seclude();
-    if (!obstacle_.empty()) return;
+    if (!Enter()) return;
     const auto here = [](const char* text) { return str::Replace(text, "HERE", testkit::WorkDir()); };
     testkit::Certificate("localhost");
     WriteFile("dovecot.conf", here(Dovecot));
@@ -122,11 +121,7 @@ class Mail : public testing::Test {
     postfix_.reset();
     dovecot_.reset();
   }
-  void SetUp() override {
-    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
-  }
 
-  inline static std::string obstacle_;
   inline static std::unique_ptr<testkit::Server> dovecot_, postfix_;
 };
 

@@ -37,11 +37,10 @@ force_local_data_ssl=NO
 force_local_logins_ssl=NO
 )";
 
-class FtpClient : public testing::Test {
+class FtpClient : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
-    obstacle_ = testkit::Seclude();
-    if (!obstacle_.empty()) return;
+    if (!Enter()) return;
     testkit::Certificate("localhost");
     testkit::TrustOwnAuthority();
     WriteFile(
@@ -55,13 +54,6 @@ class FtpClient : public testing::Test {
     ASSERT_EQ(made.code, 0) << made.text;
     server_ = std::make_unique<testkit::Server>("vsftpd vsftpd.conf", 21);
   }
-  static void TearDownTestSuite() { server_.reset(); }
-  void SetUp() override {
-    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
-  }
-
-  inline static std::string obstacle_;
-  inline static std::unique_ptr<testkit::Server> server_;
 };
 
 // What stands on the server.

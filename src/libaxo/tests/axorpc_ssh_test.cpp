@@ -27,11 +27,10 @@ PidFile none
 AuthorizedKeysFile HERE/authorized_keys
 )";
 
-class Ssh : public testing::Test {
+class Ssh : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
-    obstacle_ = testkit::Seclude();
-    if (!obstacle_.empty()) return;
+    if (!Enter()) return;
     WriteFile("check", "#!/bin/sh\n[ \"$(tr -d '\\0')\" = secret ]\n");
     WriteFile("pam", "auth required pam_exec.so quiet expose_authtok " + testkit::WorkDir() +
                          "/check\naccount required pam_permit.so\nsession required pam_permit.so\n");
@@ -47,19 +46,12 @@ class Ssh : public testing::Test {
     ASSERT_EQ(made.code, 0) << made.text;
     server_ = Start(22);
   }
-  static void TearDownTestSuite() { server_.reset(); }
-  void SetUp() override {
-    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
-  }
 
   static std::unique_ptr<testkit::Server> Start(int port,
                                                 const std::string& options = "-h $PWD/host_ed25519 -h $PWD/host_rsa") {
     return std::make_unique<testkit::Server>(
         "/usr/sbin/sshd -D -e -f sshd.conf -p " + std::to_string(port) + " " + options, port);
   }
-
-  inline static std::string obstacle_;
-  inline static std::unique_ptr<testkit::Server> server_;
 };
 
 TEST_F(Ssh, RunsCommands) {

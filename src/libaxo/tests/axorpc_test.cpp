@@ -66,11 +66,10 @@ http {
 const std::string Site = "http://localhost";
 const std::string Text25 = "1234567890123456789012345";
 
-class Http : public testing::Test {
+class Http : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
-    obstacle_ = testkit::Seclude();
-    if (!obstacle_.empty()) return;
+    if (!Enter()) return;
     testkit::Certificate("localhost");
     testkit::Certificate("other");
     WriteFile("hosts", "127.0.0.1 localhost\n127.0.0.2 two\n127.0.0.1 two\n127.0.0.2 dead\n127.0.0.3 dead\n");
@@ -80,13 +79,6 @@ class Http : public testing::Test {
     WriteFile("nginx.conf", Config);
     server_ = std::make_unique<testkit::Server>("nginx -p " + testkit::WorkDir() + " -c nginx.conf", 444);
   }
-  static void TearDownTestSuite() { server_.reset(); }
-  void SetUp() override {
-    if (!obstacle_.empty()) GTEST_SKIP() << obstacle_;
-  }
-
-  inline static std::string obstacle_;
-  inline static std::unique_ptr<testkit::Server> server_;
 };
 
 std::string Get(HttpQuery& query, const std::string& url) {

@@ -1,3 +1,4 @@
+#include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axoxml_xslt.h>
@@ -62,22 +63,14 @@ TEST(Xslt, OffersItsFunctions) {
 }
 
 TEST(Xslt, ReportsWhatGoesWrong) {
-  const auto type = [](auto call) {
-    try {
-      call();
-    } catch (const axo_err::Error& e) {
-      return e.type() + " " + e.object();
-    }
-    return std::string("nothing");
-  };
-  EXPECT_EQ(type([] { Transform("p:dateformat(//a, '%Y')", "today"); }), "date strptime");
-  EXPECT_EQ(type([] { Transform("p:fixquote()"); }), "xml transform");
-  EXPECT_EQ(type([] { Transform("p:strsum(//a)", "1,5"); }), "xml transform");
-  EXPECT_EQ(type([] { Transform("p:strsum(//a)", "1000000000000000"); }), "xml transform");
+  EXPECT_EQ(testkit::Caught([] { Transform("p:dateformat(//a, '%Y')", "today"); }), "date strptime");
+  EXPECT_EQ(testkit::Caught([] { Transform("p:fixquote()"); }), "xml transform");
+  EXPECT_EQ(testkit::Caught([] { Transform("p:strsum(//a)", "1,5"); }), "xml transform");
+  EXPECT_EQ(testkit::Caught([] { Transform("p:strsum(//a)", "1000000000000000"); }), "xml transform");
   testkit::WriteFile("bad.xsl", "<doc/>");
   testkit::WriteFile("empty.xsl", "");
-  EXPECT_EQ(type([] { axo_xml::Xslt("bad.xsl"); }), "xml stylesheet_file");
-  EXPECT_EQ(type([] { axo_xml::Xslt("empty.xsl"); }), "xml stylesheet_file");
+  EXPECT_EQ(testkit::Caught([] { axo_xml::Xslt("bad.xsl"); }), "xml stylesheet_file");
+  EXPECT_EQ(testkit::Caught([] { axo_xml::Xslt("empty.xsl"); }), "xml stylesheet_file");
   std::ostringstream out;
   EXPECT_THROW(axo_xml::Xslt().Transform(axo_xml::Xml(), out), axo_err::AssertError);
 }

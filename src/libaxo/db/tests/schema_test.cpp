@@ -1,3 +1,4 @@
+#include <kit/caught.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/db/history.h>
 #include <libaxo/db/searchindex.h>
@@ -96,22 +97,15 @@ TEST(Schema, DeclarationsThatCannotWorkAreRefused) {
     axo_db::IntField A;
   };
   axo_db::Cache cache(Params("refused.db"), 256);
-  const auto fault = [&](auto action) -> std::string {
-    try {
-      action();
-    } catch (const axo_err::AssertError& e) {
-      return e.desc();
-    }
-    return "none";
-  };
-  EXPECT_EQ(fault([&] { cache.Register<NoKey>(); }), "Try to register table without primary key");
-  EXPECT_EQ(fault([&] { cache.Register<HistoryOfPairs>(); }), "Try to save history for table with complex key");
-  EXPECT_EQ(fault([&] { cache.Register<HistoryOfKey>(); }), "Try to save history for primary field");
-  EXPECT_EQ(fault([&] { cache.Register<LateKey>(); }), "Primary key should be first field");
-  EXPECT_EQ(fault([&] { cache.Register<Twice>(); }), "Duplicate field name 'id' in table 'twice'");
+  EXPECT_EQ(testkit::Caught([&] { cache.Register<NoKey>(); }), "Try to register table without primary key");
+  EXPECT_EQ(testkit::Caught([&] { cache.Register<HistoryOfPairs>(); }),
+            "Try to save history for table with complex key");
+  EXPECT_EQ(testkit::Caught([&] { cache.Register<HistoryOfKey>(); }), "Try to save history for primary field");
+  EXPECT_EQ(testkit::Caught([&] { cache.Register<LateKey>(); }), "Primary key should be first field");
+  EXPECT_EQ(testkit::Caught([&] { cache.Register<Twice>(); }), "Duplicate field name 'id' in table 'twice'");
   cache.Register<Old>();
-  EXPECT_THAT(fault([&] { cache.Register<Old>(); }), testing::HasSubstr("called twice"));
-  EXPECT_EQ(fault([&] { cache.TableByName("nothing"); }), "Unknown table nothing");
+  EXPECT_THAT(testkit::Caught([&] { cache.Register<Old>(); }), testing::HasSubstr("called twice"));
+  EXPECT_EQ(testkit::Caught([&] { cache.TableByName("nothing"); }), "Unknown table nothing");
   EXPECT_THROW(cache.Get("nothing"), axo_err::Missed);
 }
 
