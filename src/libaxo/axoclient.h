@@ -180,10 +180,10 @@ std::string DefaultLang(const std::string& lang = {});
 // Parameters whose values no log may show.
 void ParamHide(const std::string& name);
 bool ParamIsHidden(const std::string& name);
+/// The same for one with this value. A login session's id is hidden under whatever name: who has it has the session.
+bool ParamIsHidden(const std::string& name, const std::string& value);
 /// Whether a query's "value" is that of a field or setting of such a name.
 bool ValueIsHidden(const std::string& query);
-/// Whether a text is a login session's id, or a list of them, under whatever name: who has one has the session.
-bool HoldsSession(const std::string& text);
 /// A document's text with "*" for such values.
 std::string MaskedText(const axo_xml::Xml& xml);
 

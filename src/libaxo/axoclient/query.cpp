@@ -19,6 +19,17 @@ str::Enum& HiddenParams() {
   return names;
 }
 
+// Whether a text is a login session's id, or a list of them.
+bool HoldsSession(const std::string& text) {
+  constexpr size_t size = 24;  // of an id
+  for (size_t begin = 0; (begin = text.find_first_of("0123456789abcdef", begin)) != std::string::npos;) {
+    const size_t end = std::min(text.find_first_not_of("0123456789abcdef", begin), text.size());
+    if (end - begin == size) return true;
+    begin = end;
+  }
+  return false;
+}
+
 // A query as the log may show it.
 std::string Masked(const std::string& query) {
   const bool hide_value = ValueIsHidden(query);
@@ -32,10 +43,8 @@ std::string Masked(const std::string& query) {
     const size_t end = std::min(query.find('&', equals), query.size());
     // Pieces without a value may stand before the name.
     const std::string param = str::CRGetWord(name, '&');
-    if (ParamIsHidden(param) || (hide_value && param == "value"))
-      result += '*';
-    else
-      result.append(query, equals + 1, end - equals - 1);
+    const std::string value = query.substr(equals + 1, end - equals - 1);
+    result += ParamIsHidden(param, value) || (hide_value && param == "value") ? "*" : value;
     at = end + 1;
   }
   return result;
@@ -71,6 +80,10 @@ bool ParamIsHidden(const std::string& name) {
   return false;
 }
 
+bool ParamIsHidden(const std::string& name, const std::string& value) {
+  return ParamIsHidden(name) || HoldsSession(value);
+}
+
 bool ValueIsHidden(const std::string& query) {
   StringVector pieces;
   str::Split(query, "&", pieces);
@@ -78,16 +91,6 @@ bool ValueIsHidden(const std::string& query) {
     const std::string name = str::GetWord(piece, '=');
     return (name == "name" || name == "elid") && ParamIsHidden(piece);
   });
-}
-
-bool HoldsSession(const std::string& text) {
-  constexpr size_t size = 24;  // of an id
-  for (size_t begin = 0; (begin = text.find_first_of("0123456789abcdef", begin)) != std::string::npos;) {
-    const size_t end = std::min(text.find_first_not_of("0123456789abcdef", begin), text.size());
-    if (end - begin == size) return true;
-    begin = end;
-  }
-  return false;
 }
 
 std::string MaskedText(const axo_xml::Xml& xml) {

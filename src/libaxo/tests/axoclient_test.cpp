@@ -121,12 +121,14 @@ TEST(ClientQuery, RestartsThePanel) {
 TEST(ClientQuery, HidesSecretsFromLogs) {
   testkit::WriteFile("var/.keep", "");
   axo_log::Init("clienttest", axo_log::DEBUG);
-  Recorder({"<doc><passwd>secret</passwd></doc>"}).Query("func=f&flag&password=secret&name=x&confirm=&passwd=");
+  const std::string session = "0123456789abcdef01234567";
+  Recorder({"<doc><passwd>secret</passwd></doc>"})
+      .Query("func=f&flag&password=secret&name=x&confirm=&elid=" + session + "&passwd=");
   axo_log::Close();
   const auto log = testkit::ReadFile("var/clienttest.log");
-  EXPECT_THAT(log, testing::HasSubstr("Query('func=f&flag&password=*&name=x&confirm=*&passwd=')"));
+  EXPECT_THAT(log, testing::HasSubstr("Query('func=f&flag&password=*&name=x&confirm=*&elid=*&passwd=')"));
   EXPECT_THAT(log, testing::HasSubstr("<passwd>*</passwd>"));
-  EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
+  EXPECT_THAT(log, testing::Not(testing::AnyOf(testing::HasSubstr("secret"), testing::HasSubstr(session))));
 
   EXPECT_TRUE(axo_client::ParamIsHidden("passwd") && !axo_client::ParamIsHidden("Passwd"));
   EXPECT_EQ(XmlString(axo_client::MaskedText(XmlString(
@@ -181,14 +183,13 @@ TEST_F(LocalClient, TakesTheDoorForThePanelsOwnPrograms) {
 
 TEST_F(LocalClient, StartsAPanelAndWaitsForIt) {
   // It takes its time, but tells that it gets on.
-  testkit::WriteFile(
-      "bin/core",
-      "#!/bin/sh\n"
-      "echo \"$@ $(grep SigIgn /proc/self/status)\" >> tmp/started\n"
-      "for i in $(seq 30); do\n"
-      "  cut -d' ' -f1 /proc/uptime | tr -d . > tmp/$$; mv tmp/$$ tmp/panvera.startup; sleep 0.1\n"
-      "done\n"
-      "touch tmp/panvera.lock\n");
+  testkit::WriteFile("bin/core",
+                     "#!/bin/sh\n"
+                     "echo \"$@ $(grep SigIgn /proc/self/status)\" >> tmp/started\n"
+                     "for i in $(seq 30); do\n"
+                     "  cut -d' ' -f1 /proc/uptime | tr -d . > tmp/$$; mv tmp/$$ tmp/panvera.startup; sleep 0.1\n"
+                     "done\n"
+                     "touch tmp/panvera.lock\n");
   testkit::Shell("chmod +x bin/core");
   const auto began = time(nullptr);
   EXPECT_EQ(Failure([] { axo_client::Connect("panvera", false); }), "client/locked/");

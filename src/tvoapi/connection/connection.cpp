@@ -13,7 +13,7 @@ namespace conn {
 axo_log::Module logger("conn", "core");
 
 bool IsSecret(const std::string& param, const std::string& value) {
-  return param == "auth" || axo_client::ParamIsHidden(param) || axo_client::HoldsSession(value);
+  return axo_client::ParamIsHidden(param, value);
 }
 
 std::string HideSecrets(const std::string& query) {
