@@ -39,13 +39,13 @@ BlockDataSet::BlockDataSet(const std::string& keyword, ConfDataSet* parent)
     : ConfDataSet(parent), keyword_(keyword), indent_(parent ? "\t" : "") {}
 
 bool BlockDataSet::Parse(Cf& cf) const {
-  if (cf.token() != keyword_ || !cf.NextInLine()) return false;
+  if (!cf.Is(keyword_) || !cf.NextInLine()) return false;
   cf.CacheField(*fields()[0]);
   cf.Rest();
   if (cf.token() != "{") return false;
   while (cf.Next() && cf.token() != "}") {
     // Somebody forgot the end of this one.
-    if (cf.token() == keyword_) {
+    if (cf.Is(keyword_)) {
       cf.BackToken();
       return true;
     }
@@ -56,7 +56,7 @@ bool BlockDataSet::Parse(Cf& cf) const {
 }
 
 bool BlockDataSet::ParseField(Cf& cf) const {
-  return cf.token() != fields()[0]->name() && cf.CacheLine();
+  return !cf.Is(fields()[0]->name()) && cf.CacheLine();
 }
 
 std::string BlockDataSet::NewRecordTemplate() const {

@@ -42,6 +42,10 @@ struct Settings : AxoCachedConfig<Settings> {
   }
 };
 
+struct AnyCase : AxoCachedConfig<AnyCase> {
+  AnyCase() : AxoCachedConfig({.any_case = true}) { Add<Group>(); }
+};
+
 const std::string Sample = R"(/* Settings
    of this panel */
 
@@ -92,6 +96,13 @@ TEST_F(Records, AreReadPastCommentsAndUnknownLines) {
   EXPECT_EQ(groups->Desc.Str(), "Two lines,\n\t  path evil /bin/sh");
   EXPECT_EQ(All(groups->members), "ann;bob;");
   EXPECT_EQ(Caught([&] { groups->Assert("8"); }), "missed unknown");
+}
+
+TEST_F(Records, HaveNamesInAnyCaseWhereTheProgramDoes) {
+  WriteFile("any.conf", "GROUP 7 {\n\tNAME Sales\n\tmember ann\n}\n");
+  const auto groups = AnyCase::Config("any.conf", false).Get<Group>();
+  groups->Assert("7");
+  EXPECT_EQ(groups->Name.Str() + ";" + All(groups->members), "Sales;ann;");
 }
 
 // What a change takes out of the file and puts in; everything else must be as it was.
