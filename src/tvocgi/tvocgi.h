@@ -12,7 +12,8 @@ struct pam_response;
 ///   int tvomain(int, char** argv) {
 ///     tvo_cgi::Cgi cgi(argv[0], "panvera");
 ///     cgi.SetTmpDir("tmp/import");
-///     cgi.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
+///     cgi.Authorize(tvo_cgi::Cgi::AuthInfo::Cookie);
+///     cgi.ParseQuery();
 ///     Import(cgi.auth().name, cgi.File("backup"));
 ///   }
 namespace tvo_cgi {
@@ -60,10 +61,11 @@ class Cgi {
   void GetParams(StringList& names) const;
   std::string Cookie(const std::string& name) const;
 
-  /// Names of the form's elements with uploaded files, and where each file lies now.
+  /// Names of the form's elements with uploaded files.
   void GetFileNames(StringList& names) const;
+  /// Where that element's file lies now. Empty when there is none, and before the parameters were read.
   std::string File(const std::string& name) const;
-  /// Of all of them together.
+  /// Of all uploaded files together.
   long long GetFileSize() const;
 
   /// Reads from the request's body: for programs that don't ask for parameters. 0 when there is nothing yet, or at the
