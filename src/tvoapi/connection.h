@@ -107,7 +107,6 @@ class Connection : public BaseConnection {
 
  private:
   void Read(char* buffer, size_t size);
-  std::string Read();
   Body ReadBody();
   void ReadRecords();
   void ReadForwarded();

@@ -66,8 +66,8 @@ void BaseConnection::set_param(const std::string& name, const std::string& value
   if (name == "lang") set_lang(value, true);
   if (name == "theme") set_theme(value);
   if (name == "auth") set_authId(value);
-  const bool secret = conn::IsSecret(name, value) || (name == "value" && HidesValue());
-  AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(), secret ? "*" : value.c_str());
+  AXO_LOG(logger, EXTINFO, "Param[%s] = '%s'", name.c_str(),
+          conn::IsSecret(name, value) || (name == "value" && HidesValue()) ? "*" : value.c_str());
 }
 
 void BaseConnection::set_in_param(const std::string& name, const std::string& value) {
@@ -176,21 +176,17 @@ void BaseConnection::ParseMultipart(const std::string& type) {
   }
 }
 
-std::string Connection::Read() {
+Body Connection::body() {
   const long expected = str::Int(env("CONTENT_LENGTH"));
   // The text grows with what arrives: a peer that only promises much gets no memory.
-  std::string body;
+  std::string text;
   char buffer[65536];
-  while (body.size() < static_cast<size_t>(expected)) {
-    in().read(buffer, std::min<std::streamsize>(sizeof(buffer), expected - static_cast<long>(body.size())));
-    body.append(buffer, static_cast<size_t>(in().gcount()));
+  while (static_cast<long>(text.size()) < expected) {
+    in().read(buffer, std::min<std::streamsize>(sizeof(buffer), expected - static_cast<long>(text.size())));
+    text.append(buffer, static_cast<size_t>(in().gcount()));
     if (!in()) break;
   }
-  return body;
-}
-
-Body Connection::body() {
-  return Body(Read());
+  return Body(std::move(text));
 }
 
 Body Connection::ReadBody() {
