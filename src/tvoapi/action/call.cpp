@@ -20,10 +20,8 @@ Authen Runner(const BaseConnection& connection, const Authen& who) {
   const std::string name = connection.param("su");
   if (name.empty() || name == who.name()) return who;
   if (who.level() <= 29) {
-    const std::string owner_test = "authenticate." + who.method() + ".isowner";
-    if (!HasAction(owner_test)) throw axo_err::Access("user", name);
-    const auto question = InternalConnection(owner_test, "username=" + str::url::Encode(name));
-    if (!InternalCall(*question, who, GetAction(owner_test)).GetNode("//ok")) throw axo_err::Access("user", "");
+    if (!HasAction("authenticate." + who.method() + ".isowner")) throw axo_err::Access("user", name);
+    if (!IsOwner(who, name)) throw axo_err::Access("user", "");
   }
   Authen target = AuthenByName(connection, name);
   if (target.level() > who.level()) throw axo_err::Access("level", "");

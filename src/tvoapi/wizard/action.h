@@ -11,7 +11,9 @@ namespace tvo_api {
 
 namespace wizard {
 extern axo_log::Module logger;
-}
+/// What the list of steps calls the step with this page.
+std::string Title(const axo_xml::Xml& page);
+}  // namespace wizard
 
 /// The function that leads through the steps of one wizard. A request shows a step, goes on or back, or does the work.
 class WizardAction : public Action {

@@ -1,7 +1,6 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/action/registry.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/wizard/action.h>
 
@@ -26,12 +25,6 @@ void TakeValues(Session& ses, const axo_xml::Xml& reply) {
     ses.SetParam(name, value);
     AXO_LOG(logger, EXT, "WizSet value '%s' = '%s'", name.c_str(), Shown(name, value));
   }
-}
-
-std::string Title(const axo_xml::Xml& reply) {
-  auto title = reply.GetNode("//doc/messages/msg[@name='wizard_title']");
-  if (!title) title = reply.GetNode("//doc/messages/msg[@name='title']");
-  return title ? title.Str() : std::string();
 }
 
 // The value gets an element of that name in the reply, which has to stay a document.
@@ -67,6 +60,12 @@ void Carry(Session& ses, const axo_xml::XmlNode& field, const std::string& name,
 }
 
 }  // namespace
+
+std::string wizard::Title(const axo_xml::Xml& page) {
+  auto title = page.GetNode("/doc/messages/msg[@name='wizard_title']");
+  if (!title) title = page.GetNode("/doc/messages/msg[@name='title']");
+  return title ? title.Str() : std::string();
+}
 
 void WizardAction::Execute(Session& ses) const {
   AXO_DEBUG(logger, "XML '%s'", axo_client::MaskedText(ses.xml).c_str());
@@ -132,7 +131,7 @@ axo_xml::Xml WizardAction::BuildStepList(Session& ses, bool back, bool next, std
     // A function that refuses the caller answers with nothing at all.
     if (reply.GetNode("/doc/skip") || !reply.GetNode("/doc[@func]")) continue;
 
-    const std::string title = Title(reply);
+    const std::string title = wizard::Title(reply);
     const bool available = !reply.GetNode("/doc/unavailable");
     if (current && next) {
       AXO_DEBUG(logger, "%s", "next step");

@@ -98,9 +98,7 @@ void Wizard::Execute(Session& ses) const {
   const auto page = InternalCall(connection, ses.auth, GetAction(wizard_name_));
   if (ses.IsSubmitted()) {
     const auto entry = page.GetNode("/doc/steps/step[@name=" + axo_xml::EscapePropValue(name()) + "]");
-    auto title = ses.xml.GetNode("/doc/messages/msg[@name='wizard_title']");
-    if (!title) title = ses.xml.GetNode("/doc/messages/msg[@name='title']");
-    if (entry) entry.SetContent(title ? title.Str() : std::string());
+    if (entry) entry.SetContent(wizard::Title(ses.xml));
   }
   ses.xml = page;
 }
