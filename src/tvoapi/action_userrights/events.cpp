@@ -9,6 +9,7 @@
 #include <tvoapi/stdconfig_file.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/userrights/store.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 
@@ -16,8 +17,6 @@
 
 namespace tvo_api::userrights {
 namespace {
-
-constexpr int All = AccessRead | AccessWrite | AccessCreate;
 
 /// What the caller may do with the fields of a function, and whoever acts as him.
 class Fields {

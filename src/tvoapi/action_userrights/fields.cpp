@@ -3,12 +3,11 @@
 #include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/userrights.h>
+#include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
 
 namespace tvo_api::userrights {
 namespace {
-
-constexpr int All = AccessRead | AccessWrite | AccessCreate;
 
 /// What the children of the page get as "plid".
 struct Target {

@@ -13,8 +13,6 @@
 namespace tvo_api::userrights {
 namespace {
 
-constexpr int All = AccessRead | AccessWrite | AccessCreate;
-
 /// Shows the title that fits the kind of subject.
 void SetTitle(const Session& ses, const std::string& suffix) {
   const auto title = ses.xml.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue("title_" + suffix) + "]");

@@ -11,8 +11,6 @@
 namespace tvo_api::userrights {
 namespace {
 
-constexpr int All = AccessRead | AccessWrite | AccessCreate;
-
 const char* OnOff(bool on) {
   return on ? "on" : "off";
 }

@@ -182,7 +182,7 @@ std::string GetProblemByElid(const std::string& elid) {
   if (blank == std::string::npos) return elid;
   return Store()
       .Query("SELECT id FROM problems WHERE " + Is("name", elid.substr(0, blank)) + " AND " +
-              Is("problem_id", elid.substr(blank + 1)))
+             Is("problem_id", elid.substr(blank + 1)))
       ->Str();
 }
 

@@ -6,11 +6,10 @@
 
 namespace tvo_api {
 
+using userrights::All;
 using userrights::logger;
 
 namespace {
-
-constexpr int All = AccessRead | AccessWrite | AccessCreate;
 
 const char* Word(bool value) {
   return value ? "true" : "false";

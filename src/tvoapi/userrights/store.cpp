@@ -222,7 +222,7 @@ bool IsLimited(const std::string& admin, int level) {
            std::any_of(subject.functions.begin(), subject.functions.end(), [&](const auto& rule) {
              const auto& fields = rule.second.fields;
              return !subject.Grants(rule.second) || std::any_of(fields.begin(), fields.end(), [](const auto& field) {
-               return (field.second & 7) != 7;
+               return (field.second & All) != All;
              });
            });
   });

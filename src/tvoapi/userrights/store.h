@@ -1,6 +1,7 @@
 #pragma once
 #include <conf/config.h>
 #include <libaxo/axolog.h>
+#include <tvoapi/userrights.h>
 
 #include <map>
 #include <memory>
@@ -12,6 +13,8 @@
 namespace tvo_api::userrights {
 
 extern axo_log::Module logger;
+
+constexpr int All = AccessRead | AccessWrite | AccessCreate;
 
 /// A user; or a group, named "#" and its id.
 struct Subject {
