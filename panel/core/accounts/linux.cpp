@@ -314,7 +314,9 @@ void LinuxInterface::Set(const User& user) const {
   if (stored == wanted) return;
   if (state && user->Active) new TakeBack(Closing(user->Name, Suspended));
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
-  if (!password) user->Active ? Resume(user) : Suspend(user);
+  const bool shut = password && user->SafePasswd.AsString().empty();  // until there is one, whatever his state
+  if (state && !user->Active) Suspend(user);
+  if (state && user->Active && !shut) Resume(user);
 }
 
 void LinuxInterface::Suspend(const User& user) const {

@@ -224,6 +224,18 @@ TEST_F(UserTest, RestsWhileSuspended) {
   EXPECT_EQ(Call("admin.resume elid=root su=ann2").code, 0);
 }
 
+TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {
+  ASSERT_EQ(Call("user.edit sok=ok name=ned passwd=secret1").code, 0);
+  ASSERT_EQ(
+      InPanel("setsid setpriv --reuid ned --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u ned").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok elid=ned active=off passwd=secret2").code, 0);
+  EXPECT_NE(InPanel("pgrep -u ned").code, 0);
+  EXPECT_FALSE(CanLogIn("ned", "secret2"));
+  ASSERT_EQ(Call("user.edit sok=ok elid=ned active=on passwd=secret3").code, 0);
+  EXPECT_TRUE(CanLogIn("ned", "secret3"));
+  EXPECT_EQ(InPanel("getent shadow ned | cut -d: -f8").text, "\n") << "the server would still keep him out";
+}
+
 TEST_F(UserTest, LogsInToTheServer) {
   ASSERT_EQ(Call("user.edit sok=ok name=fay passwd=secret1 limit_shell=on").code, 0);
   ASSERT_EQ(Call("user.edit sok=ok name=gil passwd=secret1").code, 0);
