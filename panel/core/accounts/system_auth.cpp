@@ -2,6 +2,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
+#include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <security/pam_appl.h>
 #include <tvoapi/action.h>
@@ -27,6 +28,7 @@ void Postpone(int, unsigned microseconds, void*) {
 void WaitAfterFailure() {
   constexpr int most = 3;
   static std::atomic<int> waiting{0};
+  const axo_thread::NoFail whole;  // or who is told to stop meanwhile would be counted for ever
   if (waiting.fetch_add(1) < most) axo_proc::Sleep(delay / 1000);
   --waiting;
 }
