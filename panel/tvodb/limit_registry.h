@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axolog.h>
 #include <tvodb/limit.h>
+#include <tvodb/private.h>
 
 #include <functional>
 #include <string>
@@ -11,6 +12,7 @@ namespace tvopriv_tvolimit {
 
 extern axo_log::Module logger;
 
+using tvo_db::PropKey;  // there is no such row when nothing is granted
 using tvo_limit::Limit;
 using tvo_limit::UserCursor;
 
@@ -29,10 +31,6 @@ LimitPrivate& Registry();
 /// Bounds a form by what the reseller who fills it has himself.
 void ResFormTune(const UserCursor& reseller, tvo_api::Session& ses);
 
-/// Finds the row of a limit's value among a user's or a preset's. There is none when nothing is granted.
-inline std::string PropKey(int owner, const std::string& key) {
-  return std::to_string(owner) + "," + key;
-}
 /// A user's value as the database has it now, "0" without a row.
 std::string StoredValue(int user, const std::string& key);
 

@@ -3,6 +3,8 @@
 #include <libaxo/axothread.h>
 #include <libaxo/axotypes.h>
 
+#include <string>
+
 namespace tvo_db {
 
 /// Defaults of database parameters.
@@ -11,6 +13,11 @@ struct ConfParams {
   axo_thread::RwLock lock;
 };
 ConfParams* GetConfParams();
+
+/// Finds the row of a named value among a user's or a preset's.
+inline std::string PropKey(int owner, const std::string& name) {
+  return std::to_string(owner) + "," + name;
+}
 
 /// Gives a property's record its value; an empty one removes the record. `found` says whether it is the current one, `name`
 /// fills the key of a new one. True when something changed.

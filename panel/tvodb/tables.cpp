@@ -25,10 +25,6 @@ void Key(axo_db::Field& field) {
   field.info().nullable = false;
 }
 
-std::string PropKey(int owner, const std::string& name) {
-  return str::Str(owner) + "," + name;
-}
-
 }  // namespace
 
 // ---- Users
