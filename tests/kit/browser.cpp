@@ -183,6 +183,11 @@ void Browser::Press(const std::string& place) {
   impl_->WaitForPage();
 }
 
+void Browser::Await(const std::string& place) {
+  for (int tries = kPatience * 20; !Has(place); usleep(50000))
+    if (!tries--) throw std::runtime_error("there is no " + place + ": " + Text("body"));
+}
+
 std::string Browser::Text(const std::string& place) {
   return Eval("(document.querySelector(" + Js(place) + ") || {innerText: ''}).innerText");
 }

@@ -29,6 +29,8 @@ class Browser {
   /// The visible text there; empty when there is no such place.
   std::string Text(const std::string& place);
   bool Has(const std::string& place) { return Eval("String(!!document.querySelector(" + Js(place) + "))") == "true"; }
+  /// Waits for what a script adds to the page.
+  void Await(const std::string& place);
   /// Evaluates a script to a text.
   std::string Eval(const std::string& script);
   /// What a page complained about since it was opened: scripts and files that failed.

@@ -6,7 +6,6 @@
 
 #include <filesystem>
 #include <map>
-#include <stdexcept>
 
 #include "kit/testkit.h"
 
@@ -14,11 +13,6 @@ namespace testkit {
 namespace {
 
 std::map<std::string, std::unique_ptr<DbServer>> servers;
-
-void Must(const std::string& line) {
-  const auto done = Shell(line);
-  if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
-}
 
 }  // namespace
 

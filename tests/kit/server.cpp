@@ -19,11 +19,6 @@
 namespace testkit {
 namespace {
 
-void Must(const std::string& line) {
-  const auto done = Shell(line);
-  if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
-}
-
 sockaddr_in Loopback(int port) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
@@ -41,6 +36,11 @@ bool Answers(int port) {
 }
 
 }  // namespace
+
+void Must(const std::string& line) {
+  const auto done = Shell(line);
+  if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
+}
 
 std::string Seclude() {
   if (unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)

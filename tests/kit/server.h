@@ -11,6 +11,9 @@
 
 namespace testkit {
 
+/// Runs a line of shell and waits for it. Throws what it printed when it fails.
+void Must(const std::string& line);
+
 /// From here on the test program has loopback for itself, so that servers may use their usual ports, and mounts that
 /// nobody else sees. Returns why not, or nothing. Call it before other threads run.
 std::string Seclude();

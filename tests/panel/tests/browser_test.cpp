@@ -104,7 +104,7 @@ TEST_F(BrowserTest, ComputesFieldsAnew) {
   Enter(browser, "root");
   browser.Open(Panel + "?func=srvparam");
   browser.Type("[name=region]", "Europe");
-  for (int i = 0; i < 100 && !browser.Has("option[value=Berlin]"); ++i) usleep(50000);
+  browser.Await("option[value=Berlin]");
   browser.Type("[name=location]", "Berlin");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1 + .notice"), "Saved.");
@@ -116,7 +116,7 @@ TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
   Enter(browser, "root");
   browser.Open(Panel + "?func=problems.settings");
   browser.Type("[name=keep_solved]", "0");
-  for (int i = 0; i < 100 && !browser.Has(".wrong"); ++i) usleep(50000);
+  browser.Await(".wrong");
   EXPECT_THAT(browser.Text(".wrong"), testing::HasSubstr("from 1 to 3650"));
   browser.Type("[name=keep_solved]", "77");
 
@@ -220,7 +220,7 @@ TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
   Enter(browser, "root");
   browser.Open(Panel + "?func=user");
   browser.Tick(".toolbar button.filter");
-  for (int i = 0; i < 100 && !browser.Has("dialog [name=name]"); ++i) usleep(50000);
+  browser.Await("dialog [name=name]");
   browser.Type("[name=name]", "f");
   browser.Press("form.sheet button.main");
   EXPECT_TRUE(browser.Has("tbody [value=fay]") && browser.Has("tbody [value=flo]"));
@@ -239,7 +239,7 @@ TEST_F(BrowserTest, LeadsToANewProblem) {
   ASSERT_EQ(Call("problems.register name=disk.fails id='sda & sdb'").code, 0);
   testkit::Browser browser(system());
   Enter(browser, "root");
-  for (int i = 0; i < 100 && !browser.Has("header .count"); ++i) usleep(50000);
+  browser.Await("header .count");
   EXPECT_EQ(browser.Eval("document.querySelector('header .count').title"), "disk.fails sda & sdb");
   browser.Press("header .count");
   EXPECT_EQ(browser.Text("h1"), "disk.fails sda & sdb");
@@ -309,7 +309,6 @@ TEST_F(BrowserTest, RemovesAPlugin) {
   Enter(browser, "root");
   browser.Press("nav a[href='?func=plugin']");
   EXPECT_EQ(browser.Text("tbody td"), "panvera-plugin-one");
-  browser.Picture("/tmp/plugin.png", 1280, 600);
   browser.Press("tbody tr:nth-child(2) button");
   EXPECT_THAT(browser.Text(".notice.good"), testing::HasSubstr("panvera-plugin-two"));
   for (int i = 0; i < 200 && browser.Text("tbody").find("two") != std::string::npos; ++i) {
