@@ -23,8 +23,7 @@ constexpr char kDateFormat[] = "%b %e %T %Y %Z";
 
 MHD_Result GetQueryString(void* text, MHD_ValueKind, const char* key, const char* value) {
   const std::string given = value ? value : "";
-  const std::string shown = axo_client::ParamIsHidden(key, given) ? "*" : given;
-  AXO_DEBUG(logger, "%s = %s", key, shown.c_str());
+  AXO_DEBUG(logger, "%s = %s", key, axo_client::ParamIsHidden(key, given) ? "*" : given.c_str());
   auto& query = *static_cast<std::string*>(text);
   if (!query.empty()) query += '&';
   query += str::url::Encode(key) + "=" + str::url::Encode(given);
