@@ -18,7 +18,7 @@ const std::string BannerId = "diskspace_notify";
 const std::string HideProp = "hide_diskspace_notify";
 
 bool InCommon(const Session& ses) {
-  return ses.auth.level() > 29;
+  return ses.auth.level() >= axo_access::Super;
 }
 
 std::string Enabled(const axo_db::QueryPtr& row) {

@@ -9,7 +9,7 @@ const std::string BannerId = "user_quota_exceeded";
 
 // Administrators see the notice, and only they can close it.
 bool IsFor(const tvo_api::Session& ses) {
-  return ses.auth.level() > 28;
+  return ses.auth.level() >= axo_access::Admin;
 }
 
 std::string Path() {

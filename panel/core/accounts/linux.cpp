@@ -457,7 +457,7 @@ class EventUser : public tvo_api::Event {
   explicit EventUser(const char* func) : Event(func, "backup.passwords", After, "") {}
 
   void AfterExecute(tvo_api::Session& ses) const override {
-    if (ses.auth.level() <= 30) return;
+    if (ses.auth.level() < axo_access::System) return;
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     StringMap hashes;
     std::istringstream shadow(axo_file::ReadE("/etc/shadow"));
