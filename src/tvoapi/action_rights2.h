@@ -16,8 +16,6 @@ class ActionRights : public ExtListAction {
   ActionRights(const std::string& name, axo_access::AccessMask access, const Action* parent);
 
   void List(Session& ses) const override;
-  void Get(Session& ses, const std::string& elid) const override;
-  void Set(Session& ses, const std::string& elid) const override;
   void Del(Session& ses, const std::string& elid) const override;
   /// Allows a function with all that it leads to.
   void Resume(Session& ses, const std::string& elid) const override;

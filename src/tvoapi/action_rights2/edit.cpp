@@ -97,8 +97,6 @@ void AddWarning(Session& ses, const std::string& func, const std::string& source
 ActionRights::ActionRights(const std::string& name, axo_access::AccessMask access, const Action* parent)
     : ExtListAction(name, access, parent), hard_filter_(this), filter_(this) {}
 
-void ActionRights::Get(Session&, const std::string&) const {}
-void ActionRights::Set(Session&, const std::string&) const {}
 std::string ActionRights::GetUserName(Session&, const std::string& subject) const {
   return subject;
 }

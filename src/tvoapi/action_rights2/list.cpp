@@ -98,17 +98,11 @@ class Rows {
   void ShowFilter(const std::string& func, const axo_xml::Xml& metadata) {
     const auto button = metadata.GetNode("/metadata[@type='list']/toolbar//toolbtn[@name='filter']");
     if (!button || !HasAction(button.GetProp("func"))) return;
-    const auto show = [&](const char* name, const std::string& subject) {
-      const auto filters = user_cf::UserConf::ByUser(subject).Get<user_cf::HardTableFilter>();
-      if (!filters->Find(func)) return false;
-      ses_.AddChildNode(name, userrights::GetFilterMessage(ses_, *filters, subject, ses_.conn.lang()));
-      return true;
-    };
-    if (show("filter_user", subject_)) {
+    if (userrights::ShowFilter(ses_, "filter_user", subject_, func)) {
       ses_.AddChildNode("filtered", "on");
     } else {
       for (const auto& group : GetGroups(subject_))
-        if (show("filter_group", group)) break;
+        if (userrights::ShowFilter(ses_, "filter_group", group, func)) break;
     }
     ses_.AddChildNode("hasfilter", "on");
   }

@@ -4,6 +4,7 @@
 #include <tvoapi/userrights/store.h>
 
 namespace tvo_api::userrights {
+
 axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
                             const std::string& subject) {
   connection.set_param("internal_filter_user", subject);
@@ -41,6 +42,9 @@ void UserRightsAction::UserFilter::Set(Session& ses, const std::string& list) co
   CheckConflict(subject, ses.conn.lang());
 }
 
+namespace {
+
+/// The filter in words; empty when there are none.
 std::string GetFilterMessage(const Session& ses, user_cf::HardTableFilter& filter, const std::string& subject,
                              const std::string& lang) {
   if (filter.human.Find(lang)) return filter.human.value.Str();
@@ -53,6 +57,15 @@ std::string GetFilterMessage(const Session& ses, user_cf::HardTableFilter& filte
   connection.set_param("internal_filter_user", subject);
   InternalCall(connection, ses.auth, GetAction(form));
   return filter.Find(name) && filter.human.Find(lang) ? filter.human.value.Str() : std::string();
+}
+
+}  // namespace
+
+bool ShowFilter(Session& ses, const char* field, const std::string& subject, const std::string& list) {
+  const auto filters = user_cf::UserConf::ByUser(subject).Get<user_cf::HardTableFilter>();
+  if (!filters->Find(list)) return false;
+  ses.AddChildNode(field, GetFilterMessage(ses, *filters, subject, ses.conn.lang()));
+  return true;
 }
 
 }  // namespace tvo_api::userrights

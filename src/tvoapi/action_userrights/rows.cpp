@@ -63,16 +63,10 @@ void Rows::ShowFilter(const std::string& func, const axo_xml::Xml& metadata, boo
     ses_.AddChildNode("hasfilter", "off");
     return;
   }
-  const auto show = [&](const char* name, const std::string& subject) {
-    const auto filters = user_cf::UserConf::ByUser(subject).Get<user_cf::HardTableFilter>();
-    if (!filters->Find(func)) return false;
-    ses_.AddChildNode(name, GetFilterMessage(ses_, *filters, subject, ses_.conn.lang()));
-    return true;
-  };
-  if (!show("filter_direct", subject_)) {
+  if (!userrights::ShowFilter(ses_, "filter_direct", subject_, func)) {
     const auto groups = GetGroupsOf(subject_, level_);
     for (const auto& group : *groups)
-      if (show("filter_group", group)) break;
+      if (userrights::ShowFilter(ses_, "filter_group", group, func)) break;
   }
   ses_.AddChildNode("hasfilter", "on");
 }
