@@ -63,7 +63,7 @@ class UserRightsAction : public ExtListAction {
 axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
                             const std::string& subject);
 
-/// Describes the filter that is imposed on the subject in a list, as a field of the current row; false when there is none.
+/// Describes the filter that is imposed on the subject in a list, in a field of the current row. False: there is none.
 bool ShowFilter(Session& ses, const char* field, const std::string& subject, const std::string& list);
 
 }  // namespace tvo_api::userrights
