@@ -112,7 +112,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     }
   };
 
-  static void KeepForbidden(const Session& ses, const Record& user);
+  static void ChangeState(const Session& ses, const Record& user);
   static void AddBackup(Session& ses, const axo_db::QueryPtr& row);
 
   Filter filter_;
@@ -193,12 +193,13 @@ void ActionUser::TableFormTune(Session& ses, const Record&) const {
   account::TuneForm(ses);
 }
 
-// The form doesn't show these, but a request made by hand can hold them.
-void ActionUser::KeepForbidden(const Session& ses, const Record& user) {
-  if (!MayUsePassword(ses, tvo_api::AccessWrite)) user->SafePasswd = user->SafePasswd.OldValue();
+// The form doesn't show it, but a request made by hand can hold it.
+void ActionUser::ChangeState(const Session& ses, const Record& user) {
+  if (user->Active.AsString() == user->Active.OldValue()) return;
   const auto& change = tvo_api::GetAction(user->Active ? "user.resume" : "user.suspend");
-  if (user->Active.AsString() != user->Active.OldValue() && !change.Authorize(ses.auth))
-    throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
+  if (!change.Authorize(ses.auth)) throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
+  // His jobs and all that other modules have for him rest and wake with him.
+  tvo_api::InternalCall(change.name(), "elid=" + str::url::Encode(user->Name));
 }
 
 void ActionUser::TableSet(Session& ses, const Record& user) const {
@@ -206,7 +207,10 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   account::SetName(user);
   const std::string name = user->Name;
   user->Level = account::User;
-  if (!is_new) KeepForbidden(ses, user);
+  if (!is_new) {
+    if (!MayUsePassword(ses, tvo_api::AccessWrite)) user->SafePasswd = user->SafePasswd.OldValue();
+    ChangeState(ses, user);
+  }
   account::SetPassword(ses, user);
   if (is_new) {
     user->Post();

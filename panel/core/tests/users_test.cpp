@@ -228,11 +228,19 @@ TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {
   ASSERT_EQ(Call("user.edit sok=ok name=ned passwd=secret1").code, 0);
   ASSERT_EQ(
       InPanel("setsid setpriv --reuid ned --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u ned").code, 0);
+  ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u ned -").code, 0);
   ASSERT_EQ(Call("user.edit sok=ok elid=ned active=off passwd=secret2").code, 0);
   EXPECT_NE(InPanel("pgrep -u ned").code, 0);
+  EXPECT_THAT(InPanel("crontab -l -u ned").text, testing::StartsWith("#"));
   EXPECT_FALSE(CanLogIn("ned", "secret2"));
+  const std::string resting = "getent shadow ned; crontab -l -u ned", before = InPanel(resting).text;
+  Break("sbin/chpasswd");
+  EXPECT_EQ(Call("user.edit sok=ok elid=ned active=on passwd=secret3").code, 1);
+  Mend("sbin/chpasswd");
+  EXPECT_EQ(InPanel(resting).text, before);
   ASSERT_EQ(Call("user.edit sok=ok elid=ned active=on passwd=secret3").code, 0);
   EXPECT_TRUE(CanLogIn("ned", "secret3"));
+  EXPECT_THAT(InPanel("crontab -l -u ned").text, testing::StartsWith("5 * * * *"));
   EXPECT_EQ(InPanel("getent shadow ned | cut -d: -f8").text, "\n") << "the server would still keep him out";
 }
 
