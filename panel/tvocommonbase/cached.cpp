@@ -48,10 +48,7 @@ void File::Save(const std::string& path) const {
     if (!record.data.empty()) text += "\t" + record.data;
   }
   axo_file::MkDir(axo_file::SplitPath(path).first);
-  axo_file::Tmp fresh(path);
-  axo_file::Write(fresh.path, text);
-  axo_file::Move(fresh.path, path);
-  fresh.keep = true;
+  axo_file::Replace(path, text);
 }
 
 // What this thread's transaction is to change, by file.

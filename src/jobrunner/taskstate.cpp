@@ -2,6 +2,7 @@
 
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <unistd.h>
@@ -61,7 +62,7 @@ bool TaskState::CheckDepends() {
     if (status == "RUN") axo_task::MarkFailed(path, axo_task::Died);
     if (status == "RUN" || status == "ERR" || status == "SKIP") {
       text_.Set("status", "SKIP");
-      axo_task::Replace(path_, text_.Str("Was skipped because of " + name));
+      axo_file::Replace(path_, text_.Str("Was skipped because of " + name));
       return false;
     }
     if (status == "PRE") ready = false;
@@ -103,7 +104,7 @@ void TaskState::Record(bool good, const std::string& output) {
     text_.Set("status", "ERR");
     text_.Drop("pid");
     text_.Set("enddate", Now());
-    axo_task::Replace(path_, text_.Str(output));
+    axo_file::Replace(path_, text_.Str(output));
   }
 }
 

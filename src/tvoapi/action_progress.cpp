@@ -162,10 +162,7 @@ ProgressData::~ProgressData() {
     axo_xml::Xml document;
     document.SetRoot("doc");
     for (const auto& [key, record] : records) record->Save(document.GetRoot().AppendChild("progress"));
-    const std::string temporary = Path() + ".tmp";
-    axo_file::RemoveFile(temporary);
-    axo_file::Create(temporary, document.Str());  // for nobody else: it holds the ids of login sessions
-    axo_file::Move(temporary, Path());
+    axo_file::Replace(Path(), document.Str());  // for nobody else: it holds the ids of login sessions
   } catch (const std::exception& e) {
     AXO_LOG(logger, ERROR, "The progress of requests is lost: %s", e.what());
   }

@@ -48,7 +48,10 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     const bool was_super = !admin->IsNew() && admin->Level == account::Super;
     bool super = ses.Checked("super");
     if (was_super && !super && IsDefault(admin)) throw Fail("superadmin_degrade", admin->Name);
-    if (IsCaller(ses, admin)) super = was_super;  // the form doesn't let him change it either
+    if (IsCaller(ses, admin)) {  // no page lets him change these either
+      super = was_super;
+      admin->Active = admin->Active.OldValue() == "on";
+    }
     admin->Level = super ? account::Super : account::Admin;
     account::SetPassword(ses, admin);
     if (super && was_super) sys_user::interface()->DoSet(admin);

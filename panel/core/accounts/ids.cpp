@@ -17,12 +17,8 @@ constexpr std::int64_t Released = 1;
 constexpr std::int64_t ProbeAgain = 86400;
 constexpr std::int64_t Year = 31536000;
 
-// Readers see the old table or the new one.
 void WriteTable(const std::string& path, const void* table, size_t size) {
-  const std::string temporary = path + ".tmp";
-  axo_file::RemoveFile(temporary);
-  axo_file::Create(temporary, std::string(static_cast<const char*>(table), size));
-  axo_file::Move(temporary, path);
+  axo_file::Replace(path, std::string(static_cast<const char*>(table), size));
 }
 
 }  // namespace

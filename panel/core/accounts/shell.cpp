@@ -66,9 +66,7 @@ class ActionUserShell : public tvo_api::FormAction {
     if (secret.empty()) {
       secret = str::hex::Encode(str::Random(16));
       // Nobody else ever sees the code, and no terminal half a program.
-      const std::string fresh = path + "." + str::hex::Encode(str::Random(4));
-      axo_file::Create(fresh, Wrapper(secret, user), &closed);
-      axo_file::Move(fresh, path);
+      axo_file::Replace(path, Wrapper(secret, user), &closed);
     }
     ses.NewNode("secret", "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/");
   }

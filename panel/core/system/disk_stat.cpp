@@ -57,10 +57,7 @@ void StatDisk::GetStat(Usage& usage, tvo_api::Session& ses) {
 void StatDisk::PushData(const Usage& usage, const std::string& path) {
   std::string text = str::Str(static_cast<long>(time(nullptr))) + "#\n";
   for (const auto& [name, size] : usage) text += name + "\t" + str::Str(static_cast<long>(size)) + "\n";
-  axo_file::Tmp fresh(path);
-  axo_file::Write(fresh.path, text);
-  axo_file::Move(fresh.path, path);
-  fresh.keep = true;
+  axo_file::Replace(path, text);
 }
 
 void StatDisk::GetData(Usage& usage, const std::string& path) {

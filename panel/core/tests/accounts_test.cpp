@@ -96,7 +96,10 @@ TEST_F(AccountTest, OfASuperAdministratorHasRootsPower) {
   // Neither root's home nor his group go with her.
   Must("admin.edit sok=ok elid=ann super=off");
   EXPECT_NE(InPanel("getent passwd ann").code, 0);
-  Must("admin.edit sok=ok elid=ann super=on");
+  Must("admin.edit sok=ok elid=ann super=on passwd=secret2");
+  // Nobody shuts himself out.
+  Must("admin.edit authinfo=ann:secret2 sok=ok elid=ann active=off");
+  Must("whoami authinfo=ann:secret2");
   Must("admin.delete elid=ann");
   EXPECT_EQ(InPanel("test -d /root && getent group root && getent passwd ann").text, "root:x:0:\n");
 

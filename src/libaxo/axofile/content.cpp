@@ -50,6 +50,14 @@ void Create(const std::string& path, const std::string& content, const Attrs* at
   if (!raw::WriteAll(file.get(), content) || !file.Close()) throw Fail("write", path);
 }
 
+void Replace(const std::string& path, const std::string& content, const Attrs* attrs) {
+  Tmp fresh(ConcatPath(SplitPath(path).first, ".new"));
+  Put(fresh.path, content, O_TRUNC);
+  if (attrs) attrs->SafeSet(fresh.path);
+  Move(fresh.path, path);
+  fresh.keep = true;
+}
+
 void Truncate(const std::string& path, std::int64_t length) {
   if (truncate(path.c_str(), length) != 0) throw Fail("truncate", path);
 }

@@ -144,19 +144,12 @@ void StopProgram(const std::string& path, int timeout) {
   if (const axo_proc::Pid_t pid = FindProgram(path)) axo_proc::StopTree(pid, timeout);
 }
 
-void Replace(const std::string& path, const std::string& text) {
-  axo_file::Tmp file(axo_file::ConcatPath(axo_file::SplitPath(path).first, ".new"));
-  axo_file::Write(file.path, text);
-  axo_file::Move(file.path, path);
-  file.keep = true;
-}
-
 void MarkFailed(const std::string& path, const std::string& result) {
   StateText state(axo_file::Read(path));
   if (state.Get("status").empty()) return;
   state.Set("status", "ERR");
   state.Drop("pid");
-  Replace(path, state.Str(result));
+  axo_file::Replace(path, state.Str(result));
 }
 
 bool Place(const std::string& path, const std::string& content_file, bool restart) {
@@ -172,7 +165,7 @@ bool Place(const std::string& path, const std::string& content_file, bool restar
     AXO_LOG(logger, WARNING, "Longtask '%s' was killed or died; it starts again", path.c_str());
   }
   if (!std::rename(content_file.c_str(), path.c_str())) return true;
-  Replace(path, axo_file::Read(content_file));  // another file system
+  axo_file::Replace(path, axo_file::Read(content_file));  // another file system
   axo_file::RemoveFile(content_file);
   return true;
 }

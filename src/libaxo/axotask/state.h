@@ -53,9 +53,6 @@ Owner FindOwner(const std::string& path);
 /// Stops a task's program with all that it has started, by force after so many seconds.
 void StopProgram(const std::string& path, int timeout);
 
-/// Writes a state file; readers see the old text or the new one. Who holds the old file locked holds nothing then.
-void Replace(const std::string& path, const std::string& text);
-
 /// Records that a task has failed which nobody runs any more; the caller holds the queue's lock.
 void MarkFailed(const std::string& path, const std::string& result = {});
 inline constexpr char Died[] = "Longtask process was killed or died";

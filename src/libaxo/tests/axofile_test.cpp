@@ -100,6 +100,21 @@ TEST(WholeFile, IsReadAndWritten) {
   EXPECT_EQ(ReadFile("new"), "text");
 }
 
+TEST(WholeFile, IsReplacedByANewOne) {
+  const axo_file::Attrs readable(0644);
+  for (const std::string path : {"alone", "folder/file"}) {
+    WriteFile(path, "old");
+    fs::create_hard_link(path, "before");
+    axo_file::Replace(path, "new", &readable);
+    EXPECT_EQ(ReadFile(path) + ", " + ReadFile("before"), "new, old");
+    EXPECT_EQ(Mode(path), 0644);
+    axo_file::Replace(path, "secret");
+    EXPECT_EQ(Mode(path), 0600);
+    fs::remove("before");
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator("folder"), {}), 1);  // nothing else stays
+}
+
 TEST(Info, TellsWhatStandsThere) {
   WriteFile("program", "1234");
   fs::create_symlink("nowhere", "astray");

@@ -2,7 +2,6 @@
 #include <tvoapi/auth/store.h>
 #include <tvoapi/tvoapi.h>
 
-#include <unistd.h>
 
 #include <cstdint>
 #include <cstring>
@@ -84,7 +83,6 @@ class File : public Storage {
   // Readers see the old file or the new one, and only root sees any: who has an id has the session.
   static void Save(const Sessions& all) {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    const std::string temporary = Path() + ".tmp";
     try {
       std::string text;
       for (const auto& [id, session] : all) {
@@ -98,13 +96,9 @@ class File : public Storage {
         }
         Put(text, std::string());
       }
-      axo_file::RemoveFile(temporary);
-      const axo_file::Attrs attrs(0600);
-      axo_file::Create(temporary, text, &attrs);
-      axo_file::Move(temporary, Path());
+      axo_file::Replace(Path(), text);
     } catch (const std::exception& e) {
       AXO_LOG(logger, WARNING, "Error on session save : %s", e.what());
-      unlink(temporary.c_str());
     }
   }
 };
