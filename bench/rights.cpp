@@ -25,7 +25,8 @@ class Panel {
     axo_file::Write("etc/panvera.conf", groups);
     std::string rules;
     for (int i = 0; i < 50; ++i) rules += "FunctionAccess \"site" + std::to_string(i) + ".edit\" {\n\tDisabled on\n}\n";
-    for (const char* subject : {"bob", "ann", "#0"}) axo_file::Write("var/userconf/panvera." + std::string(subject), rules);
+    for (const char* subject : {"bob", "ann", "#0"})
+      axo_file::Write("var/userconf/panvera." + std::string(subject), rules);
   }
 
  private:

@@ -46,9 +46,7 @@ struct HideKernelcareOn32OSEvent : tvo_api::Event {
 
 struct EventDefaultAdmin : tvo_api::Event {
   EventDefaultAdmin() : Event("defaultadmin", "event_defaultadmin", After, "") {}
-  void BeforeExecute(Session& ses) const override {
-    ses.NewNode("defaultadmin", axo_user::GetDefaultAdministrator());
-  }
+  void BeforeExecute(Session& ses) const override { ses.NewNode("defaultadmin", axo_user::GetDefaultAdministrator()); }
 };
 
 /// A name of English letters, digits, "-", "_", "." and spaces that begins with none of the digits or "-".

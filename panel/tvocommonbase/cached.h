@@ -44,8 +44,8 @@ class MemFileCache {
   bool aborted_ = false;
 };
 
-/// Whether the item is older than so many minutes, or new. A yes makes it current: the caller renews then what it stands
-/// for. With the option DisableCacheCheck it is always no.
+/// Whether the item is older than so many minutes, or new. A yes makes it current: the caller renews then what it
+/// stands for. With the option DisableCacheCheck it is always no.
 bool IsInvalid(const std::string& key, int minutes);
 
 }  // namespace cached

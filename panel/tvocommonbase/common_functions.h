@@ -9,8 +9,8 @@ namespace common_functions {
 /// "php_version" and "kernel_version". What isn't installed is left out.
 void GetVersions(StringMap& versions);
 
-/// The address under which the internet sees this server, asked from the services in the setting PublicIpServices. Empty
-/// when none of them answers within five seconds.
+/// The address under which the internet sees this server, asked from the services in the setting PublicIpServices.
+/// Empty when none of them answers within five seconds.
 std::string GetPublicIp();
 
 /// Switches backups on in all presets of an installation from before there was that choice.

@@ -72,13 +72,15 @@ TVO_MODULE(periodic, "tvodb") {
 }  // namespace tvopriv_helpers
 
 void periodic::RegisterAction(const std::string& func, const std::string& params, const std::string& period) {
-  axo_err::Assert(tvopriv_helpers::jobs, "Periodic internal interface not initialized yet. Check you module load order "
-                                         "and add 'periodic' to dependencies");
+  axo_err::Assert(tvopriv_helpers::jobs,
+                  "Periodic internal interface not initialized yet. Check you module load order "
+                  "and add 'periodic' to dependencies");
   (*tvopriv_helpers::jobs)[func] = {params, period};
 }
 
 axo_thread::List& axo_thread::GetAutoThreadList() {
-  axo_err::Assert(tvopriv_helpers::autojoin_list, "Autojoin list internal interface not initialized yet. Check you "
-                                                  "module load order and add 'periodic' to dependencies");
+  axo_err::Assert(tvopriv_helpers::autojoin_list,
+                  "Autojoin list internal interface not initialized yet. Check you "
+                  "module load order and add 'periodic' to dependencies");
   return *tvopriv_helpers::autojoin_list;
 }

@@ -10,7 +10,8 @@
 ///
 ///   struct UserStat : specstat::EventSpecStat {
 ///     UserStat() : EventSpecStat("users") {}
-///     void Collect(specstat::StatRawData& data) const override { FillFromQuery(data, "SELECT name FROM users", {"name"}); }
+///     void Collect(specstat::StatRawData& data) const override { FillFromQuery(data, "SELECT name FROM users",
+///     {"name"}); }
 ///   };
 namespace specstat {
 

@@ -27,14 +27,16 @@ std::string Enabled(const axo_db::QueryPtr& row) {
 
 }  // namespace
 
-void ShowDiskSpaceBanner(Session& ses, const std::string& total, const std::string& used, const std::string& threshold) {
+void ShowDiskSpaceBanner(Session& ses, const std::string& total, const std::string& used,
+                         const std::string& threshold) {
   AXO_DEBUG(logger, "check show disk space banner. total %s, used %s", total.c_str(), used.c_str());
   if (total.empty() || used.empty() || threshold.empty()) return;
   const std::int64_t all = str::Int64(total), taken = str::Int64(used);
   if (all <= 0) return;
   const std::int64_t free = std::max<std::int64_t>(all - taken, 0);
   // A server's bytes times 100 may be more than 64 bits hold.
-  const auto percent = static_cast<long>(static_cast<unsigned __int128>(free) * 100 / static_cast<unsigned __int128>(all));
+  const auto percent =
+      static_cast<long>(static_cast<unsigned __int128>(free) * 100 / static_cast<unsigned __int128>(all));
   if (percent > str::Int(threshold)) return;
   AXO_DEBUG(logger, "%s", "show banner");
   ses.NewBanner(BannerId, Session::Banner::Warning)
@@ -44,8 +46,9 @@ void ShowDiskSpaceBanner(Session& ses, const std::string& total, const std::stri
 }
 
 bool CheckBannerHideDate(const Session& ses) {
-  const std::string hidden = InCommon(ses) ? tvo_db::GetProp(HideProp)
-                                           : tvo_db::GetUserProp(static_cast<int>(str::Int(ses.auth.ext("id"))), HideProp);
+  const std::string hidden = InCommon(ses)
+                                 ? tvo_db::GetProp(HideProp)
+                                 : tvo_db::GetUserProp(static_cast<int>(str::Int(ses.auth.ext("id"))), HideProp);
   if (hidden.empty()) return true;
   axo_date::DateTime until(hidden);
   until.AddDays(1);

@@ -19,8 +19,8 @@ inline std::string PropKey(int owner, const std::string& name) {
   return std::to_string(owner) + "," + name;
 }
 
-/// Gives a property's record its value; an empty one removes the record. `found` says whether it is the current one, `name`
-/// fills the key of a new one. True when something changed.
+/// Gives a property's record its value; an empty one removes the record. `found` says whether it is the current one,
+/// `name` fills the key of a new one. True when something changed.
 template <class Table, class Name>
 bool StoreValue(Table& record, bool found, const std::string& value, Name name) {
   if (!found) {

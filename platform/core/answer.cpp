@@ -12,8 +12,9 @@ namespace {
 
 std::string Head(const std::string& name, size_t size) {
   return "Content-Type: application/octet-stream\nCache-Control: no-store\nX-Content-Type-Options: nosniff\n"
-         "Content-Length: " + std::to_string(size) +
-         "\nContent-Disposition: attachment; filename*=UTF-8''" + str::url::Encode(name) + "\n\n";
+         "Content-Length: " +
+         std::to_string(size) + "\nContent-Disposition: attachment; filename*=UTF-8''" + str::url::Encode(name) +
+         "\n\n";
 }
 
 }  // namespace

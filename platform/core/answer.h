@@ -17,8 +17,8 @@ struct Answer {
   size_t size = 0;
 };
 
-/// Whether the client gets a file in place of the reply. Programs find a text in the reply itself; but where a file lies
-/// on this server is nothing to them.
+/// Whether the client gets a file in place of the reply. Programs find a text in the reply itself; but where a file
+/// lies on this server is nothing to them.
 bool IsDownload(const axo_xml::Xml& reply, bool browser);
 /// The answer to that: header lines and content. A file that is to be removed loses its name at once. Throws
 /// axo_err::Missed when the file is gone or has been replaced.

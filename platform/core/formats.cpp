@@ -1,6 +1,6 @@
 #include <json/writer.h>
-#include <tvoapi/output.h>
 #include <libaxo/axoxml.h>
+#include <tvoapi/output.h>
 
 #include <map>
 #include <memory>
@@ -35,8 +35,8 @@ class DevelFormat : public OutputFormat {
   }
 };
 
-/// The same as JSON: attributes begin with "$", text stands under "$", elements that repeat are a list. Rows and choices
-/// are lists even when there is one. A reply that is JSON already stays as it is.
+/// The same as JSON: attributes begin with "$", text stands under "$", elements that repeat are a list. Rows and
+/// choices are lists even when there is one. A reply that is JSON already stays as it is.
 class JsonFormat : public OutputFormat {
  public:
   JsonFormat() : OutputFormat("json") {}

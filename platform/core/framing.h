@@ -23,7 +23,7 @@ class Framing {
   bool Environment(const std::string& data);
   void Record(const std::string& data, size_t start, size_t size);
 
-  size_t next_ = 0;  // where the next record begins, then the body
+  size_t next_ = 0;   // where the next record begins, then the body
   size_t width_ = 0;  // of a record's length, once it is known
   size_t body_ = 0;
   bool post_ = false;

@@ -1,5 +1,5 @@
-// The resident process of a manager: bin/core NAME. It runs in the installation's folder and serves the manager's sockets
-// there until it is told to stop.
+// The resident process of a manager: bin/core NAME. It runs in the installation's folder and serves the manager's
+// sockets there until it is told to stop.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
@@ -7,12 +7,12 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <malloc.h>
-#include "server.h"
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <tvoapi/module.h>
 #include <tvoapi/tvoapi.h>
 #include <unistd.h>
+#include "server.h"
 
 #include <algorithm>
 #include <csignal>

@@ -1,18 +1,18 @@
+#include "request.h"
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/db/cache.h>
-#include "gate.h"
-#include "request.h"
-#include "upload.h"
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
 #include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
+#include "gate.h"
+#include "upload.h"
 
 #include <atomic>
 #include <chrono>
@@ -72,8 +72,7 @@ bool WasStopped() {
 
 class Request : public tvo_api::Connection {
  public:
-  Request(Door door, std::string data, const Upload* upload)
-      : door_(door), stream_(std::move(data)), upload_(upload) {}
+  Request(Door door, std::string data, const Upload* upload) : door_(door), stream_(std::move(data)), upload_(upload) {}
   bool isAdmin() const override { return door_ != Door::Public; }
 
  protected:
@@ -111,16 +110,18 @@ void Describe(const Request& request, const tvo_api::Authen& who) {
   axo_thread::SetInfo("realdisplayname", who.real("name"));
 }
 
-// Everything that the request changes on the server and in the databases holds when this returns, and is taken back when
-// it throws.
+// Everything that the request changes on the server and in the databases holds when this returns, and is taken back
+// when it throws.
 axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
   while (true) {
     try {
       who = tvo_api::Authenticate(request);
       Describe(request, who);
       const std::string func = Admit(request, who);
-      AXO_LOG(logger, INFO, "%s", ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
-                                   request.GetQueryString(func).substr(0, MaxLogged)).c_str());
+      AXO_LOG(logger, INFO, "%s",
+              ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
+               request.GetQueryString(func).substr(0, MaxLogged))
+                  .c_str());
       auto reply = tvo_api::InternalCall(request, who, tvo_api::GetAction(func));
       const axo_thread::NoFail whole;  // a stop between two databases would leave half of it
       axo_db::CommitDatabases();
@@ -141,7 +142,8 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
 
 // A page loads nothing from elsewhere and runs no script that isn't a file of ours.
 const char Policy[] =
-    "default-src 'self'; img-src 'self' data:; object-src 'none'; base-uri 'none'; form-action 'self'; frame-ancestors 'self'";
+    "default-src 'self'; img-src 'self' data:; object-src 'none'; base-uri 'none'; form-action 'self'; frame-ancestors "
+    "'self'";
 
 void AddWords(const axo_err::Error& error, int level, const std::string& lang) {
   try {

@@ -1,3 +1,4 @@
+#include "server.h"
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
@@ -6,11 +7,6 @@
 #include <libaxo/axostr.h>
 #include <malloc.h>
 #include <poll.h>
-#include "framing.h"
-#include "request.h"
-#include "server.h"
-#include "upload.h"
-#include "workers.h"
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/sendfile.h>
@@ -19,6 +15,10 @@
 #include <sys/un.h>
 #include <tvoapi/stdconfig.h>
 #include <unistd.h>
+#include "framing.h"
+#include "request.h"
+#include "upload.h"
+#include "workers.h"
 
 #include <algorithm>
 #include <atomic>
@@ -102,7 +102,7 @@ struct Server::Impl {
     const uid_t user;
     const bool nested;  // this process asks itself in the middle of another request
     Framing framing;
-    std::string data;  // the request as far as it has come, then what is left of the answer
+    std::string data;                // the request as far as it has come, then what is left of the answer
     std::shared_ptr<Upload> upload;  // its body, when that is large
     size_t held = 0;                 // what the request may take of the memory, until it is answered
     size_t sent = 0;
@@ -214,8 +214,8 @@ bool Server::Impl::Accept(int listener) {
   return true;
 }
 
-// One user of this machine can't take all places, but for root, as whom the front server comes. When there is none left,
-// the client who has been silent in his request for the longest time makes room.
+// One user of this machine can't take all places, but for root, as whom the front server comes. When there is none
+// left, the client who has been silent in his request for the longest time makes room.
 bool Server::Impl::HasPlace(uid_t user) {
   const auto same = [user](const auto& entry) { return entry.second->user == user; };
   const bool greedy = user && clients.size() >= MaxClients / 4 &&
@@ -262,8 +262,10 @@ void Server::Impl::Read(Client& client) {
     case Framing::More:
       if (closed) Cut(client);
       return;
-    case Framing::Large: return BeginUpload(client);
-    case Framing::Complete: return Start(client);
+    case Framing::Large:
+      return BeginUpload(client);
+    case Framing::Complete:
+      return Start(client);
     case Framing::Broken:
       AXO_LOG(logger, WARNING, "A request of %zu bytes makes no sense and is dropped", client.data.size());
       clients.erase(client.fd);
@@ -339,7 +341,8 @@ void Server::Impl::Reply(Client& client, Answer answer) {
 
 void Server::Impl::Write(Client& client) {
   while (client.sent < client.data.size()) {
-    const ssize_t sent = send(client.fd, client.data.data() + client.sent, client.data.size() - client.sent, MSG_NOSIGNAL);
+    const ssize_t sent =
+        send(client.fd, client.data.data() + client.sent, client.data.size() - client.sent, MSG_NOSIGNAL);
     if (sent < 0 && errno == EINTR) continue;
     if (sent < 0 && errno == EAGAIN) return Watch(client.fd, EPOLLOUT, EPOLL_CTL_MOD);
     if (sent < 0) break;  // he is gone
@@ -515,10 +518,10 @@ static void StartTasks() {
   }
 }
 
-// The next process can't serve beside this one: each has the databases' records and the settings in memory, and keeps its
-// own requests out of each other's way. So the end waits for a moment in which nothing runs. It comes by itself or, when
-// there is much to do, by letting new requests wait; but for short ones only. While a long one runs, all are served as
-// ever, until it has had its time.
+// The next process can't serve beside this one: each has the databases' records and the settings in memory, and keeps
+// its own requests out of each other's way. So the end waits for a moment in which nothing runs. It comes by itself or,
+// when there is much to do, by letting new requests wait; but for short ones only. While a long one runs, all are
+// served as ever, until it has had its time.
 void Server::Run() {
   time_t swept = 0;
   time_t stopped = 0;

@@ -14,8 +14,8 @@ class Workers {
 
   Workers(size_t threads, size_t queue) : threads_(threads), queue_(queue) {}
 
-  /// False when the queue is full, or no thread can be made. An urgent task is one for which another task waits: it gets
-  /// a thread at once.
+  /// False when the queue is full, or no thread can be made. An urgent task is one for which another task waits: it
+  /// gets a thread at once.
   bool Add(Task task, bool urgent);
   /// Waits until all that was added is done. Nothing can be added any more.
   void Finish();

@@ -21,8 +21,8 @@ int Complain(const std::string& program, const char* trouble) {
   return EXIT_FAILURE;
 }
 
-// Cron starts programs without the folders of those for administrators, which the panel needs, and it may be the one that
-// starts the panel.
+// Cron starts programs without the folders of those for administrators, which the panel needs, and it may be the one
+// that starts the panel.
 void CompletePath() {
   const char* given = std::getenv("PATH");
   std::string path = given ? given : "";

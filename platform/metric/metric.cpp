@@ -1,5 +1,5 @@
-// Run by cron every few minutes: tells the receiver in the panel's setting MetricReceiverAddr (a host and port that speak
-// HTTPS) how the server is. Without that setting nothing leaves the server.
+// Run by cron every few minutes: tells the receiver in the panel's setting MetricReceiverAddr (a host and port that
+// speak HTTPS) how the server is. Without that setting nothing leaves the server.
 #include <json/json.h>
 #include <launcher/tvomain.h>
 #include <libaxo/axofile.h>
@@ -46,7 +46,9 @@ extern "C" int tvomain(int, char**) {
   std::ostringstream answer;
   Json::StreamWriterBuilder compact;
   compact["indentation"] = "";
-  axo_rpc::HttpQuery().SetTimeout(20).SetHeader("Content-Type", "application/json")
+  axo_rpc::HttpQuery()
+      .SetTimeout(20)
+      .SetHeader("Content-Type", "application/json")
       .Post("https://" + receiver + "/", Json::writeString(compact, Measure()), answer);
   return EXIT_SUCCESS;
 }

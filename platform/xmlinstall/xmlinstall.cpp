@@ -7,7 +7,8 @@
 //     <metadata name="user" type="list" level="reseller+"> ... </metadata>
 //     <lang name="en">
 //       <messages name="user"><msg name="title">Users</msg></messages>
-//       <messages name="axoerror_limit">                     what an error says: its type, and its object if that matters
+//       <messages name="axoerror_limit">                     what an error says: its type, and its object if that
+//       matters
 //         <msg name="msg_error_limit_limit_sites">There would be __value__ sites, with a limit of __limit__.</msg>
 //       </messages>
 //     </lang>

@@ -62,8 +62,8 @@ void Append(const std::string& path, const std::string& content);
 /// Makes a new file, for the owner only unless the attributes say otherwise. Refuses when anything stands there.
 void Create(const std::string& path, const std::string& content, const Attrs* attrs = nullptr);
 
-/// Puts a new file in place of the old one, for the owner only unless the attributes say otherwise. Who reads at the same
-/// time sees the one or the other. Who has locked the old one holds nothing then.
+/// Puts a new file in place of the old one, for the owner only unless the attributes say otherwise. Who reads at the
+/// same time sees the one or the other. Who has locked the old one holds nothing then.
 void Replace(const std::string& path, const std::string& content, const Attrs* attrs = nullptr);
 
 /// Sets the length; what is added is zeros.

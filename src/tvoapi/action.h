@@ -10,8 +10,8 @@
 #include <list>
 #include <string>
 
-/// Panel functions. Every page, click, command and call between modules runs one, by its dotted name: "user", "user.edit",
-/// "user.delete". Modules make them in their constructors, mostly of the kinds in action_kinds.h.
+/// Panel functions. Every page, click, command and call between modules runs one, by its dotted name: "user",
+/// "user.edit", "user.delete". Modules make them in their constructors, mostly of the kinds in action_kinds.h.
 ///
 /// The road of a call: Authorize and AuthorizeBySession say whether the caller may; then the hooks of other modules run
 /// before the function, the function itself, and the hooks after it.

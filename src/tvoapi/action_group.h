@@ -33,8 +33,8 @@ class GroupAction : public ModuleAction {
   bool IsModify(const Session&) const override { return modify_; }
   void ModuleExecute(Session& ses) const override;
 
-  /// "elid" is this element while it runs, "elids" all of them. An error ends the operation; SkipOne leaves this element
-  /// alone.
+  /// "elid" is this element while it runs, "elids" all of them. An error ends the operation; SkipOne leaves this
+  /// element alone.
   virtual void ProcessOne(Session& ses, const std::string& elid) const = 0;
 
   void set_modify(bool modify) { modify_ = modify; }

@@ -5,8 +5,8 @@
 #include <map>
 #include <string>
 
-/// The kinds of pages. Each knows what a request of its page means, and calls one of a few operations that a module fills
-/// in. An element is a row of a list, named by "elid".
+/// The kinds of pages. Each knows what a request of its page means, and calls one of a few operations that a module
+/// fills in. An element is a row of a list, named by "elid".
 namespace tvo_api {
 
 /// A form. It is shown with the values that Get gives, and sent back to Set or New.

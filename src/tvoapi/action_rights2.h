@@ -9,8 +9,8 @@ namespace tvo_api::rights {
 
 /// What a subject may do, function by function: first its main menu, then what each function leads to.
 ///
-/// "plid" is the way to the page, with "/" between its steps: the subject, then the functions that were opened. A row is
-/// a function; "FUNCTION#read", "#write" and "#create" are single rights of a form.
+/// "plid" is the way to the page, with "/" between its steps: the subject, then the functions that were opened. A row
+/// is a function; "FUNCTION#read", "#write" and "#create" are single rights of a form.
 class ActionRights : public ExtListAction {
  public:
   ActionRights(const std::string& name, axo_access::AccessMask access, const Action* parent);

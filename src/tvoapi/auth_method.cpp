@@ -60,8 +60,8 @@ class AuthMethod::AuthIsOwner : public Action {
   const AuthMethod* method_;
 };
 
-/// Changes the caller's own password. The present one is in his request, or the page that calls this has asked for it: a
-/// session alone proves too little, and so does one as another user.
+/// Changes the caller's own password. The present one is in his request, or the page that calls this has asked for it:
+/// a session alone proves too little, and so does one as another user.
 class AuthMethod::AuthSetPass : public Action {
  public:
   explicit AuthSetPass(const AuthMethod* method)

@@ -7,9 +7,9 @@ namespace tvo_api {
 
 /// One way to find out who a caller is. A module makes one in its constructor.
 ///
-/// A method that recognises a user adds an element "ok" below the root, with attributes "method" (its name), "level" and
-/// "name", and elements "ext" (attribute "name") for more facts; else it adds nothing, and the next method is asked.
-/// Operations run in any thread.
+/// A method that recognises a user adds an element "ok" below the root, with attributes "method" (its name), "level"
+/// and "name", and elements "ext" (attribute "name") for more facts; else it adds nothing, and the next method is
+/// asked. Operations run in any thread.
 class AuthMethod : public Event {
  public:
   AuthMethod(const std::string& name, Priority priority, const std::string& relative);

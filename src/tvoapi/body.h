@@ -7,8 +7,8 @@
 
 namespace tvo_api {
 
-/// Bytes that came with a request: its whole body, or a piece of it such as an uploaded file. Many of them lie in a file
-/// and not in memory. Copies and pieces share them.
+/// Bytes that came with a request: its whole body, or a piece of it such as an uploaded file. Many of them lie in a
+/// file and not in memory. Copies and pieces share them.
 class Body {
  public:
   /// What a request may send, and how much of that may be something else than files.

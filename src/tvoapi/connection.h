@@ -90,8 +90,8 @@ class BaseConnection {
   std::unique_ptr<Data> data_;
 };
 
-/// A request from outside, read from the process's socket. RealInit calls ReadEnv and then ReadParams. Whatever is sent,
-/// little of it comes into memory: a request with too much text or too many parameters fails.
+/// A request from outside, read from the process's socket. RealInit calls ReadEnv and then ReadParams. Whatever is
+/// sent, little of it comes into memory: a request with too much text or too many parameters fails.
 class Connection : public BaseConnection {
  public:
   /// Reads "NAME=value" records, each behind its length in 4 or 8 bytes, up to an empty one.

@@ -174,8 +174,9 @@ const Converter* GetDateConverter(const std::string& name, const std::string& la
   static auto known = new std::map<std::pair<std::string, std::string>, std::unique_ptr<DateConverter>>;
   axo_thread::SafeSection section(*lock);
   auto& converter = (*known)[{name, lang}];
-  const auto style = name == "date" ? DateConverter::Simple
-                                    : name == "short_date" ? DateConverter::Short : DateConverter::Human;
+  const auto style = name == "date"         ? DateConverter::Simple
+                     : name == "short_date" ? DateConverter::Short
+                                            : DateConverter::Human;
   if (!converter) converter = std::make_unique<DateConverter>(style, lang);
   return converter.get();
 }

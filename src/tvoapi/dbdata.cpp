@@ -119,12 +119,16 @@ class _ReportSource final : public ReportSource {
   explicit _ReportSource(const std::shared_ptr<T>& database) : database_(database) {}
 
   axo_db::QueryPtr Query(const std::string& sql) override {
-    if constexpr (std::is_same_v<T, axo_db::TConnection>) return database_->GetConnection()->Query(sql);
-    else return database_->Query(sql);
+    if constexpr (std::is_same_v<T, axo_db::TConnection>)
+      return database_->GetConnection()->Query(sql);
+    else
+      return database_->Query(sql);
   }
   std::string EscapeValue(const std::string& value) override {
-    if constexpr (std::is_same_v<T, axo_db::TConnection>) return database_->GetConnection()->EscapeValue(value);
-    else return database_->EscapeValue(value);
+    if constexpr (std::is_same_v<T, axo_db::TConnection>)
+      return database_->GetConnection()->EscapeValue(value);
+    else
+      return database_->EscapeValue(value);
   }
 
  private:

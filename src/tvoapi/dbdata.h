@@ -13,7 +13,8 @@ void DbList(Session& ses, const axo_db::QueryPtr& rows);
 void DbList(Session& ses, const axo_db::QueryPtr& rows, const std::shared_ptr<axo_db::CustomTable>& table);
 
 /// The result as choices of a field: key, text, and the field's value on which the choice depends, if there is a third
-/// column. They return how many there are. The second form begins the field's choices, with a message such as "*" first.
+/// column. They return how many there are. The second form begins the field's choices, with a message such as "*"
+/// first.
 int DbSelect(Session& ses, const axo_db::QueryPtr& rows);
 int DbSelect(Session& ses, const std::string& field, const axo_db::QueryPtr& rows, const std::string& msg);
 

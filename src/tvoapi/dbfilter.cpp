@@ -23,9 +23,11 @@ using Periods = std::map<std::string, Period>;
 const Periods& MySql() {
   static const Periods periods = {
       {"currentweek",
-       {"DATE_SUB(CURDATE(), INTERVAL WEEKDAY(CURDATE()) DAY)", "DATE_ADD(CURDATE(), INTERVAL 7 - WEEKDAY(CURDATE()) DAY)"}},
+       {"DATE_SUB(CURDATE(), INTERVAL WEEKDAY(CURDATE()) DAY)",
+        "DATE_ADD(CURDATE(), INTERVAL 7 - WEEKDAY(CURDATE()) DAY)"}},
       {"lastweek",
-       {"DATE_SUB(CURDATE(), INTERVAL 7 + WEEKDAY(CURDATE()) DAY)", "DATE_SUB(CURDATE(), INTERVAL WEEKDAY(CURDATE()) DAY)"}},
+       {"DATE_SUB(CURDATE(), INTERVAL 7 + WEEKDAY(CURDATE()) DAY)",
+        "DATE_SUB(CURDATE(), INTERVAL WEEKDAY(CURDATE()) DAY)"}},
       {"currentmonth",
        {"DATE(CONCAT(YEAR(CURDATE()), '-', MONTH(CURDATE()), '-01'))",
         "DATE(CONCAT(YEAR(CURDATE()), '-', MONTH(CURDATE()), '-01')) + INTERVAL 1 MONTH"}},
@@ -80,8 +82,8 @@ std::string FillTemplate(axo_db::Cache& cache, std::string sql, const std::strin
       AXO_LOG(logger, WARNING, "Bad query '%s'. __VALUE__ macro should be in single quotes", sql.c_str());
       return sql;
     }
-    const std::string text = sql.substr(open + 1, at - open - 1) + value +
-                             sql.substr(at + place.size(), close - at - place.size());
+    const std::string text =
+        sql.substr(open + 1, at - open - 1) + value + sql.substr(at + place.size(), close - at - place.size());
     const std::string literal = cache.EscapeValue(text);
     sql.replace(open, close - open + 1, literal);
     at = open + literal.size();
@@ -89,8 +91,8 @@ std::string FillTemplate(axo_db::Cache& cache, std::string sql, const std::strin
   return sql;
 }
 
-std::string PeriodCondition(const Session& ses, axo_db::Cache& cache, const std::string& column, const std::string& name,
-                            const std::string& period) {
+std::string PeriodCondition(const Session& ses, axo_db::Cache& cache, const std::string& column,
+                            const std::string& name, const std::string& period) {
   if (period == "other") {
     const std::string start = ses.IParam(name + "start"), end = ses.IParam(name + "end");
     std::string condition;

@@ -11,8 +11,8 @@ namespace tvo_api {
 
 /// The page "history" of a list: what was changed of one record, when and by whom, one sentence for each changed field.
 ///
-/// The sentences are messages of the list, or of the page "history": "desc_FIELD", and "desc_set_FIELD" for a field that
-/// had no value before.
+/// The sentences are messages of the list, or of the page "history": "desc_FIELD", and "desc_set_FIELD" for a field
+/// that had no value before.
 class BaseHistory : public ListAction {
  public:
   using Row = std::shared_ptr<axo_db::Query>;

@@ -3,8 +3,9 @@
 
 #include <string>
 
-/// How errors get the words that people read. Messages "msg_error_TYPE_OBJECT" and "msg_error_TYPE" of the function that
-/// failed tell what happened; with "__29" at their end they are for administrators. "__name__" stands for a parameter.
+/// How errors get the words that people read. Messages "msg_error_TYPE_OBJECT" and "msg_error_TYPE" of the function
+/// that failed tell what happened; with "__29" at their end they are for administrators. "__name__" stands for a
+/// parameter.
 namespace tvo_api {
 
 /// Puts the messages of a module into the error's document, unless it holds more exact ones. `level` is the reader's.

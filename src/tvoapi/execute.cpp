@@ -86,8 +86,8 @@ void RunCommand(const std::string& command) {
   }
 }
 
-// The panel ends now, and the next one can't begin before that. But a server that isn't reloaded would miss a change that
-// was committed.
+// The panel ends now, and the next one can't begin before that. But a server that isn't reloaded would miss a change
+// that was committed.
 void LeaveBehind(const StringVector& commands) {
   axo_proc::Program shell;
   shell.path = "/bin/sh";

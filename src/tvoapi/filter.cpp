@@ -130,8 +130,8 @@ std::string FilterAction::OnSetValue(Session& ses, std::string&, const axo_xml::
     text = ValueText(ses, field, name, value);
     if (text.empty() && !field.GetProp("zoom").empty()) return {};
   }
-  const auto label = ses.xml.GetNode("/doc/messages/msg[@name=" +
-                                     axo_xml::EscapePropValue(field.Parent().GetProp("name")) + "]");
+  const auto label =
+      ses.xml.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(field.Parent().GetProp("name")) + "]");
   const std::string title = label ? label.Str() : std::string();
   AXO_LOG(logger, EXTINFO, "Set filter '%s' '%s' %s '%s'", ses.action.name().c_str(), title.c_str(), delimiter.c_str(),
           text.c_str());

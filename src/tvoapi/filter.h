@@ -6,8 +6,8 @@
 
 namespace tvo_api {
 
-/// The form that restricts a list: its child "filter". Sent, it answers what it restricts in words, and the data by which
-/// the list finds its rows.
+/// The form that restricts a list: its child "filter". Sent, it answers what it restricts in words, and the data by
+/// which the list finds its rows.
 class FilterAction : public FormAction {
  public:
   explicit FilterAction(const ListAction* list);
@@ -18,8 +18,8 @@ class FilterAction : public FormAction {
   /// Fills the form's choices.
   virtual void FormTune(Session& ses) const;
   /// Describes one field in words, and may add to the data.
-  virtual std::string OnSetValue(Session& ses, std::string& data, const axo_xml::XmlNode& field, const std::string& name,
-                                 const std::string& value) const;
+  virtual std::string OnSetValue(Session& ses, std::string& data, const axo_xml::XmlNode& field,
+                                 const std::string& name, const std::string& value) const;
   virtual std::string AfterSet(Session& ses, std::string& data) const;
 
   // For lists that test each row in memory. Without a parameter of that name every row passes.
@@ -31,8 +31,8 @@ class FilterAction : public FormAction {
 
 class TableListAction;
 
-/// The same for a list that reads a database: the data are conditions of its query. Fields of the form tell how in their
-/// attributes sql, sqlname, nullvalue, period, delimiter and query.
+/// The same for a list that reads a database: the data are conditions of its query. Fields of the form tell how in
+/// their attributes sql, sqlname, nullvalue, period, delimiter and query.
 class DbFilterAction : public FilterAction {
  public:
   explicit DbFilterAction(TableListAction* list);
@@ -52,8 +52,8 @@ class DbFilterAction : public FilterAction {
   axo_db::Cache* cache_;
 };
 
-/// The conditions of a filter's data, one a line. A line end in a quoted text belongs to the text. Throws axo_err::Value
-/// for a text without its end: it would swallow what follows in a query.
+/// The conditions of a filter's data, one a line. A line end in a quoted text belongs to the text. Throws
+/// axo_err::Value for a text without its end: it would swallow what follows in a query.
 StringVector SplitConditions(const std::string& data);
 /// Adds them to a query.
 std::string AddConditions(std::string sql, const std::string& data);

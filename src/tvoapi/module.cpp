@@ -277,7 +277,8 @@ void ModulePrivate::Phase(const char* name) {
 void ModulePrivate::Start() {
   try {
     InitModules();
-    for (const auto& library : GetMetadata("library").GetNodes("/axodata/library[@name]")) Load(library.GetProp("name"));
+    for (const auto& library : GetMetadata("library").GetNodes("/axodata/library[@name]"))
+      Load(library.GetProp("name"));
     Phase("axo:last");
     axo_db::CommitDatabases();
     axo_job::Commit();
@@ -332,8 +333,7 @@ void ModulePrivate::Stop(bool close_libraries) {
 
 class ActionNames : public ListAction {
  public:
-  ActionNames(const char* name, const std::set<std::string>& names)
-      : ListAction(name, 0x40000000), names_(names) {}
+  ActionNames(const char* name, const std::set<std::string>& names) : ListAction(name, 0x40000000), names_(names) {}
 
   void List(Session& ses) const override {
     for (const auto& name : names_) {

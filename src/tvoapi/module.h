@@ -43,20 +43,20 @@ class RegisterModule : public BaseRegisterModule {
 };
 
 /// Registers the module NAME, whose constructor's body follows.
-#define TVO_MODULE(NAME, DEPEND)                                                \
-  class __##NAME##Module : public tvo_api::Module {                             \
-   public:                                                                      \
-    __##NAME##Module();                                                         \
-  };                                                                            \
-  static tvo_api::RegisterModule<__##NAME##Module> __##NAME##Fabric{DEPEND};    \
+#define TVO_MODULE(NAME, DEPEND)                                             \
+  class __##NAME##Module : public tvo_api::Module {                          \
+   public:                                                                   \
+    __##NAME##Module();                                                      \
+  };                                                                         \
+  static tvo_api::RegisterModule<__##NAME##Module> __##NAME##Fabric{DEPEND}; \
   __##NAME##Module::__##NAME##Module() : tvo_api::Module(#NAME)
 
-/// Opens lib/NAME.so and constructs its modules. When one of them fails, all that this load has made goes again, and the
-/// answer is false. The library may export `extern "C" bool lib_init()` and refuse with false.
+/// Opens lib/NAME.so and constructs its modules. When one of them fails, all that this load has made goes again, and
+/// the answer is false. The library may export `extern "C" bool lib_init()` and refuse with false.
 bool LoadModule(const std::string& name);
 
-/// The start: constructs the modules of all libraries that are open or that the metadata name. What a module throws here
-/// undoes everything and reaches the caller.
+/// The start: constructs the modules of all libraries that are open or that the metadata name. What a module throws
+/// here undoes everything and reaches the caller.
 void InitCoreModules();
 /// The end: takes all of it down.
 void DeinitCoreModules();

@@ -47,8 +47,9 @@ void RightsCallback::GetList(Session& ses) const {
 
 std::string RightsCallback::GetNameById(Session& ses, const std::string& id) const {
   const std::string value = "=" + axo_xml::EscapePropValue(id);
-  const auto user = InternalCall(ses, list_).GetNode("/doc/elem[string(" + name_column_ + ")" + value + " or string(" +
-                                                     key_ + ")" + value + "]/" + key_);
+  const auto user =
+      InternalCall(ses, list_)
+          .GetNode("/doc/elem[string(" + name_column_ + ")" + value + " or string(" + key_ + ")" + value + "]/" + key_);
   return user ? user.Str() : std::string();
 }
 

@@ -23,8 +23,13 @@ std::uint32_t PresentStep() {
 std::string Code(const std::string& secret, std::uint32_t step) {
   const std::string key = Decode(secret);
   if (key.empty()) return {};
-  const unsigned char message[8] = {0, 0, 0, 0, static_cast<unsigned char>(step >> 24),
-                                    static_cast<unsigned char>(step >> 16), static_cast<unsigned char>(step >> 8),
+  const unsigned char message[8] = {0,
+                                    0,
+                                    0,
+                                    0,
+                                    static_cast<unsigned char>(step >> 24),
+                                    static_cast<unsigned char>(step >> 16),
+                                    static_cast<unsigned char>(step >> 8),
                                     static_cast<unsigned char>(step)};
   unsigned char hash[EVP_MAX_MD_SIZE];
   HMAC(EVP_sha1(), key.data(), static_cast<int>(key.size()), message, sizeof(message), hash, nullptr);
@@ -36,7 +41,10 @@ std::string Code(const std::string& secret, std::uint32_t step) {
 }  // namespace
 
 TotpTable::TotpTable()
-    : IdTable("totp"), User(this, "user", 255), Login(this, "login", 255), Secret(this, "secret", 255),
+    : IdTable("totp"),
+      User(this, "user", 255),
+      Login(this, "login", 255),
+      Secret(this, "secret", 255),
       LastStep(this, "last_step") {}
 
 bool TotpTable::FindByUser(const std::string& user) {

@@ -24,8 +24,8 @@ class TotpTable : public axo_db::IdTable {
   axo_db::IntField LastStep;
 };
 
-// Secrets are 40 bytes, written as 64 letters and digits. For other lengths the answer is empty; a block is 5 bytes or 8
-// characters, and one that is too short throws std::out_of_range.
+// Secrets are 40 bytes, written as 64 letters and digits. For other lengths the answer is empty; a block is 5 bytes or
+// 8 characters, and one that is too short throws std::out_of_range.
 std::string Encode(const std::string& data);
 std::string Decode(const std::string& text);
 std::string Encode32Block(const std::string& data);
@@ -35,8 +35,8 @@ std::string Decode32Block(const std::string& text);
 /// accept an empty code.
 std::string GetHashPassword(const std::string& user, const std::string& secret);
 
-/// The half minute, counted since 1970, to which a typed code belongs. The one before and the one after the present count,
-/// too, as clocks differ. 0 for a wrong code and for a bad secret.
+/// The half minute, counted since 1970, to which a typed code belongs. The one before and the one after the present
+/// count, too, as clocks differ. 0 for a wrong code and for a bad secret.
 int FindStep(const std::string& secret, const std::string& code);
 
 /// Whether the request needn't wait for a code.

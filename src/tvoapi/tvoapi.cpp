@@ -12,12 +12,18 @@
 
 extern "C" const char* _CoreInfo(char item) {
   switch (item) {
-    case 'b': return "1";
-    case 'd': return "Nov  2 2020 13:18:29";
-    case 'n': return "core";
-    case 't': return "release";
-    case 'v': return "5.275.0";
-    default: return "";
+    case 'b':
+      return "1";
+    case 'd':
+      return "Nov  2 2020 13:18:29";
+    case 'n':
+      return "core";
+    case 't':
+      return "release";
+    case 'v':
+      return "5.275.0";
+    default:
+      return "";
   }
 }
 
@@ -58,13 +64,20 @@ std::string DecodeInfo(Info info, char item) {
     case 'd':
     case 'n':
     case 't':
-    case 'v': return info(item);
-    case 'D': return CompileTime(info('d'));
-    case 'F': return GetFullAxoName(std::string(info('n')) + info('b'));
-    case 'P': return PreviousVersion(info('v'));
-    case 'V': return WithBuild(info('v'), info);
-    case 'i': return WithBuild(DecodeInfo(info, 'F') + " " + info('v'), info);
-    default: return {};
+    case 'v':
+      return info(item);
+    case 'D':
+      return CompileTime(info('d'));
+    case 'F':
+      return GetFullAxoName(std::string(info('n')) + info('b'));
+    case 'P':
+      return PreviousVersion(info('v'));
+    case 'V':
+      return WithBuild(info('v'), info);
+    case 'i':
+      return WithBuild(DecodeInfo(info, 'F') + " " + info('v'), info);
+    default:
+      return {};
   }
 }
 

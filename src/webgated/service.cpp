@@ -140,9 +140,9 @@ Response Service::Stream(MHD_Connection* connection) {
     if (keeps_length_ && !strcasecmp(name.c_str(), "Content-Length") && str::Int64(value) > 0)
       size = static_cast<uint64_t>(str::Int64(value));
   auto reader = std::make_unique<ConnectionReader>(self_.lock(), connection);
-  Response response(MHD_create_response_from_callback(size, kBuffer, &ConnectionReader::Read, reader.get(),
-                                                      &ConnectionReader::Free),
-                    &MHD_destroy_response);
+  Response response(
+      MHD_create_response_from_callback(size, kBuffer, &ConnectionReader::Read, reader.get(), &ConnectionReader::Free),
+      &MHD_destroy_response);
   if (response) reader.release();  // it is the response's now
   return response;
 }

@@ -2,8 +2,8 @@
 
 // There are no terminals yet. What the panel relies on when there are:
 // - Each request, not only the first, looks for the file shell/MANAGER.SESSION.KEY of the session in its cookie, and is
-//   refused without it. The panel removes the file when the session ends: by log-out, by a suspended or deleted user, by
-//   a new password.
+//   refused without it. The panel removes the file when the session ends: by log-out, by a suspended or deleted user,
+//   by a new password.
 // - The program that runs in the terminal is that file, called by its whole path: so the panel finds the terminal then
 //   and hangs it up.
 // - The terminal's server ends as soon as the file has gone, without waiting until it is idle.

@@ -100,7 +100,8 @@ struct Browser::Impl {
 
   std::string Eval(const std::string& script) {
     const auto result = Call("Runtime.evaluate", Object({{"expression", script}, {"returnByValue", true}}));
-    if (result.isMember("exceptionDetails")) throw std::runtime_error(script + ": " + Write(result["exceptionDetails"]));
+    if (result.isMember("exceptionDetails"))
+      throw std::runtime_error(script + ": " + Write(result["exceptionDetails"]));
     return result["result"]["value"].asString();
   }
 
@@ -130,9 +131,10 @@ Browser::Browser(const System& system) : impl_(new Impl) {
     const int in = fcntl(to[0], F_DUPFD, 10), out = fcntl(from[1], F_DUPFD, 10);
     dup2(in, 3);
     dup2(out, 4);
-    execlp("nsenter", "nsenter", "-t", target.c_str(), "-m", "-n", "-p", "-u", "-i", "-C", "-r", "chromium", "--headless",
-           "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--hide-scrollbars", "--ignore-certificate-errors",
-           "--user-data-dir=/tmp/chromium", "--remote-debugging-pipe", "about:blank", nullptr);
+    execlp("nsenter", "nsenter", "-t", target.c_str(), "-m", "-n", "-p", "-u", "-i", "-C", "-r", "chromium",
+           "--headless", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--hide-scrollbars",
+           "--ignore-certificate-errors", "--user-data-dir=/tmp/chromium", "--remote-debugging-pipe", "about:blank",
+           nullptr);
     _exit(127);
   }
   close(to[0]);
@@ -155,9 +157,13 @@ Browser::~Browser() {
   delete impl_;
 }
 
-std::string Browser::Js(const std::string& text) { return Write(text); }
+std::string Browser::Js(const std::string& text) {
+  return Write(text);
+}
 
-std::string Browser::Eval(const std::string& script) { return impl_->Eval(script); }
+std::string Browser::Eval(const std::string& script) {
+  return impl_->Eval(script);
+}
 
 std::string Browser::Errors() {
   impl_->Eval("''");
@@ -176,10 +182,13 @@ void Browser::Type(const std::string& place, const std::string& text) {
        "; for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, {bubbles: true})); ''; }");
 }
 
-void Browser::Tick(const std::string& place) { Eval("document.querySelector(" + Js(place) + ").click(); ''"); }
+void Browser::Tick(const std::string& place) {
+  Eval("document.querySelector(" + Js(place) + ").click(); ''");
+}
 
 void Browser::Press(const std::string& place) {
-  Eval("window.oldPage = true; document.querySelector(" + Js(place) + ").click(); document.querySelector('dialog[open] .main')?.click(); ''");
+  Eval("window.oldPage = true; document.querySelector(" + Js(place) +
+       ").click(); document.querySelector('dialog[open] .main')?.click(); ''");
   impl_->WaitForPage();
 }
 

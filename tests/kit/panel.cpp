@@ -14,7 +14,8 @@ void PanelTest::SetUpTestSuite() {
 }
 
 void PanelTest::Restart() {
-  const auto stopped = InPanel("pid=$(cat var/panvera.pid 2>/dev/null) || exit 0; kill $pid; timeout 20 tail --pid=$pid -f /dev/null");
+  const auto stopped =
+      InPanel("pid=$(cat var/panvera.pid 2>/dev/null) || exit 0; kill $pid; timeout 20 tail --pid=$pid -f /dev/null");
   ASSERT_EQ(stopped.code, 0) << stopped.text;
   const auto started = Call("whoami");
   ASSERT_EQ(started.code, 0) << started.text << InPanel("tail -n 30 var/panvera.log").text;

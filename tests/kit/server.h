@@ -46,8 +46,8 @@ class Server {
   int end_;
 };
 
-/// Tests with servers of their own. SetUpTestSuite begins with "if (!Enter()) return;": where there is no seclusion, they
-/// are skipped.
+/// Tests with servers of their own. SetUpTestSuite begins with "if (!Enter()) return;": where there is no seclusion,
+/// they are skipped.
 class Secluded : public testing::Test {
  protected:
   static bool Enter() {

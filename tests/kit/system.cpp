@@ -58,7 +58,8 @@ System::System() {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     if (pid_ <= 0) pid_ = ChildOf(top_);
     if (pid_ <= 0) continue;
-    const std::string state = Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r systemctl is-system-running").text;
+    const std::string state =
+        Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r systemctl is-system-running").text;
     if (state.starts_with("running") || state.starts_with("degraded")) return;
   }
   const std::string log = ReadFile(root_ + ".log");
@@ -66,7 +67,9 @@ System::System() {
   throw std::runtime_error("the test system did not start: " + log);
 }
 
-System::~System() { Stop(); }
+System::~System() {
+  Stop();
+}
 
 void System::Stop() {
   if (pid_ > 0) kill(pid_, SIGKILL);
@@ -88,12 +91,16 @@ void SystemTest::SetUpTestSuite() {
   if (System::Obstacle().empty()) shared = std::make_unique<System>();
 }
 
-void SystemTest::TearDownTestSuite() { shared.reset(); }
+void SystemTest::TearDownTestSuite() {
+  shared.reset();
+}
 
 void SystemTest::SetUp() {
   if (!shared) GTEST_SKIP() << System::Obstacle();
 }
 
-System& SystemTest::system() { return *shared; }
+System& SystemTest::system() {
+  return *shared;
+}
 
 }  // namespace testkit

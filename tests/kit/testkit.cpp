@@ -26,9 +26,15 @@ std::string work_dir;
 
 namespace testkit {
 
-const std::string& WorkDir() { return work_dir; }
-std::string SourceDir() { return HOUSE_SOURCE_DIR; }
-std::string PanelDir() { return HOUSE_PANEL_DIR; }
+const std::string& WorkDir() {
+  return work_dir;
+}
+std::string SourceDir() {
+  return HOUSE_SOURCE_DIR;
+}
+std::string PanelDir() {
+  return HOUSE_PANEL_DIR;
+}
 
 std::string ReadFile(const std::string& path) {
   std::ifstream in(path, std::ios::binary);

@@ -197,7 +197,8 @@ void ActionUser::TableFormTune(Session& ses, const Record&) const {
 void ActionUser::ChangeState(const Session& ses, const Record& user) {
   if (user->Active.AsString() == user->Active.OldValue()) return;
   const auto& change = tvo_api::GetAction(user->Active ? "user.resume" : "user.suspend");
-  if (!change.Authorize(ses.auth)) throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
+  if (!change.Authorize(ses.auth))
+    throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
   // His jobs and all that other modules have for him rest and wake with him.
   tvo_api::InternalCall(change.name(), "elid=" + str::url::Encode(user->Name));
 }

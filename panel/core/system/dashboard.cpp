@@ -70,10 +70,14 @@ class DashboardLimit : public tvo_api::StdListAction {
   /// Where the counted objects are shown.
   static const StringMap& Lists() {
     static const StringMap lists = {
-        {"limit_quota", "file"},          {"limit_db", "db"},
-        {"limit_dbsize", "db"},           {"limit_db_users", "db"},
-        {"limit_emaildomains", "emaildomain"}, {"limit_emails", "email"},
-        {"limit_webdomains", "webdomain"}, {"limit_ftp_users", "ftp.user"},
+        {"limit_quota", "file"},
+        {"limit_db", "db"},
+        {"limit_dbsize", "db"},
+        {"limit_db_users", "db"},
+        {"limit_emaildomains", "emaildomain"},
+        {"limit_emails", "email"},
+        {"limit_webdomains", "webdomain"},
+        {"limit_ftp_users", "ftp.user"},
         {"limit_domains", "domain"},
     };
     return lists;

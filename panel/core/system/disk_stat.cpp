@@ -41,7 +41,8 @@ void StatDisk::GetStat(Usage& usage, tvo_api::Session& ses) {
   user->Assert(ses.auth.ext("id"));
 
   double databases = 0;
-  for (const auto& size : tvo_api::InternalCall(ses, "db").GetNodes("/doc/elem/size")) databases += str::Double(size.Str());
+  for (const auto& size : tvo_api::InternalCall(ses, "db").GetNodes("/doc/elem/size"))
+    databases += str::Double(size.Str());
   usage["db"] = static_cast<std::int64_t>(databases);
 
   const std::map<std::string, std::string> folders = {
@@ -69,7 +70,8 @@ void StatDisk::GetData(Usage& usage, const std::string& path) {
 }
 
 std::int64_t StatDisk::GetFolderSize(const std::string& path) {
-  // A file there, or a link to one, is no folder. The walk is not recursive: users may nest folders as deep as they like.
+  // A file there, or a link to one, is no folder. The walk is not recursive: users may nest folders as deep as they
+  // like.
   struct stat top {};
   if (stat(path.c_str(), &top) != 0 || !S_ISDIR(top.st_mode)) return 0;
   char* const start[] = {const_cast<char*>(path.c_str()), nullptr};

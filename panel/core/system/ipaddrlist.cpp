@@ -31,8 +31,7 @@ class ActionIpList : public tvo_api::StdListAction {
   ActionIpList() : StdListAction("ipaddrlist", axo_access::AccessAdmin) {}
 
   void List(Session& ses) const override {
-    if (!ip_bind::CanManageIp())
-      ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='new' or @name='delete']");
+    if (!ip_bind::CanManageIp()) ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='new' or @name='delete']");
     std::list<std::string> ips;
     ip_bind::GetIpList(true, ips);
     const std::string main = ip_bind::GetDefaultIP();

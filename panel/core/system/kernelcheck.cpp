@@ -27,8 +27,8 @@ const std::string Fact = "kernelcheker_";  // with the checker's word behind it;
 const StringSet Banners = {"kernelchecker_needsupdate", "kernelchecker_update", "kernelchecker_reboot",
                            "kernelchecker_updatekernel"};
 
-/// Runs as a long task with the manager's name and the path for the report. Only a checker with the right digest is ever
-/// run; one that was trusted before stays when the new one can't be had.
+/// Runs as a long task with the manager's name and the path for the report. Only a checker with the right digest is
+/// ever run; one that was trusted before stays when the new one can't be had.
 constexpr char Runner[] = R"sh(#!/bin/sh
 # Written anew by the panel before each check.
 cd "$(dirname "$0")" || exit 1

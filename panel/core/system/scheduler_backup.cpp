@@ -19,8 +19,11 @@ class EventSchedulerBackup : public tvo_api::Event {
   EventSchedulerBackup() : Event("backup.list", "scheduler", After, "") {}
 
   void AfterExecute(Session& ses) const override {
-    ses.NewNode("module").SetProp("name", "scheduler").SetProp("showowner", "on").AppendChild("type").SetProp("name",
-                                                                                                              "scheduler");
+    ses.NewNode("module")
+        .SetProp("name", "scheduler")
+        .SetProp("showowner", "on")
+        .AppendChild("type")
+        .SetProp("name", "scheduler");
     if (ses.Checked("filter") && ses.Has("username")) {
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       const bool above = user->Name.Lookup(ses.Param("username")) && user->Level > ses.auth.level();

@@ -114,8 +114,7 @@ class ActionAdminStat : public tvo_api::StdListAction {
  private:
   class ActionUserStatDetails : public StdListAction {
    public:
-    explicit ActionUserStatDetails(const Action* parent)
-        : StdListAction("details", axo_access::AccessAdmin, parent) {}
+    explicit ActionUserStatDetails(const Action* parent) : StdListAction("details", axo_access::AccessAdmin, parent) {}
 
     void List(Session& ses) const override {
       if (!ses.Has("elid")) throw axo_err::Missed("elid", "");

@@ -5,12 +5,18 @@
 /// What was built. The framework finds it by this name in the running process.
 extern "C" const char* PANEL_INFO(char item) {
   switch (item) {
-    case 'b': return "1";
-    case 'd': return "Nov  2 2020 15:43:13";
-    case 'n': return "panvera";
-    case 't': return "release";
-    case 'v': return "5.275.0";
-    default: return "";
+    case 'b':
+      return "1";
+    case 'd':
+      return "Nov  2 2020 15:43:13";
+    case 'n':
+      return "panvera";
+    case 't':
+      return "release";
+    case 'v':
+      return "5.275.0";
+    default:
+      return "";
   }
 }
 

@@ -22,7 +22,9 @@ class IpAddrList : public testkit::PanelTest {
   }
 
   static std::string Live() { return InPanel("ip -o addr show dev eth0 scope global | awk '{ print $4 }'").text; }
-  static std::string Changed() { return InPanel("diff /srv/before /etc/network/interfaces; diff /srv/hosts /etc/hosts").text; }
+  static std::string Changed() {
+    return InPanel("diff /srv/before /etc/network/interfaces; diff /srv/hosts /etc/hosts").text;
+  }
 };
 
 TEST_F(IpAddrList, AnAddressWorksAtOnceAndAfterTheNextStart) {
@@ -43,7 +45,8 @@ TEST_F(IpAddrList, AnAddressWorksAtOnceAndAfterTheNextStart) {
 
 TEST_F(IpAddrList, WhatIsUsedOrTheServersOwnStays) {
   ASSERT_EQ(Call("ipaddrlist.edit sok=ok name=192.0.2.7").code, 0);
-  EXPECT_THAT(Call("ipaddrlist.delete elid=192.0.2.7").text, HasSubstr("192.0.2.7 is still used: webdomain 'shop.example'"));
+  EXPECT_THAT(Call("ipaddrlist.delete elid=192.0.2.7").text,
+              HasSubstr("192.0.2.7 is still used: webdomain 'shop.example'"));
   EXPECT_THAT(Call("ipaddrlist.delete elid=10.1.2.3").text, HasSubstr("own settings"));
   EXPECT_EQ(Live(), "10.1.2.3/24\n192.0.2.7/32\n");
 }
@@ -56,7 +59,8 @@ TEST_F(IpAddrList, AFailureLeavesTheNetworkAsItWas) {
   InPanel("umount /etc/network");
   EXPECT_EQ(Live() + Changed(), before);
   EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=10.1.2.9").code, 0) << "the pool has it back, too";
-  for (const std::string bad : {"nonsense", "10.1.2.9x", "''"}) EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=" + bad).code, 1);
+  for (const std::string bad : {"nonsense", "10.1.2.9x", "''"})
+    EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=" + bad).code, 1);
 }
 
 // The first address of a family needs a network, which only people know.
@@ -64,7 +68,8 @@ TEST_F(IpAddrList, TheFirstAddressAsksForItsNetwork) {
   const auto refused = Call("-o xml ipaddrlist.edit sok=ok name=2001:DB8:0::7").text;
   EXPECT_THAT(refused, HasSubstr("ipdb_set_gateway"));
   EXPECT_THAT(Call("ipdb_set_gateway elid=2001:db8::7").text, HasSubstr("gateway: 2001:db8::1\n"));
-  EXPECT_EQ(Call("ipdb_set_gateway elid=2001:db8::7 sok=ok netmask=64 gateway=2001:db9::1").code, 1) << "another network";
+  EXPECT_EQ(Call("ipdb_set_gateway elid=2001:db8::7 sok=ok netmask=64 gateway=2001:db9::1").code, 1)
+      << "another network";
   EXPECT_EQ(Call("ipdb_set_gateway elid=2001:db8::7 sok=ok netmask=64 gateway=2001:db8::1").code, 0);
   EXPECT_THAT(Call("ipaddrlist.edit sok=ok name=2001:DB8:0::7").text, HasSubstr("id: 2001:db8::7"));
   EXPECT_THAT(Live(), HasSubstr("2001:db8::7/64"));
@@ -77,8 +82,11 @@ TEST_F(IpAddrList, TheFirstAddressAsksForItsNetwork) {
 
 // The other common way to configure a network. Its settings made at the start are copied before they change.
 TEST_F(IpAddrList, AddressesAreKeptForNetworkdToo) {
-  InPanel("printf '#!/bin/sh\\nexit 0\\n' > /usr/local/sbin/systemctl; chmod +x /usr/local/sbin/systemctl; mkdir -p /run/systemd/network;"
-          "printf '[Match]\\nName=eth0\\n\\n[Network]\\nAddress=10.1.2.3/24\\nDNS=10.1.2.1\\n' > /run/systemd/network/10-eth0.network");
+  InPanel(
+      "printf '#!/bin/sh\\nexit 0\\n' > /usr/local/sbin/systemctl; chmod +x /usr/local/sbin/systemctl; mkdir -p "
+      "/run/systemd/network;"
+      "printf '[Match]\\nName=eth0\\n\\n[Network]\\nAddress=10.1.2.3/24\\nDNS=10.1.2.1\\n' > "
+      "/run/systemd/network/10-eth0.network");
   Restart();
   const std::string own = "cat /etc/systemd/network/10-eth0.network";
   EXPECT_EQ(Call("ipaddrlist.edit sok=ok name=10.1.2.6").code, 0);

@@ -15,9 +15,10 @@ class SystemPages : public testkit::PanelTest {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
     AddModule("neighbours");
-    InPanel("echo '<axodata><metadata name=\"dashboard\"><block name=\"new_features\" func=\"dashboard.software\"><url>"
-            "https://news.example/de/5</url></block></metadata></axodata>' > etc/xml/news.xml;"
-            "echo '<axodata><lang name=\"de\"/></axodata>' > etc/xml/panvera_msg_de.xml; systemctl stop cron");
+    InPanel(
+        "echo '<axodata><metadata name=\"dashboard\"><block name=\"new_features\" func=\"dashboard.software\"><url>"
+        "https://news.example/de/5</url></block></metadata></axodata>' > etc/xml/news.xml;"
+        "echo '<axodata><lang name=\"de\"/></axodata>' > etc/xml/panvera_msg_de.xml; systemctl stop cron");
     Restart();
     ASSERT_EQ(Call("user.edit sok=ok name=alice passwd=secretalice limit_db=10 limit_memory=100").code, 0);
   }
@@ -41,7 +42,8 @@ class SystemPages : public testkit::PanelTest {
 
 TEST_F(SystemPages, TheMainModuleStartsWithoutItsNeighbours) {
   const auto log = InPanel("cat var/panvera.log").text;
-  for (const std::string name : {"database", "web", "email"}) EXPECT_THAT(log, HasSubstr("Failed to open lib/" + name + ".so"));
+  for (const std::string name : {"database", "web", "email"})
+    EXPECT_THAT(log, HasSubstr("Failed to open lib/" + name + ".so"));
   const auto who = Ask("whoami");
   EXPECT_EQ(Text(who, "/doc/version/panvera"), "5.275.0-2020.11.02_15:43");
   EXPECT_EQ(who.GetNode("/doc/version/panvera").GetProp("type"), "release");
@@ -63,7 +65,9 @@ TEST_F(SystemPages, NamesOfLettersDigitsAndSpacesAreChecked) {
 }
 
 TEST_F(SystemPages, TheStartPageShowsHowCloseAUserIsToHisLimits) {
-  const struct { const char *used, *color; } cases[] = {{"7", "green"}, {"8", "yellow"}, {"9", "yellow"}, {"11", "red"}};
+  const struct {
+    const char *used, *color;
+  } cases[] = {{"7", "green"}, {"8", "yellow"}, {"9", "yellow"}, {"11", "red"}};
   for (const auto& c : cases) {
     InPanel(std::string("printf ") + c.used + " > var/db");
     const auto reply = Ask("dashboard.limit su=alice");
@@ -92,8 +96,8 @@ TEST_F(SystemPages, TheDiskChartIsMeasuredOnceInAQuarterOfAnHour) {
   const auto size = [this](const std::string& key) {
     return Text(Ask("user_disk_report sok=ok su=alice"), "/doc/reportdata/disk_stat/elem[@key='" + key + "']/value");
   };
-  InPanel("mkdir -p " + home + "/logs /srv/sites && head -c 3000000 /dev/zero > /srv/sites/a && ln -s /srv/sites " + home +
-          "/www && ln -s /usr /srv/sites/usr && rm -f var/disk_stat/*");
+  InPanel("mkdir -p " + home + "/logs /srv/sites && head -c 3000000 /dev/zero > /srv/sites/a && ln -s /srv/sites " +
+          home + "/www && ln -s /usr /srv/sites/usr && rm -f var/disk_stat/*");
   EXPECT_EQ(size("web"), "2") << "the folder may be a link, links in it lead nowhere";
   EXPECT_EQ(size("log"), "0");
   EXPECT_EQ(size("db"), "4");
@@ -134,10 +138,12 @@ TEST_F(SystemPages, UsageIsSummedOverUsers) {
   const auto details = Ask("adminstat.details elid=limit_memory");
   EXPECT_EQ(Text(details, "/doc/elem[uname='alice']/usages_total"), "100");
   EXPECT_EQ(Text(details, "/doc/elem[uname='bob']/usages_total"), "0") << "he has none, and still his row";
-  EXPECT_THAT(Call("-o xml adminstat.details elid=limit_memory out=devel").text, HasSubstr(">Usage by user: \"Memory\"<"));
+  EXPECT_THAT(Call("-o xml adminstat.details elid=limit_memory out=devel").text,
+              HasSubstr(">Usage by user: \"Memory\"<"));
 
   EXPECT_EQ(Text(Ask("userstat elid=bob"), "/doc/elem[name='limit_db']/usages_total"), "5");
-  EXPECT_EQ(Text(Ask("userstat elid=bob su=alice"), "/doc/elem[name='limit_db']/usages_total"), "10") << "his own, whatever he asks";
+  EXPECT_EQ(Text(Ask("userstat elid=bob su=alice"), "/doc/elem[name='limit_db']/usages_total"), "10")
+      << "his own, whatever he asks";
   for (const std::string request : {"userstat", "userstat elid=nobody", "adminstat.details"})
     EXPECT_THAT(Call("-o xml " + request).text, HasSubstr("type=\"missed\"")) << request;
   InPanel("rm var/db");
@@ -147,7 +153,9 @@ TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
   InPanel("rm -f var/calls");
   EXPECT_EQ(Call("'file.avcheckparams' su=alice sok=ok optype=now 'plid=/a b&c' 'elid=x=1'").code, 0);
   EXPECT_EQ(InPanel("cat var/calls").text, "file.avcheck alice sok=ok plid=/a b&c elid=x=1 id=\n");
-  EXPECT_EQ(Call("file.avcheckparams su=alice sok=ok optype=schedule elid=x run_every=every_day time_hour=4 time_min=5").code, 0);
+  EXPECT_EQ(
+      Call("file.avcheckparams su=alice sok=ok optype=schedule elid=x run_every=every_day time_hour=4 time_min=5").code,
+      0);
   const auto jobs = Ask("scheduler su=alice");
   EXPECT_THAT(Text(jobs, "/doc/elem/command"), HasSubstr("scan /home"));
   EXPECT_THAT(Text(jobs, "/doc/elem/description"), HasSubstr("with scanner, since 20"));
@@ -162,7 +170,9 @@ TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
 }
 
 TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
-  ASSERT_EQ(Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code, 0);
+  ASSERT_EQ(
+      Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
+      0);
   const std::string job = "/doc/elem[backup/type='scheduler' and contains(data/command, 'a & b')]";
   const auto list = Ask("backup.list alldata=on filter=on username=alice");
   ASSERT_TRUE(list.GetNode(job)) << list.Str();
@@ -176,7 +186,8 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   EXPECT_FALSE(Ask(of_root + " authinfo=eve:secret4").GetNode(any));
   EXPECT_TRUE(Ask("backup.list filter=on username=alice authinfo=eve:secret4").GetNode(any));
   std::string fields = "elid=" + testkit::Quote(Text(list, job + "/backup/name")) + " owner=alice";
-  for (const auto& field : list.GetNodes(job + "/data/*")) fields += " " + field.Name() + "=" + testkit::Quote(field.Str());
+  for (const auto& field : list.GetNodes(job + "/data/*"))
+    fields += " " + field.Name() + "=" + testkit::Quote(field.Str());
 
   const auto count = [] { return str::Trim(InPanel("crontab -l -u alice | grep -c '3 \\* \\* \\*.*a & b'").text); };
   EXPECT_EQ(Call("restore.scheduler " + fields).code, 0);
@@ -189,10 +200,13 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
 
 TEST_F(SystemPages, ThePublicAddressIsWhatAnotherServerSees) {
   EXPECT_EQ(Text(Ask("publicip"), "/doc/publicip"), "") << "nobody is asked unless the administrator wants it";
-  InPanel("mkdir -p /srv/echo; echo 203.0.113.9 > /srv/echo/ip; echo '<html>' > /srv/echo/page;"
-          "(python3 -m http.server 8098 --directory /srv/echo >/dev/null 2>&1 &);"
-          "timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8098/; do sleep 0.1; done'");
-  Call("paramlist.edit sok=ok elid=PublicIpServices 'value=http://127.0.0.1:9/ http://127.0.0.1:8098/page http://127.0.0.1:8098/ip'");
+  InPanel(
+      "mkdir -p /srv/echo; echo 203.0.113.9 > /srv/echo/ip; echo '<html>' > /srv/echo/page;"
+      "(python3 -m http.server 8098 --directory /srv/echo >/dev/null 2>&1 &);"
+      "timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8098/; do sleep 0.1; done'");
+  Call(
+      "paramlist.edit sok=ok elid=PublicIpServices 'value=http://127.0.0.1:9/ http://127.0.0.1:8098/page "
+      "http://127.0.0.1:8098/ip'");
   EXPECT_EQ(Text(Ask("publicip"), "/doc/publicip"), "203.0.113.9");
 }
 
@@ -211,8 +225,10 @@ TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
 
 // The checker runs as root, so only the one that the administrator has named may run.
 TEST_F(SystemPages, OnlyTheExpectedKernelCheckerRuns) {
-  InPanel("mkdir -p /srv/web; echo 'print(\"tried: yes\")' > /srv/web/checker.py; (python3 -m http.server 8099 --directory /srv/web >/dev/null 2>&1 &)"
-          " ; timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8099/; do sleep 0.1; done'");
+  InPanel(
+      "mkdir -p /srv/web; echo 'print(\"tried: yes\")' > /srv/web/checker.py; (python3 -m http.server 8099 --directory "
+      "/srv/web >/dev/null 2>&1 &)"
+      " ; timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8099/; do sleep 0.1; done'");
   const auto check = [](const std::string& digest) {
     Call("paramlist.edit sok=ok elid=KernelCheckerUrl value=http://127.0.0.1:8099/checker.py");
     Call("paramlist.edit sok=ok elid=KernelCheckerSha256 value=" + digest);
@@ -226,17 +242,22 @@ TEST_F(SystemPages, OnlyTheExpectedKernelCheckerRuns) {
 
 // People see notices on lists, so they are asked for over the network.
 TEST_F(SystemPages, KernelNoticesFollowTheLastReport) {
-  InPanel("(sbin/webgated --nodaemon 127.0.0.1 1500 >/dev/null 2>&1 &); timeout 20 sh -c 'until curl -sko /dev/null https://127.0.0.1:1500/; do sleep 0.1; done'");
+  InPanel(
+      "(sbin/webgated --nodaemon 127.0.0.1 1500 >/dev/null 2>&1 &); timeout 20 sh -c 'until curl -sko /dev/null "
+      "https://127.0.0.1:1500/; do sleep 0.1; done'");
   const auto page = [](const std::string& func) {
-    return InPanel("curl -sk --max-time 20 'https://127.0.0.1:1500/panvera?out=xml&func=" + func + "&authinfo=root:" +
-                   RootPassword + "'").text;
+    return InPanel("curl -sk --max-time 20 'https://127.0.0.1:1500/panvera?out=xml&func=" + func +
+                   "&authinfo=root:" + RootPassword + "'")
+        .text;
   };
   const auto report = [](const std::string& text) {
     InPanel("mkdir -p tmp && printf " + testkit::Quote(text) + " > tmp/report");
     EXPECT_EQ(Call("kernelcheckparse filename=tmp/report").code, 0);
     EXPECT_NE(InPanel("ls tmp/report").code, 0) << "it was taken over";
   };
-  const struct { const char *facts, *notice; } cases[] = {
+  const struct {
+    const char *facts, *notice;
+  } cases[] = {
       {"needs_update : True\ninstalled: False\nsupported: True\nlatest_installed: True\nno colon\nempty: \n",
        "kernelchecker_needsupdate"},
       {"latest_installed: False\n", "kernelchecker_update\""},
@@ -250,8 +271,10 @@ TEST_F(SystemPages, KernelNoticesFollowTheLastReport) {
     report(c.facts);
     const std::string list = page("admin");
     EXPECT_THAT(list, HasSubstr("<elem>"));
-    if (*c.notice) EXPECT_THAT(list, HasSubstr(c.notice)) << c.facts;
-    else EXPECT_THAT(list, Not(HasSubstr("kernelchecker"))) << c.facts;
+    if (*c.notice)
+      EXPECT_THAT(list, HasSubstr(c.notice)) << c.facts;
+    else
+      EXPECT_THAT(list, Not(HasSubstr("kernelchecker"))) << c.facts;
   }
   EXPECT_THAT(page("admin.edit"), Not(HasSubstr("kernelchecker")));
 

@@ -23,7 +23,8 @@ axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
   menu.RemoveNodes("/mainmenu/node[not(node)]");
   // What people manage comes before the means to do it.
   for (const std::string last : {"tools", "personal"})
-    if (const auto section = menu.GetNode("/mainmenu/node[@name='" + last + "']")) menu.GetRoot().AppendChild(section.Unlink());
+    if (const auto section = menu.GetNode("/mainmenu/node[@name='" + last + "']"))
+      menu.GetRoot().AppendChild(section.Unlink());
   menu.GetRoot().DropProp("checked");
   return menu;
 }

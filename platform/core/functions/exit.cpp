@@ -1,6 +1,6 @@
 #include <libaxo/axoproc.h>
-#include "../server.h"
 #include <tvoapi/action.h>
+#include "../server.h"
 
 namespace core {
 namespace {

@@ -14,7 +14,8 @@ class Passing {
  public:
   explicit Passing(int seconds) : seconds_(seconds) {}
 
-  /// Hands that value, a new one if there is none, to `use` and returns what that returns. Other threads wait meanwhile.
+  /// Hands that value, a new one if there is none, to `use` and returns what that returns. Other threads wait
+  /// meanwhile.
   template <class Use>
   auto With(const std::string& name, Use use) {
     axo_thread::SafeSection section(lock_);

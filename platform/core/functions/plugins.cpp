@@ -48,7 +48,9 @@ class ActionPlugin : public tvo_api::FormAction {
     if (!Plugins().contains(name)) throw axo_err::Missed("plugin", name);
     axo_task::LongTask(Remover, name, Queue).SetParam(name).Start(axo_task::AtCommit | axo_task::Reenter);
     ses.NewNode("longtask").SetProp("name", Remover).SetProp("id", name).SetProp("queue", Queue);
-    ses.NewBanner("plugin_goes", Session::Banner::Info).SetLink("longtask", Session::Banner::Func).SetParam("name", name);
+    ses.NewBanner("plugin_goes", Session::Banner::Info)
+        .SetLink("longtask", Session::Banner::Func)
+        .SetParam("name", name);
     ses.Ok(Session::OkForm, "plugin");
   }
 };

@@ -13,8 +13,8 @@ namespace {
 using axo_scheduler::Scheduler;
 using tvo_api::Session;
 
-// Hosting users and super administrators, who have accounts on the system. Resellers and other administrators have none,
-// and commands in root's table would let them do everything.
+// Hosting users and super administrators, who have accounts on the system. Resellers and other administrators have
+// none, and commands in root's table would let them do everything.
 constexpr axo_access::AccessMask WithAccount = 0xC0010000;
 const std::string Silence = " >/dev/null 2>&1";
 
@@ -72,7 +72,10 @@ std::string ReadTime(const Session& ses) {
 /// A time taken apart: what repeats it, if one of the simple ways does.
 struct Plan {
   explicit Plan(const Scheduler& job)
-      : minute(job.GetMinute()), hour(job.GetHour()), day(job.GetDayOfMonth()), month(job.GetMonth()),
+      : minute(job.GetMinute()),
+        hour(job.GetHour()),
+        day(job.GetDayOfMonth()),
+        month(job.GetMonth()),
         week_days(job.GetDayOfWeek()) {
     const auto number = [](const std::string& text) {
       return !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
@@ -143,9 +146,14 @@ class ActionScheduler : public tvo_api::ExtListAction {
     for (int month = 1; month <= 12; ++month)
       ses.AddChildNode("msg", "month_" + str::Str(month)).SetProp("key", str::Str(month));
     if (elid.empty()) {
-      for (const auto& [field, value] : StringMap{{"active", "on"}, {"hideout", "on"}, {"schedule_type", "type_basic"},
-                                                  {"run_every", "every_day"}, {"time_hour", "0"}, {"time_min", "0"},
-                                                  {"month_day", "1"}, {"wday1", "on"}})
+      for (const auto& [field, value] : StringMap{{"active", "on"},
+                                                  {"hideout", "on"},
+                                                  {"schedule_type", "type_basic"},
+                                                  {"run_every", "every_day"},
+                                                  {"time_hour", "0"},
+                                                  {"time_min", "0"},
+                                                  {"month_day", "1"},
+                                                  {"wday1", "on"}})
         ses.NewNode(field, value);
       return;
     }

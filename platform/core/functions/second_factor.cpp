@@ -23,7 +23,8 @@ using tvo_api::totp::TotpTable;
 Passing<int> tries(300);
 constexpr int AllowedTries = 5;
 
-// Secrets on their way to a device, by login: nobody else sees them, and no page or link can bring one that others know.
+// Secrets on their way to a device, by login: nobody else sees them, and no page or link can bring one that others
+// know.
 Passing<std::string> offers(3600);
 
 std::string Offer(const Session& ses) {
@@ -46,7 +47,8 @@ bool Lock(TotpTable& row, const std::string& user) {
 void UseCode(const Session& ses, TotpTable& row) {
   const std::string user = row.User.AsString();
   // Counted before it is looked at, as others may try at the same time.
-  if (tries.With(user, [](int& count) { return ++count; }) > AllowedTries) throw axo_err::Error("auth", "manycodes", "");
+  if (tries.With(user, [](int& count) { return ++count; }) > AllowedTries)
+    throw axo_err::Error("auth", "manycodes", "");
   const int step = tvo_api::totp::FindStep(row.Secret.AsString(), str::Trim(ses.Param("code")));
   if (!step) throw axo_err::Value("code", "");
   if (step <= row.LastStep) throw axo_err::Error("used", "code", "");
@@ -73,8 +75,8 @@ class ActionTotpConfirm : public tvo_api::FormAction {
 
 // A QR code as the outline of its dark squares, each of the size 1. The reader needs four light ones around it.
 void AddPicture(Session& ses, const std::string& name, const std::string& text) {
-  const std::unique_ptr<QRcode, decltype(&QRcode_free)> code(
-      QRcode_encodeString8bit(text.c_str(), 0, QR_ECLEVEL_M), QRcode_free);
+  const std::unique_ptr<QRcode, decltype(&QRcode_free)> code(QRcode_encodeString8bit(text.c_str(), 0, QR_ECLEVEL_M),
+                                                             QRcode_free);
   if (!code) return;  // a name of hundreds of characters; the secret can be typed
   std::string outline;
   const auto dark = [&code](int x, int y) { return x < code->width && code->data[y * code->width + x] & 1; };
@@ -95,7 +97,8 @@ class ActionTotp : public tvo_api::FormAction {
     const std::string user = ses.auth.name();
     const bool on = tvo_api::GetDb()->Get<TotpTable>()->FindByUser(user);
     ses.NewNode("enabled", on ? "on" : "off");
-    ses.xml.RemoveNodes("/doc/metadata/form//field" + std::string(on ? "[@name='secret' or @name='qr']" : "[@name='off']"));
+    ses.xml.RemoveNodes("/doc/metadata/form//field" +
+                        std::string(on ? "[@name='secret' or @name='qr']" : "[@name='off']"));
     if (on) return;
     const std::string secret = OfferedSecret(ses);
     const std::string address = "otpauth://totp/Panvera:" + str::url::Encode(user + "@" + axo_net::GetHostName()) +

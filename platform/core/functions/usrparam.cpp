@@ -54,7 +54,8 @@ class ActionUserParams : public tvo_api::FormAction {
  private:
   static void CheckPresentPassword(const Session& ses) {
     try {
-      if (tvo_api::AuthenByPassword(ses.conn, ses.auth.name(), ses.Param("old_passwd")).name() == ses.auth.name()) return;
+      if (tvo_api::AuthenByPassword(ses.conn, ses.auth.name(), ses.Param("old_passwd")).name() == ses.auth.name())
+        return;
     } catch (const axo_err::Error&) {
     }
     throw axo_err::Value("old_passwd", "");

@@ -73,8 +73,9 @@ std::string ListOf(std::string func) {
 }
 
 bool IsQuery(const std::string& text) {
-  return text.starts_with("func=") && text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
-                                                             "%&=._~+-") == std::string::npos;
+  return text.starts_with("func=") && text.find_first_not_of(
+                                          "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
+                                          "%&=._~+-") == std::string::npos;
 }
 
 // Opens a list again. "plid" is the way to it: the elements that were opened, with "/" between them.
@@ -102,13 +103,15 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
     std::string func;
     if (text.starts_with("func=")) return "?" + text;  // with its parameters
-    if (const std::string wanted = connection.param("wanted"); connection.param("func") == "auth" && IsQuery(wanted)) return "?" + wanted;
+    if (const std::string wanted = connection.param("wanted"); connection.param("func") == "auth" && IsQuery(wanted))
+      return "?" + wanted;
     if (type == "form" || type == "list") func = text;
     const bool returns = type != "top" && func.empty();
     const std::string sender = connection.param("func");
     if (returns) func = ListOf(sender);
     // Settings that stand in the menu are shown as they are now.
-    if (returns && func.empty() && UserMenu(who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
+    if (returns && func.empty() &&
+        UserMenu(who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
       func = sender;
     const bool saved = !func.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
     if (who.has_id()) KeepNotes(who, reply, saved);
@@ -140,7 +143,10 @@ class HtmlFormat : public tvo_api::OutputFormat {
     for (const auto& reason : reply.GetNodes("/doc/error/msg[last()] | /doc/warning/error/msg[last()]")) {
       if (++reasons > MostReasons) break;
       const std::string elid = reason.Parent(2).GetProp("elid");
-      kept.GetRoot().AppendChild("banner").SetProp("status", "1").SetProp("text", str::Append(elid, reason.Str(), ": "));
+      kept.GetRoot()
+          .AppendChild("banner")
+          .SetProp("status", "1")
+          .SetProp("text", str::Append(elid, reason.Str(), ": "));
     }
     if (saved && !kept.GetRoot().FirstChild()) kept.GetRoot().AppendChild("banner").SetProp("id", "saved");
     if (kept.GetRoot().FirstChild()) Authen(who).set_ext("flash", kept.Str());
@@ -155,7 +161,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const bool sent = !connection.param("sok").empty() && reply.GetNode("/doc/error").GetProp("object") != "site";
     if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
     try {
-      const Xml form = tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
+      const Xml form =
+          tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
       if (!form.GetNode("/doc/metadata")) return reply;
       const bool wizard = !form.GetNode("/doc/metadata/form").GetProp("wizard").empty();
       for (const auto& input : form.GetNodes("/doc/metadata/form//*[@name]")) {
@@ -189,8 +196,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
         return form;
       }
       // Somebody was logged in when he opened the page from which this comes.
-      root.AppendChild("banner").SetProp("status", "1").SetProp(
-          "text", tvo_api::Messages(connection.lang(), "msgerror", true).Msg("msg_error_auth_badid"));
+      root.AppendChild("banner")
+          .SetProp("status", "1")
+          .SetProp("text", tvo_api::Messages(connection.lang(), "msgerror", true).Msg("msg_error_auth_badid"));
       if (const std::string list = ListOf(func); !list.empty())
         root.SetProp("wanted", ListAddress(list, connection.param("plid")).substr(1));
       return form;
@@ -223,8 +231,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const std::string list = ListOf(func);
     root.SetProp("list", list).SetProp("lang", connection.lang());
     // Browsers keep the files that pages need. After an update they have to get the new ones.
-    static const std::string made = str::Str(std::max(axo_file::Info("skins/orion/style.css").Time(),
-                                                      axo_file::Info("skins/orion/panel.js").Time()));
+    static const std::string made = str::Str(
+        std::max(axo_file::Info("skins/orion/style.css").Time(), axo_file::Info("skins/orion/panel.js").Time()));
     root.SetProp("made", made);
     if (!list.empty()) root.SetProp("return", ListAddress(list, connection.param("plid")));
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
@@ -294,8 +302,7 @@ class ActionConfirm : public tvo_api::ConstAction {
     const auto confirm = ses.NewNode("confirm");
     confirm.SetProp("text", text.empty() ? func : text).SetProp("operation", operation);
     confirm.SetNotEmptyProp("button", words.Msg("short_" + operation));
-    for (std::string list = ses.Param("elid"); !list.empty();)
-      confirm.AppendChild("elid", axo_session::GetElid(list));
+    for (std::string list = ses.Param("elid"); !list.empty();) confirm.AppendChild("elid", axo_session::GetElid(list));
     StringVector params;
     ses.GetParams(params);
     for (const auto& name : params) confirm.AppendChild("param", ses.Param(name)).SetProp("name", name);

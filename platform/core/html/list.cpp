@@ -33,7 +33,8 @@ Key KeyOf(const XmlNode& row, const std::string& column) {
 
 // "2026-12-26 09:37:41", which is no text to be broken.
 bool IsDate(const std::string& text) {
-  return text.size() == 19 && text[4] == '-' && text[10] == ' ' && text.find_first_not_of("0123456789-: ") == std::string::npos;
+  return text.size() == 19 && text[4] == '-' && text[10] == ' ' &&
+         text.find_first_not_of("0123456789-: ") == std::string::npos;
 }
 
 int Compare(const Key& a, const Key& b) {
@@ -57,12 +58,14 @@ void Sort(std::vector<XmlNode>& rows, StringVector order) {
 void LinkRows(const axo_xml::Xml& page) {
   XmlNode open;
   for (const char* kind : {"@default", "@type='edit'", "@type='list'"})
-    if (!open) open = page.GetNode("/doc/metadata/toolbar//toolbtn[@func and @type!='group' and " + std::string(kind) + "]");
+    if (!open)
+      open = page.GetNode("/doc/metadata/toolbar//toolbtn[@func and @type!='group' and " + std::string(kind) + "]");
   if (!open) return;
   std::string key = page.GetNode("/doc/metadata").GetProp("key");
   if (key.empty()) key = "id";
   std::string address = "?func=" + str::url::Encode(open.GetProp("func"));
-  if (const auto way = page.GetRoot().FindNode("plid"); way && !way.Str().empty()) address += "&plid=" + str::url::Encode(way.Str());
+  if (const auto way = page.GetRoot().FindNode("plid"); way && !way.Str().empty())
+    address += "&plid=" + str::url::Encode(way.Str());
   for (const auto& row : page.GetNodes("/doc/elem")) {
     const auto id = row.FindNode(key);
     bool hidden = !id || id.Str().empty();

@@ -195,7 +195,8 @@ TEST_F(CoreProcess, FoldersAreChosenFromATree) {
   bob.Ask("func=note.edit&sok=ok&text=x&elid=" + note + "&folder=" + apt);
   const std::string page = bob.Open("func=note.edit&elid=" + note);
   EXPECT_THAT(page, testing::ContainsRegex("<option value=\"" + str::hex::Encode("/etc") + "\">/</option>"));
-  EXPECT_THAT(page, testing::ContainsRegex("<option value=\"" + apt + "\" selected>[^<]+apt</option>"));  // further to the right
+  EXPECT_THAT(page, testing::ContainsRegex("<option value=\"" + apt +
+                                           "\" selected>[^<]+apt</option>"));  // further to the right
 }
 
 TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
@@ -307,7 +308,9 @@ TEST_F(CoreProcess, AnAdministratorGoesOnAsAUserAndReturns) {
   const auto ask = [](const std::string& id, const std::string& query) {
     return Ask(query, {{"HTTP_COOKIE", "trialses5=" + id}, {"HTTP_SEC_FETCH_SITE", "same-origin"}});
   };
-  const auto go = [&ask](const std::string& id, const std::string& query) { return Text(ask(id, query), "/doc/auth/@id"); };
+  const auto go = [&ask](const std::string& id, const std::string& query) {
+    return Text(ask(id, query), "/doc/auth/@id");
+  };
   const auto who = [&ask](const std::string& id) { return Text(ask(id, "func=whoami"), "/doc/user/@name"); };
   const std::string root = Browser("root", "super word").Id(), as_ann = go(root, "func=su&elid=ann");
   const std::string as_bob = go(root, "func=su&elid=bob");
@@ -446,8 +449,9 @@ TEST_F(CoreProcess, LogKeepsSecrets) {
   ASSERT_THAT(log, HasSubstr("Param[text] = 'the end'"));
   for (const std::string& told :
        {bob.Id(), eve.Id(), by_key, key, secret, picture, std::string("bob's:word"), std::string("bob%27s:word"),
-        std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"), std::string("MailWord"),
-        std::string("Ym9iOndvcmQ"), std::string("from-the-proxy"), std::string("PRIVATE KEY")}) {
+        std::string("wrong word"), std::string("wrong+word"), std::string("super word"), std::string("918273"),
+        std::string("MailWord"), std::string("Ym9iOndvcmQ"), std::string("from-the-proxy"),
+        std::string("PRIVATE KEY")}) {
     const auto at = log.find(told);
     EXPECT_EQ(at, std::string::npos) << told << " in " << log.substr(at < 200 ? 0 : at - 200, 400);
   }

@@ -73,7 +73,11 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
   const std::string piece(1 << 20, 'x');
   const auto send = [&](const std::string& begin, int mib, size_t length) {
     auto socket = std::make_unique<Socket>("tmp/trial.sock");
-    socket->Send(Bytes("", {env[0], {"REQUEST_METHOD", "POST"}, {"CONTENT_TYPE", type}, {"CONTENT_LENGTH", std::to_string(length)}}) + begin);
+    socket->Send(
+        Bytes(
+            "",
+            {env[0], {"REQUEST_METHOD", "POST"}, {"CONTENT_TYPE", type}, {"CONTENT_LENGTH", std::to_string(length)}}) +
+        begin);
     for (int i = 0; i < mib; ++i) socket->Send(piece);
     return socket;
   };
@@ -86,10 +90,13 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
   EXPECT_LT(MemoryMib() - before, 100);
 
   // Half a form changes nothing.
-  send(form + Field("func", "note.edit") + Field("sok", "ok") + Field("kind", "idea") + Field("text", "half") + Field("f", "", "a"), 10, 20 << 20);
+  send(form + Field("func", "note.edit") + Field("sok", "ok") + Field("kind", "idea") + Field("text", "half") +
+           Field("f", "", "a"),
+       10, 20 << 20);
   EXPECT_THAT(send("", 0, 3000000000)->Receive(), testing::HasSubstr("too_large"));
   EXPECT_THAT(bob.Ask("func=note").Str(), testing::Not(testing::HasSubstr("half")));
-  EXPECT_EQ(system().Run("ls tmp | grep -E 'upload|parcel'; ls -l /proc/$(cat var/trial.pid)/fd | grep upload").text, "");
+  EXPECT_EQ(system().Run("ls tmp | grep -E 'upload|parcel'; ls -l /proc/$(cat var/trial.pid)/fd | grep upload").text,
+            "");
 }
 
 // Nor can they take what others need: its places, its memory, or the next process's start.
@@ -142,7 +149,8 @@ TEST_F(ServerTest, FinishesAnswersBesideItsSuccessor) {
   slow.Send(Bytes("", {{"REQUEST_METHOD", "POST"},
                        {"CONTENT_LENGTH", std::to_string(body.size())},
                        {"CONTENT_TYPE", "multipart/form-data; boundary=X"},
-                       {"HTTP_COOKIE", "trialses5=" + Browser("bob", "bob's:word").Id()}}) + body);
+                       {"HTTP_COOKIE", "trialses5=" + Browser("bob", "bob's:word").Id()}}) +
+            body);
   usleep(1000000);
   admin.Send(Bytes("func=exit&out=xml"));
   const std::string pid = Text(axo_xml::XmlString(admin.Receive()), "/doc/pid");

@@ -3,10 +3,10 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axoproc/pidfd.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 #include <signal.h>
-#include <libaxo/axoproc/pidfd.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -2,11 +2,11 @@
 
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc/pidfd.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 #include <poll.h>
 #include <signal.h>
-#include <libaxo/axoproc/pidfd.h>
 #include <unistd.h>
 
 #include <algorithm>

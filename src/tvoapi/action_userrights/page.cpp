@@ -96,9 +96,9 @@ void ShowFunction(Session& ses, std::string path, const std::string& func) {
   const Messages texts(ses.conn.lang(), func, false);
   ses.NewNode("plname", shown + ": ../" + PlainTitle(texts.Msg("title")));
 
-  static const StringMap kinds = {{"group", "group"},         {"groupdownload", "group"}, {"new", "form"},
-                                  {"edit", "form"},           {"groupform", "form"},      {"groupformnosel", "form"},
-                                  {"list", "list"},           {"editlist", "list"},       {"refresh", "list"}};
+  static const StringMap kinds = {{"group", "group"}, {"groupdownload", "group"}, {"new", "form"},
+                                  {"edit", "form"},   {"groupform", "form"},      {"groupformnosel", "form"},
+                                  {"list", "list"},   {"editlist", "list"},       {"refresh", "list"}};
   struct Reached {
     std::string caption;
     std::string kind;

@@ -21,8 +21,9 @@ bool CheckGroupAccess(const Session& ses, const axo_cf::Group& group);
 /// Throws axo_err::Access when the group applies to the caller: its rights are his own.
 void CheckOtherGroup(const Session& ses, const axo_cf::Group& group);
 
-// Who applies to the same user must agree: a function, a field or a filter that one of his groups allows can't be denied
-// by another one, unless his own rules decide. These throw an error of type "conflict", which undoes the request.
+// Who applies to the same user must agree: a function, a field or a filter that one of his groups allows can't be
+// denied by another one, unless his own rules decide. These throw an error of type "conflict", which undoes the
+// request.
 /// For a group: of all to whom it applies.
 void CheckConflict(const std::string& subject, const std::string& lang);
 void CheckUserConflict(const std::string& user, const std::string& lang);

@@ -73,7 +73,8 @@ Authen Ask(const BaseConnection& connection, const std::string& query, const cha
 
 // The identity can do nothing until its user has also given the code of his device.
 void AskForCode(const BaseConnection& connection, Authen& who) {
-  if (!connection.isAdmin() && GetDb()->Get<totp::TotpTable>()->FindByUser(who.name())) who.set_ext("totp_status", "on");
+  if (!connection.isAdmin() && GetDb()->Get<totp::TotpTable>()->FindByUser(who.name()))
+    who.set_ext("totp_status", "on");
 }
 
 void Finish(const BaseConnection& connection, const std::string& query, Authen& who) {

@@ -18,8 +18,8 @@ using security::logger;
 
 const Action* entry = nullptr;
 
-/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it, so nobody
-/// within limits sees another one's: they don't hold there.
+/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it, so
+/// nobody within limits sees another one's: they don't hold there.
 class ActionSession : public StdListAction {
  public:
   ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this), filter_(this) {}

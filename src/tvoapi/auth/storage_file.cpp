@@ -2,7 +2,6 @@
 #include <tvoapi/auth/store.h>
 #include <tvoapi/tvoapi.h>
 
-
 #include <cstdint>
 #include <cstring>
 #include <stdexcept>
@@ -10,8 +9,8 @@
 namespace tvo_api::security {
 namespace {
 
-// The file is a row of records without a header: access time (8 bytes), level (4), then texts, each behind its length in
-// 4 bytes: id, method, address, name, pairs of names and values, and an empty text.
+// The file is a row of records without a header: access time (8 bytes), level (4), then texts, each behind its length
+// in 4 bytes: id, method, address, name, pairs of names and values, and an empty text.
 
 template <class Number>
 void Put(std::string& out, Number number) {

@@ -98,7 +98,8 @@ void AuthenPrivate::Load() {
 
 void AuthenPrivate::RestoreParents(StringVector& gone) {
   AXO_LOG(logger, TRACE, "%s Restore session parents", "Load");
-  // What somebody may not do he may not do as another user either. When it isn't known any more who acts, he can't go on.
+  // What somebody may not do he may not do as another user either. When it isn't known any more who acts, he can't go
+  // on.
   const auto is_orphan = [&](const auto& entry) {
     const std::string previous = entry.second->ext.Get("prev_id");
     if (previous.empty() || (previous != entry.first && sessions.contains(previous))) return false;

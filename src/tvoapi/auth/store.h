@@ -73,8 +73,8 @@ class AuthenPrivate {
   bool IsExpired(const security::Data& session, std::int64_t now) const;
   void Add(const std::shared_ptr<security::Data>& session);
 
-  /// Stores what the sessions have learnt since they were made, to be called at the end of the process. A database server
-  /// keeps only what they began with.
+  /// Stores what the sessions have learnt since they were made, to be called at the end of the process. A database
+  /// server keeps only what they began with.
   void Store();
   /// Stores a new time of access, and drops sessions that nobody uses any more.
   void Touch(const std::shared_ptr<security::Data>& session);

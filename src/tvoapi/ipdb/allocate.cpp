@@ -8,8 +8,8 @@
 
 namespace axo_ipdb {
 
-using ippool::IPDBAccessor;
 using ippool::IpDb;
+using ippool::IPDBAccessor;
 
 // ---- Allocator
 

@@ -29,7 +29,8 @@ class aSetGateway : public tvo_api::FormAction {
     if (mask.empty()) mask = v4 ? "255.255.255.0" : "64";
     ses.NewNode("netmask", mask);
     SetValues(ses, "netmask", mask);
-    if (const auto input = ses.xml.GetNode("/doc/metadata//input[@name='gateway']")) input.SetProp("checkargs", v4 ? "v4" : "v6");
+    if (const auto input = ses.xml.GetNode("/doc/metadata//input[@name='gateway']"))
+      input.SetProp("checkargs", v4 ? "v4" : "v6");
     if (const auto input = ses.xml.GetNode("/doc/metadata//input[@name='netmask']"))
       input.SetProp("check", v4 ? "ip" : "int").SetProp("checkargs", v4 ? "v4" : "0,126");
   }

@@ -2,10 +2,11 @@
 #include <list>
 #include <string>
 
-/// The addresses on this server's network interfaces. A change holds at once, stays after a restart of the server, and is
-/// taken back when the request fails.
+/// The addresses on this server's network interfaces. A change holds at once, stays after a restart of the server, and
+/// is taken back when the request fails.
 ///
-/// Failures are errors of type "ipbind". A server whose way to configure its network is unknown gives "unknown_ip_mgmt".
+/// Failures are errors of type "ipbind". A server whose way to configure its network is unknown gives
+/// "unknown_ip_mgmt".
 namespace ip_bind {
 
 void Init();

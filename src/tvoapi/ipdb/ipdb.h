@@ -4,19 +4,19 @@
 #include <utility>
 #include <vector>
 
-/// The addresses that the panel may hand out, in ranges, and the domain to which each is given. All changes belong to the
-/// thread's transaction.
+/// The addresses that the panel may hand out, in ranges, and the domain to which each is given. All changes belong to
+/// the thread's transaction.
 ///
 /// Failures are errors of type "ipdb": "nofreeip", "busyip", "badip", "baddomain", "badprefnet", "ifaceunbind".
 namespace axo_ipdb {
 
 enum InitFlags : int {
-  HasGateways = 1,   // ranges know their net mask and gateway, and show them
-  AnyAddress = 2,    // an address that is asked for by name may lie in no range
+  HasGateways = 1,  // ranges know their net mask and gateway, and show them
+  AnyAddress = 2,   // an address that is asked for by name may lie in no range
 };
 
-/// Opens the pool, once, in a module's constructor. Anything else here is an assertion before. `types` names the kinds of
-/// addresses, with blanks between them; the first one is what requests mean that name none.
+/// Opens the pool, once, in a module's constructor. Anything else here is an assertion before. `types` names the kinds
+/// of addresses, with blanks between them; the first one is what requests mean that name none.
 void Init(const std::string& types, int flags);
 
 /// Asks for addresses:

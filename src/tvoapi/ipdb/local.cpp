@@ -83,8 +83,9 @@ void IpDbLocal::TakeAny(const Params& params, Address& address) {
   const auto row = GetCache()->Get<IpTable>();
   const auto range = GetCache()->Get<RangeTable>();
   do {
-    const auto free = GetCache()->Query("SELECT id FROM ips WHERE domain='' AND ranges IN (SELECT id FROM ranges WHERE " +
-                                        where + ") ORDER BY ranges, id LIMIT 1");
+    const auto free =
+        GetCache()->Query("SELECT id FROM ips WHERE domain='' AND ranges IN (SELECT id FROM ranges WHERE " + where +
+                          ") ORDER BY ranges, id LIMIT 1");
     if (free->Eof()) throw axo_err::Error("ipdb", "nofreeip", params.type);
     row->AssertForUpdate(free->AsString(0));
   } while (!row->Domain.AsString().empty());  // another request was faster
@@ -92,7 +93,9 @@ void IpDbLocal::TakeAny(const Params& params, Address& address) {
   row->Post();
   address = {row->Name, row->Persistent};
   range->Assert(row->Range.AsString());
-  if (GetCache()->Query("SELECT 1 FROM ips WHERE domain='' AND ranges=" + Quote(range->Id.AsString()) + " LIMIT 1")->Eof())
+  if (GetCache()
+          ->Query("SELECT 1 FROM ips WHERE domain='' AND ranges=" + Quote(range->Id.AsString()) + " LIMIT 1")
+          ->Eof())
     IncreaseIPCount(range->Id.AsString(), range->Name);
 }
 
@@ -127,7 +130,8 @@ void IpDbLocal::Take(const Params& params, Address& address) {
 
 void IpDbLocal::IncreaseIPCount(const std::string& range_id, const std::string& range_name) {
   StringSet known;
-  for (auto rows = GetCache()->Query("SELECT name FROM ips WHERE ranges=" + Quote(range_id)); !rows->Eof(); rows->Next())
+  for (auto rows = GetCache()->Query("SELECT name FROM ips WHERE ranges=" + Quote(range_id)); !rows->Eof();
+       rows->Next())
     known.insert(rows->AsString(0));
   const axo_net::IpRange range(range_name);
   int budget = 100;

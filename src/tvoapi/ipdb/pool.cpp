@@ -77,7 +77,8 @@ void axo_ipdb::Init(const std::string& types, int flags) {
   accessor = holder.get();
 
   const auto empty = cache->Query(
-      "SELECT ranges.id, ranges.name FROM ranges LEFT JOIN ips ON ranges.id=ips.ranges AND ips.domain='' WHERE ips.name "
+      "SELECT ranges.id, ranges.name FROM ranges LEFT JOIN ips ON ranges.id=ips.ranges AND ips.domain='' WHERE "
+      "ips.name "
       "IS NULL");
   for (; !empty->Eof(); empty->Next())
     accessor->With([&](IpDb& source) { source.IncreaseIPCount(empty->AsString(0), empty->AsString(1)); });

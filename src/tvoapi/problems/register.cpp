@@ -144,8 +144,8 @@ void RegisterProblem::Post() {
 
   RefreshNotify("");
   if (tell_administrators && axo_cf::GetParam("ProblemsEmailEnabled") == "on")
-    SendNotification(Announcement(document, axo_cf::GetParam("ProblemsLang")),
-                     axo_cf::GetParam("ProblemsAddressFrom"), axo_cf::GetParam("ProblemsAddressTo"));
+    SendNotification(Announcement(document, axo_cf::GetParam("ProblemsLang")), axo_cf::GetParam("ProblemsAddressFrom"),
+                     axo_cf::GetParam("ProblemsAddressTo"));
 }
 
 void PostWaitingProblems() {

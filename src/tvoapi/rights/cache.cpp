@@ -71,9 +71,12 @@ class View : public axo_job::SafeJob {
 bool PolicyOf(bool own) {
   switch (global_policy.load()) {
     case PolicyFiles:
-    case PolicySubject: return own;
-    case PolicyAllow: return true;
-    default: return false;
+    case PolicySubject:
+      return own;
+    case PolicyAllow:
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -106,8 +109,8 @@ UserAccessPtr Load(const std::string& subject) {
 
   const std::string id = user->Id;
   LoadRules(*access, id);
-  const auto groups = GetDb()->Prepare(
-      "SELECT g.name FROM core_members m LEFT JOIN core_users g ON g.id=m.group_id WHERE m.user_id=?");
+  const auto groups =
+      GetDb()->Prepare("SELECT g.name FROM core_members m LEFT JOIN core_users g ON g.id=m.group_id WHERE m.user_id=?");
   for (auto row = groups.Execute(id); !row->Eof(); row->Next()) access->groups.push_back(row->AsString(0));
   return access;
 }

@@ -26,8 +26,7 @@ TableFuncAccess::TableFuncAccess()
   User.info().nullable = Name.info().nullable = Access.info().nullable = false;
 }
 
-TableGroupMembers::TableGroupMembers()
-    : Many2Many("core_members", "core_users", "core_users", "group_id", "user_id") {}
+TableGroupMembers::TableGroupMembers() : Many2Many("core_members", "core_users", "core_users", "group_id", "user_id") {}
 
 namespace {
 

@@ -92,8 +92,10 @@ TEST_F(Requests, AreReadQuicklyHoweverLong) {
   } cases[] = {
       {"text/plain", repeat("a=1&"), "nothing", (3 << 20) - 2},
       {"multipart/form-data; boundary=X", "--X\r\n" + repeat("\n") + "\r\n--X--", "nothing", 0},
-      {"multipart/form-data; boundary=X", part + "; filename=\"a\"\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--", "nothing", 1},
-      {"multipart/form-data; boundary=X", part + "\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--", "connection too_large", 0},
+      {"multipart/form-data; boundary=X", part + "; filename=\"a\"\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--",
+       "nothing", 1},
+      {"multipart/form-data; boundary=X", part + "\r\n\r\n" + std::string(20 << 20, 'x') + "\r\n--X--",
+       "connection too_large", 0},
       {"multipart/form-data; boundary=X", repeat("\r\n--X"), "connection too_large", 0},
       {"text/plain", std::string(20 << 20, 'x'), "connection too_large", 0},
       {"text/plain", names, "connection too_large", 0},
@@ -101,7 +103,8 @@ TEST_F(Requests, AreReadQuicklyHoweverLong) {
   const auto began = std::chrono::steady_clock::now();
   for (const auto& c : cases) {
     size_t size = 0;
-    const Environment env = {"REQUEST_METHOD=POST", "CONTENT_TYPE=" + c.type, "CONTENT_LENGTH=" + str::Str(c.body.size())};
+    const Environment env = {"REQUEST_METHOD=POST", "CONTENT_TYPE=" + c.type,
+                             "CONTENT_LENGTH=" + str::Str(c.body.size())};
     EXPECT_EQ(Caught([&] { size = Incoming(env, c.body).param("a").size(); }), c.error);
     EXPECT_EQ(size, c.size);
   }

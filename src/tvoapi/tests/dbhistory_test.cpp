@@ -22,7 +22,8 @@ struct Boxes : ListAction {
     Row GetHistory(Session&) const override {
       return GetDb()->Query(
           "SELECT 'sites' AS request_action, 'name,note,secret' AS changedfields, '1' AS fromdate, '2' AS changedate,"
-          " 'cid' AS username, '::1' AS request_ip, NULL AS name, 'a' AS name_new, 'b __new__' AS note, 'c' AS note_new,"
+          " 'cid' AS username, '::1' AS request_ip, NULL AS name, 'a' AS name_new, 'b __new__' AS note, 'c' AS "
+          "note_new,"
           " NULL AS size, NULL AS size_new UNION ALL "
           "SELECT 'sync', 'size', '2', '3', 'ann', '::2', NULL, NULL, NULL, NULL, '1', '2'");
     }

@@ -43,7 +43,8 @@ struct Format : tvo_api::OutputFormat {
   explicit Format(const std::string& name) : OutputFormat(name) {}
   bool IsHtml() const override { return name() == "html"; }
   std::string ContentType() const override { return "text/xml"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&, const axo_xml::Xml& reply) const override {
+  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
+             const axo_xml::Xml& reply) const override {
     out << reply.Str();
   }
 };

@@ -38,7 +38,8 @@ class Rights2Test : public RightsTest {
  protected:
   void SetUp() override {
     RightsTest::SetUp();
-    for (const auto& [name, account] : accounts) panelkit::Call(panelkit::User("", 31), "user.ondelete", "user=" + name);
+    for (const auto& [name, account] : accounts)
+      panelkit::Call(panelkit::User("", 31), "user.ondelete", "user=" + name);
     for (const char* group : {"staff", "guests", "crew"}) rights::GroupDelete(group);
     for (const char* manager : {"ann", "bob"}) rights::SetSuperAccess(manager, true);
     panelkit::Commit();
@@ -183,7 +184,8 @@ TEST_F(Rights2Test, ThePageShowsTheMenuWithItsSections) {
 TEST_F(Rights2Test, NobodyMayDoMoreAsSomebodyElse) {
   rights::SetSuperAccess("amy", true);
   rights::SetSuperAccess("ann", false);
-  for (const char* page : {"rights2.user.resume", "rights2.group.resume"}) rights::SetFuncAccess("ann", page, Rule("71"));
+  for (const char* page : {"rights2.user.resume", "rights2.group.resume"})
+    rights::SetFuncAccess("ann", page, Rule("71"));
   rights::SetFuncAccess("ann", "sites.edit", Rule("1"));
   rights::GroupAddMember("staff", "ann");
   panelkit::Commit();

@@ -195,7 +195,9 @@ TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
   } cases[] = {{"bob", "bob", "self"}, {"bob", "eve", "user"}, {"ann", "ann", "self"}};
   for (const auto& c : cases) {
     for (const char* func : {"userrights.suspend", "userrights.resume", "userrights.delete", "userrights.fields"})
-      EXPECT_EQ(Caught([&] { Ask(c.who, func, "elid=sites&plid=" + std::string(c.subject)); }), "access " + std::string(c.object)) << func;
+      EXPECT_EQ(Caught([&] { Ask(c.who, func, "elid=sites&plid=" + std::string(c.subject)); }),
+                "access " + std::string(c.object))
+          << func;
   }
   EXPECT_EQ(Caught([] { Ask("cid", "userrights", "elid=dan"); }), "access function");
 

@@ -16,16 +16,16 @@
 
 #include "panelkit.h"
 
-// A small panel for the tests of rights: ann and amy administrate, bob resells to cid and dan, and eve has no reseller. All of
-// them have sites.
+// A small panel for the tests of rights: ann and amy administrate, bob resells to cid and dan, and eve has no reseller.
+// All of them have sites.
 namespace rightskit {
 
 struct Account {
   int level;
   std::string owner;
 };
-inline const std::map<std::string, Account> accounts = {
-    {"amy", {29, ""}}, {"ann", {29, ""}}, {"bob", {24, ""}}, {"cid", {16, "bob"}}, {"dan", {16, "bob"}}, {"eve", {16, ""}}};
+inline const std::map<std::string, Account> accounts = {{"amy", {29, ""}},    {"ann", {29, ""}},    {"bob", {24, ""}},
+                                                        {"cid", {16, "bob"}}, {"dan", {16, "bob"}}, {"eve", {16, ""}}};
 
 struct Accounts : tvo_api::AuthMethod {
   Accounts() : AuthMethod("accounts", Before, "") {}

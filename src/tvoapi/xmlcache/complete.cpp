@@ -140,8 +140,8 @@ void Completion::Confirmations() {
     };
     const std::string confirm = wanted("msg_confirm_"), hint = wanted("hint_p_");
     if (existing_.contains(confirm) && existing_.contains(hint)) continue;
-    const auto button = metadata_.GetNode("/metadata/toolbar//toolbtn[@func=" +
-                                          axo_xml::EscapePropValue(prop.GetProp("func")) + " and @name]");
+    const auto button = metadata_.GetNode(
+        "/metadata/toolbar//toolbtn[@func=" + axo_xml::EscapePropValue(prop.GetProp("func")) + " and @name]");
     if (!button) continue;
     if (!existing_.contains(confirm)) CopyButtonText(button, "msg_confirm_", confirm);
     if (!existing_.contains(hint)) CopyButtonText(button, "hint_", hint);

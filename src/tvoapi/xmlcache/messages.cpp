@@ -15,7 +15,8 @@ Messages::Messages(const std::string& lang, const std::string& module, bool cach
   Load(module);
 }
 
-Messages::Messages(const std::string& lang, const char* module, bool cache) : Messages(lang, std::string(module), cache) {}
+Messages::Messages(const std::string& lang, const char* module, bool cache)
+    : Messages(lang, std::string(module), cache) {}
 
 Messages& Messages::Load(const std::string& module) {
   if (std::any_of(modules_.begin(), modules_.end(), [&](auto& known) { return known.first == module; })) return *this;
@@ -55,7 +56,8 @@ bool Messages::Has(const std::string& name) const {
 void Messages::MsgByPrefix(const std::string& prefix, const axo_xml::XmlNode& node, StringSet& seen) const {
   if (cache_) return;
   for (const auto& [module, document] : modules_)
-    for (const auto& msg : document.GetNodes("/messages/msg[starts-with(@name, " + axo_xml::EscapePropValue(prefix) + ")]"))
+    for (const auto& msg :
+         document.GetNodes("/messages/msg[starts-with(@name, " + axo_xml::EscapePropValue(prefix) + ")]"))
       if (seen.insert(msg.GetProp("name")).second) node.AppendChild(msg);
 }
 

@@ -89,7 +89,10 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   Enter(browser, "root");
   browser.Open(Panel + "?func=preset.edit");
   browser.Type("[name=name]", "late");
-  ASSERT_EQ(Call("session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | paste -sd, | sed 's/,/, /g')\"").code, 0);
+  ASSERT_EQ(Call("session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | "
+                 "paste -sd, | sed 's/,/, /g')\"")
+                .code,
+            0);
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text(".notice.bad"), testing::HasSubstr("login has ended"));
   browser.Type("[name=username]", "root");
@@ -133,7 +136,10 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
   for (const std::string name : {"ann", "rex"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two fullname=" + mark + "name=" + name).code, 0);
   ASSERT_EQ(Call("preset.edit sok=ok name=" + mark).code, 0);
-  ASSERT_EQ(Call("scheduler.edit sok=ok schedule_type=type_basic run_every=every_day command=" + mark + "description=" + mark).code, 0);
+  ASSERT_EQ(
+      Call("scheduler.edit sok=ok schedule_type=type_basic run_every=every_day command=" + mark + "description=" + mark)
+          .code,
+      0);
   ASSERT_EQ(Call("problems.register name=Disk id=" + mark + "info=" + mark).code, 0);
   // A reseller; the panel keeps users in memory.
   ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level = 24 WHERE name = 'rex'\"").code, 0);
@@ -163,7 +169,9 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
       if (link.find("elid=") == std::string::npos)
         links += browser.Eval(
             "[...document.querySelectorAll('.toolbar button:not(.group)')].map(button => {"
-            "  const row = document.querySelector('tbody [name=elid]:not([value=" + user + "])');"
+            "  const row = document.querySelector('tbody [name=elid]:not([value=" +
+            user +
+            "])');"
             "  if (!button.dataset.always && !row) return '';"
             "  return location.pathname + '?func=' + button.value + '&elid=' +"
             "         (button.dataset.always ? '' : encodeURIComponent(row.value)) + ' ';"
@@ -320,7 +328,8 @@ TEST_F(BrowserTest, RemovesAPlugin) {
   EXPECT_EQ(Call("plugin sok=ok clicked_button=delete name=dpkg").code, 1);
 }
 
-// Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and histories.
+// Whatever people type is text wherever it appears: in the form that refuses it, in lists, titles, notices and
+// histories.
 TEST_F(BrowserTest, ShowsMarkupAsText) {
   testkit::Browser browser(system());
   Enter(browser, "root");

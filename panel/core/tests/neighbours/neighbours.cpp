@@ -36,8 +36,9 @@ class Witness : public tvo_api::Action {
  public:
   Witness(const std::string& name, const StringMap& answer) : Action(name, axo_access::AccessUser), answer_(answer) {}
   void Execute(Session& ses) const override {
-    axo_file::Append("var/calls", name() + " " + ses.auth.name() + " sok=" + ses.Param("sok") + " plid=" +
-                                      ses.Param("plid") + " elid=" + ses.Param("elid") + " id=" + ses.Param("id") + "\n");
+    axo_file::Append("var/calls", name() + " " + ses.auth.name() + " sok=" + ses.Param("sok") +
+                                      " plid=" + ses.Param("plid") + " elid=" + ses.Param("elid") +
+                                      " id=" + ses.Param("id") + "\n");
     for (const auto& [name, text] : answer_) ses.NewNode(name, text);
   }
 
@@ -50,7 +51,8 @@ struct Busy : objbusy::BusyEvent {
   Busy() : BusyEvent("neighbours.busy") {}
   void FillOccupyTypes(Session&, objbusy::BusyObjectType, const std::string&) const override {}
   void FillOccupyObjects(Session& ses, objbusy::BusyObjectType type, const std::string& name) const override {
-    if (type == objbusy::ipaddr && name == "192.0.2.7") AddOccupyObject(ses, {"webdomain", "1", "shop.example", "", ""});
+    if (type == objbusy::ipaddr && name == "192.0.2.7")
+      AddOccupyObject(ses, {"webdomain", "1", "shop.example", "", ""});
   }
 };
 

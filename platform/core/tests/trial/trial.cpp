@@ -42,7 +42,7 @@ class Accounts : public tvo_api::AuthMethod {
       if (name == account.name) Accept(reply, account);
   }
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
-    if (name == "sloth") axo_proc::Sleep(1000);  // as when another server is asked
+    if (name == "sloth") axo_proc::Sleep(1000);                             // as when another server is asked
     for (int i = 0; name == "stone" && i < 600; ++i) axo_proc::Sleep(100);  // and that one hangs
     for (const auto& account : accounts)
       if (name == account.name && password == account.password) Accept(reply, account);
@@ -198,7 +198,9 @@ struct Parcel : tvo_api::ConstAction {
 /// What people may look at as a report stands below "report".
 struct Count : tvo_api::ReportAction {
   Count() : ReportAction("report.notes", AccessUser) {}
-  void ReportExecute(Session& ses) const override { ses.NewNode("count", GetDb()->Query("SELECT COUNT(*) FROM note")->Str()); }
+  void ReportExecute(Session& ses) const override {
+    ses.NewNode("count", GetDb()->Query("SELECT COUNT(*) FROM note")->Str());
+  }
 };
 
 /// Calls another function many times, and tells how many nanoseconds of the processor a call takes.

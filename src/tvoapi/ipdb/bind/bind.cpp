@@ -140,8 +140,7 @@ void AddIp(const std::string& ip, const std::string& interface) {
   if (first) {
     std::string mask;
     axo_ipdb::NetworkInfo(ip, mask, gateway);
-    if (mask.empty() || gateway.empty())
-      tvo_api::NotConfigured("ipbind_first_ip", "ipdb_set_gateway", "elid=" + ip);
+    if (mask.empty() || gateway.empty()) tvo_api::NotConfigured("ipbind_first_ip", "ipdb_set_gateway", "elid=" + ip);
     place.prefix = ToPrefix(mask);
     // The server has one way out for each family.
     const auto same = [family](const std::string& other) { return axo_net::Ip(other).Family() == family; };

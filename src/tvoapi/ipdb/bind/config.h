@@ -17,7 +17,8 @@ class NetConfig {
   /// What a further IPv4 address is bound to: a label, or the interface itself.
   virtual std::string PlaceForNext(const std::string& interface) = 0;
   /// The gateway may be empty.
-  virtual void AddFirst(const std::string& interface, const std::string& ip, int prefix, const std::string& gateway) = 0;
+  virtual void AddFirst(const std::string& interface, const std::string& ip, int prefix,
+                        const std::string& gateway) = 0;
   virtual void Add(const std::string& interface, const std::string& ip) = 0;
   virtual void Drop(const std::string& interface, const std::string& ip) = 0;
 };

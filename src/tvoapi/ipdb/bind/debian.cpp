@@ -38,7 +38,9 @@ struct IfaceNet6Alias : ConfDataSet {
     }
     return false;
   }
-  std::string NewRecordTemplate() const override { return "\tup ip addr add __ip__/128 dev " + interface_.Str() + "\n"; }
+  std::string NewRecordTemplate() const override {
+    return "\tup ip addr add __ip__/128 dev " + interface_.Str() + "\n";
+  }
 
  private:
   const dd::Field& interface_;

@@ -34,7 +34,8 @@ void EachAddress(Use use) {
   for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
     const int family = entry->ifa_addr ? entry->ifa_addr->sa_family : 0;
     if (family != AF_INET && family != AF_INET6) continue;
-    if (use(std::string(entry->ifa_name), Text(entry->ifa_addr), axo_net::Ip(Text(entry->ifa_netmask)).ToPrefix())) return;
+    if (use(std::string(entry->ifa_name), Text(entry->ifa_addr), axo_net::Ip(Text(entry->ifa_netmask)).ToPrefix()))
+      return;
   }
 }
 
