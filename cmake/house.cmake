@@ -5,10 +5,14 @@
 #   house_program(webgated LINK libaxo)     sbin/webgated, whose entry is tvomain()
 #
 # Each takes all sources of its folder and of the folders below it, except tests/ and folders that are deliverables of
-# their own. tests/*_test.cpp become test programs, pages/*.xml go to etc/xml/, and files/ is laid over the installation.
-# `NAME AS FILE` in a program gives it another name in sbin/.
+# their own. Each of these folders may have tests/, pages/ and files/: tests/*_test.cpp become test programs, pages/*.xml
+# go to etc/xml/, and files/ is laid over the installation. `NAME AS FILE` in a program gives it another name in sbin/.
+#
+# `ninja` builds the installation alone. A test program is built by its name, and all of them as `test_programs`.
 
 set(PANEL_DIR ${CMAKE_BINARY_DIR}/panel)
+add_custom_target(test_programs)
+add_custom_target(test_helpers)  # what lies below a tests/ folder with a CMakeLists.txt: the kit, modules for trials
 
 function(house_add_folders)
   foreach(wing ${ARGN})
@@ -17,30 +21,49 @@ function(house_add_folders)
     foreach(list ${lists})
       cmake_path(GET list PARENT_PATH folder)
       file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${folder})
-      add_subdirectory(${folder} ${CMAKE_BINARY_DIR}/obj/${name})  # build/panel is the installation's
+      set(objects ${CMAKE_BINARY_DIR}/obj/${name})  # build/panel is the installation's
+      if(NOT name MATCHES "(^|/)tests/")
+        add_subdirectory(${folder} ${objects})
+        continue()
+      endif()
+      add_subdirectory(${folder} ${objects} EXCLUDE_FROM_ALL)
+      get_directory_property(helpers DIRECTORY ${folder} BUILDSYSTEM_TARGETS)
+      list(FILTER helpers EXCLUDE REGEX "_test$")
+      if(helpers)
+        add_dependencies(test_helpers ${helpers})
+      endif()
     endforeach()
   endforeach()
 endfunction()
 
-# All C++ sources that belong to the current folder.
-function(house_sources out)
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
-  file(GLOB_RECURSE others CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
-  list(FILTER sources EXCLUDE REGEX "^${CMAKE_CURRENT_SOURCE_DIR}/(.*/)?tests/")
+# The files of that pattern, at any depth, that belong to the current folder and to no deliverable below it.
+function(house_own out pattern)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/${pattern})
+  file(GLOB_RECURSE others CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
   foreach(other ${others})
     cmake_path(GET other PARENT_PATH folder)
-    list(FILTER sources EXCLUDE REGEX "^${folder}/")
+    list(FILTER files EXCLUDE REGEX "^${folder}/")
   endforeach()
+  set(${out} ${files} PARENT_SCOPE)
+endfunction()
+
+function(house_sources out)
+  house_own(sources *.cpp)
+  list(FILTER sources EXCLUDE REGEX "(^|/)tests/")
+  list(TRANSFORM sources PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   set(${out} ${sources} PARENT_SCOPE)
 endfunction()
 
-# Copies a folder's files into the installation, again whenever one changes.
+# Copies the files of each folder called `from` into the installation, again whenever one changes.
 function(house_files target from to)
-  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/${from} ${CMAKE_CURRENT_SOURCE_DIR}/${from}/*)
+  house_own(files *)
+  list(FILTER files EXCLUDE REGEX "(^|/)tests/")
+  list(FILTER files INCLUDE REGEX "(^|/)${from}/")
   set(copies)
   foreach(file ${files})
-    set(source ${CMAKE_CURRENT_SOURCE_DIR}/${from}/${file})
-    set(copy ${PANEL_DIR}/${to}/${file})
+    string(REGEX MATCH "(^|/)${from}/(.*)" ignored ${file})
+    set(source ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+    set(copy ${PANEL_DIR}/${to}/${CMAKE_MATCH_2})
     cmake_path(GET copy PARENT_PATH folder)
     add_custom_command(OUTPUT ${copy} DEPENDS ${source}
       COMMAND ${CMAKE_COMMAND} -E make_directory ${folder} COMMAND cp -p ${source} ${copy} COMMAND touch ${copy})
@@ -52,20 +75,21 @@ function(house_files target from to)
     endif()
   endforeach()
   if(copies)
-    string(MAKE_C_IDENTIFIER ${from} id)
-    add_custom_target(${target}_${id} ALL DEPENDS ${copies})
+    add_custom_target(${target}_${from} ALL DEPENDS ${copies})
   endif()
 endfunction()
 
 # Every tests/*_test.cpp is a test program of its own: they run side by side, and a crash takes one file down, not all.
 function(house_tests target)
-  file(GLOB tests CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/tests/*_test.cpp)
+  house_own(tests *_test.cpp)
   foreach(test ${tests})
     cmake_path(GET test STEM stem)
     set(name ${target}.${stem})
-    add_executable(${name} ${test})
+    add_executable(${name} EXCLUDE_FROM_ALL ${test})
+    target_compile_options(${name} PRIVATE -O0)  # a test spends its time in what it tests, and compiles in half
     target_link_libraries(${name} PRIVATE ${ARGN} testkit)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests BUILD_RPATH ${PANEL_DIR}/lib)
+    add_dependencies(test_programs ${name})
     add_test(NAME ${name} COMMAND ${name})
   endforeach()
 endfunction()
