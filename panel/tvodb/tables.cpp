@@ -2,6 +2,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
+#include <libaxo/axouser.h>
 #include <tvodb/private.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -101,7 +102,14 @@ axo_file::safe::Folder User::GetHome() const {
   axo_err::Assert(!Eof(), "Try to GetHome for dummy user cursor");
   if (Home.AsString().empty()) throw axo_err::Error("user", "missed_home");
   if (!HomeExists()) throw axo_err::Error("user", "missed_home", Home);
-  return axo_file::safe::Folder(Home);
+  // The folder above is the user's own, so he can put a link or somebody else's folder in the place of his home.
+  const auto [parent, name] = axo_file::SplitPath(axo_file::GoodPath(Home));
+  const axo_file::safe::Folder above(parent.empty() ? "/" : parent);
+  const auto entry = above.Info(name);
+  const auto home = !entry.IsMissed() && entry.IsDir() ? above.GetFolder(name) : axo_file::safe::Folder();
+  if (!home || !home.Info().IsSame(entry) || entry.Owner() != axo_user::Uid(Name))
+    throw axo_err::Error("user", "foreign_home", Home);
+  return home;
 }
 
 std::string User::GetHomeRelPath(const std::string& path) const {

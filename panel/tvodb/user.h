@@ -20,7 +20,7 @@ class User : public axo_db::Table {
   void JobDeleteAxoUserTmp();
 
   bool HomeExists() const;
-  /// Throw an error of type "user" when there is no home.
+  /// Throw an error of type "user" when there is no home, or a link or somebody else's folder in its place.
   axo_file::safe::Folder GetHome() const;
   /// A path in the home, relative to it. Throws "outside_user_home".
   std::string GetHomeRelPath(const std::string& path) const;

@@ -188,7 +188,12 @@ TEST_F(PanelDb, ReachesNothingOutsideAHome) {
   for (const std::string path : {"my/a", "/../other", "/a/..", "/.."})
     EXPECT_EQ(relative(home + path), "outside_user_home path");
 
-  Shell("mkdir -p kim/a/b && ln -s /etc kim/link");
+  user->Name = "daemon";  // the home's owner must be a user of this machine
+  Shell("mkdir -p own && chown daemon own && ln -s own kim");
+  EXPECT_EQ(Caught([&] { user->GetHome(); }), "user foreign_home") << "a link";
+  Shell("rm kim && mkdir -p kim/a/b && ln -s /etc kim/link");
+  EXPECT_EQ(Caught([&] { user->GetHome(); }), "user foreign_home") << "root's folder";
+  Shell("chown daemon kim");
   EXPECT_EQ(Caught([&] { user->GetHomeSubdirAbs(home + "/a/b"); }), "nothing");
   EXPECT_EQ(Caught([&] { user->GetHomeSubdirAbs(home + "/"); }), "is_user_home path");
   EXPECT_NE(Caught([&] { user->GetHomeSubdirAbs(home + "/link"); }), "nothing");
