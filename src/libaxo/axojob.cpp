@@ -1,10 +1,12 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axojob/change.h>
+#include <libaxo/axojob/end.h>
 #include <libaxo/axothread.h>
 
 #include <algorithm>
 #include <exception>
 #include <list>
+#include <vector>
 
 namespace axo_job {
 
@@ -16,6 +18,7 @@ namespace {
 struct JobList {
   std::list<Job*> jobs;
   const Job* left = nullptr;  // is being destroyed and has left the list
+  std::vector<std::function<void()>> afterwards;
 
   void Delete(Job* job) {
     const Job* const outer = std::exchange(left, job);
@@ -57,7 +60,15 @@ void Guard(const char* what, End end) {
   }
 }
 
+void Finish(JobList& pending) {
+  for (const auto& last : std::exchange(pending.afterwards, {})) Guard("End", last);
+}
+
 }  // namespace
+
+void AfterAllJobs(std::function<void()> last) {
+  Pending().afterwards.push_back(std::move(last));
+}
 
 // Both ends run to their end also in a thread that was asked to stop.
 
@@ -71,6 +82,7 @@ void Commit() noexcept {
     job->Commit();
     pending.Delete(job);
   }
+  Finish(pending);
 }
 
 void Rollback() noexcept {
@@ -78,6 +90,7 @@ void Rollback() noexcept {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   JobList& pending = Pending();
   while (!pending.jobs.empty()) RollbackNewest(pending);
+  Finish(pending);
 }
 
 Job::Job() {

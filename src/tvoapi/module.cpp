@@ -12,6 +12,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/module.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/usagestat.h>
 #include <tvoapi/xmlcache.h>
 
@@ -284,6 +285,7 @@ void ModulePrivate::Start() {
     axo_job::Commit();
     Phase("axo:int_connection");
     Phase("axo:finish");
+    RepairUnfinished();
     Phase("axo:connection");
     Phase("axo:services");
     axo_db::CommitDatabases();

@@ -1,0 +1,41 @@
+#pragma once
+#include <libaxo/axotypes.h>
+
+#include <functional>
+#include <string>
+
+/// What a killed panel leaves half done is put right at its next start.
+///
+/// Undo jobs live in memory. So a request says on disk which object it is about to change:
+///
+///   tvo_api::NoteUnfinished("zone", name, {{"file", path}});
+///
+/// and the object's module says, in its constructor, how to make the server agree with the database:
+///
+///   tvo_api::OnUnfinished("zone", [](const std::string& name, StringMap facts) {
+///     const auto zone = tvo_db::GetCache()->Get<Zone>();
+///     zone->Name.Lookup(name) ? WriteZone(zone) : RemoveZone(name, facts["file"]);
+///   });
+namespace tvo_api {
+
+/// To be called before the first change to the server, but after the check that nothing of somebody else stands in the
+/// way: whatever is noted counts as the panel's own, and is removed when it has no row. A renaming notes both names.
+///
+/// `facts` are what the repair must know when the row is gone or never came: an owner, a folder that is new. Noting an
+/// object again costs nothing, and adds to its facts. The note goes by itself when the thread's jobs have all been
+/// committed or rolled back. Throws axo_file::Fail when it can't be written.
+void NoteUnfinished(const std::string& kind, const std::string& key, const StringMap& facts = {});
+
+/// Makes the server agree with the object's row, or removes the object where there is none. The request may have got
+/// anywhere: nothing done, all done, or the same repair half done.
+using Repair = std::function<void(const std::string& key, StringMap facts)>;
+
+/// For a module's constructor. The repair runs when all modules stand and before the first request is let in, as a unit
+/// of work of its own: it may use the database, jobs and InternalCall. If it throws, it is tried again at the next
+/// start.
+void OnUnfinished(const std::string& kind, Repair repair);
+
+/// The step of the start that does so.
+void RepairUnfinished();
+
+}  // namespace tvo_api
