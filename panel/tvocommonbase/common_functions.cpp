@@ -5,9 +5,10 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread.h>
-#include <tvoapi/module.h>
+#include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/update.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/private.h>
 #include <tvodb/tvodb.h>
@@ -116,6 +117,11 @@ std::string GetPublicIp() {
   return {};
 }
 
+void SetNodeAndParam(tvo_api::Session& ses, const std::string& name, const std::string& value) {
+  ses.NewNode(name, value);
+  ses.SetParam(name, value);
+}
+
 void FixPresetBackup() {
   const tvo_api::Fix fix("fix_preset_backup", true);
   if (!fix) return;
@@ -123,8 +129,56 @@ void FixPresetBackup() {
   tvo_db::GetCache()->ClearCache("preset");
 }
 
+void FixEmailDomainSecureAlias() {
+  const tvo_api::Fix fix("fix_TVO-61_fill_secure_alias_field", true);
+  if (!fix) return;
+  const auto cache = tvo_db::GetCache();
+  cache->Query("UPDATE emaildomain SET secure_alias=" + cache->ConcatValues("'mail'", "name", ".") +
+               " WHERE secure='on'");
+  cache->ClearCache("emaildomain");
+}
+
 }  // namespace common_functions
 
 int axo_env::GetOSArchitecture() {
   return sizeof(void*);
+}
+
+bool axo_env::IsSystemdOS() {
+  const std::map<OsTypeEnum, long> since = {{Debian, 8}, {CentOS, 7}, {Ubuntu, 16}};
+  const auto first = since.find(GetOsType());
+  return first != since.end() && str::Int(GetOsVersion()) >= first->second;
+}
+
+bool common_web::CheckNginxHttp2() {
+  AXO_LOG(tvopriv_helpers::logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (!tvo_api::HasFeature("nginx")) return false;
+  const std::string output = axo_proc::Execute(axo_cf::GetPath("nginx") + " -V", axo_proc::Execute::OutAndErr).Str();
+  std::string rest = "\n" + output;
+  str::GetWord(rest, "\nbuilt with OpenSSL");
+  const std::string openssl = str::CGetWord(str::Trim(str::GetWord(rest, '\n')));
+  const bool has_module = output.find("with-http_v2") != std::string::npos;
+  const bool has_alpn = str::CompareVersion(openssl, "1.0.2") >= 0;  // by which browsers agree on the protocol
+  AXO_DEBUG(tvopriv_helpers::logger, "Version openssl %s %d %d", openssl.c_str(), has_module, has_alpn);
+  return has_module && has_alpn;
+}
+
+std::string sslcert::GetSelfsignedCertName(const std::string& base, const std::string& owner) {
+  StringSet taken;
+  const auto list = tvo_api::InternalCall("sslcert", {{"su", owner}, {"out", "xml"}});
+  for (const auto& name : list.GetNodes("/doc/elem/name")) taken.insert(name.Str());
+  for (long number = 1;; ++number)
+    if (const std::string name = str::Append(base, str::Str(number), "_"); !taken.contains(name)) return name;
+}
+
+void aps::AddAdminPasswordToXml(tvo_api::Session& ses) {
+  if (!ses.IsSubmitted() || !ses.Has("script_selector") || ses.Param("script_selector") == "*") return;
+  const auto site = tvo_db::GetCache()->Query(
+      "SELECT u.users, a.admin_password FROM webdomain w JOIN users u ON u.id = w.users "
+      "LEFT JOIN aps_autoinstall a ON a.webdomain = w.id WHERE w.name = " +
+      tvo_db::Escape(ses.Param("webdomain_name")));
+  if (site->Eof()) return;
+  const int level = ses.auth.level();
+  if (level >= axo_access::Admin || (level == axo_access::Reseller && site->AsString(0) == ses.auth.ext("id")))
+    ses.NewNode("aps_admin_password", site->AsString(1));
 }

@@ -1,3 +1,4 @@
+#include <libaxo/db/cache.h>
 #include <tvoapi/action.h>
 #include <tvocommonbase/private.h>
 #include <tvocommonbase/safethread.h>
@@ -11,6 +12,7 @@ namespace axo_thread {
 void SafeThread::operator()() {
   try {
     Process();
+    axo_db::CommitDatabases();
     axo_job::Commit();
     return;
   } catch (const axo_err::Error& error) {

@@ -46,7 +46,7 @@ TEST_F(IpAddrList, AnAddressWorksAtOnceAndAfterTheNextStart) {
 TEST_F(IpAddrList, WhatIsUsedOrTheServersOwnStays) {
   ASSERT_EQ(Call("ipaddrlist.edit sok=ok name=192.0.2.7").code, 0);
   EXPECT_THAT(Call("ipaddrlist.delete elid=192.0.2.7").text,
-              HasSubstr("192.0.2.7 is still used: webdomain 'shop.example'"));
+              HasSubstr("192.0.2.7 is still used: web site 'shop.example'"));
   EXPECT_THAT(Call("ipaddrlist.delete elid=10.1.2.3").text, HasSubstr("own settings"));
   EXPECT_EQ(Live(), "10.1.2.3/24\n192.0.2.7/32\n");
 }

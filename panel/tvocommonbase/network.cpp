@@ -1,0 +1,62 @@
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
+#include <tvocommonbase/private.h>
+
+namespace tvo_api {
+namespace {
+
+using tvopriv_helpers::logger;
+
+constexpr char PublicResolvers[] = "PublicResolvers";
+
+TVO_MODULE(common_network, "") {
+  axo_cf::AddParam(PublicResolvers, "8.8.8.8 8.8.4.4 1.1.1.1 1.0.0.1 9.9.9.9");
+}
+
+StringVector Pieces(const std::string& text, const std::string& delimiter) {
+  StringVector pieces;
+  str::Split(text, delimiter, pieces);
+  return pieces;
+}
+
+}  // namespace
+
+std::string Dig(const std::string& name, const std::string& type, const std::string& servers) {
+  AXO_DEBUG(logger, "start diggin '%s', for '%s' records", name.c_str(), type.c_str());
+  // Without -q and -t, a name that begins with "-", "+" or "@" would be an option.
+  StringVector argv = {"dig", "-q", name, "-t", type};
+  for (const auto& server : Pieces(servers, " ")) argv.push_back("@" + server);
+  argv.insert(argv.end(), {"+noall", "+answer"});
+  axo_proc::Execute dig(argv, axo_proc::Execute::OutAndErr);
+  if (dig.Result() != 0) return {};
+  auto lines = Pieces(dig.Str(), "\n");
+  std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
+  const std::string records = str::Join(lines, "\n");
+  AXO_DEBUG(logger, "dig result '%s'", records.c_str());
+  return records;
+}
+
+std::string GetNsForDomain(const std::string& domain) {
+  std::string names;
+  for (auto& record : Pieces(Dig(domain, "NS", axo_cf::GetParam(PublicResolvers)), "\n")) {
+    if (!record.ends_with('.')) record += '.';
+    AXO_DEBUG(logger, "tmp str '%s'", record.c_str());
+    str::inpl::Append(names, str::RGetWord(record), ", ");
+  }
+  return names;
+}
+
+void GetIpAddrList(StringList& list) {
+  for (const auto& name : InternalCall("ipaddrlist", "out=xml").GetNodes("/doc/elem/name")) list.push_back(name.Str());
+}
+
+void GetIpAddrList(StringVector& list) {
+  StringList addresses;
+  GetIpAddrList(addresses);
+  list.insert(list.end(), addresses.begin(), addresses.end());
+}
+
+}  // namespace tvo_api

@@ -1,0 +1,21 @@
+#pragma once
+#include <libaxo/axotypes.h>
+
+#include <string>
+
+/// The server as the network sees it.
+namespace tvo_api {
+
+/// The records of a name, one a line as in a zone file; empty when there is no answer. `servers` are addresses between
+/// blanks, tried in turn; without any the system's resolvers are asked.
+std::string Dig(const std::string& name, const std::string& type, const std::string& servers);
+
+/// The name servers of a domain, each with its last dot and ", " between them, as the resolvers in the setting
+/// PublicResolvers know them.
+std::string GetNsForDomain(const std::string& domain);
+
+/// Appends the panel's addresses.
+void GetIpAddrList(StringList& list);
+void GetIpAddrList(StringVector& list);
+
+}  // namespace tvo_api

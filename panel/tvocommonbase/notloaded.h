@@ -1,0 +1,37 @@
+#pragma once
+#include <tvoapi/action.h>
+
+#include <list>
+#include <map>
+#include <string>
+
+/// Why a part of the panel is missing. Administrators read it on the page "notloaded".
+namespace tvo_api {
+
+struct NotLoadedDesc {
+  std::string component;  // what failed, such as "apachectl"
+  std::string details;    // what it said; may be empty
+};
+
+/// For the constructor of a module that is about to refuse its start. `name` is the function that it would have served;
+/// the messages NAME_details and COMPONENT_details of "notloaded.show" tell what happened.
+void AddNotLoaded(const std::string& name, const std::string& component, const std::string& details);
+/// By name. It has no lock: it is written only while modules are made.
+std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap();
+
+/// Makes the pages, and a function NAME.notloaded that leads to the report of each name. The library calls it when all
+/// other modules are made.
+void NotLoadedInit();
+
+/// Stands for a function that needs a plug-in, and leads to the plug-ins. With the option switched on nobody sees it.
+class UselessPluginRedirect : public Action {
+ public:
+  UselessPluginRedirect(const std::string& name, const std::string& option);
+  bool CheckAccess(const Authen& who) const override;
+  void Execute(Session& ses) const override;
+
+ private:
+  std::string option_;
+};
+
+}  // namespace tvo_api

@@ -1,0 +1,127 @@
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axothread.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/private.h>
+#include <tvocommonbase/reloader.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+namespace reloader {
+namespace {
+
+using tvopriv_helpers::logger;
+using Clock = std::chrono::steady_clock;
+
+/// How long the first request of a batch waits for others.
+constexpr std::chrono::seconds Gathering{2};
+
+/// The requests that one reload answers.
+struct Batch {
+  Clock::time_point due;
+  bool hard = false;
+};
+
+/// What a failed command said; nothing when it succeeded.
+std::optional<std::string> Failure(const std::string& command) {
+  try {
+    axo_proc::Execute run(command, axo_proc::Execute::OutAndErr);
+    if (run.Result() == 0) return std::nullopt;
+    return str::Trim(run.Str());
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+}
+
+}  // namespace
+
+struct Reloader::Data {
+  /// Waits for a batch to be due and takes it; what is asked from then on belongs to the next. Nothing at the end.
+  std::optional<Batch> Take(Clock::time_point not_before) {
+    std::unique_lock lock(mutex);
+    wake.wait(lock, [this] { return pending || stop; });
+    if (pending) wake.wait_until(lock, std::max(pending->due, not_before), [this] { return stop; });
+    return std::exchange(pending, std::nullopt);
+  }
+
+  void Reload(const std::string& name, bool hard) const {
+    if (hard) {
+      if (const auto reason = Failure(hard_command))
+        AXO_LOG(logger, WARNING, "Failed to call '%s' (hard): %s", name.c_str(), reason->c_str());
+      return;
+    }
+    const auto soft_reason = Failure(soft_command);
+    if (!soft_reason) return;
+    AXO_LOG(logger, WARNING, "Failed to call '%s' (soft). Need to call hard. Reason: %s", name.c_str(),
+            soft_reason->c_str());
+    if (const auto reason = Failure(hard_command))
+      AXO_LOG(logger, WARNING, "Failed to call '%s' (hard after soft error): %s", name.c_str(), reason->c_str());
+  }
+
+  std::string delay_param;
+  std::string soft_command;
+  std::string hard_command;
+
+  std::mutex mutex;  // guards `pending` and `stop`
+  std::condition_variable wake;
+  std::optional<Batch> pending;
+  bool stop = false;
+  axo_thread::Handle worker;
+};
+
+class Reloader::EventGroupReload : public tvo_api::Event {
+ public:
+  EventGroupReload(const std::string& group, const std::string& reload) : Event(group, reload, After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, tvo_api::GetAction(name()));
+  }
+};
+
+Reloader::Reloader(const std::string& group, const std::string& name, const std::string& delay_param,
+                   const std::string& soft_command, const std::string& hard_command)
+    : Action(name, axo_access::AccessAdmin), data_(std::make_unique<Data>()) {
+  data_->delay_param = delay_param;
+  data_->soft_command = soft_command;
+  data_->hard_command = hard_command;
+  new EventGroupReload(group, name);
+  data_->worker = axo_thread::Handle(axo_thread::RunIt_t(*this));
+}
+
+Reloader::~Reloader() {
+  {
+    const std::lock_guard lock(data_->mutex);
+    data_->stop = true;
+  }
+  data_->wake.notify_one();
+  data_->worker.join();
+}
+
+void Reloader::Execute(tvo_api::Session& ses) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const bool hard = ses.Checked("hard");
+  const std::lock_guard lock(data_->mutex);
+  if (!data_->pending) {
+    data_->pending = Batch{Clock::now() + Gathering};
+    data_->wake.notify_one();
+  }
+  data_->pending->hard |= hard;
+}
+
+void Reloader::operator()() {
+  std::optional<std::chrono::seconds> delay;
+  Clock::time_point not_before;
+  while (const auto batch = data_->Take(not_before)) {
+    // Not read when the thread starts: the module may register the setting after it has made the reloader.
+    if (!delay) delay = std::chrono::seconds(static_cast<int>(str::Int(axo_cf::GetParam(data_->delay_param))));
+    data_->Reload(name(), batch->hard);
+    not_before = Clock::now() + *delay;
+  }
+}
+
+}  // namespace reloader

@@ -1,0 +1,36 @@
+#pragma once
+#include <tvoapi/action.h>
+
+#include <memory>
+#include <string>
+
+namespace reloader {
+
+/// A panel function that asks for a reload of a service and returns at once. Requests that come close together share
+/// one reload, which starts two seconds after the first of them at the earliest. With the parameter "hard" on, or when
+/// the soft command fails, the hard one runs. Failures are only logged.
+///
+/// A call of the group function asks all its reloaders. Whoever changes a service's files leaves that to the commit:
+///
+///   new axo_job::CallOnCommit("web.restart", "");
+class Reloader : public tvo_api::Action {
+ public:
+  /// `delay_param` names the setting with the least number of seconds between two reloads. The commands are shell
+  /// lines, and must fail for a service that doesn't run: `systemctl reload` does, `service NAME reload` may not.
+  Reloader(const std::string& group, const std::string& name, const std::string& delay_param,
+           const std::string& soft_command, const std::string& hard_command);
+  /// Carries out at once a reload that is still owed.
+  ~Reloader() override;
+
+  void Execute(tvo_api::Session& ses) const override;
+  /// The body of its thread.
+  void operator()();
+
+ private:
+  class EventGroupReload;
+  struct Data;
+
+  std::unique_ptr<Data> data_;
+};
+
+}  // namespace reloader
