@@ -2,7 +2,6 @@
 
 #include <signal.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <map>
@@ -33,26 +32,26 @@ DbServer::DbServer(const std::string& type) {
     user_ = "root";
     socket_ = folder + "/socket";
     ready = "test -S " + socket_;
-    const std::string options = " --no-defaults --user=$(id -un) --datadir=" + folder + "/data ";
+    const std::string with = With("mariadb-server"),
+                      options = " --no-defaults --user=root --datadir=" + folder + "/data ";
     std::filesystem::create_directory(folder);
-    Must("mariadb-install-db" + options + "--auth-root-authentication-method=normal --skip-test-db");
-    line = "exec $(PATH=$PATH:/usr/sbin command -v mariadbd)" + options + "--skip-networking --socket=" + socket_ +
+    Must(with + "mariadb-install-db" + options + "--auth-root-authentication-method=normal --skip-test-db");
+    line = "exec " + with + "mariadbd" + options + "--skip-networking --socket=" + socket_ +
            " --innodb-buffer-pool-size=32M --innodb-log-file-size=16M --max-connections=60";
   } else {
     user_ = "postgres";
     socket_ = folder;
     ready = "grep -q ready " + folder + "/postmaster.pid";
-    const std::string programs = "$(ls -d /usr/lib/postgresql/*/bin | tail -1)/";
-    std::string as;
+    // It refuses to run as root.
+    const std::string program = With("postgresql") +
+                                "setpriv --reuid=postgres --regid=postgres --clear-groups --pdeathsig KILL "
+                                "/usr/lib/postgresql/15/bin/";
     std::filesystem::create_directory(folder);
-    if (geteuid() == 0) {  // it refuses to run as root
-      as = "setpriv --reuid=postgres --regid=postgres --clear-groups --pdeathsig KILL ";
-      chmod(WorkDir().c_str(), 0711);
-      Must("chown postgres " + folder);
-    }
-    Must("cd " + folder + " && " + as + programs + "initdb -D " + folder +
+    chmod(WorkDir().c_str(), 0711);
+    Must(With("postgresql") + "chown postgres " + folder);
+    Must("cd " + folder + " && " + program + "initdb -D " + folder +
          " -U postgres -A trust -E UTF8 --locale=C --no-sync");
-    line = "cd " + folder + " && exec " + as + programs + "postgres -D " + folder + " -k " + folder +
+    line = "cd " + folder + " && exec " + program + "postgres -D " + folder + " -k " + folder +
            " -c listen_addresses= -c fsync=off -c max_connections=60";
   }
   // Its data is of no use to anybody. PostgreSQL ends its helpers at SIGQUIT.

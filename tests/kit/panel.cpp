@@ -1,10 +1,79 @@
 #include "kit/panel.h"
 
+#include <chrono>
+#include <regex>
+#include <stdexcept>
+#include <thread>
+
 namespace testkit {
 
+namespace {
+
+constexpr char Network[] = R"(
+  set -e
+  ip netns add outside
+  ip link add eth0 type veth peer name eth0 netns outside
+  number=0
+  for ip in ip 'ip -n outside'; do
+    number=$((number + 1))
+    $ip addr add 192.0.2.$number/24 dev eth0
+    $ip addr add 2001:db8::$number/64 dev eth0 nodad
+    $ip link set lo up
+    $ip link set eth0 up
+  done
+  ip route add default via 192.0.2.2
+  echo 'nameserver 127.0.0.1' >/etc/resolv.conf  # a question is refused at once, unless a test has a name server
+  mkdir -p /etc/network
+  printf 'auto eth0\niface eth0 inet static\n\taddress 192.0.2.1/24\niface eth0 inet6 static\n\taddress 2001:db8::1/64\n' \
+    >/etc/network/interfaces)";
+
+std::string Succeeded(const std::string& what, const Output& output) {
+  if (output.code != 0) throw std::runtime_error(what + ": " + output.text);
+  return output.text;
+}
+
+}  // namespace
+
 void PanelTest::SetUpTestSuite() {
-  SystemTest::SetUpTestSuite();
-  if (!System::Obstacle().empty()) return;
+  if (Boot({})) Install();
+}
+
+bool PanelTest::Host(const Packages& packages) {
+  if (!Boot(packages)) return false;
+  Succeeded("the network", InPanel(Network));
+  Install();
+  return true;
+}
+
+void PanelTest::Software(const std::string& changes) {
+  const std::string named =
+      std::regex_replace(changes, std::regex("(^| )([-+])(?!panvera-pkg-|tvo-)"), "$1$2panvera-pkg-");
+  Succeeded(named, InPanel("timeout 400 sbin/feature " + named));
+}
+
+void PanelTest::AddUser(const std::string& name, const std::string& fields) {
+  Must("user.edit sok=ok name=" + name + " passwd=" + name + "-secret " + fields);
+}
+
+std::string PanelTest::Must(const std::string& request) {
+  return Succeeded(request, Call(request));
+}
+
+testing::AssertionResult PanelTest::Soon(const std::string& line, const std::string& text) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(45);
+  for (;; std::this_thread::sleep_for(std::chrono::milliseconds(150))) {
+    const auto last = InPanel(line);
+    if (last.code == 0 && last.text.find(text) != std::string::npos) return testing::AssertionSuccess();
+    if (std::chrono::steady_clock::now() > end)
+      return testing::AssertionFailure() << line << " ends with " << last.code << " and prints: " << last.text;
+  }
+}
+
+std::string PanelTest::Complaints() {
+  return InPanel("grep -E '^[^]]*] [^ ]+ (WARNING|ERROR|FATAL) ' var/panvera.log").text;
+}
+
+void PanelTest::Install() {
   // An installation that was in use on this machine is no new one.
   const auto made = InPanel(
       "rm -rf var tmp etc/panvera* etc/*.cache && openssl genrsa -out etc/panvera.pem 2048 2>/dev/null && echo root:" +

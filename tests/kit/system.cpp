@@ -2,11 +2,11 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <stdexcept>
@@ -15,6 +15,13 @@
 namespace {
 
 std::unique_ptr<testkit::System> shared;
+
+// What a line of shell answers, without the line end.
+std::string Line(const std::string& line) {
+  const auto done = testkit::Shell(line);
+  if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
+  return done.text.substr(0, done.text.find('\n'));
+}
 
 // unshare's only child is process 1 of the new system.
 int ChildOf(int parent) {
@@ -38,23 +45,28 @@ std::string System::Obstacle() {
   return obstacle;
 }
 
-System::System() {
-  std::string folder = "/tmp/panel-system.XXXXXX";
-  if (!mkdtemp(folder.data())) throw std::runtime_error("no temporary folder");
-  root_ = folder;
-  const std::string script = SourceDir() + "/tests/kit/enter.sh";
+System::System(const Packages& packages) {
+  const std::string script = SourceDir() + "/tests/kit/system.sh";
+  std::string layer;
+  if (!packages.installed.empty() || !packages.offered.empty())
+    layer = Line(Quote(script) + " layer " + Quote(packages.installed) + " " + Quote(packages.offered));
+  // Systems that share a control group see each other's processes in a unit of the same name.
+  group_ = Line(
+      "mktemp -d $(findmnt -n -t cgroup2 -o TARGET | head -1)$(sed -n 's/^0:://p' /proc/self/cgroup)"
+      "/panel-system.XXXXXX");
+  const std::string members = group_ + "/cgroup.procs", log = WorkDir() + "/system.log";
   top_ = fork();
   if (top_ == 0) {
-    const int null = open("/dev/null", O_RDWR);
-    const int log = open((root_ + ".log").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
-    dup2(null, 0);
-    dup2(log, 1);
-    dup2(log, 2);
-    execlp("unshare", "unshare", "-m", "-n", "-p", "-f", "-u", "-i", "-C", "--kill-child", "bash", script.c_str(),
-           root_.c_str(), WorkDir().c_str(), nullptr);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (write(open(members.c_str(), O_WRONLY | O_CLOEXEC), "0", 1) != 1) _exit(126);
+    dup2(open("/dev/null", O_RDWR | O_CLOEXEC), 0);
+    dup2(open(log.c_str(), O_CREAT | O_WRONLY | O_TRUNC | O_CLOEXEC, 0600), 1);
+    dup2(1, 2);
+    execlp("unshare", "unshare", "-m", "-n", "-p", "-f", "-u", "-i", "-C", "--kill-child", script.c_str(), "boot",
+           layer.c_str(), WorkDir().c_str(), nullptr);
     _exit(127);
   }
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 1200 && waitpid(top_, nullptr, WNOHANG) == 0; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     if (pid_ <= 0) pid_ = ChildOf(top_);
     if (pid_ <= 0) continue;
@@ -62,9 +74,8 @@ System::System() {
         Shell("nsenter -t " + std::to_string(pid_) + " -m -p -r systemctl is-system-running").text;
     if (state.starts_with("running") || state.starts_with("degraded")) return;
   }
-  const std::string log = ReadFile(root_ + ".log");
   Stop();
-  throw std::runtime_error("the test system did not start: " + log);
+  throw std::runtime_error("the test system did not start: " + ReadFile(log));
 }
 
 System::~System() {
@@ -77,9 +88,7 @@ void System::Stop() {
     if (pid_ <= 0) kill(top_, SIGKILL);
     waitpid(top_, nullptr, 0);
   }
-  std::error_code ignored;
-  std::filesystem::remove(root_, ignored);
-  std::filesystem::remove(root_ + ".log", ignored);
+  Shell("find " + Quote(group_) + " -depth -type d -exec rmdir {} +");
 }
 
 Output System::Run(const std::string& line) const {
@@ -87,8 +96,16 @@ Output System::Run(const std::string& line) const {
                Quote("cd " + Quote(WorkDir()) + " && " + line) + " </dev/null");
 }
 
-void SystemTest::SetUpTestSuite() {
-  if (System::Obstacle().empty()) shared = std::make_unique<System>();
+void System::Reboot() const {
+  const auto done =
+      Run("systemctl list-units -t service --plain --no-legend | cut -d' ' -f1 | grep -vE '^(systemd-|dbus)' |"
+          "xargs systemctl stop; systemctl reset-failed; systemctl restart multi-user.target");
+  if (done.code != 0) throw std::runtime_error("the test system did not start again: " + done.text);
+}
+
+bool SystemTest::Boot(const Packages& packages) {
+  if (System::Obstacle().empty()) shared = std::make_unique<System>(packages);
+  return shared != nullptr;
 }
 
 void SystemTest::TearDownTestSuite() {
@@ -96,7 +113,8 @@ void SystemTest::TearDownTestSuite() {
 }
 
 void SystemTest::SetUp() {
-  if (!shared) GTEST_SKIP() << System::Obstacle();
+  if (!System::Obstacle().empty()) GTEST_SKIP() << System::Obstacle();
+  ASSERT_TRUE(shared) << "the system of these tests did not start";
 }
 
 System& SystemTest::system() {

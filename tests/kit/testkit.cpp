@@ -1,6 +1,7 @@
 #include "kit/testkit.h"
 
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -16,6 +17,7 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string work_dir;
+const char* needed = nullptr;
 
 [[noreturn]] void Stop(const std::string& why) {
   std::cerr << "The test cannot go on: " << why << std::endl;
@@ -34,6 +36,14 @@ std::string SourceDir() {
 }
 std::string PanelDir() {
   return HOUSE_PANEL_DIR;
+}
+
+Needs::Needs(const char* packages) {
+  needed = packages;
+}
+
+std::string With(const std::string& packages) {
+  return Quote(SourceDir() + "/tests/kit/system.sh") + " with " + Quote(packages) + " ";
 }
 
 std::string ReadFile(const std::string& path) {
@@ -70,6 +80,13 @@ std::string Quote(const std::string& value) {
 }  // namespace testkit
 
 int main(int argc, char** argv) {
+  if (needed && !getenv("TEST_HAS_PACKAGES")) {
+    setenv("TEST_HAS_PACKAGES", needed, 1);
+    std::string line = "exec " + testkit::With(needed);
+    for (int i = 0; i < argc; ++i) line += testkit::Quote(argv[i]) + " ";
+    execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
+    Stop("no shell");
+  }
   testing::InitGoogleMock(&argc, argv);
   std::string folder = (fs::temp_directory_path() / "panel-test.XXXXXX").string();
   if (!mkdtemp(folder.data())) Stop("no temporary folder");

@@ -18,6 +18,18 @@ std::string PanelDir();
 std::string ReadFile(const std::string& path);
 void WriteFile(const std::string& path, const std::string& text);
 
+/// At the top of a file whose tests run programs that the machine doesn't have, outside a System:
+///
+///   const testkit::Needs packages("nsd");
+///
+/// The test program then sees the machine's files with these Debian packages installed. Only root can have that.
+struct Needs {
+  explicit Needs(const char* packages);
+};
+
+/// The words to put before a program in a line of shell, so that it alone sees these packages.
+std::string With(const std::string& packages);
+
 struct Output {
   int code = 0;      // exit status; 128 + signal when a signal ended it
   std::string text;  // standard output and standard error together

@@ -12,6 +12,8 @@ using testkit::WriteFile;
 
 namespace {
 
+const testkit::Needs packages("apache2 nginx-light");
+
 // The files of web servers: sections inside sections, and words that end lines.
 
 namespace apache {

@@ -19,6 +19,8 @@ using testkit::WriteFile;
 
 namespace {
 
+const testkit::Needs packages("dovecot-imapd dovecot-pop3d postfix");
+
 // Both are told where they are by the word HERE.
 
 const char Dovecot[] = R"(

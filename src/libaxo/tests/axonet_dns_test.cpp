@@ -18,6 +18,8 @@ using testing::ElementsAre;
 
 namespace {
 
+const testkit::Needs packages("nsd");
+
 // Addresses of this machine that nobody else uses, so that their port 53 is free.
 constexpr const char* Fake = "127.53.1.1";
 constexpr const char* Real = "127.53.1.2";

@@ -16,6 +16,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+const testkit::Needs packages("vsftpd");
+
 const char Config[] = R"(
 listen=YES
 background=NO

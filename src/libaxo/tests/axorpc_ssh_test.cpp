@@ -19,6 +19,8 @@ using std::chrono::seconds;
 
 namespace {
 
+const testkit::Needs packages("openssh-server");
+
 const char Config[] = R"(
 UsePAM yes
 PermitRootLogin yes

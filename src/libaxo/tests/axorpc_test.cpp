@@ -22,6 +22,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
+const testkit::Needs packages("nginx-light");
+
 const char Config[] = R"(
 daemon off;
 user root;

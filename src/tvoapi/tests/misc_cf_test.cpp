@@ -11,6 +11,8 @@ using testkit::WriteFile;
 
 namespace {
 
+const testkit::Needs packages("mariadb-server php-cli postgresql");
+
 template <class Set>
 std::function<void(const ConfRef&)> Put(const std::string& name, const std::string& value) {
   return [=](const ConfRef& file) { file.Get<Set>()->Set(name, value); };

@@ -17,10 +17,6 @@ class AccountTest : public PanelTest {
     Restart();
   }
 
-  static void Must(const std::string& request) {
-    const auto answer = Call(request);
-    ASSERT_EQ(answer.code, 0) << request << ": " << answer.text;
-  }
   /// Begins a session, for the parameter "auth".
   static std::string LogIn(const std::string& name, const std::string& password) {
     const auto reply = Call("-o xml auth username=" + name + " password=" + password).text;

@@ -8,6 +8,8 @@ namespace {
 
 class UserTest : public PanelTest {
  protected:
+  static void SetUpTestSuite() { Host({.installed = "openssh-server"}); }
+
   /// What the server knows of an account, its group, home and jobs; empty when it knows nothing.
   static std::string Traces(const std::string& name) {
     return InPanel("getent passwd " + name + "; getent group " + name + "; ls -d /var/www/" + name +

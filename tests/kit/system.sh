@@ -1,0 +1,144 @@
+#!/usr/bin/env bash
+# Copies of this machine that vanish: an overlay above its files, in name spaces of their own.
+#
+#   system.sh layer "INSTALLED" "OFFERED"   prints the file that holds what these Debian packages add to this machine
+#   system.sh with "INSTALLED" COMMAND...   becomes COMMAND, which sees the packages; processes, network and /tmp are shared
+#   system.sh boot LAYER FOLDER             as the first process of new name spaces: becomes systemd; FOLDER stays visible
+#
+# Packages are only downloaded on the machine itself. Each set is installed once, and kept as the overlay's upper folder.
+set -eu
+self=$(readlink -f "$0")
+cache=/var/cache/panvera-tests
+up=$cache/mnt/up root=$cache/mnt/root
+tar=(tar --xattrs --xattrs-include='*' --numeric-owner) # an overlay tells by attributes what was removed
+apt=(apt-get -qq -y --no-install-recommends -o "Dir::Cache::archives=$cache/debs" -o Debug::NoLocking=1)
+mkdir -p $cache/mnt $cache/debs/partial $cache/none/partial
+
+# Only in a mount name space of its own.
+overlay() {
+  mount --make-rprivate /
+  mount -t tmpfs -o size=8g,mode=755 tmpfs $cache/mnt
+  mkdir $up $cache/mnt/work $root
+  [ -z "$1" ] || "${tar[@]}" -C $up -xpf "$1"
+  mount -t overlay overlay -o "lowerdir=/,upperdir=$up,workdir=$cache/mnt/work" $root
+  mount -t tmpfs -o mode=755 tmpfs $root/run
+  mkdir -m 1777 $root/run/lock
+}
+
+own_kernel_files() {
+  mount -t proc proc $root/proc
+  mount -t sysfs sysfs $root/sys
+  mount -t tmpfs -o mode=755 tmpfs $root/dev
+  for n in null zero full random urandom tty; do touch $root/dev/$n; mount --bind /dev/$n $root/dev/$n; done
+  mkdir $root/dev/pts $root/dev/shm
+  mount -t devpts devpts $root/dev/pts -o newinstance,ptmxmode=0666
+  ln -s pts/ptmx $root/dev/ptmx
+  ln -s /proc/self/fd $root/dev/fd
+  for n in 0:stdin 1:stdout 2:stderr; do ln -s "/proc/self/fd/${n%:*}" "$root/dev/${n#*:}"; done
+  mount -t tmpfs tmpfs $root/dev/shm
+  mount -t tmpfs -o mode=1777 tmpfs $root/tmp
+  ip link set lo up
+  hostname server.example
+  echo server.example >$root/etc/hostname
+  printf '127.0.0.1\tlocalhost\n127.0.1.1\tserver.example server\n::1\tlocalhost ip6-localhost\n' >$root/etc/hosts
+}
+
+# Not chroot: whoever enters the name space later, as `docker exec` does, would land in the machine's own root folder.
+enter() {
+  cd $root
+  pivot_root . .
+  umount -l .
+  cd /
+}
+
+download() {
+  flock $cache/debs.lock "${apt[@]}" --download-only install "$@" 2>/dev/null ||
+    { flock $cache/debs.lock apt-get -qq update && flock $cache/debs.lock "${apt[@]}" --download-only install "$@"; }
+}
+
+# Downloads packages with what they need, and puts the files into the source that the system's apt will have.
+offer() {
+  download "$@"
+  "${apt[@]}" -o "Dir::Cache::archives=$cache/none" --print-uris install "$@" |
+    while read -r _ file _; do cp -n "$cache/debs/$file" "$root/srv/debs/${file/\%3a/-}"; done
+}
+
+# shellcheck disable=SC2086 # lists of packages
+make_layer() {
+  local file=$1 installed=$2 offered=$3
+  download $installed
+  overlay ""
+  if [ -n "$offered" ]; then
+    mkdir -p $root/srv/debs
+    offer $installed
+    for package in $offered; do offer $package; done # one by one: they may exclude each other
+    (cd $root/srv/debs && dpkg-scanpackages -m . >Packages 2>/dev/null)
+  fi
+  unshare -m -n -p -f -u --kill-child "$self" install $installed
+  "${tar[@]}" -C $up -cf "$file.new" .
+  mv "$file.new" "$file"
+}
+
+install() {
+  own_kernel_files
+  mount --bind $cache/debs $root$cache/debs
+  enter
+  printf '#!/bin/sh\nexit 101\n' >/usr/sbin/policy-rc.d
+  chmod 755 /usr/sbin/policy-rc.d
+  # A machine made from an image has ssl-cert without the certificate that Dovecot's package counts on.
+  ! command -v make-ssl-cert || make-ssl-cert generate-default-snakeoil
+  DEBIAN_FRONTEND=noninteractive "${apt[@]}" --no-download -o Dpkg::Options::=--force-unsafe-io install "$@"
+}
+
+layer() {
+  local name file
+  name=$({ for list in "$1" "$2"; do tr -s ' ' '\n' <<<"$list" | sort -u; echo :; done; cat /var/lib/dpkg/status "$self"; } | md5sum)
+  file=$cache/${name%% *}.tar
+  exec 9>"$file.lock"
+  flock 9
+  if [ ! -e "$file" ]; then
+    find $cache -maxdepth 1 -name '*.tar*' -mtime +2 -delete
+    unshare -m "$self" make_layer "$file" "$1" "$2" >"$file.log" 2>&1 9>&- || { tail -n 30 "$file.log" >&2; exit 1; }
+  fi
+  touch "$file"
+  echo "$file"
+}
+
+with() {
+  local file
+  file=$("$self" layer "$1" "")
+  exec unshare -m "$self" become "$file" "${@:2}"
+}
+
+become() {
+  local here=$PWD
+  overlay "$1"
+  for shared in /proc /sys /dev /tmp; do mount --rbind $shared $root$shared; done
+  enter
+  cd "$here"
+  exec "${@:2}"
+}
+
+boot() {
+  shopt -s nullglob
+  overlay "$1"
+  own_kernel_files
+  mount -t cgroup2 cgroup2 $root/sys/fs/cgroup
+  mkdir -p "$root$2"
+  mount --bind "$2" "$root$2"
+  enter
+  echo 0123456789abcdef0123456789abcdef >/etc/machine-id
+  # These want hardware.
+  for unit in systemd-udevd systemd-networkd systemd-resolved systemd-logind getty@tty1; do
+    ln -sfn /dev/null /etc/systemd/system/$unit.service
+  done
+  # Nothing runs that a test did not ask for, but cron.
+  find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d ! -name cron.service -delete 2>/dev/null || true
+  for link in /etc/rc[2-5].d/S*; do [[ $link == *cron ]] || mv "$link" "${link%/*}/K${link##*/S}"; done
+  # There is no network: apt has what was offered, and daemons start as on any server.
+  rm -rf /etc/apt/sources.list.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d
+  if [ -d /srv/debs ]; then echo 'deb [trusted=yes] file:/srv/debs ./'; fi >/etc/apt/sources.list
+  exec env -i container=throwaway "PATH=$PATH" /lib/systemd/systemd --system --unit=multi-user.target
+}
+
+"$@"
