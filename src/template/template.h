@@ -32,7 +32,7 @@ class ParserTemplate {
   ParserTemplate& ClearValues();
 
   /// Renders a template with the values as they are now. Throws axo_err::Error for a mistake in the template, and for
-  /// a new value with a control character in a line that is to be written.
+  /// a value with a control character, old or new, that one of its lines would take in.
   ParserTemplate& SetTemplate(const std::string& text);
   /// Merges. Does nothing the second time, until a value is set or the values are cleared.
   ParserTemplate& ApplyTemplate();
