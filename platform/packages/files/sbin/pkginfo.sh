@@ -4,7 +4,7 @@
 #   pkginfo.sh show PACKAGE...     names or patterns: a line for each one that is installed: its name, a tab, its version
 #                                  as the software's makers write it, without the "1:" that Debian puts before some
 if command -v dpkg-query >/dev/null; then
-  show() { dpkg-query -W -f '${db:Status-Status} ${Package}\t${Version}\n' "$@" 2>/dev/null | sed -n 's/\t[0-9]*:/\t/; s/^installed //p' | grep .; }
+  show() { dpkg-query -W -f '${db:Status-Status} ${Package}\t${Version}\n' "$@" 2>/dev/null | sed -n 's/\t[0-9]*:/\t/; s/^\(installed\|triggers-[a-z]*\) //p' | grep .; }
 else
   show() { rpm -qa --qf '%{NAME}\t%{VERSION}-%{RELEASE}\n' "$@" | grep -P '\t'; }
 fi

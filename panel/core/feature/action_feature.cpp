@@ -1,0 +1,216 @@
+// The page "Software". A request only says what is wished; sbin/feature does the work, in the background.
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/action_kinds.h>
+
+#include <algorithm>
+
+#include "catalog/change.h"
+
+namespace tvo_features {
+namespace {
+
+axo_log::Module logger("feature", "panvera");
+
+using tvo_api::Session;
+
+const std::string Program = "sbin/feature", Queue = "feature";
+
+bool IsBusy(const std::string& feature) {
+  return axo_task::IsRuning(Program, feature, Queue);
+}
+
+/// Why the feature's last change failed; empty when it didn't.
+std::string Failure(const std::string& feature) {
+  auto task = axo_task::GetInfo(Program, feature, Queue);
+  if (task["status"] != "ERR") return {};
+  const std::string reason = str::Trim(task["result"]);
+  return reason.empty() ? "…" : reason;
+}
+
+void StartTask(const std::string& feature, const StringVector& wishes) {
+  axo_task::LongTask(Program, feature, Queue).SetParams(wishes).Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+void RefuseWhileBusy(const std::string& feature) {
+  if (IsBusy(feature)) throw axo_err::Error("feature", "busy", feature);
+}
+
+/// A text of the page, which a feature's module may have brought.
+std::string Text(const Session& ses, const std::string& name, const std::string& otherwise = {}) {
+  const auto msg = ses.xml.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
+  return msg ? msg.Str() : otherwise;
+}
+
+std::string Title(const Session& ses, const PackageList& packages) {
+  return Text(ses, "name_" + packages.front().feature, packages.front().dispname);
+}
+
+/// "nginx 1.22.1": a version as the software's makers count it.
+std::string Described(const PackageInfo& package) {
+  const auto debian = package.sysversion.find_first_of("-+~");
+  return str::Append(package.dispname, package.sysversion.substr(0, debian), " ");
+}
+
+class ActionFeature : public tvo_api::ListAction {
+ public:
+  ActionFeature() : ListAction("feature", axo_access::AccessAdmin) {}
+
+  void List(Session& ses) const override {
+    const Catalog catalog;
+    for (const auto& feature : catalog.Features()) AddRow(ses, feature, catalog.PackagesOf(feature));
+  }
+
+ private:
+  static void AddRow(Session& ses, const std::string& feature, const PackageList& packages) {
+    std::string installed;
+    for (const auto& package : packages)
+      if (package.state == Installed) str::inpl::Append(installed, Described(package), ", ");
+    const std::string title = Title(ses, packages);
+    ses.NewElem();
+    ses.AddChildNode("name", feature);
+    ses.AddChildNode("dispname", title);
+    ses.AddChildNode("packages", installed);
+    ses.AddChildNode("active", installed.empty() ? "off" : "on");
+    if (IsBusy(feature)) {
+      ses.AddChildNode("busy", "on");
+      if (const auto page = ses.xml.GetNode("/doc/metadata")) page.SetProp("autoupdate", "3");
+    } else if (const std::string reason = Failure(feature); !reason.empty()) {
+      ses.AddChildNode("failed", "on");
+      ses.NewBanner("feature_failed", Session::Banner::Error)
+          .SetLink("longtask", Session::Banner::Func)
+          .SetParam("name", title)
+          .SetParam("reason", reason);
+    }
+  }
+};
+
+/// What the fields of a feature's form hold while nothing is changed.
+StringMap FieldValues(const Catalog& catalog, const std::string& feature) {
+  StringMap values;
+  for (const auto& package : catalog.PackagesOf(feature)) {
+    values.try_emplace(FieldName(package), package.group.empty() ? "off" : TurnOff);
+    if (package.state == Installed) values[FieldName(package)] = OnValue(catalog, package);
+  }
+  return values;
+}
+
+class ActionEdit : public tvo_api::FormAction {
+ public:
+  explicit ActionEdit(const Action* list) : FormAction("edit", axo_access::AccessAdmin, list) {}
+
+  // The hooks of other modules compare fields with their old values: they find both, however the form was sent.
+  void Validate(Session& ses) const override {
+    if (!ses.IsSubmitted()) return;
+    for (const auto& [field, value] : FieldValues(Catalog(), ses.Param("elid"))) {
+      ses.SetIParam("oldvalue_" + field, value);
+      if (!ses.Has(field)) ses.SetParam(field, value);
+    }
+  }
+
+  void Get(Session& ses, const std::string& feature) const override {
+    const Catalog catalog;
+    const PackageList packages = catalog.PackagesOf(feature);
+    ses.NewNode("elid", feature);
+    ses.NewNode("dispname", Title(ses, packages));
+    for (const auto& [field, value] : FieldValues(catalog, feature)) ses.NewNode(field, value);
+    for (const auto& package : packages)
+      if (!package.group.empty()) AddChoice(ses, package, OnValue(catalog, package));
+    if (!ses.xml.GetNode("/doc/metadata/form")) return;
+    AddFields(ses, catalog, packages);
+    const auto serves = [](const auto& package) { return !package.web.empty() && package.state == Installed; };
+    if (std::ranges::none_of(packages, serves)) ses.xml.RemoveNodes("/doc/metadata/form/field[@name='sites_down']");
+  }
+
+  void Set(Session& ses, const std::string& feature) const override {
+    RefuseWhileBusy(feature);
+    const Catalog catalog;
+    StringVector wishes = FormWishes(catalog, ses);
+    const StringSet after = Outcome(catalog, wishes);
+    StringVector staying;
+    for (const auto& package : catalog.PackagesOf(feature))
+      if (after.contains(package.name)) staying.push_back("+" + package.sysname);
+
+    if (staying.empty() && !wishes.empty()) return tvo_api::GetAction("feature.suspend.one").Run(ses);
+    // The last change may have failed when its packages were on already.
+    if (wishes.empty() && Failure(feature).empty()) return;
+    StartTask(feature, wishes.empty() ? staying : wishes);
+  }
+
+ private:
+  static void AddChoice(Session& ses, const PackageInfo& package, const std::string& value) {
+    const std::string field = FieldName(package);
+    auto choices = ses.xml.GetNode("/doc/slist[@name=" + axo_xml::EscapePropValue(field) + "]");
+    if (!choices) {
+      choices = ses.NewSelect(field);
+      ses.AddChildNode("msg", TurnOff);
+    }
+    choices.AppendChild("val", package.dispname).SetProp("key", value);
+  }
+
+  static void AddFields(Session& ses, const Catalog& catalog, const PackageList& packages) {
+    auto page = ses.NewPage("packages", "");
+    StringSet names, made;
+    for (const auto& package : packages) names.insert(package.name);
+    for (const auto package : SetUpOrder(catalog, names)) {
+      const std::string field = FieldName(*package);
+      if (!made.insert(field).second) continue;
+      const bool box = package->group.empty();
+      const std::string title = box ? package->dispname : Text(ses, "packagegroup");
+      page.NewField(box ? "checkbox" : "select", field, Text(ses, field).empty() ? title : "");
+    }
+  }
+};
+
+class ActionSuspend : public tvo_api::GroupAction {
+ public:
+  explicit ActionSuspend(const Action* list) : GroupAction("suspend", axo_access::AccessAdmin, list) {}
+
+  void ProcessOne(Session& ses, const std::string& feature) const override {
+    RefuseWhileBusy(feature);
+    const Catalog catalog;
+    if (RemovalWishes(catalog, feature).empty()) return;
+    // One feature may need another that goes with it, so each task is asked for all; the later ones find it done.
+    const StringVector wishes = RemovalWishes(catalog, &ses.action == this ? ses.Param("elids") : feature);
+    Outcome(catalog, wishes);
+    StartTask(feature, wishes);
+  }
+};
+
+/// Called for each package that was installed or removed, with its sysname as "elid". Other modules hang events on it.
+class ActionCheck : public tvo_api::Action {
+ public:
+  explicit ActionCheck(const Action* list) : Action("check", axo_access::AccessAdmin, list) {}
+  void Execute(Session& ses) const override { ses.Ok(); }
+};
+
+struct EventNoSoftware : tvo_api::Event {
+  EventNoSoftware() : Event("desktop", "feature.none", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (tvo_api::GetAction("feature").Authorize(ses.auth) && Catalog().On().empty())
+      ses.NewBanner("feature_none", Session::Banner::Info).SetLink("feature", Session::Banner::Func);
+  }
+};
+
+TVO_MODULE(features, "") {
+  const auto list = new ActionFeature;
+  new ActionEdit(list);
+  new ActionSuspend(list);
+  new ActionCheck(list);
+  new EventNoSoftware;
+}
+
+// A change that was cut off, by a restart of the machine for example, may have left all sites down.
+TVO_MODULE(features_unfinished, "features axo:services") {
+  if (!axo_file::Exists(UnfinishedFile) || !axo_file::Lock().TryLock(TaskLock, true)) return;
+  const Catalog catalog;
+  const StringVector wishes = UnfinishedWishes(catalog);
+  if (wishes.empty()) return;
+  AXO_LOG(logger, WARNING, "Going on with the change of software that was cut off: %s", str::Join(wishes, " ").c_str());
+  StartTask(catalog.FindSysname(wishes.front().substr(1))->feature, {"--resume"});
+}
+
+}  // namespace
+}  // namespace tvo_features

@@ -1,0 +1,107 @@
+# shellcheck shell=sh
+# What set-up scripts share. A package's script is etc/features/SYSNAME.sh; it runs in the installation's folder:
+#
+#   SYSNAME.sh on         Its system packages are there and a new daemon is down. It puts the configuration in place,
+#                         tests it, starts the daemon, and prints the panel's settings: nothing else goes to the standard
+#                         output. It runs again whenever a package of its feature comes or goes, or after it was killed,
+#                         and keeps what an administrator has set.
+#   SYSNAME.sh off        Before its system packages go. It stops the daemon and takes back what would break others.
+#   SYSNAME.sh password   Only for a database server: its administrator gets the password on the standard input.
+#
+# Status 0 means that it works. After a failure the administrator reads the last lines of the standard error.
+#
+#   #!/bin/sh
+#   set -eu
+#   . etc/features/common.sh
+#   [ "$1" = on ] || { service_stop vsftpd; exit; }
+#   put etc/features/vsftpd/pam /etc/pam.d/vsftpd
+#   service_restart vsftpd
+#   await listens 21
+#   echo "FTP vsftpd file"
+
+umask 022
+
+# is_on NAME...: whether one of these packages is on when the whole change is done.
+is_on() (
+  for name; do
+    case " ${PACKAGES_ON-} " in *" $name "*) exit 0 ;; esac
+  done
+  exit 1
+)
+
+# keep_copy FILE: keeps the file as the panel has first found it, below var/replaced. For files that are edited in place.
+keep_copy() {
+  if [ -e "$1" ] && [ ! -e "var/replaced$1" ]; then
+    mkdir -p var/replaced && chmod 700 var/replaced && cp -a --parents "$1" var/replaced
+  fi
+}
+
+# put SOURCE FILE [MODE [OWNER:GROUP]]: puts a file in place, whole or not at all; "-" is the standard input.
+# It makes the folder, and keeps a copy of what it replaces. By default the file is root's, and all may read it.
+put() (
+  new=$(dirname "$2")/.$(basename "$2").new
+  mkdir -p "$(dirname "$2")" && rm -f "$new" && (umask 077 && cat "$1" >"$new") &&
+    chown "${4:-root:root}" "$new" && chmod "${3:-644}" "$new" && { cmp -s "$new" "$2" || keep_copy "$2"; } &&
+    mv -f "$new" "$2" || exit
+  case $2 in /etc/systemd/*) ! has_systemd || systemctl daemon-reload ;; esac
+)
+
+# put_once SOURCE FILE [MODE [OWNER:GROUP]]: the same unless the file is there. For what the panel or an administrator
+# edits later; an empty table is `put_once /dev/null FILE`.
+put_once() {
+  [ -e "$2" ] || put "$@"
+}
+
+has_systemd() {
+  [ -d /run/systemd/system ]
+}
+
+# service_restart NAME, service_reload NAME: the service runs with its present configuration, now and after the next
+# boot. One that was down is started. Changed unit files are read.
+service_restart() {
+  service_run "$1" restart restart
+}
+
+service_reload() {
+  service_run "$1" reload-or-restart force-reload
+}
+
+# service_run NAME SYSTEMD-COMMAND INIT-SCRIPT-COMMAND
+service_run() {
+  if has_systemd; then
+    [ "$(systemctl show --value -p NeedDaemonReload "$1")" = no ] || systemctl daemon-reload
+    systemctl reset-failed "$1" 2>/dev/null || true
+    if ! systemctl "$2" "$1" || ! systemctl -q is-active "$1"; then
+      journalctl -q -u "$1" -n 10 -o cat --no-pager || true
+      return 1
+    fi
+    [ "$(systemctl is-enabled "$1")" != disabled ] || systemctl -q enable "$1"
+  else
+    if service "$1" status >/dev/null 2>&1; then service "$1" "$3"; else service "$1" start; fi &&
+      update-rc.d "$1" enable
+  fi
+} >&2
+
+# service_stop NAME: the service is down, now and after the next boot. One that isn't there is no error.
+service_stop() {
+  if has_systemd; then
+    [ "$(systemctl show --value -p LoadState "$1")" != loaded ] || systemctl -q disable --now "$1"
+  elif [ -x "/etc/init.d/$1" ]; then
+    service "$1" stop && update-rc.d "$1" disable
+  fi
+} >&2
+
+# await COMMAND...: tries it until it succeeds, for about half a minute.
+await() (
+  for _ in $(seq 300); do
+    if "$@" >/dev/null 2>&1; then exit 0; fi
+    sleep 0.1
+  done
+  echo "Waited in vain for: $*"
+  "$@"
+) >&2
+
+# listens PORT: whether some program takes TCP connections there.
+listens() {
+  grep -qsE "^ *[0-9]+: [0-9A-F]+:$(printf %04X "$1") [0-9A-F:]+ 0A " /proc/net/tcp /proc/net/tcp6
+}

@@ -1,0 +1,208 @@
+// sbin/feature switches the software of etc/features/ on and off. The page "Software" runs it as a task:
+//
+//   feature +SYSNAME... -SYSNAME...      a package that is on already is set up again
+//   feature --resume                     goes on with a change that was cut off
+//   feature --knows SYSNAME              only says by its status whether there is such a package
+//
+// Status 0 means that the panel runs with the new software. After a failure, what ran before runs again. It may be
+// killed at any moment and asked again. var/feature.log has all that apt and the scripts have said.
+#include <core/feature/catalog/change.h>
+#include <launcher/tvomain.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "apt.h"
+#include "panel.h"
+#include "setup.h"
+
+namespace tvo_features {
+namespace {
+
+axo_log::Module logger("feature", "panvera");
+
+StringSet operator+(StringSet a, const StringSet& b) {
+  a.insert(b.begin(), b.end());
+  return a;
+}
+
+StringSet operator-(StringSet a, const StringSet& b) {
+  for (const auto& name : b) a.erase(name);
+  return a;
+}
+
+StringSet operator&(const StringSet& a, const StringSet& b) {
+  return a - (a - b);
+}
+
+StringSet PresentDebs() {
+  StringSet names;
+  for (const auto& [name, version] : InstalledDebs()) names.insert(name);
+  return names;
+}
+
+/// One change of the server. Its sets hold names of packages, unless they are called debs.
+class Change {
+ public:
+  /// Takes over what an earlier run has left unfinished.
+  Change(const Catalog& catalog, const StringVector& wishes, const StringVector& unfinished)
+      : catalog_(catalog),
+        origin_(catalog.On() + Named(unfinished, '-') - Named(unfinished, '+')),
+        goal_(Outcome(catalog, wishes)),
+        resumed_(!unfinished.empty()) {
+    // A package whose debs somebody has removed by hand still has its switch, and its rival must not find that.
+    const StringSet concerned = Kin(Named(wishes, '+') + Named(wishes, '-'));
+    going_ = origin_ + (concerned & Switched()) - goal_;
+    changed_ =
+        going_ + (goal_ - origin_) + (goal_ & Named(wishes, '+')) + Named(unfinished, '+') + Named(unfinished, '-');
+  }
+
+  /// Returns what went wrong.
+  StringVector Make() {
+    if (changed_.empty()) return {};
+    try {
+      Forward();
+    } catch (const std::exception& error) {
+      failures_.push_back(error.what());
+      if (!begun_ && !resumed_) return failures_;
+      Back();
+    }
+    for (const auto& failure : panel::TakeUp(catalog_, changed_, Switched())) failures_.push_back(failure);
+    axo_file::RemoveFile(UnfinishedFile);
+    return failures_;
+  }
+
+ private:
+  void Forward() {
+    const StringSet wanted_debs = DebsOf(catalog_, goal_);
+    const apt::Order order{.install = wanted_debs - old_debs_,
+                           .remove = (DebsOf(catalog_, origin_ + going_) & old_debs_) - wanted_debs};
+    new_debs_ = apt::Prepare(order, DebsOf(catalog_, Choices()) - DebsOf(catalog_, origin_ & goal_)) - old_debs_;
+
+    Note(goal_ - origin_, going_);
+    begun_ = true;
+    if (WebServers(origin_) != WebServers(goal_)) panel::ShutSitesDown();
+    for (const auto package : Reversed(going_)) SwitchOff(catalog_, *package, goal_);
+    apt::Apply(order);
+    for (const auto package : SetUpOrder(catalog_, goal_ & Kin(changed_))) {
+      tried_.insert(package->name);
+      SwitchOn(catalog_, *package, goal_);
+    }
+  }
+
+  /// Brings back what was there, as far as that goes. New packages that work stay, unless they took the place of
+  /// others.
+  void Back() {
+    const StringSet on = going_.empty() ? origin_ + (goal_ & Switched()) : origin_;
+    for (const auto package : Reversed(goal_ - on)) {
+      // A daemon that was installed by hand, and that we could not take over, goes on running.
+      const bool ours = !(DebsOf(catalog_, {package->name}) & new_debs_).empty() && tried_.contains(package->name);
+      if (ours || axo_file::Exists(SwitchFile(*package))) Attempt([&] { SwitchOff(catalog_, *package, on); });
+    }
+    // What is left half installed would make every later run of apt fail.
+    const StringSet present_debs = PresentDebs(), wanted_debs = DebsOf(catalog_, on);
+    const StringSet spare_debs = new_debs_ & (DebsOf(catalog_, goal_) + (new_debs_ - present_debs));
+    Attempt(
+        [&] { apt::Apply({.install = old_debs_ + wanted_debs - present_debs, .remove = spare_debs - wanted_debs}); });
+    for (const auto package : SetUpOrder(catalog_, on & Kin(changed_)))
+      Attempt([&] { SwitchOn(catalog_, *package, on); });
+  }
+
+  template <class Step>
+  void Attempt(const Step& step) {
+    try {
+      step();
+    } catch (const std::exception& error) {
+      if (std::ranges::count(failures_, error.what()) == 0) failures_.push_back(error.what());
+    }
+  }
+
+  void Note(const StringSet& coming, const StringSet& going) const {
+    std::string lines;
+    for (const auto& name : going) lines += "-" + catalog_.Find(name)->sysname + "\n";
+    for (const auto& name : coming) lines += "+" + catalog_.Find(name)->sysname + "\n";
+    axo_file::Replace(UnfinishedFile, lines);
+  }
+
+  template <class Test>
+  StringSet Those(const Test& test) const {
+    StringSet names;
+    for (const auto& package : catalog_.Packages())
+      if (test(package)) names.insert(package.name);
+    return names;
+  }
+
+  StringSet Named(const StringVector& wishes, char sign) const {
+    return Those([&](const auto& package) { return std::ranges::count(wishes, sign + package.sysname) > 0; });
+  }
+
+  StringSet Switched() const {
+    return Those([](const auto& package) { return axo_file::Exists(SwitchFile(package)); });
+  }
+
+  StringSet WebServers(const StringSet& names) const {
+    return names & Those([](const auto& package) { return !package.web.empty(); });
+  }
+
+  /// All packages of the features that these belong to.
+  StringSet Kin(const StringSet& names) const {
+    StringSet features;
+    for (const auto& name : names) features.insert(catalog_.Find(name)->feature);
+    return Those([&](const auto& package) { return features.contains(package.feature); });
+  }
+
+  /// All packages of the groups in which a new one is chosen.
+  StringSet Choices() const {
+    StringSet fields;
+    for (const auto& name : goal_ - origin_) fields.insert(FieldName(*catalog_.Find(name)));
+    return Those([&](const auto& package) { return !package.group.empty() && fields.contains(FieldName(package)); });
+  }
+
+  std::vector<const PackageInfo*> Reversed(const StringSet& names) const {
+    auto packages = SetUpOrder(catalog_, names);
+    std::ranges::reverse(packages);
+    return packages;
+  }
+
+  const Catalog& catalog_;
+  const StringSet origin_;  // on before the change
+  const StringSet goal_;    // on after it
+  const bool resumed_;
+  StringSet going_;
+  StringSet changed_;  // all that come, go or are asked for
+  const StringSet old_debs_ = PresentDebs();
+  StringSet new_debs_;
+  StringSet tried_;
+  bool begun_ = false;
+  StringVector failures_;
+};
+
+StringVector Work(const StringVector& args) {
+  axo_file::Lock lock;
+  lock.DoLock(TaskLock, true);
+  if (axo_file::Exists(UnfinishedFile)) apt::Repair();
+  const Catalog catalog;
+  const StringVector unfinished = UnfinishedWishes(catalog);
+  return Change(catalog, args == StringVector{"--resume"} ? unfinished : args, unfinished).Make();
+}
+
+}  // namespace
+}  // namespace tvo_features
+
+extern "C" int tvomain(int argc, char** argv) {
+  using namespace tvo_features;
+  const StringVector args(argv + 1, argv + argc);
+  axo_file::MkDir("var");
+  axo_log::Init("feature", axo_log::INFO);
+  if (args.size() == 2 && args[0] == "--knows") return Catalog().FindSysname(args[1]) ? 0 : 1;
+
+  const StringVector failures = Work(args);
+  for (const auto& failure : failures) {
+    AXO_LOG(logger, ERROR, "%s", failure.c_str());
+    std::fprintf(stderr, "%s\n", failure.c_str());
+  }
+  return failures.empty() ? 0 : 1;
+}

@@ -1,0 +1,80 @@
+#include "panel.h"
+
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "run.h"
+#include "setup.h"
+
+namespace tvo_features::panel {
+namespace {
+
+axo_client::Local Core() {
+  return {"panvera", "feature"};
+}
+
+/// Empty when no module has that function.
+std::optional<axo_client::Result> Call(const std::string& func, const StringMap& params = {}) {
+  try {
+    return Core().Query("func=" + func, params);
+  } catch (const axo_err::Error& error) {
+    if (error.type() == "missed" && error.value() == func) return {};
+    throw;
+  }
+}
+
+void RestoreSites() {
+  const auto answer = Call("webreconfigure.restore");
+  if (answer && !answer->value("bad_domains").empty())
+    throw Failure("These sites did not come back: " + answer->value("bad_domains"));
+}
+
+void AddDatabaseServer(const PackageInfo& package) {
+  StringMap row = package.dbserver;
+  const auto servers = Call("db.server");
+  const std::string local = "(host='localhost' or host='127.0.0.1') and type=" + axo_xml::EscapePropValue(row["type"]);
+  const std::string named = "name=" + axo_xml::EscapePropValue(row["name"]);
+  if (!servers || servers->xml.GetNode("/doc/elem[" + local + " or " + named + "]")) return;
+  row.insert({{"sok", "ok"}, {"host", "localhost"}, {"password", str::hex::Encode(str::Random(16))}});
+  SetPassword(package, row["password"]);
+  Call("db.server.edit", row);
+}
+
+}  // namespace
+
+void ShutSitesDown() {
+  const auto sites = Call("webdomain");
+  if (sites && sites->elems()) Call("webreconfigure.initialize", {{"shutdown", "on"}});
+}
+
+StringVector TakeUp(const Catalog& catalog, const StringSet& changed, const StringSet& on) {
+  StringVector failures;
+  const auto attempt = [&](const auto& step) {
+    try {
+      step();
+    } catch (const std::exception& error) {
+      failures.push_back(error.what());
+    }
+  };
+  const auto any = [&](const StringSet& names, const auto& test) {
+    return std::ranges::any_of(names, [&](const auto& name) { return test(*catalog.Find(name)); });
+  };
+  const auto web = [](const PackageInfo& package) { return !package.web.empty(); };
+  const auto ftp = [](const PackageInfo& package) { return package.feature == "ftp"; };
+
+  for (const auto& name : changed) attempt([&] { Call("feature.check", {{"elid", catalog.Find(name)->sysname}}); });
+  attempt([] { Core().Restart(); });
+  if (any(changed, web) && any(on, web)) attempt(RestoreSites);
+  if (any(changed, ftp) && any(on, ftp)) attempt([] { Call("ftp.reconfigure"); });
+  for (const auto& name : changed)
+    if (const auto package = catalog.Find(name); on.contains(name) && !package->dbserver.empty())
+      attempt([&] { AddDatabaseServer(*package); });
+  return failures;
+}
+
+}  // namespace tvo_features::panel

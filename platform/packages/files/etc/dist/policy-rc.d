@@ -1,0 +1,9 @@
+#!/bin/sh
+# Stands at /usr/sbin/policy-rc.d while Panvera installs software: daemons stay as they are until they are set up.
+# For any other run of apt it changes nothing, so it does no harm when a crash has left it there.
+if [ -z "${PANVERA_KEEP_DOWN-}" ]; then
+  [ ! -x "$0.before-panvera" ] || exec "$0.before-panvera" "$@"
+  exit 0
+fi
+# A package that is being removed may stop its daemon.
+[ "$(dpkg-query -W -f '${db:Status-Want}' "${DPKG_MAINTSCRIPT_PACKAGE-dpkg}")" = deinstall ] || exit 101
