@@ -3,6 +3,8 @@
 #include <libaxo/axothread.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished/notes.h>
 #include <tvocommonbase/private.h>
 #include <tvocommonbase/reloader.h>
 
@@ -25,6 +27,7 @@ constexpr std::chrono::seconds Gathering{2};
 struct Batch {
   Clock::time_point due;
   bool hard = false;
+  std::shared_ptr<tvo_api::unfinished::NoteFile> note;  // a panel that is killed before it leaves it to the next
 };
 
 /// What a failed command said; nothing when it succeeded.
@@ -90,6 +93,8 @@ Reloader::Reloader(const std::string& group, const std::string& name, const std:
   data_->soft_command = soft_command;
   data_->hard_command = hard_command;
   new EventGroupReload(group, name);
+  tvo_api::OnUnfinished(name,
+                        [name](const std::string& hard, StringMap) { tvo_api::InternalCall(name, "hard=" + hard); });
   data_->worker = axo_thread::Handle(axo_thread::RunIt_t(*this));
 }
 
@@ -105,11 +110,13 @@ Reloader::~Reloader() {
 void Reloader::Execute(tvo_api::Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool hard = ses.Checked("hard");
+  auto note = tvo_api::unfinished::NoteOwed(name(), hard ? "on" : "off");
   const std::lock_guard lock(data_->mutex);
   if (!data_->pending) {
-    data_->pending = Batch{Clock::now() + Gathering};
+    data_->pending.emplace().due = Clock::now() + Gathering;
     data_->wake.notify_one();
   }
+  if (hard || !data_->pending->note) data_->pending->note.swap(note);
   data_->pending->hard |= hard;
 }
 

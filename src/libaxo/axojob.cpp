@@ -18,7 +18,7 @@ namespace {
 struct JobList {
   std::list<Job*> jobs;
   const Job* left = nullptr;  // is being destroyed and has left the list
-  std::vector<std::function<void()>> afterwards;
+  std::vector<std::function<void()>> before_commit, afterwards;
 
   void Delete(Job* job) {
     const Job* const outer = std::exchange(left, job);
@@ -61,10 +61,15 @@ void Guard(const char* what, End end) {
 }
 
 void Finish(JobList& pending) {
+  pending.before_commit.clear();
   for (const auto& last : std::exchange(pending.afterwards, {})) Guard("End", last);
 }
 
 }  // namespace
+
+void BeforeCommit(std::function<void()> first) {
+  Pending().before_commit.push_back(std::move(first));
+}
 
 void AfterAllJobs(std::function<void()> last) {
   Pending().afterwards.push_back(std::move(last));
@@ -77,6 +82,7 @@ void Commit() noexcept {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   JobList& pending = Pending();
   while (!pending.jobs.empty()) {
+    for (const auto& first : std::exchange(pending.before_commit, {})) Guard("Commit", first);
     Job* const job = pending.jobs.front();
     pending.jobs.pop_front();
     job->Commit();

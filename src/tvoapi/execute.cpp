@@ -8,6 +8,8 @@
 #include <libaxo/axotypes.h>
 #include <tvoapi/execute.h>
 #include <tvoapi/module.h>
+#include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished/notes.h>
 
 #include <algorithm>
 #include <atomic>
@@ -19,6 +21,14 @@ namespace tvo_api {
 namespace {
 
 axo_log::Module logger("core_module", "core");
+
+const char NoteKind[] = "command";
+
+struct Command {
+  std::string line;
+  std::shared_ptr<unfinished::NoteFile> note;  // a panel that is killed before it has run leaves it to the next
+};
+using Commands = std::vector<Command>;
 
 class ExecuteQueue {
  public:
@@ -37,9 +47,10 @@ class ExecuteQueue {
     AXO_LOG(logger, EXTINFO, "%s", "Execute queue finished");
   }
 
-  void Add(const std::string& command) {
+  void Add(const std::string& line) {
+    const Command command{line, unfinished::NoteOwed(NoteKind, line)};
     axo_thread::SafeSection section(lock_);
-    if (std::find(pending_.begin(), pending_.end(), command) == pending_.end()) pending_.push_back(command);
+    if (std::ranges::find(pending_, line, &Command::line) == pending_.end()) pending_.push_back(command);
     changed_.NotifyOne();
   }
 
@@ -47,7 +58,7 @@ class ExecuteQueue {
 
  private:
   void Work();
-  StringVector TakeBatch();
+  Commands TakeBatch();
   bool IsRunning() {
     axo_thread::SafeSection section(lock_);
     return running_;
@@ -55,7 +66,7 @@ class ExecuteQueue {
 
   axo_thread::SafeLock lock_;  // guards what follows
   axo_thread::Condition changed_;
-  StringVector pending_;
+  Commands pending_;
   bool running_ = true;
 
   axo_thread::Handle worker_;
@@ -63,7 +74,7 @@ class ExecuteQueue {
 std::atomic<ExecuteQueue*> ExecuteQueue::current{nullptr};
 
 // Waits until no command has come for a second, but not much longer than two.
-StringVector ExecuteQueue::TakeBatch() {
+Commands ExecuteQueue::TakeBatch() {
   using Clock = std::chrono::steady_clock;
   axo_thread::SafeSection section(lock_);
   while (running_ && pending_.empty()) changed_.Wait(section);
@@ -88,21 +99,21 @@ void RunCommand(const std::string& command) {
 
 // The panel ends now, and the next one can't begin before that. But a server that isn't reloaded would miss a change
 // that was committed.
-void LeaveBehind(const StringVector& commands) {
+void LeaveBehind(const Commands& commands) {
   axo_proc::Program shell;
   shell.path = "/bin/sh";
   shell.argv = {"sh", "-c", "unset LD_LIBRARY_PATH; for command; do sh -c \"$command\"; done", "sh"};
-  shell.argv.insert(shell.argv.end(), commands.begin(), commands.end());
+  for (const Command& command : commands) shell.argv.push_back(command.line);
   shell.env = axo_proc::OwnEnvironment();
   axo_proc::SpawnDetached(shell);
 }
 
 void ExecuteQueue::Work() {
   axo_thread::InitState("tvoapi_execute", "started");
-  StringVector left;
+  Commands left;
   for (bool last = false; !last;) {
     last = !IsRunning();
-    for (const auto& command : TakeBatch()) IsRunning() ? RunCommand(command) : left.push_back(command);
+    for (const auto& command : TakeBatch()) IsRunning() ? RunCommand(command.line) : left.push_back(command);
   }
   if (!left.empty()) LeaveBehind(left);
 }
@@ -133,6 +144,7 @@ void ExecuteOnCommit(const std::string& command) {
 
 TVO_MODULE(execute, "") {
   _RegisterComponent(std::make_shared<ExecuteQueue>());
+  OnUnfinished(NoteKind, [](const std::string& line, StringMap) { ExecuteOnCommit(line); });
 }
 
 }  // namespace tvo_api

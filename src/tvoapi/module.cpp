@@ -277,6 +277,7 @@ void ModulePrivate::Phase(const char* name) {
 
 void ModulePrivate::Start() {
   try {
+    EndUnfinishedJobs();
     InitModules();
     for (const auto& library : GetMetadata("library").GetNodes("/axodata/library[@name]"))
       Load(library.GetProp("name"));

@@ -1,6 +1,7 @@
 #pragma once
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axojob/moves.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axothread_state.h>
 #include <stdio.h>
@@ -12,6 +13,9 @@
 namespace axo_job {
 
 extern axo_log::Module logger;
+
+/// What WatchMoves has set in this thread, if anything.
+const std::function<void(const Move&)>& MoveWatcher();
 
 /// A name or path from which a hidden name can be made: those that users give their files can be as long as the system
 /// takes them.
@@ -32,6 +36,7 @@ inline axo_file::Fail CopyOntoItself(const std::string& source, const std::strin
 ///
 /// An Entry names a place, by its path or in an open folder, and knows how to
 ///   folder(), name()   be named in system calls
+///   RealPath()         be found again by another process
 ///   Child(name)        name what is below it
 ///   Hidden()           find a free hidden name beside it
 ///   CopyTo(entry)      be copied with everything, where renaming is refused
@@ -138,8 +143,16 @@ class Change {
     return names;
   }
 
+  /// `file` is what will stand at `to` when the step is whole.
+  static void Tell(const Entry& from, const Entry& to, const Entry& file, bool aside) {
+    const auto& watcher = MoveWatcher();
+    if (!watcher) return;
+    if (const auto status = Look(file)) watcher({from.RealPath(), to.RealPath(), status->st_ino, aside});
+  }
+
   /// Fills a free place. False when renaming was refused: the place has a copy then, and the source stays.
-  static bool Bring(const Entry& from, const Entry& to) {
+  static bool Bring(const Entry& from, const Entry& to, bool aside = false) {
+    Tell(from, to, from, aside);
     if (Rename(from, to)) return true;
     if (errno == EBUSY) throw axo_file::raw::Failed("remove", from.name());  // a mounted file system can't go
     try {
@@ -149,11 +162,12 @@ class Change {
       Attempt("Rollback", [&] { Delete(to); });
       throw;
     }
+    Tell(from, to, to, aside);
     return false;
   }
 
   static void SetAside(const Entry& entry, const Entry& hidden) {
-    if (!Bring(entry, hidden)) Delete(entry);
+    if (!Bring(entry, hidden, true)) Delete(entry);
   }
 
   void Merge(const Entry& source, const Entry& destination, const Entry& backup) {

@@ -9,12 +9,19 @@ namespace axo_job {
 
 namespace {
 
+// Without links on the way to it; it may be one itself.
+std::string RealPlace(const std::string& path) {
+  const std::string name = axo_file::Name(path);
+  return axo_file::ConcatPath(axo_file::RealPath(path.substr(0, path.size() - name.size())), name);
+}
+
 class PathEntry {
  public:
   explicit PathEntry(const std::string& path) : path_(axo_file::GoodPath(path)) {}
 
   int folder() const { return AT_FDCWD; }
   const std::string& name() const { return path_; }
+  std::string RealPath() const { return RealPlace(path_); }
   PathEntry Child(const std::string& name) const { return PathEntry(path_ + "/" + name); }
 
   PathEntry Hidden() const {
@@ -35,12 +42,8 @@ class PathEntry {
 
 // The place for a copy, unless the source lies there.
 const std::string& PlaceOutside(const std::string& source, const std::string& target) {
-  const auto lies = [](const std::string& path) {
-    const std::string name = axo_file::Name(path);
-    return axo_file::ConcatPath(axo_file::RealPath(path.substr(0, path.size() - name.size())), name) + "/";
-  };
-  if (lies(axo_file::GoodPath(source)).starts_with(lies(axo_file::GoodPath(target))))
-    throw CopyOntoItself(source, target);
+  const auto lies = [](const std::string& path) { return RealPlace(axo_file::GoodPath(path)) + "/"; };
+  if (lies(source).starts_with(lies(target))) throw CopyOntoItself(source, target);
   return target;
 }
 

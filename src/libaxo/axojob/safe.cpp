@@ -19,6 +19,7 @@ class FolderEntry {
 
   int folder() const { return folder_.fd(); }
   const std::string& name() const { return name_; }
+  std::string RealPath() const { return axo_file::ConcatPath(folder_.RealName(), name_); }
 
   FolderEntry Child(const std::string& name) const {
     if (!inside_) inside_ = folder_.GetFolder(name_);

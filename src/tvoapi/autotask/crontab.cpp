@@ -1,9 +1,9 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <tvoapi/autotask/crontab.h>
 
 #include <istream>
 #include <iterator>
-#include <ostream>
 
 namespace tvo_api::task {
 namespace {
@@ -41,9 +41,10 @@ Crontab ReadCrontab(const std::string& user) {
 Crontab WriteCrontab(const std::string& user, std::string text) {
   // Without its end the last line would make the program refuse all of them.
   if (!text.empty() && text.back() != '\n') text += '\n';
-  axo_proc::Execute program(Program(user, "-"), axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
-  program.In() << text << std::flush;
-  program.CloseIn();
+  // Not through a pipe: when the panel is killed, the program would take what has come so far for the whole table.
+  const axo_file::Tmp table("tmp/crontab");
+  axo_file::Write(table.path, text);
+  axo_proc::Execute program(Program(user, "- <" + axo_proc::Escape(table.path)), axo_proc::Execute::OutAndErr);
   Crontab result;
   result.errors = program.Str();
   result.status = program.Result();
