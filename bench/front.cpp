@@ -1,6 +1,7 @@
 // The front server beside what it stands before. A file over kept HTTPS connections: at least 0.8 times as many a
-// second as nginx with one worker (the package nginx has to be there). A panel request: at most 150 us more than the
+// second as nginx with one worker. A panel request: at most 150 us more than the
 // same one on the core's socket.
+// Packages: nginx-light
 #include <benchmark/benchmark.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>

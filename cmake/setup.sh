@@ -31,4 +31,5 @@ build() {
   command -v cmake >/dev/null && command -v ninja >/dev/null || die "cmake and ninja are missing: run this command as root, it installs them."
   [ -f build/build.ninja ] || cmake --preset release >/dev/null || die "The build could not be set up: the message above says what is missing."
   ninja -C build ${JOBS:+-j$JOBS} "$@" || die "The build failed: the first error above tells where."
+  ninja -C build -t cleandead >/dev/null # a page or library whose source is gone leaves the installation
 }

@@ -1,5 +1,8 @@
+#include <fcntl.h>
+#include <libaxo/axocrypto.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
@@ -10,6 +13,9 @@
 #include <tvodb/private.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <unistd.h>
+
+#include <stdexcept>
 
 namespace tvopriv_tvodb {
 axo_log::Module logger("auxiliary", "panvera");
@@ -23,6 +29,16 @@ constexpr size_t CachedRecords = 256;
 axo_db::JobCache* cache = nullptr;
 ConfParams* conf_params = nullptr;
 
+// The key comes before the database, whose secrets only that key can read.
+void ProvideKey(const std::string& key, const std::string& database) {
+  if (axo_file::Exists(key)) return;
+  if (axo_file::Exists(database))
+    throw std::runtime_error("The key " + key + " is missing. It opens the passwords in " + database +
+                             ": bring it back from a backup");
+  axo_file::Replace(key, axo_crypto::pem_private::Encode(axo_crypto::RsaPrivateKey(2048)));
+  fdatasync(ResHandle(open(key.c_str(), O_RDONLY | O_CLOEXEC)));
+}
+
 TVO_MODULE(tvodb, "tvodb_restart") {
   const auto params = std::make_shared<ConfParams>();
   conf_params = params.get();
@@ -31,6 +47,7 @@ TVO_MODULE(tvodb, "tvodb_restart") {
   str::SetCryptFormat(str::CryptSha256);  // of all new passwords
   axo_cf::SetPathDefault("secure-private-key", "etc/panvera.pem");
   auto connection = GetConnParams();
+  ProvideKey(axo_cf::GetPath("secure-private-key"), connection.db);
   connection.label = "panvera";
   const auto database = std::make_shared<axo_db::JobCache>(connection, CachedRecords);
   cache = database.get();

@@ -63,6 +63,7 @@ class ModulePrivate {
 
  private:
   void InitModules();
+  void ReportSkipped() const;
   void Construct(std::list<Fabric>::iterator fabric);
   void Phase(const char* name);
   void Finish();
@@ -175,8 +176,15 @@ void ModulePrivate::InitModules() {
   // A constructor may load further libraries, so after each one the list is a new one.
   for (auto next = fabrics.end(); (next = std::find_if(fabrics.begin(), fabrics.end(), ready)) != fabrics.end();)
     Construct(next);
+}
+
+// Only when the start is over: until then a module may be waiting for a later phase. No warning: it is the usual
+// lot of those whose software is not installed, and a module that fails has said so itself.
+void ModulePrivate::ReportSkipped() const {
   const auto skipped = std::count_if(fabrics.begin(), fabrics.end(), [](auto& fabric) { return fabric.factory; });
-  if (skipped) AXO_LOG(logger, WARNING, "%d modules were skipped due dependences", static_cast<int>(skipped));
+  if (skipped) AXO_LOG(logger, INFO, "%d modules were skipped due dependences", static_cast<int>(skipped));
+  for (const auto& fabric : fabrics)
+    if (fabric.factory) AXO_LOG(logger, EXTINFO, "A module waits for '%s'", fabric.depend.c_str());
 }
 
 // ---- Libraries
@@ -289,6 +297,7 @@ void ModulePrivate::Start() {
     RepairUnfinished();
     Phase("axo:connection");
     Phase("axo:services");
+    ReportSkipped();
     axo_db::CommitDatabases();
     axo_job::Commit();
   } catch (const std::exception& e) {
@@ -357,7 +366,7 @@ TVO_MODULE(modules, "") {
 }  // namespace
 
 Module::~Module() {
-  AXO_LOG(logger, WARNING, "Module '%s' was unloaded", name_);
+  AXO_LOG(logger, EXTINFO, "Module '%s' was unloaded", name_);
   ModulePrivate::Get().modules.erase(name_);
 }
 

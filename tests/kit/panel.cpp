@@ -70,14 +70,13 @@ testing::AssertionResult PanelTest::Soon(const std::string& line, const std::str
 }
 
 std::string PanelTest::Complaints() {
-  return InPanel("grep -E '^[^]]*] [^ ]+ (WARNING|ERROR|FATAL) ' var/panvera.log").text;
+  return InPanel("grep -E '^[^]]*] [^ ]+ [^ ]*(WARNING|ERROR|FATAL) ' var/panvera.log").text;
 }
 
 void PanelTest::Install() {
   // An installation that was in use on this machine is no new one.
-  const auto made = InPanel(
-      "rm -rf var tmp etc/panvera* etc/*.cache && openssl genrsa -out etc/panvera.pem 2048 2>/dev/null && echo root:" +
-      std::string(RootPassword) + " | chpasswd");
+  const auto made =
+      InPanel("rm -rf var tmp etc/panvera* etc/*.cache && echo root:" + std::string(RootPassword) + " | chpasswd");
   ASSERT_EQ(made.code, 0) << made.text;
   Restart();
 }

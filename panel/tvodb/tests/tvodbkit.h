@@ -12,7 +12,6 @@ namespace tvodbkit {
 inline void Start() {
   if (std::filesystem::exists("etc/panvera.pem")) return;
   panelkit::MakeInstallation();
-  ASSERT_EQ(testkit::Shell("openssl genrsa -out etc/panvera.pem 2048").code, 0);
   panelkit::StartFramework();
 }
 

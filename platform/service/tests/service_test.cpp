@@ -1,0 +1,61 @@
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+using testing::Not;
+using testkit::Quote;
+
+namespace {
+
+/// The real ./run, with the build that is there: the system's ninja does nothing.
+class Service : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (Boot({})) system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
+  }
+
+  /// Returns what it printed.
+  static std::string Update() {
+    const auto done = InPanel(Quote(testkit::SourceDir() + "/run"));
+    EXPECT_EQ(done.code, 0) << done.text;
+    return done.text;
+  }
+  static std::string Home(const std::string& line) { return system().Run("cd /usr/local/axo5 && " + line).text; }
+
+  const std::string users_ = "curl -ks -b /tmp/jar 'https://127.0.0.1:1500/panvera?func=user&out=xml'";
+};
+
+TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
+  InPanel("echo old | tee etc/dist/edited etc/dist/plain etc/dist/gone");
+  const std::string printed = Update();
+  InPanel("curl -ks -c /tmp/jar " +
+          Quote(printed.substr(printed.find("https://"), printed.size() - printed.find("https://") - 1)));
+  EXPECT_EQ(Home("grep -hE '(WARNING|ERROR) ' var/*.log | grep -vE 'lib/(email|database)'"), "");
+  Home("sbin/axoctl -m panvera user.edit sok=ok name=bob passwd=secret1");
+  EXPECT_THAT(InPanel(users_).text, HasSubstr("<name>bob<"));
+
+  system().Reboot();
+  EXPECT_TRUE(Soon(users_, "<name>bob<"));
+  Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
+  EXPECT_TRUE(Soon(users_, "<name>bob<"));
+
+  Home(
+      "echo mine >etc/dist/edited; sleep 1000 >&- 2>&- & echo $! "
+      ">/sys/fs/cgroup/system.slice/panvera.service/cgroup.procs");
+  InPanel(
+      "echo new | tee etc/dist/edited etc/dist/plain; rm etc/dist/gone; sed -i 's/>Users</>People</' etc/xml/user.xml");
+  const std::string core = Home("cat var/panvera.pid");
+  EXPECT_THAT(Update(), HasSubstr("You have edited /usr/local/axo5/etc/dist/edited"));
+  EXPECT_EQ(Home("cat etc/dist/{edited,plain,gone} 2>&-"), "mine\nnew\n");
+  EXPECT_NE(Home("cat var/panvera.pid"), core);
+  EXPECT_THAT(InPanel(users_ + " 'https://127.0.0.1:1500/panvera?func=user'").text, HasSubstr(">People<"));
+  EXPECT_EQ(Home("pgrep -cf '^sleep 1000'"), "1\n") << "what the panel has started goes on";
+}
+
+TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {
+  Update();
+  EXPECT_THAT(Home("systemctl stop cron panvera; rm etc/panvera.pem; bin/core panvera"),
+              HasSubstr("The key etc/panvera.pem is missing"));
+  EXPECT_THAT(Home("ls etc"), Not(HasSubstr("panvera.pem")));
+}
+
+}  // namespace
