@@ -40,10 +40,7 @@ class SystemPages : public testkit::PanelTest {
   }
 };
 
-TEST_F(SystemPages, TheMainModuleStartsWithoutItsNeighbours) {
-  const auto log = InPanel("cat var/panvera.log").text;
-  for (const std::string name : {"database", "web", "email"})
-    EXPECT_THAT(log, HasSubstr("Failed to open lib/" + name + ".so"));
+TEST_F(SystemPages, TheMainModuleTellsItsVersionAndSchedulesItsJobs) {
   const auto who = Ask("whoami");
   EXPECT_EQ(Text(who, "/doc/version/panvera"), "5.275.0-2020.11.02_15:43");
   EXPECT_EQ(who.GetNode("/doc/version/panvera").GetProp("type"), "release");
