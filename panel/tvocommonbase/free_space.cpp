@@ -20,10 +20,21 @@ const std::string Root = "root";
 
 /// What a summary says of each user.
 using Contents = StringMap;
+using Rows = std::vector<axo_xml::XmlNode>;
 
 // What users have called something must not become a part of the page.
 std::string Html(const std::string& text) {
   return str::Replace(text, {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}});
+}
+
+// An address that the mail server refuses must not keep all later readers from their mail, day after day.
+void Send(const std::string& title, const std::string& content, const std::string& reader) {
+  try {
+    SendCustomHTMLMessage(GetTitleFromXMl(Key, title, reader), GetCustomMessageBody(content), reader, "");
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "send_email") throw;
+    AXO_LOG(logger, WARNING, "Failed to tell '%s' that space runs out: %s", reader.c_str(), error.what());
+  }
 }
 
 class FreeSpaceNotify : public tvo_api::Action {
@@ -35,11 +46,13 @@ class FreeSpaceNotify : public tvo_api::Action {
     const bool tell_root = IsRootNotificationEnabled(Key);
     Contents for_root;
     std::map<std::string, Contents> for_resellers;
+    std::map<std::string, Rows> by_user;
+    for (const auto& row : ses.xml.GetNodes("/doc/elem[user]")) by_user[row.FindNode("user").Str()].push_back(row);
     const auto cache = tvo_db::GetCache();
     StringVector ids;
     for (auto rows = cache->Query("SELECT id FROM users"); !rows->Eof(); rows->Next()) ids.push_back(rows->AsString(0));
     for (const auto& id : ids) {
-      const auto rows = ses.xml.GetNodes("/doc/elem[user=" + axo_xml::EscapePropValue(id) + "]");
+      const Rows& rows = by_user[id];
       if (rows.empty()) continue;
       const auto user = cache->Get<tvo_db::User>(id);
       const std::string name = user->Name;
@@ -48,16 +61,15 @@ class FreeSpaceNotify : public tvo_api::Action {
         const std::string reseller = cache->Get<tvo_db::User>(user->Owner.AsString())->Name;
         for_resellers[reseller][name] = GetContentForUser(rows, reseller);
       }
-      if (rows.rbegin()->FindNode("enabled").Str() == "on")
-        SendCustomHTMLMessage(GetTitleFromXMl(Key, "user", name), GetCustomMessageBody(GetContentForUser(rows, name)),
-                              name, "");
+      const auto enabled = rows.back().FindNode("enabled");
+      if (enabled && enabled.Str() == "on") Send("user", GetContentForUser(rows, name), name);
     }
     for (const auto& [reseller, users] : for_resellers) SendSummary(reseller, users);
     if (!for_root.empty()) SendSummary(Root, for_root);
   }
 
  private:
-  static std::string GetContentForUser(const axo_xml::XPath& rows, const std::string& reader) {
+  static std::string GetContentForUser(const Rows& rows, const std::string& reader) {
     const std::string boxes = Key + ".email", disk = Key + ".disk";
     std::string table, info;
     for (const auto& row : rows) {
@@ -80,7 +92,7 @@ class FreeSpaceNotify : public tvo_api::Action {
     std::string text = GetHTMLNode(Key, "root_caprion", {}, reader);
     for (const auto& [user, content] : users)
       text += GetHTMLNode(Key, "user_caprion", {{"__user__", user}}, reader) + content;
-    SendCustomHTMLMessage(GetTitleFromXMl(Key, "admin", reader), GetCustomMessageBody(text), reader, "");
+    Send("admin", text, reader);
   }
 };
 

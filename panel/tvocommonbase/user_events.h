@@ -36,3 +36,14 @@ class EventEmailBoxFreeSpaceNotify : public tvo_api::Event {
 };
 
 }  // namespace common_user_space_events
+
+namespace common_user_database_events {
+
+/// On "menu": takes the web interfaces of databases away from users and resellers who may have no database.
+class EventRemoveMyAdmin : public tvo_api::Event {
+ public:
+  using Event::Event;
+  void AfterExecute(tvo_api::Session& ses) const override;
+};
+
+}  // namespace common_user_database_events

@@ -10,8 +10,8 @@ class BaseConnection;
 
 namespace core {
 
-/// The user's menu, without what he may not use.
-axo_xml::Xml UserMenu(const tvo_api::Authen& who);
+/// The user's menu, without what he may not use, and as the hooks on "menu" leave it.
+axo_xml::Xml UserMenu(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who);
 
 /// Puts words for people in place of the messages among a form's choices, which then are choices like the others.
 void NameChoices(const axo_xml::Xml& page, const std::string& lang);

@@ -8,8 +8,9 @@
 #include "../page.h"
 
 namespace core {
+namespace {
 
-axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
+axo_xml::Xml AllowedMenu(const tvo_api::Authen& who) {
   const auto menu = tvo_api::GetMenu(who.level());
   for (const auto& item : menu.GetNodes("/mainmenu/node/node[@name]")) {
     const std::string func = item.GetProp("name"), host = item.GetProp("host");
@@ -29,15 +30,13 @@ axo_xml::Xml UserMenu(const tvo_api::Authen& who) {
   return menu;
 }
 
-namespace {
-
 /// The first page, with the menu and its words.
 class ActionDesktop : public tvo_api::ConstAction {
  public:
   ActionDesktop() : ConstAction("desktop", axo_access::AccessRegistered) {}
   void Execute(tvo_api::Session& ses) const override {
     const auto root = ses.xml.GetRoot();
-    root.AppendChild(UserMenu(ses.auth).GetRoot());
+    root.AppendChild(UserMenu(ses.conn, ses.auth).GetRoot());
     ses.NewNode("user").SetProp("name", ses.auth.name()).SetProp("level", std::to_string(ses.auth.level()));
     if (ses.conn.format().IsHtml())
       for (const auto& block : InternalCall(ses, "dashboard", "out=devel&content=on").GetNodes("/doc/block"))
@@ -53,7 +52,7 @@ class ActionDesktop : public tvo_api::ConstAction {
 class ActionMenu : public tvo_api::ConstAction {
  public:
   ActionMenu() : ConstAction("menu", axo_access::AccessRegistered) {}
-  void Execute(tvo_api::Session& ses) const override { ses.xml.GetRoot().AppendChild(UserMenu(ses.auth).GetRoot()); }
+  void Execute(tvo_api::Session& ses) const override { ses.xml.GetRoot().AppendChild(AllowedMenu(ses.auth).GetRoot()); }
 };
 
 TVO_MODULE(core_desktop, "") {
@@ -62,4 +61,22 @@ TVO_MODULE(core_desktop, "") {
 }
 
 }  // namespace
+
+// Not an InternalCall: a page has its menu whatever rights say about that function, and every page would pay for the
+// hooks of a whole call.
+axo_xml::Xml UserMenu(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
+  const auto& action = tvo_api::GetAction("menu");
+  if (action.events().empty()) return AllowedMenu(who);
+  const auto request = tvo_api::InternalConnection(connection, action.name(), "");
+  tvo_api::Session ses(*request, who, action);
+  try {
+    action.Run(ses);
+  } catch (const axo_err::Error&) {
+    return AllowedMenu(who);  // the log has the error, and the page is still of use
+  }
+  ses.xml.RemoveNodes("/doc/mainmenu/node[not(node)]");
+  ses.xml.SetRoot(ses.xml.GetNode("/doc/mainmenu").Unlink());
+  return ses.xml;
+}
+
 }  // namespace core

@@ -111,7 +111,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (returns) func = ListOf(sender);
     // Settings that stand in the menu are shown as they are now.
     if (returns && func.empty() &&
-        UserMenu(who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
+        UserMenu(connection, who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
       func = sender;
     const bool saved = !func.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
     if (who.has_id()) KeepNotes(who, reply, saved);
@@ -237,7 +237,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if (!list.empty()) root.SetProp("return", ListAddress(list, connection.param("plid")));
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
-      if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(who).GetRoot());
+      if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(connection, who).GetRoot());
       if (list.empty() && !page.GetNode("/doc/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(func) + "]"))
         root.SetProp("return", "?");
       root.AppendChild("caller").SetProp("name", who.name()).SetProp("real", who.real("name"));

@@ -1,0 +1,48 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/ses_connection.h>
+#include <tvocommonbase/web_actions.h>
+#include <tvodb/tvodb.h>
+
+namespace common_web_actions {
+
+std::string EscapeDbSet(std::string names) {
+  std::string values;
+  while (!names.empty()) str::inpl::Append(values, tvo_db::Escape(str::GetWord(names, ", ")), ", ");
+  return values;
+}
+
+bool IsHomeDefault(const std::string& names) {
+  const auto cache = tvo_db::GetCache();
+  const auto moved =
+      cache->Query("SELECT COUNT(*) FROM webdomain w INNER JOIN users u ON w.users = u.id WHERE w.name IN (" +
+                   EscapeDbSet(names) + ") AND w.docroot <> " + cache->ConcatValues("u.home", "w.name", "/www/"));
+  return moved->AsInt(0) == 0;
+}
+
+bool IsNotUsedByAnotherDomain(const std::string& names) {
+  const auto cache = tvo_db::GetCache();
+  const std::string set = EscapeDbSet(names);
+  const auto inside = cache->Query("SELECT COUNT(*) FROM webdomain w1 INNER JOIN webdomain w2 ON w1.name IN (" + set +
+                                   ") AND w2.name NOT IN (" + set + ") AND w2.docroot LIKE " +
+                                   cache->ConcatValues("w1.docroot", "'%'", ""));
+  return inside->AsInt(0) == 0;
+}
+
+void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
+  const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid);
+  ses.NewNode("remove_directory", harmless ? "on" : "off");
+}
+
+void DomainDelConfirm::Set(tvo_api::Session& ses, const std::string&) const {
+  const auto& deletion = tvo_api::GetAction("webdomain.delete");
+  tvo_api::SessionConnection request(ses);
+  request.set_param("func", deletion.name());  // several sites may each get a request of their own, made from this one
+  const auto reply = tvo_api::InternalCall(request, ses.auth, deletion);
+  // A call inside the process that is refused gives an empty reply.
+  if (!reply.GetRoot().FirstChild())
+    throw axo_err::Access("function", deletion.name()).add_message("msgval", deletion.name());
+  // When one of several sites fails the others still go, and only these tell of it.
+  for (const auto& note : reply.GetNodes("/doc/warning | /doc/banner")) ses.xml.GetRoot().AppendChild(note);
+}
+
+}  // namespace common_web_actions
