@@ -7,10 +7,11 @@
 namespace tvo_api {
 namespace {
 
-class NotLoadedAction : public Action {
+class NotLoadedAction : public ConstAction {
  public:
-  NotLoadedAction() : Action("notloaded", axo_access::AccessAdmin) {}
+  NotLoadedAction() : ConstAction("notloaded", axo_access::AccessAdmin) {}
 
+  std::string type() const override { return "list"; }
   void Execute(Session& ses) const override {
     for (const auto& [name, failures] : GetNotLoadedMap()) {
       ses.NewElem();
@@ -49,17 +50,21 @@ class NotLoadedShowAction : public FormAction {
  private:
   static void Describe(Session& ses, const NotLoadedDesc& failure, const std::string& hint) {
     auto page = ses.NewPage(failure.component, "");
-    page.NewField("textdata", failure.component + "_details").SetType("msg").SetFullWidth();
+    page.NewField("textdata", failure.component + "_details").SetType("msg").SetFullWidth().SetNoName();
     if (failure.details.empty()) return;
-    page.NewField("textarea", failure.component + "_descr", "", hint).SetFullWidth().SetRows(15).SetReadOnly();
+    page.NewField("textarea", failure.component + "_descr", "", hint)
+        .SetFullWidth()
+        .SetNoName()
+        .SetRows(15)
+        .SetReadOnly();
     ses.NewNode(failure.component + "_descr", failure.details);
   }
 };
 
-class NotLoadedRedirect : public Action {
+class NotLoadedRedirect : public ConstAction {
  public:
   explicit NotLoadedRedirect(const std::string& module)
-      : Action(module + ".notloaded", axo_access::AccessAdmin), module_(module) {}
+      : ConstAction(module + ".notloaded", axo_access::AccessAdmin), module_(module) {}
 
   void Execute(Session& ses) const override {
     ses.Ok(Session::OkForm, "func=notloaded.show&elid=" + str::url::Encode(module_));
@@ -89,7 +94,7 @@ void NotLoadedInit() {
 }
 
 UselessPluginRedirect::UselessPluginRedirect(const std::string& name, const std::string& option)
-    : Action(name, axo_access::AccessAdmin), option_(option) {}
+    : ConstAction(name, axo_access::AccessAdmin), option_(option) {}
 
 bool UselessPluginRedirect::CheckAccess(const Authen&) const {
   return !axo_cf::FindOption(option_);

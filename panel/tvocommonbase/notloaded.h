@@ -24,7 +24,7 @@ std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap();
 void NotLoadedInit();
 
 /// Stands for a function that needs a plug-in, and leads to the plug-ins. With the option switched on nobody sees it.
-class UselessPluginRedirect : public Action {
+class UselessPluginRedirect : public ConstAction {
  public:
   UselessPluginRedirect(const std::string& name, const std::string& option);
   bool CheckAccess(const Authen& who) const override;

@@ -52,6 +52,11 @@ struct Reloader::Data {
     return std::exchange(pending, std::nullopt);
   }
 
+  bool IsCovered(bool hard) {
+    const std::lock_guard lock(mutex);
+    return pending && (pending->hard || !hard);
+  }
+
   void Reload(const std::string& name, bool hard) const {
     if (hard) {
       if (const auto reason = Failure(hard_command))
@@ -110,6 +115,7 @@ Reloader::~Reloader() {
 void Reloader::Execute(tvo_api::Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool hard = ses.Checked("hard");
+  if (data_->IsCovered(hard)) return;  // all but the first request of a batch: no note is written for them
   auto note = tvo_api::unfinished::NoteOwed(name(), hard ? "on" : "off");
   const std::lock_guard lock(data_->mutex);
   if (!data_->pending) {

@@ -31,6 +31,7 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
   const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid);
   ses.NewNode("remove_directory", harmless ? "on" : "off");
+  ses.NewNode("elid", elid);  // for the title
 }
 
 void DomainDelConfirm::Set(tvo_api::Session& ses, const std::string&) const {

@@ -100,9 +100,9 @@ class HtmlFormat : public tvo_api::OutputFormat {
     if ((!ok && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content")) return {};
     const std::string type = ok ? ok.GetProp("type") : "", text = ok ? ok.Str() : "";
     if (type == "url" || type == "blank") return text;
+    if (text.starts_with("func=")) return "?" + text;  // with its parameters
     if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
     std::string func;
-    if (text.starts_with("func=")) return "?" + text;  // with its parameters
     if (const std::string wanted = connection.param("wanted"); connection.param("func") == "auth" && IsQuery(wanted))
       return "?" + wanted;
     if (type == "form" || type == "list") func = text;

@@ -126,6 +126,7 @@ while (my $client = $server->accept) {
       $data = 0;
     }
     print "$_\n" if /^RCPT/;
+    if (/^RCPT.*fay/ && -e '/tmp/refuse') { print $client "550 unknown\r\n"; next }
     $data = 1 if $_ eq 'DATA';
     print $client $data ? "354 go on\r\n" : "250 good\r\n";
     last if $_ eq 'QUIT';
@@ -161,6 +162,12 @@ while (my $client = $server->accept) {
               testing::AllOf(HasSubstr("RCPT TO:<fay@example.com>\n<!DOCTYPE html>"), Not(HasSubstr("gil@example.com")),
                              HasSubstr("RCPT TO:<root@example.com>\n<!DOCTYPE html>"),
                              HasSubstr("<h3>fay</h3>" + full + "<h3>gil</h3>" + full)));
+
+  // An address that is refused costs nobody else his mail.
+  ASSERT_EQ(InPanel(": >/tmp/mails; touch /tmp/refuse").code, 0);
+  ASSERT_EQ(Call("free_space_notify").code, 0);
+  EXPECT_THAT(InPanel("tr -d '\\0' </tmp/mails").text,
+              HasSubstr("RCPT TO:<fay@example.com>\nRCPT TO:<root@example.com>\n<!DOCTYPE html>"));
 }
 
 TEST_F(QuotaTest, GivesNobodyTheNumberOfFilesThatAreLeftOver) {
