@@ -1,0 +1,38 @@
+#pragma once
+#include <core/ssl/cert.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+/// What the pages of certificates share with each other, and with those of signing requests.
+namespace tvopriv_action_cert {
+
+/// The certificate that a request names. Its owner's list is locked for as long as this lives.
+struct Chosen {
+  explicit Chosen(const tvo_api::Session& ses);
+
+  std::string owner, name;
+  const std::shared_ptr<sslcert::SSLUserCertList> list;
+
+ private:
+  axo_thread::SafeSection section_;
+};
+
+/// Tells the hooks of other modules which certificate has changed, and where its chain is now.
+void AnnounceChange(tvo_api::Session& ses, const std::string& owner, const sslcert::SSLCertParam& cert);
+
+/// Whether the caller is an administrator, or a customer who may have something under one of these limits.
+bool MayHaveAny(const tvo_api::Authen& who, std::initializer_list<const char*> limits);
+
+/// Throws axo_err::Access unless that is the reply of a call that was done: one that is refused is only empty.
+void RequireDone(const axo_xml::Xml& reply, const std::string& func);
+
+/// Tells the backup of a type of objects, and of each row of their list that it asks for. `describe` adds the names.
+using DescribeBackup = void (*)(const axo_xml::XmlNode& backup, const std::string& owner, const std::string& name);
+void ListForBackup(tvo_api::Session& ses, const std::string& type, const std::string& list, DescribeBackup describe);
+
+// Parts of the module's constructor.
+void MakeAddWizard();
+void MakeEvents();
+
+}  // namespace tvopriv_action_cert

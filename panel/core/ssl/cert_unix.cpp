@@ -1,0 +1,381 @@
+// The files of the store. A certificate NAME is NAME.crt and NAME.key; with a chain it also has NAME.ca, and NAME.crtca
+// for servers that want certificate and chain in one file. NAME may be written in Unicode or in its ASCII form.
+#include <core/ssl/cert.h>
+#include <core/ssl/subject.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/unfinished.h>
+#include <unistd.h>
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace axo_job {
+namespace {
+
+using sslcert::logger;
+using sslcert::SSLUserCertList;
+
+// Jobs are undone newest first: made before the jobs of the files, these see the folder as it was.
+
+class ReloadListOnRollback : public SafeJob {
+ public:
+  explicit ReloadListOnRollback(SSLUserCertList* list) : list_(list) {}
+
+ protected:
+  void onRollback() override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    list_->LoadUserCert();
+  }
+  SSLUserCertList* list_;
+};
+
+// The owner's folder is never a job's own: another request may have put a certificate into it meanwhile.
+class OnSSLCertCreate : public ReloadListOnRollback {
+ public:
+  using ReloadListOnRollback::ReloadListOnRollback;
+
+ protected:
+  void onRollback() override {
+    list_->DropEmptyDir();
+    ReloadListOnRollback::onRollback();
+  }
+};
+
+/// Made after the jobs of the files, which lie in the folder until their commit.
+class OnSSLCertDelete : public SafeJob {
+ public:
+  explicit OnSSLCertDelete(SSLUserCertList* list) : list_(list) {}
+
+ protected:
+  void onCommit() override { list_->DropEmptyDir(); }
+
+ private:
+  SSLUserCertList* list_;
+};
+
+}  // namespace
+}  // namespace axo_job
+
+namespace sslcert {
+namespace {
+
+using axo_crypto::pem_private;
+using axo_crypto::x509;
+using axo_thread::SafeSection;
+
+const StringMap Roles = {
+    {"crt", "ssl_crt"}, {"key", "ssl_key"}, {"ca", "ssl_cacrt"}, {"crtca", "ssl_crt_and_ca"}, {"csr", "ssl_csr"}};
+
+struct File {
+  std::string path;
+  std::string name;  // of its certificate
+  std::string extension;
+  bool empty;
+};
+
+std::string Readable(const std::string& name) {
+  return str::puny::TryDecode(name).value_or(name);
+}
+
+// Hidden files belong to no certificate: they are what jobs have set aside.
+std::vector<File> Files(const std::string& directory) {
+  std::vector<File> files;
+  for (axo_file::Dir dir(directory, axo_file::IgnoreMissed); dir.Read();) {
+    const auto info = dir.Info(axo_file::IgnoreMissed);
+    if (dir.HasPrefix(".") || info.IsMissed() || !info.IsFile()) continue;
+    std::string base = dir.name();
+    const std::string extension = str::RGetWord(base, '.');
+    files.push_back({dir.FullName(), Readable(base), extension, info.Size() == 0});
+  }
+  return files;
+}
+
+void Describe(SSLCertParam& record, const std::string& text) {
+  const auto cert = x509::Decode(text);
+  StringMap subject = GetCertSubjects(cert);
+  record.type = subject == cert.GetIssuer() ? selfsigned : existing;
+  record.domain = subject["CN"];
+  record.altname = subject["subjectAltName"];
+  record.dbefore = cert.GetNotBefore();
+  record.dafter = cert.GetNotAfter();
+  record.crt = text;
+}
+
+void CheckName(const std::string& name) {
+  constexpr size_t Longest = 220;  // leaves room for the names under which jobs set its files aside
+  for (const std::string& spelling : {name, Readable(name)})
+    if (!IsOwnerName(spelling) || spelling.size() > Longest) throw axo_err::Value("name", name, "certname", "");
+}
+
+// The first certificate of a text. Servers read all of them, and don't start when one is damaged.
+axo_crypto::Cert DecodeAll(const std::string& text) {
+  static const std::string Begin = "-----BEGIN CERTIFICATE-----";
+  const auto first = x509::Decode(text);
+  for (size_t at = text.find(Begin); at != std::string::npos;) {
+    const size_t next = text.find(Begin, at + 1);
+    x509::Decode(text.substr(at, next - at));
+    at = next;
+  }
+  return first;
+}
+
+void CheckChain(const std::string& cacrt) {
+  try {
+    if (!cacrt.empty()) DecodeAll(cacrt);
+  } catch (const axo_err::Error&) {
+    throw axo_err::Value("cacrt", "");
+  }
+}
+
+// Nothing when the key can't be read.
+std::optional<bool> Fits(const axo_crypto::Cert& cert, const std::string& key) {
+  try {
+    return cert.VerifyPrivateKey(pem_private::Decode(key));
+  } catch (const axo_err::Error&) {
+    return std::nullopt;
+  }
+}
+
+void CheckTexts(const std::string& crt, const std::string& key, const std::string& cacrt) {
+  const auto cert = DecodeAll(crt);
+  CheckChain(cacrt);
+  if (Fits(cert, key) != true) throw axo_err::Value("key", "");
+}
+
+std::string RequireFile(const SSLCertParam& cert, const std::string& role, const char* error) {
+  const std::string path = cert.Path(role);
+  if (!axo_file::Exists(path)) throw axo_err::Error(error);
+  return path;
+}
+
+// Where the certificate's file of that kind is, or is to be: beside the certificate, and spelt like it.
+std::string Place(const SSLCertParam& cert, const std::string& extension) {
+  if (const std::string path = cert.Path(Roles.at(extension)); !path.empty()) return path;
+  std::string base = cert.Path("ssl_crt");
+  str::RGetWord(base, '.');
+  return base + "." + extension;
+}
+
+void WriteChain(const SSLCertParam& cert, const std::string& crt, const std::string& cacrt) {
+  new axo_job::CreateFile(Place(cert, "ca"), cacrt);
+  new axo_job::CreateFile(Place(cert, "crtca"), crt + "\n" + cacrt);
+}
+
+// Whether the two files of the chain are those of this certificate.
+bool HasOwnChain(const SSLCertParam& cert) {
+  const std::string chain = cert.Text("ssl_cacrt"), both = cert.Text("ssl_crt_and_ca");
+  if (chain.empty() || both.empty()) return chain == both;
+  return str::Trim(both).starts_with(str::Trim(cert.crt)) && both.ends_with(chain);
+}
+
+// What jobs have set aside of a certificate, ".NAME.EXT.todelete.N", and where each stood. The oldest come first.
+StringMap SetAside(const std::string& directory, const std::string& name) {
+  StringMap places;
+  for (axo_file::Dir dir(directory, axo_file::IgnoreMissed); dir.Read();) {
+    std::string file = dir.name().substr(1);
+    str::RGetWord(file, std::string(".todelete."));
+    if (dir.HasPrefix(".") && Readable(file.substr(0, file.rfind('.'))) == name)
+      places[dir.FullName()] = axo_file::ConcatPath(directory, file);
+  }
+  return places;
+}
+
+}  // namespace
+
+void SSLUserCertList::LoadUserCert() {
+  SafeSection section(lock_);
+  Certs found;
+  for (const File& file : Files(directory_)) {
+    if (file.empty) {
+      AXO_LOG(logger, WARNING, "Empty ssl file. Skip %s", file.path.c_str());
+    } else if (const auto role = Roles.find(file.extension); role != Roles.end()) {
+      found[file.name].paths[role->second] = file.path;
+    }
+  }
+  Certs known = std::exchange(certs_, {});
+  for (auto& [name, files] : found) {
+    if (!files.paths.contains("ssl_crt") || !files.paths.contains("ssl_key") || name.empty()) continue;
+    SSLCertParam& record = known[name];
+    try {
+      // Decoding takes far longer than reading, and an owner may have thousands.
+      if (const std::string text = files.Text("ssl_crt"); text.empty() || text != record.crt) Describe(record, text);
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, WARNING, "Failed to decode certificate: %s", e.what());
+      continue;
+    }
+    record.name = name;
+    record.paths = std::move(files.paths);
+    certs_.emplace(name, std::move(record));
+  }
+  position_ = certs_.end();
+}
+
+void SSLUserCertList::CreateDir() {
+  SafeSection section(lock_);
+  // The folder above the store holds the homes as well, and must not get the store's mode.
+  const std::pair<std::string, int> folders[] = {
+      {axo_file::SplitPath(StoreRoot).first, 0755}, {StoreRoot, 0200}, {directory_, 0600}};
+  for (const auto& [path, mode] : folders) {
+    const axo_file::Attrs attrs(mode);
+    if (!axo_file::Exists(path)) axo_file::MkDir(path, &attrs);
+  }
+}
+
+void SSLUserCertList::DropEmptyDir() {
+  SafeSection section(lock_);
+  rmdir(directory_.c_str());
+}
+
+void SSLUserCertList::Note(const std::string& name, const StringMap& facts) const {
+  tvo_api::NoteUnfinished("sslcert", axo_file::Name(directory_) + Separator + name, facts);
+}
+
+void SSLUserCertList::RequireFree(const std::string& name, const std::string& object) {
+  SafeSection section(lock_);
+  if (certs_.contains(name) || certs_.contains(Readable(name))) throw axo_err::Exists(object, Readable(name));
+}
+
+std::string SSLUserCertList::Store(const std::string& name, const std::string& crt, const std::string& key,
+                                   const std::string& cacrt) {
+  const std::string readable = Readable(name), base = axo_file::ConcatPath(directory_, name);
+  Note(readable, {{"added", "on"}});
+  new axo_job::OnSSLCertCreate(this);
+  CreateDir();
+  // Half a certificate of that name, or its chain, would be taken for a part of the new one.
+  for (const File& file : Files(directory_))
+    if (file.name == readable && file.extension != "csr" && Roles.contains(file.extension))
+      new axo_job::RemoveFile(file.path);
+  SSLCertParam cert;
+  cert.paths["ssl_crt"] = base + ".crt";
+  if (!cacrt.empty()) WriteChain(cert, crt, cacrt);
+  new axo_job::CreateFile(base + ".key", key);
+  new axo_job::CreateFile(base + ".crt", crt);
+  LoadUserCert();
+  Assert(readable);
+  return readable;
+}
+
+std::string SSLUserCertList::Add(std::string name, rdn& subject, const axo_date::DateTime& start,
+                                 const axo_date::DateTime& end, unsigned bits) {
+  CheckName(name);
+  RequireFree(name, "name");
+  CheckDomain(subject.domain);
+  CheckCountry(subject.code);
+  const axo_date::DateTime now;
+  if (now > end) throw axo_err::Value("end_date", end.AsDate());
+  if (start > end) throw axo_err::Value("start_date", start.AsDate());
+
+  // A key takes seconds, in which nobody must wait for the lock.
+  axo_crypto::SelfSignCert cert(bits);
+  for (const auto& [field, value] : SubjectFields(subject)) cert.AddToSubject(field, value);
+  if (!subject.altnames.empty()) cert.AddToSubject("subjectAltName", subject.altnames);
+  const auto days = [&now](const axo_date::DateTime& time) { return (long(time) - long(now)) / 86400; };
+  cert.SetNotBefore(days(start)).SetNotAfter(days(end)).Sign();
+
+  SafeSection section(lock_);
+  LoadUserCert();  // one that was put there by hand is not to be overwritten
+  RequireFree(name, "name");
+  return Store(name, x509::Encode(cert), pem_private::Encode(cert.key()), "");
+}
+
+std::string SSLUserCertList::Add(std::string name, const std::string& crt, const std::string& key,
+                                 const std::string& cacrt) {
+  CheckTexts(crt, key, cacrt);
+  CheckName(name);
+  SafeSection section(lock_);
+  LoadUserCert();
+  RequireFree(name, "cert");
+  return Store(name, crt, key, cacrt);
+}
+
+void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) {
+  SafeSection section(lock_);
+  const SSLCertParam old = GetCertParam();
+  const std::string path = RequireFile(old, "ssl_crt", "crtfile_not_exists");
+  RequireFile(old, "ssl_key", "keyfile_not_exists");
+  const auto cert = x509::Decode(crt);
+  const auto fits = Fits(cert, old.Text("ssl_key"));
+  if (!fits) throw axo_err::Error("cert", "key");
+  if (!*fits) throw axo_err::Error("not_valid_private_key");
+  CheckChain(cacrt);
+  const bool keep = cacrt.empty() && axo_file::Exists(old.Path("ssl_cacrt"));
+  const std::string chain = keep ? "\n" + axo_file::Read(old.Path("ssl_cacrt")) : cacrt;
+
+  Note(old.name);
+  new axo_job::ReloadListOnRollback(this);
+  const std::string text = x509::Encode(cert);
+  new axo_job::CreateFile(path, text);
+  if (!chain.empty()) WriteChain(old, str::Trim(text), chain);
+  LoadUserCert();
+}
+
+void SSLUserCertList::HardReplace(const std::string& crt, const std::string& key, const std::string& cacrt) {
+  SafeSection section(lock_);
+  const SSLCertParam old = GetCertParam();
+  CheckTexts(crt, key, cacrt);
+  const std::string keyPath = RequireFile(old, "ssl_key", "keyfile_not_exists");
+  const std::string crtPath = RequireFile(old, "ssl_crt", "crtfile_not_exists");
+
+  Note(old.name);
+  new axo_job::ReloadListOnRollback(this);
+  new axo_job::CreateFile(keyPath, key);
+  new axo_job::CreateFile(crtPath, crt);
+  if (cacrt.empty()) {
+    for (const char* extension : {"ca", "crtca"}) new axo_job::RemoveFile(Place(old, extension));
+  } else {
+    WriteChain(old, crt, cacrt);
+  }
+  LoadUserCert();
+  Assert(old.name);
+}
+
+void SSLUserCertList::Delete() {
+  SafeSection section(lock_);
+  const std::string name = GetCertParam().name;
+  Note(name, {{"deleted", "on"}});
+  new axo_job::ReloadListOnRollback(this);
+  int others = 0;
+  for (const File& file : Files(directory_)) {
+    if (file.name == name) {
+      new axo_job::RemoveFile(file.path);
+    } else {
+      ++others;
+    }
+  }
+  position_ = certs_.erase(position_);
+  AXO_DEBUG(logger, "Certs: '%d'", others);
+  if (others == 0) new axo_job::OnSSLCertDelete(this);
+}
+
+void SSLUserCertList::Repair(const std::string& name, bool added) {
+  SafeSection section(lock_);
+  const auto hasKey = [&] { return Find(name) && Fits(GetCertParam(), GetCertParam().Text("ssl_key")) == true; };
+  const bool whole = hasKey() && HasOwnChain(GetCertParam());
+  StringSet restored;
+  for (const auto& [hidden, place] : SetAside(directory_, name)) {
+    if (!whole && restored.insert(place).second) {
+      axo_file::Move(hidden, place);
+    } else {
+      axo_file::RemoveFile(hidden);
+    }
+  }
+  if (whole) return;
+
+  // What the request made where nothing had been.
+  LoadUserCert();
+  const bool strayChain = hasKey() && !restored.empty() && !HasOwnChain(GetCertParam());
+  for (const File& file : Files(directory_)) {
+    if (file.name != name || restored.contains(file.path) || file.extension == "csr") continue;
+    if ((added && Roles.contains(file.extension)) || (strayChain && file.extension.ends_with("ca")))
+      axo_file::RemoveFile(file.path);
+  }
+  DropEmptyDir();
+  LoadUserCert();
+}
+
+}  // namespace sslcert
