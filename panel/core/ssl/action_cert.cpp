@@ -4,6 +4,7 @@
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/ssl_replace.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -34,22 +35,29 @@ bool MayHaveAny(const tvo_api::Authen& who, std::initializer_list<const char*> l
   return std::ranges::any_of(limits, [&user](const char* limit) { return tvo_limit::GetLimit(user, limit) != "0"; });
 }
 
-void RequireDone(const axo_xml::Xml& reply, const std::string& func) {
-  if (!reply.GetNode("/doc/ok")) throw axo_err::Access("function", func);
+void HideOwnerFromUsers(Session& ses) {
+  if (ses.auth.level() == axo_access::User) ses.xml.RemoveNodes("/doc/metadata/*/*[@name='owner']");
+}
+
+void OfferOwnersToFilter(Session& ses, bool by_id) {
+  HideOwnerFromUsers(ses);
+  if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", by_id);
 }
 
 namespace {
 
 class ActionSSLCert : public tvo_api::StdListAction {
  public:
-  ActionSSLCert() : StdListAction("sslcert", axo_access::AccessUser), dump_(this), prolong_(this), filter_(this) {}
+  ActionSSLCert()
+      : StdListAction("sslcert", axo_access::AccessUser), dump_(this), prolong_(this), filter_(this), happy_(this) {}
 
   bool CheckAccess(const tvo_api::Authen& who) const override {
     return MayHaveAny(who, {"webdomains", "emaildomains"});
   }
 
+  void BuildMetadata(Session& ses) const override { HideOwnerFromUsers(ses); }
+
   void List(Session& ses) const override {
-    if (ses.auth.level() == axo_access::User) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='owner']");
     sslcert::GetSslCertList()->MakeList(ses, {{"ssl_owner", "owner"},
                                               {"ssl_key", "key"},
                                               {"ssl_name", "name"},
@@ -126,16 +134,24 @@ class ActionSSLCert : public tvo_api::StdListAction {
 
   struct Filter : tvo_api::FilterAction {
     using FilterAction::FilterAction;
-    void FormTune(Session& ses) const override {
-      // A user must not learn who else there is.
-      if (ses.auth.level() > axo_access::User) return tvo_api::GetUsersSelectForFilter(ses, "owner", false);
-      ses.xml.RemoveNodes("/doc/metadata/form/field[@name='owner']");
+    void FormTune(Session& ses) const override { OfferOwnersToFilter(ses, false); }
+  };
+
+  struct HappyFilter : tvo_api::HappyFilterAction {
+    using HappyFilterAction::HappyFilterAction;
+    std::shared_ptr<tvo_db::User> GetOwnerByElid(Session& ses, const std::string&) const override {
+      std::string owner, name;
+      sslcert::GetUserName(ses, owner, name);
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      user->AssertByName(owner);
+      return user;
     }
   };
 
   Dump dump_;
   Prolong prolong_;
   Filter filter_;
+  HappyFilter happy_;
 };
 
 /// Other modules add their uses to "use_count", which comes from the request: with -1 a user could take away the
@@ -177,6 +193,7 @@ TVO_MODULE(sslcert_action, "tvolimit sslcert") {
   new SSLLimit;
   new tvo_api::EventEntry("ssl.limit");
   MakeEvents();
+  new tvo_api::EventHappyFilter("sslcert", "owner", "name");
   new common_ssl_actions::ActionSSLCertReplace;
   new common_ssl_events::EventSSLCertReplaceData;
 }

@@ -24,8 +24,9 @@ void AnnounceChange(tvo_api::Session& ses, const std::string& owner, const sslce
 /// Whether the caller is an administrator, or a customer who may have something under one of these limits.
 bool MayHaveAny(const tvo_api::Authen& who, std::initializer_list<const char*> limits);
 
-/// Throws axo_err::Access unless that is the reply of a call that was done: one that is refused is only empty.
-void RequireDone(const axo_xml::Xml& reply, const std::string& func);
+/// A user sees no column "owner" in a list, and no choice of owners in its filter: he must not learn who else there is.
+void HideOwnerFromUsers(tvo_api::Session& ses);
+void OfferOwnersToFilter(tvo_api::Session& ses, bool by_id);
 
 /// Tells the backup of a type of objects, and of each row of their list that it asks for. `describe` adds the names.
 using DescribeBackup = void (*)(const axo_xml::XmlNode& backup, const std::string& owner, const std::string& name);

@@ -1,0 +1,188 @@
+#include <gmock/gmock.h>
+
+#include "authority.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Certs : public CertTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({})) return;
+    MakeAuthority();
+    Issue("shop", "a", "shop.example", "DNS:shop.example,DNS:www.shop.example,DNS:*.cdn.example");
+    Issue("next", "a", "shop.example", "DNS:shop.example");
+    Issue("other", "b", "other.example", "DNS:other.example");
+    for (const char* name : {"ann", "bob", "cleo", "dan", "eve", "finn", "gil", "res"}) AddUser(name);
+    Sh("sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
+       "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='gil';"
+       "REPLACE INTO userprops (users, name, value) SELECT id, 'limit_webdomains', '5' FROM users WHERE name<>'eve'\"");
+    Sh("echo 'panvera.* 9' >etc/debug.conf; echo 'core.* 9' >>etc/debug.conf; echo '*.* 9' >>etc/debug.conf");
+    Restart();
+  }
+
+  static constexpr char Store[] = "/var/www/httpd-cert/";
+  static std::string Subjects(const std::string& file) {
+    return Sh("openssl crl2pkcs7 -nocrl -certfile " + (Store + file) +
+              " | openssl pkcs7 -print_certs -noout | sed -n 's/^subject=CN = //p' | xargs echo -n");
+  }
+};
+
+TEST_F(Certs, ASelfSignedOneNeedsNeitherDatesNorALength) {
+  const std::string reply =
+      Must("-o xml " + SelfSigned("ann", "пример.рф", "пример.рф www.site.example") + " email=admin@пример.рф");
+  EXPECT_THAT(reply, Not(HasSubstr(Store)));
+  EXPECT_EQ(Files("ann"), "пример.рф.crt пример.рф.key");
+  EXPECT_EQ(Sh("cd /var/www; stat -c %a . httpd-cert httpd-cert/ann httpd-cert/ann/*.key | tail -3 | xargs"),
+            "200 600 600\n");
+  Sh("openssl x509 -noout -checkend $((360 * 86400)) -in /var/www/httpd-cert/ann/*.crt");
+  EXPECT_THAT(
+      Must("sslcert su=ann"),
+      HasSubstr("key=пример.рф name=пример.рф info=xn--e1afmkfd.xn--p1ai www.site.example type=ssl_selfsigned"));
+
+  const std::string form = Must("sslcert.edit su=ann elid=пример.рф");
+  EXPECT_THAT(form, HasSubstr("subject_C=DE\nsubject_CN=пример.рф\n"));
+  EXPECT_THAT(form, HasSubstr("subject_emailAddress=admin@пример.рф"));
+  EXPECT_THAT(form, Not(HasSubstr("issuer_")));
+  EXPECT_THAT(form, Not(HasSubstr(Store)));
+  EXPECT_EQ(Refusal(Import("ann", "xn--e1afmkfd.xn--p1ai", "shop", "a")), "exists cert");
+  EXPECT_EQ(Refusal(SelfSigned("ann", "xn--e1afmkfd.xn--p1ai", "a.example")), "exists name");
+}
+
+TEST_F(Certs, WhatIsRefusedLeavesNoFile) {
+  Sh("cd /root/ca; echo garbage >garbage.crt; (cat chain.crt; head -n 5 root.crt) >broken.crt");
+  const std::pair<std::string, std::string> cases[] = {
+      {Import("eve", "x", "shop", "b"), "value key"},
+      {Import("eve", "x", "garbage", "a"), "crypto decode"},
+      {Import("eve", "x", "shop", "a") + Pem("cacrt", "broken.crt"), "value cacrt"},
+      {Import("eve", "../x", "shop", "a"), "value crtname"},
+      {Import("eve", "a%#%b", "shop", "a"), "value crtname"},
+      {Import("eve", ".x", "shop", "a"), "value name"},
+      {Import("nobody", "x", "shop", "a"), "value username"},
+      {SelfSigned("eve", "x", "*site.example"), "value domain"},
+      {SelfSigned("eve", "x", "site.example") + "keylen=65536", "value keylen"},
+      {SelfSigned("eve", "x", "site.example") + "start_date=2001-01-01", "value end_date"},
+      {"sslcert.edit elid=../httpd-cert/ann%#%x", "value owner"},
+      {"sslcert su=eve", "access function"}};  // she may have neither sites nor mail
+  for (const auto& [request, refusal] : cases) EXPECT_EQ(Refusal(request), refusal) << request;
+  EXPECT_NE(InPanel("test -e /var/www/httpd-cert/eve").code, 0);
+}
+
+TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
+  // Halves of an older one must not become parts of it.
+  Sh("mkdir -p /var/www/httpd-cert/bob; cp /root/ca/other.crt /var/www/httpd-cert/bob/shop.crt");
+  Must(Import("bob", "shop", "shop", "a") + Pem("cacrt", "chain.crt"));
+  EXPECT_EQ(Files("bob"), "shop.ca shop.crt shop.crtca shop.key");
+  EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Issuer");
+  const std::string form = Must("sslcert.edit elid=bob%#%shop");
+  EXPECT_THAT(form, HasSubstr("subject_subjectAltName=www.shop.example *.cdn.example\nissuer_CN=Issuer"));
+
+  const auto offered = [](const std::string& names) {
+    return Value("sslcert.domain.getlist su=bob slist_name=c domain_name='" + names + "'", "string(/doc/slist/*/@key)");
+  };
+  EXPECT_EQ(offered("a.example img.cdn.example"), "shop");
+  EXPECT_EQ(offered("www.shop.example"), "shop");
+  EXPECT_NE(offered("cdn.example"), "shop");
+
+  EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "other.crt")), "not_valid_private_key");
+  Must("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "next.crt"));
+  EXPECT_THAT(Must("sslcert su=bob"), HasSubstr("info=shop.example type=ssl_existing"));
+  EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Issuer");
+
+  EXPECT_THAT(Must("sslcert.hardreplace elid=bob%#%shop" + Pem("crt", "other.crt") + Pem("key", "b.key")),
+              HasSubstr("cert_info=other.example"));
+  EXPECT_EQ(Files("bob"), "shop.crt shop.key");
+
+  for (const char* uses : {"2", "-1"})
+    EXPECT_EQ(Refusal(std::string("sslcert.delete su=bob elid=shop use_count=") + uses), "cert_used");
+  Must("sslcert.delete su=bob elid=shop");
+  Must("sslcert.delete su=bob elid=shop");
+  EXPECT_NE(InPanel("test -e /var/www/httpd-cert/bob").code, 0);
+}
+
+TEST_F(Certs, NobodyReachesAStrangers) {
+  Must(Import("cleo", "shop", "shop", "a"));
+  Must(Import("gil", "shop", "shop", "a"));
+  for (const std::string who : {"dan", "res"}) {
+    for (const std::string& request : {std::string("sslcert.edit"), "sslcert.prolong sok=ok" + Pem("crt", "next.crt")})
+      EXPECT_EQ(Refusal(request + " elid=cleo%#%shop su=" + who), "missed sslcert") << request << who;
+    Call("sslcert.delete elid=cleo%#%shop su=" + who);
+    EXPECT_THAT(Must("sslcert su=" + who), Not(HasSubstr("cleo")));
+    EXPECT_THAT(Must("-o xml sslcert.filter su=" + who), Not(HasSubstr("cleo")));
+  }
+  EXPECT_EQ(Files("cleo"), "shop.crt shop.key");
+  EXPECT_THAT(Must("sslcert.edit elid=gil%#%shop su=res"), HasSubstr("PRIVATE KEY"));
+  EXPECT_EQ(Value("sslcert filter=on owner=cleo name=ho", "concat(count(/doc/elem), /doc/elem/key)"), "1cleo%#%shop");
+}
+
+TEST_F(Certs, ADumpBringsBackWhatWentWithItsOwner) {
+  AddUser("hal");
+  Must(Import("hal", "shop", "shop", "a") + Pem("cacrt", "chain.crt"));
+  Must(Import("hal", "other", "other", "b"));
+  std::string restore = "restore.sslcert name=hal%#%shop owner=hal";
+  for (const std::string text : {"crt", "key", "cacrt"})
+    restore += " " + text + "=" + Value("sslcert.dump name=hal%#%shop owner=hal", "string(//data/" + text + ")");
+  Must("user.delete elid=hal");
+  EXPECT_NE(InPanel("test -e /var/www/httpd-cert/hal").code, 0);
+
+  AddUser("hal");
+  EXPECT_EQ(Must("sslcert filter=on owner=hal"), "");
+  Must(restore);
+  EXPECT_EQ(Subjects("hal/shop.crtca"), "shop.example Issuer");
+}
+
+TEST_F(Certs, ARequestBecomesACertificateWithItsKey) {
+  Must("sslcert.csr.edit sok=ok su=dan name=магазин.рф domain='shop.example www.shop.example магазин.рф'" +
+       std::string(Subject));
+  EXPECT_EQ(Refusal("sslcert.csr.edit sok=ok su=bob name=магазин.рф domain=a.example" + std::string(Subject)),
+            "exists name");
+  EXPECT_EQ(Refusal("sslcert.csr.edit sok=ok su=dan elid=магазин.рф name=x"), "access function");
+  for (const std::string who : {"bob", "res"}) {
+    EXPECT_EQ(Must("sslcert.csr su=" + who), "");
+    for (const std::string func : {"edit", "approve", "delete"})
+      EXPECT_EQ(Refusal("sslcert.csr." + func + " elid=магазин.рф su=" + who), "access") << func << who;
+  }
+  EXPECT_THAT(Sh("sqlite3 etc/panvera.db 'SELECT csr_pk FROM sslcert_csr'"), Not(HasSubstr("PRIVATE")));
+
+  // Through a backup and back.
+  const std::string dump = "sbin/axoctl -m panvera -o xml sslcert.csr.dump name=магазин.рф owner=dan";
+  for (const std::string text : {"csr_pk", "csr_req"})
+    Sh(dump + " | xmllint --xpath 'string(//" + text + ")' - >/root/ca/" + text);
+  const std::string restore =
+      "restore.sslcsr name=магазин.рф owner=dan" + Pem("csr_pk", "csr_pk") + Pem("csr_req", "csr_req");
+  EXPECT_EQ(Refusal(restore), "exists name");
+  Must("sslcert.csr.delete su=dan elid=магазин.рф");
+  Must(restore);
+  const std::string elid = " elid=" + Value("sslcert.csr su=dan", "string(/doc/elem/name)");
+  EXPECT_THAT(Must("sslcert.csr.edit su=dan" + elid), HasSubstr("BEGIN RSA PRIVATE KEY"));
+
+  Sh("cd /root/ca; openssl x509 -req -in csr_req -copy_extensions copy -CA chain.crt -CAkey chain.key -out asked.crt");
+  const std::string approve = "sslcert.csr.approve sok=ok crtname=asked" + elid;
+  EXPECT_EQ(Refusal(approve + Pem("crt", "shop.crt")), "value key");
+  Must(approve + Pem("crt", "asked.crt") + Pem("cacrt", "chain.crt"));
+  EXPECT_THAT(Must("sslcert su=dan"), HasSubstr("info=shop.example www.shop.example xn--80aairftm.xn--p1ai"));
+  EXPECT_EQ(Must("sslcert.csr"), "");
+}
+
+TEST_F(Certs, ChallengesStayInTheirFolder) {
+  const std::string file = " file_name=.well-known/acme-challenge/token";
+  Must("letsencrypt_challenge action=create content=answer" + file);
+  EXPECT_EQ(Sh("cat www/letsencrypt/.well-known/acme-challenge/token"), "answer");
+  for (const std::string name : {"../../etc/panvera.pem", "a/../../x", ".", ".well-known"})
+    EXPECT_EQ(Refusal("letsencrypt_challenge action=delete file_name=" + name), "value file_name") << name;
+  Must("letsencrypt_challenge action=delete" + file);
+  EXPECT_EQ(Sh("ls -A www/letsencrypt/.well-known/acme-challenge"), "README\n");
+}
+
+// The log has been at its fullest for all that the tests above did.
+TEST_F(Certs, NoKeyGetsIntoTheLog) {
+  Must(Import("ann", "logged", "shop", "a"));
+  Must("sslcert.edit elid=ann%#%logged backup2=on");
+  Must("sslcert.edit elid=ann%#%logged sok=ok");
+  EXPECT_EQ(InPanel("grep -q 'InternalCall result' var/panvera.log*").code, 0);
+  EXPECT_EQ(InPanel("zgrep -ahE 'PRIVATE(.|%20|%2520)KEY' var/*.log* | cut -c 1-200").text, "");
+}
+
+}  // namespace
