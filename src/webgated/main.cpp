@@ -2,7 +2,6 @@
 // workers for more; when it is told to restart, it starts the next master. The sockets on which they listen go from one
 // process to the other and are never closed meanwhile.
 #include <fcntl.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -374,7 +373,6 @@ void Server::Run() {
   axo_log::Init("webgated", axo_log::INFO);
   if (!trouble_.empty())
     AXO_LOG(logger, ERROR, "'%s' can't be used: %s. Listening as before", kConfigFile, trouble_.c_str());
-  for (const char* secret : {"key", "csr_pk"}) axo_client::ParamHide(secret);
   CatchSignals();
   Main main = Listen();
   before_.clear();

@@ -1,5 +1,4 @@
 #include <core/ssl/cert.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
@@ -175,9 +174,6 @@ void Repair(std::string name, StringMap facts) {
 }
 
 TVO_MODULE(sslcert, "") {
-  // People paste one text with key and certificate into whichever field.
-  for (const char* secret : {"key", "crtkey", "key_text", "csr_pk", "crt", "crt_text", "cacrt", "bundle_text"})
-    axo_client::ParamHide(secret);
   const auto list = std::make_shared<sslcert::SSLCertList>();
   sslcert::internal_ssllist = list.get();
   tvo_api::_RegisterComponent(list);

@@ -19,11 +19,14 @@ class Certs : public CertTest {
     Sh("sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
        "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='gil';"
        "REPLACE INTO userprops (users, name, value) SELECT id, 'limit_webdomains', '5' FROM users WHERE name<>'eve'\"");
-    Sh("echo 'panvera.* 9' >etc/debug.conf; echo 'core.* 9' >>etc/debug.conf; echo '*.* 9' >>etc/debug.conf");
+    Sh("echo '*.* 9' >etc/debug.conf");
     Restart();
   }
 
   static constexpr char Store[] = "/var/www/httpd-cert/";
+  static std::string Row(const std::string& user) {
+    return Value("sslcert su=" + user, "concat(//elem/key, ': ', //elem/info, ', ', //elem/type)");
+  }
   static std::string Subjects(const std::string& file) {
     return Sh("openssl crl2pkcs7 -nocrl -certfile " + (Store + file) +
               " | openssl pkcs7 -print_certs -noout | sed -n 's/^subject=CN = //p' | xargs echo -n");
@@ -35,16 +38,13 @@ TEST_F(Certs, ASelfSignedOneNeedsNeitherDatesNorALength) {
       Must("-o xml " + SelfSigned("ann", "пример.рф", "пример.рф www.site.example") + " email=admin@пример.рф");
   EXPECT_THAT(reply, Not(HasSubstr(Store)));
   EXPECT_EQ(Files("ann"), "пример.рф.crt пример.рф.key");
-  EXPECT_EQ(Sh("cd /var/www; stat -c %a . httpd-cert httpd-cert/ann httpd-cert/ann/*.key | tail -3 | xargs"),
-            "200 600 600\n");
+  EXPECT_EQ(Sh("cd /var/www/httpd-cert; stat -c %a . ann ann/*.key | xargs"), "200 600 600\n");
   Sh("openssl x509 -noout -checkend $((360 * 86400)) -in /var/www/httpd-cert/ann/*.crt");
-  EXPECT_THAT(
-      Must("sslcert su=ann"),
-      HasSubstr("key=пример.рф name=пример.рф info=xn--e1afmkfd.xn--p1ai www.site.example type=ssl_selfsigned"));
+  EXPECT_EQ(Row("ann"), "пример.рф: xn--e1afmkfd.xn--p1ai www.site.example, ssl_selfsigned");
 
   const std::string form = Must("sslcert.edit su=ann elid=пример.рф");
-  EXPECT_THAT(form, HasSubstr("subject_C=DE\nsubject_CN=пример.рф\n"));
-  EXPECT_THAT(form, HasSubstr("subject_emailAddress=admin@пример.рф"));
+  EXPECT_THAT(form, HasSubstr("subject_C: DE\nsubject_CN: пример.рф\n"));
+  EXPECT_THAT(form, HasSubstr("subject_emailAddress: admin@пример.рф"));
   EXPECT_THAT(form, Not(HasSubstr("issuer_")));
   EXPECT_THAT(form, Not(HasSubstr(Store)));
   EXPECT_EQ(Refusal(Import("ann", "xn--e1afmkfd.xn--p1ai", "shop", "a")), "exists cert");
@@ -77,7 +77,7 @@ TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
   EXPECT_EQ(Files("bob"), "shop.ca shop.crt shop.crtca shop.key");
   EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Issuer");
   const std::string form = Must("sslcert.edit elid=bob%#%shop");
-  EXPECT_THAT(form, HasSubstr("subject_subjectAltName=www.shop.example *.cdn.example\nissuer_CN=Issuer"));
+  EXPECT_THAT(form, HasSubstr("subject_subjectAltName: www.shop.example *.cdn.example\nissuer_CN: Issuer"));
 
   const auto offered = [](const std::string& names) {
     return Value("sslcert.domain.getlist su=bob slist_name=c domain_name='" + names + "'", "string(/doc/slist/*/@key)");
@@ -88,11 +88,11 @@ TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
 
   EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "other.crt")), "not_valid_private_key");
   Must("sslcert.prolong sok=ok su=bob elid=shop" + Pem("crt", "next.crt"));
-  EXPECT_THAT(Must("sslcert su=bob"), HasSubstr("info=shop.example type=ssl_existing"));
+  EXPECT_EQ(Row("bob"), "shop: shop.example, ssl_existing");
   EXPECT_EQ(Subjects("bob/shop.crtca"), "shop.example Issuer");
 
   EXPECT_THAT(Must("sslcert.hardreplace elid=bob%#%shop" + Pem("crt", "other.crt") + Pem("key", "b.key")),
-              HasSubstr("cert_info=other.example"));
+              HasSubstr("cert_info: other.example"));
   EXPECT_EQ(Files("bob"), "shop.crt shop.key");
 
   for (const char* uses : {"2", "-1"})
@@ -162,7 +162,7 @@ TEST_F(Certs, ARequestBecomesACertificateWithItsKey) {
   const std::string approve = "sslcert.csr.approve sok=ok crtname=asked" + elid;
   EXPECT_EQ(Refusal(approve + Pem("crt", "shop.crt")), "value key");
   Must(approve + Pem("crt", "asked.crt") + Pem("cacrt", "chain.crt"));
-  EXPECT_THAT(Must("sslcert su=dan"), HasSubstr("info=shop.example www.shop.example xn--80aairftm.xn--p1ai"));
+  EXPECT_EQ(Row("dan"), "asked: shop.example www.shop.example xn--80aairftm.xn--p1ai, ssl_existing");
   EXPECT_EQ(Must("sslcert.csr"), "");
 }
 
