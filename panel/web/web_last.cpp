@@ -1,9 +1,11 @@
+#include <core/feature/catalog/in_use.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
+#include <tvodb/tvodb.h>
 #include <web/web.h>
 #include <web/web_last.h>
 
@@ -63,8 +65,17 @@ void InstallDefaultPages() {
   }
 }
 
+StringVector SiteNames() {
+  StringVector names;
+  for (auto site = tvo_db::GetCache()->Query("SELECT name_idn FROM webdomain ORDER BY name"); !site->Eof();
+       site->Next())
+    names.push_back(site->AsString(0));
+  return names;
+}
+
 TVO_MODULE(web_last, "webdomain") {
   new WebLast;
+  tvo_features::KeepWhileInUse({"httpd", "httpd-itk", "nginx"}, SiteNames);
   MakeDhParam();
   InstallDefaultPages();
 }

@@ -5,7 +5,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
-#include <tvoapi/session.h>
+#include <template/template.h>
+#include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -58,9 +59,7 @@ std::string LogPath(const std::string& site, const char* ending) {
 
 /// Whether the test passes; what a failed one said is logged and left in `output`.
 bool Passes(const char* server, const std::string& command, const std::string& file, std::string& output) {
-  // A test opens the logs of all sites at once: more files than a process may have by default.
-  const std::string moreFiles = "ulimit -n 1048576 2>/dev/null || ulimit -n \"$(ulimit -Hn)\" 2>/dev/null; ";
-  if (RunCmd(moreFiles + command, output)) return true;
+  if (RunCmd(WithManyFiles(command), output)) return true;
   AXO_LOG(logger, ERROR, "%s configtest failed: %s", server, output.c_str());
   AXO_LOG(logger, WARNING, "\n%s", axo_file::ReadE(file).c_str());
   return false;
@@ -96,6 +95,10 @@ std::string ServersOpenSsl() {
   AXO_DEBUG(logger, "Apache version: '%s'", version.c_str());
   if (str::CompareVersion(version, "2.4.37") < 0 || !RunCmd("openssl version", output)) return {};
   return GetWordAfter(output, "OpenSSL");
+}
+
+bool IsSecret(const std::string& param) {
+  return param.find("passw") != std::string::npos || param.ends_with("confirm") || param == "pwhash";
 }
 
 bool IsSetAside(std::string name) {
@@ -191,6 +194,10 @@ bool RunCmd(const std::string& command, std::string& output) {
   return program.Result() == 0;
 }
 
+std::string WithManyFiles(const std::string& command) {
+  return "ulimit -n 1048576 2>/dev/null || ulimit -n \"$(ulimit -Hn)\" 2>/dev/null; " + command;
+}
+
 std::string GetWordAfter(std::string text, const std::string& marker) {
   str::GetWord(text, marker);
   return str::CGetWord(str::Trim(text));
@@ -260,6 +267,33 @@ std::string GetTemplate(const std::string& path) {
   if (info.IsMissed() || !info.IsFile()) return path;
   AXO_DEBUG(logger, "Template '%s' vs. '%s'", own.c_str(), name.c_str());
   return own;
+}
+
+void FillParserValues(const Session& ses, axo_template::ParserTemplate& parser) {
+  const bool editing = ses.action.name() == "webdomain.edit";
+  StringVector names;
+  ses.BaseSession::GetParams(names);
+  for (const auto& name : names) {
+    if (IsSecret(name)) continue;
+    // A site's sections are found by its names, which only its own form changes.
+    const bool same = name == "aliases" ? !editing || ses.Checked("webreconfigure") : name == "name" && !editing;
+    parser.SetValue(str::Upper(name), same ? ses.Param(name) : OldOrNull(ses, name), ses.Param(name));
+  }
+}
+
+axo_template::Value OldOrNull(const Session& ses, const std::string& name) {
+  const std::string old = ses.OldValue(name);
+  return old.empty() ? axo_template::Value(axo_template::NullValue()) : old;
+}
+
+std::string QuotePath(const std::string& path) {
+  return '"' + SafeInQuotes(path) + '"';
+}
+
+std::string SafeInQuotes(const std::string& path) {
+  const auto syntax = [](unsigned char c) { return c < ' ' || c == 127 || c == '"' || c == '$' || c == '\\'; };
+  if (std::ranges::any_of(path, syntax)) throw axo_err::Error("web", "bad_path", path);
+  return path;
 }
 
 void GarbageCollect(const std::string& folder) {

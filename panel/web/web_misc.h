@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axofile_attrs.h>
+#include <template/value.h>
 
 #include <string>
 
@@ -53,6 +54,8 @@ void CreateLogFile(const std::string& path, axo_file::GidType group);
 
 /// Runs a line of the shell; true when it succeeded. `output` gets all that it wrote, errors too.
 bool RunCmd(const std::string& command, std::string& output);
+/// The line with a raised limit of open files: a server, and its test, open the logs of all sites at once.
+std::string WithManyFiles(const std::string& command);
 /// The first word behind the marker; empty without one.
 std::string GetWordAfter(std::string text, const std::string& marker);
 
@@ -87,6 +90,13 @@ std::string GetTemplate(const std::string& path);
 /// Gives a template the request's parameters under their names in upper case, each with its old and its new value.
 /// Only those that the panel's code has set with SetParam count, for nobody has checked the others; and no passwords.
 void FillParserValues(const tvo_api::Session& ses, axo_template::ParserTemplate& parser);
+/// The old value of a parameter for a template: null when it had none.
+axo_template::Value OldOrNull(const tvo_api::Session& ses, const std::string& name);
+
+/// A path for a place between double quotes, and with the quotes. They throw the error "web", "bad_path" when a server
+/// would read more than a path in it.
+std::string SafeInQuotes(const std::string& path);
+std::string QuotePath(const std::string& path);
 
 /// Removes what file jobs had set aside below a folder when the panel was killed.
 void GarbageCollect(const std::string& folder);

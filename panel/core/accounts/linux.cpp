@@ -229,7 +229,8 @@ std::string DefaultHome(const std::string& name) {
 }
 
 void LinuxInterface::Create(const User& user) const {
-  static const StringSet reserved = {"httpd-cert", "httpd-logs", "php-fpm", "cgi-bin", "error", "html", "icons"};
+  static const StringSet reserved = {"httpd-cert", "httpd-logs", "php-fpm", "cgi-bin", "error",
+                                     "html",       "icons",      "www",     "global"};
   if (user->Level == account::Super) {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");

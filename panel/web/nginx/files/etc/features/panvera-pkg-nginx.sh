@@ -1,0 +1,34 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+[ "$1" = on ] || {
+  service_stop nginx
+  exit
+}
+
+from=etc/features/nginx
+limits=/etc/systemd/system/nginx.service.d/panvera.conf
+
+mkdir -p /etc/nginx/vhosts /etc/nginx/vhosts-includes /etc/nginx/vhosts-resources
+put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
+# nginx refuses this setting a second time.
+grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+  put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
+
+# A limit holds only from the next start. The second line is the same for the init script.
+[ -e $limits ] && start=service_reload || start=service_restart
+put_once $from/limits.conf $limits
+grep -qs '^ULIMIT=' /etc/default/nginx || {
+  keep_copy /etc/default/nginx
+  echo 'ULIMIT="-n 65536"' >>/etc/default/nginx
+}
+
+prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
+nginx -t -q >&2
+$start nginx
+
+user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf)
+echo "WebUser ${user:-www-data}"
+echo "WebGroup $(id -gn "${user:-www-data}")"
+# The init script's test doesn't tell what is wrong.
+echo "path nginx-configtest nginx -t"

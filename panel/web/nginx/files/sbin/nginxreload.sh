@@ -1,0 +1,23 @@
+#!/bin/sh
+# nginxreload.sh COMMAND: reloads nginx with that line of shell, and fails when it doesn't run.
+#
+# The command only sends a signal. The panel changes no file while this script runs, so it stays until nginx has read
+# them and started new workers.
+set -eu
+
+before=$(pidof nginx) || {
+  echo "nginx is not running"
+  exit 1
+}
+began=$(date +%s)
+sh -c "$1"
+
+# The command has read the configuration too, which tells how long that takes.
+now=$(date +%s)
+until=$((now + 2 * (now - began) + 3))
+while [ "$(date +%s)" -le "$until" ]; do
+  for pid in $(pidof nginx); do
+    case " $before " in *" $pid "*) ;; *) exit 0 ;; esac
+  done
+  sleep 0.05
+done

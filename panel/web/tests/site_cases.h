@@ -1,0 +1,100 @@
+#pragma once
+#include <web/tests/sites.h>
+
+// What a site does on every set-up. A test program includes this after it has named its fixture `Sites`.
+
+namespace web::tests {
+
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
+  Must("webdomain.edit sok=ok name=plain.example owner=bob");
+  AddSite("пример.example", "secure=on aliases=other.example 'ipaddrs=192.0.2.1 2001:db8::1'");
+
+  const std::string name = "xn--e1afmkfd.example", page = "<h1>пример.example</h1>";
+  ASSERT_TRUE(Answers("https://" + name + "/", page));
+  EXPECT_THAT(Get("http://plain.example/"), HasSubstr("<h1>plain.example</h1>"));
+  for (const char* address : {Ip4, Ip6})
+    for (const std::string& url : {"http://" + name, "https://" + name, std::string("http://other.example")})
+      EXPECT_THAT(Get(url, "", address), HasSubstr(page)) << url << " at " << address;
+  EXPECT_THAT(Get("https://" + name), HasSubstr("max-age=31536000"));
+}
+
+TEST_F(Sites, HttpsComesMovesAndGoes) {
+  AddSite("tls.example");
+  Edit("tls.example", "secure=on redirect_http=on ssl_port=8443");
+  ASSERT_TRUE(Answers("https://tls.example:8443/", "<h1>tls.example</h1>"));
+  EXPECT_THAT(Get("http://tls.example/a?b=c"), HasSubstr("Location: https://tls.example:8443/a?b=c"));
+
+  Edit("tls.example", "secure=off");
+  EXPECT_TRUE(Answers("http://tls.example/", "<h1>tls.example</h1>"));
+  EXPECT_TRUE(Soon("! " + Curl("https://tls.example:8443/")));
+}
+
+TEST_F(Sites, ASuspendedSiteShowsANoticeAndComesBackWithItsEdits) {
+  AddSite("rest.example", "secure=on");
+  AddSite("rest2.example");
+  Put("rest.example", "second.html", "The second page");
+  Must("webdomain.suspend 'elid=rest.example, rest2.example'");
+  Edit("rest.example", "dirindex=second.html aliases=later.example");
+  ASSERT_TRUE(Answers("http://later.example/", "has been suspended"));
+  for (const char* url : {"http://rest.example/second.html", "https://rest.example/a/b.php", "http://rest2.example/"})
+    EXPECT_THAT(Get(url), testing::AllOf(HasSubstr(" 503 "), HasSubstr("has been suspended"))) << url;
+
+  Must("webdomain.resume 'elid=rest.example, rest2.example'");
+  EXPECT_TRUE(Answers("https://later.example/", "The second page"));
+  EXPECT_THAT(Get("http://rest2.example/"), HasSubstr("<h1>rest2.example</h1>"));
+}
+
+TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
+  AddSite("victim.example");
+  AddSite("thief.example", "", "eve");
+  AddSite("linked.example", "", "eve");
+  Put("victim.example", "data.txt", "bob's secret");
+  Put("thief.example", "index.php", "<?php # the source", "eve");
+  const std::string victim = Root("victim.example"), root = Root("linked.example", "eve");
+  As("eve", "ln -s " + victim + "/data.txt " + Root("thief.example", "eve") + "/link.txt");
+  As("eve", "rm -r " + root + " && ln -s " + victim + " " + root);
+
+  ASSERT_TRUE(Answers("http://victim.example/data.txt", "bob's secret"));
+  ASSERT_TRUE(Soon(Curl("http://linked.example/") + " | grep -E '^HTTP/[0-9.]+ 40[34] '"));
+  for (const char* url : {"http://thief.example/link.txt", "http://linked.example/data.txt"})
+    EXPECT_THAT(Get(url), Not(HasSubstr("secret"))) << url;
+  for (const char* url : {"http://thief.example/index.php", "http://thief.example/"})
+    EXPECT_THAT(Get(url), Not(HasSubstr("the source"))) << url;
+
+  const std::string log = "/var/www/httpd-logs/victim.example.access.log";
+  EXPECT_TRUE(Soon("runuser -u bob -- cat " + log, "/data.txt"));
+  EXPECT_NE(InPanel("runuser -u eve -- cat " + log).code, 0);
+}
+
+TEST_F(Sites, AutomaticSubdomainsFindTheirFolders) {
+  AddSite("auto.example", "autosubdomain=autosubdomain_subdir 'aliases=*.auto.example'");
+  Put("auto.example", "shop/index.html", "Inside");
+  Put("shop.auto.example", "index.html", "Beside");
+  ASSERT_TRUE(Answers("http://shop.auto.example/", "Inside"));
+  EXPECT_THAT(Get("http://auto.example/"), HasSubstr("<h1>auto.example</h1>"));
+
+  Edit("auto.example", "autosubdomain=autosubdomain_dir");
+  ASSERT_TRUE(Answers("http://shop.auto.example/", "Beside"));
+  EXPECT_THAT(Get("http://auto.example/"), HasSubstr("<h1>auto.example</h1>"));
+}
+
+TEST_F(Sites, ADeletedSiteLeavesTheConfigurationAsItWas) {
+  const std::string before = Configuration();
+  AddSite("gone.example", "secure=on ssl_port=9443");
+  AddSite("gone2.example");
+  Must("webdomain.suspend elid=gone2.example");
+  Must("webdomain.delete 'elid=gone.example, gone2.example'");
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_EQ(Sh("find var/usrtmp tmp -name '*gone*'"), "");
+}
+
+TEST_F(Sites, TheLastWebServerStaysWhileThereAreSites) {
+  AddSite("keeper.example");
+  const auto refused = Call("feature.suspend elid=web");
+  EXPECT_NE(refused.code, 0) << refused.text;
+}
+
+}  // namespace web::tests

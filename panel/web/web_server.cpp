@@ -1,0 +1,283 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axojob/end.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+#include <web/web_last.h>
+#include <web/web_misc.h>
+#include <web/web_server.h>
+
+#include <cstring>
+
+namespace web {
+namespace {
+
+axo_log::Module logger("web", "panvera");
+
+using axo_file::ConcatPath;
+using axo_template::ParserTemplate;
+using tvo_api::Session;
+
+const std::string LockFile = "var/webconfig.lock";
+
+/// A stand-in begins with this line. It is never taken for the real file, even when that one has been lost.
+const std::string StandInMark = "# This site is suspended. Its own configuration comes back when it is resumed.\n";
+
+/// What a thread holds from LockConfig until its transaction has ended.
+thread_local axo_file::Lock held;
+
+/// The line for a shell, run under the lock. A daemon that it starts must not inherit that.
+std::string Locked(const std::string& command) {
+  return "flock -o " + LockFile + " sh -c " + axo_proc::Escape(WithManyFiles(command));
+}
+
+std::string BasePath(const WebServer& server) {
+  return std::string("tmp_") + server.name + "_base_path";
+}
+
+std::string SuspendPath(const WebServer& server) {
+  return std::string("tmp_") + server.name + "_suspend_path";
+}
+
+std::string Untested(const WebServer& server) {
+  return server.name + std::string("_untested");
+}
+
+std::string NoteKind(const WebServer& server) {
+  return server.name + std::string(".file");
+}
+
+std::string VhostsDir(const WebServer& server) {
+  return axo_file::GoodPath(GetValidConfPath(server.name + std::string("-vhosts")));
+}
+
+/// Takes the path of a temporary file out of the request; empty when there is none, or it was moved already.
+std::string Take(Session& ses, const std::string& param) {
+  const std::string path = ses.IParam(param);
+  ses.DelIParam(param);
+  return !path.empty() && axo_file::Exists(path) ? path : "";
+}
+
+/// A move alone would leave the old file under a name that Apache includes; a removal hides it.
+void Move(const std::string& source, const std::string& target) {
+  new axo_job::RemoveFile(target);
+  new axo_job::MoveFile(source, target);
+}
+
+void BeginChange(const WebServer& server, const std::string& live) {
+  LockConfig();
+  tvo_api::NoteUnfinished(NoteKind(server), live);
+}
+
+std::string ParkedFolder(const WebServer& server, tvo_db::User& owner) {
+  return ConcatPath(owner.GetAxoUserTmp(), server.name);
+}
+
+/// After a kill: a file whose site is gone, or never came, goes too. A site that is there is saved anew by its module.
+void PutRight(const WebServer& server, const std::string& live) {
+  const auto [folder, file] = axo_file::SplitPath(live);
+  const std::string site = file.substr(0, file.size() - std::strlen(server.extension));
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  const bool known = owner->Name.Lookup(axo_file::Name(folder));
+  const std::string served = "SELECT id FROM webdomain WHERE dropped_down <> 'on' AND name = " + tvo_db::Escape(site);
+  if (known && !tvo_db::GetCache()->Query(served + " AND users = " + tvo_db::Escape(owner->Id))->Eof()) return;
+  LockConfig();
+  if (known) new axo_job::RemoveFile(ConcatPath(ParkedFolder(server, *owner), file));
+  new axo_job::RemoveFile(live);
+  server.ReloadOnCommit();
+}
+
+/// A test reads all sites, so an operation on a group of them has one, at its end.
+void TestOrLeaveToGroup(const WebServer& server, Session& ses, const std::string& live) {
+  if (ses.action.type() == "group") {
+    ses.SetIParam(Untested(server), live);
+  } else {
+    server.test(live);
+  }
+  server.ReloadOnCommit();
+}
+
+class EventTestGroup : public tvo_api::Event {
+ public:
+  EventTestGroup(const WebServer& server, const std::string& group)
+      : Event(group, server.name + std::string("fin_group"), After, "#20"), server_(server) {}
+
+  void AfterExecute(Session& ses) const override {
+    if (const std::string live = Take(ses, Untested(server_)); !live.empty()) server_.test(live);
+  }
+
+ private:
+  WebServer server_;
+};
+
+void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
+  ParserTemplate parser = server.Parser(old);
+  parser.SetValue(values).SetValue("DISABLED_PAGE_DIR", axo_template::NullValue(), SafeInQuotes(GetDisabledPageDir()));
+  ApplyTemplate(parser, server.suspend_template);
+  ses.SetIParam(SuspendPath(server), server.WriteTmpFile(StandInMark + parser.GetConfig(), ses.Param("name")));
+}
+
+}  // namespace
+
+void LockConfig() {
+  if (held) return;
+  // The database's write lock comes first, as in a save; the other way round two requests would wait for each other.
+  tvo_db::GetCache()->Query("UPDATE users SET name = name WHERE 0 = 1");
+  axo_job::AfterAllJobs([] { held.Release(); });
+  held.DoLock(LockFile, true);
+}
+
+WebRestart::WebRestart(const std::string& group, const std::string& name, const std::string& soft_command,
+                       const std::string& hard_command, const std::string& test)
+    : Reloader(group, name, "WebRestartDelay", Locked(soft_command), Locked(test + " && " + hard_command)) {}
+
+void WebServer::Register() const {
+  new EventTestGroup(*this, "webdomain.suspend");
+  new EventTestGroup(*this, "webdomain.resume");
+  tvo_api::OnUnfinished(NoteKind(*this),
+                        [server = *this](const std::string& live, StringMap) { PutRight(server, live); });
+  axo_file::Remove(ConcatPath("tmp", name));
+}
+
+std::string WebServer::LiveFile(Session& ses) const {
+  return GetConfigPath(ses, VhostsDir(*this)) + extension;
+}
+
+std::string WebServer::ParkedFile(Session& ses) const {
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(ses.IParam("owner"));
+  const std::string folder = ParkedFolder(*this, *owner);
+  axo_file::MkDir(folder);
+  AXO_DEBUG(logger, "path to hidden config file: %s", folder.c_str());
+  return ConcatPath(folder, axo_file::Name(LiveFile(ses)));
+}
+
+std::string WebServer::ReadConfig(Session& ses) const {
+  const std::string live = LiveFile(ses), parked = ParkedFile(ses);
+  BeginChange(*this, live);
+  if (axo_file::Exists(parked)) return axo_file::Read(parked);
+  const std::string text = axo_file::Exists(live) ? axo_file::Read(live) : "";
+  return text.starts_with(StandInMark) ? "" : text;
+}
+
+ParserTemplate WebServer::Parser(const std::string& text) const {
+  return ParserTemplate(axo_template::GetConfigType(syntax, text));
+}
+
+std::string WebServer::WriteTmpFile(const std::string& text, const std::string& site) const {
+  const std::string folder = ConcatPath("tmp", name);
+  axo_file::MkDir(folder);
+  axo_file::Tmp file(ConcatPath(folder, axo_file::Name(site).substr(0, 100)));
+  axo_file::Write(file.path, text.empty() || text.ends_with('\n') ? text : text + "\n");
+  axo_job::AfterAllJobs([path = file.path] { axo_file::RemoveFile(path); });
+  file.keep = true;
+  return file.path;
+}
+
+void WebServer::Finish(const std::string& tmp, const std::string& target) const {
+  if (tmp.empty() || !axo_file::Exists(tmp)) return;
+  LockConfig();
+  if (!target.starts_with(VhostsDir(*this) + "/")) return Move(tmp, target);
+  BeginChange(*this, target);
+  Move(tmp, target);
+  test(target);
+  ReloadOnCommit();
+}
+
+void WebServer::ReloadOnCommit() const {
+  new axo_job::CallOnCommit(name + std::string(".restart"), "");
+}
+
+void WebServer::StageEdit(Session& ses, const ParserTemplate& parser) const {
+  ses.SetIParam(BasePath(*this), WriteTmpFile(parser.GetConfig(), ses.Param("name")));
+  if (ses.Param("enabled") != "off") return;
+  const std::string live = axo_file::ReadE(LiveFile(ses));
+  StageStandIn(*this, ses, parser, live.starts_with(StandInMark) ? live.substr(StandInMark.size()) : "");
+}
+
+void WebServer::FinishEdit(Session& ses) const {
+  if (!ses.IsSubmitted()) return;
+  const std::string real = Take(ses, BasePath(*this));
+  if (real.empty()) return;
+  const std::string live = LiveFile(ses), parked = ParkedFile(ses);
+  // Also what is to be parked passes the test now, or the site could not be resumed.
+  Finish(real, live);
+  new axo_job::RemoveFile(parked);
+  if (const std::string standIn = Take(ses, SuspendPath(*this)); !standIn.empty()) {
+    Move(live, parked);
+    Finish(standIn, live);
+  }
+}
+
+bool WebServer::StageSuspend(Session& ses, const ParserTemplate& values) const {
+  const std::string live = LiveFile(ses), parked = ParkedFile(ses);
+  BeginChange(*this, live);
+  if (!axo_file::Exists(parked)) {
+    if (!axo_file::Exists(live)) return false;
+    if (!axo_file::Read(live).starts_with(StandInMark)) Move(live, parked);
+  }
+  StageStandIn(*this, ses, values, "");
+  return true;
+}
+
+bool WebServer::FinishSuspend(Session& ses) const {
+  const std::string standIn = Take(ses, SuspendPath(*this));
+  if (standIn.empty()) return false;
+  const std::string live = LiveFile(ses);
+  Move(standIn, live);
+  TestOrLeaveToGroup(*this, ses, live);
+  return true;
+}
+
+void WebServer::Resume(Session& ses) const {
+  const std::string live = LiveFile(ses), parked = ParkedFile(ses);
+  BeginChange(*this, live);
+  if (axo_file::Exists(parked)) {
+    Move(parked, live);
+    TestOrLeaveToGroup(*this, ses, live);
+  } else {
+    new axo_job::RemoveFile(live);
+    ses.GetNode("update_webdomain").SetContent("on");
+  }
+}
+
+void WebServer::SavePlain(Session& ses) const {
+  const std::string field = name + std::string("_data"), text = ses.Param(field), live = LiveFile(ses);
+  if (str::Trim(text).empty()) throw axo_err::Value(field, text);
+  try {
+    // A browser sends its lines with carriage returns.
+    Finish(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "web" || error.object() != "configtest") throw;
+    throw axo_err::Error("web", "plainconfigtest", error.xml().GetNode("//param[@name='res']").Str());
+  }
+}
+
+bool WebServer::Remove(Session& ses) const {
+  const std::string live = LiveFile(ses), folder = axo_file::SplitPath(live).first;
+  BeginChange(*this, live);
+  new axo_job::RemoveFile(ParkedFile(ses));
+  new axo_job::RemoveFile(live);
+  AXO_DEBUG(logger, "Check folder '%s' for files", folder.c_str());
+  if (const std::string other = FirstVisibleEntry(folder); !other.empty()) {
+    AXO_LOG(logger, EXTINFO, "Leave folder '%s' because file '%s' found inside", folder.c_str(), other.c_str());
+    return false;
+  }
+  new axo_job::RemoveFile(folder);
+  return true;
+}
+
+void ApplyTemplate(ParserTemplate& parser, const std::string& name) {
+  parser.SetTemplate(axo_file::ReadE(GetTemplate(ConcatPath("etc/templates/default", name)))).ApplyTemplate();
+}
+
+std::string FirstVisibleEntry(const std::string& folder) {
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
+    if (!dir.HasPrefix(".")) return dir.name();
+  return {};
+}
+
+}  // namespace web
