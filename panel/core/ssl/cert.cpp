@@ -167,7 +167,7 @@ void Repair(std::string name, StringMap facts) {
   const std::string owner = str::GetWord(name, sslcert::Separator);
   const auto list = sslcert::GetSslCertList()->GetUserCertList(owner);
   axo_thread::SafeSection section(list->lock());
-  list->Repair(name, facts["added"] == "on");
+  list->Repair(name, facts);
   // It was going with its owner, whose deletion got through.
   const bool orphan = !tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(owner);
   if (orphan && facts["deleted"] == "on" && list->Find(name)) list->Delete();

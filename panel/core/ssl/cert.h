@@ -97,16 +97,16 @@ class SSLUserCertList {
   /// Deletes the current one and goes on to the next.
   void Delete();
 
-  /// After a kill in the middle of a change: leaves the certificate whole, as it was before or after. One that was
-  /// being added and is not whole goes.
-  void Repair(const std::string& name, bool added);
+  /// After a kill in the middle of a change, when the old files are back: unless the certificate is whole, removes
+  /// those that the change has noted as new.
+  void Repair(const std::string& name, const StringMap& facts);
 
  private:
   using Certs = std::map<std::string, SSLCertParam>;
 
   void RequireFree(const std::string& name, const std::string& object);
   std::string Store(const std::string& name, const std::string& crt, const std::string& key, const std::string& cacrt);
-  void Note(const std::string& name, const StringMap& facts = {}) const;
+  void Note(const SSLCertParam& cert, StringMap facts = {}) const;
 
   mutable axo_thread::SafeLock lock_;
   Certs certs_;

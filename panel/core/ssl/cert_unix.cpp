@@ -10,6 +10,7 @@
 #include <tvoapi/unfinished.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -70,6 +71,9 @@ using axo_thread::SafeSection;
 
 const StringMap Roles = {
     {"crt", "ssl_crt"}, {"key", "ssl_key"}, {"ca", "ssl_cacrt"}, {"crtca", "ssl_crt_and_ca"}, {"csr", "ssl_csr"}};
+
+// A ".csr" is only ever put there by hand.
+constexpr const char* Written[] = {"crt", "key", "ca", "crtca"};
 
 struct File {
   std::string path;
@@ -173,18 +177,6 @@ bool HasOwnChain(const SSLCertParam& cert) {
   return str::Trim(both).starts_with(str::Trim(cert.crt)) && both.ends_with(chain);
 }
 
-// What jobs have set aside of a certificate, ".NAME.EXT.todelete.N", and where each stood. The oldest come first.
-StringMap SetAside(const std::string& directory, const std::string& name) {
-  StringMap places;
-  for (axo_file::Dir dir(directory, axo_file::IgnoreMissed); dir.Read();) {
-    std::string file = dir.name().substr(1);
-    str::RGetWord(file, std::string(".todelete."));
-    if (dir.HasPrefix(".") && Readable(file.substr(0, file.rfind('.'))) == name)
-      places[dir.FullName()] = axo_file::ConcatPath(directory, file);
-  }
-  return places;
-}
-
 }  // namespace
 
 void SSLUserCertList::LoadUserCert() {
@@ -231,8 +223,10 @@ void SSLUserCertList::DropEmptyDir() {
   rmdir(directory_.c_str());
 }
 
-void SSLUserCertList::Note(const std::string& name, const StringMap& facts) const {
-  tvo_api::NoteUnfinished("sslcert", axo_file::Name(directory_) + Separator + name, facts);
+void SSLUserCertList::Note(const SSLCertParam& cert, StringMap facts) const {
+  for (const char* extension : Written)
+    if (const std::string path = Place(cert, extension); !axo_file::Exists(path)) facts[extension] = path;
+  tvo_api::NoteUnfinished("sslcert", axo_file::Name(directory_) + Separator + cert.name, facts);
 }
 
 void SSLUserCertList::RequireFree(const std::string& name, const std::string& object) {
@@ -243,15 +237,15 @@ void SSLUserCertList::RequireFree(const std::string& name, const std::string& ob
 std::string SSLUserCertList::Store(const std::string& name, const std::string& crt, const std::string& key,
                                    const std::string& cacrt) {
   const std::string readable = Readable(name), base = axo_file::ConcatPath(directory_, name);
-  Note(readable, {{"added", "on"}});
+  SSLCertParam cert;
+  cert.name = readable;
+  cert.paths["ssl_crt"] = base + ".crt";
+  Note(cert);
   new axo_job::OnSSLCertCreate(this);
   CreateDir();
   // Half a certificate of that name, or its chain, would be taken for a part of the new one.
   for (const File& file : Files(directory_))
-    if (file.name == readable && file.extension != "csr" && Roles.contains(file.extension))
-      new axo_job::RemoveFile(file.path);
-  SSLCertParam cert;
-  cert.paths["ssl_crt"] = base + ".crt";
+    if (file.name == readable && std::ranges::count(Written, file.extension)) new axo_job::RemoveFile(file.path);
   if (!cacrt.empty()) WriteChain(cert, crt, cacrt);
   new axo_job::CreateFile(base + ".key", key);
   new axo_job::CreateFile(base + ".crt", crt);
@@ -306,7 +300,7 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   const bool keep = cacrt.empty() && axo_file::Exists(old.Path("ssl_cacrt"));
   const std::string chain = keep ? "\n" + axo_file::Read(old.Path("ssl_cacrt")) : cacrt;
 
-  Note(old.name);
+  Note(old);
   new axo_job::ReloadListOnRollback(this);
   const std::string text = x509::Encode(cert);
   new axo_job::CreateFile(path, text);
@@ -321,7 +315,7 @@ void SSLUserCertList::HardReplace(const std::string& crt, const std::string& key
   const std::string keyPath = RequireFile(old, "ssl_key", "keyfile_not_exists");
   const std::string crtPath = RequireFile(old, "ssl_crt", "crtfile_not_exists");
 
-  Note(old.name);
+  Note(old);
   new axo_job::ReloadListOnRollback(this);
   new axo_job::CreateFile(keyPath, key);
   new axo_job::CreateFile(crtPath, crt);
@@ -337,7 +331,7 @@ void SSLUserCertList::HardReplace(const std::string& crt, const std::string& key
 void SSLUserCertList::Delete() {
   SafeSection section(lock_);
   const std::string name = GetCertParam().name;
-  Note(name, {{"deleted", "on"}});
+  Note(GetCertParam(), {{"deleted", "on"}});
   new axo_job::ReloadListOnRollback(this);
   int others = 0;
   for (const File& file : Files(directory_)) {
@@ -352,28 +346,14 @@ void SSLUserCertList::Delete() {
   if (others == 0) new axo_job::OnSSLCertDelete(this);
 }
 
-void SSLUserCertList::Repair(const std::string& name, bool added) {
+void SSLUserCertList::Repair(const std::string& name, const StringMap& facts) {
   SafeSection section(lock_);
-  const auto hasKey = [&] { return Find(name) && Fits(GetCertParam(), GetCertParam().Text("ssl_key")) == true; };
-  const bool whole = hasKey() && HasOwnChain(GetCertParam());
-  StringSet restored;
-  for (const auto& [hidden, place] : SetAside(directory_, name)) {
-    if (!whole && restored.insert(place).second) {
-      axo_file::Move(hidden, place);
-    } else {
-      axo_file::RemoveFile(hidden);
-    }
+  if (Find(name)) {
+    const SSLCertParam cert = GetCertParam();
+    if (Fits(cert, cert.Text("ssl_key")) == true && HasOwnChain(cert)) return;
   }
-  if (whole) return;
-
-  // What the request made where nothing had been.
-  LoadUserCert();
-  const bool strayChain = hasKey() && !restored.empty() && !HasOwnChain(GetCertParam());
-  for (const File& file : Files(directory_)) {
-    if (file.name != name || restored.contains(file.path) || file.extension == "csr") continue;
-    if ((added && Roles.contains(file.extension)) || (strayChain && file.extension.ends_with("ca")))
-      axo_file::RemoveFile(file.path);
-  }
+  for (const char* extension : Written)
+    if (const auto made = facts.find(extension); made != facts.end()) axo_file::RemoveFile(made->second);
   DropEmptyDir();
   LoadUserCert();
 }

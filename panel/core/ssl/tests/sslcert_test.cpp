@@ -20,6 +20,7 @@ class Certs : public CertTest {
        "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='gil';"
        "REPLACE INTO userprops (users, name, value) SELECT id, 'limit_webdomains', '5' FROM users WHERE name<>'eve'\"");
     Sh("echo '*.* 9' >etc/debug.conf");
+    AddModule("certuser");
     Restart();
   }
 
@@ -100,6 +101,48 @@ TEST_F(Certs, AnImportedOneIsRenewedReplacedAndDeleted) {
   Must("sslcert.delete su=bob elid=shop");
   Must("sslcert.delete su=bob elid=shop");
   EXPECT_NE(InPanel("test -e /var/www/httpd-cert/bob").code, 0);
+}
+
+TEST_F(Certs, AFailedRequestLeavesFilesAndListAsTheyWere) {
+  const auto state = [] {
+    return Sh("cd /var/www/httpd-cert; find . -type f | sort | xargs md5sum; ls") + Must("sslcert");
+  };
+  Must(Import("finn", "shop", "shop", "a") + Pem("cacrt", "chain.crt"));
+  Sh("echo stale >/var/www/httpd-cert/finn/half.key");
+  const std::string before = state();
+  for (const std::string& request :
+       {SelfSigned("finn", "half", "a.example"), Import("eve", "first", "shop", "a"),
+        "sslcert.prolong sok=ok elid=finn%#%shop" + Pem("crt", "next.crt"),
+        "sslcert.hardreplace elid=finn%#%shop" + Pem("crt", "other.crt") + Pem("key", "b.key"),
+        std::string("sslcert.delete elid=finn%#%shop")}) {
+    EXPECT_EQ(Refusal("certuser.call fail=on call=" + request), "afterwards") << request;
+    EXPECT_EQ(state(), before) << request;
+  }
+}
+
+TEST_F(Certs, AKillLeavesNoHalf) {
+  AddUser("ida");
+  Must(Import("ida", "shop", "shop", "a"));
+  // A chain for a certificate that never came, and a key without one.
+  Sh("cd /var/www/httpd-cert/ida; cp /root/ca/chain.crt shop.ca; cp /root/ca/a.key new.key");
+  const std::string folder = "%2Fvar%2Fwww%2Fhttpd-cert%2Fida%2F";
+  Sh("mkdir -p var/unfinished; printf '%s\\n' 'sslcert ida%25%23%25shop ca=" + folder +
+     "shop.ca' 'sslcert ida%25%23%25new key=" + folder + "new.key' >var/unfinished/1");
+  Restart();
+  EXPECT_EQ(Files("ida"), "shop.crt shop.key");
+}
+
+TEST_F(Certs, OtherModulesLearnThePaths) {
+  AddUser("jo");
+  EXPECT_THAT(Must("certuser.call call=" + SelfSigned("jo", "own", "*.a.example")),
+              HasSubstr("ssl_key: /var/www/httpd-cert/jo/own.key"));
+  Must(Import("jo", "shop", "shop", "a") + Pem("cacrt", "chain.crt"));
+  EXPECT_THAT(
+      Must("certuser.call call=sslcert.edit elid=jo%#%shop"),
+      HasSubstr("ssl_crtbundle: /var/www/httpd-cert/jo/shop.crtca\nssl_bundle: /var/www/httpd-cert/jo/shop.ca\n"));
+  EXPECT_EQ(Value("certuser.call call=backup.list filter=on username=jo",
+                  "concat(count(//backup[type='sslcert']), ' ', //backup[display_name='shop']/name)"),
+            "2 jo%#%shop");
 }
 
 TEST_F(Certs, NobodyReachesAStrangers) {

@@ -1,0 +1,26 @@
+#include <libaxo/axoerr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/ses_connection.h>
+
+namespace {
+
+/// Calls the function "call" from inside the panel; with "fail" the request fails after that.
+struct Caller : tvo_api::Action {
+  Caller() : Action("certuser.call", axo_access::AccessSuper) {}
+  void Execute(tvo_api::Session& ses) const override {
+    ses.xml = tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, tvo_api::GetAction(ses.Param("call")));
+    if (ses.Checked("fail")) throw axo_err::Error("afterwards");
+  }
+};
+
+struct BackupList : tvo_api::ConstAction {
+  BackupList() : ConstAction("backup.list", axo_access::AccessSuper) {}
+  void Execute(tvo_api::Session&) const override {}
+};
+
+TVO_MODULE(certuser, "axo:last") {
+  new Caller;
+  if (!tvo_api::HasAction("backup.list")) new BackupList;
+}
+
+}  // namespace
