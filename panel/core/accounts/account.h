@@ -12,6 +12,9 @@ using enum axo_access::Level;
 extern axo_log::Module auth_log;
 extern axo_log::Module logger;
 
+/// What an account is called in the notes of unfinished changes; the key is its name.
+inline constexpr char NoteKind[] = "user";
+
 /// The name as the server writes it. Throws axo_err::Value for one that no account may have.
 std::string GoodName(std::string name);
 

@@ -6,6 +6,7 @@
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/rights_subject.h>
+#include <tvoapi/unfinished.h>
 #include <tvocommonbase/specstat.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -62,6 +63,7 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
 
   void TableBeforeDelete(Session&, const Record& admin) const override {
     if (IsDefault(admin)) throw Fail("superadmin_delete", admin->Name);
+    tvo_api::NoteUnfinished(account::NoteKind, admin->Name);  // first, so that the others' repairs find him gone
     tvo_api::InternalCall("user.ondelete", "user=" + str::url::Encode(admin->Name));
     if (admin->Level == account::Super) sys_user::interface()->DoDelete(admin);
     tvo_api::DropAuthen(admin->Name);

@@ -11,6 +11,7 @@
 #include <tvoapi/filter.h>
 #include <tvoapi/output.h>
 #include <tvoapi/rights_subject.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/specstat.h>
@@ -216,6 +217,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   if (is_new) {
     user->Post();
     sys_user::interface()->DoCreate(user);
+    user->Post();  // the limits read his row: without its group he would seem to have no quota
   } else {
     tvo_api::RefreshDesktop(name);
   }
@@ -241,6 +243,7 @@ void ActionUser::TableResume(Session& ses, const Record& user) const {
 }
 
 void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
+  tvo_api::NoteUnfinished(account::NoteKind, user->Name);  // first, so that the others' repairs find him gone
   tvo_api::InternalCall("user.ondelete", "user=" + str::url::Encode(user->Name));
   sys_user::interface()->DoDelete(user);
   tvo_api::DropAuthen(user->Name);  // or whoever gets the name next would get his sessions too

@@ -4,6 +4,8 @@
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/autotask/crontab.h>
+#include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -45,6 +47,22 @@ class ActionRun : public tvo_api::FormAction {
 
 // A suspended user's jobs rest, and go with him.
 
+const char NoteKind[] = "user.jobs";
+
+// The whole table: afterwards nobody could tell which of its jobs he had switched off himself.
+void NoteJobs(const std::string& name, bool active) {
+  const auto table = tvo_api::task::ReadCrontab(name);
+  if (table.status || table.text.empty()) return;
+  tvo_api::NoteUnfinished(NoteKind, name, {{"table", table.text}, {"active", active ? "on" : "off"}});
+}
+
+void RepairJobs(const std::string& name, StringMap facts) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (!user->Name.Lookup(name) || !sys_user::HasAccount(user) || user->Active.AsString() == facts["active"]) return;
+  if (const auto written = tvo_api::task::WriteCrontab(name, facts["table"]); written.status)
+    throw axo_err::Error("scheduler", "write", name).add_param("output", written.errors);
+}
+
 class EventUserSuspend : public tvo_api::Event {
  public:
   EventUserSuspend() : Event("user.suspend.one", "scheduler", After, "") {}
@@ -55,6 +73,7 @@ class EventUserSuspend : public tvo_api::Event {
       AXO_DEBUG(logger, "user already suspended");
       return;
     }
+    NoteJobs(user->Name, false);
     Scheduler(user->Name).DisableAllTasks();
   }
 };
@@ -63,15 +82,19 @@ class EventUserResume : public tvo_api::Event {
  public:
   EventUserResume() : Event("user.resume.one", "scheduler", After, "") {}
   void AfterExecute(Session& ses) const override {
-    if (const auto user = FindUser(ses)) Scheduler(user->Name).EnableAllTasks();
+    const auto user = FindUser(ses);
+    if (!user) return;
+    NoteJobs(user->Name, true);
+    Scheduler(user->Name).EnableAllTasks();
   }
 };
 
+/// The table goes with the account, after the commit. Until then a user whose table is out of reach can be kept.
 class EventUserDelete : public tvo_api::Event {
  public:
   EventUserDelete() : Event("user.delete.one", "scheduler", After, "") {}
   void BeforeExecute(Session& ses) const override {
-    if (const auto user = FindUser(ses); user && sys_user::HasAccount(user)) Scheduler(user->Name).Remove();
+    if (const auto user = FindUser(ses); user && sys_user::HasAccount(user)) Scheduler(user->Name).First();
   }
 };
 
@@ -80,6 +103,7 @@ TVO_MODULE(scheduler, "") {
   new EventUserSuspend;
   new EventUserResume;
   new EventUserDelete;
+  tvo_api::OnUnfinished(NoteKind, &RepairJobs);
 }
 
 }  // namespace

@@ -12,10 +12,12 @@
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <pwd.h>
+#include <scheduler/scheduler.h>
 #include <shadow.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit.h>
@@ -92,6 +94,24 @@ Shadow ReadShadow(const std::string& name) {
   return found ? Shadow{found->sp_pwdp, found->sp_expire} : Shadow();
 }
 
+void RestoreShadow(const std::string& name, const Shadow& before) {
+  const Shadow now = ReadShadow(name);
+  const bool hash = now.hash == before.hash || !Run({"chpasswd", "-e"}, name + ":" + before.hash + "\n").code;
+  const bool day = now.expires == before.expires || !Run({"usermod", "-e", before.Expires(), "--", name}).code;
+  if (!hash || !day) throw axo_err::Error("user", "restore", name);
+}
+
+void SetShell(const std::string& name, const std::string& shell) {
+  if (Run({"usermod", "-s", shell, "--", name}).code) throw axo_err::Error("user", "set_shell");
+}
+
+std::string ShellOf(const std::string& name) {
+  char buffer[4096];
+  passwd entry{}, *found = nullptr;
+  getpwnam_r(name.c_str(), &entry, buffer, sizeof(buffer), &found);
+  return found ? found->pw_shell : "";
+}
+
 std::vector<std::string> Opening(const std::string& name, const std::string& expires) {
   return {"usermod", "-U", "-e", expires, "--", name};
 }
@@ -154,6 +174,16 @@ class EndWork : public axo_job::SafeJob {
   const User user_;
 };
 
+// The server would keep them for the next one of his name. An administrator's are root's.
+Outcome RemoveJobs(const User& user) {
+  try {
+    if (user->Level == account::User && sys_user::HasAccount(user)) axo_scheduler::Scheduler(user->Name).Remove();
+    return {0, ""};
+  } catch (const axo_err::Error& error) {
+    return {1, error.what()};
+  }
+}
+
 // False when the account is still there. It is closed then, and the panel tries again every hour.
 bool DeleteAccount(const User& user) {
   constexpr int missing = 6;
@@ -164,7 +194,9 @@ bool DeleteAccount(const User& user) {
     return true;
   }
   EndProcesses(user);
-  const auto [code, output] = Run({"userdel", "-f", "--", name});
+  Outcome outcome = RemoveJobs(user);
+  if (!outcome.code) outcome = Run({"userdel", "-f", "--", name});
+  const auto& [code, output] = outcome;
   if (!code) return true;
   if (!axo_user::Exists(name)) {
     AXO_LOG(logger, WARNING, "Failed to delete system user '%s': %s", name.c_str(), output.c_str());
@@ -177,19 +209,64 @@ bool DeleteAccount(const User& user) {
   return false;
 }
 
-/// Takes back what an edit has given, when the request fails: the panel wouldn't know that the account still has it.
-class TakeBack : public axo_job::SafeJob {
+// What the database has of a user's state and password, whatever a request has put into its own copy of the row.
+std::string StoredState(const std::string& name) {
+  const auto row = tvo_db::GetCache()->Query("SELECT active, safepasswd FROM users WHERE name=" + tvo_db::Escape(name));
+  return row->Eof() ? "" : row->AsString(0) + " " + row->AsString(1);
+}
+
+/// Gives an account its password, state and shell back when the request fails, or when the panel is killed in it.
+class Keep : public axo_job::SafeJob {
  public:
-  explicit TakeBack(const std::vector<std::string>& command) : command_(command) {}
+  /// Before each change. What counts is how the request has found the account.
+  static void Account(const User& user) {
+    if (!kept_.contains(user->Name)) new Keep(user->Name);
+  }
+  ~Keep() override { kept_.erase(name_); }
 
  protected:
   void onRollback() override {
-    if (const auto outcome = Run(command_); outcome.code) throw axo_err::Error("user", "set", outcome.output);
+    RestoreShadow(name_, shadow_);
+    if (ShellOf(name_) != shell_) SetShell(name_, shell_);
   }
 
  private:
-  const std::vector<std::string> command_;
+  explicit Keep(const std::string& name) : name_(name), shadow_(ReadShadow(name)), shell_(ShellOf(name)) {
+    tvo_api::NoteUnfinished(account::NoteKind, name,
+                            {{"row", StoredState(name)},
+                             {"hash", shadow_.hash},
+                             {"expires", str::Str(shadow_.expires)},
+                             {"shell", shell_}});
+    kept_.insert(name);
+  }
+
+  inline static thread_local StringSet kept_;
+  const std::string name_;
+  const Shadow shadow_;
+  const std::string shell_;
 };
+
+// For an account that is about to be made or deleted: what is to go when its user has no row.
+void NoteAccount(const User& user, const std::string& new_folder) {
+  // An administrator's row has his new level already, when he gains or loses the account.
+  const int level = user->Level == account::User ? account::User : account::Super;
+  tvo_api::NoteUnfinished(account::NoteKind, user->Name,
+                          {{"level", str::Str(level)},
+                           {"uid", user->Uid.AsString()},
+                           {"gid", user->Gid.AsString()},
+                           {"home", user->Home},
+                           {"new_folder", new_folder}});
+}
+
+// A row that is never stored, for the account of a user who is gone.
+User Former(const std::string& name, int level, const std::string& home) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->New();
+  user->Name = name;
+  user->Level = level;
+  user->Home = home;
+  return user;
+}
 
 bool UidExists(unsigned id) {
   return !axo_user::NameByUid(id).empty();
@@ -201,6 +278,8 @@ bool GidExists(unsigned id) {
 class LinuxInterface : public sys_user::Interface {
  public:
   void Delete(const User& user) const override;
+  /// Makes the server agree with the panel after a change of that user was cut short.
+  void Repair(const std::string& name, StringMap facts) const;
 
  protected:
   void Create(const User& user) const override;
@@ -211,10 +290,11 @@ class LinuxInterface : public sys_user::Interface {
   void Close(const User& user) const override;
 
  private:
-  static void MakeAccount(const User& user, int uid, int gid);
+  static void MakeAccount(const User& user, int uid, int gid, const std::string& new_folder);
   static void MakeHome(const User& user);
+  void RemoveRemains(const User& user) const;
   static void RemoveHome(const User& user);
-  void EndChanges() const;
+  static void EndChanges(const StringSet& noted);
 
   mutable Ids uids_{{"MinUID", "checkuid", "uid", "free_uid", &UidExists}, "etc/uid.cache"};
   mutable Ids gids_{{"MinGID", "checkgid", "gid", "free_gid", &GidExists}, "etc/gid.cache"};
@@ -234,7 +314,7 @@ void LinuxInterface::Create(const User& user) const {
   if (user->Level == account::Super) {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");
-    MakeAccount(user, 0, 0);
+    MakeAccount(user, 0, 0, "");
     return;
   }
   if (user->Level != account::User) return;
@@ -246,12 +326,16 @@ void LinuxInterface::Create(const User& user) const {
   const std::string top = user->Home == DefaultHome(user->Name) ? HomeFolder(user->Name) : user->Home;
   if (axo_file::Exists(top)) throw axo_err::Error("user", "home_exists", top).add_param("user", user->Name);
   user->Shell = NoShell;  // Set gives a better one to those who may have it
-  MakeAccount(user, uid, gid);
+  MakeAccount(user, uid, gid, top);
 }
 
 // The account with its group and home, or nothing of them.
-void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
+void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::string& new_folder) {
   const std::string name = user->Name;
+  user->Uid = uid;
+  user->Gid = gid;
+  // What is there already is somebody else's, and the tools refuse it.
+  if (!axo_user::Exists(name) && axo_user::GroupByGid(static_cast<gid_t>(gid)) != name) NoteAccount(user, new_folder);
   if (gid) {
     const auto [code, output] = Run({"groupadd", "-g" + str::Str(gid), "--", name});
     if (code) {
@@ -259,8 +343,6 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid) {
       throw axo_err::Error("group", "create", code == 4 ? "busy" : "");
     }
   }
-  user->Uid = uid;
-  user->Gid = gid;
   const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
                                    "-s", user->Shell, "--", name});
   try {
@@ -302,9 +384,9 @@ void LinuxInterface::Set(const User& user) const {
   const bool has = user->Shell != NoShell;
   if (may != has) {
     CheckAccount(user);
+    Keep::Account(user);
     user->Shell = may ? axo_cf::GetPath("DefaultShell") : NoShell;
-    if (Run({"usermod", "-s", user->Shell, "--", user->Name}).code) throw axo_err::Error("user", "set_shell");
-    if (may) new TakeBack({"usermod", "-s", NoShell, "--", user->Name});
+    SetShell(user->Name, user->Shell);
   }
   const bool password = user->SafePasswd != user->SafePasswd.OldValue();
   const bool state = user->Active.AsString() != user->Active.OldValue();
@@ -313,7 +395,7 @@ void LinuxInterface::Set(const User& user) const {
   // A new account has it all already.
   const std::string stored = ReadShadow(user->Name).hash, wanted = (user->Active ? "" : "!") + user->SafePasswd;
   if (stored == wanted) return;
-  if (state && user->Active) new TakeBack(Closing(user->Name, Suspended));
+  Keep::Account(user);
   if (password && !SetPassword(user)) throw axo_err::Error("user", "set_pass");
   const bool shut = password && user->SafePasswd.AsString().empty();  // until there is one, whatever his state
   if (state && !user->Active) Suspend(user);
@@ -321,12 +403,15 @@ void LinuxInterface::Set(const User& user) const {
 }
 
 void LinuxInterface::Suspend(const User& user) const {
+  CheckAccount(user);
+  Keep::Account(user);
   Lock(user);
   new EndWork(user);
 }
 
 void LinuxInterface::Resume(const User& user) const {
   CheckAccount(user);
+  Keep::Account(user);
   const Shadow before = ReadShadow(user->Name);
   const std::string expires = before.IsClosed() ? tvo_db::GetUserProp(user->Id, ExpiresProp) : before.Expires();
   if (Run(Opening(user->Name, expires)).code) throw axo_err::Error("user", "resume");
@@ -335,15 +420,19 @@ void LinuxInterface::Resume(const User& user) const {
 
 void LinuxInterface::Close(const User& user) const {
   const std::string name = user->Name;
+  NoteAccount(user, "");
   if (!sys_user::HasAccount(user)) return;
-  const Shadow before = ReadShadow(name);
+  Keep::Account(user);
   if (Run(Closing(name, Leaving)).code) throw axo_err::Error("user", "delete");
-  new TakeBack({"usermod", before.hash.starts_with('!') ? "-L" : "-U", "-e", before.Expires(), "--", name});
 }
 
 void LinuxInterface::Delete(const User& user) const {
-  const std::string name = user->Name;
   if (!DeleteAccount(user)) throw axo_err::Error("user", "delete");
+  RemoveRemains(user);
+}
+
+void LinuxInterface::RemoveRemains(const User& user) const {
+  const std::string name = user->Name;
   if (!user->Uid.IsNull()) uids_.Release(user->Uid);
   if (!user->Gid.IsNull()) gids_.Release(user->Gid);
   try {
@@ -379,7 +468,27 @@ void LinuxInterface::RemoveHome(const User& user) {
   if (home == DefaultHome(user->Name) && axo_file::Exists(parent)) throw axo_err::Error("user", "home_foreign", parent);
 }
 
+void LinuxInterface::Repair(const std::string& name, StringMap facts) const {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (user->Name.Lookup(name) && (user->Level == account::User || user->Level == account::Super)) {
+    if (!facts.contains("row") || !sys_user::HasAccount(user)) return;
+    if (ShellOf(name) != user->Shell.AsString() && ShellOf(name) != facts["shell"]) SetShell(name, user->Shell);
+    // The account is changed before the commit: with a new row all is done.
+    if (StoredState(name) == facts["row"]) RestoreShadow(name, {facts["hash"], str::Int(facts["expires"])});
+    if (!user->Active) EndProcesses(user);
+    return;
+  }
+  if (!facts.contains("uid")) return;
+  const User gone = Former(name, static_cast<int>(str::Int(facts["level"])), facts["home"]);
+  gone->Uid.Set(facts["uid"]);
+  gone->Gid.Set(facts["gid"]);
+  // It may not be his yet, and would then be taken for somebody else's.
+  if (!facts["new_folder"].empty()) axo_file::Remove(facts["new_folder"]);
+  if (!axo_user::Exists(name) || DeleteAccount(gone)) RemoveRemains(gone);
+}
+
 void LinuxInterface::Cache() const {
+  const StringSet noted = tvo_api::AwaitingRepair(account::NoteKind);
   StringSet locked;
   std::istringstream states(Run({"passwd", "-Sa"}).output);
   for (std::string line; std::getline(states, line);) {
@@ -389,7 +498,7 @@ void LinuxInterface::Cache() const {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   setpwent();
   while (const passwd* entry = getpwent()) {
-    if (entry->pw_uid) continue;
+    if (entry->pw_uid || noted.contains(entry->pw_name)) continue;
     if (!user->Name.Lookup(entry->pw_name)) {
       user->New();
       user->Name = std::string(entry->pw_name);
@@ -403,12 +512,12 @@ void LinuxInterface::Cache() const {
     user->Post();
   }
   endpwent();
-  EndChanges();
+  EndChanges(noted);
 }
 
-// The panel may have stopped in the middle of a change. A deletion is finished when the user is gone from the panel,
-// else taken back. A suspension stands: his jobs rest already.
-void LinuxInterface::EndChanges() const {
+// A loss of power can take the note of a change with it. A deletion is then finished when the user is gone from the
+// panel, else taken back. A suspension stands: his jobs rest already.
+void LinuxInterface::EndChanges(const StringSet& noted) {
   std::map<std::string, long> closed;
   setspent();
   while (const spwd* entry = getspent())
@@ -416,6 +525,7 @@ void LinuxInterface::EndChanges() const {
   endspent();
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   for (const auto& [name, why] : closed) {
+    if (noted.contains(name)) continue;
     const bool known = user->Name.Lookup(name);
     if (!known && why == Leaving) PostProblem("user_left", name, "");
     if (!known || !sys_user::HasAccount(user)) continue;
@@ -434,14 +544,10 @@ class UserLeft : public tvo_api::Problem {
   explicit UserLeft(const LinuxInterface& server) : Problem("user_left", axo_access::AccessAdmin), server_(server) {}
 
   bool Solve(tvo_api::Session&, const std::string& name, const tvo_api::ProblemParams&) const override {
-    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (user->Name.Lookup(name) || !axo_user::Exists(name)) return true;
+    if (tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name) || !axo_user::Exists(name)) return true;
     // Every administrator can report a problem of any account.
     if (ReadShadow(name).expires != Leaving) return false;
-    user->New();
-    user->Name = name;
-    user->Level = account::User;
-    user->Home = DefaultHome(name);
+    const User user = Former(name, account::User, DefaultHome(name));
     user->Uid = static_cast<int>(axo_user::Uid(name));
     user->Gid = static_cast<int>(axo_user::Gid(name));
     server_.Delete(user);
@@ -523,6 +629,7 @@ TVO_MODULE(sysuser, "panvera tvolimit") {
   const auto server = new LinuxInterface;
   sys_user::RegisterInterface(server);
   new UserLeft(*server);
+  tvo_api::OnUnfinished(account::NoteKind, std::bind_front(&LinuxInterface::Repair, server));
   new tvo_api::EventEntry("checkuid");
   new tvo_api::EventEntry("checkgid");
   new EventUser("user");

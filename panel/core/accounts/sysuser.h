@@ -3,7 +3,8 @@
 
 #include <memory>
 
-/// Users of the panel as accounts of the server. Whatever a request does to them is undone when it fails.
+/// Users of the panel as accounts of the server. Whatever a request does to them is undone when it fails, and put right
+/// at the next start when the panel is killed in it.
 namespace sys_user {
 
 using User = std::shared_ptr<tvo_db::User>;
@@ -14,9 +15,9 @@ class Interface {
 
   /// Makes the account, with its group and home.
   void DoCreate(const User& user) const;
-  /// Brings it in line with the user after an edit. This alone isn't undone.
+  /// Brings it in line with the user after an edit.
   void DoSet(const User& user) const;
-  /// Closes it, and removes it when the request has succeeded.
+  /// Closes it, and removes it with its jobs and home when the request has succeeded.
   void DoDelete(const User& user) const;
   // To be called before the user's "active" changes: what is undone is only what they have changed.
   void DoSuspend(const User& user) const;

@@ -10,8 +10,10 @@
 #include <sys/statfs.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/user_quota.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -28,8 +30,10 @@ using account::Run;
 using sys_quota::User;
 using tvo_api::Session;
 
-constexpr int KiB = 10;     // as a power of two
-constexpr int Minutes = 2;  // between two looks at the server's figures
+constexpr int KiB = 10, MiB = 20;  // as powers of two
+constexpr int Minutes = 2;         // between two looks at the server's figures
+
+const char NoteKind[] = "quota";  // by the number of the group
 
 /// What the server says of each number of a user or a group.
 class Quota : public axo_db::CustomTable {
@@ -66,6 +70,8 @@ class UnixQuota : public sys_quota::Interface {
 
   /// Reads the server's figures anew, unless that was done lately.
   void Cache(bool force) const;
+  /// Gives a group the limit of its user, and none when it has no user.
+  void Repair(const std::string& gid) const;
 
  protected:
   void SetQuota(const User& user, std::uint64_t size) const override;
@@ -73,6 +79,7 @@ class UnixQuota : public sys_quota::Interface {
   std::uint64_t GetUsed(const User& user) const override;
 
  private:
+  void SetGroup(const std::string& gid, std::uint64_t size) const;
   std::uint64_t Inodes(std::uint64_t blocks) const;
   template <class Table>
   void CacheIt(const std::string& option, bool force) const;
@@ -187,9 +194,19 @@ std::uint64_t UnixQuota::Inodes(std::uint64_t blocks) const {
 }
 
 void UnixQuota::SetQuota(const User& user, std::uint64_t size) const {
-  if (user->Level != account::User) return;
+  if (user->Level == account::User) SetGroup(user->Gid.AsString(), size);
+}
+
+void UnixQuota::Repair(const std::string& gid) const {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  const bool found = user->DbFind("level=" + str::Str(account::User) + " AND gid=" + tvo_db::Escape(gid));
+  SetGroup(gid, found ? static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB : 0);
+}
+
+void UnixQuota::SetGroup(const std::string& gid, std::uint64_t size) const {
   Cache(false);
-  const std::string gid = user->Gid.AsString(), blocks = Text(size >> KiB), inodes = Text(Inodes(size >> KiB));
+  tvo_api::NoteUnfinished(NoteKind, gid);
+  const std::string blocks = Text(size >> KiB), inodes = Text(Inodes(size >> KiB));
   const auto set = Xfs() ? Run({"xfs_quota", "-x", "-c",
                                 "limit -g bsoft=" + blocks + "k bhard=" + blocks + "k isoft=" + inodes +
                                     " ihard=" + inodes + " " + gid,
@@ -202,7 +219,7 @@ void UnixQuota::SetQuota(const User& user, std::uint64_t size) const {
   const auto group = tvo_db::GetCache()->Get<QuotaGroup>();
   if (!group->Find(gid)) {
     group->New();
-    group->Id = user->Gid;
+    group->Id.Set(gid);
   }
   group->Limit = static_cast<long long>(size);
   group->Post();
@@ -246,7 +263,9 @@ class EventUserDelete : public tvo_api::Event {
   EventUserDelete() : Event("user.delete.one", "sysquota", After, "") {}
   void BeforeExecute(Session& ses) const override {
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-    if (user->Name.Lookup(ses.Param("elid"))) new Lift(user);
+    if (!user->Name.Lookup(ses.Param("elid")) || user->Level != account::User) return;
+    tvo_api::NoteUnfinished(NoteKind, user->Gid.AsString());
+    new Lift(user);
   }
 
  private:
@@ -342,6 +361,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;
   new ActionSysQuotaRenew;
+  tvo_api::OnUnfinished(NoteKind, [](const std::string& gid, StringMap) { quota->Repair(gid); });
   apistat::ModuleUse("sysquota");
 }
 

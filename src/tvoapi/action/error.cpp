@@ -1,10 +1,12 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <sys/statvfs.h>
 #include <tvoapi/action/registry.h>
 #include <tvoapi/error.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <vector>
 
 namespace tvo_api {
@@ -63,6 +65,23 @@ void InsertValue(std::string& text, const std::string& name, const std::string& 
   }
 }
 
+// What the system keeps for root is nothing to count on: a disk refuses him too before that reads 0.
+bool IsFull(const char* path) {
+  constexpr std::uint64_t least = 1 << 20;
+  struct statvfs disk {};
+  if (statvfs(path, &disk) != 0 || !disk.f_blocks) return false;
+  return std::uint64_t{disk.f_bavail} * disk.f_frsize < least || (disk.f_files && !disk.f_favail);
+}
+
+// The tools and databases that a full disk stops seldom say so.
+bool IsForWantOfRoom(const axo_err::Error& error) {
+  static const StringSet callers = {"value", "missed", "exists", "access", "auth", "conflict", "extraconfirm"};
+  if (callers.contains(error.type()) || error.type().starts_with("limit")) return false;
+  if (error.xml().GetNode("/*/*/param[@name='fserr' and .='" + str::Str(ENOSPC) + "']")) return true;
+  const auto places = {"etc", "tmp", "var", "/etc", "/var"};
+  return std::ranges::any_of(places, IsFull);
+}
+
 }  // namespace
 
 void FillupErrorXml(int level, const axo_err::Error& error, const std::string& lang, const std::string& module) {
@@ -112,6 +131,7 @@ std::string GetErrorMessage(int level, const axo_err::Error& error, const std::s
     InsertValue(text, param.GetProp("name"), readable ? param.Str() : std::string());
     if (!readable) param.Unlink();
   }
+  if (IsForWantOfRoom(error)) str::inpl::Append(text, Messages(lang, "msgerror", true).Msg("disk_full"), " ");
   node.AppendChild("msg", text);
   return text;
 }

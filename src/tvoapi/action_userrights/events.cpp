@@ -7,6 +7,7 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/stdconfig_file.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/userconf_file.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
@@ -149,7 +150,17 @@ template <class Change>
 void ForMemberships(const std::string& user, Change change) {
   const auto groups = axo_cf::Main().Get<axo_cf::Group>();
   for (groups->First(); !groups->Eof(); groups->Next())
-    if (groups->members.Find(user)) change(groups->members);
+    if (groups->members.Find(user)) change(*groups);
+}
+
+const char Memberships[] = "user.groups";
+
+// A user whose deletion was cut short would be free of all that his groups forbid.
+void Rejoin(const std::string& user, StringMap ids) {
+  if (!UserExists(user)) return;
+  const auto groups = axo_cf::Main().Get<axo_cf::Group>();
+  for (const auto& [id, was_member] : ids)
+    if (groups->Find(id) && groups->members.Create(user)) groups->members.Post();
 }
 
 struct EventUserDelete : Event {
@@ -157,7 +168,10 @@ struct EventUserDelete : Event {
   void AfterExecute(Session& ses) const override {
     const std::string user = ses.Param("user");
     if (user.empty()) return;
-    ForMemberships(user, [](axo_cf::GroupMember& member) { member.Delete(); });
+    ForMemberships(user, [&](axo_cf::Group& group) {
+      NoteUnfinished(Memberships, user, {{group.id.Str(), "on"}});
+      group.members.Delete();
+    });
     for (const auto& file : FilesOf(user)) new axo_job::RemoveFile(file);
   }
 };
@@ -167,9 +181,9 @@ struct EventUserRename : Event {
   void AfterExecute(Session& ses) const override {
     const std::string user = ses.Param("user"), new_name = ses.Param("newname");
     if (user.empty() || new_name.empty() || user == new_name) return;
-    ForMemberships(user, [&](axo_cf::GroupMember& member) {
-      member.name.Set(new_name);
-      member.Post();
+    ForMemberships(user, [&](axo_cf::Group& group) {
+      group.members.name.Set(new_name);
+      group.members.Post();
     });
     const auto from = FilesOf(user), to = FilesOf(new_name);
     for (size_t i = 0; i < from.size(); ++i) {
@@ -184,6 +198,7 @@ struct EventUserRename : Event {
 void MakeEvents() {
   new EventUserRights;
   new EventUserDelete;
+  OnUnfinished(Memberships, &Rejoin);
   new EventUserRename;
 }
 

@@ -59,6 +59,15 @@ TEST_F(PageCache, SettlesFeaturesAndIncludes) {
   EXPECT_TRUE(GetMetadata("site.edit").GetNode("//field[@name='dns']")) << "a new feature counts at once";
 }
 
+TEST_F(PageCache, ServesPagesThatItCannotKeep) {
+  WriteFile(Pages + "hen.xml", "<metadata><include name='egg'/><form><field name='hen'/></form></metadata>");
+  WriteFile(Pages + "egg.xml", "<metadata><include name='hen'/><form><field name='egg'/></form></metadata>");
+  GetMetadata("missing");
+  std::filesystem::rename(Pages + "checked", "checked");
+  EXPECT_EQ(GetMetadata("hen").GetNodes("//field").size(), 2u);
+  std::filesystem::rename("checked", Pages + "checked");
+}
+
 TEST_F(PageCache, StaysInItsFolder) {
   WriteFile("var/.xmlcache/secret.xml", "<metadata level='all'/>");
   WriteFile("var/.xmlcache/secret.msg.en.xml", "<messages><msg name='key'>42</msg></messages>");

@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
@@ -9,7 +10,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <exception>
 #include <vector>
 
 namespace tvo_api {
@@ -51,14 +51,18 @@ StringVector TakeIncludes(const axo_xml::Xml& document) {
   return names;
 }
 
-/// A page that was saved without what it builds upon: it must not stay when that fails.
-struct Unfinished {
-  explicit Unfinished(const std::string& path) : path(path) {}
-  ~Unfinished() {
-    if (std::uncaught_exceptions() > exceptions) unlink(path.c_str());
+/// Stands in for a page while what it builds upon is laid in, so that a circle of includes ends there.
+class Draft {
+ public:
+  Draft(std::map<std::string, axo_xml::Xml>& drafts, const std::string& file, const axo_xml::Xml& document)
+      : drafts_(drafts), file_(file) {
+    drafts_.insert_or_assign(file, Copy(document));
   }
-  const std::string path;
-  const int exceptions = std::uncaught_exceptions();
+  ~Draft() { drafts_.erase(file_); }
+
+ private:
+  std::map<std::string, axo_xml::Xml>& drafts_;
+  const std::string file_;
 };
 
 constexpr int InstallTimeout = 300;  // seconds; all pages wait for it
@@ -111,6 +115,10 @@ std::string XmlCachePrivate::Checked(const std::string& file) const {
 }
 
 bool XmlCachePrivate::LoadChecked(const std::string& file, axo_xml::Xml& document) const {
+  if (const auto draft = drafts_.find(file); draft != drafts_.end()) {
+    document = Copy(draft->second);
+    return true;
+  }
   const std::string path = Checked(file);
   if (!axo_file::Exists(path)) return false;
   const axo_xml::XmlFile found(path);
@@ -119,11 +127,18 @@ bool XmlCachePrivate::LoadChecked(const std::string& file, axo_xml::Xml& documen
   return true;
 }
 
-// Other processes read the same file.
+// Other processes read the same file. It only spares them the work: on a full disk the page is served without it.
 void XmlCachePrivate::Save(const std::string& path, const axo_xml::Xml& document) const {
   const std::string temporary = Checked("." + str::Str(axo_proc::Id()));
-  document.Save(temporary);
-  axo_file::Move(temporary, path);
+  try {
+    document.Save(temporary);
+    axo_file::Move(temporary, path);
+  } catch (const axo_thread::Aborted&) {
+    throw;
+  } catch (const axo_err::Error& error) {
+    unlink(temporary.c_str());
+    AXO_LOG(logger, WARNING, "'%s' is not kept: %s", path.c_str(), error.what());
+  }
 }
 
 bool XmlCachePrivate::Install(const StringVector& what) {
@@ -207,8 +222,7 @@ axo_xml::Xml XmlCachePrivate::BuildMetadata(const std::string& name) {
   document = axo_xml::XmlFile(Source(name));
   document.GetRoot().SetProp("checked", feature_hash);
   if (const auto includes = TakeIncludes(document); !includes.empty()) {
-    const Unfinished unfinished(Checked(name));
-    Save(Checked(name), document);  // so that a circle of includes ends here
+    const Draft draft(drafts_, name, document);
     for (const auto& include : includes) {
       auto base = BuildMetadata(include);
       MergeXml(base, document);
@@ -301,8 +315,7 @@ axo_xml::Xml XmlCachePrivate::BuildMessages(const std::string& lang, const std::
   if (!type.empty()) includes.push_back(type);
   if (type == "report") includes.push_back("form");
   if (!includes.empty()) {
-    const Unfinished unfinished(Checked(file));
-    Save(Checked(file), document);
+    const Draft draft(drafts_, file, document);
     for (const auto& include : includes) {
       auto base = BuildMessages(lang, include);
       MergeXml(base, document);

@@ -57,6 +57,7 @@ class XmlCachePrivate {
   StringSet refreshed_langs_;
   std::map<std::string, axo_xml::Xml> finished_;
   std::string finished_hash_;
+  std::map<std::string, axo_xml::Xml> drafts_;  // by file: what is being built right now
 };
 
 namespace pages {

@@ -57,6 +57,40 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
 }
 
+TEST_F(QuotaTest, GivesAResellersNewUserHisShare) {
+  Must("admin.edit sok=ok name=res passwd=secret1");
+  const std::string id = InPanel(
+                             "sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
+                             "INSERT INTO userprops (users, name, value) SELECT id, 'limit_quota', '10' FROM users"
+                             " WHERE name='res'; SELECT id FROM users WHERE name='res'\"")
+                             .text;
+  Restart();
+  const auto make = [&](const std::string& fields) {
+    return Call("user.edit sok=ok passwd=secret1 " + fields + " users=" + std::to_string(std::stoi(id)));
+  };
+  EXPECT_EQ(make("name=one limit_quota=4").code, 0);
+  EXPECT_EQ(Limits("one"), "4096 4096 50000 50000\n");
+  for (const std::string more : {"7", "0"})
+    EXPECT_THAT(make("name=two limit_quota=" + more).text, HasSubstr("10 MiB")) << more;
+  EXPECT_THAT(InPanel("repquota -g -n /var/www").text, Not(HasSubstr("7168"))) << "his number keeps no limit";
+  EXPECT_EQ(make("name=two limit_quota=6").code, 0);
+  Must("user.delete elid='one, two'");
+}
+
+TEST_F(QuotaTest, AgreesWithThePanelAfterAKill) {
+  Must("user.edit sok=ok name=kit passwd=secret1 limit_quota=2");
+  const std::string all = "repquota -g -n /var/www | awk '/^#/ && $4 { print $1, $4 }'", before = InPanel(all).text;
+  testkit::WriteFile("setquota", "#!/bin/sh\nkill -9 $PPID; mv /tmp/tool /usr/sbin/setquota; exec setquota \"$@\"\n");
+  for (const std::string user : {"elid=kit", "name=new passwd=secret1"}) {
+    ASSERT_EQ(InPanel("mv /usr/sbin/setquota /tmp/tool && install " + testkit::WorkDir() + "/setquota /usr/sbin").code,
+              0);
+    EXPECT_NE(Call("user.edit sok=ok limit_quota=3 " + user).code, 0);
+    Must("whoami");
+    EXPECT_EQ(InPanel(all).text, before) << user;
+  }
+  Must("user.delete elid=kit");
+}
+
 TEST_F(QuotaTest, LetsOthersWorkWhileAUserIsDeleted) {
   for (const std::string name : {"big", "ned"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 limit_quota=1 name=" + name).code, 0);

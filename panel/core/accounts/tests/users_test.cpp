@@ -142,6 +142,26 @@ TEST_F(UserTest, GainsNothingByAnEditThatFails) {
   EXPECT_THAT(Traces("ivy"), HasSubstr(":/bin/date\n"));
 }
 
+TEST_F(UserTest, IsAsHeWasWhenTheDatabaseRefusesAnEdit) {
+  Must("user.edit sok=ok name=joe passwd=secret1 limit_shell=on");
+  Must("admin.edit sok=ok name=sue passwd=secret1 super=on");
+  ASSERT_EQ(InPanel("usermod -e 2100-01-01 joe").code, 0);
+  const std::string accounts = "getent passwd joe sue; getent shadow joe sue | cut -d: -f2,8";
+  const std::string before = InPanel(accounts).text;
+  const auto sql = [](const std::string& text) {
+    return InPanel("sqlite3 etc/panvera.db " + testkit::Quote(text)).code;
+  };
+  ASSERT_EQ(sql("CREATE TRIGGER refuse BEFORE UPDATE OF safepasswd ON users BEGIN SELECT RAISE(FAIL, 'no'); END"), 0);
+  for (const std::string edit : {"user.edit elid=joe limit_shell=on passwd=secret2",
+                                 "user.edit elid=joe passwd=secret2", "user.edit elid=joe active=off passwd=secret2",
+                                 "user.edit elid=joe safepasswd=", "admin.edit elid=sue super=on passwd=secret2"}) {
+    EXPECT_EQ(Call(edit + " sok=ok").code, 1) << edit;
+    EXPECT_EQ(InPanel(accounts).text, before) << edit;
+  }
+  ASSERT_EQ(sql("DROP TRIGGER refuse"), 0);
+  EXPECT_TRUE(CanLogIn("joe", "secret1"));
+}
+
 TEST_F(UserTest, LeavesNoFilesUnnoticed) {
   ASSERT_EQ(Call("user.edit sok=ok name=max passwd=secret1").code, 0);
   ASSERT_EQ(
@@ -176,13 +196,13 @@ TEST_F(UserTest, HasNothingToDoWithAnotherAccountOfHisName) {
   EXPECT_EQ(Traces("com"), "");
 }
 
-TEST_F(UserTest, IsDeletedAndSuspendedOrNotWhenThePanelStopsMeanwhile) {
+TEST_F(UserTest, IsDeletedAndSuspendedOrNotWhenThePowerFailsMeanwhile) {
   for (const std::string name : {"eli", "pia", "leo"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret1 name=" + name).code, 0);
   Break("sbin/userdel");
   EXPECT_EQ(Call("user.delete elid=pia").code, 0);
   Mend("sbin/userdel");
-  // As if it had come no further than this with both.
+  // As if it had come no further than this with both, and its notes had not reached the disk.
   EXPECT_EQ(Call("problems.delete elid='user_left pia'").code, 0);
   ASSERT_EQ(InPanel("usermod -L -e $(getent shadow pia | cut -d: -f8) eli && usermod -L -e 1970-01-02 leo").code, 0);
   Restart();
