@@ -113,6 +113,8 @@ std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
     user["limit_" + mode] = "on";
     user.try_emplace("limit_php_mode", mode);
   }
+  // Without the limits that the caller names he could not have what he is made for.
+  for (std::string rest = params; !rest.empty();) user.try_emplace(str::CGetWord(str::GetWord(rest, '&'), '='), "");
   try {
     InternalCall(ses, "user.edit", user);
   } catch (const axo_err::Error& error) {

@@ -34,7 +34,7 @@ class SiteTest : public testkit::PanelTest {
   static bool Serve(const Servers& servers, const std::string& packages = "", const std::string& software = "") {
     if (!Host({.installed = servers.packages + (packages.empty() ? "" : " " + packages)})) return false;
     Software(servers.software + (" " + software));
-    for (const char* user : {"bob", "eve"}) AddUser(user, "limit_ssl=on");
+    for (const char* user : {"bob", "eve"}) AddUser(user, "limit_webdomains= limit_ssl=on");
     return true;
   }
 

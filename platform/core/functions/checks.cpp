@@ -53,10 +53,40 @@ class CheckEmail : public CheckValue {
   bool Check(std::string& value, const std::string&) const override { return test::Email(value); }
 };
 
+/// A domain. It comes back in lower case and ASCII, in which names are stored and compared.
+class CheckDomain : public CheckValue {
+ public:
+  CheckDomain() : CheckValue("domain", true, axo_access::AccessAll) {}
+  bool Check(std::string& value, const std::string&) const override { return test::Domain(value); }
+};
+
+/// Domains with blanks between them. With the argument "wildcard" each may begin with "*.".
+class CheckDomainList : public CheckValue {
+ public:
+  CheckDomainList() : CheckValue("domainlist", true, axo_access::AccessAll) {}
+
+  Result Check(std::string& value, const std::string& args, StringMap& params) const override {
+    std::string list;
+    for (std::string rest = value; !rest.empty();) {
+      const std::string word = str::GetWord(rest), star = args == "wildcard" && word.starts_with("*.") ? "*." : "";
+      std::string name = word.substr(star.size());
+      if (!test::Domain(name)) {
+        params = {{"orig_value", word}};
+        return "_domain";
+      }
+      str::inpl::Append(list, star + name, " ");
+    }
+    value = list;
+    return true;
+  }
+};
+
 TVO_MODULE(core_checks, "") {
   new CheckInt;
   new CheckIp;
   new CheckEmail;
+  new CheckDomain;
+  new CheckDomainList;
 }
 
 }  // namespace

@@ -16,9 +16,17 @@
       <input type="hidden" name="sok" value="ok"/>
       <xsl:if test="@wanted"><input type="hidden" name="wanted" value="{@wanted}"/></xsl:if>
       <xsl:for-each select="tparams/elid | tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
-      <xsl:for-each select="metadata/form//field/input[@type = 'hidden']"><input type="hidden" name="{@name}" value="{/doc/*[name() = current()/@name][1]}"/></xsl:for-each>
+      <xsl:for-each select="metadata/form//field/input[@type = 'hidden']"><input type="hidden" name="{@name}" value="{/doc/*[name() = current()/@name][last()]}"><xsl:call-template name="conditions"/></input></xsl:for-each>
       <xsl:for-each select="metadata/form/page | metadata/form/field">
         <xsl:choose>
+          <!-- What few people change opens on a click, or when something in it was refused. -->
+          <xsl:when test="self::page[@collapsed = 'yes']">
+            <details id="page-{@name}">
+              <xsl:if test="field/*/@name = /doc/error/@object"><xsl:attribute name="open">open</xsl:attribute></xsl:if>
+              <summary><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></summary>
+              <xsl:apply-templates select="field"/>
+            </details>
+          </xsl:when>
           <xsl:when test="self::page">
             <fieldset id="page-{@name}">
               <legend><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></legend>
@@ -109,6 +117,11 @@
     </div>
   </xsl:template>
 
+  <xsl:template name="conditions">
+    <xsl:if test="if"><xsl:attribute name="data-if"><xsl:for-each select="if"><xsl:value-of select="concat(@value, '=', @hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+    <xsl:if test="else"><xsl:attribute name="data-else"><xsl:for-each select="else"><xsl:value-of select="concat(@hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+  </xsl:template>
+
   <xsl:template name="common">
     <xsl:attribute name="id">in-<xsl:value-of select="@name"/></xsl:attribute>
     <xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute>
@@ -123,8 +136,7 @@
     <xsl:if test="@required = 'yes'"><xsl:attribute name="required">required</xsl:attribute></xsl:if>
     <xsl:if test="@maxlength"><xsl:attribute name="maxlength"><xsl:value-of select="@maxlength"/></xsl:attribute></xsl:if>
     <xsl:if test="@readonly = 'yes'"><xsl:attribute name="readonly">readonly</xsl:attribute></xsl:if>
-    <xsl:if test="if"><xsl:attribute name="data-if"><xsl:for-each select="if"><xsl:value-of select="concat(@value, '=', @hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
-    <xsl:if test="else"><xsl:attribute name="data-else"><xsl:for-each select="else"><xsl:value-of select="concat(@hide, ';')"/></xsl:for-each></xsl:attribute></xsl:if>
+    <xsl:call-template name="conditions"/>
     <xsl:if test="@setvalues"><xsl:attribute name="data-setvalues">yes</xsl:attribute></xsl:if>
     <xsl:if test="@check and not(string(@zoom))">
       <xsl:attribute name="data-check"><xsl:value-of select="@check"/></xsl:attribute>
@@ -168,14 +180,16 @@
   </xsl:template>
 
   <xsl:template match="select" mode="input">
-    <xsl:variable name="value" select="/doc/*[name() = current()/@name][1]"/>
+    <xsl:variable name="multiple" select="@type = 'multiple'"/>
+    <xsl:variable name="value" select="/doc/*[name() = current()/@name][$multiple or position() = 1]"/>
     <select>
       <xsl:call-template name="common"/>
-      <xsl:if test="@type = 'multiple'"><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
+      <!-- Under such a name all values count, not only the last. -->
+      <xsl:if test="$multiple"><xsl:attribute name="name"><xsl:value-of select="@name"/>[]</xsl:attribute><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
       <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*">
         <xsl:variable name="key"><xsl:choose><xsl:when test="@key"><xsl:value-of select="@key"/></xsl:when><xsl:otherwise><xsl:value-of select="."/></xsl:otherwise></xsl:choose></xsl:variable>
         <option value="{$key}">
-          <xsl:if test="$key = $value or ../../metadata//select[@name = current()/../@name and @type = 'multiple'] and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
+          <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
             <xsl:when test="self::msg"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
             <xsl:otherwise><xsl:value-of select="."/></xsl:otherwise>

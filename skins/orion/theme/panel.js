@@ -133,7 +133,7 @@ const prepare = form => {
   };
   const control = name => document.getElementById(`in-${name}`) || form.elements[name];
   const apply = () => {
-    for (const part of all('.field, fieldset', form)) part.hidden = false;
+    for (const part of all('.field, fieldset, details', form)) part.hidden = false;
     for (const input of all('[data-if], [data-else]', form)) {
       const value = input.type === 'checkbox' ? (input.checked ? 'on' : 'off') : input.value;
       const rules = (input.dataset.if || '').split(';').filter(Boolean).map(rule => rule.split('='));

@@ -104,7 +104,11 @@ struct EventUserRights : GlobalEvent {
     const std::string name = input.GetProp("name");
     const auto value = name.empty() ? axo_xml::XmlNode() : form.GetRoot().FindNode(name);
     if (value) {
-      ses.SetParam(name, value.Str());
+      std::string text = value.Str();
+      if (input.GetProp("type") == "multiple")
+        for (auto more = value.Next(); more; more = more.Next())
+          if (more.Name() == name) str::inpl::Append(text, more.Str(), ", ");
+      ses.SetParam(name, text);
     } else if (!name.empty()) {
       ses.DelParam(name);
     }

@@ -147,6 +147,7 @@ void BaseConnection::ParseMultipart(const std::string& type) {
   const Body& body = Get().postdata;
 
   Texts text;
+  StringMap lists;
   size_t parts = 0;
   auto at = body.Find(first);
   if (at == std::string::npos) return;
@@ -169,11 +170,16 @@ void BaseConnection::ParseMultipart(const std::string& type) {
       const std::string name = MimeGetValue(line, "name");
       if (name.empty()) continue;
       const std::string file = MimeGetValue(line, "filename");
+      if (name.ends_with("[]")) {  // a choice of several
+        str::inpl::Append(lists[name.substr(0, name.size() - 2)], text(content), ", ");
+        break;
+      }
       set_in_param(name, file.empty() ? text(content) : file);
       if (!file.empty()) set_file(name, content);
       break;
     }
   }
+  for (const auto& [name, values] : lists) set_in_param(name, values);
 }
 
 Body Connection::body() {

@@ -1,0 +1,98 @@
+#include <libaxo/axonet.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <sys/socket.h>
+#include <tvocommonbase/network.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/action_webdomain.h>
+
+#include <algorithm>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_db::Escape;
+
+const std::string OfPresentSites =
+    " FROM webdomain_ipaddr INNER JOIN webdomain ON webdomain_ipaddr.webdomain=webdomain.id"
+    " WHERE webdomain.dropped_down='off'";
+
+// One of each family: the last that no site uses, else the one with the fewest.
+std::string LeastUsed(StringVector unused) {
+  std::string ip4, ip6;
+  const auto take = [&](const std::string& ip) { (axo_net::Ip(ip).Family() == AF_INET ? ip4 : ip6) = ip; };
+  const auto row = tvo_db::GetCache()->Query("SELECT webdomain_ipaddr.value, COUNT(*) AS val_count" + OfPresentSites +
+                                             " GROUP BY webdomain_ipaddr.value ORDER BY val_count DESC");
+  for (; !row->Eof(); row->Next())
+    if (const std::string ip = row->AsString(0); std::erase(unused, ip)) take(ip);
+  std::ranges::for_each(unused, take);
+  return str::Append(ip4, ip6, " ");
+}
+
+// Apache's test lets a foreign address pass, and the next restart then leaves it down for all sites.
+std::string Chosen(const std::string& list, const StringVector& server) {
+  StringVector words, chosen;
+  str::Split(str::Replace(list, ",", " "), " ", words);
+  for (std::string& ip : words) {
+    if (ip.empty()) continue;
+    if (!test::Ip(ip) || std::ranges::find(server, ip) == server.end())
+      throw axo_err::Value("ipaddrs", ip, "site_address", "");
+    if (std::ranges::find(chosen, ip) == chosen.end()) chosen.push_back(ip);
+  }
+  return str::Join(chosen, " ");
+}
+
+std::string UnusedBinds(std::string addresses, const std::string& port, const std::string& sites) {
+  const std::string users = "SELECT 1" + OfPresentSites + sites + " AND webdomain_ipaddr.value=";
+  std::string binds;
+  while (!addresses.empty()) {
+    const std::string ip = str::GetWord(addresses);
+    if (!ip.empty() && tvo_db::GetCache()->Query(users + Escape(ip) + " LIMIT 1")->Eof())
+      str::inpl::Append(binds, ip + ":" + port, " ");
+  }
+  return binds;
+}
+
+}  // namespace
+
+std::string ActionWebDomain::GetIpAddrs(Session& ses) {
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  const std::string addresses = ses.Param("ipsrc") == "auto" ? LeastUsed(server) : Chosen(ses.Param("ipaddrs"), server);
+  ses.SetParam("ipaddrs", addresses);
+  std::string binds = GetUnusedIp(addresses);
+  if (ses.Checked("secure")) str::inpl::Append(binds, GetUnusedBind(addresses, ses.Param("ssl_port")), " ");
+  if (!binds.empty()) ses.SetIParam("new_bind", binds);
+  return addresses;
+}
+
+std::string ActionWebDomain::GetUnusedIp(std::string addresses) {
+  return UnusedBinds(std::move(addresses), "80", "");
+}
+
+std::string ActionWebDomain::GetUnusedBind(std::string addresses, const std::string& port) {
+  return UnusedBinds(std::move(addresses), port, " AND webdomain.secure='on' AND webdomain.ssl_port=" + Escape(port));
+}
+
+void ActionWebDomain::CheckSslPort(const Record& site, const StringSet& old_addresses, const StringSet& addresses,
+                                   const std::string& old_port) {
+  const std::string port = site->SslPort;
+  if (!site->Secure || port == "443") return;
+  AXO_DEBUG(logger, "old addrs '%s'", str::Join(old_addresses, " ").c_str());
+  AXO_DEBUG(logger, "new addrs '%s'", str::Join(addresses, " ").c_str());
+
+  StringSet served = port == old_port ? old_addresses : StringSet();  // there the web server itself holds the port
+  const auto row = tvo_db::GetCache()->Query(
+      "SELECT DISTINCT value FROM webdomain_ipaddr wip INNER JOIN webdomain w ON w.id=wip.webdomain WHERE w.id<>" +
+      site->Id + " AND w.ssl_port=" + Escape(port));
+  for (; !row->Eof(); row->Next()) served.insert(row->AsString(0));
+
+  std::string busy;
+  for (const auto& ip : addresses)
+    if (!served.contains(ip) && axo_net::SockAddr(ip, site->SslPort).IsBusy(axo_net::SockAddr::Tcp))
+      str::inpl::Append(busy, ip, " ");
+  if (!busy.empty()) throw axo_err::Error("web", "ssl_port_busy", busy).add_param("port", port);
+}
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,55 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/certificate.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+bool HasCertificate(const Session& ses, const SiteCursor& site, const std::string& owner, const std::string& name) {
+  const auto choices = ListCertificates(ses, owner, site->Name);
+  for (auto choice = choices ? choices.FirstChild() : choices; choice; choice = choice.Next())
+    if (choice.GetProp("key") == name) return true;
+  return false;
+}
+
+// It is called like the site. One of that name that an earlier site has left behind serves again.
+std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std::string& owner) {
+  const std::string name = str::puny::Decode(site->Name);
+  if (HasCertificate(ses, site, owner, name)) return name;
+  StringMap params = {{"sok", "ok"},
+                      {"su", owner},
+                      {"crttype", "selfsigned"},
+                      {"name", name},
+                      {"domain", str::Append(site->Name, ses.Param("aliases"), " ")},
+                      {"email", site->Email}};
+  for (const char* unknown : {"code", "state", "city", "org", "department"}) params[unknown] = "XX";
+  tvo_api::InternalCall(ses, "sslcert.add", params);
+  return name;
+}
+
+}  // namespace
+
+axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names) {
+  const StringMap params = {{"domain_name", names}, {"su", owner}, {"slist_name", "ssl_cert"}, {"sok", "ok"}};
+  return tvo_api::InternalCall(ses, "sslcert.domain.getlist", params).GetNode("/doc/slist[@name='ssl_cert']");
+}
+
+void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  if (site->SslCert == "selfsigned") site->SslCert = MakeSelfSigned(ses, site, owner->Name);
+  const std::string name = site->SslCert;
+  ses.SetIParam("ssl_cert_name", name);
+
+  const auto files = tvo_api::InternalCall(ses, "sslcert.edit", {{"su", owner->Name}, {"elid", name}});
+  for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle"})
+    if (const auto path = files.GetNode("/doc/" + file); path && !path.Str().empty()) ses.SetIParam(file, path.Str());
+  // A call that the owner may not make answers nothing.
+  if (!ses.IHas("ssl_key") || !ses.IHas("ssl_crt")) throw axo_err::Value("ssl_cert", name, "site_certificate", "");
+
+  const std::string http2 = tvo_db::GetProp("http2_global");
+  AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());
+  ses.SetParam("http2_on", http2);
+  AXO_LOG(logger, EXT, "SSL key = '%s' crt = '%s'", ses.IParam("ssl_key").c_str(), ses.IParam("ssl_crt").c_str());
+}
+
+}  // namespace tvopriv_action_webdomain

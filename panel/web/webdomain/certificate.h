@@ -1,0 +1,16 @@
+#pragma once
+#include <web/webdomain/action_webdomain.h>
+
+#include <string>
+
+/// Sites and the store of certificates, which they reach by its functions, as the site's owner.
+namespace tvopriv_action_webdomain {
+
+/// The choice "ssl_cert" of the owner's certificates for any of these names; an empty node when there is none.
+axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names);
+
+/// For the save of a site with HTTPS: makes the certificate when the site asks for a "selfsigned" one, and leaves the
+/// paths of its files in the internal parameters `ssl_crt`, `ssl_key`, and with a chain `ssl_bundle`, `ssl_crtbundle`.
+void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& owner);
+
+}  // namespace tvopriv_action_webdomain

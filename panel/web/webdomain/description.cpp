@@ -1,0 +1,59 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <web/web_misc.h>
+#include <web/webdomain/description.h>
+#include <web/webdomain/limits.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_db::Escape;
+
+std::string FirstColumn(const std::string& sql) {
+  std::string words;
+  for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
+    str::inpl::Append(words, row->AsString(0), " ");
+  return words;
+}
+
+}  // namespace
+
+std::string ActionWebDomain::GetIpAddrsById(const std::string& id) {
+  return FirstColumn("SELECT value FROM webdomain_ipaddr WHERE webdomain = " + Escape(id));
+}
+
+std::string ActionWebDomain::GetAliasesById(const std::string& id, const std::string& name) {
+  return FirstColumn("SELECT name FROM webdomain_alias WHERE webdomain = " + Escape(id) +
+                     " AND name != " + Escape(name));
+}
+
+std::string ListenList(std::string addresses, const std::string& port) {
+  std::string list;
+  while (!addresses.empty()) str::inpl::Append(list, web::DecorateIp(str::GetWord(addresses)) + ":" + port, " ");
+  return list;
+}
+
+DomainAddrs GetAddrsDomain(const SiteCursor& site) {
+  const std::string addresses = ActionWebDomain::GetIpAddrsById(site->Id), port = site->SslPort;
+  return {ListenList(addresses, "80"), port.empty() ? "" : ListenList(addresses, port)};
+}
+
+bool HasSSL(const SiteCursor& site) {
+  return FirstColumn("SELECT secure FROM webdomain WHERE id=" + Escape(site->Id)) == "on";
+}
+
+std::string GetAliases(const SiteCursor& site) {
+  StringSet names;
+  str::Split(ActionWebDomain::GetAliasesById(site->Id, site->Name), " ", names);
+  return str::Join(names, " ");
+}
+
+void AddFPMInfo(Session& ses, const std::string& owner_id) {
+  if (!tvo_api::HasFeature("has_any_php_fpm")) return;
+  ses.SetIParam("php_fcgi_nginxfpm", FirstColumn("SELECT COUNT(*) FROM webdomain WHERE users = " + Escape(owner_id) +
+                                                 " AND php = 'on' AND php_mode = " + Escape(PhpModeFpm) +
+                                                 " AND dropped_down = 'off' AND active = 'on'"));
+}
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,118 @@
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/fileoperations.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/docroot.h>
+#include <web/webdomain/request.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using axo_file::ConcatPath;
+using axo_file::safe::Folder;
+
+const std::string Skeleton = "www.skel";
+const std::string Statistics = "webstat";
+
+axo_file::Attrs OwnedBy(const UserCursor& owner, int mode = -1) {
+  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(owner->Uid)),
+                         static_cast<axo_file::GidType>(int(owner->Gid)));
+}
+
+std::string WithSiteName(const std::string& page, const SiteCursor& site) {
+  return str::Replace(page, "__SITE__", str::puny::Decode(site->Name));
+}
+
+void CopySkeleton(const Folder& parent, const std::string& leaf, const SiteCursor& site, const UserCursor& owner) {
+  new axo_job::safe::CopyFile(Folder("etc"), Skeleton, parent, leaf, OwnedBy(owner));
+  const std::string page = "index.html", original = "etc/" + Skeleton + "/" + page;
+  const axo_file::Info info(original, axo_file::IgnoreMissed);
+  const Folder docroot = parent.GetFolder(leaf);
+  if (info.IsMissed() || !info.IsFile() || !docroot) return;
+  // The copy is the user's already, and by now may be any file: root doesn't write into it.
+  docroot.Remove(page, false);
+  docroot.MkFile(page, OwnedBy(owner, info.GetAttrs().mode())).Write(WithSiteName(axo_file::Read(original), site));
+}
+
+void MakeDocRoot(const Folder& parent, const std::string& leaf, const SiteCursor& site, const UserCursor& owner,
+                 bool empty) {
+  const std::string unicode = str::puny::Decode(site->Name);
+  const bool linked =
+      site->Name != unicode && site->DocRoot == ChooseDocRoot(owner, site->Name, "") && parent.Info(unicode).IsMissed();
+  tvo_api::NoteUnfinished("webdomain", site->Name,
+                          {{"owner", owner->Name}, {"new_docroot", site->DocRoot}, {"link", linked ? unicode : ""}});
+  if (!empty && Folder("etc/" + Skeleton)) {
+    CopySkeleton(parent, leaf, site, owner);
+  } else {
+    new axo_job::safe::CreateDir(parent, leaf, OwnedBy(owner, 0755));
+  }
+  if (linked) new axo_job::safe::SymLink(parent, unicode, leaf);
+}
+
+void MakeStatistics(const Folder& docroot, const SiteCursor& site, const UserCursor& owner) {
+  const std::string path = "etc/templates/webstat.default";
+  std::string page = axo_file::ReadE(path + site->AnalyzerLang);
+  if (page.empty()) page = axo_file::ReadE(path);
+  new axo_job::safe::CreateDir(docroot, Statistics, OwnedBy(owner, 0755));
+  const Folder folder = docroot.GetFolder(Statistics);
+  if (!folder) throw axo_err::Access("docroot", site->DocRoot);
+  new axo_job::safe::CreateFile(folder, "index.html", WithSiteName(page, site), OwnedBy(owner, 0644));
+}
+
+}  // namespace
+
+std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home) {
+  if (home.empty()) return ConcatPath(ConcatPath(owner->Home, "www"), site);
+  if (!IsQuotablePath(home)) throw axo_err::Value("home", home, "site_path", "");
+  const std::string docroot = ConcatPath(owner->Home, home);
+  const auto has = [&docroot](const char* step) { return (docroot + "/").find(step) != std::string::npos; };
+  if (has("/../") || has("/./") || !axo_file::IsChild(owner->Home, docroot)) throw axo_err::Access("home", home);
+  return docroot;
+}
+
+Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty) {
+  const Folder home = owner->GetHome();
+  const auto [path, leaf] = axo_file::SplitPath(owner->GetHomeRelPath(site->DocRoot));
+  if (leaf.empty()) throw axo_err::Access("docroot", site->DocRoot);
+  const Folder parent = safe_file::JobCreateOddDir(home, path, OwnedBy(owner, 0755));
+  const auto entry = parent.Info(leaf);
+  if (entry.IsMissed()) MakeDocRoot(parent, leaf, site, owner, empty);
+
+  // A link may lead anywhere in the home.
+  const bool openable =
+      entry.IsMissed() || entry.IsDir() || (entry.IsLink() && axo_file::IsChild(owner->Home, site->DocRoot));
+  const Folder docroot = openable ? home.GetFolder(ConcatPath(path, leaf)) : Folder();
+  if (!docroot) throw axo_err::Access("docroot", site->DocRoot);
+  return docroot;
+}
+
+void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner, const Folder& docroot) {
+  const std::string analyzer = site->Analyzer, before = ses.Has("elid") ? ses.OldValue("analyzer") : "off";
+  ses.SetIParam("statdir", ConcatPath(site->DocRoot, Statistics));
+  ses.SetIParam("statdir_rel", Statistics);
+  if (analyzer != "off")
+    ses.SetIParam("WebstatEncoding", axo_cf::GetParam(analyzer == "awstats" ? "AwstatsEncoding" : "WebalizerEncoding"));
+  if (analyzer == before) return;
+
+  AXO_DEBUG(logger, "Analyzer data folder '%s'", ses.IParam("statdir").c_str());
+  new axo_job::safe::MoveFile(docroot, Statistics, docroot, Statistics + "." + before);
+  if (const std::string kept = Statistics + "." + analyzer; !docroot.Info(kept).IsMissed()) {
+    new axo_job::safe::MoveFile(docroot, kept, docroot, Statistics);
+  } else if (analyzer != "off") {
+    MakeStatistics(docroot, site, owner);
+  }
+}
+
+void DropUnfinishedDocRoot(StringMap facts) {
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (facts["new_docroot"].empty() || !owner->Name.Lookup(facts["owner"])) return;
+  const auto [parent, leaf] = safe_file::SplitAbsPath(owner, facts["new_docroot"]);
+  if (!parent) return;
+  new axo_job::safe::RemoveFile(parent, leaf);
+  if (!facts["link"].empty()) new axo_job::safe::RemoveFile(parent, facts["link"]);
+}
+
+}  // namespace tvopriv_action_webdomain

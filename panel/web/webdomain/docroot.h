@@ -1,0 +1,27 @@
+#pragma once
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axotypes.h>
+#include <web/webdomain/action_webdomain.h>
+
+#include <string>
+
+/// A site's folder in its owner's home. Every change is a job, and none replaces anything of the owner's.
+namespace tvopriv_action_webdomain {
+
+/// The absolute path for a new site. `home` is relative to the owner's home, and empty for "www/NAME". Throws
+/// axo_err::Access when it leads out of there, axo_err::Value when a web server would misread it.
+std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home);
+
+/// Opens the site's folder. A missing one is made, with the first page unless `empty`. Throws axo_err::Access when
+/// something else stands in its place.
+axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& owner, bool empty);
+
+/// Tells the hooks where the statistics lie. When the site gets another analyzer, the reports of the old one are set
+/// aside, and come back with it.
+void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner,
+                       const axo_file::safe::Folder& docroot);
+
+/// After a crash, for a site that never got its row: removes the folder that ObtainDocRoot had made for it.
+void DropUnfinishedDocRoot(StringMap facts);
+
+}  // namespace tvopriv_action_webdomain

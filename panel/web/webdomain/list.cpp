@@ -1,0 +1,127 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <web/php/php.h>
+#include <web/webdomain/action_webdomain.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_db::Escape;
+
+// A site has a row for each of its addresses.
+const std::string Sites =
+    "SELECT webdomain.id, webdomain.name, users.name, webdomain.docroot, users.home, webdomain.php, "
+    "webdomain.php_mode, webdomain.secure, webdomain.cgi, webdomain.active, webdomain.analyzer, webdomain.foreground, "
+    "webdomain.php_cgi_version, iw.value FROM webdomain LEFT JOIN users ON webdomain.users = users.id "
+    "LEFT JOIN webdomain_ipaddr iw ON iw.webdomain = webdomain.id";
+enum Column { Id, Name, Owner, DocRoot, Home, Php, PhpMode, Secure, Cgi, Active, Analyzer, Foreground, Version, Ip };
+
+void AddSite(Session& ses, const axo_db::QueryPtr& row, const StringMap& php_versions) {
+  const auto on = [&row](Column column) { return row->AsString(column) == "on"; };
+  ses.NewElem();
+  ses.AddChildNode("name", row->AsString(Name));
+  std::string docroot = row->AsString(DocRoot);
+  if (ses.auth.level() > axo_access::User) {
+    ses.AddChildNode("owner", row->AsString(Owner));
+  } else {
+    str::GetWord(docroot, row->AsString(Home));
+  }
+  ses.AddChildNode("docroot", docroot);
+  if (on(Secure)) ses.AddChildNode("secure", "on");
+  const bool php = on(Php);
+  if (php) ses.AddChildNode("php", "");
+  ses.AddChildNode("php_mode", php ? row->AsString(PhpMode) : "php_mode_nophp");
+  if (php) {
+    auto version = php_versions.find(row->AsString(Version));
+    if (version == php_versions.end()) version = php_versions.find("native");
+    if (version != php_versions.end()) ses.AddChildNode("php_version", version->second);
+  }
+  if (on(Cgi)) ses.AddChildNode("cgi", "");
+  ses.AddChildNode("active", row->AsString(Active));
+  ses.AddChildNode("analyzer", row->AsString(Analyzer));
+  if (on(Foreground)) ses.AddChildNode("foreground", "");
+}
+
+void TellOfDroppedSites(Session& ses) {
+  using Banner = Session::Banner;
+  if (tvo_db::GetCache()->Query("SELECT count(*) FROM webdomain WHERE dropped_down='on'")->Int() > 0)
+    ses.NewBanner("webdomain_has_bad", Banner::Error).SetLink("webdomain.bad", Banner::Func);
+}
+
+UserCursor GetUser(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
+}
+
+}  // namespace
+
+ActionWebDomain::ActionWebDomain()
+    : NameKeyed("webdomain", axo_access::AccessUser, *tvo_db::GetCache()),
+      happy_filter_(this),
+      aliases_(this),
+      config_values_(this) {}
+
+bool ActionWebDomain::CheckAccess(const tvo_api::Authen& who) const {
+  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(GetUser(who.name()), "webdomains") != "0";
+}
+
+void ActionWebDomain::List(Session& ses) const {
+  const bool dropped = ses.Checked("webreconfigure"), super = ses.auth.level() >= axo_access::Super;
+  if (dropped && !super) throw axo_err::Access("function", name()).add_message("msgval", name());
+  if (!dropped && super) TellOfDroppedSites(ses);
+
+  std::string sql = Sites + " WHERE webdomain.dropped_down=" + Escape(dropped ? "on" : "off") + " AND users.level = 16";
+  if (ses.auth.level() < axo_access::Admin) sql += " AND users.name = " + Escape(ses.auth.name());
+  StringMap php_versions;
+  if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);
+
+  for (const auto row = cache().Query(AddFilter(ses, sql) + " ORDER BY webdomain.id"); !row->Eof();) {
+    AddSite(ses, row, php_versions);
+    StringSet addresses;
+    for (const std::string id = row->AsString(Id); !row->Eof() && row->AsString(Id) == id; row->Next())
+      if (!row->IsNull(Ip)) addresses.insert(row->AsString(Ip));
+    if (!addresses.empty()) ses.AddChildNode("ipaddr", str::Join(addresses, ", "));
+  }
+}
+
+void ActionWebDomainBad::List(Session& ses) const {
+  tvo_api::SessionConnection connection(ses);
+  connection.set_param("webreconfigure", "on");
+  const auto sites = tvo_api::InternalCall(connection, ses.auth, tvo_api::GetAction("webdomain"));
+  for (const auto& site : sites.GetNodes("/doc/elem")) ses.xml.GetRoot().AppendChild(site);
+}
+
+UserCursor ActionWebDomain::HappyFilter::GetOwnerByElid(Session&, const std::string& elid) const {
+  const auto site = tvo_db::GetCache()->Get<Domain>();
+  if (!site->Name.Lookup(elid)) throw axo_err::Missed(site->name(), elid);
+  return GetOwner(site);
+}
+
+UserCursor GetOwner(const SiteCursor& site) {
+  return tvo_db::GetCache()->Get<tvo_db::User>(site->User.AsString());
+}
+
+UserCursor ChooseOwner(const Session& ses, const std::string& name) {
+  const int level = ses.auth.level();
+  if (level <= axo_access::User) return GetUser(ses.auth.name());
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  const bool known = owner->Name.Lookup(name);
+  // A reseller doesn't learn which names others have.
+  if (level < axo_access::Admin && !(known && owner->Owner.AsString() == ses.auth.ext("id")))
+    throw axo_err::Access("owner", name);
+  if (!known) throw axo_err::Missed(owner->name(), name);
+  if (owner->Level != axo_access::User) throw axo_err::Access("owner", name);
+  return owner;
+}
+
+UserCursor ActionWebDomain::FindSiteAndOwner(Session& ses, const Record& site) const {
+  const std::string elid = ses.Param("elid");
+  if (elid.empty()) return ChooseOwner(ses, ses.Param("owner"));
+  if (!FindAndCheck(ses, site, elid)) throw axo_err::Missed("webdomain", elid);
+  return GetOwner(site);
+}
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,75 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/action_webdomain.h>
+#include <web/webdomain/request.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_db::Escape;
+
+bool AnyAlias(const std::string& condition) {
+  const std::string aliases = "SELECT 1 FROM webdomain_alias a INNER JOIN webdomain w ON w.id=a.webdomain WHERE ";
+  return !tvo_db::GetCache()->Query(aliases + condition + " LIMIT 1")->Eof();
+}
+
+// Apache takes the first host that matches: one user's "*.a.example" would answer for another's "b.a.example".
+bool MeetsStrangersWildcard(const std::string& name, const UserCursor& owner) {
+  const std::string strangers = " AND w.users<>" + owner->Id;
+  if (name.starts_with("*.") && AnyAlias("a.name LIKE " + Escape("%" + name.substr(1)) + strangers)) return true;
+  std::string wildcards;
+  for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
+    str::inpl::Append(wildcards, Escape("*" + name.substr(dot)), ", ");
+  return AnyAlias("a.name IN (" + wildcards + ")" + strangers);
+}
+
+}  // namespace
+
+void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, const UserCursor& owner) {
+  const std::string others = id.empty() ? "" : " AND a.webdomain<>" + id;
+  for (std::string names = str::Append(ses.Param("name"), ses.Param("aliases"), " "); !names.empty();) {
+    const std::string name = str::GetWord(names);
+    if (AnyAlias("a.name=" + Escape(name) + others) || MeetsStrangersWildcard(name, owner))
+      throw axo_err::Exists("aliases", name);
+  }
+}
+
+void ActionWebDomain::FormValidate(Session& ses) const {
+  if (!ses.IsSubmitted()) return;
+  // The site would not be saved, but the plug-ins would take it for saved.
+  if (ses.IsSetValues()) throw axo_err::Value("sv_field", ses.Param("sv_field"));
+  const Record site = GetCursor();
+  const UserCursor owner = FindSiteAndOwner(ses, site);
+  CompleteRequest(ses, site, owner);
+  const std::string name = ses.Param("name");
+  if (site->Eof() && GetCursor()->Name.Lookup(name)) throw axo_err::Exists("name", name);
+  CheckNames(ses, site->Eof() ? "" : site->Id.AsString(), owner);
+}
+
+void ActionWebDomain::Aliases::Execute(Session& ses) const {
+  const auto row = tvo_db::GetCache()->Query(
+      "SELECT w.name, wa.name FROM webdomain w INNER JOIN webdomain_alias wa ON w.id=wa.webdomain ORDER BY w.name");
+  for (std::string site; !row->Eof(); row->Next()) {
+    if (site != row->AsString(0)) {
+      site = row->AsString(0);
+      ses.NewElem();
+      ses.AddChildNode("name", site);
+    }
+    ses.AddChildNode("alias", row->AsString(1));
+  }
+}
+
+void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
+  for (const char* param : {"elid", "owner"})
+    if (ses.Param(param).empty()) throw axo_err::Value(param, "");
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  owner->AssertByName(ses.Param("owner"));
+  const std::string elid = ses.Param("elid");
+  if (!list_->FindAndCheck(ses, list_->GetCursor(), elid))
+    throw axo_err::Missed("webdomain", str::puny::TryDecode(elid).value_or(elid));
+  ses.SetParam("owner", owner->Name);
+  ses.SetIParam("owner", owner->Id);
+}
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,237 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/connection.h>
+#include <web/php/php.h>
+#include <web/webdomain/description.h>
+#include <web/webdomain/limits.h>
+#include <web/webdomain/request.h>
+
+#include <algorithm>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+// ---- Checks. Each leaves a good value in its normal form.
+
+bool Switch(std::string& value) {
+  return value == "on" || value == "off";
+}
+
+bool Word(std::string& value) {
+  return std::ranges::all_of(value, [](char c) { return test::isAlphaDigit(c) || c == '.' || c == '_' || c == '-'; });
+}
+
+bool Words(std::string& value) {
+  StringVector words;
+  str::Split(value, " ", words);
+  value = str::Join(words, " ");
+  return std::ranges::all_of(words, Word);
+}
+
+template <long Least, long Most = 999'999'999>
+bool Number(std::string& value) {
+  const long number = str::Int(value);
+  if (value.size() > 9 || !test::Numeric(value) || number < Least || number > Most) return false;
+  value = str::Str(number);
+  return true;
+}
+
+bool SslPort(std::string& value) {
+  return Number<1, 65535>(value) && value != "80";
+}
+
+bool Certificate(std::string& value) {
+  return IsQuotable(value);
+}
+
+// A site's name is also that of its files, and a reverse zone can hold a slash.
+bool SiteName(std::string& value) {
+  return test::Domain(value) && value.find('/') == std::string::npos;
+}
+
+bool PhpMode(std::string& value) {
+  return value.empty() || IsPhpMode(value);
+}
+
+// ---- The fields
+
+struct Rule {
+  const char* name;
+  const char* otherwise;  // the default, unless OwnDefaults has one
+  bool (*check)(std::string&);
+  const char* desc = "";      // what the user is told
+  StringVector choices = {};  // in place of a check
+};
+
+const Rule Rules[] = {
+    {"email", "", test::Email, "email"},
+    {"charset", "off", Word, "site_words"},
+    {"dirindex", "index.php index.html", Words, "site_words"},
+    {"secure", "off", Switch},
+    {"ssl_port", "443", SslPort, "site_port"},
+    {"ssl_cert", "selfsigned", Certificate},
+    {"redirect_http", "off", Switch},
+    {"hsts", "on", Switch},
+    {"autosubdomain", "off", nullptr, "", {"off", "autosubdomain_dir", "autosubdomain_subdir"}},
+    {"foreground", "off", Switch},
+    {"ssi", "on", Switch},
+    {"php", "off", Switch},
+    {"php_mode", "", PhpMode},
+    {"php_cgi_version", "native", Word},
+    {"basedir", "on", Switch},
+    {"cgi", "off", Switch},
+    {"cgi_ext", ".cgi", Words, "site_words"},
+    {"log_access", "on", Switch},
+    {"log_error", "on", Switch},
+    {"rotation_period", "", Word},
+    {"rotation_size", "100", Number<0>, "int"},
+    {"rotation_count", "10", Number<0>, "int"},
+    {"analyzer", "off", nullptr, "", {"off", "awstats", "webalizer"}},
+    {"analyzer_period", "", Word},
+    {"analyzer_lang", "", Word},
+    {"srv_gzip", "off", Switch},
+    {"gzip_level", "5", Number<1, 9>, "site_gzip"},
+    {"srv_cache", "off", Switch},
+    {"expire_period", "1", Number<0>, "int"},
+    {"expire_times",
+     "expire_times_d",
+     nullptr,
+     "",
+     {"expire_times_s", "expire_times_m", "expire_times_h", "expire_times_d", "expire_times_max"}},
+    {"ddosshield", "off", Switch},
+    {"nginx_limitrequest", "25", Number<1>, "int"},
+    {"nginx_burstrequest", "100", Number<0>, "int"},
+    // No columns: the mode of PHP says which of them becomes the site's version, and what the addresses are.
+    {"php_apache_version", "native", Word},
+    {"php_fpm_version", "native", Word},
+    {"php_cloudlinux_version", "native", Word},
+    {"php_lsapi_version", "native", Word},
+    {"php_native_version", "native", Word},
+    {"ipsrc", "manual", nullptr, "", {"auto", "manual"}},
+};
+
+const Rule& RuleOf(const std::string& field) {
+  const auto rule = std::ranges::find_if(Rules, [&field](const Rule& one) { return field == one.name; });
+  axo_err::Assert(rule != std::end(Rules), "A site has no such field");
+  return *rule;
+}
+
+bool Passes(const Rule& rule, std::string& value) {
+  return rule.check ? rule.check(value) : std::ranges::find(rule.choices, value) != rule.choices.end();
+}
+
+// His default, else the first that he may use. Without any, the check of his limits is left to say no.
+std::string DefaultPhpMode(const Session& ses, const UserCursor& owner) {
+  StringVector modes = AllowedPhpModes(owner);
+  if (modes.empty() && ses.Checked("php")) modes = ServerPhpModes();
+  const std::string preferred = tvo_limit::GetLimit(owner, "php_mode");
+  if (std::ranges::find(modes, preferred) != modes.end()) return preferred;
+  return modes.empty() ? "" : modes.front();
+}
+
+StringMap OwnDefaults(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  StringMap defaults = {{"email", "webmaster@" + ses.Param("name")},
+                        {"php_mode", DefaultPhpMode(ses, owner)},
+                        {"php_apache_version", php::GetApacheVersion()},
+                        {"php_fpm_version", GetPreference(owner, "php_fpm_version", "native")},
+                        {"php_cloudlinux_version", GetPreference(owner, "cl_php", "native")}};
+  if (!site->Eof()) {
+    defaults["php_lsapi_version"] = site->PhpCgiVersion;
+    return defaults;
+  }
+  for (const char* field : {"charset", "dirindex", "php_cgi_version", "php_lsapi_version"})
+    defaults[field] = GetPreference(owner, field, DefaultValue(field));
+  if (ses.Param("ipaddrs").empty()) defaults["ipsrc"] = "auto";
+  return defaults;
+}
+
+// Empty when the default is to hold.
+std::string Asked(const Session& ses, const SiteCursor& site, const Rule& rule, const StringSet& unanswered) {
+  const axo_db::Field* column = site->FieldByName(rule.name);
+  if (!column || column->info().access_write & 1u << ses.auth.level()) {
+    if (unanswered.contains(rule.name)) return {};
+    const std::string sent = str::Trim(ses.Param(rule.name));
+    if (ses.Has(rule.name)) return sent.empty() && rule.check == Switch ? "off" : sent;
+  }
+  return column && !site->Eof() ? column->AsString() : "";
+}
+
+void CompleteFields(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  StringSet unanswered;
+  str::Split(ses.Param("hfields"), ",", unanswered);
+  ses.DelParam("hfields");  // or the row would get other values for them than the plug-ins
+  const StringMap defaults = OwnDefaults(ses, site, owner);
+  for (const Rule& rule : Rules) {
+    std::string value = Asked(ses, site, rule, unanswered);
+    if (value.empty()) value = defaults.contains(rule.name) ? defaults.at(rule.name) : rule.otherwise;
+    if (const std::string asked = value; !Passes(rule, value)) throw axo_err::Value(rule.name, asked, rule.desc, "");
+    ses.SetParam(rule.name, value);
+  }
+}
+
+void CompleteName(Session& ses, const SiteCursor& site) {
+  const std::string asked = site->Eof() || ses.Has("name") ? ses.Param("name") : site->Name.AsString();
+  std::string name = str::Trim(asked);
+  if (!SiteName(name)) throw axo_err::Value("name", asked, "domain", "");
+  // Its files and logs would keep the old one.
+  if (!site->Eof() && site->Name != name) throw axo_err::Value("name", asked, "site_rename", "");
+  ses.SetParam("name", name);
+}
+
+void CompleteAliases(Session& ses, const SiteCursor& site) {
+  std::string aliases;
+  for (std::string rest = site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : GetAliases(site); !rest.empty();) {
+    const std::string word = str::GetWord(rest), star = word.starts_with("*.") ? "*." : "";
+    if (word.empty()) continue;
+    std::string name = word.substr(star.size());
+    if (!SiteName(name)) throw axo_err::Value("aliases", word, "domain", "");
+    str::inpl::Append(aliases, star + name, " ");
+  }
+  ses.SetParam("aliases", aliases);
+}
+
+// The plug-ins tell by them what has changed. The form's own are only there for requests from outside, and not whole.
+void SetOldValues(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  const bool is_new = site->Eof();
+  const auto set = [&](const std::string& name, const std::string& value) { ses.SetIParam("oldvalue_" + name, value); };
+  for (const auto column : site->desc().fields)
+    set(column->name, is_new ? "" : site->FieldByName(column->name)->AsString());
+  set("aliases", is_new ? "" : GetAliases(site));
+  set("ipaddrs", is_new ? "" : ActionWebDomain::GetIpAddrsById(site->Id));
+  set("owner", is_new ? "" : owner->Name.AsString());
+  set("home", is_new ? "" : owner->Home.AsString());
+}
+
+}  // namespace
+
+void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  // With it the plug-ins take the site's names for unchanged, and would go on serving those that it gives up.
+  if (!ses.conn.isInternal() && ses.auth.level() < axo_access::Super) ses.DelParam("webreconfigure");
+  SetOldValues(ses, site, owner);
+  CompleteName(ses, site);
+  CompleteAliases(ses, site);
+  CompleteFields(ses, site, owner);
+  if (!ses.Has("ipaddrs")) ses.SetParam("ipaddrs", ses.OldValue("ipaddrs"));
+  ses.SetParam("owner", owner->Name);
+  // A box that these hide asks no web server for its feature. What is on must be served; the limits say who may.
+  for (const char* flag : {"limit_ssl", "limit_cgi", "php_enable"}) ses.SetParam(flag, "on");
+}
+
+std::string DefaultValue(const std::string& field) {
+  return RuleOf(field).otherwise;
+}
+
+StringVector Choices(const std::string& field) {
+  return RuleOf(field).choices;
+}
+
+bool IsQuotable(const std::string& text) {
+  const auto is_control = [](unsigned char c) { return c < ' ' || c == 0x7F; };
+  return std::ranges::none_of(text, is_control) && text.find_first_of("\"\\${}") == std::string::npos;
+}
+
+bool IsQuotablePath(const std::string& path) {
+  return IsQuotable(path) && path.find_first_of("#*?[%") == std::string::npos && test::Const<test::Path>(path);
+}
+
+}  // namespace tvopriv_action_webdomain

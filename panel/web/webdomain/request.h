@@ -1,0 +1,26 @@
+#pragma once
+#include <web/webdomain/action_webdomain.h>
+
+#include <string>
+
+/// What a request may say of a site. Its values end up in files that root reads, and the page's own checks see neither
+/// hidden fields nor calls from other modules.
+namespace tvopriv_action_webdomain {
+
+/// Makes a whole, checked form of a sent one, whoever sent it. A field that is missing, or that the caller may not
+/// write, gets the stored value, or its default for a new site, for which `site` has no record. Each good value is set
+/// anew in its normal form: only such parameters reach a template. The stored values become the request's old values.
+///
+/// Throws axo_err::Value with the field's name. The addresses are left to ActionWebDomain::GetIpAddrs.
+void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& owner);
+
+/// A field's default as far as it depends on neither name nor owner, and its choices where they are always the same.
+std::string DefaultValue(const std::string& field);
+StringVector Choices(const std::string& field);
+
+/// Whether a text can stand between quotes in a web server's configuration, and be read there as nothing but text.
+bool IsQuotable(const std::string& text);
+/// The same for a path, which Apache also reads as a pattern. It says nothing about where the path leads.
+bool IsQuotablePath(const std::string& path);
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,194 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvoapi/unfinished.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/certificate.h>
+#include <web/webdomain/description.h>
+#include <web/webdomain/docroot.h>
+#include <web/webdomain/limits.h>
+
+#include <algorithm>
+
+// The save of a site. The request is whole and checked by now, and the row has its values.
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_api::HasFeature;
+
+// The plug-ins and the limits read the request, everybody else the row.
+void Override(Session& ses, axo_db::Field& field, const std::string& value) {
+  field.Set(value);
+  ses.SetParam(field.info().name, value);
+}
+
+StringSet Words(const std::string& list) {
+  StringSet words;
+  str::Split(list, " ", words);
+  return words;
+}
+
+// A site that comes from another owner keeps what the new one may use.
+void KeepToRights(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  AXO_DEBUG(logger, "%s", "Check owner limits for datapass");
+  if (tvo_limit::GetLimit(owner, "ssl") != "on") Override(ses, site->Secure, "off");
+  if (tvo_limit::GetLimit(owner, "cgi") != "on") Override(ses, site->Cgi, "off");
+  if (!std::ranges::count(AllowedPhpModes(owner), site->PhpMode.AsString())) Override(ses, site->Php, "off");
+}
+
+// Settings that exclude each other, or that this server can't serve.
+void Reconcile(Session& ses, const SiteCursor& site) {
+  if (site->Foreground) Override(ses, site->AutoSubdomain, "off");
+  // Such a mode has no limit either, which would say no.
+  if (site->Php && !std::ranges::count(ServerPhpModes(), site->PhpMode.AsString()))
+    throw axo_err::Error("web", "php_mode", site->PhpMode);
+  const bool fpm = site->Php && site->PhpMode == PhpModeFpm;
+  if (fpm) Override(ses, site->Cgi, "off");
+  site->ApacheUsed = site->Php && !fpm;
+  if (!site->Cgi && !site->Php && !HasFeature("nginx")) {
+    Override(ses, site->SrvCache, "off");
+    site->ExpirePeriod = 0;
+    site->ExpireTimes.SetNull();
+  }
+}
+
+void SetPhpVersion(Session& ses, const SiteCursor& site) {
+  const std::string mode = site->PhpMode;
+  const bool cgi = mode == "php_mode_cgi" || mode == "php_mode_fcgi_apache";
+  if (!site->Php) {
+    site->PhpCgiVersion = "native";
+  } else if (HasFeature("altphp")) {
+    if (cgi) site->PhpCgiVersion = ses.Param("php_cgi_version");
+    if (mode == "php_mode_mod") site->PhpCgiVersion = ses.Param("php_apache_version");
+    if (mode == PhpModeFpm) site->PhpCgiVersion = ses.Param("php_fpm_version");
+  } else if (HasFeature("php_cl")) {
+    const char* other = mode == "php_mode_lsapi" ? "php_lsapi_version" : "php_native_version";
+    site->PhpCgiVersion = ses.Param(cgi ? "php_cloudlinux_version" : other);
+  } else {
+    Override(ses, site->PhpCgiVersion, "native");
+  }
+}
+
+void Describe(Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  ses.SetIParam("owner", owner->Id);
+  ses.SetParam("uid", owner->Uid);
+  ses.SetParam("gid", owner->Gid);
+  ses.SetParam("preset", owner->Preset);
+  ses.SetParam("home", owner->Home);
+  ses.SetParam("docroot", site->DocRoot);
+  ses.SetParam("active", site->Active);
+  ses.SetParam("enabled", site->Active);
+  // Apache's plug-in must know which handler to take out.
+  if (!site->Cgi) ses.SetParam("cgi_ext", ses.OldValue("cgi_ext"));
+  if (site->Secure && ses.OldValue("secure") == "off") ses.SetIParam("enable_ssl", "on");
+  if (ses.OldValue("secure") == "on") ses.SetIParam("old_ssl_port", ses.OldValue("ssl_port"));
+  AddFPMInfo(ses, owner->Id);
+}
+
+/// Leaves the site one row of that table for each wanted value, and returns the values that it had.
+template <class Table, class Column>
+StringSet StoreValues(const SiteCursor& site, Column Table::*column, StringSet wanted) {
+  const auto cache = tvo_db::GetCache();
+  const auto row = cache->Get<Table>();
+  Column& value = (*row).*column;
+  StringSet before;
+  const auto stored =
+      cache->Query("SELECT id, " + value.info().name + " FROM " + row->name() + " WHERE webdomain=" + site->Id);
+  for (; !stored->Eof(); stored->Next()) {
+    before.insert(stored->AsString(1));
+    if (wanted.erase(stored->AsString(1))) continue;
+    row->Assert(stored->AsString(0));
+    row->Delete();
+  }
+  for (const auto& text : wanted) {
+    row->New();
+    row->WebDomain = site->Id;
+    value = text;
+    row->Post();
+  }
+  return before;
+}
+
+void StoreAliases(Session& ses, const SiteCursor& site) {
+  StringSet names = Words(ses.Param("aliases"));
+  names.erase(site->Name);
+  ses.SetParam("aliases", str::Join(names, " "));
+  names.insert(site->Name);
+  StoreValues(site, &Alias::Name, names);
+}
+
+void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& list) {
+  const StringSet addresses = Words(list), before = StoreValues(site, &IPAddr::Value, addresses);
+  const std::string old_list = str::Join(before, " ");
+  std::string freed;
+  for (const auto& ip : before)
+    if (!addresses.contains(ip)) str::inpl::Append(freed, ip, " ");
+  AXO_DEBUG(logger, "old_ipaddrs = '%s', ipaddrs = '%s', ip_to_free = '%s'", old_list.c_str(), list.c_str(),
+            freed.c_str());
+
+  // Only a site that had HTTPS has held its port.
+  const std::string old_port = site->Secure ? ses.IParam("old_ssl_port") : "";
+  std::string unused = ActionWebDomain::GetUnusedIp(freed);
+  if (!old_port.empty() && site->SslPort.AsString() != old_port)
+    str::inpl::Append(unused, ActionWebDomain::GetUnusedBind(old_list, old_port), " ");
+  if (!unused.empty()) ses.SetIParam("unused_bind", unused);
+  ses.SetIParam("listen_on", ListenList(list, "80"));
+  ses.SetIParam("old_listen_on", ListenList(old_list, "80"));
+  ses.SetIParam("listen_ips", str::Join(addresses, " "));
+  ActionWebDomain::CheckSslPort(site, before, addresses, old_port);
+}
+
+// An address has one site that answers for unknown names.
+void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
+  const std::string id = site->Id;
+  const auto other = tvo_db::GetCache()->Query(
+      "SELECT DISTINCT w1.name, w1.name_idn FROM webdomain AS w1 LEFT JOIN webdomain_ipaddr AS ip1 ON ip1.webdomain = "
+      "w1.id WHERE w1.foreground = 'on' AND w1.id <> " +
+      id + " AND exists(SELECT ip2.id FROM webdomain_ipaddr AS ip2 WHERE ip2.webdomain = " + id +
+      " AND ip2.value = ip1.value)");
+  std::string displaced;
+  for (; !other->Eof(); other->Next()) {
+    str::inpl::Append(displaced, other->AsString(1), ", ");
+    tvo_api::InternalCall(ses, "webdomain.edit", {{"sok", "ok"}, {"foreground", "off"}, {"elid", other->AsString(0)}});
+  }
+  if (displaced.empty()) return;
+  ses.NewBanner("webdomain_foreground_off", Session::Banner::Warning)
+      .SetParam("domain", str::puny::Decode(site->Name))
+      .SetParam("value", displaced);
+}
+
+}  // namespace
+
+void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
+  const UserCursor owner = site->IsNew() ? ChooseOwner(ses, ses.Param("owner")) : GetOwner(site);
+  if (site->IsNew()) {
+    site->User = owner->Id;
+    site->DocRoot = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
+  } else if (ses.Checked("datapass")) {
+    KeepToRights(ses, site, owner);
+  }
+  site->DroppedDown = false;
+  Reconcile(ses, site);
+  SetPhpVersion(ses, site);
+
+  // These two count sites as they were: a bind that only this save asks for is a new one.
+  Describe(ses, site, owner);
+  const std::string addresses = GetIpAddrs(ses);
+  if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
+
+  site->Post();
+  CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
+  CheckLimits(ses, site, owner);
+  StoreAliases(ses, site);
+  StoreAddresses(ses, site, addresses);
+
+  tvo_api::NoteUnfinished("webdomain", site->Name);
+  PrepareStatistics(ses, site, owner, ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel")));
+  if (site->Secure) ObtainCertificate(ses, site, owner);
+  AXO_DEBUG(logger, "foreground %s %s", ses.Checked("foreground") ? "true" : "false",
+            site->Foreground ? "true" : "false");
+  if (site->Foreground && ses.auth.level() >= axo_access::Admin) DisplaceForegroundSites(ses, site);
+  ses.NewNode("docroot", site->DocRoot);
+}
+
+}  // namespace tvopriv_action_webdomain
