@@ -32,7 +32,7 @@ is_on() (
 # keep_copy FILE: keeps the file as the panel has first found it, below var/replaced. For files that are edited in place.
 keep_copy() {
   if [ -e "$1" ] && [ ! -e "var/replaced$1" ]; then
-    mkdir -p var/replaced && chmod 700 var/replaced && cp -a --parents "$1" var/replaced
+    mkdir -p "var/replaced$(dirname "$1")" && chmod 700 var/replaced && cp -a "$1" "var/replaced$1"
   fi
 }
 
