@@ -173,6 +173,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
           if (!connection.param(name).empty()) input.SetProp("required", "yes");
           continue;
         }
+        if (input.GetProp("type") == "multiple")
+          form.RemoveNodes("/doc/*[name()=" + axo_xml::EscapePropValue(name) + "]");
         auto value = form.GetRoot().FindNode(name);
         if (!value) value = form.GetRoot().AppendChild(name);
         value.SetContent(connection.param(name));
