@@ -21,6 +21,10 @@ bool IsForm(const Session& ses) {
   return type == "form" || type == "report";
 }
 
+bool IsFilter(const Session& ses) {
+  return dynamic_cast<const tvo_api::FilterAction*>(&ses.action);
+}
+
 /// A form with what was sent in place of its own values.
 class Sent : public axo_session::BaseSession {
  public:
@@ -38,7 +42,9 @@ struct EventForm : tvo_api::GlobalEvent {
   void BeforeAction(Session& ses) const override {
     // A filter for somebody else comes through the page of his rights.
     const bool imposed = ses.IHas("filter_user") && ses.IsSubmitted();
-    if (!IsForm(ses) || !(imposed || tvo_api::IsSentFromOutside(ses))) return;
+    // One that a function sends for the user tells him in words what is chosen, like his own.
+    const bool filter = IsFilter(ses) && ses.IsSubmitted() && ses.auth.level() != 31 && !ses.Checked("drop");
+    if (!IsForm(ses) || !(imposed || filter || tvo_api::IsSentFromOutside(ses))) return;
     const Xml form = Form(ses);
     Check(ses, form);
     for (auto node = form.GetRoot().FirstChild(); node; node = node.Next())
@@ -112,8 +118,6 @@ struct EventFilter : tvo_api::GlobalEvent {
   }
 
  private:
-  static bool IsFilter(const Session& ses) { return dynamic_cast<const tvo_api::FilterAction*>(&ses.action); }
-
   static Xml Stored(const Session& ses, const std::string& list) {
     const std::string text = ses.auth.ext("filter_" + list);
     return text.empty() ? Xml() : axo_xml::XmlString(text);

@@ -13,7 +13,8 @@ axo_log::Module logger("filter", "core");
 
 axo_xml::XmlNode Option(const Session& ses, const std::string& field, const std::string& key) {
   const std::string list = "/doc/doc/slist[@name=" + axo_xml::EscapePropValue(field) + "]/val";
-  return ses.xml.GetNode(key.empty() ? list : list + "[@key=" + axo_xml::EscapePropValue(key) + "]");
+  const std::string wanted = axo_xml::EscapePropValue(key);  // a choice without a key is its own text
+  return ses.xml.GetNode(key.empty() ? list : list + "[@key=" + wanted + " or not(@key) and .=" + wanted + "]");
 }
 
 std::string OptionText(const Session& ses, const std::string& field, const std::string& key) {

@@ -184,7 +184,8 @@ struct SSLLimit : tvo_limit::Limit {
   }
 };
 
-TVO_MODULE(sslcert_action, "tvolimit sslcert") {
+// After the modules for sites and mail, which "panvera" loads, but also on a server that has only one of them.
+TVO_MODULE(sslcert_action, "panvera tvolimit sslcert") {
   tvo_api::AddFeature("ssl_has_chain");
   new ActionSSLCert;
   new EventUseCount;

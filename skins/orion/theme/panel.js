@@ -73,7 +73,7 @@ for (const list of all('form.list')) {
     for (const button of all('.toolbar button:not([data-always])', list)) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
       const fits = tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`));
-      const enough = button.matches('.group:not(.do-su)') ? chosen.length > 0 : chosen.length === 1;
+      const enough = button.matches('.group:not(.do-su, .do-happyfilter)') ? chosen.length > 0 : chosen.length === 1;
       button.hidden = !enough || !chosen.some(fits);
     }
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
