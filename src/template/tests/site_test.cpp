@@ -2,7 +2,6 @@
 #include <kit/testkit.h>
 #include <libaxo/axostr.h>
 
-#include <filesystem>
 #include <set>
 
 #include "merge.h"
@@ -15,10 +14,11 @@ using testkit::WriteFile;
 
 namespace {
 
+const testkit::Needs packages("apache2 nginx-light");
+
 struct Server {
   std::string type;
   StringVector templates;
-  std::string program;
   std::string test;
   std::string mainFile;
   std::string stockSite;  // the distribution's, for a file that somebody else wrote
@@ -27,14 +27,12 @@ struct Server {
 
 const Server kNginx = {"Nginx",
                        {"nginx-vhosts", "nginx-access"},
-                       "/usr/sbin/nginx",
                        "touch fastcgi.conf; mkdir -p snippets; nginx -t -e stderr -p . -c $PWD/main.conf",
                        "pid pid;\nevents {}\nhttp {\naccess_log off;\ninclude site.conf;\n}\n",
                        "/etc/nginx/sites-available/default",
                        "\t# mine\n\tlocation /mine {\n\t\treturn 204;\n\t}\n"};
 const Server kApache = {"Apache",
                         {"apache2-vhosts", "apache2-directory"},
-                        "/usr/sbin/apache2",
                         "for m in mpm_prefork authz_core alias dir ssl headers vhost_alias; do "
                         "echo LoadModule ${m}_module /usr/lib/apache2/modules/mod_$m.so; done >modules.conf; "
                         "APACHE_LOG_DIR=. apache2 -t -d $PWD -f main.conf",
@@ -94,7 +92,6 @@ TEST_P(SiteTest, AnEditedSiteEqualsANewOne) {
 
 TEST_P(SiteTest, TheServerTakesEverySaveAndHandWrittenLinesStay) {
   const Server& server = GetParam();
-  if (!std::filesystem::exists(server.program)) GTEST_SKIP() << "no " << server.program;
   ASSERT_EQ(Shell("openssl req -x509 -newkey ed25519 -nodes -subj /CN=x -keyout site.key -out site.crt").code, 0);
   WriteFile("main.conf", server.mainFile);
   const std::string stock = Shell("grep . " + server.stockSite).text;
@@ -109,7 +106,7 @@ TEST_P(SiteTest, TheServerTakesEverySaveAndHandWrittenLinesStay) {
     if (save == 0) live.insert(live.find('\n', live.find(" " + after["NAME"], stock.size())) + 1, server.handWritten);
     ASSERT_THAT(live, testing::AllOf(testing::StartsWith(stock), testing::HasSubstr(server.handWritten)));
     WriteFile("site.conf", live + "\n");
-    const auto judged = Shell("PATH=$PATH:/usr/sbin; " + server.test);
+    const auto judged = Shell(server.test);
     ASSERT_EQ(judged.code, 0) << judged.text << live;
     before = after;
   }
