@@ -1,0 +1,209 @@
+#include <web/tests/sites.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testkit::Quote;
+
+// The save of a site, with nginx behind it.
+class Save : public web::tests::SitesOn<web::tests::Nginx> {
+ protected:
+  static std::string Form(const std::string& site) { return Must("webdomain.edit elid=" + site); }
+  static std::string File(const std::string& site) { return Sh("cat /etc/nginx/vhosts/bob/" + site + ".conf"); }
+
+  /// "TYPE/OBJECT" of the error with which a save is refused.
+  static std::string Refusal(const std::string& fields) {
+    const std::string reply = Call("-o xml webdomain.edit sok=ok " + fields).text;
+    const auto error = reply.find("<error");
+    const auto prop = [&](const std::string& name) {
+      const auto start = reply.find(name + "=\"", error) + name.size() + 2;
+      return reply.substr(start, reply.find('"', start) - start);
+    };
+    return error == std::string::npos ? "saved" : prop("type") + "/" + prop("object");
+  }
+};
+
+TEST_F(Save, ANameAndAnOwnerAreEnough) {
+  EXPECT_EQ(Complaints(), "");
+  Must("webdomain.edit sok=ok name=Plain.Example. owner=bob");
+  EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example</h1>"));
+  EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example</h1>", "", Ip6));
+  EXPECT_EQ(Sh("stat -c '%U %a' " + Root("plain.example") + " " + Root("plain.example/index.html")),
+            "bob 755\nbob 644\n");
+}
+
+TEST_F(Save, AnInternationalNameGetsALinkAndACertificateOfItsOwn) {
+  Must("webdomain.edit sok=ok name=пример.example secure=on su=bob");
+  EXPECT_TRUE(Answers("https://xn--e1afmkfd.example/", "<h1>пример.example</h1>"));
+  EXPECT_EQ(Sh("readlink " + Root("пример.example")), "xn--e1afmkfd.example\n");
+  EXPECT_THAT(Form("xn--e1afmkfd.example"), HasSubstr("ssl_cert=пример.example\n"));
+  Edit("xn--e1afmkfd.example", "ssl_cert=selfsigned");  // that one again
+}
+
+TEST_F(Save, AFieldThatIsNotSentStaysAsItIs) {
+  AddSite("whole.example",
+          "secure=on ssl_port=8443 'aliases=b.whole.example a.whole.example' 'ipaddrs=192.0.2.1, 2001:db8::1' "
+          "charset=UTF-8 dirindex=start.html srv_gzip=on gzip_level=7 hsts=off log_error=off");
+  const std::string form = Form("whole.example"), file = File("whole.example");
+  Edit("whole.example", "");
+  Edit("whole.example", "dirindex=other.html");
+  EXPECT_THAT(File("whole.example"), HasSubstr("other.html"));
+  Edit("whole.example", "dirindex=start.html su=bob");
+  EXPECT_EQ(Form("whole.example"), form);
+  EXPECT_EQ(File("whole.example"), file);
+
+  Edit("whole.example", "aliases=c.whole.example ipaddrs=192.0.2.1");
+  EXPECT_THAT(File("whole.example"),
+              AllOf(HasSubstr("c.whole.example"), Not(HasSubstr("a.whole.example")), Not(HasSubstr("2001:db8"))));
+  AddSite("a.whole.example");  // free again
+}
+
+TEST_F(Save, NoValueBecomesADirective) {
+  AddSite("checked.example");
+  const std::string before = Configuration();
+  const struct {
+    const char *field, *value;
+  } cases[] = {{"name", "other.example"},
+               {"aliases", "a.example;include"},
+               {"aliases", "*.*.checked.example"},
+               {"aliases", "128/25.2.0.192.in-addr.arpa"},
+               {"email", "a@b.example\nInclude /etc/shadow"},
+               {"dirindex", "a.html;autoindex on"},
+               {"dirindex", "a.html\nb.html"},
+               {"charset", "off;"},
+               {"cgi_ext", ".cgi\"x"},
+               {"analyzer_lang", "/../../shadow"},
+               {"analyzer", "../x"},
+               {"ssl_port", "80"},
+               {"ssl_port", "443 default_server"},
+               {"ssl_cert", "a\"b"},
+               {"gzip_level", "10"},
+               {"expire_period", "1d;"},
+               {"expire_times", "expire_times_d;"},
+               {"nginx_limitrequest", "1r/s;"},
+               {"autosubdomain", "on"},
+               {"php_mode", "x"},
+               {"php_cgi_version", "../x"},
+               {"ssi", "on;"},
+               {"ipaddrs", "198.51.100.7"},
+               {"ipaddrs", "192.0.2.1:81"},
+               {"sv_field", "name"}};
+  for (const auto& [field, value] : cases)
+    EXPECT_EQ(Refusal(std::string("elid=checked.example su=bob ") + field + "=" + Quote(value)),
+              std::string("value/") + field)
+        << value;
+  EXPECT_EQ(Configuration(), before);
+}
+
+TEST_F(Save, WhatIsThePanelsOrTheAdministratorsComesFromNoUser) {
+  AddSite("mine.example");
+  const std::string before = Form("mine.example");
+  Edit("mine.example",
+       "su=bob owner=eve users=1 docroot=/etc active=off dropped_down=on int_suspend=on foreground=on basedir=off");
+  EXPECT_EQ(Form("mine.example"), before);
+  EXPECT_THAT(File("mine.example"), AllOf(Not(HasSubstr("default_server")), HasSubstr(Root("mine.example"))));
+  EXPECT_THAT(Refusal("elid=mine.example su=eve"), testing::StartsWith("access/"));
+}
+
+TEST_F(Save, ANameAnswersForOneOwnerOnly) {
+  AddSite("taken.example", "'aliases=also.example *.wild.example deep.down.example'");
+  const struct {
+    const char *fields, *outcome;
+  } cases[] = {{"owner=bob name=TAKEN.example", "exists/name"},
+               {"owner=bob name=also.example", "exists/aliases"},
+               {"owner=eve name=e.example aliases=taken.example", "exists/aliases"},
+               {"owner=eve name=a.b.wild.example", "exists/aliases"},
+               {"owner=eve name=e.example 'aliases=*.down.example'", "exists/aliases"},
+               {"owner=eve name=wild.example", "saved"},
+               {"owner=bob name=own.wild.example", "saved"},
+               {"owner=nobody name=e.example", "missed/users"}};
+  for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
+}
+
+TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
+  As("bob", "cd /var/www/bob/data && ln -s /etc out && echo mine >file && mkdir old && echo kept >old/index.html");
+  const struct {
+    const char *home, *outcome;
+  } cases[] = {{"../x", "access/home"}, {".", "access/home"},    {"out/x", "access/home"},  {"a$b", "value/home"},
+               {"a\"b", "value/home"},  {"www/*", "value/home"}, {"file", "access/docroot"}};
+  for (const auto& [home, outcome] : cases)
+    EXPECT_EQ(Refusal("owner=bob name=folder.example home=" + Quote(home)), outcome) << home;
+
+  AddSite("old.example", "home=old");
+  AddSite("bare.example", "home=a/b/c skip_wwwskel=on");
+  EXPECT_EQ(Sh("cd /var/www/bob/data && cat file old/index.html && find a -printf '%p %u\\n'"),
+            "mine\nkept\na bob\na/b bob\na/b/c bob\n");
+}
+
+TEST_F(Save, WhatTheServerRefusesLeavesNothingBehind) {
+  const std::string all = "find /var/www/eve /var/www/httpd-cert /etc/nginx | sort";
+  Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf");
+  const std::string before = InPanel(all).text;
+  EXPECT_EQ(Refusal("owner=eve name=отказ.example secure=on"), "web/configtest");
+  EXPECT_EQ(InPanel(all).text, before);
+  Sh("rm /etc/nginx/conf.d/broken.conf");
+  EXPECT_THAT(Must("webdomain.aliases") + Must("sslcert su=eve"), Not(testing::ContainsRegex("xn--80a|отказ")));
+}
+
+TEST_F(Save, TheOwnersLimitsAndTheServersAbilitiesHold) {
+  AddUser("sam", "limit_webdomains=1");
+  EXPECT_THAT(Refusal("owner=sam name=sam.example secure=on"), testing::AnyOf("limit/limit_ssl", "value/ssl_cert"));
+  EXPECT_EQ(Refusal("owner=sam name=sam.example cgi=on"), "missed/feature");
+  EXPECT_EQ(Refusal("owner=sam name=sam.example php=on php_mode=php_mode_mod"), "web/php_mode");
+  EXPECT_EQ(Refusal("owner=sam name=sam.example"), "saved");
+  EXPECT_EQ(Refusal("owner=sam name=sam2.example"), "limit/limit_webdomains");
+  EXPECT_EQ(Refusal("elid=sam.example secure=on cgi=on datapass=on"), "saved");  // without both
+  EXPECT_THAT(Form("sam.example"), AllOf(HasSubstr("\nsecure=off"), HasSubstr("\ncgi=off")));
+}
+
+TEST_F(Save, APortOfAnotherProgramIsRefused) {
+  AddSite("port.example", "ssl_port=1500");
+  Sh("sbin/webgated 192.0.2.1 1500");
+  ASSERT_TRUE(Soon("curl -ks https://192.0.2.1:1500/panvera"));
+  EXPECT_EQ(Refusal("elid=port.example secure=on"), "web/ssl_port_busy");
+  EXPECT_EQ(Refusal("elid=port.example secure=on ipaddrs=2001:db8::1"), "saved");
+}
+
+TEST_F(Save, NewSitesGoToTheAddressWithTheFewest) {
+  AddSite("crowd.example");
+  AddSite("crowd2.example");
+  Sh("ip addr add 192.0.2.7/24 dev eth0");
+  Must("ipaddrlist.edit sok=ok name=192.0.2.7");
+  for (const std::string site : {"free.example", "least.example"}) {
+    Must("webdomain.edit sok=ok owner=bob name=" + site);
+    EXPECT_THAT(Form(site), HasSubstr("ipaddrs=192.0.2.7\nipaddrs=2001:db8::1\n"));
+  }
+}
+
+TEST_F(Save, AnAddressHasOneDefaultSite) {
+  AddSite("first.example", "foreground=on aliases=kept.example autosubdomain=autosubdomain_dir");
+  EXPECT_THAT(Must("-o xml webdomain.edit sok=ok name=second.example owner=eve ipaddrs=192.0.2.1 foreground=on"),
+              AllOf(HasSubstr("webdomain_foreground_off"), HasSubstr("first.example")));
+  EXPECT_TRUE(Answers("http://unknown.example/", "<h1>second.example</h1>"));
+  EXPECT_THAT(Get("http://kept.example/"), HasSubstr("<h1>first.example</h1>"));
+  EXPECT_THAT(Form("first.example"), AllOf(HasSubstr("foreground=off"), HasSubstr("\nautosubdomain=off")));
+}
+
+TEST_F(Save, EachAnalyzerKeepsItsReports) {
+  AddSite("stat.example", "analyzer=awstats");
+  Put("stat.example", "webstat/report", "of the first");
+  Edit("stat.example", "analyzer=webalizer");
+  EXPECT_THAT(Sh("cat " + Root("stat.example/webstat/*")), AllOf(HasSubstr("stat.example"), Not(HasSubstr("of the first"))));
+  Edit("stat.example", "analyzer=awstats");
+  EXPECT_EQ(Sh("cat " + Root("stat.example/webstat/report")), "of the first");
+}
+
+TEST_F(Save, AKillInTheMiddleLeavesNoHalfOfASite) {
+  const std::string before = Configuration();
+  // The server's test is the last step of a save.
+  Sh("cp etc/panvera.conf /tmp/conf && printf '#!/bin/sh\\ntouch /tmp/testing; sleep 5\\n' >/tmp/slow && "
+     "chmod +x /tmp/slow && sed -i '/^path nginx-configtest/d' etc/panvera.conf && "
+     "echo 'path nginx-configtest /tmp/slow' >>etc/panvera.conf");
+  Restart();
+  Sh("sbin/axoctl -m panvera webdomain.edit sok=ok name=half.example owner=bob >/dev/null 2>&1 &");
+  ASSERT_TRUE(Soon("test -e /tmp/testing"));
+  Sh("test -d " + Root("half.example") + " && cp /tmp/conf etc/panvera.conf && kill -9 $(pidof core)");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera webdomain"));
+  EXPECT_THAT(Must("webdomain") + Sh("ls -A /var/www/bob/data/www"), Not(HasSubstr("half.example")));
+  EXPECT_EQ(Configuration(), before);
+}
