@@ -64,6 +64,15 @@ void OfferCharsets(Session& ses) {
       ses.AddChildNode("val", str::Upper(name));
 }
 
+// A browser can only send one of the choices: without this one, any save would change the field.
+void OfferStored(Session& ses, const std::string& field, const std::string& value) {
+  const std::string text = axo_xml::EscapePropValue(value);
+  const std::string path = "/doc/slist[@name='" + field + "']";
+  const auto choices = ses.xml.GetNode(path);
+  if (choices && !value.empty() && !ses.xml.GetNode(path + "/*[@key=" + text + " or .=" + text + "]"))
+    choices.AppendChild("val", value);
+}
+
 void OfferServerPhpVersion(Session& ses) {
   if (HasFeature("altphp")) {
     const std::string version = php::GetApacheVersion();
@@ -136,6 +145,8 @@ void ActionWebDomain::TableFormTune(Session& ses, const Record& site) const {
   for (const char* field : {"ipsrc", "autosubdomain", "expire_times"}) AddSelect(ses, field, "msg", Choices(field));
   if (ses.auth.level() == axo_access::User && !site->Eof() && site->Foreground) ses.NewNode("hide_autosubdomain", "on");
   OfferCharsets(ses);
+  if (!site->Eof()) OfferStored(ses, "charset", ses.GetNode("charset").Str());
+  if (!site->Eof() && site->Secure) OfferStored(ses, "ssl_cert", site->SslCert);
   OfferServerPhpVersion(ses);
   ses.NewNode("show_cache", HasFeature("nginx") ? "on" : "");
 }

@@ -36,6 +36,12 @@ std::string PhpLimit::GetUsed(const UserCursor& user) const {
   return CountSites(user, " AND php = 'on' AND php_mode = " + tvo_db::Escape(mode_));
 }
 
+void EventSSLLimitWebDomain::AfterExecute(Session& ses) const {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(ses.Param("elid"));
+  ses.GetNode("ssl_limit").AppendChild("webdomain", CountSites(user, " AND secure = 'on'"));
+}
+
 bool IsPhpMode(const std::string& mode) {
   return std::ranges::any_of(PhpModes, [&mode](const PhpMode& known) { return mode == known.name; });
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axotypes.h>
+#include <tvoapi/action.h>
 #include <tvodb/limit.h>
 
 #include <string>
@@ -31,6 +32,13 @@ class PhpLimit : public tvo_limit::Limit {
 
  private:
   const std::string mode_;
+};
+
+/// The limit "ssl" is the certificates' own: this tells it of the user's sites with HTTPS.
+class EventSSLLimitWebDomain : public tvo_api::Event {
+ public:
+  EventSSLLimitWebDomain() : Event("ssl.limit", "ssl.limit.webdomain", After, "") {}
+  void AfterExecute(tvo_api::Session& ses) const override;
 };
 
 inline const std::string PhpModeFpm = "php_mode_fcgi_nginxfpm";

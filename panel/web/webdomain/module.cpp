@@ -57,6 +57,7 @@ void MakeFunctions() {
 
 // Those on one function run in the order in which they are made.
 void MakeEvents() {
+  new EventSSLLimitWebDomain;
   new tvo_api::EventHappyFilter("webdomain", "owner", "id");
 }
 

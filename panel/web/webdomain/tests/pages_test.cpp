@@ -1,32 +1,42 @@
 #include <kit/browser.h>
 #include <web/tests/sites.h>
 
-#include <cstdlib>
+#include <regex>
 
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
 // The list of sites and their form.
-class Pages : public web::tests::SitesOn<web::tests::Nginx> {};
+class Pages : public web::tests::SitesOn<web::tests::Nginx> {
+ protected:
+  /// A list's rows in XML, without blanks between the elements.
+  static std::string Rows(const std::string& request) {
+    const std::string reply = std::regex_replace(Must("-o xml " + request), std::regex(">\\s+<"), "><");
+    const auto first = reply.find("<elem>");
+    return first == std::string::npos ? "" : reply.substr(first, reply.rfind("</elem>") + 7 - first);
+  }
+};
 
 TEST_F(Pages, EverybodySeesHisOwnSites) {
   AddSite("bob.example", "secure=on 'ipaddrs=2001:db8::1 192.0.2.1' aliases=www.bob.example");
   AddSite("eve.example", "", "eve");
-  EXPECT_THAT(Must("webdomain"), AllOf(HasSubstr("name=bob.example owner=bob docroot=" + Root("bob.example")),
-                                       HasSubstr("ipaddr=192.0.2.1, 2001:db8::1\n"), HasSubstr("name=eve.example")));
-  EXPECT_EQ(Must("webdomain su=eve"),
-            "name=eve.example docroot=/www/eve.example php_mode=php_mode_nophp active=on analyzer=off "
-            "ipaddr=192.0.2.1\n");
-  EXPECT_THAT(Must("webdomain.aliases"), HasSubstr("name=bob.example alias=bob.example alias=www.bob.example\n"));
+  EXPECT_THAT(Rows("webdomain"),
+              AllOf(HasSubstr("<name>bob.example</name><owner>bob</owner><docroot>" + Root("bob.example") + "<"),
+                    HasSubstr("<ipaddr>192.0.2.1, 2001:db8::1</ipaddr>"), HasSubstr("<name>eve.example</name>")));
+  EXPECT_EQ(Rows("webdomain su=eve"),
+            "<elem><name>eve.example</name><docroot>/www/eve.example</docroot><php_mode>php_mode_nophp</php_mode>"
+            "<active>on</active><analyzer>off</analyzer><ipaddr>192.0.2.1</ipaddr></elem>");
+  EXPECT_THAT(Rows("webdomain.aliases"),
+              HasSubstr("<name>bob.example</name><alias>bob.example</alias><alias>www.bob.example</alias></elem>"));
 
   AddUser("sam");
-  for (const char* request : {"webdomain su=sam", "webdomain su=eve webreconfigure=on",
-                              "webdomain.edit su=eve elid=bob.example",
-                              "webdomain.edit su=eve elid=bob.example sv_field=php php=on",
-                              "webdomain.get_conf_values elid=none.example owner=bob"})
+  for (const char* request :
+       {"webdomain su=sam", "webdomain su=eve webreconfigure=on", "webdomain.edit su=eve elid=bob.example",
+        "webdomain.edit su=eve elid=bob.example sv_field=php php=on",
+        "webdomain.get_conf_values elid=none.example owner=bob"})
     EXPECT_NE(Call(request).code, 0) << request;
-  EXPECT_THAT(Must("webdomain.edit su=eve sv_field=owner owner=sam"), Not(HasSubstr("limit_webdomains=0")));
+  EXPECT_THAT(Must("webdomain.edit su=eve sv_field=owner owner=sam"), Not(HasSubstr("limit_webdomains: 0")));
 }
 
 TEST_F(Pages, ASiteThatIsDroppedDownIsListedApartUntilItIsSaved) {
@@ -36,8 +46,8 @@ TEST_F(Pages, ASiteThatIsDroppedDownIsListedApartUntilItIsSaved) {
      "db.commit()\"");
   Restart();
   EXPECT_THAT(Must("-o xml webdomain"), AllOf(HasSubstr("webdomain_has_bad"), Not(HasSubstr("down.example"))));
-  EXPECT_THAT(Must("webdomain.bad"), testing::MatchesRegex("name=down.example [^\n]*\n"));
-  EXPECT_THAT(Must("webdomain.edit elid=down.example"), HasSubstr("name_idn=down.example"));
+  EXPECT_THAT(Rows("webdomain.bad"), AllOf(HasSubstr("down.example"), Not(HasSubstr("</elem><elem>"))));
+  EXPECT_THAT(Must("webdomain.edit elid=down.example"), HasSubstr("name_idn: down.example"));
   Edit("down.example", "");
   EXPECT_THAT(Must("-o xml webdomain"), AllOf(Not(HasSubstr("webdomain_has_bad")), HasSubstr("down.example")));
 }
@@ -47,16 +57,17 @@ TEST_F(Pages, FieldsFollowEachOther) {
   const struct {
     const char *changed, *follows;
   } cases[] = {
-      {"name name=A.example autosubdomain=off", "home=www/a.example\naliases=www.a.example\nemail=webmaster@a.example\n"},
-      {"name name=a.example autosubdomain=autosubdomain_dir", "aliases=www.a.example *.a.example\n"},
+      {"name name=A.example autosubdomain=off",
+       "home: www/a.example\naliases: www.a.example\nemail: webmaster@a.example\n"},
+      {"name name=a.example autosubdomain=autosubdomain_dir", "aliases: www.a.example *.a.example\n"},
       {"name name=b.example currname=a.example aliases=m.a.example email=me@a.example",
-       "aliases=m.b.example\nemail=me@b.example\n"},
-      {"name name=b.example currname=a.example email=a.example@c.example", "email=a.example@c.example\n"},
-      {"autosubdomain autosubdomain=off name=a.example 'aliases=*.a.example x.example'", "aliases=x.example\n"},
+       "aliases: m.b.example\nemail: me@b.example\n"},
+      {"name name=b.example currname=a.example email=a.example@c.example", "email: a.example@c.example\n"},
+      {"autosubdomain autosubdomain=off name=a.example 'aliases=*.a.example x.example'", "aliases: x.example\n"},
       {"autosubdomain autosubdomain=autosubdomain_dir name=a.example aliases=x.example",
-       "aliases=x.example *.a.example\n"},
-      {"php php=off 'dirindex=a.PHP5 index.html'", "dirindex=index.html\n"},
-      {"php php=on dirindex=index.html", "dirindex=a.PHP5 index.html\n"}};
+       "aliases: x.example *.a.example\n"},
+      {"php php=off 'dirindex=a.PHP5 index.html'", "dirindex: index.html\n"},
+      {"php php=on dirindex=index.html", "dirindex: a.PHP5 index.html\n"}};
   for (const auto& [changed, follows] : cases)
     EXPECT_THAT(Must(std::string("webdomain.edit su=ida sv_field=") + changed), HasSubstr(follows)) << changed;
 }
@@ -74,13 +85,12 @@ TEST_F(Pages, SomebodyTypesANameAndPressesTheButton) {
   EXPECT_TRUE(browser.Has("#field-secure[hidden]"));  // she has no right to it
   browser.Type("[name=name]", "ann.example");
   browser.Await("[name=currname][value='ann.example']");
-  browser.Picture("/tmp/wd-new.png");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("192.0.2.1, 2001:db8::1"));
-  browser.Picture("/tmp/wd-list.png");
   EXPECT_TRUE(Answers("http://www.ann.example/", "<h1>ann.example</h1>"));
 
   // Opened and sent again it is the same site, on both its addresses.
+  Edit("ann.example", "charset=KOI8-R");  // none that the form offers by itself
   const std::string before = Must("webdomain.edit elid=ann.example");
   browser.Press("tbody a");
   EXPECT_EQ(browser.Text("h1"), "Site ann.example");
@@ -88,11 +98,24 @@ TEST_F(Pages, SomebodyTypesANameAndPressesTheButton) {
   EXPECT_EQ(browser.Text("h1"), "Sites");
   EXPECT_EQ(Must("webdomain.edit elid=ann.example"), before);
   EXPECT_EQ(browser.Errors(), "");
-  Must("session.newkey username=root key=" + key + "2");
-  browser.Open(panel + "?func=auth&key=" + key + "2");
-  browser.Open(panel + "?func=webdomain.edit&elid=bob.example");
-  browser.Eval("document.querySelectorAll('details').forEach(d => d.open = true), 'x'");
-  browser.Picture("/tmp/wd-edit.png", 1280, 1900);
-  browser.Open(panel + "?func=user.edit");
-  browser.Picture("/tmp/wd-user.png", 1280, 1000);
+}
+
+TEST_F(Pages, DomainsAreCheckedWhileTheyAreTyped) {
+  EXPECT_EQ(Must("check.domain value=Пример.Example."), "value: xn--e1afmkfd.example\n");
+  EXPECT_EQ(Must("check.domainlist args=wildcard 'value=A.example  *.b.example'"), "value: a.example *.b.example\n");
+  EXPECT_THAT(Call("check.domainlist 'value=a.example *.b.example'").text,
+              AllOf(HasSubstr("\"*.b.example\""), HasSubstr("a domain name")));
+}
+
+class NewServer : public web::tests::SiteTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (Host({.installed = web::tests::Nginx.packages})) Software(web::tests::Nginx.software);
+  }
+};
+
+TEST_F(NewServer, TheFirstSiteGetsAnOwnerWhoMayHaveIt) {
+  EXPECT_THAT(Must("webdomain.edit"), HasSubstr("owner: www-root\n"));
+  AddSite("first.example", "secure=on", "www-root");
+  EXPECT_TRUE(Answers("https://first.example/", "<h1>first.example</h1>"));
 }

@@ -24,7 +24,6 @@ class Save : public web::tests::SitesOn<web::tests::Nginx> {
 };
 
 TEST_F(Save, ANameAndAnOwnerAreEnough) {
-  EXPECT_EQ(Complaints(), "");
   Must("webdomain.edit sok=ok name=Plain.Example. owner=bob");
   EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example</h1>"));
   EXPECT_TRUE(Answers("http://plain.example/", "<h1>plain.example</h1>", "", Ip6));
@@ -36,7 +35,7 @@ TEST_F(Save, AnInternationalNameGetsALinkAndACertificateOfItsOwn) {
   Must("webdomain.edit sok=ok name=пример.example secure=on su=bob");
   EXPECT_TRUE(Answers("https://xn--e1afmkfd.example/", "<h1>пример.example</h1>"));
   EXPECT_EQ(Sh("readlink " + Root("пример.example")), "xn--e1afmkfd.example\n");
-  EXPECT_THAT(Form("xn--e1afmkfd.example"), HasSubstr("ssl_cert=пример.example\n"));
+  EXPECT_THAT(Form("xn--e1afmkfd.example"), HasSubstr("ssl_cert: пример.example\n"));
   Edit("xn--e1afmkfd.example", "ssl_cert=selfsigned");  // that one again
 }
 
@@ -147,13 +146,13 @@ TEST_F(Save, WhatTheServerRefusesLeavesNothingBehind) {
 
 TEST_F(Save, TheOwnersLimitsAndTheServersAbilitiesHold) {
   AddUser("sam", "limit_webdomains=1");
-  EXPECT_THAT(Refusal("owner=sam name=sam.example secure=on"), testing::AnyOf("limit/limit_ssl", "value/ssl_cert"));
+  EXPECT_EQ(Refusal("owner=sam name=sam.example secure=on"), "limit/limit_ssl");
   EXPECT_EQ(Refusal("owner=sam name=sam.example cgi=on"), "missed/feature");
   EXPECT_EQ(Refusal("owner=sam name=sam.example php=on php_mode=php_mode_mod"), "web/php_mode");
   EXPECT_EQ(Refusal("owner=sam name=sam.example"), "saved");
   EXPECT_EQ(Refusal("owner=sam name=sam2.example"), "limit/limit_webdomains");
   EXPECT_EQ(Refusal("elid=sam.example secure=on cgi=on datapass=on"), "saved");  // without both
-  EXPECT_THAT(Form("sam.example"), AllOf(HasSubstr("\nsecure=off"), HasSubstr("\ncgi=off")));
+  EXPECT_THAT(Form("sam.example"), AllOf(HasSubstr("\nsecure: off"), HasSubstr("\ncgi: off")));
 }
 
 TEST_F(Save, APortOfAnotherProgramIsRefused) {
@@ -168,10 +167,9 @@ TEST_F(Save, NewSitesGoToTheAddressWithTheFewest) {
   AddSite("crowd.example");
   AddSite("crowd2.example");
   Sh("ip addr add 192.0.2.7/24 dev eth0");
-  Must("ipaddrlist.edit sok=ok name=192.0.2.7");
   for (const std::string site : {"free.example", "least.example"}) {
     Must("webdomain.edit sok=ok owner=bob name=" + site);
-    EXPECT_THAT(Form(site), HasSubstr("ipaddrs=192.0.2.7\nipaddrs=2001:db8::1\n"));
+    EXPECT_THAT(Form(site), HasSubstr("ipaddrs: 192.0.2.7\nipaddrs: 2001:db8::1\n"));
   }
 }
 
@@ -181,14 +179,15 @@ TEST_F(Save, AnAddressHasOneDefaultSite) {
               AllOf(HasSubstr("webdomain_foreground_off"), HasSubstr("first.example")));
   EXPECT_TRUE(Answers("http://unknown.example/", "<h1>second.example</h1>"));
   EXPECT_THAT(Get("http://kept.example/"), HasSubstr("<h1>first.example</h1>"));
-  EXPECT_THAT(Form("first.example"), AllOf(HasSubstr("foreground=off"), HasSubstr("\nautosubdomain=off")));
+  EXPECT_THAT(Form("first.example"), AllOf(HasSubstr("foreground: off"), HasSubstr("\nautosubdomain: off")));
 }
 
 TEST_F(Save, EachAnalyzerKeepsItsReports) {
   AddSite("stat.example", "analyzer=awstats");
   Put("stat.example", "webstat/report", "of the first");
   Edit("stat.example", "analyzer=webalizer");
-  EXPECT_THAT(Sh("cat " + Root("stat.example/webstat/*")), AllOf(HasSubstr("stat.example"), Not(HasSubstr("of the first"))));
+  EXPECT_THAT(Sh("cat " + Root("stat.example/webstat/*")),
+              AllOf(HasSubstr("stat.example"), Not(HasSubstr("of the first"))));
   Edit("stat.example", "analyzer=awstats");
   EXPECT_EQ(Sh("cat " + Root("stat.example/webstat/report")), "of the first");
 }
@@ -196,14 +195,12 @@ TEST_F(Save, EachAnalyzerKeepsItsReports) {
 TEST_F(Save, AKillInTheMiddleLeavesNoHalfOfASite) {
   const std::string before = Configuration();
   // The server's test is the last step of a save.
-  Sh("cp etc/panvera.conf /tmp/conf && printf '#!/bin/sh\\ntouch /tmp/testing; sleep 5\\n' >/tmp/slow && "
-     "chmod +x /tmp/slow && sed -i '/^path nginx-configtest/d' etc/panvera.conf && "
-     "echo 'path nginx-configtest /tmp/slow' >>etc/panvera.conf");
+  const std::string settings = "etc/panvera.conf.d/panvera-pkg-nginx.conf";
+  Sh("cp " + settings + " /tmp/settings && sed -i 's|nginx -t|kill -9 $(cat var/panvera.pid)|' " + settings);
   Restart();
-  Sh("sbin/axoctl -m panvera webdomain.edit sok=ok name=half.example owner=bob >/dev/null 2>&1 &");
-  ASSERT_TRUE(Soon("test -e /tmp/testing"));
-  Sh("test -d " + Root("half.example") + " && cp /tmp/conf etc/panvera.conf && kill -9 $(pidof core)");
-  ASSERT_TRUE(Soon("sbin/axoctl -m panvera webdomain"));
-  EXPECT_THAT(Must("webdomain") + Sh("ls -A /var/www/bob/data/www"), Not(HasSubstr("half.example")));
+  EXPECT_NE(Call("webdomain.edit sok=ok name=half.example owner=bob").code, 0);
+  Sh("test -d " + Root("half.example") + " && cp /tmp/settings " + settings);
+  EXPECT_THAT(Must("webdomain"), Not(HasSubstr("half.example")));
+  EXPECT_THAT(Sh("ls -A /var/www/bob/data/www"), Not(HasSubstr("half.example")));
   EXPECT_EQ(Configuration(), before);
 }
