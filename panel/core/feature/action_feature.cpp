@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/xmlcache.h>
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ std::string Failure(const std::string& feature) {
   auto task = axo_task::GetInfo(Program, feature, Queue);
   if (task["status"] != "ERR") return {};
   const std::string reason = str::Trim(task["result"]);
-  return reason.empty() ? "…" : reason;
+  return reason.empty() ? "The last change was cut off." : reason;
 }
 
 void StartTask(const std::string& feature, const StringVector& wishes) {
@@ -38,14 +39,14 @@ void RefuseWhileBusy(const std::string& feature) {
   if (IsBusy(feature)) throw axo_err::Error("feature", "busy", feature);
 }
 
-/// A text of the page, which a feature's module may have brought.
-std::string Text(const Session& ses, const std::string& name, const std::string& otherwise = {}) {
-  const auto msg = ses.xml.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
-  return msg ? msg.Str() : otherwise;
+/// Whether a task has work to do although the packages look as wished: the last one may have ended halfway.
+bool IsUnsettled(const std::string& feature) {
+  return !Failure(feature).empty() || axo_file::Exists(UnfinishedFile);
 }
 
 std::string Title(const Session& ses, const PackageList& packages) {
-  return Text(ses, "name_" + packages.front().feature, packages.front().dispname);
+  const std::string title = tvo_api::Messages(ses.conn.lang(), "feature", true).Msg("name_" + packages.front().feature);
+  return title.empty() ? packages.front().dispname : title;
 }
 
 /// "nginx 1.22.1": a version as the software's makers count it.
@@ -127,15 +128,14 @@ class ActionEdit : public tvo_api::FormAction {
   void Set(Session& ses, const std::string& feature) const override {
     RefuseWhileBusy(feature);
     const Catalog catalog;
-    StringVector wishes = FormWishes(catalog, ses);
+    const StringVector wishes = FormWishes(catalog, ses);
     const StringSet after = Outcome(catalog, wishes);
     StringVector staying;
     for (const auto& package : catalog.PackagesOf(feature))
       if (after.contains(package.name)) staying.push_back("+" + package.sysname);
 
     if (staying.empty() && !wishes.empty()) return tvo_api::GetAction("feature.suspend.one").Run(ses);
-    // The last change may have failed when its packages were on already.
-    if (wishes.empty() && Failure(feature).empty()) return;
+    if (wishes.empty() && !IsUnsettled(feature)) return;
     StartTask(feature, wishes.empty() ? staying : wishes);
   }
 
@@ -151,6 +151,7 @@ class ActionEdit : public tvo_api::FormAction {
   }
 
   static void AddFields(Session& ses, const Catalog& catalog, const PackageList& packages) {
+    const tvo_api::Messages texts(ses.conn.lang(), "feature.edit", true);
     auto page = ses.NewPage("packages", "");
     StringSet names, made;
     for (const auto& package : packages) names.insert(package.name);
@@ -158,9 +159,10 @@ class ActionEdit : public tvo_api::FormAction {
       const std::string field = FieldName(*package);
       if (!made.insert(field).second) continue;
       const bool box = package->group.empty();
-      const std::string title = box ? package->dispname : Text(ses, "packagegroup");
-      page.NewField(box ? "checkbox" : "select", field, Text(ses, field).empty() ? title : "");
+      const std::string title = box ? package->dispname : texts.Msg("packagegroup");
+      page.NewField(box ? "checkbox" : "select", field, texts.Has(field) ? "" : title);
     }
+    ses.xml.RemoveNodes("/doc/metadata/form//field/desc");
   }
 };
 
@@ -171,10 +173,10 @@ class ActionSuspend : public tvo_api::GroupAction {
   void ProcessOne(Session& ses, const std::string& feature) const override {
     RefuseWhileBusy(feature);
     const Catalog catalog;
-    if (RemovalWishes(catalog, feature).empty()) return;
+    if (RemovalWishes(catalog, feature).empty() && !IsUnsettled(feature)) return;
     // One feature may need another that goes with it, so each task is asked for all; the later ones find it done.
     const StringVector wishes = RemovalWishes(catalog, &ses.action == this ? ses.Param("elids") : feature);
-    Outcome(catalog, wishes);
+    Outcome(catalog, wishes);  // refuses what others need
     StartTask(feature, wishes);
   }
 };

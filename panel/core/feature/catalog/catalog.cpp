@@ -110,7 +110,7 @@ Catalog::Catalog() : packages_(ReadPackages(GetFeaturesXml(), "")) {
 PackageList Catalog::PackagesOf(const std::string& feature) const {
   PackageList own;
   std::ranges::copy_if(packages_, std::back_inserter(own), [&](const auto& p) { return p.feature == feature; });
-  if (own.empty()) throw axo_err::Missed("feature", feature);
+  if (own.empty()) throw axo_err::Missed("software", feature);
   return own;
 }
 

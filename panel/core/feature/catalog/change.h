@@ -35,7 +35,8 @@ std::vector<const PackageInfo*> SetUpOrder(const Catalog& catalog, const StringS
 /// The system packages of a server on which just these are on.
 StringSet DebsOf(const Catalog& catalog, const StringSet& names);
 
-/// The wishes that sbin/feature has begun and not finished stand in this file, one in a line.
+/// The wishes that sbin/feature has begun and not finished stand in this file, one in a line. "=SYSNAME" is a package
+/// that stays as it is, but whose module has yet to take it up.
 inline constexpr char UnfinishedFile[] = "var/feature.unfinished";
 StringVector UnfinishedWishes(const Catalog& catalog);
 

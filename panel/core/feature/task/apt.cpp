@@ -68,7 +68,7 @@ StringSet Prepare(const Order& order, const StringSet& rivals) {
 
 void Apply(const Order& order) {
   if (order.install.empty() && order.remove.empty()) return;
-  Install(order, "--show-upgraded", order.install.empty() ? "The removal failed." : "The installation failed.");
+  Install(order, "--quiet", order.install.empty() ? "The removal failed." : "The installation failed.");
 }
 
 }  // namespace tvo_features::apt

@@ -56,8 +56,8 @@ class Change {
     // A package whose debs somebody has removed by hand still has its switch, and its rival must not find that.
     const StringSet concerned = Kin(Named(wishes, '+') + Named(wishes, '-'));
     going_ = origin_ + (concerned & Switched()) - goal_;
-    changed_ =
-        going_ + (goal_ - origin_) + (goal_ & Named(wishes, '+')) + Named(unfinished, '+') + Named(unfinished, '-');
+    changed_ = going_ + (goal_ - origin_) + (goal_ & Named(wishes, '+'));
+    for (const char sign : {'+', '-', '='}) changed_.merge(Named(unfinished, sign));
   }
 
   /// Returns what went wrong.
@@ -80,11 +80,13 @@ class Change {
     const StringSet wanted_debs = DebsOf(catalog_, goal_);
     const apt::Order order{.install = wanted_debs - old_debs_,
                            .remove = (DebsOf(catalog_, origin_ + going_) & old_debs_) - wanted_debs};
-    new_debs_ = apt::Prepare(order, DebsOf(catalog_, Choices()) - DebsOf(catalog_, origin_ & goal_)) - old_debs_;
+    const StringSet rival_debs = DebsOf(catalog_, Choices());
+    new_debs_ = order.install + apt::Prepare(order, rival_debs) - old_debs_;
 
-    Note(goal_ - origin_, going_);
+    Note();
     begun_ = true;
-    if (WebServers(origin_) != WebServers(goal_)) panel::ShutSitesDown();
+    if (const auto servers = WebServers(origin_); !servers.empty() && servers != WebServers(goal_))
+      panel::ShutSitesDown();
     for (const auto package : Reversed(going_)) SwitchOff(catalog_, *package, goal_);
     apt::Apply(order);
     for (const auto package : SetUpOrder(catalog_, goal_ & Kin(changed_))) {
@@ -96,7 +98,7 @@ class Change {
   /// Brings back what was there, as far as that goes. New packages that work stay, unless they took the place of
   /// others.
   void Back() {
-    const StringSet on = going_.empty() ? origin_ + (goal_ & Switched()) : origin_;
+    const StringSet on = going_.empty() ? origin_ + (goal_ & Catalog().On()) : origin_;
     for (const auto package : Reversed(goal_ - on)) {
       // A daemon that was installed by hand, and that we could not take over, goes on running.
       const bool ours = !(DebsOf(catalog_, {package->name}) & new_debs_).empty() && tried_.contains(package->name);
@@ -120,10 +122,11 @@ class Change {
     }
   }
 
-  void Note(const StringSet& coming, const StringSet& going) const {
+  void Note() const {
+    const StringSet coming = goal_ - origin_;
     std::string lines;
-    for (const auto& name : going) lines += "-" + catalog_.Find(name)->sysname + "\n";
-    for (const auto& name : coming) lines += "+" + catalog_.Find(name)->sysname + "\n";
+    for (const auto& name : changed_)
+      lines += (going_.contains(name) ? "-" : coming.contains(name) ? "+" : "=") + catalog_.Find(name)->sysname + "\n";
     axo_file::Replace(UnfinishedFile, lines);
   }
 
@@ -180,13 +183,29 @@ class Change {
   StringVector failures_;
 };
 
+/// The panel's texts are not at hand here.
+std::string Words(const axo_err::Error& error) {
+  if (error.object() == "package") return "There is no such change of software: " + error.value();
+  if (error.object() != "needed") return error.what();
+  return error.xml().GetNode("//param[@name='package']").Str() + " doesn't work without " + error.value() + ".";
+}
+
 StringVector Work(const StringVector& args) {
   axo_file::Lock lock;
   lock.DoLock(TaskLock, true);
   if (axo_file::Exists(UnfinishedFile)) apt::Repair();
   const Catalog catalog;
   const StringVector unfinished = UnfinishedWishes(catalog);
-  return Change(catalog, args == StringVector{"--resume"} ? unfinished : args, unfinished).Make();
+  StringVector wishes = args;
+  if (args == StringVector{"--resume"}) {
+    wishes = unfinished;
+    std::erase_if(wishes, [](const auto& wish) { return wish.front() == '='; });
+  }
+  try {
+    return Change(catalog, wishes, unfinished).Make();
+  } catch (const axo_err::Error& error) {
+    return {Words(error)};
+  }
 }
 
 }  // namespace

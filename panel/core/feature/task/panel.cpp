@@ -1,6 +1,7 @@
 #include "panel.h"
 
 #include <libaxo/axoclient.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -26,6 +27,17 @@ std::optional<axo_client::Result> Call(const std::string& func, const StringMap&
     if (error.type() == "missed" && error.value() == func) return {};
     throw;
   }
+}
+
+/// The old core first finishes the requests that it has, which may take longer than a client waits for a new one.
+void RestartCore() {
+  const auto old = axo_proc::FromString(Core().Query("func=exit").value("pid"));
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(30);
+  while (axo_proc::Exists(old)) {
+    if (std::chrono::steady_clock::now() > limit) throw Failure("The panel is too busy to start anew.");
+    axo_proc::Sleep(20);
+  }
+  Core().Query("func=whoami");
 }
 
 void RestoreSites() {
@@ -68,7 +80,7 @@ StringVector TakeUp(const Catalog& catalog, const StringSet& changed, const Stri
   const auto ftp = [](const PackageInfo& package) { return package.feature == "ftp"; };
 
   for (const auto& name : changed) attempt([&] { Call("feature.check", {{"elid", catalog.Find(name)->sysname}}); });
-  attempt([] { Core().Restart(); });
+  attempt(RestartCore);
   if (any(changed, web) && any(on, web)) attempt(RestoreSites);
   if (any(changed, ftp) && any(on, ftp)) attempt([] { Call("ftp.reconfigure"); });
   for (const auto& name : changed)

@@ -6,6 +6,7 @@
 #include <libaxo/axostr.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <ostream>
 
 namespace tvo_features {
@@ -28,9 +29,17 @@ class Sink {
   ResHandle file_;
 };
 
+/// What apt and dpkg say of every package would push the reason of a failure out of sight.
+bool IsProgress(const std::string& line) {
+  const char* const starts[] = {"(Reading ",  "Reading ",   "Building ",   "Get:",      "Selecting ",
+                                "Preparing ", "Unpacking ", "Setting up ", "Removing ", "Processing triggers "};
+  return std::ranges::any_of(starts, [&](const char* start) { return line.starts_with(start); });
+}
+
 std::string LastLines(const std::string& text) {
   StringList lines;
   str::Split(str::Replace(text, "\r", "\n"), "\n", lines);
+  lines.remove_if(IsProgress);
   while (lines.size() > LinesShown) lines.pop_front();
   return str::Join(lines, "\n");
 }

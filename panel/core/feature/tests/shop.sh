@@ -3,7 +3,17 @@
 # Their daemons are listeners on ports of 127.0.0.1. What goes wrong is chosen by files: /run/break-DEB fails the
 # maintainer script of that package.
 set -eu
+[ "$(cat /run/systemd/container)" = throwaway ]
 shop=/srv/shop
+mkdir -p $shop
+# It answers with its name, and keeps its output open as careless daemons do.
+cat >$shop/listen.pl <<'EOF'
+use IO::Socket::INET;
+my ($name, $port) = @ARGV;
+my $socket = IO::Socket::INET->new(LocalAddr => "127.0.0.1:$port", Listen => 9, ReuseAddr => 1) or die "port $port: $!\n";
+if (my $pid = fork) { open my $file, '>', "/run/$name.pid"; print $file "$pid\n"; exit }
+while (my $client = $socket->accept) { print $client $name }
+EOF
 
 # deb NAME [CONTROL-LINE]
 deb() {
@@ -37,13 +47,12 @@ daemon() {
 ### END INIT INFO
 . /lib/lsb/init-functions
 case \$1 in
-  status) exec pgrep -r S,R,D -f '^listener $1' ;;
-  stop | restart | force-reload) while pkill -r S,R,D -f '^listener $1'; do sleep 0.05; done ;;
+  status) exec start-stop-daemon --status --pidfile /run/$1.pid ;;
+  stop | restart | force-reload) start-stop-daemon --stop --oknodo --retry 10 --remove-pidfile --pidfile /run/$1.pid ;;
 esac
 [ \$1 != stop ] || exit 0
 cat /etc/$1.port >>/run/$1.ports
-perl -MIO::Socket::INET -e '\$s = IO::Socket::INET->new(LocalAddr => "127.0.0.1:\$ARGV[0]", Listen => 9, ReuseAddr => 1)
-  or die "port \$ARGV[0]: \$!\n"; \$0 = "listener $1"; exit if fork; while (\$c = \$s->accept) { print \$c "$1"; close \$c }' \$(cat /etc/$1.port)
+exec perl $shop/listen.pl $1 \$(cat /etc/$1.port)
 EOF
   chmod +x "$root/DEBIAN/prerm" "$root/etc/init.d/$1"
 }
@@ -78,7 +87,7 @@ rm -rf /etc/apt/sources.list.d/* /etc/apt/apt.conf.d/* /var/lib/apt/lists/* /usr
 echo 'Acquire::Retries 0; Dpkg::Options { "--force-unsafe-io"; };' >/etc/apt/apt.conf.d/trial
 printf 'deb [trusted=yes] file:%s ./\ndeb [trusted=yes] file:/nowhere ./\n' $shop >/etc/apt/sources.list
 
-rm etc/features/*.xml
+rm -f etc/features/*.xml lib/web.so lib/database.so lib/email.so
 cat >etc/features/a.xml <<'EOF'
 <features>
   <feature name="web">
@@ -99,7 +108,7 @@ cat >etc/features/a.xml <<'EOF'
     <package name="absent" sysname="pkg-absent" debs="too."/>
   </feature>
   <feature name="db">
-    <package name="store" sysname="pkg-store" debs="store"><dbserver name="Store" type="trial" username="boss"/></package>
+    <package name="store" sysname="pkg-store" debs="store" needs="tool"><dbserver name="Store" type="trial" username="boss"/></package>
   </feature>
 </features>
 EOF
@@ -111,10 +120,16 @@ EOF
 # shellcheck disable=SC2016
 setup back '$(is_on front && echo 7081 || echo 7080)' 'Option Back'
 setup front 7080 'Option Front'
-setup ftpa 7021 'TrialFtp a'
-setup ftpb 7022 'TrialFtp b'
+setup ftpa 7021 'Option TrialFtp'
+setup ftpb 7022 'Option TrialFtp'
 cat >etc/features/pkg-store.sh <<'EOF'
 #!/bin/sh
 [ "$1" != password ] || cat >>/run/store.passwords
 EOF
 chmod +x etc/features/pkg-store.sh
+cat >etc/xml/shop.xml <<'EOF'
+<axodata>
+  <mainmenu level="admin+"><node name="tools"><node name="ftp.reconfigure"/></node></mainmenu>
+  <lang name="en"><messages name="menu"><msg name="menu_ftp.reconfigure">A page of FTP</msg></messages></lang>
+</axodata>
+EOF

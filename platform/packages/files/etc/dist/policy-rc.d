@@ -5,5 +5,7 @@ if [ -z "${PANVERA_KEEP_DOWN-}" ]; then
   [ ! -x "$0.before-panvera" ] || exec "$0.before-panvera" "$@"
   exit 0
 fi
-# A package that is being removed may stop its daemon.
+# A package that is being removed may stop its daemon. systemd fails to stop one that it has never heard of.
+[ "$1" != --quiet ] || shift
+[ ! -d /run/systemd/system ] || systemctl -q is-active "$1" || exit 101
 [ "$(dpkg-query -W -f '${db:Status-Want}' "${DPKG_MAINTSCRIPT_PACKAGE-dpkg}")" = deinstall ] || exit 101

@@ -1,0 +1,57 @@
+#include <chrono>
+#include <random>
+
+#include "shop.h"
+
+namespace {
+
+class FeatureKillTest : public ShopTest {
+ protected:
+  /// Starts the task, and kills it with apt and all else that it has started as soon as the line of shell has ended.
+  static void Kill(const std::string& wishes, const std::string& moment) {
+    InPanel("setsid sbin/feature " + wishes + " >/dev/null 2>&1 & " + moment + "; kill -9 -$! $!; wait");
+  }
+
+  static std::string State() {
+    return Daemons() + "\n" + Debs() + "\n" +
+           InPanel(
+               "grep -r '' etc/panvera.conf.d | sort; ls /usr/sbin/policy-rc.d* var/feature.unfinished 2>/dev/null;"
+               " dpkg --audit; ls /var/lib/dpkg/updates; grep webreconfigure var/calls | tail -n 1")
+               .text;
+  }
+};
+
+TEST_F(FeatureKillTest, EndsInTheSameStateWhenAskedAgain) {
+  const std::string wishes[] = {"+pkg-ftpa +pkg-front", "+pkg-ftpb -pkg-front"};
+  ASSERT_EQ(InPanel("sbin/feature +pkg-lang +pkg-ftpb && echo a.example >var/webdomain").code, 0);
+  std::string states[2];
+  const auto began = std::chrono::steady_clock::now();
+  for (const int way : {0, 1}) {
+    ASSERT_EQ(InPanel("sbin/feature " + wishes[way]).code, 0);
+    states[way] = State();
+  }
+  const std::chrono::duration<double> both = std::chrono::steady_clock::now() - began;
+
+  std::random_device random;
+  for (int round = 0; round < 10; ++round) {
+    const int way = round % 2;
+    const double moment = both.count() / 2 * (round + std::uniform_real_distribution()(random)) / 10;
+    Kill(wishes[way], "sleep " + std::to_string(moment));
+    const auto again = InPanel("sbin/feature " + wishes[way]);
+    Settled();
+    ASSERT_EQ(again.code, 0) << "killed after " << moment << " s: " << again.text;
+    ASSERT_EQ(State(), states[way]) << "killed after " << moment << " s\n"
+                                    << InPanel("tail -n 60 var/feature.log").text;
+  }
+}
+
+TEST_F(FeatureKillTest, TheNextStartGoesOnWithAChangeThatWasCutOff) {
+  Calls();
+  Kill("+pkg-front", "timeout 100 sh -c 'until grep -qs initialize var/calls; do sleep 0.01; done'");
+  Restart();
+  Settled();
+  EXPECT_EQ(Daemons(), "7022=ftpb 7080=front 7081=back");
+  EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
+}
+
+}  // namespace

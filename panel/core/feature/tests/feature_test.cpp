@@ -1,0 +1,169 @@
+#include <kit/browser.h>
+
+#include "shop.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Each test goes on with the software that the one before has left.
+using FeatureTest = ShopTest;
+
+TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  ASSERT_EQ(InPanel("sbin/webgated 127.0.0.1 1500").code, 0);
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=root key=0123456789abcdef");
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  EXPECT_THAT(browser.Text(".notice"), HasSubstr("No software is installed"));
+  browser.Press(".notice a");
+  const auto choose = [&] {
+    browser.Press("tbody a[href*='elid=ftp']");
+    browser.Type("[name=packagegroup_ftp]", "ftpa");
+    browser.Press("form.sheet button.main");
+  };
+
+  InPanel("touch /run/break-ftpa");
+  choose();
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Working"));
+  EXPECT_TRUE(browser.Has("meta[http-equiv=refresh]"));
+  Settled();
+  browser.Open(panel + "?func=feature");
+  EXPECT_THAT(browser.Text(".notice.bad"), HasSubstr("ftpa is out of order"));
+  EXPECT_EQ(Debs(), "");
+
+  InPanel("rm /run/break-ftpa");
+  choose();
+  Settled();
+  browser.Open(panel + "?func=feature");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("First FTP 1.5"));
+  EXPECT_FALSE(browser.Has(".notice.bad, meta[http-equiv=refresh]"));
+  EXPECT_THAT(browser.Text("nav"), HasSubstr("A page of FTP"));
+  EXPECT_EQ(InPanel("cat /run/ftpa.ports").text, "7021\n") << "it must never run with its stock settings";
+  browser.Open(panel + "?func=desktop");
+  EXPECT_FALSE(browser.Has(".notice a[href='?func=feature']"));
+}
+
+TEST_F(FeatureTest, AFailedChangeOfServerBringsTheOldOneBack) {
+  const struct {
+    const char *cause, *reason, *cure;
+  } cases[] = {
+      {"mv /srv/shop/ftpb_* /srv", "could not be downloaded", "mv /srv/ftpb_* /srv/shop"},
+      {"perl /srv/shop/listen.pl other 7022 >/dev/null 2>&1", "Address already in use", "kill $(cat /run/other.pid)"},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(InPanel(c.cause).code, 0);
+    Send("ftp", "packagegroup_ftp=ftpb");
+    EXPECT_THAT(Call("-o xml feature").text, HasSubstr(c.reason));
+    ASSERT_EQ(InPanel(c.cure).code, 0);
+    EXPECT_EQ(Daemons(), "7021=ftpa") << c.cause;
+    EXPECT_EQ(Debs(), "ftpa") << c.cause;
+    EXPECT_THAT(Must("feature.edit elid=ftp"), HasSubstr("packagegroup_ftp: ftpa"));
+  }
+  Calls();
+  EXPECT_THAT(Send("ftp", "packagegroup_ftp=ftpb"), Not(HasSubstr("failed")));
+  EXPECT_EQ(Daemons(), "7022=ftpb");
+  EXPECT_EQ(Calls(), "feature.check pkg-ftpa\nfeature.check pkg-ftpb\nftp.reconfigure []\n");
+}
+
+TEST_F(FeatureTest, TurningTheLastPackageOffSuspendsTheFeature) {
+  Send("ftp", "packagegroup_ftp=turn_off");
+  EXPECT_EQ(Calls(), "feature.suspend.one ftp\nfeature.check pkg-ftpb\n");
+  EXPECT_EQ(Daemons() + Debs(), "");
+  EXPECT_EQ(InPanel("cat /etc/ftpb.port").text, "7022\n") << "nothing is purged";
+}
+
+TEST_F(FeatureTest, AServerInstalledByHandMakesRoomForItsRival) {
+  ASSERT_EQ(InPanel("sbin/pkginstall.sh ftpa-extra").code, 0);
+  EXPECT_THAT(Must("feature.edit elid=ftp"), HasSubstr("packagegroup_ftp: turn_off"));
+  const auto installed = InPanel("sbin/pkginstall.sh pkg-ftpb");
+  EXPECT_EQ(installed.code, 0) << installed.text;
+  EXPECT_EQ(Daemons() + " " + Debs(), "7022=ftpb ftpb");
+}
+
+TEST_F(FeatureTest, SitesAreTakenDownAndBroughtBackAroundAChangeOfWebServers) {
+  Calls();
+  Send("web", "package_lang=on");  // brings the first web server along, and what the two need together
+  EXPECT_EQ(Debs(), "back ftpb lang lang-back lang-lib");
+  EXPECT_EQ(Calls(), "feature.check pkg-back\nfeature.check pkg-lang\nwebreconfigure.restore [trial_back]\n");
+
+  InPanel("echo a.example >var/webdomain");
+  Send("web", "package_front=on");
+  EXPECT_EQ(Daemons(), "7022=ftpb 7080=front 7081=back");
+  EXPECT_EQ(Calls(),
+            "webreconfigure.initialize [trial_back] on\nfeature.check pkg-front\n"
+            "webreconfigure.restore [trial_back trial_front]\n");
+
+  Send("web", "packagegroup_back=turn_off");
+  EXPECT_EQ(Debs(), "front ftpb lang lang-lib");
+
+  InPanel("touch /run/break-back");
+  EXPECT_THAT(Send("web", "packagegroup_back=turn_on"), HasSubstr("failed"));
+  EXPECT_EQ(Daemons(), "7022=ftpb 7080=front");
+  EXPECT_THAT(Calls(), testing::EndsWith("feature.check pkg-back\nwebreconfigure.restore [trial_front]\n"));
+  InPanel("rm /run/break-back");
+}
+
+TEST_F(FeatureTest, RefusesBeforeAnyTask) {
+  AddUser("bob");
+  const std::string debs = Debs();
+  const struct {
+    const char *request, *reason;
+  } cases[] = {
+      {"feature.edit sok=ok elid=web package_front=off", "Lang doesn't work without Back / Front"},
+      {"feature.edit sok=ok elid=web package_front=off package_lang=off",
+       "Front can't be removed while it is in use: a.example"},
+      {"feature.suspend 'elid=ftp, web'", "in use: a.example"},
+      {"feature.edit sok=ok elid=ftp packagegroup_ftp=dpkg-", "dpkg-"},
+      {"feature.edit sok=ok elid=../x", "knows no software"},
+      {"feature.suspend elid=ftp su=bob", ""},
+  };
+  for (const auto& c : cases) {
+    const auto refused = Call(c.request);
+    EXPECT_EQ(refused.code, 1) << c.request;
+    EXPECT_THAT(refused.text, HasSubstr(c.reason));
+  }
+  Settled();
+  EXPECT_EQ(Debs(), debs);
+}
+
+TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
+  EXPECT_EQ(Must("small"), "tool: pkg-tool 1 0\nabsent: pkg-absent 0 0\n");
+  EXPECT_THAT(InPanel("sbin/feature +pkg-absent").text, HasSubstr("don't offer")) << "its name is no pattern";
+  ASSERT_EQ(InPanel("sbin/pkginstall.sh tool-user && sbin/feature +pkg-tool").code, 0);
+  for (const char* line : {"sbin/feature -pkg-tool", "sbin/pkgremove.sh tool"})
+    EXPECT_THAT(InPanel(line).text, HasSubstr("would have been removed too: tool-user"));
+  EXPECT_NE(InPanel("sbin/pkginstall.sh tool-").code, 0);
+  EXPECT_THAT(Must("small"), HasSubstr("tool: pkg-tool 1 33"));
+  EXPECT_EQ(InPanel("sbin/pkgremove.sh tool-user").code, 0);
+}
+
+TEST_F(FeatureTest, ADatabaseServerGetsOneRowWithASecretPassword) {
+  Calls();
+  Send("db", "package_store=on");
+  const std::string password = InPanel("cat /run/store.passwords").text;
+  EXPECT_GE(password.size(), 32u);
+  EXPECT_THAT(Calls(), HasSubstr("db.server.edit trial boss@localhost " + password));
+  EXPECT_EQ(InPanel("grep -rlFf /run/store.passwords var etc").text, "");
+  EXPECT_EQ(InPanel("sbin/feature +pkg-store && cat /run/store.passwords").text, password);
+
+  EXPECT_THAT(Call("feature.suspend elid=tools").text, HasSubstr("store doesn't work without tool"));
+  Must("feature.suspend 'elid=tools, db'");
+  EXPECT_THAT(Settled(), Not(testing::ContainsRegex("(tools|db) [^\n]* on")));  // neither active nor failed
+  EXPECT_THAT(Debs(), Not(HasSubstr("to")));
+}
+
+TEST_F(FeatureTest, WorksWithoutSystemdAndKeepsTheServersOwnPolicy) {
+  const std::string policy = "/usr/sbin/policy-rc.d";
+  ASSERT_EQ(InPanel("sbin/feature -pkg-ftpb && ln -s /bin/true " + policy).code, 0);
+  const auto done = InPanel(
+      "unshare -m sh -c 'mount -t tmpfs none /run/systemd && sbin/feature +pkg-ftpa && sbin/feature +pkg-ftpb'");
+  EXPECT_EQ(done.code, 0) << done.text;
+  EXPECT_EQ(Daemons(), "7022=ftpb 7080=front");
+  EXPECT_EQ(InPanel("ls /etc/rc2.d/S*ftp? " + policy + "*; readlink " + policy).text,
+            "/etc/rc2.d/S01ftpb\n" + policy + "\n/bin/true\n");
+}
+
+}  // namespace
