@@ -184,8 +184,11 @@ std::string GetErrorLogPath(const std::string& site) {
 }
 
 void CreateLogFile(const std::string& path, axo_file::GidType group) {
+  const axo_file::Info old(path, axo_file::IgnoreMissed);
+  if (!old.IsMissed() && (!old.IsFile() || old.Group() == group)) return;
+  new axo_job::MoveFile(path, path + ".previous");
   const axo_file::Attrs attrs(0660, 0, group);
-  if (!axo_file::Exists(path)) new axo_job::CreateFile(path, "", &attrs);
+  new axo_job::CreateFile(path, "", &attrs);
 }
 
 bool RunCmd(const std::string& command, std::string& output) {
@@ -251,6 +254,12 @@ std::string GetNginxSslListenFlags(const Session& ses) {
 
 std::string DecorateIp(std::string ip) {
   return test::Ip6(ip) ? "[" + ip + "]" : ip;
+}
+
+std::string ListenList(std::string addresses, const std::string& port) {
+  std::string list;
+  while (!addresses.empty()) str::inpl::Append(list, DecorateIp(str::GetWord(addresses)) + ":" + port, " ");
+  return list;
 }
 
 std::string RegularizeIPAddr(const std::string& list) {

@@ -48,6 +48,7 @@ std::string GetNginxLimitReq();
 std::string GetAccessLogPath(const std::string& site);
 std::string GetErrorLogPath(const std::string& site);
 /// Makes a missing log, as a job, for root and this group only. A server would make it readable for everybody.
+/// One of another group is of an earlier owner of the name, who must not read on: it becomes PATH.previous.
 void CreateLogFile(const std::string& path, axo_file::GidType group);
 
 // -- The servers' programs.
@@ -79,6 +80,8 @@ std::string GetNginxSslListenFlags(const tvo_api::Session& ses);
 
 /// An IPv6 address in brackets, anything else as it is.
 std::string DecorateIp(std::string ip);
+/// Addresses between blanks, each with the port: "192.0.2.1:80 [2001:db8::1]:80".
+std::string ListenList(std::string addresses, const std::string& port);
 /// The words of a list, sorted, each once.
 std::string RegularizeIPAddr(const std::string& list);
 

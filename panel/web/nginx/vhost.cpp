@@ -44,12 +44,6 @@ std::string Addresses(bool proxied, const std::string& ipaddrs) {
   return proxied ? "127.0.0.1" : web::RegularizeIPAddr(str::Replace(ipaddrs, ",", " "));
 }
 
-std::string ListenList(std::string addresses, const std::string& port) {
-  std::string list;
-  while (!addresses.empty()) str::inpl::Append(list, web::DecorateIp(str::GetWord(addresses)) + ":" + port, " ");
-  return list;
-}
-
 /// "7d" for the period 7 and the unit "expire_times_d".
 std::string Expires(const std::string& period, const std::string& unit) {
   const std::string suffix = str::CRGetWord(unit, '_');
@@ -108,6 +102,7 @@ void VHost::Set(const std::string& name, const std::string& value) {
 // ---- The plain server block
 
 bool VHost::BaseConfig(bool) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   AXO_DEBUG(logger, "Base config '%s' server", name_.c_str());
   const bool proxied = ses_.Checked("nginx_proxy_local");
   if (ses_.Checked("foreground")) ses_.SetParam("nginx_foreground", "on");
@@ -122,7 +117,7 @@ bool VHost::BaseConfig(bool) {
   Set("REDIRECT_HTTP", OnOff(ses_.Checked("redirect_http")));
   parser_.SetValue("ALIASES", AliasList(ses_.OldValue("aliases")), AliasList(Trusted(ses_, "aliases")));
   parser_.SetValue("NGINX_LISTEN_ON",
-                   ListenList(Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs")), "80"),
+                   web::ListenList(Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs")), "80"),
                    proxied ? "127.0.0.1:80" : web::RegularizeIPAddr(ses_.IParam("listen_on")));
   Set("EXPIRES_VALUE", "");
   if (ses_.Checked("srv_cache")) {
@@ -209,8 +204,9 @@ bool VHost::ProcessSSL(bool ssl) {
   const std::string port = Trusted(ses_, "ssl_port");
   const std::string addresses = Addresses(ses_.Checked("nginx_proxy_local"), Trusted(ses_, "ipaddrs"));
   const std::string old = Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs"));
-  parser_.SetValue("NGINX_SSL_LISTEN_ON", ListenList(old.empty() ? addresses : old, oldPort.empty() ? port : oldPort),
-                   ListenList(addresses, port));
+  parser_.SetValue("NGINX_SSL_LISTEN_ON",
+                   web::ListenList(old.empty() ? addresses : old, oldPort.empty() ? port : oldPort),
+                   web::ListenList(addresses, port));
   return true;
 }
 

@@ -21,6 +21,16 @@ TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
   EXPECT_THAT(Get("https://" + name), HasSubstr("max-age=31536000"));
 }
 
+TEST_F(Sites, SavesSideBySideAllReachTheServer) {
+  Sh("for n in 1 2 3 4 5 6; do sbin/axoctl -m panvera webdomain.edit sok=ok name=side$n.example owner=bob "
+     "ipaddrs=192.0.2.1 & done; wait");
+  for (char n = '1'; n <= '6'; ++n) {
+    const std::string site = std::string("side") + n + ".example";
+    EXPECT_TRUE(Answers("http://" + site + "/", "<h1>" + site));
+  }
+  EXPECT_THAT(Complaints(), Not(HasSubstr(" web ")));
+}
+
 TEST_F(Sites, HttpsComesMovesAndGoes) {
   AddSite("tls.example");
   Edit("tls.example", "secure=on redirect_http=on ssl_port=8443");
@@ -48,6 +58,8 @@ TEST_F(Sites, ASuspendedSiteShowsANoticeAndComesBackWithItsEdits) {
 }
 
 TEST_F(Sites, NobodyReadsANeighboursFilesOrAScriptsSource) {
+  AddSite("victim.example", "", "eve");  // its logs outlast it
+  Must("webdomain.delete elid=victim.example");
   AddSite("victim.example");
   AddSite("thief.example", "", "eve");
   AddSite("linked.example", "", "eve");

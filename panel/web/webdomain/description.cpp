@@ -28,15 +28,9 @@ std::string ActionWebDomain::GetAliasesById(const std::string& id, const std::st
                      " AND name != " + Escape(name));
 }
 
-std::string ListenList(std::string addresses, const std::string& port) {
-  std::string list;
-  while (!addresses.empty()) str::inpl::Append(list, web::DecorateIp(str::GetWord(addresses)) + ":" + port, " ");
-  return list;
-}
-
 DomainAddrs GetAddrsDomain(const SiteCursor& site) {
   const std::string addresses = ActionWebDomain::GetIpAddrsById(site->Id), port = site->SslPort;
-  return {ListenList(addresses, "80"), port.empty() ? "" : ListenList(addresses, port)};
+  return {web::ListenList(addresses, "80"), port.empty() ? "" : web::ListenList(addresses, port)};
 }
 
 bool HasSSL(const SiteCursor& site) {

@@ -13,9 +13,6 @@ struct DomainAddrs {
 };
 DomainAddrs GetAddrsDomain(const SiteCursor& site);
 
-/// Such a list for addresses with blanks between them.
-std::string ListenList(std::string addresses, const std::string& port);
-
 /// What the stored row says, whatever was changed in the cursor since.
 bool HasSSL(const SiteCursor& site);
 

@@ -3,6 +3,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
+#include <web/web_misc.h>
 #include <web/webdomain/certificate.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
@@ -132,8 +133,8 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   if (!old_port.empty() && site->SslPort.AsString() != old_port)
     str::inpl::Append(unused, ActionWebDomain::GetUnusedBind(old_list, old_port), " ");
   if (!unused.empty()) ses.SetIParam("unused_bind", unused);
-  ses.SetIParam("listen_on", ListenList(list, "80"));
-  ses.SetIParam("old_listen_on", ListenList(old_list, "80"));
+  ses.SetIParam("listen_on", web::ListenList(list, "80"));
+  ses.SetIParam("old_listen_on", web::ListenList(old_list, "80"));
   ses.SetIParam("listen_ips", str::Join(addresses, " "));
   ActionWebDomain::CheckSslPort(site, before, addresses, old_port);
 }
