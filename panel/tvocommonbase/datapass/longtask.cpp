@@ -1,0 +1,244 @@
+#include <libaxo/axojob/end.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/datapass/executor.h>
+#include <tvocommonbase/datapass/private.h>
+#include <tvocommonbase/datapass/staging.h>
+#include <tvocommonbase/datapass/tables.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+namespace datapass {
+namespace {
+
+using axo_file::safe::Folder;
+using staging::Enter;
+using Params = EventProcessDatapass::DatapassParams;
+using UserPtr = std::shared_ptr<tvo_db::User>;
+
+UserPtr FindUser(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
+}
+
+/// Empty when there is none that can be trusted.
+Folder OpenSecure(const UserPtr& user) {
+  return user->HomeExists() ? staging::OpenSecure(staging::Above(user->Home)) : Folder();
+}
+
+/// Names below the home and nothing else. The task's arguments travel as lines.
+std::string Checked(const std::string& relpath) {
+  const std::string good = axo_file::GoodPath(relpath), framed = "/" + good + "/";
+  for (const char* bad : {"//", "/./", "/../", "\n"})
+    if (framed.find(bad) != std::string::npos) throw axo_err::Error("pass_value", "relpath", relpath);
+  return good;
+}
+
+/// The paths that the thread's request has brought into the new home, and those that it has taken from the old one.
+struct Handled {
+  StringSet moved, removed;
+
+  static Handled& Current() {
+    thread_local std::optional<Handled> handled;
+    if (!handled) {
+      handled.emplace();
+      axo_job::AfterAllJobs([] { handled.reset(); });
+    }
+    return *handled;
+  }
+};
+
+bool LiesInAny(const std::string& path, const StringSet& roots) {
+  return std::ranges::any_of(roots, [&path](const std::string& root) { return IsWithin(path, root); });
+}
+
+/// Whether the place of `path`, in its parent folder, holds nothing of the new owner's own.
+bool IsFree(const Folder& parent, const std::string& path) {
+  const StringSet& moved = Handled::Current().moved;
+  if (parent.Info(axo_file::Name(path)).IsMissed() || LiesInAny(path, moved)) return true;
+  const Folder folder = Enter(parent, axo_file::Name(path));
+  if (!folder) return false;
+  for (auto entry = folder.GetDir(); entry.Read();) {
+    const std::string below = path + "/" + entry.name();
+    const bool on_the_way = std::ranges::any_of(moved, [&below](const auto& root) { return IsWithin(root, below); });
+    if (!on_the_way || !IsFree(folder, below)) return false;
+  }
+  return true;
+}
+
+PassError PathTaken(const std::string& relpath) {
+  return PassError("longtask_new_relpath_exists").SetErrorMsgParam("relpath", relpath);
+}
+
+void RefuseTaken(Folder folder, const std::string& relpath) {
+  for (std::string rest = relpath; rest.find('/') != std::string::npos;) {
+    const std::string name = str::GetWord(rest, '/');
+    if (folder.Info(name).IsMissed()) return;
+    folder = Enter(folder, name);
+    if (!folder) throw PathTaken(relpath);
+  }
+  if (!IsFree(folder, relpath)) throw PathTaken(relpath);
+}
+
+void MoveIn(const UserPtr& user, const std::string& pass, const std::string& relpath) {
+  const Folder secure = OpenSecure(user);
+  if (!secure) {
+    AXO_LOG(logger, WARNING, "secure datapass '%s' does not exists", GetSecureDatapass(user).c_str());
+    throw PassError("longtask_no_secure_datapass");
+  }
+  Folder source = Enter(secure, pass), target = user->GetHome();
+  if (!source) {
+    AXO_LOG(logger, WARNING, "secure datapass cant create Folder obj from '%s'", pass.c_str());
+    throw PassError("longtask_no_secure_datapass");
+  }
+  RefuseTaken(target, relpath);
+  std::string name = relpath;
+  JobCreateOddDir(source, target, name);
+  if (source.Info(name).IsMissed()) throw PassError("longtask_no_secure_datapass");
+  // Into a free place the move is one rename; onto a folder it would go file by file.
+  if (!target.Info(name).IsMissed()) new axo_job::safe::RemoveFile(target, name);
+  new axo_job::safe::MoveFile(source, name, target, name);
+  new axo_job::safe::RemoveFile(secure, pass);
+  Handled::Current().moved.insert(relpath);
+}
+
+/// False when a folder on the way is missing.
+bool RemoveOld(const UserPtr& user, const std::string& relpath) {
+  StringSet& removed = Handled::Current().removed;
+  if (LiesInAny(relpath, removed)) return true;
+  Folder folder = user->GetHome();
+  std::string name = relpath;
+  while (folder && name.find('/') != std::string::npos) folder = Enter(folder, str::GetWord(name, '/'));
+  if (!folder) return false;
+  new axo_job::safe::RemoveFile(folder, name);
+  removed.insert(relpath);
+  return true;
+}
+
+// The facts of a commit's note: one of these before a pass's folder names the path that was moved or removed.
+const std::string MoveFact = "move.", RemoveFact = "remove.";
+
+}  // namespace
+
+std::string GetSecureDatapass(const UserPtr& user) {
+  axo_err::Assert(user && !user->Eof(), "Try to get secure datapass path by dummy user cursor");
+  return axo_file::ConcatPath(axo_file::SplitPath(axo_file::GoodPath(user->Home)).first + "/", staging::SecureName);
+}
+
+std::string GetQueuePathPart(const Params& params) {
+  return staging::PassName(params.queue, params.action);
+}
+
+void JobCreateOddDir(Folder& source, Folder& target, std::string& relpath) {
+  AXO_DEBUG(logger, "JobCreateOddDir: to check: '%s'", relpath.c_str());
+  const std::string whole = relpath;
+  while (relpath.find('/') != std::string::npos) {
+    const std::string name = str::GetWord(relpath, '/');
+    source = Enter(source, name);
+    if (!source) {
+      AXO_LOG(logger, WARNING, "Rel folder '%s'. Cant create Folder obj from '%s'", relpath.c_str(), name.c_str());
+      throw PassError("longtask_no_secure_datapass");
+    }
+    if (target.Info(name).IsMissed()) new axo_job::safe::CreateDir(target, name, source.Info().GetAttrs());
+    target = Enter(target, name);
+    if (!target) throw PathTaken(whole);
+  }
+}
+
+std::string EventProcessDatapass::GetDefaultLongtaskId(const Params& params) const {
+  return "datapass-" + params.queue + "-" + params.action + "-" + params.trynum;
+}
+
+void EventProcessDatapass::CreateDefaultLongtask(const Params& params, const std::string& relpath) const {
+  const UserPtr from = FindUser(params.old_owner), to = FindUser(params.new_owner);
+  const std::string path = Checked(relpath), id = GetDefaultLongtaskId(params);
+  RefuseTaken(to->GetHome(), path);
+  // Should the task be lost with the panel, no older copy must pass for its work.
+  if (const Folder secure = OpenSecure(to)) secure.Remove(GetQueuePathPart(params), true);
+  axo_proc::Sleep(100);
+  axo_task::LongTask(GetDefaultLongtaskName(), id, GetDefaultLongtaskQueue())
+      .SetParams({"panvera", id, from->Name, to->Name, from->Home, to->Home, path})
+      .Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+PassResult EventProcessDatapass::CheckDefaultLongtask(const Params& params) const {
+  const std::string name = GetDefaultLongtaskName(), id = GetDefaultLongtaskId(params);
+  if (axo_task::IsRuning(name, id, GetDefaultLongtaskQueue())) return {type_, PassResultState::Running};
+  auto info = axo_task::GetInfo(name, id, GetDefaultLongtaskQueue());
+  if (info["status"] == "OK") {  // as for a task that never ran
+    const Folder secure = OpenSecure(FindUser(params.new_owner));
+    if (secure && Enter(secure, GetQueuePathPart(params))) return {type_, PassResultState::Done};
+    return PassResult(type_, PassResultState::Fail).SetErrorMsg("longtask_no_secure_datapass");
+  }
+
+  PassResult failure(type_, PassResultState::Fail);
+  StringVector lines;
+  if (info["status"] == "ERR") str::Split(info["result"], "\n", lines);
+  for (std::string& line : lines) {
+    if (line.starts_with(staging::ErrorMsg)) failure.SetErrorMsg(line.substr(std::size(staging::ErrorMsg) - 1));
+    if (!line.starts_with(staging::ErrorParam)) continue;
+    line.erase(0, std::size(staging::ErrorParam) - 1);
+    const std::string param = str::GetWord(line, '=');
+    failure.SetErrorMsgParam(param, line);
+  }
+  return failure;
+}
+
+void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {
+  const std::string name = GetDefaultLongtaskName(), id = GetDefaultLongtaskId(params);
+  if (axo_task::IsRuning(name, id, GetDefaultLongtaskQueue())) axo_task::Kill(name, id, GetDefaultLongtaskQueue(), 3);
+}
+
+void EventProcessDatapass::DefaultLongtaskCommitMove(const Params& params, const std::string& relpath) const {
+  const std::string pass = GetQueuePathPart(params), path = Checked(relpath);
+  tvo_api::NoteUnfinished(CommitNote, params.queue, {{MoveFact + pass, path}});
+  MoveIn(FindUser(params.new_owner), pass, path);
+}
+
+void EventProcessDatapass::DefaultLongtaskCommitRemoveOld(const Params& params, const std::string& relpath) const {
+  const std::string path = Checked(relpath);
+  tvo_api::NoteUnfinished(CommitNote, params.queue, {{RemoveFact + GetQueuePathPart(params), path}});
+  if (!RemoveOld(FindUser(params.old_owner), path))
+    throw PassError("longtask_old_relpath_missed").SetErrorMsgParam("relpath", relpath);
+}
+
+PassResult EventProcessDatapass::DefaultLongtaskRollback(const Params& params) const {
+  if (const Folder secure = OpenSecure(FindUser(params.new_owner))) {
+    const std::string pass = GetQueuePathPart(params);
+    tvo_api::NoteUnfinished(CommitNote, params.queue);  // with a note, what is set aside survives no kill
+    for (const auto& name : {pass, staging::DraftName(pass)}) new axo_job::safe::RemoveFile(secure, name);
+  }
+  return {type_, PassResultState::Done};
+}
+
+// The database commits a moment before the jobs are made final. A kill in between has the rows at the new owner and the
+// files put back, which shows in a pass's folder that is still there.
+void RepairFiles(const std::string& queue, const StringMap& facts) {
+  if (!IsCommitted(queue)) return;
+  const auto row = GetPassCache()->Get<DataPassQueueTable>(queue);
+  const UserPtr to = FindUser(row->NewOwner);
+  const Folder secure = OpenSecure(to);
+  for (const auto& [fact, relpath] : facts) {
+    if (!secure || !fact.starts_with(MoveFact)) continue;
+    const std::string pass = fact.substr(MoveFact.size());
+    if (!Enter(secure, pass)) continue;
+    tvo_api::NoteUnfinished(CommitNote, queue);
+    MoveIn(to, pass, relpath);
+    if (const auto old = facts.find(RemoveFact + pass); old != facts.end())
+      RemoveOld(FindUser(row->OldOwner), old->second);
+  }
+}
+
+SizeDescr GetSize(const std::string& owner, const std::string& path) {
+  axo_proc::Execute program({"sbin/panvera_getsize", "-d", owner, path}, axo_proc::Execute::OutPipe);
+  std::string output = program.Str();
+  if (program.Result() != 0) throw axo_err::Error("datapass", "getsize", path).add_param("err", output);
+  const auto whole = str::Int64(str::GetWord(output, '\n'));
+  return {whole, str::Int64(output)};
+}
+
+}  // namespace datapass

@@ -1,0 +1,42 @@
+#pragma once
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <optional>
+#include <string>
+
+namespace datapass {
+
+extern axo_log::Module logger;
+
+/// Where the requests of steps come from.
+inline constexpr char EngineAddress[] = "datapass.try";
+
+/// A failed step as it reaches its caller.
+inline axo_err::Error StepError(const std::string& message, const StringMap& params) {
+  return axo_err::Error("datapass_spec", message, str::Join(params, "\n"));
+}
+
+/// Whether a path is the root or lies below it.
+inline bool IsWithin(const std::string& path, const std::string& root) {
+  return (path + "/").starts_with(root + "/");
+}
+
+void OpenDatabase();
+/// The condition that a queue is active; the prefix names its table.
+std::string IsActiveSql(const std::string& prefix = {});
+/// The column "hint" of a query in one text; nothing when there is no row.
+std::optional<std::string> Hints(const std::string& sql);
+/// Throws "object_in_pass" when an active queue has an object with that key.
+void RefuseInPass(const std::string& type, const std::string& key);
+
+/// Whether the commit of a queue has reached the panel's database. The queue's own row learns it later.
+bool IsCommitted(const std::string& queue);
+std::string CommitMark(const std::string& queue);
+
+/// The repair after a kill in the commit of a queue, whose note has this kind.
+inline constexpr char CommitNote[] = "datapass";
+void RepairFiles(const std::string& queue, const StringMap& facts);
+
+}  // namespace datapass

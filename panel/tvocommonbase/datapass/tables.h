@@ -1,0 +1,60 @@
+#pragma once
+#include <libaxo/db/cache.h>
+
+#include <string>
+
+/// The queues of transfers, in a database of their own: etc/panvera_datapass.db. It follows the thread's transaction as
+/// the panel's does, but a kill can fall between the two commits.
+namespace datapass {
+
+/// An assertion before the module "datapass" is made.
+axo_db::JobCache* GetPassCache();
+/// The value as an SQL literal with its quotes.
+std::string Escape(const std::string& value);
+
+class DataPassQueueTable : public axo_db::IdTable {
+ public:
+  DataPassQueueTable();
+  /// While it is, its objects and both users can't be changed.
+  bool IsActive() const { return Status == "processing" || Status == "rollback"; }
+
+  axo_db::StringField OldOwner;
+  axo_db::StringField NewOwner;
+  axo_db::DateTimeField BeginTime;
+  axo_db::StringField Hint;
+  axo_db::StringField Status;  // at its end "done", "failed" or "cancelled"
+  axo_db::BoolField IsCancelled;
+};
+
+/// The objects of a queue, and as its last row the commit of them all.
+class DataPassActionsTable : public axo_db::IdTable {
+ public:
+  DataPassActionsTable();
+
+  axo_db::ReferenceField Queue;
+  axo_db::IntField QueueOrder;
+  axo_db::StringField ObjType;
+  axo_db::StringField ObjElid;
+  axo_db::StringField ObjRepr;
+  axo_db::StringField Status;
+  axo_db::StringField Descr;
+  axo_db::IntField TryMaxcount;
+  axo_db::IntField CommitOrder;
+};
+
+class DataPassTrysTable : public axo_db::IdTable {
+ public:
+  DataPassTrysTable();
+
+  axo_db::ReferenceField Action;
+  axo_db::IntField TryNum;
+  axo_db::DateTimeField BeginTime;
+  axo_db::DateTimeField EndTime;
+  axo_db::StringField DescrMsg;
+  axo_db::TextField DescrMsgParams;
+  axo_db::StringField Status;
+  axo_db::StringField ErrorMsg;
+  axo_db::TextField ErrorMsgParams;
+};
+
+}  // namespace datapass
