@@ -1,0 +1,39 @@
+#include <dns/names.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
+
+namespace tvo_dns {
+
+bool HasLastDot(const std::string& name) {
+  return name.ends_with('.');
+}
+
+std::string AppendLastDot(const std::string& name) {
+  return HasLastDot(name) ? name : name + '.';
+}
+
+std::string DropLastDot(const std::string& name) {
+  return name.substr(0, name.size() - HasLastDot(name));
+}
+
+std::string toFQDN(const std::string& name, const std::string& zone) {
+  if (name.empty() || name == "@") return AppendLastDot(zone);
+  return HasLastDot(name) ? name : name + '.' + AppendLastDot(zone);
+}
+
+bool IsSubDomainOf(const std::string& name, const std::string& zone) {
+  return str::Lower('.' + AppendLastDot(name)).ends_with(str::Lower('.' + AppendLastDot(zone)));
+}
+
+std::string GetDefaultTTL() {
+  const std::string ttl = axo_cf::GetParam("DomainTTL");
+  return ttl.empty() ? "3600" : ttl;
+}
+
+std::string GetHostName() {
+  const std::string name = axo_cf::GetParam("DnsHostname");
+  return DropLastDot(name.empty() ? axo_net::GetHostName() : name);
+}
+
+}  // namespace tvo_dns

@@ -1,0 +1,25 @@
+#pragma once
+#include <string>
+
+/// Domain names as zones write them. None of this needs a name server.
+namespace tvo_dns {
+
+bool HasLastDot(const std::string& name);
+/// Adds the dot only where it is missing.
+std::string AppendLastDot(const std::string& name);
+std::string DropLastDot(const std::string& name);
+
+/// The name with its final dot: "@" and an empty one are the zone itself, one without the dot lies in the zone.
+std::string toFQDN(const std::string& name, const std::string& zone);
+
+/// Whether the name is the zone or lies below it. Whole labels count; the final dot and the case of letters don't.
+bool IsSubDomainOf(const std::string& name, const std::string& zone);
+
+/// How many seconds others may keep a record that doesn't say so itself: the parameter DomainTTL.
+std::string GetDefaultTTL();
+
+/// The name under which this server answers for its zones, without a final dot: the parameter DnsHostname, else the
+/// machine's name.
+std::string GetHostName();
+
+}  // namespace tvo_dns

@@ -1,0 +1,159 @@
+#include <dns/dns.h>
+#include <dns/server.h>
+#include <dns/statements.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/misc_cf.h>
+#include <tvoapi/stdconfig.h>
+
+namespace tvo_dns {
+namespace {
+
+constexpr int Patience = 120;  // seconds
+constexpr char TransfersHead[] =
+    "# Who may fetch zones, and who is told of their changes. The panel writes this file.\n";
+
+/// What a program that failed has said; empty when it succeeded.
+std::string Complaint(StringVector argv) {
+  const std::string name = argv[0];
+  if (const std::string path = axo_file::GetFullPath(name); !path.empty()) argv[0] = path;
+  axo_proc::Execute program(argv, axo_proc::Execute::OutAndErr);
+  const std::string said = str::Trim(program.SetTimeout(Patience).Str());
+  if (program.Result() == 0) return {};
+  return said.empty() ? name + " failed" : said;
+}
+
+void Order(const StringVector& argv) {
+  if (const std::string said = Complaint(argv); !said.empty()) throw Fail("server", said);
+}
+
+StringVector SingleAddresses(StringVector peers) {
+  std::erase_if(peers, [](const std::string& peer) { return peer.find('/') != std::string::npos; });
+  return peers;
+}
+
+struct Bind : Server {
+  Bind() {
+    statements = "/etc/bind/named.conf.local";
+    zones = "/etc/bind/zones";
+    slaves = "/var/cache/bind";
+    transfers = "/etc/bind/panvera-transfers.conf";
+    group = "bind";
+  }
+
+  bool HasViews() const override { return true; }
+  std::string CheckConfig() const override { return Complaint({"named-checkconf"}); }
+  StringVector ListenAddresses() const override { return ReadListenOn("/etc/bind/named.conf.options"); }
+
+  std::string TransfersText(const StringVector& peers) const override {
+    std::string text = TransfersHead + ("allow-transfer { " + (peers.empty() ? "none;" : AddressList(peers)) + " };\n");
+    if (const auto told = SingleAddresses(peers); !told.empty()) text += "also-notify { " + AddressList(told) + " };\n";
+    return text;
+  }
+
+  void Reconfigure() const override { Order({"rndc", "reconfig"}); }
+  void Reload(const ZoneId& zone) const override { Order({"rndc", "reload", zone.name, "IN", zone.view}); }
+  void Fetch(const ZoneId& zone) const override { Order({"rndc", "retransfer", zone.name, "IN", zone.view}); }
+  void ReadTransfers() const override { Reconfigure(); }
+};
+
+struct PowerDns : Server {
+  PowerDns() {
+    statements = "/etc/powerdns/named.conf";
+    zones = "/etc/powerdns/zones";
+    slaves = "/var/lib/powerdns/zones.slave.d";
+    transfers = "/etc/powerdns/pdns.d/panvera-transfers.conf";
+    group = "pdns";
+  }
+
+  bool HasViews() const override { return false; }
+
+  // The checker is BIND's, and objects to words that PowerDNS understands. Only of doubles it is a judge.
+  std::string CheckConfig() const override {
+    const std::string said = Complaint({"named-checkconf", statements});
+    return said.find("already exists") == std::string::npos ? "" : said;
+  }
+
+  StringVector ListenAddresses() const override {
+    StringVector addresses;
+    const auto option = misc_cf::CfgFile::Get<misc_cf::Option>("/etc/powerdns/pdns.conf", true);
+    if (option->Find("local-address")) str::Split(str::Replace(option->value.Str(), ",", " "), " ", addresses);
+    return addresses;
+  }
+
+  std::string TransfersText(const StringVector& peers) const override {
+    return TransfersHead + ("allow-axfr-ips=" + str::Join(peers, ",")) +
+           "\nalso-notify=" + str::Join(SingleAddresses(peers), ",") + '\n';
+  }
+
+  void Reconfigure() const override {
+    Order({"pdns_control", "rediscover"});
+    Order({"pdns_control", "purge"});  // or it goes on giving the answers that it gave before
+  }
+  void Reload(const ZoneId& zone) const override {
+    Order({"pdns_control", "bind-reload-now", zone.name});
+    Order({"pdns_control", "notify", zone.name});
+  }
+  void Fetch(const ZoneId& zone) const override { Order({"pdns_control", "retrieve", zone.name}); }
+
+  // It reads its settings only when it starts.
+  void ReadTransfers() const override {
+    const bool systemd = axo_file::Exists("/run/systemd/system");
+    Order(systemd ? StringVector{"systemctl", "try-restart", "pdns"} : StringVector{"pdns_control", "cycle"});
+  }
+};
+
+/// Zones of two views can have one name.
+std::string PathOf(const ZoneId& zone, const std::string& below) {
+  const std::string view = zone.view == DefaultViewName ? "" : "/@" + FileName(zone.view);
+  return zone.server->zones + view + below + '/' + FileName(zone.name);
+}
+
+}  // namespace
+
+axo_file::Attrs Server::FileAttrs() const {
+  return axo_file::Attrs(0640, 0, axo_user::GroupGid(group));
+}
+
+axo_file::Attrs Server::FolderAttrs() const {
+  return axo_file::Attrs(0750, 0, axo_user::GroupGid(group));
+}
+
+const Server& CurrentServer() {
+  static const Bind bind;
+  static const PowerDns power_dns;
+  const std::string kind = axo_cf::GetParam("DNS");
+  if (kind == "named") return bind;
+  if (kind == "pdns") return power_dns;
+  throw Fail("no_server", kind);
+}
+
+std::string ZoneId::MasterFile() const {
+  return PathOf(*this, "");
+}
+
+std::string ZoneId::WaitingFile() const {
+  return PathOf(*this, "/.waiting");
+}
+
+std::string ZoneId::SignedFile() const {
+  return PathOf(*this, "/signed");
+}
+
+std::string ZoneId::SlaveFile() const {
+  return server->slaves + '/' + FileName(view == DefaultViewName ? name : name + '@' + view);
+}
+
+std::string ZoneName(const std::string& name) {
+  std::string normal = name;
+  if (!test::SubDomain(normal) || normal == "@") throw Fail("zone_name", name);
+  return DropLastDot(normal);
+}
+
+std::string FileName(const std::string& zone) {
+  return str::Replace(zone, "/", "%2F");
+}
+
+}  // namespace tvo_dns

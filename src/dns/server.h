@@ -1,0 +1,67 @@
+#pragma once
+#include <libaxo/axofile_attrs.h>
+#include <libaxo/axotypes.h>
+
+#include <string>
+
+/// The two name servers. Both serve the same kind of zone files from the same kind of statements; they differ in where
+/// these lie, and in how they are told of a change.
+namespace tvo_dns {
+
+inline const std::string DefaultViewName = "_default";
+
+struct ZoneId;
+
+struct Server {
+  virtual ~Server() = default;
+
+  std::string statements;  // the file that names the zones
+  std::string zones;       // the folder of ours
+  std::string slaves;      // the folder into which the server may write
+  std::string transfers;   // the file that says who may fetch zones
+  std::string group;
+
+  virtual bool HasViews() const = 0;
+  /// What is wrong with the configuration; empty when nothing is.
+  virtual std::string CheckConfig() const = 0;
+  virtual StringVector ListenAddresses() const = 0;
+  virtual std::string TransfersText(const StringVector& peers) const = 0;
+
+  // Orders. They throw Fail("server") with what the server's tool said.
+
+  /// Zones have come or gone.
+  virtual void Reconfigure() const = 0;
+  /// The file of a master zone is new.
+  virtual void Reload(const ZoneId& zone) const = 0;
+  /// A slave zone is to be fetched.
+  virtual void Fetch(const ZoneId& zone) const = 0;
+  virtual void ReadTransfers() const = 0;
+
+  /// Only root writes, and only the server reads: customers have accounts here too.
+  axo_file::Attrs FileAttrs() const;
+  axo_file::Attrs FolderAttrs() const;
+};
+
+/// The one that the parameter DNS names. Throws Fail("no_server").
+const Server& CurrentServer();
+
+/// A zone, and where its files belong.
+struct ZoneId {
+  const Server* server;
+  std::string view;
+  std::string name;  // as ZoneName gives it
+
+  std::string Key() const { return view + '/' + name; }
+  std::string MasterFile() const;
+  /// Where its next text waits for the commit.
+  std::string WaitingFile() const;
+  std::string SignedFile() const;
+  std::string SlaveFile() const;
+};
+
+/// In ASCII and lower case, without a final dot. Throws Fail("zone_name") for what is no name.
+std::string ZoneName(const std::string& name);
+/// The names of some reverse zones have a "/", which becomes "%2F" as in the names of BIND's key files.
+std::string FileName(const std::string& zone);
+
+}  // namespace tvo_dns
