@@ -1,0 +1,96 @@
+// The modules of the DNS pages. Without a name server there are none.
+#include <core/feature/catalog/change.h>
+#include <core/feature/catalog/in_use.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/apistat.h>
+#include <tvocommonbase/happyfilter.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include "action_domain.h"
+#include "action_record.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using tvo_api::Session;
+
+StringVector ZoneNames(const std::string& query) {
+  StringVector names;
+  for (auto rows = tvo_db::GetCache()->Query(query); !rows->Eof(); rows->Next()) names.push_back(rows->AsString(0));
+  return names;
+}
+
+class DomainsLimit : public tvo_limit::Limit {
+ public:
+  DomainsLimit() : Limit("domains", 1u << axo_access::User) {}
+
+  std::string GetUsed(const tvo_limit::UserCursor& user) const override {
+    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM domain WHERE users=" + tvo_db::Escape(user->Id))->Str();
+  }
+};
+
+/// The rows would go with their owner by themselves, but not the zones.
+struct EventUserDelete : tvo_api::Event {
+  EventUserDelete() : Event("user.delete.one", "dns", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    std::string zones;
+    for (const auto& name : ZoneNames("SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=" +
+                                      tvo_db::Escape(ses.Param("elid"))))
+      zones = axo_session::AppendElid(zones, name);
+    if (!zones.empty()) tvo_api::InternalCall("domain.delete", StringMap{{"elid", zones}});
+  }
+};
+
+/// Zones move from one name server to the other, but their keys can't.
+struct EventServerChange : tvo_api::Event {
+  EventServerChange() : Event("feature.edit", "dns_signed_zones", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || ses.Param("elid") != "dns") return;
+    const std::string wanted = ses.Param("packagegroup_dns");
+    if (wanted == tvo_features::TurnOff || wanted == ses.OldValue("packagegroup_dns")) return;
+    const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status<>'off' LIMIT 1");
+    if (!names.empty()) throw axo_err::Error("dns", "signed_zones", Readable(names.front()));
+  }
+};
+
+TVO_MODULE(dns, "tvodb") {
+  tvo_dns::Init(*tvo_db::GetCache());
+  axo_cf::AddParam("NsIps", "");
+}
+
+TVO_MODULE(dnsdomain, "dns dnsdb tvodb tvolimit") {
+  axo_cf::AddParam("DnsNsMasterIp", "");
+  const std::string server = axo_cf::GetParam("DNS");
+  if (server.empty()) return;
+  apistat::ModuleInterface("dnsdomain", server);
+  tvo_api::AddFeature("dns");
+  axo_cf::AddParam("ViewName", "");
+  axo_cf::AddParam("SPFRelayIP", "");
+
+  new DomainsLimit;
+  new DomainManagement;
+  new DomainRecordManagement;
+  new tvo_api::EventHappyFilter("domain", "user", "id");
+  new EventUserDelete;
+  new EventServerChange;
+  tvo_features::KeepWhileInUse({"bind", "pdns"}, [] { return ZoneNames("SELECT name_idn FROM domain ORDER BY name"); });
+  tvo_dns::RepairZonesAtStart(
+      [](const std::string& name) { return tvo_db::GetCache()->Get<dns_db::DomainTable>()->FindByName(name); });
+}
+
+// The name server may be another one than at the last start.
+TVO_MODULE(dnstransfers, "dnsdomain axo:services") {
+  if (!tvo_api::HasFeature("dns")) return;
+  try {
+    AllowTransfers();
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Can't tell the name server who may fetch zones: %s", error.what());
+  }
+}
+
+}  // namespace
+}  // namespace tvopriv_action_dns

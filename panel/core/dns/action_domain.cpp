@@ -1,0 +1,154 @@
+#include "action_domain.h"
+
+#include <libaxo/axotest.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/happyfilter.h>
+#include <tvodb/tvodb.h>
+
+#include "reverse.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using tvo_api::Session;
+
+constexpr char NoOwner[] = "owner*admins";
+
+std::string VisibleZones(const Session& ses) {
+  const std::string all =
+      "SELECT DISTINCT d.name, u.name AS owner, d.dtype, COALESCE(s.status, 'off') AS status, s.published FROM domain d"
+      " LEFT JOIN users u ON u.id=d.users LEFT JOIN core_dnssec_domain s ON s.domain=d.name WHERE d.dtype='master'";
+  if (ses.auth.level() >= axo_access::Admin) return all;
+  const std::string caller = tvo_db::Escape(ses.auth.ext("id"));
+  if (ses.auth.level() != axo_access::Reseller) return all + " AND d.users=" + caller;
+  return all + " AND (d.users=" + caller + " OR u.users=" + caller + ")";
+}
+
+}  // namespace
+
+std::string ZoneTitle(const Session& ses, const std::string& name, const std::string& gap) {
+  if (!IsArpa(name)) return Readable(name);
+  return str::Append(tvo_api::Messages(ses.conn.lang(), "domain", false).Msg("revzone"), ArpaToSubnet(name), gap);
+}
+
+class DomainManagement::Filter : public tvo_api::DbFilterAction {
+ public:
+  explicit Filter(DomainManagement* list) : DbFilterAction(list) {}
+  bool CheckAccess(const tvo_api::Authen& who) const override { return ActionCheckAccess(who); }
+
+  void FormTune(Session& ses) const override {
+    if (ses.auth.level() == axo_access::User) {  // he must not learn the others' names
+      ses.xml.RemoveNodes("/doc/metadata/form/field[@name='user']");
+      return;
+    }
+    tvo_api::GetUsersSelectForFilter(ses, "user", true);
+    ses.AddChildNode("msg", NoOwner);
+  }
+};
+
+/// Asks before zones are deleted. Other modules find its check boxes in "domain.delete".
+class DomainManagement::DomainDelConfirm : public tvo_api::FormAction {
+ public:
+  explicit DomainDelConfirm(const Action* list) : FormAction("delete.request", axo_access::AccessUser, list) {}
+  bool CheckAccess(const tvo_api::Authen& who) const override { return ActionCheckAccess(who); }
+
+  void Get(Session& ses, const std::string& elid) const override {
+    std::string title;
+    bool forward = false;
+    for (std::string rest = elid; !rest.empty();) {
+      const std::string name = OwnDomain(ses, axo_session::GetElid(rest))->Name;
+      str::inpl::Append(title, ZoneTitle(ses, name, " "), ", ");
+      forward = forward || !IsArpa(name);
+    }
+    if (!forward)
+      for (const auto& box :
+           ses.xml.GetNodes("/doc/metadata/form/field[@name='webdomain' or @name='maildomain']/input"))
+        box.SetProp("readonly", "yes");
+    ses.NewNode("ref_title", title);
+    if (!tvo_api::HasFeature("web") || !tvo_api::HasFeature("email")) ses.NewNode("notice_inaccess", "on");
+  }
+
+  void Set(Session& ses, const std::string&) const override {
+    const auto& remove = tvo_api::GetAction("domain.delete");
+    // A call inside the panel that isn't allowed would look like a success.
+    if (!remove.Authorize(ses.auth))
+      throw axo_err::Access("function", remove.name()).add_message("msgval", remove.name());
+    tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, remove);
+  }
+};
+
+class DomainManagement::DomainRefresh : public tvo_api::GroupAction {
+ public:
+  explicit DomainRefresh(const Action* list) : GroupAction("refresh", axo_access::AccessAdmin, list) {}
+
+  void ProcessOne(Session&, const std::string& name) const override {
+    auto view = OpenView();
+    const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+    if (!domain->FindByName(name) || !view.SelectZone(name)) throw axo_err::Missed("domain", name);
+    if (domain->IsSlave()) view.RefreshSlave();
+  }
+};
+
+class DomainManagement::HappyFilter : public tvo_api::HappyFilterAction {
+ public:
+  using HappyFilterAction::HappyFilterAction;
+
+  std::shared_ptr<tvo_db::User> GetOwnerByElid(Session& ses, const std::string& name) const override {
+    return tvo_db::GetCache()->Get<tvo_db::User>(OwnDomain(ses, name)->Owner.AsString());
+  }
+};
+
+DomainManagement::DomainManagement() : NameKeyed("domain", axo_access::AccessUser, *tvo_db::GetCache()) {
+  new Filter(this);
+  new DomainDelConfirm(this);
+  new DomainRefresh(this);
+  new HappyFilter(this);
+}
+
+bool DomainManagement::FindAndCheck(Session& ses, const Domain& domain, const std::string& name) const {
+  if (!domain->FindByName(name)) return false;
+  CheckUserAccess(ses, domain);
+  return true;
+}
+
+void DomainManagement::List(Session& ses) const {
+  if (!axo_cf::FindOption("DNSSEC")) {
+    ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='dnssecinfo']");
+    ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='dnssecstatus']");
+  }
+  if (ses.auth.level() == axo_access::User) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='user']");
+  for (auto rows = cache().Query(AddLimit(ses, AddFilter(ses, VisibleZones(ses)))); !rows->Eof(); rows->Next()) {
+    const std::string name = rows->AsString("name");
+    ses.NewElem();
+    ses.AddChildNode("name", name);
+    ses.AddChildNode("displayname", IsArpa(name) ? ZoneTitle(ses, name, " ") : name);
+    ses.AddChildNode("user", rows->IsNull("owner") ? NoOwner : rows->AsString("owner"));
+    ses.AddChildNode("dtype", rows->AsString("dtype"));
+    ses.AddChildNode("dnssecstatus", rows->AsString("status"));
+    if (rows->AsString("published") == "off") ses.AddChildNode("published", "off");
+    ses.AddChildNode("state_0", "");
+  }
+}
+
+void DomainManagement::Del(Session& ses, const std::string& name) const {
+  tvo_dns::LockZones();
+  const Domain domain = GetCursor();
+  if (FindAndCheck(ses, domain, name)) {
+    domain->Delete();
+  } else if (ses.auth.level() < axo_access::Admin) {
+    return;
+  }
+  // An administrator can remove a zone that only the name server has.
+  auto view = OpenView();
+  if (!view.SelectZone(name)) return;
+  // The server takes a name in any spelling, the table in one.
+  if (std::string normal = name; test::Domain(normal) && domain->FindByName(normal))
+    throw axo_err::Missed("domain", name);
+  view.Delete();
+  view.Commit();
+}
+
+}  // namespace tvopriv_action_dns

@@ -1,0 +1,48 @@
+#pragma once
+#include <tvoapi/dbaction.h>
+
+#include "dns_common.h"
+
+namespace tvopriv_action_dns {
+
+/// The list "domain" with its form and operations.
+class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable> {
+ public:
+  using Session = tvo_api::Session;
+
+  DomainManagement();
+
+  // The list: action_domain.cpp.
+  bool CheckAccess(const tvo_api::Authen& who) const override { return ActionCheckAccess(who); }
+  bool FindAndCheck(Session& ses, const Domain& domain, const std::string& name) const override;
+  void List(Session& ses) const override;
+  void Del(Session& ses, const std::string& name) const override;
+
+  // The form: action_domain_edit.cpp.
+  void TableDefaults(Session& ses) const override;
+  void TableGet(Session& ses, const Domain& domain) const override;
+  void TableFormTune(Session& ses, const Domain& domain) const override;
+  void FormSetValues(Session& ses, const std::string& field, const std::string& value) const override;
+  void TableSet(Session& ses, const Domain& domain) const override;
+
+  // A zone's addresses, with blanks between them: addresses.cpp.
+
+  /// Those to which the zone's own name points.
+  static std::string GetMasterDomainIpList(const std::string& name);
+  /// Brings the A and AAAA records from the old addresses to the new ones. Where one takes the place of another of its
+  /// family, all records follow. Those of an address that is gone are deleted, and a further address gets records for
+  /// the zone itself, for the hosts, and for the name servers that lie in the zone. The caller commits.
+  static void CreateARecords(tvo_dns::Zone& zone, const std::string& apex, const std::string& new_ips,
+                             const std::string& old_ips, const std::string& hosts, const std::string& name_servers);
+
+ private:
+  class Filter;
+  class DomainDelConfirm;
+  class DomainRefresh;
+  class HappyFilter;
+};
+
+/// A reverse zone's network behind the words for it, with that between them; any other zone's name as people read it.
+std::string ZoneTitle(const tvo_api::Session& ses, const std::string& name, const std::string& gap);
+
+}  // namespace tvopriv_action_dns

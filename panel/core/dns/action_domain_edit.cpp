@@ -1,0 +1,186 @@
+#include <libaxo/axotest.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include "action_domain.h"
+#include "reverse.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using tvo_api::Session;
+
+bool IsAdmin(const Session& ses) {
+  return ses.auth.level() >= axo_access::Admin;
+}
+
+/// The panel of a master name server calls the field "masterip".
+std::string SentMaster(const Session& ses) {
+  return ses.Param(ses.Param("master").empty() ? "masterip" : "master");
+}
+
+std::string RequireMaster(const Session& ses) {
+  if (!IsAdmin(ses)) throw axo_err::Error("dns", "create_slave_access");
+  const std::string master = SentMaster(ses);
+  if (master.empty()) throw axo_err::Missed("master", "");
+  return master;
+}
+
+void RemoveFields(Session& ses, const StringVector& names) {
+  for (const auto& name : names) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='" + name + "']");
+}
+
+/// Nobody takes a name out of somebody else's zone: the name server would answer from the new one.
+void CheckParents(const Session& ses, std::string name) {
+  if (axo_cf::FindOption("InsecureDomain")) return;
+  const auto parent = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  for (str::GetWord(name, '.'); name.find('.') != std::string::npos; str::GetWord(name, '.'))
+    if (parent->FindByName(name)) CheckUserAccess(ses, parent);
+}
+
+/// Null for the administrators.
+tvo_limit::UserCursor NewOwner(const Session& ses, bool slave) {
+  if (!IsAdmin(ses)) return tvo_db::GetCache()->Get<tvo_db::User>(ses.auth.ext("id"));
+  const std::string name = ses.Param("owner");
+  if (ses.Checked("owner_admins") || (slave && name.empty())) return nullptr;
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (!user->Name.Lookup(name)) throw axo_err::Missed("user", name);
+  return user;
+}
+
+void StoreNewRow(const Session& ses, const Domain& domain) {
+  std::string name = ses.Param("name");
+  if (!test::Trim<&test::Domain>(name)) throw axo_err::Value("name", ses.Param("name"), "domain", "");
+  const std::string type = ses.Param("dtype").empty() ? "master" : ses.Param("dtype");
+  if (type != "master" && type != "slave") throw axo_err::Value("dtype", type);
+  if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = " + tvo_db::Escape(name)))
+    throw axo_err::Exists("name", Readable(name));
+  const auto owner = NewOwner(ses, type == "slave");
+  if (!IsAdmin(ses)) CheckParents(ses, name);
+  if (type == "slave") RequireMaster(ses);
+
+  domain->Name = name;
+  domain->Type = type;
+  if (owner) domain->Owner = owner->Id;
+  domain->Post();
+  if (owner) tvo_limit::CheckLimit(owner, "domains");
+}
+
+void AddMailRecords(tvo_dns::Zone& zone) {
+  if (!axo_cf::FindOption("NoSPFRecord"))
+    zone.Append("@", "TXT", str::Replace(axo_cf::GetParam("DefaultSPF"), "_ip_", dns_common::GetSPFIpString()));
+  int priority = 0;
+  for (const std::string& server : Words(axo_cf::GetParam("MailServers"))) {
+    zone.New("MX").SetName("@").SetAddr(server).SetValue("prio", str::Str(priority += 10));
+    zone.Post();
+  }
+}
+
+void CreateMaster(Session& ses, tvo_dns::View& view, const std::string& name) {
+  auto zone = view.CreateMaster(name, ToMailbox(axo_cf::GetParam("DomainContact")));
+  const std::string servers = str::Trim(ses.Param("ns")).empty() ? axo_cf::GetParam("NameServers") : ses.Param("ns");
+  for (const std::string& server : Words(servers)) zone.Append("@", "NS", ToNameServer(server));
+  if (IsArpa(name)) return;
+  AddMailRecords(zone);
+  DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), "", axo_cf::GetParam("DefaultARecords"),
+                                   servers);
+}
+
+void CreateSlave(Session& ses, tvo_dns::View& view, const std::string& name) {
+  view.CreateSlave(name, RequireMaster(ses));
+  // The master has to let this address fetch the zone.
+  for (std::string address : Words(GetMasterIp())) {
+    if (!test::Ip4(address)) continue;
+    ses.NewNode("transfer_source", address);
+    break;
+  }
+}
+
+void ChangeAddresses(const Session& ses, tvo_dns::View& view, const std::string& name) {
+  if (!ses.IHas("ips")) return;
+  auto zone = view.GetZone(name);
+  DomainManagement::CreateARecords(zone, zone.Name(), ses.IParam("ips"), DomainManagement::GetMasterDomainIpList(name),
+                                   axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"));
+}
+
+}  // namespace
+
+void DomainManagement::TableDefaults(Session& ses) const {
+  if (!SentMaster(ses).empty()) ses.xml.RemoveNodes("//field");
+  ses.NewNode("dtype", "master");
+  FormSetValues(ses, "name", ses.Param("name"));
+  ses.NewNode("ns", axo_cf::GetParam("NameServers"));
+  if (axo_cf::FindOption("DNSSEC")) ses.NewNode("dnssec_show", "show");
+}
+
+void DomainManagement::TableGet(Session& ses, const Domain& domain) const {
+  const std::string name = domain->Name;
+  if (domain->Owner.IsNull()) {
+    ses.NewNode("owner_admins", "on");
+  } else {
+    ses.NewNode("owner", GetDomainOwner(domain));
+  }
+  FormSetValues(ses, "name", name);
+  ses.NewNode("ref_title", ZoneTitle(ses, name, ""));
+  if (domain->IsSlave()) return;
+  if (!IsArpa(name)) ses.SetIParam("ips", GetMasterDomainIpList(name));
+
+  if (!axo_cf::FindOption("DNSSEC")) return;
+  auto view = OpenView();
+  view.Assert(name);
+  if (view.GetDnssecStatus() == "queue") {
+    ses.NewBanner("dnssec_domain_are_signing", Session::Banner::Warning);
+  } else {
+    ses.NewNode(view.isUsingDnssec() ? "dnssec_turn_off_show" : "dnssec_show", "show");
+  }
+}
+
+void DomainManagement::TableFormTune(Session& ses, const Domain& domain) const {
+  if (domain->Eof()) {
+    for (const auto& input : ses.xml.GetNodes("//input[@name='name' or @name='owner_admins']|//select[@name='owner']"))
+      input.DropProp("readonly");
+  } else {
+    RemoveFields(ses, {"ns", "webdomain", "maildomain"});
+  }
+  if (domain->Eof() || !domain->IsSlave()) RemoveFields(ses, {"master"});
+
+  ses.NewSelect("owner");
+  if (IsAdmin(ses)) {
+    const auto users = cache().Query("SELECT name FROM users WHERE level=" + tvo_db::Escape("16") + " ORDER BY name");
+    const bool nobody = users->Eof();
+    for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(0));
+    if (nobody && domain->Eof()) ses.NewNode("owner_admins", "on");
+  } else {
+    RemoveFields(ses, {"owner", "owner_admins"});
+  }
+  if (!tvo_api::HasFeature("web")) ses.NewNode("web_inaccess", "on");
+  if (!tvo_api::HasFeature("email")) ses.NewNode("email_inaccess", "on");
+}
+
+void DomainManagement::FormSetValues(Session& ses, const std::string& field, const std::string& value) const {
+  if (field == "name") ses.NewNode("reversezone", IsArpa(value) ? "on" : "");
+}
+
+void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  tvo_dns::LockZones();
+  auto view = OpenView();
+  if (domain->IsNew()) {
+    StoreNewRow(ses, domain);
+    ses.SetParam("name", domain->Name);  // for the hooks of other modules
+    (domain->IsSlave() ? CreateSlave : CreateMaster)(ses, view, domain->Name);
+  } else {
+    view.Assert(domain->Name);
+    RefuseWhileSigning(ses, view, domain->Name);
+    domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);
+  }
+  view.Commit();
+
+  // Who signs the zone must not believe a request about its owner.
+  if (!domain->IsSlave() && ses.Checked("dnssec") && axo_cf::FindOption("DNSSEC") && !view.isUsingDnssec())
+    ses.SetIParam("dnssec_domain_owner", GetDomainOwner(domain));
+}
+
+}  // namespace tvopriv_action_dns

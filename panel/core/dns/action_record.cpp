@@ -1,0 +1,291 @@
+#include "action_record.h"
+
+#include <dns/tables.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "reverse.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using tvo_api::Session;
+using tvo_dns::RecordSmartPtr;
+
+struct Kind {
+  std::string type;
+  const char* priority;  // its place in the form's choice
+  bool in_reverse_zones;
+  StringMap fields;  // of the form, and what the record calls them
+};
+
+const Kind kinds[] = {
+    {"A", "10", false, {{"ip", "addr"}}},
+    {"AAAA", "11", false, {{"ip", "addr"}}},
+    {"NS", "20", true, {{"domain", "addr"}}},
+    {"MX", "30", false, {{"domain", "addr"}, {"priority", "prio"}}},
+    {"TXT", "40", false, {{"value", "addr"}}},
+    {"SRV", "50", false, {{"srvdomain", "addr"}, {"priority", "prio"}, {"weight", "wght"}, {"port", "port"}}},
+    {"CNAME", "60", false, {{"domain", "addr"}}},
+    {"DNAME", "70", false, {{"domain", "addr"}}},
+    {"PTR", "80", true, {{"domain", "addr"}}},
+    {"SOA", "85", true, {{"email", "addr"}}},
+    {"CAA",
+     "90",
+     false,
+     {{"caa_flags", "caa_flags"}, {"caa_tag", "caa_tag"}, {"caa_value_email", "addr"}, {"caa_value_domain", "addr"}}},
+    {"DS",
+     "91",
+     false,
+     {{"ds_key_tag", "ds_key_tag"},
+      {"ds_algorithm", "ds_algorithm"},
+      {"ds_digest_type", "ds_digest_type"},
+      {"ds_digest", "addr"}}}};
+
+StringMap FieldsOf(const RecordSmartPtr& record) {
+  const auto kind = std::ranges::find(kinds, record.Type(), &Kind::type);
+  return kind == std::end(kinds) || record.IsCustom() ? StringMap() : kind->fields;
+}
+
+/// A CAA record has its value in one of two fields.
+std::string UnusedCaaField(const std::string& tag) {
+  return tag == "iodef" ? "caa_value_domain" : "caa_value_email";
+}
+
+std::string TtlOf(const RecordSmartPtr& record) {
+  return record.TTL().empty() ? tvo_dns::GetDefaultTTL() : record.TTL();
+}
+
+// The list.
+
+std::string Info(const RecordSmartPtr& record) {
+  static const std::map<std::string, std::vector<std::pair<std::string, std::string>>> shown = {
+      {"MX", {{"priority", "prio"}}},
+      {"SRV", {{"priority", "prio"}, {"weight", "wght"}, {"port", "port"}}},
+      {"SOA", {{"mname", "mname"}, {"serial", "serial"}}},
+      {"CAA", {{"flags", "caa_flags"}, {"tag", "caa_tag"}}}};
+  std::string info;
+  if (const auto fields = shown.find(record.Type()); fields != shown.end())
+    for (const auto& [word, field] : fields->second)
+      str::inpl::Append(info, word + " = " + record.GetValue(field), "; ");
+  return info;
+}
+
+void AddRow(Session& ses, const RecordSmartPtr& record) {
+  ses.NewElem();
+  ses.AddChildNode("rkey", record.Key());
+  ses.AddChildNode("rkey_name", Readable(record.Key()));
+  ses.AddChildNode("name", record.Name());
+  ses.AddChildNode("ttl", TtlOf(record));
+  ses.AddChildNode("rtype", str::Lower(record.Type()));
+  ses.AddChildNode("rtype_hidden", record.Type());
+  const StringVector value = {record.GetValue("ds_key_tag"), record.GetValue("ds_algorithm"),
+                              record.GetValue("ds_digest_type"), record.Addr()};
+  ses.AddChildNode("value", str::Join(value, " "));
+  if (const std::string info = Info(record); !info.empty()) ses.AddChildNode("info", info);
+  if (record.IsCustom()) ses.AddChildNode("custom", "on");
+}
+
+bool HasResignError(const tvo_dns::View& view, const std::string& name) {
+  const auto zone = tvo_db::GetCache()->Get<tvo_dns::DnssecDomainTable>();
+  return zone->FindZone(view.Name(), name) &&
+         tvo_db::GetCache()->Get<tvo_dns::DnssecBannerTable>()->DbFind(
+             "core_dnssec_domain=" + tvo_db::Escape(zone->Id.AsString()) + " AND banner='dnssec_banner_resign_error'");
+}
+
+// The form.
+
+void AddChoice(Session& ses, const std::string& word, const std::string& priority) {
+  ses.AddChildNode("msg", word);
+  ses.NodeProp("priority", priority);
+}
+
+void AddChoices(Session& ses, const std::string& field, const StringVector& numbers) {
+  ses.NewSelect(field);
+  for (const auto& number : numbers) {
+    ses.AddChildNode("val", number);
+    ses.NodeProp("priority", number);
+  }
+}
+
+/// `present` is the type of the record that is shown, which is among the choices whatever it is.
+void OfferTypes(Session& ses, bool reverse, const std::string& present) {
+  ses.NewSelect("rtype");
+  bool seen = present.empty();
+  for (const Kind& kind : kinds) {
+    if (reverse && !kind.in_reverse_zones) continue;
+    if ((kind.type == "SOA" && present.empty()) || (kind.type == "DS" && !axo_cf::FindOption("DNSSEC"))) continue;
+    AddChoice(ses, str::Lower(kind.type), kind.priority);
+    seen = seen || kind.type == present;
+  }
+  if (!seen) AddChoice(ses, str::Lower(present), "99");
+}
+
+/// Each type shows its own fields only.
+void HideOtherFields(Session& ses) {
+  const auto select = ses.xml.GetNode("/doc/metadata/form//select[@name='rtype']");
+  if (!select) return;
+  StringMap all;
+  for (const Kind& kind : kinds) all.insert(kind.fields.begin(), kind.fields.end());
+  Session::Field rtype(select.Parent(), select);
+  for (const auto& [field, unused] : all) {
+    for (const Kind& kind : kinds)
+      if (!kind.fields.contains(field)) rtype.NewIf(str::Lower(kind.type), field);
+    rtype.NewElse(field);
+  }
+}
+
+void MakeReadOnly(Session& ses, const std::string& field) {
+  if (const auto input = ses.xml.GetNode("/doc/metadata/form//field/*[@name='" + field + "']"))
+    input.SetProp("readonly", "yes");
+}
+
+std::string Title(const RecordSmartPtr& record) {
+  if (record.Type() == "CAA" || record.Type() == "DS") return Readable(record.Key());
+  const StringVector words = {record.Name(),           record.Type(),           record.Addr(),
+                              record.GetValue("prio"), record.GetValue("wght"), record.GetValue("port")};
+  return Readable(str::Join(words, " "));
+}
+
+std::string ToEmail(const std::string& mailbox) {
+  std::string domain = tvo_dns::DropLastDot(mailbox);
+  const std::string user = str::GetWord(domain, '.');
+  return user + '@' + domain;
+}
+
+void Show(Session& ses, const RecordSmartPtr& record) {
+  MakeReadOnly(ses, "rtype");
+  if (record.Type() == "SOA") MakeReadOnly(ses, "name");
+  ses.NewNode("name", record.Name());
+  ses.NewNode("rtype", str::Lower(record.Type()));
+  for (const auto& [field, source] : FieldsOf(record)) {
+    const std::string value = field == UnusedCaaField(record.GetValue("caa_tag")) ? "" : record.GetValue(source);
+    ses.NewNode(field, field == "email" ? ToEmail(value) : value);
+  }
+  ses.NewNode("ttl", TtlOf(record));
+  ses.NewNode("title", Title(record));
+}
+
+void TakeFields(const Session& ses, RecordSmartPtr record, const std::string& zone, bool is_new) {
+  if (is_new || ses.Has("name")) {
+    std::string name = str::Trim(ses.Param("name"));
+    if (record.Type() == "PTR" && IsArpa(zone)) ValidateReversePTR(name, zone);
+    record.SetName(name);
+  }
+  if (ses.Has("ttl")) record.SetTTL(ses.Param("ttl"));
+  const std::string unused = UnusedCaaField(ses.Has("caa_tag") ? ses.Param("caa_tag") : record.GetValue("caa_tag"));
+  for (const auto& [field, target] : FieldsOf(record))
+    if (ses.Has(field) && field != unused)
+      record.SetValue(target, field == "email" ? ToMailbox(ses.Param(field)) : ses.Param(field));
+}
+
+// Changes.
+
+tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
+  if (domain->IsSlave()) throw Fail("edit_slave");
+  tvo_dns::LockZones();
+  auto view = OpenView();
+  view.Assert(domain->Name);
+  RefuseWhileSigning(ses, view, domain->Name);
+  return view.GetZone(domain->Name);
+}
+
+/// The library's errors name records in ASCII.
+template <class Step>
+void WithReadableErrors(Step step) {
+  try {
+    step();
+  } catch (const axo_err::Error& error) {
+    const std::string value = Readable(error.value());
+    if (value == error.value() || (error.type() != "exists" && error.type() != "dns")) throw;
+    axo_err::Error readable(error.type(), error.object(), value);
+    if (const auto most = error.xml().GetNode("//param[@name='max']")) readable.add_param("max", most.Str());
+    throw readable;
+  }
+}
+
+}  // namespace
+
+void DomainRecordManagement::List(Session& ses) const {
+  const Domain domain = OwnDomain(ses, ses.Param("elid"));
+  const std::string name = domain->Name;
+  ses.NewNode("plname", Readable(name));
+  ses.NewNode("plid", name);
+  if (domain->IsSlave()) ses.xml.RemoveNodes("//toolbtn[@name='new' or @name='edit' or @name='delete']|//toolsep");
+
+  auto view = OpenView();
+  view.Assert(name);
+  try {
+    for (auto zone = view.GetZone(name); !zone.Eof(); zone.Next())
+      if (const auto record = zone.Current(); record.Type() != "DNSKEY" && record.Type() != "RRSIG")
+        AddRow(ses, record);
+  } catch (const tvo_dns::Fail&) {
+    // A master zone that seemed empty would be backed up so.
+    if (!domain->IsSlave()) throw;
+    ses.NewBanner("no_slave_data", Session::Banner::Error);
+  }
+  if (view.GetDnssecStatus() == "queue") ses.NewBanner("while_status_queue_banner", Session::Banner::Warning);
+  if (view.isUsingDnssec() && HasResignError(view, name))
+    ses.NewBanner("dnssec_banner_resign_error", Session::Banner::Error).SetParam("value", name);
+}
+
+void DomainRecordManagement::Get(Session& ses, const std::string& key) const {
+  const Domain domain = OwnDomain(ses, ses.Param("plid"));
+  if (domain->IsSlave()) throw Fail("edit_slave");
+  auto zone = OpenView().GetZone(domain->Name);
+  if (!key.empty()) zone.Assert(key);
+
+  OfferTypes(ses, IsArpa(domain->Name), key.empty() ? "" : zone.Current().Type());
+  HideOtherFields(ses);
+  AddChoices(ses, "caa_flags", {"0", "128"});
+  ses.NewSelect("caa_tag");
+  for (const char* tag : {"issue", "issuewild", "iodef"}) ses.AddChildNode("msg", tag);
+  AddChoices(ses, "ds_algorithm", tvo_dns::Connect("").AllDnssecAlgorithms());
+  AddChoices(ses, "ds_digest_type", tvo_dns::Connect("").AllDsDigestAlgorithms());
+  if (!key.empty()) return Show(ses, zone.Current());
+
+  const StringMap defaults = {{"caa_flags", "0"},
+                              {"caa_tag", "issue"},
+                              {"ds_algorithm", "8"},
+                              {"ds_digest_type", "1"},
+                              {"ttl", tvo_dns::GetDefaultTTL()},
+                              {"title", ""}};
+  for (const auto& [field, value] : defaults) ses.NewNode(field, value);
+  ses.NewNode("rtype", IsArpa(domain->Name) ? "ptr" : "a");
+}
+
+void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
+  const Domain domain = OwnDomain(ses, ses.Param("plid"));
+  auto zone = OpenForChange(ses, domain);
+  const std::string type = str::Upper(ses.Param("rtype"));
+  if (key.empty()) {
+    if (type == "SOA") throw Fail("new_soa");
+    if (type == "DNSKEY") throw Fail("new_dnskey");
+    zone.New(type);
+  } else {
+    if (type != "DNSKEY") zone.Assert(key);
+    if (type == "DNSKEY" || zone.Current().Type() == "DNSKEY") throw Fail("edit_dnskey");
+  }
+  TakeFields(ses, zone.Current(), domain->Name, key.empty());
+  WithReadableErrors([&] {
+    zone.Post();
+    zone.Commit();
+  });
+  ses.NewNode("id", zone.Current().Key());
+}
+
+void DomainRecordManagement::Del(Session& ses, const std::string& key) const {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (!domain->FindByName(ses.Param("plid"))) return;
+  CheckUserAccess(ses, domain);
+  auto zone = OpenForChange(ses, domain);
+  if (!zone.Find(key)) return;
+  if (zone.Current().Type() == "SOA") throw Fail("del_soa");
+  if (zone.Current().Type() == "DNSKEY") throw Fail("del_dnskey");
+  zone.Delete();
+  WithReadableErrors([&] { zone.Commit(); });
+}
+
+}  // namespace tvopriv_action_dns

@@ -1,0 +1,142 @@
+// The addresses to which a zone points: from the form into its records, and back.
+#include <libaxo/axonet.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/ipdb/ipbind.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+
+#include "action_domain.h"
+#include "reverse.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+bool IsAddress(const tvo_dns::RecordSmartPtr& record) {
+  return record.Type() == "A" || record.Type() == "AAAA";
+}
+
+std::string TypeFor(const std::string& address) {
+  return address.find(':') == std::string::npos ? "A" : "AAAA";
+}
+
+/// As records have them, each once.
+StringVector Addresses(const std::string& list) {
+  StringVector addresses;
+  for (const std::string& word : Words(list))
+    if (const std::string address = axo_net::Ip(word).Str(); !std::ranges::count(addresses, address))
+      addresses.push_back(address);
+  return addresses;
+}
+
+/// Without a successor the records go.
+void Replace(tvo_dns::Zone& zone, const std::string& address, const std::string& successor) {
+  StringSet served;  // names that point to the successor already
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (IsAddress(zone.Current()) && zone.Current().Addr() == successor) served.insert(zone.Current().Name());
+
+  for (zone.First(); !zone.Eof();) {
+    auto record = zone.Current();
+    if (!IsAddress(record) || record.Addr() != address) {
+      zone.Next();
+    } else if (successor.empty() || served.contains(record.Name())) {
+      AXO_DEBUG(logger, "Deleting %s", address.c_str());
+      zone.Delete();
+    } else {
+      AXO_DEBUG(logger, "Changing %s to %s", address.c_str(), successor.c_str());
+      record.SetAddr(successor);
+      zone.Post();
+      zone.Next();
+    }
+  }
+}
+
+void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string& address, const std::string& hosts,
+                const std::string& name_servers) {
+  AXO_DEBUG(logger, "Creating %s", address.c_str());
+  const std::string type = TypeFor(address), suffix = '.' + zone.Name();
+  zone.Append(apex, type, address);
+  for (const std::string& host : Words(hosts)) zone.Append(host, type, address);
+
+  AXO_DEBUG(logger, "nsitems=%s zonename=%s", name_servers.c_str(), suffix.c_str());
+  for (const std::string& word : Words(name_servers)) {
+    std::string server = ToNameServer(word);
+    if (!test::SubDomain(server) || !tvo_dns::toFQDN(server, apex).ends_with(suffix)) continue;
+    AXO_DEBUG(logger, "Add ns A(AAAA) record %s -> %s", server.c_str(), address.c_str());
+    zone.Append(server, type, address);
+  }
+}
+
+}  // namespace
+
+std::string DomainManagement::GetMasterDomainIpList(const std::string& name) {
+  std::string addresses;
+  for (auto zone = OpenView().GetZone(name); !zone.Eof(); zone.Next())
+    if (const auto record = zone.Current(); IsAddress(record) && record.Name() == zone.Name())
+      str::inpl::Append(addresses, record.Addr(), " ");
+  return addresses;
+}
+
+void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& apex, const std::string& new_ips,
+                                      const std::string& old_ips, const std::string& hosts,
+                                      const std::string& name_servers) {
+  StringVector coming = Addresses(new_ips), going = Addresses(old_ips);
+  std::erase_if(going, [&](const std::string& address) { return std::erase(coming, address) > 0; });
+  for (const std::string& address : going) {
+    const auto successor = std::ranges::find(coming, TypeFor(address), TypeFor);
+    Replace(zone, address, successor == coming.end() ? "" : *successor);
+    if (successor != coming.end()) coming.erase(successor);
+  }
+  for (const std::string& address : coming) AddAddress(zone, apex, address, hosts, name_servers);
+}
+
+}  // namespace tvopriv_action_dns
+
+namespace tvopriv_event_dns {
+namespace {
+
+using namespace tvopriv_action_dns;
+using tvo_api::Session;
+
+/// The address fields of a zone's form. The form itself knows only the internal parameter "ips"; without that a zone
+/// keeps its addresses.
+class EventDomainIps : public tvo_api::Event {
+ public:
+  EventDomainIps() : Event("domain.edit", "domain_ips", Before, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (!ses.IsSubmitted()) return;
+    const bool is_new = ses.Param("elid").empty();
+    std::string name = ses.Param(is_new ? "name" : "elid");
+    if (!test::Trim<&test::Domain>(name) || IsArpa(name) || ses.Param("dtype") == "slave") return;
+
+    StringVector addresses = Words(str::Replace(ses.Param("ip"), ",", " "));
+    if (addresses.empty()) addresses = Words(str::Replace(ses.Param("ip_existing"), ",", " "));
+    for (std::string& address : addresses)
+      if (!test::Ip(address)) throw axo_err::Value("ip", address);
+    if (!addresses.empty()) return ses.SetIParam("ips", str::Join(addresses, " "));
+    if (is_new || (ses.Has("ip") && !ses.OldValue("ip").empty())) throw axo_err::Error("dns", "noips");
+  }
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsGet()) return;
+    StringList own;
+    ip_bind::GetIpList(true, own);
+    const auto choices = ses.NewSelect("ip_existing");
+    for (const std::string& address : own) choices.AppendChild("val", address).SetProp("key", address);
+    if (ses.Param("elid").empty()) return;
+    ses.xml.RemoveNodes("/doc/metadata/form/field[@name='ip_existing']");
+    if (ses.IHas("ips")) {
+      ses.NewNode("ip", ses.IParam("ips"));
+    } else {
+      ses.xml.RemoveNodes("/doc/metadata/form/field[@name='ip']");
+    }
+  }
+};
+
+TVO_MODULE(dnsaddresses, "dnsdomain") {
+  if (tvo_api::HasFeature("dns")) new EventDomainIps;
+}
+
+}  // namespace
+}  // namespace tvopriv_event_dns

@@ -1,0 +1,125 @@
+#include "dns_common.h"
+
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/ipdb/ipbind.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_action_dns {
+
+axo_log::Module logger("dnsdomain", "panvera");
+
+Fail::Fail(const std::string& object) : Error("dns", object) {
+  set_report();
+}
+
+Fail::Fail(const std::string& object, const std::string& value) : Error("dns", object, value) {
+  set_report();
+}
+
+bool ActionCheckAccess(const tvo_api::Authen& who) {
+  if (who.level() != axo_access::User) return true;
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  return user->Find(who.ext("id")) && tvo_limit::GetLimit(user, "domains") != "0";
+}
+
+void CheckUserAccess(const tvo_api::Session& ses, const std::string& owner, bool ownerless, const std::string& name) {
+  AXO_DEBUG(logger, "Check access level=%d uid=%s", ses.auth.level(), ses.auth.ext("id").c_str());
+  if (!dns_db::MayReach(ses.auth.level(), ses.auth.ext("id"), ownerless ? "" : owner))
+    throw axo_err::Access("domain", Readable(name));
+}
+
+void CheckUserAccess(const tvo_api::Session& ses, const Domain& domain) {
+  CheckUserAccess(ses, domain->Owner.AsString(), domain->Owner.IsNull(), domain->Name);
+}
+
+Domain OwnDomain(const tvo_api::Session& ses, const std::string& name) {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (!domain->FindByName(name)) throw axo_err::Missed("domain", Readable(name));
+  CheckUserAccess(ses, domain);
+  return domain;
+}
+
+std::string GetDomainOwner(const Domain& domain) {
+  if (domain->Eof() || domain->Owner.IsNull()) return "root";
+  return tvo_db::GetCache()->Get<tvo_db::User>(domain->Owner.AsString())->Name;
+}
+
+tvo_dns::View OpenView() {
+  const auto server = tvo_dns::Connect("");
+  const std::string name = axo_cf::GetParam("ViewName");
+  return name.empty() ? server.DefaultView() : server.GetView(name);
+}
+
+void RefuseWhileSigning(const tvo_api::Session& ses, const tvo_dns::View& view, const std::string& name) {
+  if (!ses.conn.isInternal() && view.GetDnssecStatus() == "queue")
+    throw axo_err::Conflict("domain_is_signing_with_dnssec", Readable(name));
+}
+
+std::string GetMasterIp() {
+  std::string address = axo_cf::GetParam("DnsNsMasterIp");
+  if (address.empty()) address = str::CGetWord(tvo_dns::Connect("").ListenAddress());
+  if (!address.empty() && address != "0.0.0.0" && address != "::") return address;
+  StringList own;
+  axo_net::GetIpList(own);
+  if (own.empty()) throw Fail("no_default_ip");
+  return own.front();
+}
+
+void AllowTransfers() {
+  tvo_dns::Connect("").AllowTransfer(Words(axo_cf::GetParam("NsIps")));
+}
+
+std::string Readable(const std::string& words) {
+  if (words.find("xn--") == std::string::npos) return words;
+  std::string readable;
+  for (std::string rest = words; !rest.empty();) {
+    const std::string word = str::GetWord(rest, ' ');
+    readable += (word.find("xn--") == std::string::npos ? word : str::puny::TryDecode(word).value_or(word)) + ' ';
+  }
+  return str::Trim(readable);
+}
+
+std::string ToMailbox(const std::string& email) {
+  return tvo_dns::AppendLastDot(str::Replace(str::Trim(email), "@", "."));
+}
+
+std::string ToNameServer(const std::string& name) {
+  return name.find('.') == std::string::npos ? name : tvo_dns::AppendLastDot(name);
+}
+
+StringVector Words(const std::string& text) {
+  StringVector words;
+  for (std::string rest = str::Trim(text); !rest.empty();) words.push_back(str::GetWord(rest));
+  return words;
+}
+
+}  // namespace tvopriv_action_dns
+
+namespace dns_common {
+namespace {
+
+std::string Mechanisms(const std::string& addresses) {
+  std::string mechanisms;
+  for (const std::string& word : tvopriv_action_dns::Words(addresses)) {
+    std::string address = str::CGetWord(word, '/');
+    if (test::Ip4(address) || test::Ip6(address)) {
+      str::inpl::Append(mechanisms, (address.find(':') == std::string::npos ? "ip4:" : "ip6:") + word, " ");
+    } else {
+      AXO_LOG(tvopriv_action_dns::logger, WARNING, "Bad relay IP '%s'", word.c_str());
+    }
+  }
+  return mechanisms;
+}
+
+}  // namespace
+
+std::string GetSPFIpString() {
+  const std::string relays = Mechanisms(axo_cf::GetParam("SPFRelayIP"));
+  return relays.empty() ? Mechanisms(ip_bind::GetDefaultIP()) : relays;
+}
+
+}  // namespace dns_common

@@ -1,0 +1,68 @@
+#pragma once
+#include <dns/dns.h>
+#include <libaxo/axolog.h>
+#include <tvoapi/session.h>
+
+#include "dnsdb.h"
+
+/// What all DNS pages share.
+namespace tvopriv_action_dns {
+
+extern axo_log::Module logger;
+
+using Domain = std::shared_ptr<dns_db::DomainTable>;
+
+/// An error of type "dns".
+class Fail : public axo_err::Error {
+ public:
+  explicit Fail(const std::string& object);
+  Fail(const std::string& object, const std::string& value);
+};
+
+/// Whether the caller may use the DNS pages at all: a user whose limit is 0 may not.
+bool ActionCheckAccess(const tvo_api::Authen& who);
+
+/// Throws axo_err::Access("domain") unless the zone of that owner is the caller's or, for a reseller, one of his
+/// users'.
+void CheckUserAccess(const tvo_api::Session& ses, const std::string& owner, bool ownerless, const std::string& name);
+void CheckUserAccess(const tvo_api::Session& ses, const Domain& domain);
+
+/// The row of a zone that the caller may touch. Throws axo_err::Missed("domain"), and as CheckUserAccess.
+Domain OwnDomain(const tvo_api::Session& ses, const std::string& name);
+
+/// The name of a zone's owner; "root" when it has none.
+std::string GetDomainOwner(const Domain& domain);
+
+/// The view in which the panel keeps its zones.
+tvo_dns::View OpenView();
+
+/// Throws axo_err::Conflict while the view's zone waits to be signed, unless the panel itself asks.
+void RefuseWhileSigning(const tvo_api::Session& ses, const tvo_dns::View& view, const std::string& name);
+
+/// The addresses from which slaves fetch zones, with blanks between them. Throws Fail("no_default_ip").
+std::string GetMasterIp();
+
+/// Lets those in the parameter NsIps fetch zones, and nobody else.
+void AllowTransfers();
+
+/// Each word as people read it, if it is an international name.
+std::string Readable(const std::string& words);
+
+/// "root@example.com" as a zone's SOA has it.
+std::string ToMailbox(const std::string& email);
+
+/// A name server as people enter it: one with a dot inside is a complete name, whether it ends with one or not.
+std::string ToNameServer(const std::string& name);
+
+/// What stands between blanks.
+StringVector Words(const std::string& text);
+
+}  // namespace tvopriv_action_dns
+
+namespace dns_common {
+
+/// "ip4:192.0.2.1 ip6:2001:db8::/64": who sends this server's mail. Those of the parameter SPFRelayIP, else the server
+/// itself.
+std::string GetSPFIpString();
+
+}  // namespace dns_common

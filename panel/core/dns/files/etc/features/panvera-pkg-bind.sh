@@ -1,0 +1,27 @@
+#!/bin/sh
+# BIND answers for the panel's zones.
+set -eu
+. etc/features/common.sh
+. etc/features/dns/zones.sh
+[ "$1" = on ] || { service_stop named; exit; }
+
+take_zones bind pdns
+
+# As it comes, BIND hands whole zones to anybody.
+options=/etc/bind/named.conf.options
+transfers=/etc/bind/panvera-transfers.conf
+put_once etc/features/dns/bind-transfers.conf $transfers 640 root:bind
+if grep -qE '^[[:space:]]*(allow-transfer|also-notify)' $options; then
+  echo "$options says who may fetch zones: add the slave name servers there by hand." >&2
+elif ! grep -qF "\"$transfers\"" $options; then
+  keep_copy $options
+  sed -i "0,/^[[:space:]]*options[[:space:]]*{/s||&\n\tinclude \"$transfers\";|" $options
+  grep -qF "\"$transfers\"" $options || { echo "$options has no line that begins with \"options {\"." >&2; exit 1; }
+fi
+
+named-checkconf >&2
+service_restart named
+# It runs also when another program has its port.
+await sh -c 'ss -Hlnup "sport = 53" | grep -q named'
+await rndc status
+echo "DNS named"

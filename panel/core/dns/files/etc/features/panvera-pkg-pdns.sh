@@ -1,0 +1,30 @@
+#!/bin/sh
+# PowerDNS answers for the panel's zones, from the same kind of files as BIND.
+set -eu
+. etc/features/common.sh
+. etc/features/dns/zones.sh
+
+# Debian gives it no init script.
+has_systemd || pdns_control quit >/dev/null 2>&1 || true
+[ "$1" = on ] || { service_stop pdns; exit; }
+
+take_zones pdns bind
+put_once etc/features/dns/pdns.conf /etc/powerdns/pdns.d/panvera.conf 640 root:pdns
+put_once etc/features/dns/pdns-transfers.conf /etc/powerdns/pdns.d/panvera-transfers.conf 640 root:pdns
+
+keys=/var/lib/powerdns/dnssec
+install -d -m 700 -o pdns -g pdns $keys
+if [ ! -e $keys/keys.sqlite3 ]; then
+  rm -f $keys/new
+  runuser -u pdns -- pdnsutil create-bind-db $keys/new >&2
+  mv $keys/new $keys/keys.sqlite3
+fi
+
+if has_systemd; then
+  service_restart pdns
+else
+  await sh -c '! pdns_control rping'
+  pdns_server --daemon --guardian --setuid=pdns --setgid=pdns >&2
+fi
+await pdns_control rping
+echo "DNS pdns"

@@ -1,0 +1,193 @@
+// Whose zones are, and what becomes of them when something else happens to the server.
+#include <gmock/gmock.h>
+
+#include "dnskit.h"
+
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+class Zones : public dnskit::DnsTest {
+ protected:
+  static void SetUpTestSuite() { NameServer("bind", {.offered = dnskit::BindDebs + " " + dnskit::PowerDnsDebs}); }
+
+  static void Shell(const std::string& line) {
+    const auto result = InPanel(line);
+    ASSERT_EQ(result.code, 0) << result.text;
+  }
+
+  /// Kills the core when the request runs that program of BIND's, and starts it again.
+  static void KillAt(const std::string& program, const std::string& request) {
+    Shell("p=$(command -v " + program + ") && mv $p $p.real && " +
+          R"(printf '#!/bin/sh\nmv %s.real %s\nkill -9 $PPID\n' $p $p >$p && chmod +x $p)");
+    Call(request);
+    Restart();
+  }
+};
+
+TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
+  AddZone("ann.test", "ann");
+  Must("domain.edit sok=ok name=admins.test owner_admins=on ip=192.0.2.1");
+  AddUser("res", "limit_domains=5");
+  AddUser("kid", "limit_domains=5");
+  AddZone("kid.test", "kid");
+  Sql("UPDATE users SET level=24 WHERE name='res';"
+      "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='kid'");
+
+  for (const std::string stranger : {"bob", "res"}) {
+    for (const std::string zone : {"ann.test", "admins.test"})
+      for (const std::string& request :
+           {"domain.edit elid=" + zone, "domain.edit sok=ok ip=192.0.2.9 elid=" + zone, "domain.delete elid=" + zone,
+            "domain.delete.request elid=" + zone, "domain.record elid=" + zone,
+            "domain.record.edit elid=SOA plid=" + zone, Record(zone, "rtype=a name=x ip=192.0.2.9"),
+            "domain.record.delete elid=x plid=" + zone, "domain.edit sok=ok ip=192.0.2.9 name=deep.below." + zone})
+        EXPECT_TRUE(Refused(request + " su=" + stranger, zone + " belongs to another account"));
+    EXPECT_THAT(Must("domain su=" + stranger) + Must("-o xml domain.filter su=" + stranger),
+                Not(ContainsRegex("\\bann\\b|admins\\.test")));
+    EXPECT_NE(Call("dnsparam sok=ok mx=evil su=" + stranger).code, 0);
+  }
+  AddZone("res.test", "res");
+  Must(Record("kid.test", "rtype=a name=x ip=192.0.2.9 su=res"));
+  EXPECT_THAT(Must("domain su=res"), testing::AllOf(HasSubstr("kid.test"), HasSubstr("res.test")));
+
+  // What a request says about the row counts for nothing.
+  AddZone("bob.test", "bob", "owner=ann owner_admins=on users=1");
+  Must("domain.edit sok=ok elid=bob.test name=ann2.test users=1 dtype=slave owner=ann su=bob");
+  EXPECT_THAT(Must("domain su=bob"), ContainsRegex("bob.test +bob +master"));
+  EXPECT_THAT(Must("domain"), ContainsRegex("admins.test +owner.admins"));
+}
+
+TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
+  AddUser("one", "limit_domains=1");
+  AddUser("none", "limit_domains=0");
+  AddZone("one.test", "one");
+  const std::string add = "domain.edit sok=ok ip=192.0.2.1 ";
+  EXPECT_TRUE(Refused(add + "name=two.test su=one", "limit of 1"));
+  EXPECT_TRUE(Refused(add + "name=ONE.test. su=ann", "already"));
+  EXPECT_TRUE(Refused(add + "name=127.in-addr.arpa su=ann", "already"));  // one of BIND's own
+  EXPECT_TRUE(Refused(add + "name='a\" {}; x.test' su=ann", "no domain name"));
+  EXPECT_TRUE(Refused(add + "name=two.test owner=nobody", "no user"));
+  EXPECT_TRUE(Refused("domain.edit sok=ok name=two.test su=ann", "IP address"));
+  EXPECT_NE(Call("domain su=none").code, 0);
+  Shell("named-checkconf");
+
+  EXPECT_TRUE(Answers("one.test A", "192.0.2.1"));
+  Must("user.delete elid=one");
+  EXPECT_TRUE(Unknown("one.test"));
+}
+
+TEST_F(Zones, SettingsChangeOnlyWhatIsSentAndShapeNewZones) {
+  for (const char* bad : {"subdom='www a.b.'", "subdom='www @'", "ns='a..b'", "email=nobody", "nsips='1.1.1.1; any'"})
+    EXPECT_NE(Call(std::string("dnsparam sok=ok mx=lost ") + bad).code, 0) << bad;
+  Must("dnsparam sok=ok subdom='web  *' ns='a.ns.test b.ns.test.' email=dns@ns.test dnshostname=a.ns.test");
+  EXPECT_THAT(Must("dnsparam"), HasSubstr("mx: mail mail"));
+  AddZone("ns.test", "ann");
+  EXPECT_TRUE(Answers("ns.test NS", "a.ns.test.|b.ns.test."));
+  EXPECT_TRUE(Answers("whatever.ns.test A", "192.0.2.1"));
+  EXPECT_TRUE(Soon(Dig("+short ns.test SOA"), "a.ns.test. dns.ns.test."));
+  Must("dnsparam sok=ok subdom= ns= email= dnshostname=");
+  EXPECT_THAT(Must("dnsparam"), HasSubstr("subdom: www ftp"));
+}
+
+TEST_F(Zones, ChangesAtTheSameTimeAreAllKept) {
+  AddZone("busy.test", "ann");
+  Shell("for n in 1 2 3 4 5 6 7 8; do sbin/axoctl -m panvera " + Record("busy.test", "rtype=a name=x ip=192.0.2.$n") +
+        " & done; wait");
+  EXPECT_TRUE(Soon(Dig("+short x.busy.test A") + " | wc -l", "8"));
+}
+
+TEST_F(Zones, AZoneThatWaitsToBeSignedIsLeftAlone) {
+  AddZone("signed.test", "ann");
+  Sql("INSERT INTO core_dnssec_domain (id, domain, view, status) VALUES (1, 'signed.test', '_default', 'queue')");
+  EXPECT_TRUE(Refused(Record("signed.test", "rtype=a name=x ip=192.0.2.9"), "being signed"));
+  EXPECT_TRUE(Refused("domain.edit sok=ok elid=signed.test ip=192.0.2.9", "being signed"));
+  EXPECT_THAT(Must("-o xml domain.record elid=signed.test"), HasSubstr("while_status_queue_banner"));
+  EXPECT_TRUE(Refused("feature.edit sok=ok elid=dns packagegroup_dns=pdns", "signed.test"));
+  Must("domain.delete elid=signed.test");
+  EXPECT_EQ(Sql("SELECT * FROM core_dnssec_domain"), "");
+}
+
+TEST_F(Zones, WhatWasWrittenByHandIsReadAndSurvivesAChange) {
+  Shell(R"(cat >/etc/bind/db.parked <<'END'
+$TTL 1h
+@ IN SOA ns root ( 7 1h 15m
+    2w 1h ) ; by hand
+  NS ns
+ns A 192.0.2.1
+  HINFO "old" "iron"
+two TXT "a" "b"
+END
+cat >>/etc/bind/named.conf.local <<'END'
+/* zone "gone.test" { type master; }; */
+zone "Hand.test." IN {
+	type primary;  // mine
+	allow-query { any; };
+	file "/etc/bind/db.parked";
+};
+zone "twin.test" { type master; file "/etc/bind/db.parked"; };
+END
+rndc reconfig)");
+  Sql("INSERT INTO domain (id, name, dtype) VALUES (900, 'hand.test', 'master')");
+  EXPECT_THAT(Must("-o xml domain.record elid=hand.test"), HasSubstr("<custom>on"));
+  Must(Record("hand.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(Answers("new.hand.test A", "192.0.2.9"));
+  EXPECT_TRUE(Answers("ns.hand.test HINFO", "\"old\" \"iron\""));
+  EXPECT_TRUE(Answers("two.hand.test TXT", "\"a\" \"b\""));
+  EXPECT_THAT(InPanel("cat /etc/bind/named.conf.local").text, HasSubstr("// mine\n\tallow-query { any; };"));
+
+  Must("domain.delete elid=twin.test su=ann");
+  EXPECT_TRUE(Answers("ns.twin.test A", "192.0.2.1"));
+  Must("domain.delete elid='twin.test, hand.test'");
+  EXPECT_TRUE(Unknown("twin.test"));
+  Shell("grep -q 'by hand' /etc/bind/db.parked && named-checkconf");
+}
+
+TEST_F(Zones, AKilledPanelLeavesEachChangeWholeOrNotAtAll) {
+  KillAt("named-checkzone", "domain.edit sok=ok name=half.test ip=192.0.2.1 su=ann");
+  EXPECT_EQ(InPanel("grep -rl half.test /etc/bind").text, "");
+
+  KillAt("rndc", "domain.edit sok=ok name=half.test ip=192.0.2.1 su=ann");
+  EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
+
+  // The zone's statement is gone and its row isn't, when the owner's account is to be deleted.
+  KillAt("crontab", "user.delete elid=ann");
+  Shell("rndc reload");
+  EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
+
+  KillAt("rndc", "domain.delete elid=half.test");
+  EXPECT_TRUE(Unknown("half.test"));
+}
+
+TEST_F(Zones, TheyMoveToTheOtherServerAndBackAndKeepItInstalled) {
+  AddZone("kept.test", "bob");
+  Must("domain.edit sok=ok name=0/25.2.0.192.in-addr.arpa su=bob");
+  Must("domain.edit sok=ok name=fetched.test dtype=slave master=192.0.2.2");
+  Must("dnsparam sok=ok nsips=192.0.2.2");
+  EXPECT_TRUE(Refused("feature.suspend elid=dns", ".arpa"));
+  for (const std::string server : {"pdns", "bind"}) {
+    Software("+" + server);
+    Must(Record("kept.test", "rtype=txt name=on value=" + server));
+    EXPECT_TRUE(Answers("on.kept.test TXT", server == "pdns" ? "\"pdns\"" : "\"bind\"|\"pdns\""));
+    EXPECT_TRUE(Soon(Dig("0/25.2.0.192.in-addr.arpa SOA"), "ANSWER: 1"));
+    EXPECT_TRUE(Soon(Dig("kept.test AXFR"), "www.kept.test."));
+    Must("domain.edit sok=ok elid=fetched.test master=192.0.2.3");
+  }
+}
+
+TEST_F(Zones, TheyLieInTheViewThatIsNamed) {
+  Shell(R"(sed -i '/default-zones/d' /etc/bind/named.conf &&
+    echo 'view "in" { match-clients { localhost; }; };
+view "out" {
+	match-clients { any; };
+};' >/etc/bind/named.conf.local && echo 'ViewName out' >>etc/panvera.conf)");
+  AddZone("view.test", "bob");
+  Must(Record("view.test", "rtype=a name=x ip=192.0.2.9"));
+  EXPECT_TRUE(Answers("x.view.test A", "192.0.2.9"));
+  EXPECT_EQ(InPanel("dig @127.0.0.1 +norecurse +short x.view.test").text, "");
+  Must("domain.delete elid=view.test");
+  EXPECT_TRUE(Unknown("view.test"));
+}
+
+}  // namespace
