@@ -185,7 +185,7 @@ struct SSLLimit : tvo_limit::Limit {
 };
 
 // After the modules for sites and mail, which "panvera" loads, but also on a server that has only one of them.
-TVO_MODULE(sslcert_action, "panvera tvolimit sslcert") {
+TVO_MODULE(sslcert_action, "panvera tvolimit datapass sslcert") {
   tvo_api::AddFeature("ssl_has_chain");
   new ActionSSLCert;
   new EventUseCount;
@@ -195,6 +195,7 @@ TVO_MODULE(sslcert_action, "panvera tvolimit sslcert") {
   new tvo_api::EventEntry("ssl.limit");
   MakeEvents();
   new tvo_api::EventHappyFilter("sslcert", "owner", "name");
+  MakePassExecutor();
   new common_ssl_actions::ActionSSLCertReplace;
   new common_ssl_events::EventSSLCertReplaceData;
 }

@@ -35,5 +35,6 @@ void ListForBackup(tvo_api::Session& ses, const std::string& type, const std::st
 // Parts of the module's constructor.
 void MakeAddWizard();
 void MakeEvents();
+void MakePassExecutor();
 
 }  // namespace tvopriv_action_cert

@@ -1,18 +1,11 @@
 #pragma once
-#include <stdexcept>
 #include <string>
 
-#include "kit/panel.h"
+#include "web/tests/sites.h"
 
 /// A panel with an authority beside it. Its root is /root/ca/root.crt; it issues with /root/ca/chain.crt.
-class CertTest : public testkit::PanelTest {
+class CertTest : public web::tests::SiteTest {
  protected:
-  static std::string Sh(const std::string& line) {
-    const auto output = InPanel(line);
-    if (output.code != 0) throw std::runtime_error(line + ": " + output.text);
-    return output.text;
-  }
-
   static void MakeAuthority() {
     Sh("mkdir /root/ca && cd /root/ca && "
        "openssl req -x509 -newkey rsa:2048 -nodes -keyout root.key -out root.crt -subj /CN=Root && "

@@ -176,6 +176,26 @@ TEST_F(Certs, ADumpBringsBackWhatWentWithItsOwner) {
   EXPECT_EQ(Subjects("hal/shop.crtca"), "shop.example Issuer");
 }
 
+TEST_F(Certs, APassedOneEndsWithOneOwner) {
+  for (const char* name : {"kim", "lea"}) AddUser(name);
+  for (const char* name : {"shop", "taken"}) Must(Import("kim", name, "shop", "a"));
+  Must(Import("lea", "taken", "other", "b"));
+  const auto step = [](const std::string& dest, const std::string& name) {
+    return Refusal(
+        "certuser.call call=datapass.proceed obj_type=sslcert queue=1 trynum=1 old_owner=kim new_owner=lea dest=" +
+        dest + " obj_elid=kim%#%" + name);
+  };
+  EXPECT_EQ(step("new", "none"), "datapass_spec no_cert");
+  EXPECT_NE(step("new", "taken"), "");
+  EXPECT_EQ(step("new", "shop"), "");
+  for (const char* name : {"shop", "taken"}) EXPECT_EQ(step("rollback", name), "");
+  EXPECT_EQ(Files("lea"), "taken.crt taken.key");
+
+  EXPECT_EQ(step("commit", "shop"), "datapass_spec cert_changed");
+  for (const char* dest : {"new", "commit"}) EXPECT_EQ(step(dest, "shop"), "");
+  EXPECT_EQ(Files("kim") + ", " + Files("lea"), "taken.crt taken.key, shop.crt shop.key taken.crt taken.key");
+}
+
 TEST_F(Certs, ARequestBecomesACertificateWithItsKey) {
   Must("sslcert.csr.edit sok=ok su=dan name=магазин.рф domain='shop.example www.shop.example магазин.рф'" +
        std::string(Subject));

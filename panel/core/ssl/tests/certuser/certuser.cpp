@@ -13,14 +13,16 @@ struct Caller : tvo_api::Action {
   }
 };
 
-struct BackupList : tvo_api::ConstAction {
-  BackupList() : ConstAction("backup.list", axo_access::AccessSuper) {}
+/// A function whose hooks do all the work.
+struct Entry : tvo_api::Action {
+  explicit Entry(const char* name) : Action(name, axo_access::AccessSuper) {}
   void Execute(tvo_api::Session&) const override {}
 };
 
 TVO_MODULE(certuser, "axo:last") {
   new Caller;
-  if (!tvo_api::HasAction("backup.list")) new BackupList;
+  for (const char* name : {"backup.list", "datapass.proceed"})
+    if (!tvo_api::HasAction(name)) new Entry(name);
 }
 
 }  // namespace

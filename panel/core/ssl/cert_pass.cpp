@@ -1,0 +1,84 @@
+// A certificate on its way to another owner: first both have it, then one of them loses it.
+#include <core/ssl/action_cert.h>
+#include <libaxo/axostr.h>
+#include <tvocommonbase/datapass/executor.h>
+
+#include <optional>
+
+namespace tvopriv_action_cert {
+namespace {
+
+using datapass::PassResult;
+using tvo_api::Session;
+
+struct Texts {
+  std::string crt, key, cacrt;
+  bool operator==(const Texts&) const = default;
+};
+
+std::optional<Texts> Read(const std::string& owner, const std::string& name) {
+  const auto list = sslcert::GetSslCertList()->GetUserCertList(owner);
+  axo_thread::SafeSection section(list->lock());
+  if (!list->Find(name)) return std::nullopt;
+  const auto cert = list->GetCertParam();
+  return Texts{cert.Text("ssl_crt"), cert.Text("ssl_key"), cert.Text("ssl_cacrt")};
+}
+
+/// The certificate of a pass, as its old owner has it now.
+struct Original {
+  explicit Original(const std::string& elid) : name(elid) {
+    const std::string owner = str::GetWord(name, sslcert::Separator);
+    texts = Read(owner, name);
+  }
+  std::string name;
+  std::optional<Texts> texts;
+};
+
+class EventPassSslCert : public datapass::EventProcessDatapass {
+ public:
+  EventPassSslCert() : EventProcessDatapass("sslcert") {}
+
+  std::string FromSesToObjElid(Session& ses, const std::string& elid) const override {
+    return ses.auth.level() == axo_access::User ? ses.auth.name() + sslcert::Separator + elid : elid;
+  }
+
+  std::string GetListKey(Session&) const override { return "key"; }
+
+  PassResult Process(Session&, const DatapassParams& params) const override {
+    const auto [name, texts] = Original(params.obj_elid);
+    if (!texts) throw datapass::PassError("no_cert").SetErrorMsgParam("name", name);
+    sslcert::GetSslCertList()->GetUserCertList(params.new_owner)->Add(name, texts->crt, texts->key, texts->cacrt);
+    return Done();
+  }
+
+  PassResult OnCommit(Session& ses, const DatapassParams& params) const override {
+    // Meanwhile the original may have been renewed, or the copy deleted.
+    const auto [name, texts] = Original(params.obj_elid);
+    if (texts && Read(params.new_owner, name) != texts)
+      throw datapass::PassError("cert_changed").SetErrorMsgParam("name", name);
+    tvo_api::InternalCall(
+        "sslcert.chown", {{"elid", params.obj_elid}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
+    tvo_api::InternalCall(ses, "sslcert.delete", StringMap{{"elid", axo_session::AppendElid("", params.obj_elid)}});
+    return Done();
+  }
+
+  PassResult OnRollback(Session&, const DatapassParams& params) const override {
+    const auto [name, texts] = Original(params.obj_elid);
+    const auto list = sslcert::GetSslCertList()->GetUserCertList(params.new_owner);
+    axo_thread::SafeSection section(list->lock());
+    // One with another key is the new owner's own.
+    if (texts && list->Find(name) && list->GetCertParam().Text("ssl_key") == texts->key) list->Delete();
+    return Done();
+  }
+
+ private:
+  PassResult Done() const { return {GetDataType(), datapass::PassResultState::Done}; }
+};
+
+}  // namespace
+
+void MakePassExecutor() {
+  new EventPassSslCert;
+}
+
+}  // namespace tvopriv_action_cert
