@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <tvoapi/dbaction.h>
 #include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/web_actions.h>
 #include <tvodb/limit.h>
 #include <web/webdomain/tables.h>
 
@@ -55,6 +56,15 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
   /// site's own, empty for a new one.
   static void CheckNames(const Session& ses, const std::string& id, const UserCursor& owner);
 
+  // -- suspend.cpp and delete.cpp
+
+  /// A call inside the process suspends in the panel's name, and resumes only what was suspended so.
+  void TableSuspend(Session& ses, const Record& site) const override;
+  void TableResume(Session& ses, const Record& site) const override;
+  /// With `remove_directory` the site's folder goes too. With `webreconfigure`, for super administrators, the site is
+  /// only dropped from the web servers. An unknown name is passed over.
+  void Del(Session& ses, const std::string& elid) const override;
+
   // -- limits.cpp
 
   /// For a site whose row is stored already. Throws the error of the first limit that the owner exceeds with it.
@@ -104,6 +114,7 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
   HappyFilter happy_filter_;
   Aliases aliases_;
   ActionGetConfigValues config_values_;
+  common_web_actions::DomainDelConfirm delete_confirm_;
 };
 
 /// "webdomain.bad": the sites that a reconfiguration could not put back.
@@ -112,6 +123,14 @@ class ActionWebDomainBad : public tvo_api::ListAction {
   ActionWebDomainBad() : ListAction("webdomain.bad", axo_access::AccessSuper) {}
   void List(Session& ses) const override;
 };
+
+/// The site of that name, in ASCII form or not, for its owner, his reseller and administrators. Throws axo_err::Missed,
+/// and axo_err::Access for anybody else.
+SiteCursor GetDomain(const Session& ses, const std::string& name);
+
+/// Calls a function that changes something, as the request's caller. Throws axo_err::Access when he may not call it,
+/// where InternalCall would do nothing and keep silent.
+void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
 
 /// The user whose site it is. Throws axo_err::Missed.
 UserCursor GetOwner(const SiteCursor& site);

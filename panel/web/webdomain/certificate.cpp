@@ -35,16 +35,23 @@ axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, 
   return tvo_api::InternalCall(ses, "sslcert.domain.getlist", params).GetNode("/doc/slist[@name='ssl_cert']");
 }
 
+StringMap GetCertificateFiles(const Session& ses, const UserCursor& owner, const std::string& name) {
+  const auto reply = tvo_api::InternalCall(ses, "sslcert.edit", {{"su", owner->Name}, {"elid", name}});
+  StringMap files;
+  for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle"})
+    if (const auto path = reply.GetNode("/doc/" + file); path && !path.Str().empty()) files[file] = path.Str();
+  // A call that the owner may not make answers nothing.
+  if (!files.contains("ssl_key") || !files.contains("ssl_crt"))
+    throw axo_err::Value("ssl_cert", name, "site_certificate", "");
+  return files;
+}
+
 void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   if (site->SslCert == "selfsigned") site->SslCert = MakeSelfSigned(ses, site, owner->Name);
   const std::string name = site->SslCert;
   ses.SetIParam("ssl_cert_name", name);
 
-  const auto files = tvo_api::InternalCall(ses, "sslcert.edit", {{"su", owner->Name}, {"elid", name}});
-  for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle"})
-    if (const auto path = files.GetNode("/doc/" + file); path && !path.Str().empty()) ses.SetIParam(file, path.Str());
-  // A call that the owner may not make answers nothing.
-  if (!ses.IHas("ssl_key") || !ses.IHas("ssl_crt")) throw axo_err::Value("ssl_cert", name, "site_certificate", "");
+  for (const auto& [file, path] : GetCertificateFiles(ses, owner, name)) ses.SetIParam(file, path);
 
   const std::string http2 = tvo_db::GetProp("http2_global");
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());

@@ -43,7 +43,7 @@ void MakeDocRoot(const Folder& parent, const std::string& leaf, const SiteCursor
   const bool linked =
       site->Name != unicode && site->DocRoot == ChooseDocRoot(owner, site->Name, "") && parent.Info(unicode).IsMissed();
   tvo_api::NoteUnfinished("webdomain", site->Name,
-                          {{"owner", owner->Name}, {"new_docroot", site->DocRoot}, {"link", linked ? unicode : ""}});
+                          {{"owner", owner->Name}, {"docroot", site->DocRoot}, {"link", linked ? unicode : ""}});
   if (!empty && Folder("etc/" + Skeleton)) {
     CopySkeleton(parent, leaf, site, owner);
   } else {
@@ -106,10 +106,41 @@ void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& o
   }
 }
 
+Folder OpenParent(const UserCursor& owner, const std::string& docroot) {
+  if (!axo_file::Exists(axo_file::SplitPath(axo_file::GoodPath(docroot)).first)) return {};
+  return safe_file::SplitAbsPath(owner, docroot).first;
+}
+
+StringVector NameLinks(const Folder& parent, const std::string& site) {
+  AXO_DEBUG(logger, "Checking directory: %s", parent.name().c_str());
+  StringVector links;
+  for (auto dir = parent.GetDir(); dir.Read();) {
+    const auto entry = parent.Info(dir.name());
+    if (!entry.IsMissed() && entry.IsLink() && parent.ReadLink(dir.name()) == site) links.push_back(dir.name());
+  }
+  return links;
+}
+
+void RemoveDocRoot(const SiteCursor& site, const UserCursor& owner) {
+  const std::string name = site->Name, leaf = axo_file::SplitPath(owner->GetHomeRelPath(site->DocRoot)).second;
+  if (leaf.empty()) throw axo_err::Access("docroot", site->DocRoot);
+  const Folder parent = OpenParent(owner, site->DocRoot);
+  if (!parent) return;
+  const StringVector links = NameLinks(parent, name);
+  tvo_api::NoteUnfinished(
+      "webdomain", name, {{"owner", owner->Name}, {"docroot", site->DocRoot}, {"link", links.empty() ? "" : links[0]}});
+  for (const auto& link : links) {
+    AXO_DEBUG(logger, "\tlink '%s' destination '%s' is similar to deleting webdomain name. Delete it.", link.c_str(),
+              name.c_str());
+    new axo_job::safe::RemoveFile(parent, link);
+  }
+  new axo_job::safe::RemoveFile(parent, leaf);
+}
+
 void DropUnfinishedDocRoot(StringMap facts) {
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
-  if (facts["new_docroot"].empty() || !owner->Name.Lookup(facts["owner"])) return;
-  const auto [parent, leaf] = safe_file::SplitAbsPath(owner, facts["new_docroot"]);
+  if (facts["docroot"].empty() || !owner->Name.Lookup(facts["owner"])) return;
+  const auto [parent, leaf] = safe_file::SplitAbsPath(owner, facts["docroot"]);
   if (!parent) return;
   new axo_job::safe::RemoveFile(parent, leaf);
   if (!facts["link"].empty()) new axo_job::safe::RemoveFile(parent, facts["link"]);

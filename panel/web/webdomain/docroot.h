@@ -21,7 +21,15 @@ axo_file::safe::Folder ObtainDocRoot(const SiteCursor& site, const UserCursor& o
 void PrepareStatistics(Session& ses, const SiteCursor& site, const UserCursor& owner,
                        const axo_file::safe::Folder& docroot);
 
-/// After a crash, for a site that never got its row: removes the folder that ObtainDocRoot had made for it.
+/// The folder in which a site's folder lies; empty when there is none.
+axo_file::safe::Folder OpenParent(const UserCursor& owner, const std::string& docroot);
+/// The links in there that lead to the site's name, such as the one with its name in Unicode.
+StringVector NameLinks(const axo_file::safe::Folder& parent, const std::string& site);
+
+/// Removes the site's folder with all in it, and those links.
+void RemoveDocRoot(const SiteCursor& site, const UserCursor& owner);
+
+/// After a crash, for a site without a row: removes the folder that ObtainDocRoot had made or RemoveDocRoot set aside.
 void DropUnfinishedDocRoot(StringMap facts);
 
 }  // namespace tvopriv_action_webdomain

@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
@@ -62,7 +63,8 @@ ActionWebDomain::ActionWebDomain()
     : NameKeyed("webdomain", axo_access::AccessUser, *tvo_db::GetCache()),
       happy_filter_(this),
       aliases_(this),
-      config_values_(this) {}
+      config_values_(this),
+      delete_confirm_("delete.confirm", axo_access::AccessUser, this) {}
 
 bool ActionWebDomain::CheckAccess(const tvo_api::Authen& who) const {
   return who.level() >= axo_access::Admin || tvo_limit::GetLimit(GetUser(who.name()), "webdomains") != "0";
@@ -98,6 +100,24 @@ UserCursor ActionWebDomain::HappyFilter::GetOwnerByElid(Session&, const std::str
   const auto site = tvo_db::GetCache()->Get<Domain>();
   if (!site->Name.Lookup(elid)) throw axo_err::Missed(site->name(), elid);
   return GetOwner(site);
+}
+
+SiteCursor GetDomain(const Session& ses, const std::string& name) {
+  const std::string ascii = str::puny::Encode(name);
+  const auto site = tvo_db::GetCache()->Get<Domain>();
+  if (!site->Name.Lookup(ascii)) throw axo_err::Missed(site->name(), ascii);
+  const int level = ses.auth.level();
+  if (level >= axo_access::Admin) return site;
+  if (level == axo_access::User || level == axo_access::Reseller) {
+    const std::string keeper = level == axo_access::User ? site->User.AsString() : GetOwner(site)->Owner.AsString();
+    if (keeper == GetUser(ses.auth.name())->Id.AsString()) return site;
+  }
+  throw axo_err::Access(site->name(), name);
+}
+
+void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
+  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
+    throw axo_err::Access("function", func).add_message("msgval", func);
 }
 
 UserCursor GetOwner(const SiteCursor& site) {

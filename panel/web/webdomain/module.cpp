@@ -9,6 +9,7 @@
 #include <web/web_misc.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/docroot.h>
+#include <web/webdomain/events.h>
 #include <web/webdomain/limits.h>
 
 // The entry of the whole library, and the table of contents of the sites' module.
@@ -59,6 +60,13 @@ void MakeFunctions() {
 void MakeEvents() {
   new EventSSLLimitWebDomain;
   new tvo_api::EventHappyFilter("webdomain", "owner", "id");
+  for (const char* suffix : {".delete", ".suspend", ".resume"}) new EventUserEvent(suffix);
+  new EventUserDelete;
+  new EventAutoCreate;
+  new EventDomainEvent;
+  new EventWebDomainBeforeDelete;
+  new EventWebDomainAfterCreate;
+  new EventUpdateWebdomainOnResume;
 }
 
 class __webdomainModule : public tvo_api::Module {

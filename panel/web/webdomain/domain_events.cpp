@@ -1,0 +1,63 @@
+#include <libaxo/axostr.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/events.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using tvo_db::Escape;
+
+// The ids of the sites that have one of these names, by their own names. For a hosting user only his.
+StringMap SitesCalled(const Session& ses, const StringSet& names) {
+  std::string list;
+  for (const auto& name : names) str::inpl::Append(list, Escape(name), ",");
+  std::string sql =
+      "SELECT webdomain.name, webdomain.id FROM webdomain"
+      " LEFT JOIN webdomain_alias ON webdomain.id = webdomain_alias.webdomain"
+      " INNER JOIN users ON webdomain.users = users.id"
+      " WHERE (webdomain.name IN (" +
+      list + ") OR webdomain_alias.name IN (" + list + "))";
+  if (ses.auth.level() == axo_access::User) sql += " AND users.name = " + Escape(ses.auth.name());
+  StringMap sites;
+  for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
+    sites[row->AsString(0)] = row->AsString(1);
+  return sites;
+}
+
+}  // namespace
+
+void EventAutoCreate::AfterExecute(Session& ses) const {
+  if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("webdomain")) return;
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::string name = ses.Param("name"), address = ses.Param("ip_existing");
+  CallAsCaller(ses, "webdomain.edit",
+               {{"name", name},
+                {"aliases", name.starts_with("www.") ? "" : "www." + name},
+                {"email", "webmaster@" + name},
+                {"owner", ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner")},
+                {"ipsrc", address.empty() ? "auto" : "manual"},  // the domain's form doesn't always offer a choice
+                {"ipaddrs", address},
+                {"log_access", "on"},
+                {"log_error", "on"},
+                {"sok", "ok"}});
+}
+
+void EventDomainEvent::AfterExecute(Session& ses) const {
+  if (!ses.IsSubmitted() || !ses.Checked("webdomain")) return;
+  StringSet deleted;
+  str::Split(str::Trim(ses.Param("elid")), ", ", deleted);
+  if (deleted.empty()) return;
+
+  const StringMap sites = SitesCalled(ses, deleted);
+  for (const auto& [name, id] : sites)
+    if (deleted.contains(name)) CallAsCaller(ses, "webdomain.delete", {{"elid", name}});
+  for (const auto& [name, id] : sites) {
+    if (deleted.contains(name)) continue;
+    StringVector names;
+    str::Split(str::Append(name, ActionWebDomain::GetAliasesById(id, name), " "), " ", names);
+    std::erase_if(names, [&deleted](const std::string& alias) { return deleted.contains(alias); });
+    CallAsCaller(ses, "webdomain.edit", {{"elid", name}, {"aliases", str::Join(names, " ")}, {"sok", "ok"}});
+  }
+}
+
+}  // namespace tvopriv_action_webdomain

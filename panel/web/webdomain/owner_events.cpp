@@ -1,0 +1,34 @@
+#include <tvodb/tvodb.h>
+#include <web/webdomain/events.h>
+
+namespace tvopriv_action_webdomain {
+
+void EventUserEvent::BeforeExecute(Session& ses) const {
+  const std::string name = ses.Param("elid");
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (name.empty() || !user->Name.Lookup(name)) return;
+  if (suffix_ == (user->Active ? ".resume" : ".suspend")) {
+    AXO_DEBUG(logger, "user '%s' already %s", name.c_str(), user->Active ? "resumed" : "suspended");
+    return;
+  }
+
+  std::string sites;
+  const auto site = tvo_db::GetCache()->Query("SELECT webdomain.name FROM webdomain WHERE webdomain.users = " +
+                                              tvo_db::Escape(user->Id));
+  for (; !site->Eof(); site->Next()) sites = axo_session::AppendElid(sites, site->AsString(0));
+  if (sites.empty()) return;
+
+  StringMap params = {{"elid", sites}};
+  if (const std::string proxied = ses.Param("nginx_proxy_local_domains"); !proxied.empty())
+    params["nginx_proxy_local_domains"] = proxied;
+  tvo_api::InternalCall("webdomain" + suffix_, params);
+}
+
+void EventWebDomainAfterCreate::AfterExecute(Session& ses) const {
+  if (!ses.IsSubmitted()) return;
+  const SiteCursor site = GetDomain(ses, ses.Param("name"));
+  site->ApacheUsed = ses.IParam("apache_used") == "on";
+  site->Post();
+}
+
+}  // namespace tvopriv_action_webdomain
