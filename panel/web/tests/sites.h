@@ -84,7 +84,9 @@ class SiteTest : public testkit::PanelTest {
   /// Waits until the answer has that text, in its headers or its body.
   static testing::AssertionResult Answers(const std::string& url, const std::string& text,
                                           const std::string& options = "", const std::string& address = Ip4) {
-    return Soon(Curl(url, options, address), text);
+    const auto answered = Soon(Curl(url, options, address), text);
+    // For a moment after a reload nginx's old workers take requests beside the new ones.
+    return !answered ? answered : Soon("[ $(pgrep -cxf 'nginx: worker process') -le $(getconf _NPROCESSORS_ONLN) ]");
   }
 
   /// Names and digests of all that the web servers read, for a comparison of before and after.

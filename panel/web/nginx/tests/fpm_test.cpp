@@ -1,0 +1,43 @@
+#include <web/tests/sites.h>
+
+namespace {
+
+using testing::HasSubstr;
+
+class PhpFpm : public web::tests::SiteTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve(web::tests::Nginx, "php8.2-fpm")) return;
+    Sh("printf 'path fpm-service php8.2-fpm\\npath fpm-pool.d /etc/php/8.2/fpm/pool.d\\n' >>etc/panvera.conf");
+    Restart();
+    Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
+  }
+
+  static bool HasPool() { return InPanel("test -e /etc/php/8.2/fpm/pool.d/bob.conf").code == 0; }
+};
+
+TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
+  const std::string fpm = "php=on php_mode=php_mode_fcgi_nginxfpm";
+  AddSite("a.example", fpm + " secure=on");
+  AddSite("b.example", fpm);
+  Put("a.example", "index.php",
+      "<?php session_start(); echo 'Run by ', posix_getpwuid(posix_geteuid())['name'], ' for ', "
+      "$_SERVER['REMOTE_ADDR'], ' with ', ini_get('memory_limit'), ' ', $_SERVER['HTTPS'] ?? 'off';");
+  ASSERT_TRUE(Answers("https://a.example/", "Run by bob for 192.0.2.2 with 128M on"));
+  EXPECT_THAT(Get("http://a.example/missing.php"), HasSubstr(" 404 "));
+  EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
+  EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
+
+  Sh("echo 'php_value[memory_limit] = 77M' >>/etc/php/8.2/fpm/pool.d/bob.conf");
+  Must("webdomain.suspend elid=a.example");
+  EXPECT_TRUE(HasPool());
+  Must("webdomain.delete elid=b.example");
+  EXPECT_FALSE(HasPool());
+  Must("webdomain.resume elid=a.example");
+  EXPECT_TRUE(Answers("http://a.example/", "with 77M off"));
+
+  Must("user.delete elid=bob");
+  EXPECT_FALSE(HasPool());
+}
+
+}  // namespace

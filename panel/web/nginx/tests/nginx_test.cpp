@@ -1,0 +1,141 @@
+#include <web/tests/sites.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Nginx : public web::tests::SitesOn<web::tests::Nginx> {
+ protected:
+  static std::string File(const std::string& site) { return "/etc/nginx/vhosts/bob/" + site + ".conf"; }
+  static std::string Text(const std::string& site) { return Sh("cat " + File(site)); }
+
+  /// While it lives, nginx's test refuses everything.
+  struct Broken {
+    Broken() { Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf"); }
+    ~Broken() { Sh("rm /etc/nginx/conf.d/broken.conf"); }
+  };
+};
+
+TEST_F(Nginx, EverySettingGoesAsItCame) {
+  AddSite("merge.example");
+  const auto lines = [] { return Sh("sort " + File("merge.example")); };
+  const std::string fresh = Text("merge.example"), sorted = lines();
+  Edit("merge.example", "");
+  EXPECT_EQ(Text("merge.example"), fresh);
+
+  const struct {
+    const char *on, *shows, *off;
+  } settings[] = {
+      {"aliases=b.example", "server_name merge.example b.example;", "aliases="},
+      {"'ipaddrs=192.0.2.1 2001:db8::1'", "listen [2001:db8::1]:80;", "ipaddrs=192.0.2.1"},
+      {"foreground=on", "listen 192.0.2.1:80 default_server;", "foreground=off"},
+      {"secure=on redirect_http=on", "return 301 https://$host$request_uri;", "secure=off"},
+      {"srv_gzip=on gzip_level=7", "gzip_comp_level 7;", "srv_gzip=off"},
+      {"srv_cache=on expire_period=7 expire_times=expire_times_d", "expires 7d;", "srv_cache=off"},
+      {"srv_cache=on expire_times=expire_times_max", "expires max;", "srv_cache=off"},
+      {"log_access=off log_error=off", "error_log /dev/null crit;", "log_access=on log_error=on"},
+      {"ssi=off charset=UTF-8", "charset UTF-8;", "ssi=on charset=off"},
+      {"autosubdomain=autosubdomain_dir", "if (-d $subdomain_root)", "autosubdomain=off"},
+      {"analyzer=awstats", "location \"/webstat/\"", "analyzer=off"},
+  };
+  for (const auto& setting : settings) {
+    Edit("merge.example", setting.on);
+    EXPECT_THAT(Text("merge.example"), HasSubstr(setting.shows));
+    Edit("merge.example", setting.off);
+    EXPECT_EQ(lines(), sorted) << setting.on;
+  }
+}
+
+TEST_F(Nginx, AnAdministratorsLinesSurvive) {
+  AddSite("hand.example");
+  Sh("sed -i '2a location /hand {\\nreturn 200 \"By hand\";\\n}' " + File("hand.example"));
+  Edit("hand.example", "secure=on aliases=hand2.example");
+  Must("webdomain.suspend elid=hand.example");
+  Edit("hand.example", "aliases=hand3.example");
+  Must("webdomain.resume elid=hand.example");
+  EXPECT_TRUE(Answers("http://hand3.example/hand", "By hand"));
+}
+
+TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
+  AddSite("awake.example");
+  AddSite("asleep.example");
+  Must("webdomain.suspend elid=asleep.example");
+  const Broken broken;
+  const auto state = [] {
+    return Configuration() + Must("webdomain") +
+           Sh("find /var/www -name '*.example*' | sort; find tmp/nginx var/usrtmp -type f -exec md5sum {} + | sort");
+  };
+  const std::string before = state();
+  for (const char* request : {"webdomain.edit sok=ok name=new.example owner=eve secure=on ddosshield=on",
+                              "webdomain.edit sok=ok elid=awake.example aliases=x.example",
+                              "webdomain.edit sok=ok elid=asleep.example aliases=x.example",
+                              "webdomain.suspend elid=awake.example", "webdomain.resume elid=asleep.example"}) {
+    EXPECT_THAT(Call(request).text, HasSubstr("unknown directive \"nonsense\"")) << request;
+    EXPECT_EQ(state(), before) << request;
+  }
+}
+
+TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
+  AddSite("stay.example");
+  ASSERT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
+  {
+    const Broken broken;
+    Must("nginx.restart hard=on");
+    ASSERT_TRUE(Soon("grep \"Failed to call 'nginx.restart' (hard)\" var/panvera.log"));
+    EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example</h1>"));
+  }
+  Sh("systemctl stop nginx");
+  Edit("stay.example", "");
+  EXPECT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
+}
+
+TEST_F(Nginx, ALongNameEnlargesItsTableOfNames) {
+  const std::string label(60, 'a'), name = label + "." + label + ".example";
+  AddSite(name);
+  EXPECT_TRUE(Answers("http://" + name + "/", "<h1>" + name));
+
+  // A size that the administrator has set is changed where it stands.
+  Sh("rm /etc/nginx/conf.d/tvohashsize.conf; sed -i 's/# server_names_hash_bucket_size/server_names_hash_bucket_size/' "
+     "/etc/nginx/nginx.conf");
+  Edit(name, "");
+  EXPECT_THAT(Sh("cat /etc/nginx/nginx.conf"), HasSubstr("\tserver_names_hash_bucket_size 256;"));
+}
+
+TEST_F(Nginx, AShieldAnswersAFloodWith429) {
+  const std::string before = Configuration();
+  AddSite("shield.example", "ddosshield=on nginx_limitrequest=1 nginx_burstrequest=0");
+  EXPECT_TRUE(Answers("http://shield.example/index.html?[1-5]", " 429 "));
+
+  // Neither a stranger, nor a path in place of a name, nor a user of the same name takes a site's folder away.
+  const std::string shielded = Configuration();
+  Call("webdomain.delete elid=shield.example su=eve");
+  Call("webdomain.delete elid=../vhosts su=eve");
+  AddUser("shield.example");
+  Must("user.delete elid=shield.example");
+  EXPECT_EQ(Configuration(), shielded);
+
+  Must("webdomain.delete elid=shield.example");
+  EXPECT_EQ(Configuration(), before);
+}
+
+TEST_F(Nginx, NoParameterOfARequestReachesTheTemplate) {
+  AddSite("inject.example");
+  const std::string before = Text("inject.example");
+  Edit("inject.example",
+       "su=bob redirect_to_phpfpm=on phpfpm_user_socket_path=unix:/run/eve.sock DIRINDEX=evil ssl=on listen_on=81");
+  EXPECT_EQ(Text("inject.example"), before);
+}
+
+TEST_F(Nginx, AKillDuringItsTestLeavesNoFileOfANewSite) {
+  const std::string before = Configuration();
+  Sh("echo 'path nginx-configtest touch /tmp/testing; kill -9 $(cat var/panvera.pid)' >>etc/panvera.conf");
+  Restart();
+  EXPECT_NE(Call("webdomain.edit sok=ok name=killed.example owner=bob").code, 0);
+  Sh("test -e /tmp/testing && sed -i /nginx-configtest/d etc/panvera.conf && rm -f var/panvera.pid");
+  Restart();
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_THAT(Must("webdomain"), Not(HasSubstr("killed.example")));
+}
+
+}  // namespace
