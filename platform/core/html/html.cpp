@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <map>
 #include <sstream>
+#include <utility>
 
 namespace core {
 namespace {
@@ -78,10 +79,13 @@ bool IsQuery(const std::string& text) {
                                           "%&=._~+-") == std::string::npos;
 }
 
-// Opens a list again. "plid" is the way to it: the elements that were opened, with "/" between them.
+// Opens a list again. "plid" is the way to it: the elements that were opened, with "/" between them; or, where
+// the list's description says plid="whole", one element, in whose name there may be a "/".
 std::string ListAddress(const std::string& func, std::string plid) {
   std::string address = "?func=" + str::url::Encode(func);
-  const std::string elid = str::RGetWord(plid, '/');
+  const bool whole =
+      plid.find('/') != std::string::npos && tvo_api::GetMetadata(func).GetNode("/metadata[@plid='whole']");
+  const std::string elid = whole ? std::exchange(plid, {}) : str::RGetWord(plid, '/');
   if (!elid.empty()) address += "&elid=" + str::url::Encode(elid);
   if (!plid.empty()) address += "&plid=" + str::url::Encode(plid);
   return address;

@@ -150,9 +150,10 @@
       <xsl:when test="@type = 'checkbox'">
         <!-- Holds when the box isn't ticked: of two values, the later one counts. -->
         <span class="pick">
-          <input type="hidden" name="{@name}" value="off"/>
+          <input type="hidden" name="{@name}" value="off"><xsl:if test="@readonly = 'yes' and $value = 'on'"><xsl:attribute name="value">on</xsl:attribute></xsl:if></input>
           <input type="checkbox" value="on">
             <xsl:call-template name="common"/>
+            <xsl:if test="@readonly = 'yes'"><xsl:attribute name="disabled">disabled</xsl:attribute></xsl:if>
             <xsl:if test="$value = 'on'"><xsl:attribute name="checked">checked</xsl:attribute></xsl:if>
           </input>
           <xsl:if test="../input[2]"><label for="in-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></label></xsl:if>
@@ -186,7 +187,9 @@
       <xsl:call-template name="common"/>
       <!-- Under such a name all values count, not only the last. -->
       <xsl:if test="$multiple"><xsl:attribute name="name"><xsl:value-of select="@name"/>[]</xsl:attribute><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
-      <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*">
+      <!-- Browsers know no select that is only read: it gets no other choice. -->
+      <xsl:variable name="fixed" select="@readonly = 'yes' and not(@type = 'multiple') and string($value)"/>
+      <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*[not($fixed) or @key = $value or not(@key) and . = $value]">
         <xsl:variable name="key"><xsl:choose><xsl:when test="@key"><xsl:value-of select="@key"/></xsl:when><xsl:otherwise><xsl:value-of select="."/></xsl:otherwise></xsl:choose></xsl:variable>
         <option value="{$key}">
           <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>

@@ -73,7 +73,7 @@ for (const list of all('form.list')) {
     for (const button of all('.toolbar button:not([data-always])', list)) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
       const fits = tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`));
-      const enough = button.matches('.group:not(.do-su, .do-happyfilter)') ? chosen.length > 0 : chosen.length === 1;
+      const enough = button.matches('.editlist, .group:not(.do-su, .do-happyfilter)') ? chosen.length > 0 : chosen.length === 1;
       button.hidden = !enough || !chosen.some(fits);
     }
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
@@ -97,9 +97,17 @@ for (const list of all('form.list')) {
       if (open) open.click();
     });
   }
+  // Several elements travel as one text with ", " between them, which is doubled where it belongs to an element.
+  let several = false;
+  list.addEventListener('formdata', ({formData}) => {
+    if (!several) return;
+    formData.delete('elid');
+    for (const tick of picked()) formData.append('elid', tick.value.replaceAll(', ', ', , '));
+  });
   list.addEventListener('submit', event => {
     const button = event.submitter;
     if (!button) return;
+    several = button.matches('.group, .editlist');
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     if (button.dataset.type === 'filter') {
       event.preventDefault();
