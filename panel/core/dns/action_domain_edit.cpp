@@ -148,7 +148,9 @@ void DomainManagement::TableFormTune(Session& ses, const Domain& domain) const {
 
   ses.NewSelect("owner");
   if (IsAdmin(ses)) {
-    const auto users = cache().Query("SELECT name FROM users WHERE level=" + tvo_db::Escape("16") + " ORDER BY name");
+    std::string choice = "level=" + tvo_db::Escape("16");
+    if (!domain->Eof() && !domain->Owner.IsNull()) choice += " OR id=" + tvo_db::Escape(domain->Owner);  // a reseller
+    const auto users = cache().Query("SELECT name FROM users WHERE " + choice + " ORDER BY name");
     const bool nobody = users->Eof();
     for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(0));
     if (nobody && domain->Eof()) ses.NewNode("owner_admins", "on");

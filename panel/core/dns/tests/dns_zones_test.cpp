@@ -18,12 +18,15 @@ class Zones : public dnskit::DnsTest {
     ASSERT_EQ(result.code, 0) << result.text;
   }
 
-  /// Kills the core when the request runs that program of BIND's, and starts it again.
-  static void KillAt(const std::string& program, const std::string& request) {
+  /// Kills the core when the request runs that program, and starts it again. Returns the statements as they
+  /// stood in between.
+  static std::string KillAt(const std::string& program, const std::string& request) {
     Shell("p=$(command -v " + program + ") && mv $p $p.real && " +
           R"(printf '#!/bin/sh\nmv %s.real %s\nkill -9 $PPID\n' $p $p >$p && chmod +x $p)");
     Call(request);
+    const std::string statements = InPanel("cat /etc/bind/named.conf.local").text;
     Restart();
+    return statements;
   }
 };
 
@@ -145,14 +148,15 @@ rndc reconfig)");
 }
 
 TEST_F(Zones, AKilledPanelLeavesEachChangeWholeOrNotAtAll) {
-  KillAt("named-checkzone", "domain.edit sok=ok name=half.test ip=192.0.2.1 su=ann");
+  EXPECT_THAT(KillAt("named-checkzone", "domain.edit sok=ok name=half.test ip=192.0.2.1 su=ann"),
+              HasSubstr("half.test"));
   EXPECT_EQ(InPanel("grep -rl half.test /etc/bind").text, "");
 
   KillAt("rndc", "domain.edit sok=ok name=half.test ip=192.0.2.1 su=ann");
   EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
 
   // The zone's statement is gone and its row isn't, when the owner's account is to be deleted.
-  KillAt("crontab", "user.delete elid=ann");
+  EXPECT_THAT(KillAt("usermod", "user.delete elid=ann"), Not(HasSubstr("half.test")));
   Shell("rndc reload");
   EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
 

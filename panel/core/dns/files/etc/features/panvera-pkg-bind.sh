@@ -1,5 +1,6 @@
 #!/bin/sh
 # BIND answers for the panel's zones.
+# shellcheck disable=SC1091 # they lie there in the installation
 set -eu
 . etc/features/common.sh
 . etc/features/dns/zones.sh

@@ -1,5 +1,6 @@
 #!/bin/sh
 # PowerDNS answers for the panel's zones, from the same kind of files as BIND.
+# shellcheck disable=SC1091 # they lie there in the installation
 set -eu
 . etc/features/common.sh
 . etc/features/dns/zones.sh

@@ -1,0 +1,78 @@
+// The DNS pages in a browser.
+#include <gmock/gmock.h>
+#include <kit/browser.h>
+
+#include "dnskit.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class DnsPages : public dnskit::On<dnskit::Bind> {
+ protected:
+  static void Enter(testkit::Browser& browser, const std::string& user) {
+    const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef" + user;
+    InPanel("sbin/webgated 127.0.0.1 1500");
+    ASSERT_TRUE(Soon("curl -ks " + panel));
+    Must("session.newkey username=" + user + " key=" + key);
+    browser.Open(panel + "?func=auth&key=" + key);
+    browser.Press("nav a[href='?func=domain']");
+  }
+
+  static void AddZone(testkit::Browser& browser, const std::string& name) {
+    browser.Press(".toolbar button.new");
+    browser.Type("[name=name]", name);
+    browser.Press("form.sheet button.main");
+  }
+};
+
+TEST_F(DnsPages, AUserMakesADomainChangesItsRecordsAndDeletesIt) {
+  testkit::Browser browser(system());
+  Enter(browser, "ann");
+  AddZone(browser, "пример.test");
+  EXPECT_TRUE(Answers("xn--e1afmkfd.test A", "192.0.2.1"));
+  EXPECT_EQ(browser.Text("tbody td a"), "пример.test");
+
+  browser.Press("tbody td a");
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=name]", "note");
+  browser.Type("[name=rtype]", "txt");
+  browser.Type("[name=value]", "one, two; \"three\"");
+  browser.Press("form.sheet button.main");
+  EXPECT_TRUE(Answers("note.xn--e1afmkfd.test TXT", R"("one, two; \"three\"")"));
+
+  // The record's key has what stands between the elements of a list.
+  browser.Press("tbody a[href*='elid=note']");
+  browser.Type("[name=ttl]", "60");
+  browser.Press("form.sheet button.main");
+  browser.Tick("[name=elid][value^=note]");
+  browser.Press(".toolbar button.do-delete");
+  EXPECT_TRUE(Answers("note.xn--e1afmkfd.test TXT", ""));
+
+  browser.Press("nav a[href='?func=domain']");
+  browser.Tick("tbody [name=elid]");
+  browser.Press(".toolbar button.do-delete");
+  EXPECT_EQ(browser.Text("h1"), "Delete пример.test");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Domain names");
+  EXPECT_TRUE(Unknown("xn--e1afmkfd.test"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(DnsPages, TheWayLeadsBackToAZoneWithASlashInItsName) {
+  testkit::Browser browser(system());
+  Enter(browser, "root");
+  AddZone(browser, "0/25.2.0.192.in-addr.arpa");
+  browser.Tick("tbody [name=elid]");
+  browser.Press(".toolbar button.do-edit");
+  EXPECT_EQ(browser.Text("[name=owner]"), "ann");  // it can't be changed
+  browser.Press("form.sheet button.main");
+  browser.Press("tbody td a");
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=name]", "7");
+  browser.Type("[name=domain]", "host.test.");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("7.0/25.2.0.192.in-addr.arpa."));
+}
+
+}  // namespace
