@@ -208,7 +208,8 @@ void ChangeSSLChainCertificate(tvo_api::Session& ses, const std::shared_ptr<tvo_
 
   const std::string old = axo_file::Read(file);
   const auto text = Replaced(old, "ssl_certificate ", "ssl_certificate " + web::QuotePath(path) + ";");
-  if (text && *text != old) Nginx.Finish(Nginx.WriteTmpFile(*text, ses.IParam("webdomain_name")), file);
+  // No test: the certificate's other sites may still name a chain that is gone.
+  if (text && *text != old) new axo_job::CreateFile(file, *text);
   Nginx.ReloadOnCommit();
 }
 
