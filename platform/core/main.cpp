@@ -72,6 +72,8 @@ void LetGoOfStreams() {
 }
 
 int Run(const std::string& name) {
+  // An impatient client starts a second core while the first is loading. That is no error for the log.
+  if (!axo_file::Lock().TryLock(axo_proc::SingleInstance::PidFile(name), true)) return EXIT_SUCCESS;
   std::unique_ptr<axo_proc::SingleInstance> instance;
   try {
     instance = std::make_unique<axo_proc::SingleInstance>(name);
