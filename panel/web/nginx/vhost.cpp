@@ -8,6 +8,7 @@
 #include <web/fpm_pool.h>
 #include <web/nginx/fronttools.h>
 #include <web/nginx/vhost.h>
+#include <web/site_values.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
 
@@ -21,17 +22,10 @@ using axo_template::NullValue;
 using axo_template::Value;
 using fronttools::Nginx;
 using tvo_api::Session;
+using web::OnOff;
+using web::Trusted;
 
 const std::string FpmMode = "php_mode_fcgi_nginxfpm";
-
-/// A parameter whose text goes into the file: it counts only as the site's function has set it, after its check.
-std::string Trusted(const Session& ses, const std::string& name) {
-  return ses.BaseSession::Param(name);
-}
-
-const char* OnOff(bool on) {
-  return on ? "on" : "off";
-}
 
 std::string AliasList(const std::string& aliases) {
   StringSet names;
@@ -132,19 +126,8 @@ bool VHost::BaseConfig(bool) {
 }
 
 void VHost::CreateLogs() {
-  const struct {
-    const char *flag, *path_param, *path_value;
-    std::string (*standard_path)(const std::string&);
-  } logs[] = {{"log_error", "error_log", "ERROR_LOG_PATH", web::GetErrorLogPath},
-              {"log_access", "access_log", "ACCESS_LOG_PATH", web::GetAccessLogPath}};
-  for (const auto& log : logs) {
-    const std::string chosen = ses_.IParam(log.path_param), path = chosen.empty() ? log.standard_path(name_) : chosen;
-    Set(log.path_value, web::SafeInQuotes(path));
-    Set(str::Upper(log.flag), OnOff(ses_.Checked(log.flag)));
-    if (ses_.Checked(log.flag)) web::CreateLogFile(path, int(owner_->Gid));
-  }
+  web::PrepareLogs(ses_, *owner_, parser_);
   Set("NO_TRAFF_COUNT", OnOff(!ses_.Checked("log_access")));
-  if (ses_.Param("log_access") == "off") ses_.SetParam("analyzer", "off");
 }
 
 void VHost::AutoSubdomain() {
@@ -211,21 +194,10 @@ bool VHost::ProcessSSL(bool ssl) {
 }
 
 void VHost::SetCertificate() {
-  const std::string chained = ses_.IParam("ssl_crtbundle"), previous = ses_.OldValue("ssl_cert");
+  const std::string chained = ses_.IParam("ssl_crtbundle");
   const std::string crt = web::QuotePath(chained.empty() ? ses_.IParam("ssl_crt") : chained);
   const std::string key = web::QuotePath(ses_.IParam("ssl_key"));
-
-  Value oldCrt = NullValue(), oldKey = NullValue();
-  if (!ses_.Param("elid").empty() && ses_.OldValue("secure") == "on" && !previous.empty() && previous != "selfsigned") {
-    try {
-      const auto cert = tvo_api::InternalCall("sslcert.edit", StringMap{{"su", owner_->Name}, {"elid", previous}});
-      oldCrt = web::QuotePath(cert.GetNode("/doc/ssl_crt").Str());
-      oldKey = web::QuotePath(cert.GetNode("/doc/ssl_key").Str());
-    } catch (const axo_err::Error& error) {
-      // A site whose certificate is gone must be able to get another one.
-      if (error.type() != "missed") throw;
-    }
-  }
+  const auto [oldCrt, oldKey] = web::PreviousCertificate(ses_, *owner_);
   parser_.SetValue("SSL_CRT_BUNDLE_PATH", oldCrt, crt).SetValue("SSL_KEY_PATH", oldKey, key);
 }
 

@@ -128,10 +128,9 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
             freed.c_str());
 
   // Only a site that had HTTPS has held its port.
-  const std::string old_port = site->Secure ? ses.IParam("old_ssl_port") : "";
+  const std::string old_port = ses.IParam("old_ssl_port");
   std::string unused = ActionWebDomain::GetUnusedIp(freed);
-  if (!old_port.empty() && site->SslPort.AsString() != old_port)
-    str::inpl::Append(unused, ActionWebDomain::GetUnusedBind(old_list, old_port), " ");
+  if (!old_port.empty()) str::inpl::Append(unused, ActionWebDomain::GetUnusedBind(old_list, old_port), " ");
   if (!unused.empty()) ses.SetIParam("unused_bind", unused);
   ses.SetIParam("listen_on", web::ListenList(list, "80"));
   ses.SetIParam("old_listen_on", web::ListenList(old_list, "80"));

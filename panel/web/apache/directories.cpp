@@ -1,0 +1,127 @@
+// A site's folders: those of its automatic subdomains, and the Directory sections of all.
+#include <libaxo/axofile.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <web/apache/vhost.h>
+#include <web/site_values.h>
+#include <web/web_server.h>
+
+namespace tvopriv_template_apache {
+namespace {
+
+using axo_file::ConcatPath;
+using tvo_api::Session;
+using web::Trusted;
+
+// Where the folder of a subdomain lies.
+const std::string Beside = "autosubdomain_dir";     // beside the root, under the whole name
+const std::string Inside = "autosubdomain_subdir";  // in the root, under the first label
+
+StringSet Words(const std::string& list) {
+  StringSet words;
+  str::Split(str::Trim(list), " ", words);
+  return words;
+}
+
+std::string Pattern(const std::string& docroot, bool beside) {
+  return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0") : ConcatPath(docroot, "%1");
+}
+
+/// The folders through which requests reach the site, with these settings.
+StringSet Roots(const Session& ses, const std::string& mode, const std::string& aliases) {
+  const std::string docroot = Trusted(ses, "docroot"), parent = axo_file::SplitPath(docroot).first;
+  StringSet roots = {docroot};
+  if (mode != Beside) return roots;
+  for (const auto& name : Words(Trusted(ses, "name") + " " + aliases)) roots.insert(ConcatPath(parent, name));
+  return roots;
+}
+
+StringSet Roots(const Session& ses) {
+  return Roots(ses, Trusted(ses, "autosubdomain"), Trusted(ses, "aliases"));
+}
+
+StringSet OldRoots(const Session& ses) {
+  return Roots(ses, ses.OldValue("autosubdomain"), ses.OldValue("aliases"));
+}
+
+StringSet RootsGivenUp(const Session& ses) {
+  StringSet roots = OldRoots(ses);
+  for (const auto& root : Roots(ses)) roots.erase(root);
+  return roots;
+}
+
+bool HasStatistics(const Session& ses) {
+  const std::string analyzer = Trusted(ses, "analyzer");
+  return !analyzer.empty() && analyzer != "off";
+}
+
+}  // namespace
+
+void VHost::ProcessSubdomain(bool) {
+  const std::string mode = Trusted(ses_, "autosubdomain"), old = ses_.OldValue("autosubdomain");
+  const std::string docroot = Trusted(ses_, "docroot");
+  const bool on = mode == Beside || mode == Inside;
+  parser_.SetValue("VIRTUAL_DOCROOT", "", web::OnOff(on));
+  if (on) {
+    parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old != Inside), Pattern(docroot, mode == Beside));
+    LinkOwnNames();
+  } else if (!old.empty()) {
+    Set("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old == Beside));
+  }
+}
+
+/// Apache looks for every name by the pattern, so those of the site itself need links to its root. They are the
+/// owner's, or Apache wouldn't follow them.
+void VHost::LinkOwnNames() {
+  const bool beside = ses_.Param("autosubdomain") == Beside;
+  const std::string docroot = Trusted(ses_, "docroot");
+  const auto [parent, leaf] = axo_file::SplitPath(docroot);
+  const std::string base = beside ? parent : docroot, target = beside ? leaf : ".";
+  const auto folder = owner_->Home == base ? owner_->GetHome() : owner_->GetHomeSubdirAbs(base);
+  if (!folder) throw axo_err::Missed("docroot", base);
+
+  for (const auto& name : Words(name_ + " " + Trusted(ses_, "aliases"))) {
+    if (name.starts_with('*') || (!beside && name != name_ && !IsSubOf(name, name_))) continue;
+    const std::string link = beside ? name : str::CGetWord(name, '.');
+    // A link under the site's own name may be left from another root. Anything else that stands there is the user's.
+    const auto entry = folder.Info(link);
+    if (!entry.IsMissed() && !(beside && name == name_ && name != leaf && entry.IsLink())) continue;
+    AXO_DEBUG(logger, "creating alias symlink '%s'->'%s'", target.c_str(), link.c_str());
+    new axo_job::safe::SymLink(folder, link, target, Owners());
+  }
+}
+
+void VHost::ApplyToEach(const char* value, const StringSet& folders, const std::string& below) {
+  for (const auto& folder : folders) {
+    Set(value, ConcatPath(folder, below));
+    web::ApplyTemplate(parser_, "apache2-directory.template");
+  }
+}
+
+// The template takes out what it is given until CREATE_DIRECTORY and CREATE_STATDIR are set.
+
+void VHost::RemoveDirectory() {
+  ApplyToEach("LOCATION_PATH", RootsGivenUp(ses_));
+}
+
+void VHost::CreateDirectory() {
+  Set("CREATE_DIRECTORY", "");
+  ApplyToEach("LOCATION_PATH", Roots(ses_));
+}
+
+void VHost::RemoveWebstatDir() {
+  const std::string folder = ses_.IParam("statdir_rel");
+  if (folder.empty()) return;
+  const bool switchedOff = ses_.OldValue("analyzer") != "off" && !HasStatistics(ses_);
+  ApplyToEach("STATDIR_LOCATION", switchedOff ? OldRoots(ses_) : RootsGivenUp(ses_), folder);
+}
+
+void VHost::CreateWebstatDir() {
+  if (ses_.IParam("statdir").empty() || !HasStatistics(ses_)) return;
+  const std::string encoding = ses_.IParam("WebstatEncoding");
+  Set("CREATE_STATDIR", "");
+  Set("WEBSTAT_ENCODING", encoding.empty() ? "utf-8" : encoding);
+  ApplyToEach("STATDIR_LOCATION", Roots(ses_), ses_.IParam("statdir_rel"));
+}
+
+}  // namespace tvopriv_template_apache

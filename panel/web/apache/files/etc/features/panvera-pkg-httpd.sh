@@ -1,0 +1,64 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+[ "$1" = on ] || {
+  service_stop apache2
+  exit
+}
+
+from=etc/features/apache
+root=/etc/apache2
+
+load() { a2enmod -q "$@" >&2; }
+unload() { for module; do [ ! -L "$root/mods-enabled/$module.load" ] || a2dismod -q -f "$module" >&2; done; }
+has_port() { grep -qsE "^[[:space:]]*Listen[[:space:]]+([^[:space:]]*:)?($1)([[:space:]]|\$)" $root/ports.conf; }
+
+# ITK and PHP's module need processes without threads. Behind nginx the status page would be open to everybody.
+unload mpm_event mpm_worker cgid status
+load mpm_prefork
+load ssl headers rewrite include cgi actions vhost_alias remoteip
+if is_on httpd-itk; then
+  unload suexec
+  load mpm_itk
+else
+  unload mpm_itk
+  load suexec
+fi
+
+mkdir -p $root/vhosts $root/vhosts-default $root/webdav
+put_once $from/sites.conf $root/conf-available/panvera.conf
+a2enconf -q panvera >&2
+grep -q '^\(export \)\?APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
+  keep_copy $root/envvars
+  echo "APACHE_ULIMIT_MAX_FILES='ulimit -n 65536' # two logs of each site are open" >>$root/envvars
+}
+
+# The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
+if is_on nginx; then
+  backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf)
+  backend=${backend:-127.0.0.1:8080}
+  if has_port '80|443' || ! has_port "${backend##*:}"; then
+    printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
+  fi
+  put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
+else
+  rm -f $root/conf-enabled/panvera-backend.conf
+  has_port 80 || put $from/ports.conf $root/ports.conf
+fi
+
+apachectl -t >&2
+service_restart apache2
+
+user=$(sed -n 's/^export APACHE_RUN_USER=//p' $root/envvars)
+echo "WebUser ${user:-www-data}"
+echo "WebGroup $(id -gn "${user:-www-data}")"
+! is_on httpd-itk || echo "Option ApacheITK"
+cat <<END
+path apachectl sbin/apachectl.sh
+path apacheroot $root
+path apache.conf $root/ports.conf
+path apache-conf.d $root/conf-enabled
+path apache-vhosts $root/vhosts
+path apache-vhosts-default $root/vhosts-default
+path apache-webdav $root/webdav
+END

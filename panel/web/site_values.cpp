@@ -1,0 +1,38 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <web/site_values.h>
+#include <web/web_misc.h>
+
+namespace web {
+
+void PrepareLogs(tvo_api::Session& ses, const tvo_db::User& owner, axo_template::ParserTemplate& parser) {
+  const struct {
+    const char *flag, *path_param, *path_value;
+    std::string (*standard_path)(const std::string&);
+  } logs[] = {{"log_error", "error_log", "ERROR_LOG_PATH", GetErrorLogPath},
+              {"log_access", "access_log", "ACCESS_LOG_PATH", GetAccessLogPath}};
+  for (const auto& log : logs) {
+    const std::string chosen = ses.IParam(log.path_param);
+    const std::string path = chosen.empty() ? log.standard_path(Trusted(ses, "name")) : chosen;
+    parser.SetValue(log.path_value, axo_template::NullValue(), SafeInQuotes(path));
+    parser.SetValue(str::Upper(log.flag), axo_template::NullValue(), OnOff(ses.Checked(log.flag)));
+    if (ses.Checked(log.flag)) CreateLogFile(path, int(owner.Gid));
+  }
+  if (ses.Param("log_access") == "off") ses.SetParam("analyzer", "off");
+}
+
+CertificateFiles PreviousCertificate(const tvo_api::Session& ses, const tvo_db::User& owner) {
+  const std::string previous = ses.OldValue("ssl_cert");
+  if (ses.Param("elid").empty() || ses.OldValue("secure") != "on" || previous.empty() || previous == "selfsigned")
+    return {};
+  try {
+    const auto cert = tvo_api::InternalCall("sslcert.edit", StringMap{{"su", owner.Name}, {"elid", previous}});
+    return {QuotePath(cert.GetNode("/doc/ssl_crt").Str()), QuotePath(cert.GetNode("/doc/ssl_key").Str())};
+  } catch (const axo_err::Error& error) {
+    // A site whose certificate is gone must be able to get another one.
+    if (error.type() != "missed") throw;
+    return {};
+  }
+}
+
+}  // namespace web
