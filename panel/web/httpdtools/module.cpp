@@ -1,9 +1,14 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <tvoapi/action.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/safethread.h>
 #include <web/httpdtools/conf.h>
 #include <web/httpdtools/private.h>
+#include <web/httpdtools/readback.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 
@@ -13,6 +18,96 @@ namespace {
 axo_log::Module logger("web", "panvera");
 
 std::weak_ptr<ApacheInfo> apacheinfo;  // the module keeps it
+
+using tvo_api::Event;
+using tvo_api::Session;
+
+// ---- A change of the web servers: all sites are dropped, and saved anew afterwards.
+
+/// A request that fails leaves Apache running.
+struct StopOnCommit : axo_job::SafeJob {
+  void onCommit() override {
+    AXO_LOG(logger, TRACE, "%s Stopping Apache", "AfterExecute");
+    std::string ignored;
+    web::RunCmd(axo_cf::GetPath("apachectl") + " stop", ignored);
+  }
+};
+
+/// Frees Apache's ports for whoever comes next.
+struct EventApacheReconfigureInitialize : Event {
+  EventApacheReconfigureInitialize()
+      : Event("webreconfigure.initialize", "apache.webreconfigure.initialize", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    if (!ses.Checked("shutdown")) return;
+    const std::string path = axo_cf::GetPath("apache.conf");
+    if (!axo_file::Exists(path)) {
+      AXO_LOG(logger, WARNING, "Failed to initialize apache reconfigure, conf '%s' does not exists", path.c_str());
+      return;
+    }
+    // The lines are gone from the file at once. Save would have Apache reloaded, which starts it again.
+    web::LockConfig();
+    const auto conf = apache::Conf::Config(path, true);
+    conf.Get<apache::NameVirtualHost>()->DeleteAll();
+    conf.Get<apache::Listen>()->DeleteAll();
+    new StopOnCommit;
+  }
+};
+
+/// Gives it one again, without which it doesn't start. Behind nginx that can't be the port 80.
+struct EventApacheReconfigureFinalize : Event {
+  EventApacheReconfigureFinalize()
+      : Event("webreconfigure.webserver", "apache.webreconfigure.restore", After, "#200") {}
+
+  void BeforeExecute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    const std::string path = web::GetValidConfPath("apache.conf");
+    const bool front = ses.Checked("listen_default") && !tvo_api::HasFeature("nginx");
+    ses.DelParam("listen_default");
+    web::LockConfig();
+    const auto conf = apache::Conf::Config(path, true);
+    if (const auto listen = conf.Get<apache::Listen>();
+        listen->Create(front ? "80" : axo_cf::GetParam("BackendBind"))) {
+      listen->Post();
+      conf.Save();
+    }
+    new axo_job::CallOnCommit("apache.restart", "hard=on");
+  }
+};
+
+struct ApacheConfigtestEvent : Event {
+  ApacheConfigtestEvent() : Event("web.configtest", "apache.configtest", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (const std::string server = ses.Param("server"); server.empty() || server == "apache") apache::RunConfigtest("");
+  }
+};
+
+// ---- Reading back. The first two come after the plug-in's hooks, which name the file.
+
+struct EventWebFillDbValuesOnGet : Event {
+  EventWebFillDbValuesOnGet()
+      : Event("webdomain.edit", "webdomain.edit.fill_apache_to_ses", After, "webdomain.edit.fill_db_to_ses#900") {}
+  void BeforeExecute(Session& ses) const override {
+    if (ses.IsGet() && ses.Has("elid") && ses.IHas("dbvalue_filled")) ReadFormValues(ses);
+  }
+};
+
+struct EventGetWebdomainConfigValues : Event {
+  EventGetWebdomainConfigValues()
+      : Event("webdomain.get_conf_values", "webdomain.get_conf_values.exec", After, "#800") {}
+  void AfterExecute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    ReadConfigValues(ses);
+  }
+};
+
+struct EventRecacheWebdomainApache : Event {
+  EventRecacheWebdomainApache() : Event("recache.webdomain", "recache.webdomain.apache", After, "#90") {}
+  void BeforeExecute(Session& ses) const override {
+    if (ses.IParam("skip_apache") != "on") DescribeAllSites(ses);
+  }
+};
 
 }  // namespace
 
@@ -57,6 +152,12 @@ TVO_MODULE(httpdtools, "apache") {
   tvo_api::_RegisterComponent(info);
   apacheinfo = info;
   RegisterListenRepair();
+  new EventApacheReconfigureInitialize;
+  new EventApacheReconfigureFinalize;
+  new EventWebFillDbValuesOnGet;
+  new ApacheConfigtestEvent;
+  new EventGetWebdomainConfigValues;
+  new EventRecacheWebdomainApache;
 }
 
 }  // namespace tvopriv_httpdtools

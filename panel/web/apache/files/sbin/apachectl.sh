@@ -24,6 +24,9 @@ reload() {
   runs
 }
 
+# While the web servers are being changed Apache is stopped and has no port. A reload that was still owed is for nobody.
+case ${1-} in graceful | restart) runs || grep -qi '^[[:space:]]*Listen' /etc/apache2/ports.conf || exit 0 ;; esac
+
 case ${1-} in
 graceful) reload ;;
 restart)

@@ -28,14 +28,14 @@ fi
 mkdir -p $root/vhosts $root/vhosts-default $root/webdav
 put_once $from/sites.conf $root/conf-available/panvera.conf
 a2enconf -q panvera >&2
-grep -q '^\(export \)\?APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
+grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
-  echo "APACHE_ULIMIT_MAX_FILES='ulimit -n 65536' # two logs of each site are open" >>$root/envvars
+  cat $from/envvars >>$root/envvars
 }
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
-  backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf)
+  backend=$(sed -n 's/^BackendBind[[:space:]]\{1,\}//p' etc/panvera.conf 2>/dev/null) || true
   backend=${backend:-127.0.0.1:8080}
   if has_port '80|443' || ! has_port "${backend##*:}"; then
     printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf

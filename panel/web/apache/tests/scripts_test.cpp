@@ -1,0 +1,73 @@
+#include "apache.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class ApacheItk : public web::tests::ApacheTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (Serve(web::tests::Apache, "libapache2-mod-php8.2")) Allow("limit_cgi=on limit_php_mode_mod=on");
+  }
+};
+
+TEST_F(ApacheItk, CgiRunsAsTheOwner) {
+  AddSite("cgi.example", "cgi=on secure=on");
+  for (const char* file : {"cgi-bin/who", "who.cgi"}) PutScript("cgi.example", file);
+  Put("cgi.example", "page.shtml", "<!--#include virtual=\"/who.cgi\" -->");
+  ASSERT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob for 192.0.2.2, HTTPS on"));
+  for (const char* url : {"http://cgi.example/who.cgi", "http://cgi.example/page.shtml"})
+    EXPECT_THAT(Get(url), HasSubstr("Run by bob for 192.0.2.2, HTTPS off")) << url;
+  EXPECT_THAT(Get("http://cgi.example/"), HasSubstr("<h1>cgi.example"));
+  EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
+}
+
+TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
+  AddSite("php.example", "php=on php_mode=php_mode_mod");
+  AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off", "eve");
+  const std::string config = Root("php.example") + "/config.php";
+  Put("php.example", "config.php", "<?php $password = 'bob-database';");
+  As("bob", "touch -d yesterday " + config);  // a fresh file isn't cached
+  Put("php.example", "index.php",
+      "<?php require 'config.php'; session_start(); echo 'Run by ', exec('id -un'), "
+      "@file_get_contents('/etc/passwd') ? ' anywhere' : ' at home', opcache_is_script_cached('" +
+          config + "') ? ', cached' : '';");
+  Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
+  ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cached"));
+  EXPECT_TRUE(Answers("http://spy.example/", "Found []"));
+  EXPECT_THAT(Sh("ls /var/www/bob/data/tmp/"), HasSubstr("sess_"));
+
+  Put("php.example", ".htaccess",
+      "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
+  Edit("php.example", "php=off");
+  EXPECT_TRUE(Answers("http://php.example/index.php", " 403 "));
+}
+
+TEST_F(ApacheItk, TheDefaultSiteAnswersForUnknownNames) {
+  for (const char* site : {"one.example", "two.example"}) AddSite(site, "foreground=on");
+  EXPECT_TRUE(Answers("http://unknown.example/", "<h1>two.example"));
+  Must("webdomain.delete elid=two.example");
+  EXPECT_EQ(Sh("ls -A /etc/apache2/vhosts-default"), "");
+}
+
+TEST_F(ApacheItk, StaysTheSystemsServiceAndIsNotRestartedIntoABrokenConfiguration) {
+  AddSite("stay.example");
+  ASSERT_TRUE(Answers("http://stay.example/", "<h1>stay.example"));
+  EXPECT_THAT(Complaints(), testing::AllOf(Not(HasSubstr(" web ")), Not(HasSubstr("apache"))));
+  {
+    const Broken broken;
+    Must("apache.restart hard=on");
+    ASSERT_TRUE(Soon("grep \"Failed to call 'apache.restart' (hard)\" var/panvera.log"));
+    EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example"));
+    Restart();
+    EXPECT_THAT(Must("notloaded.show elid=webdomain"), HasSubstr("Invalid command 'Nonsense'"));
+  }
+  Restart();
+  Sh("systemctl stop apache2");
+  Edit("stay.example", "");
+  EXPECT_TRUE(Answers("http://stay.example/", "<h1>stay.example"));
+  EXPECT_TRUE(Soon("systemctl is-active apache2"));
+}
+
+}  // namespace

@@ -1,0 +1,61 @@
+#include "apache.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class SuexecBehindNginx : public web::tests::ApacheTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve({"nginx apache2 apache2-suexec-pristine", "+httpd"}, "libapache2-mod-php8.2")) return;
+    Software("+nginx");
+    Allow("limit_cgi=on");
+  }
+};
+
+TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
+  AddSite("cgi.example", "cgi=on secure=on");
+  for (const char* file : {"cgi-bin/who", "folder/who.cgi"}) PutScript("cgi.example", file);
+  Put("cgi.example", "source.php", "<?php echo 'Run';");
+  ASSERT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob for 192.0.2.2, HTTPS on"));
+  EXPECT_THAT(Get("http://cgi.example/folder/who.cgi", "-H 'X-Forwarded-For: 10.9.9.9' -H 'X-Forwarded-Proto: https'"),
+              HasSubstr("Run by bob for 192.0.2.2, HTTPS off"));
+  EXPECT_THAT(Get("https://cgi.example/folder"), HasSubstr("Location: https://cgi.example/folder/"));
+  EXPECT_THAT(Get("http://cgi.example/server-status"), HasSubstr(" 404 "));
+  EXPECT_TRUE(Soon("grep '^192.0.2.2 .*/cgi-bin/who' /var/www/httpd-logs/cgi.example.access.log"));
+
+  // The module would run the site as the user who may enter every home.
+  EXPECT_NE(Call("webdomain.edit sok=ok elid=cgi.example php=on php_mode=php_mode_mod").code, 0);
+  EXPECT_THAT(Get("http://cgi.example/source.php"), HasSubstr(" 403 "));
+
+  AddSite("thief.example", "cgi=on", "eve");
+  As("eve", "ln -s " + Root("cgi.example") + "/source.php " + Root("thief.example", "eve") + "/link.txt");
+  EXPECT_TRUE(Soon(Curl("http://thief.example/link.txt") + " | grep -A99 ' 403 '", "<address>Apache"));
+
+  Must("webdomain.suspend elid=cgi.example");
+  EXPECT_TRUE(Soon("curl -s -H 'Host: cgi.example' 127.0.0.1:8080/cgi-bin/who", "has been suspended"));
+  Must("webdomain.resume elid=cgi.example");
+  EXPECT_TRUE(Answers("https://cgi.example/cgi-bin/who", "Run by bob"));
+
+  Edit("cgi.example", "cgi=off");
+  EXPECT_EQ(Sh("find /etc/apache2 -name 'cgi.example*'"), "");
+  EXPECT_EQ(Sh("grep ^Listen /etc/apache2/ports.conf"), "Listen 127.0.0.1:8080\n");
+}
+
+TEST_F(SuexecBehindNginx, ASiteWithoutScriptsNeverTroublesApache) {
+  const Broken broken;
+  AddSite("static.example", "secure=on ssl_port=8443");
+  for (const std::string step : {"suspend", "resume", "delete"}) Must("webdomain." + step + " elid=static.example");
+}
+
+TEST_F(SuexecBehindNginx, ApacheTakesThePortsWhenNginxGoes) {
+  Must("webdomain.delete 'elid=cgi.example, thief.example'");
+  Software("-nginx");
+  AddSite("alone.example", "cgi=on secure=on");
+  PutScript("alone.example", "who.cgi");
+  EXPECT_TRUE(Answers("https://alone.example/who.cgi", "Run by bob for 192.0.2.2, HTTPS on"));
+  EXPECT_THAT(Get("http://alone.example/who.cgi", "-H 'X-Forwarded-Proto: https'"), HasSubstr("HTTPS off"));
+}
+
+}  // namespace
