@@ -127,6 +127,7 @@ TVO_MODULE(apache, "") {
   axo_cf::AddParam("ApacheWidePorts", "80 443");
 
   Apache.Register();
+  RegisterLinkRepair();
   new EventApache;
   new web::WebRestart("web.restart", "apache.restart", Control("graceful"), Control("restart"), Control("configtest"));
   new FinishEditDomain;

@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/apache/vhost.h>
@@ -28,6 +29,8 @@ using web::Trusted;
 
 /// Sets the link aside, so that it also comes back after a kill.
 using RemoveSymLink = axo_job::RemoveFile;
+
+const std::string LinkNote = "apache.default";
 
 Value OrNull(const std::string& text) {
   return text.empty() ? Value(NullValue()) : text;
@@ -174,7 +177,15 @@ void VHost::Foreground(bool on) {
   if (!on) return;
   const std::string live = Apache.LiveFile(ses_);
   AXO_DEBUG(logger, "creating link '%s' -> '%s'", live.c_str(), link.c_str());
+  tvo_api::NoteUnfinished(LinkNote, link, {{"file", live}});
   new axo_job::SymLink(live, link);
+}
+
+// The file was noted first, so it has been put right by then.
+void RegisterLinkRepair() {
+  tvo_api::OnUnfinished(LinkNote, [](const std::string& link, StringMap facts) {
+    if (!axo_file::Exists(facts["file"])) new RemoveSymLink(link);
+  });
 }
 
 // ---- TLS

@@ -63,6 +63,9 @@ class VHost {
   axo_template::ParserTemplate parser_;
 };
 
+/// For the module's constructor: after a kill, the link to a default site that never came goes again.
+void RegisterLinkRepair();
+
 /// For a template that is merged outside a site's own save: the request's parameters, with `listen_on` and
 /// `listen_on_ssl` as they stand in the site's file. A virtual host is found by that text.
 void FillSiteValues(const tvo_api::Session& ses, axo_template::ParserTemplate& parser);

@@ -92,6 +92,22 @@ TEST_F(ApacheFiles, WhatItsTestRefusesLeavesNothing) {
   Must("ask call=web.configtest with=server=nginx");
 }
 
+TEST_F(ApacheFiles, AKillDuringItsTestLeavesNothingOfANewSite) {
+  const auto state = [] { return Configuration() + Sh("ls -A /etc/apache2/vhosts-default"); };
+  const std::string before = state();
+  Sh("printf '%s\\n' '[ ! -e " + File("killed.example") +
+     " ] || kill -9 $(cat var/panvera.pid)' 'exec sbin/apachectl.sh $1' >/root/killer && "
+     "echo 'path apachectl sh /root/killer' >>etc/panvera.conf");
+  Restart();
+  EXPECT_NE(Call("webdomain.edit sok=ok name=killed.example owner=bob ipaddrs=2001:db8::1 secure=on ssl_port=5443 "
+                 "foreground=on")
+                .code,
+            0);
+  Sh("test -e " + File("killed.example") + " && sed -i /killer/d etc/panvera.conf && rm -f var/panvera.pid");
+  Restart();
+  EXPECT_EQ(state(), before);
+}
+
 TEST_F(ApacheFiles, OnlyRootRestoresFromACopy) {
   AddSite("copy.example");
   Sh("sed 's/^<.VirtualHost>/\\t# From the copy\\n&/' " + File("copy.example") + " >/root/copy.conf");
