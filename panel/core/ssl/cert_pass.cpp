@@ -1,7 +1,9 @@
 // A certificate on its way to another owner: first both have it, then one of them loses it.
 #include <core/ssl/action_cert.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/unfinished.h>
 #include <tvocommonbase/datapass/executor.h>
+#include <tvocommonbase/datapass/tables.h>
 
 #include <optional>
 
@@ -34,6 +36,17 @@ struct Original {
   std::optional<Texts> texts;
 };
 
+// Names a certificate that must not outlast a kill: a copy of whose "action" the transfer knows nothing, or the
+// original of a "queue" that is committed.
+const char Surplus[] = "sslcert.pass";
+
+void RemoveSurplus(std::string name, StringMap facts) {
+  if (facts.contains("queue") ? !datapass::IsCommitted(facts["queue"]) : datapass::HasBegun(facts["action"])) return;
+  const auto list = sslcert::GetSslCertList()->GetUserCertList(str::GetWord(name, sslcert::Separator));
+  axo_thread::SafeSection section(list->lock());
+  if (list->Find(name)) list->Delete();
+}
+
 class EventPassSslCert : public datapass::EventProcessDatapass {
  public:
   EventPassSslCert() : EventProcessDatapass("sslcert") {}
@@ -47,6 +60,8 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
   PassResult Process(Session&, const DatapassParams& params) const override {
     const auto [name, texts] = Original(params.obj_elid);
     if (!texts) throw datapass::PassError("no_cert").SetErrorMsgParam("name", name);
+    if (!Read(params.new_owner, name))
+      tvo_api::NoteUnfinished(Surplus, params.new_owner + sslcert::Separator + name, {{"action", params.action}});
     sslcert::GetSslCertList()->GetUserCertList(params.new_owner)->Add(name, texts->crt, texts->key, texts->cacrt);
     return Done();
   }
@@ -56,6 +71,7 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
     const auto [name, texts] = Original(params.obj_elid);
     if (texts && Read(params.new_owner, name) != texts)
       throw datapass::PassError("cert_changed").SetErrorMsgParam("name", name);
+    tvo_api::NoteUnfinished(Surplus, params.obj_elid, {{"queue", params.queue}});
     tvo_api::InternalCall(
         "sslcert.chown", {{"elid", params.obj_elid}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
     tvo_api::InternalCall(ses, "sslcert.delete", StringMap{{"elid", axo_session::AppendElid("", params.obj_elid)}});
@@ -79,6 +95,7 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
 
 void MakePassExecutor() {
   new EventPassSslCert;
+  tvo_api::OnUnfinished(Surplus, RemoveSurplus);
 }
 
 }  // namespace tvopriv_action_cert

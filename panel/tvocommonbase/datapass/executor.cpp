@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <tvoapi/error.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/tables.h>
@@ -10,6 +11,11 @@ using tvo_api::Session;
 
 std::string ActiveActions() {
   return " FROM datapass_queue q INNER JOIN datapass_actions a ON q.id=a.datapass_queue WHERE " + IsActiveSql("q.");
+}
+
+std::string InWords(const Session& ses, const axo_err::Error& error) {
+  const std::string text = tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang());
+  return text.empty() ? error.what() : text;
 }
 
 }  // namespace
@@ -111,7 +117,7 @@ void EventProcessDatapass::BeforeExecute(Session& ses) const {
   } catch (const axo_err::Error& error) {
     if (error.type() == "pass_value")
       throw StepError("bad_param", {{"name", error.object()}, {"value", error.value()}});
-    throw StepError("unknown_error", {{"what", error.what()}});
+    throw StepError("unknown_error", {{"what", str::Replace(InWords(ses, error), "\n", " ")}});
   }
 }
 

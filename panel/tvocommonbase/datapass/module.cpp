@@ -1,24 +1,12 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
-#include <tvoapi/unfinished.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
-#include <tvocommonbase/datapass/tables.h>
-#include <tvodb/tvodb.h>
+#include <tvocommonbase/datapass/queue.h>
 
 namespace datapass {
 
 axo_log::Module logger("datapass", "panvera");
-
-std::string CommitMark(const std::string& queue) {
-  return "datapass_commit_" + queue;
-}
-
-// The mark holds the queue's time: the number of a deleted queue can be given again.
-bool IsCommitted(const std::string& queue) {
-  const auto row = GetPassCache()->Get<DataPassQueueTable>();
-  return row->Find(queue) && (row->Status == "done" || row->BeginTime == tvo_db::GetProp(CommitMark(queue)));
-}
 
 namespace {
 
@@ -62,7 +50,9 @@ TVO_MODULE(datapass, "tvodb periodic") {
   new EventUserAction("user.edit", SesCheckFlag::Submitted);
   new EventUserAction("user.delete.one", SesCheckFlag::Always);
   new EventUserList;
-  tvo_api::OnUnfinished(CommitNote, RepairFiles);
+  MakeSteps();
+  MakePages();
+  MakeWorkers();
 }
 
 }  // namespace

@@ -15,7 +15,10 @@ inline constexpr char EngineAddress[] = "datapass.try";
 
 /// A failed step as it reaches its caller.
 inline axo_err::Error StepError(const std::string& message, const StringMap& params) {
-  return axo_err::Error("datapass_spec", message, str::Join(params, "\n"));
+  axo_err::Error error("datapass_spec", message, str::Join(params, "\n"));
+  for (const auto& [name, value] : params)
+    if (name != "object" && name != "value") error.add_param(name, value);
+  return error;
 }
 
 /// Whether a path is the root or lies below it.
@@ -31,8 +34,10 @@ std::optional<std::string> Hints(const std::string& sql);
 /// Throws "object_in_pass" when an active queue has an object with that key.
 void RefuseInPass(const std::string& type, const std::string& key);
 
-/// Whether the commit of a queue has reached the panel's database. The queue's own row learns it later.
-bool IsCommitted(const std::string& queue);
+/// Whether this panel takes requests. A client that finds none would start another, also while this one ends.
+bool IsServing();
+
+/// The name of the setting by which the panel's database knows that a queue is committed.
 std::string CommitMark(const std::string& queue);
 
 /// The repair after a kill in the commit of a queue, whose note has this kind.

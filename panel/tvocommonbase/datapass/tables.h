@@ -12,6 +12,12 @@ axo_db::JobCache* GetPassCache();
 /// The value as an SQL literal with its quotes.
 std::string Escape(const std::string& value);
 
+// For an executor's repair after a kill; the keys are those of DatapassParams.
+
+/// Whether the request of the action's step "new" has succeeded, and the queue's commit.
+bool HasBegun(const std::string& action);
+bool IsCommitted(const std::string& queue);
+
 class DataPassQueueTable : public axo_db::IdTable {
  public:
   DataPassQueueTable();

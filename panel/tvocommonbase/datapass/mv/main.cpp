@@ -1,0 +1,122 @@
+// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH
+//
+// Copies PATH of the old home into the hidden folder beside the new one, where it waits for the commit of its transfer.
+// The original isn't touched. A failure is exit status 1, with the lines that tell the panel why.
+#include <libaxo/axostr.h>
+#include <pwd.h>
+#include <sys/xattr.h>
+#include <tvocommonbase/datapass/staging.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+
+#include "copier.h"
+
+namespace datapass {
+namespace {
+
+using axo_file::safe::Folder;
+using staging::Enter;
+
+/// A message of the error "datapass_spec".
+struct Refusal {
+  std::string message;
+  StringMap params;
+};
+
+void Must(bool done, const std::string& path) {
+  if (!done) throw CopyFailure{path, errno};
+}
+
+Account FindAccount(const std::string& name) {
+  const passwd* entry = getpwnam(name.c_str());
+  if (!entry) throw Refusal{"longtask_no_user", {{"name", name}}};
+  return {entry->pw_uid, entry->pw_gid};
+}
+
+/// Of the task "datapass-QUEUE-ACTION-TRY".
+std::string PassOf(const std::string& task) {
+  StringVector words;
+  str::Split(task, "-", words);
+  if (words.size() != 4) throw Refusal{"bad_param", {{"name", "task"}, {"value", task}}};
+  return staging::PassName(words[1], words[2]);
+}
+
+/// Whatever the new owner has put in its place goes.
+Folder ProvideSecure(const std::string& home) {
+  const Folder above = staging::Above(home);
+  Folder secure = staging::OpenSecure(above);
+  if (!secure) {
+    above.Remove(staging::SecureName, true);
+    Must(!mkdirat(above.fd(), staging::SecureName, 0700), above.name());
+    secure = staging::OpenSecure(above);
+  }
+  if (!secure) throw Refusal{"longtask_no_secure_datapass", {}};
+  // It may have inherited rules that would give him rights on all that is made in it.
+  fremovexattr(secure.fd(), "system.posix_acl_default");
+  return secure;
+}
+
+/// The path's last name with all below it, and the folders on its way with nothing else in them.
+void CopyPath(const Copier& copier, const Folder& from, const Folder& to, std::string rest,
+              const std::string& relpath) {
+  const std::string name = str::GetWord(rest, '/');
+  const Refusal missed{"longtask_old_relpath_missed", {{"relpath", relpath}}};
+  if (name.empty() || name == "." || name == "..") throw missed;
+  if (rest.empty()) {
+    copier.Copy(from.fd(), to.fd(), name.c_str(), relpath);
+    if (to.Info(name).IsMissed()) throw missed;
+    return;
+  }
+  const Folder source = Enter(from, name);
+  if (!source) throw missed;
+  const Folder copy = to.MkFolder(name, axo_file::Attrs(0700));
+  CopyPath(copier, source, copy, rest, relpath);
+  struct stat status;
+  Must(!fstat(source.fd(), &status), relpath);
+  copier.Finish(copy.fd(), status, relpath);
+}
+
+void Run(char** argv) {
+  const std::string pass = PassOf(argv[2]), draft = staging::DraftName(pass), old_home = axo_file::GoodPath(argv[5]);
+  const Account from = FindAccount(argv[3]), to = FindAccount(argv[4]);
+  const Folder secure = ProvideSecure(argv[6]);
+  for (const auto& name : {pass, draft}) secure.Remove(name, true);
+
+  const Folder home = Enter(staging::Above(old_home), axo_file::Name(old_home));
+  if (!home || home.Info().Owner() != from.uid) throw Refusal{"longtask_old_relpath_missed", {{"relpath", argv[7]}}};
+  CopyPath(Copier(from, to), home, secure.MkFolder(draft, axo_file::Attrs(0700)), argv[7], argv[7]);
+
+  // The commit deletes the original, so the copy must outlast a loss of power by then.
+  Must(!syncfs(secure.fd()) && !renameat(secure.fd(), draft.c_str(), secure.fd(), pass.c_str()) && !fsync(secure.fd()),
+       argv[7]);
+}
+
+int Tell(const Refusal& refusal) {
+  std::printf("%s%s\n", staging::ErrorMsg, refusal.message.c_str());
+  for (const auto& [name, value] : refusal.params)  // a file's name may hold a line end
+    std::printf("%s%s=%s\n", staging::ErrorParam, name.c_str(), str::Replace(value, "\n", " ").c_str());
+  return 1;
+}
+
+}  // namespace
+}  // namespace datapass
+
+extern "C" int tvomain(int argc, char** argv) {
+  using namespace datapass;
+  if (argc != 8) {
+    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH\n", stderr);
+    return 1;
+  }
+  try {
+    Run(argv);
+    return 0;
+  } catch (const Refusal& refusal) {
+    return Tell(refusal);
+  } catch (const CopyFailure& failure) {
+    return Tell({"copy_failed", {{"path", failure.path}, {"reason", std::strerror(failure.error)}}});
+  } catch (const axo_err::Error& error) {
+    return Tell({"copy_failed", {{"path", argv[7]}, {"reason", error.what()}}});
+  }
+}
