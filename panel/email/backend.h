@@ -75,7 +75,8 @@ class MtaInterface {
 /// The server that keeps the boxes and hands their mail out.
 class Pop3Interface {
  public:
-  /// Takes the mail lock itself, when it has asked the server for the boxes' sizes.
+  /// Asks the server what the boxes take, for this thread's next Cache. That is slow, and comes before the mail lock.
+  virtual void Measure() = 0;
   virtual void Cache() = 0;
   virtual void Create(const Box& box) = 0;
   virtual void Delete(const Box& box) = 0;

@@ -129,7 +129,7 @@ std::string GetResponderAction(const Box& box) {
 
 bool WListValValid(std::string& value) {
   str::inpl::Trim(value);
-  return test::Ip(value) || tvopriv_email::IsAddress(value) || test::Domain(value);
+  return test::Ip(value) || tvopriv_email::IsAddress(value) || tvopriv_email::IsDomain(value);
 }
 
 // A locked row: the database lets go of it with the transaction, and no second lock can come in the wrong order.
@@ -243,10 +243,20 @@ std::string OwnerIn(const std::string& table, const std::string& name) {
   return owners.empty() ? "" : owners.front();
 }
 
+// The ordinary check lets reverse zones pass, and with them a "/".
+bool IsDomain(std::string& value) {
+  std::string name = value;
+  if (!test::Domain(name) || name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-") != std::string::npos)
+    return false;
+  value = name;
+  return true;
+}
+
 // The ordinary check keeps "|", "/" and ":" out, by which a target would be a command or a file.
 bool IsAddress(std::string& value) {
   std::string address = value;
   if (!test::Email(address) || address.starts_with('-') || address.find('`') != std::string::npos) return false;
+  if (address.find('@') > 64 || !test::Const<&IsDomain>(str::CRGetWord(address, '@'))) return false;
   value = address;
   return true;
 }

@@ -1,7 +1,8 @@
 #include <email/backend.h>
+#include <email/private.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
 
 namespace tvopriv_email {
 namespace {
@@ -13,11 +14,21 @@ void LoadBackEnds(const std::string& param) {
   for (const std::string& word : words) tvo_api::LoadModule("mxmod_" + word);
 }
 
+// Without its two servers mail has only its tables.
 TVO_MODULE(email, "email_interface") {
   LoadBackEnds("MTA");
   LoadBackEnds("POP3");
   if (!email::Mta() || !email::Pop3()) return;
   LoadBackEnds("MailFilter");
+
+  tvo_api::AddFeature("email");
+  tvo_api::AddFeature("emailipbind");  // each domain has an address, to which DNS leads its mail
+  MakeRepairs();
+  MakeDomains();
+  MakeBoxes();
+  MakeLists();
+  MakeRecache();
+  MakeAccountHooks();
 }
 
 }  // namespace

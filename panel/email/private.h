@@ -1,17 +1,116 @@
 #pragma once
 #include <email/email.h>
+#include <libaxo/axolog.h>
+#include <tvoapi/action.h>
 
+#include <functional>
+#include <map>
 #include <string>
 
 /// What the files of the mail module share among themselves.
 namespace tvopriv_email {
+
+using email::Box;
+using email::Domain;
+using tvo_api::Session;
+using UserCursor = std::shared_ptr<tvo_db::User>;
+
+inline axo_log::Module logger("email", "panvera");
 
 /// The first column of a query.
 StringVector Column(const std::string& sql);
 /// The id of the user who has that name in another module's table; empty also where that module isn't loaded.
 std::string OwnerIn(const std::string& table, const std::string& name);
 
-/// A check: a mail address that means nothing else in a server's table or on a shell's line.
+// Checks: names that mean nothing else in a server's table, in a path or on a shell's line.
+bool IsDomain(std::string& value);
 bool IsAddress(std::string& value);
+
+// -- Requests (request.cpp).
+
+/// Whether the caller has any use for the pages of mail.
+bool MayHaveMail(const tvo_api::Authen& who);
+/// An SQL condition on "users u": those whose mail the caller manages.
+std::string Managed(const Session& ses);
+UserCursor GetOwner(const Domain& domain);
+
+/// By a name in any spelling. Throw axo_err::Missed for a stranger's too: he must not learn that it exists.
+Domain VisibleDomain(const Session& ses, const std::string& name);
+/// By its address, or by its name in the domain "plid".
+Box VisibleBox(const Session& ses, const std::string& address);
+
+/// What the request says of a field; the stored value when it says nothing.
+std::string Sent(const Session& ses, const std::string& field, const std::string& stored);
+/// Whether the request wants only rows deleted, and may.
+bool OnlyRows(const Session& ses);
+
+// Forms.
+void RemoveField(Session& ses, const std::string& name);
+void LockField(Session& ses, const std::string& name);
+
+/// The options that are on, by the id of their domain or box.
+using Options = std::map<std::string, StringVector>;
+Options ReadOptions(const std::string& table, const std::string& column, const StringSet& announced);
+/// Gives the check boxes that weren't sent their stored values: the filters take a missing one for "off".
+void KeepOptions(Session& ses, tvo_db::OptionsTable& table, const std::string& id, const StringSet& announced);
+
+/// The first hook of a function that changes mail. The hooks of other modules act on names in the request, so these are
+/// checked here and get their stored form. Then it takes the mail lock, and afterwards lets the server finish.
+class Guard : public tvo_api::Event {
+ public:
+  using Prepare = std::function<void(Session&)>;
+  explicit Guard(const std::string& func, Prepare prepare = {});
+  void BeforeExecute(Session& ses) const override;
+  void AfterExecute(Session& ses) const override;
+
+ private:
+  const Prepare prepare_;
+};
+
+/// Guards a list's "delete", "suspend" and "resume". `stored` gives an element's stored name, or throws.
+void GuardGroups(const std::string& list, std::string (*stored)(const Session&, const std::string&));
+
+// -- The servers (server.cpp). Rows are stored before; each step notes its object on disk.
+
+/// The folder with a domain's boxes.
+std::string DomainFolder(const Domain& domain);
+
+void AddDomain(const Domain& domain);
+void ChangeDomain(const Domain& domain);
+/// Follows a change of its `active`.
+void SwitchDomain(const Domain& domain);
+/// Once its boxes are gone, and while its row is still there.
+void RemoveDomain(const Domain& domain);
+
+struct BoxChange {
+  bool size = false;
+  bool password = false;
+  StringVector dropped_aliases;
+};
+void AddBox(const Box& box);
+void ChangeBox(const Box& box, const BoxChange& change);
+void SwitchBox(const Box& box);
+/// With all its mail, while its row is still there.
+void RemoveBox(const Box& box);
+
+void ChangeResponder(const email::Responder& responder);
+/// Gives the server the entry as the rows of the white and the black list have it.
+void WriteSender(const std::string& entry);
+
+/// Takes the mail lock. A mail server that has come in another one's place first gets all that the rows hold.
+void BeginChange();
+
+// -- What the module's constructor makes.
+
+void MakeDomains();
+void MakeBoxes();
+void MakeResponder(const tvo_api::Action* boxes);
+void MakeLists();
+void MakeRecache();
+void MakeAccountHooks();
+void MakeRepairs();
+
+/// The file from which the responder takes the box's answer: written, or removed when there is none to give.
+void WriteAnswer(const std::string& address, const email::Responder& responder);
 
 }  // namespace tvopriv_email

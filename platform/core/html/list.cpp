@@ -72,7 +72,9 @@ void LinkRows(const axo_xml::Xml& page) {
     for (auto rule = open.FirstChild(); rule && !hidden; rule = rule.Next())
       if (rule.Name() == "hide")
         if (const auto value = row.FindNode(rule.GetProp("name"))) hidden = value.Str() == rule.GetProp("value");
-    if (!hidden) row.SetProp("href", address + "&elid=" + str::url::Encode(id.Str()));
+    if (hidden) continue;
+    const std::string whole = id.GetProp("orig");  // the key, where the cell shows only a part of it
+    row.SetProp("href", address + "&elid=" + str::url::Encode(whole.empty() ? id.Str() : whole));
   }
 }
 

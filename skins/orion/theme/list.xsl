@@ -68,7 +68,8 @@
                 <xsl:variable name="rules" select="metadata/toolbar//toolbtn/*/@name"/>
                 <xsl:for-each select="elem">
                   <xsl:variable name="row" select="."/>
-                  <xsl:variable name="id" select="*[name() = $key][1]"/>
+                  <xsl:variable name="cell" select="*[name() = $key][1]"/>
+                  <xsl:variable name="id" select="$cell/@orig | $cell[not(@orig)]"/>
                   <xsl:variable name="named" select="*[name() = $cols[1]/@name][string(.)]"/>
                   <tr>
                     <xsl:if test="$rules"><xsl:attribute name="data-props"><xsl:for-each select="*[name() = $rules]"><xsl:value-of select="concat(name(), '=', ., ';')"/></xsl:for-each></xsl:attribute></xsl:if>

@@ -1,0 +1,115 @@
+// What mail has to do with its owners, and with the rest of the server.
+#include <core/feature/catalog/in_use.h>
+#include <email/private.h>
+#include <libaxo/axostr.h>
+#include <tvocommonbase/objbusy.h>
+#include <tvocommonbase/user_events.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_email {
+namespace {
+
+using tvo_db::Escape;
+using tvo_db::GetCache;
+
+const std::string OwnedBoxes = " FROM email e JOIN emaildomain d ON d.id=e.domain WHERE d.users=";
+
+class CountLimit : public tvo_limit::Limit {
+ public:
+  /// The query lacks only the user's id.
+  CountLimit(const std::string& name, const std::string& query) : Limit(name, 1u << axo_access::User), query_(query) {}
+  std::string GetUsed(const UserCursor& user) const override { return GetCache()->Query(query_ + user->Id)->Str(); }
+
+ private:
+  const std::string query_;
+};
+
+/// How large one box may be made.
+struct SizeLimit : CountLimit {
+  SizeLimit() : CountLimit("email_quota", "SELECT COALESCE(MAX(e.maxsize), 0)" + OwnedBoxes) { SetIsResource(); }
+  bool IsLess(const std::string& limit, const std::string& used) const override {
+    return limit != "0" && Limit::IsLess(limit, used);
+  }
+};
+
+/// Calls a group function on those of a user's domains that meet a condition, and returns their names.
+StringVector OnDomains(const std::string& func, const std::string& user, const std::string& condition) {
+  const StringVector names =
+      Column("SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE u.name=" + Escape(user) + " AND " +
+             condition);
+  std::string elid;
+  for (const std::string& name : names) elid = axo_session::AppendElid(elid, name);
+  if (!names.empty()) tvo_api::InternalCall(func, StringMap{{"elid", elid}});
+  return names;
+}
+
+struct EventUserDelete : tvo_api::Event {
+  EventUserDelete() : Event("user.ondelete", "email", After, "") {}
+  void BeforeExecute(Session& ses) const override { OnDomains("emaildomain.delete", ses.Param("user"), "1=1"); }
+};
+
+struct EventUserSuspend : tvo_api::Event {
+  EventUserSuspend() : Event("user.suspend.one", "email", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+    for (const std::string& name : OnDomains("emaildomain.suspend", ses.Param("elid"), "d.active='on'")) {
+      if (!domain->Name.Lookup(name)) continue;
+      domain->IntSuspend = true;
+      domain->Post();
+    }
+  }
+};
+
+struct EventUserResume : tvo_api::Event {
+  EventUserResume() : Event("user.resume.one", "email", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    OnDomains("emaildomain.resume", ses.Param("elid"), "d.int_suspend='on'");
+  }
+};
+
+/// The mail domains that send from an address, or have a name.
+class EventBusy : public objbusy::BusyEvent {
+ public:
+  EventBusy() : BusyEvent("emaildomain") {}
+
+  void FillOccupyTypes(Session& ses, objbusy::BusyObjectType type, const std::string& name) const override {
+    const auto count = Find("COUNT(*)", type, name);
+    if (count->Int()) AddOccupyType(ses, "emaildomain", "", count->Str());
+  }
+
+  void FillOccupyObjects(Session& ses, objbusy::BusyObjectType type, const std::string& name) const override {
+    for (const auto row = Find("id, name, users", type, name); !row->Eof(); row->Next())
+      AddOccupyObject(ses, {"emaildomain", row->AsString(0), row->AsString(1), "", row->AsString(2)});
+  }
+
+ private:
+  static axo_db::QueryPtr Find(const std::string& columns, objbusy::BusyObjectType type, const std::string& name) {
+    const std::string condition = type == objbusy::ipaddr       ? "ipsrc=" + Escape(name)
+                                  : type == objbusy::domainname ? "name=" + Escape(name)
+                                                                : "1=0";
+    return GetCache()->Query("SELECT " + columns + " FROM emaildomain WHERE " + condition);
+  }
+};
+
+StringVector DomainNames() {
+  return Column("SELECT name_idn FROM emaildomain ORDER BY name_idn");
+}
+
+}  // namespace
+
+void MakeAccountHooks() {
+  new CountLimit("emaildomains", "SELECT COUNT(*) FROM emaildomain WHERE users=");
+  new CountLimit("emails", "SELECT COUNT(*)" + OwnedBoxes);
+  new SizeLimit;
+  new EventUserDelete;
+  new EventUserSuspend;
+  new EventUserResume;
+  new EventBusy;
+  new common_user_space_events::EventEmailBoxFreeSpaceNotify("free_space_notify", "free_space_notify.email",
+                                                             tvo_api::Event::After, "");
+  tvo_features::KeepWhileInUse({"exim", "postfix", "sendmail"}, DomainNames);
+  tvo_features::KeepWhileInUse({"dovecot"}, DomainNames);
+}
+
+}  // namespace tvopriv_email

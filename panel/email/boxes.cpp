@@ -1,0 +1,298 @@
+// The mailboxes, with their aliases and forwards.
+#include <email/backend.h>
+#include <email/private.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/dbdata.h>
+#include <tvoapi/filter.h>
+#include <tvocommonbase/happyfilter.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+namespace tvopriv_email {
+namespace {
+
+using tvo_api::MailOptToList;
+using tvo_db::Escape;
+using tvo_db::GetCache;
+
+const std::string Secret = "email_secret";  // the internal parameter with what the column is to hold
+
+bool Has(const StringVector& list, const std::string& value) {
+  return std::ranges::find(list, value) != list.end();
+}
+
+StringVector Words(const std::string& text) {
+  StringVector words;
+  str::Split(str::Replace(text, {{",", " "}, {"\t", " "}, {"\r", " "}, {"\n", " "}}), " ", words);
+  return words;
+}
+
+/// The name of a box or an alias in its stored form. It may be given with the domain.
+std::string LocalPart(const std::string& field, const std::string& given, const std::string& domain) {
+  std::string address = str::Trim(given);
+  if (address.find('@') == std::string::npos) address += "@" + domain;
+  if (!IsAddress(address) || !address.ends_with("@" + domain)) throw axo_err::Value(field, given, "mail_name", "");
+  return str::CGetWord(address, '@');
+}
+
+// The servers would keep the first line for an address, and say nothing.
+void AssertFree(const std::string& name, const Domain& domain) {
+  const std::string where = " WHERE e.domain=" + domain->Id;
+  const std::string sql = "SELECT e.id FROM email e" + where + " AND e.name=" + Escape(name) +
+                          " UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" + where +
+                          " AND a.name=" + Escape(name);
+  if (!Column(sql).empty()) throw axo_err::Exists("email", name + "@" + domain->Name);
+}
+
+Domain ChosenDomain(const Session& ses) {
+  return VisibleDomain(ses, ses.Param(ses.Param("domainname").empty() ? "plid" : "domainname"));
+}
+
+bool IsHash(const std::string& text) {
+  const size_t end = text.find('}');
+  return text.starts_with('{') && end != std::string::npos && end > 1 && end + 1 < text.size() &&
+         std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
+}
+
+/// Empty when the request gives no new password.
+std::string NewSecret(const Session& ses, const std::string& address, bool required) {
+  const std::string password = ses.Param("passwd");
+  const bool carried = ses.Checked("disablepasswordcheck") || ses.Checked("backup2");
+  if (password.empty()) {
+    if (required && !carried) throw axo_err::Error("required", "passwd", "");
+    return {};
+  }
+  if (ses.Has("confirm") && ses.Param("confirm") != password) throw axo_err::Error("emailbox", "confirm");
+  if (password.size() > 1000 || password.find_first_of(std::string("\0\r\n", 3)) != std::string::npos)
+    throw axo_err::Error("emailbox", "passwd");
+  if (!email::PwdInterface() || (carried && IsHash(password))) return password;
+  return email::PwdInterface()->Hash(address, password);
+}
+
+void PrepareForm(Session& ses) {
+  const Box box = ses.Param("elid").empty() ? nullptr : VisibleBox(ses, ses.Param("elid"));
+  if (box) ses.SetParam("elid", email::GetEmailName(box));
+  for (const char* param : {"plid", "domainname"})
+    if (!ses.Param(param).empty()) ses.SetParam(param, VisibleDomain(ses, ses.Param(param))->Name);
+  if (!ses.IsSubmitted()) return;
+  const std::string domain = (box ? email::GetDomain(box->Domain) : ChosenDomain(ses))->Name;
+  const std::string name = box ? box->Name.AsString() : LocalPart("name", ses.Param("name"), domain);
+  ses.SetParam("name", name);
+  ses.SetParam("domainname", domain);
+  if (box) KeepOptions(ses, *GetCache()->Get<tvo_db::EmailOptionsTable>(), box->Id.AsString(), MailOptToList::All());
+  ses.SetIParam(Secret, NewSecret(ses, name + "@" + domain, !box));
+}
+
+/// The greatest box that a user may have, in MiB; 0 for any.
+int GreatestSize(const UserCursor& owner) {
+  return static_cast<int>(std::min(str::Int(tvo_limit::GetLimit(owner, "email_quota")), 999'999'999L));
+}
+
+void SetFields(const Session& ses, const Box& box, const UserCursor& owner) {
+  if (box->IsNew() || ses.Has("maxsize")) {
+    std::string size = ses.Param("maxsize");
+    if (!test::Trim<&test::Numeric>(size) || size.size() > 9) throw axo_err::Value("maxsize", size, "mail_size", "");
+    box->MaxSize = str::Int(size) ? static_cast<int>(str::Int(size)) : GreatestSize(owner);
+  }
+  if (ses.Has("dontsave")) box->DontSave = ses.Checked("dontsave");
+  if (ses.Has("note")) box->Note = ses.Param("note");
+  if (!ses.IParam(Secret).empty()) box->Passwd = ses.IParam(Secret);
+}
+
+/// Stores aliases and forwards, and returns the aliases that the box no longer has. What it has already isn't checked
+/// again: an administrator may have written it by hand.
+StringVector SetNames(const Session& ses, const Box& box, const Domain& domain) {
+  StringVector dropped = email::GetAliases(box);
+  if (ses.Has("aliases")) {
+    StringVector aliases = Words(ses.Param("aliases"));
+    for (std::string& alias : aliases) {
+      if (!Has(dropped, alias)) alias = LocalPart("aliases", alias, domain->Name);
+      if (!Has(dropped, alias)) AssertFree(alias, domain);
+    }
+    email::StoreAliases(box, aliases);
+  }
+  for (const std::string& kept : email::GetAliases(box)) std::erase(dropped, kept);
+
+  const StringVector before = email::GetForwards(box);
+  if (ses.Has("forward") && ses.Param("forward") != str::Join(before, " ")) {
+    StringVector forwards = Words(ses.Param("forward"));
+    for (std::string& target : forwards) {
+      if (Has(before, target)) continue;
+      if (!IsAddress(target)) throw axo_err::Value("forward", target, "mail_address", "");
+      const std::string name = str::CGetWord(target, '@');
+      if (target.ends_with("@" + domain->Name) && (box->Name == name || Has(email::GetAliases(box), name)))
+        throw axo_err::Value("forward", target, "mail_loop", "");
+    }
+    email::StoreForwards(box, forwards);
+  }
+  if (box->DontSave && email::GetForwards(box).empty()) throw axo_err::Error("emailbox", "dontsave");
+  return dropped;
+}
+
+/// Each box's names in a table, with blanks between them.
+StringMap NamesByBox(const std::string& table, const std::string& boxes) {
+  StringMap names;
+  for (const auto row = GetCache()->Query("SELECT n.email, n.name FROM " + table + " n JOIN email e ON e.id=n.email" +
+                                          boxes + " ORDER BY n.id");
+       !row->Eof(); row->Next())
+    str::inpl::Append(names[row->AsString(0)], row->AsString(1), " ");
+  return names;
+}
+
+class ActionBoxes : public tvo_api::ExtListAction {
+ public:
+  ActionBoxes() : ExtListAction("email", axo_access::AccessUser), filter_(this, *GetCache()) {}
+
+  bool CheckAccess(const tvo_api::Authen& who) const override { return MayHaveMail(who); }
+  void List(Session& ses) const override;
+  void Get(Session& ses, const std::string& elid) const override;
+  void New(Session& ses) const override;
+  void Set(Session& ses, const std::string& elid) const override;
+  void Del(Session& ses, const std::string& elid) const override;
+  void Suspend(Session& ses, const std::string& elid) const override { Switch(VisibleBox(ses, elid), false); }
+  void Resume(Session& ses, const std::string& elid) const override { Switch(VisibleBox(ses, elid), true); }
+
+ private:
+  struct Filter : tvo_api::DbFilterAction {
+    using DbFilterAction::DbFilterAction;
+    void FormTune(Session& ses) const override {
+      if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", false);
+    }
+  };
+
+  static void GetDefaults(Session& ses);
+  static void Switch(const Box& box, bool active);
+
+  Filter filter_;
+};
+
+void ActionBoxes::List(Session& ses) const {
+  std::string boxes = " JOIN emaildomain d ON d.id=e.domain JOIN users u ON u.id=d.users WHERE " + Managed(ses);
+  if (ses.Param("elid").empty()) {
+    ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='back']");
+  } else {
+    const Domain domain = VisibleDomain(ses, ses.Param("elid"));
+    boxes += " AND d.id=" + domain->Id;
+    ses.NewNode("plid", domain->Name);
+  }
+  const Options options = ReadOptions("email_options", "email", MailOptToList::All());
+  const std::pair<const char*, StringMap> names[] = {{"aliases", NamesByBox("email_alias", boxes)},
+                                                     {"forward", NamesByBox("email_forward", boxes)}};
+  const std::string sql =
+      "SELECT e.id, e.name, d.name, u.name, e.used, e.maxsize, e.active, r.arenable FROM email e"
+      " LEFT JOIN email_responder r ON r.email=e.id" +
+      boxes;
+  enum { Id, Name, DomainName, Owner, Used, MaxSize, Active, Responds };
+  for (const auto row = GetCache()->Query(filter_.AddFilter(ses, sql) + " ORDER BY d.name, e.name"); !row->Eof();
+       row->Next()) {
+    const std::string id = row->AsString(Id), name = row->AsString(Name), domain = row->AsString(DomainName);
+    ses.NewElem();
+    ses.AddChildNode("name", name);
+    ses.NodeProp("orig", name + "@" + domain);
+    ses.AddChildNode("domain", domain);
+    ses.AddChildNode("owner", row->AsString(Owner));
+    ses.AddChildNode("active", row->AsString(Active));
+    if (row->AsString(Responds) == "on") ses.AddChildNode("arenable", "on");
+    for (const auto& [column, by_box] : names)
+      if (const auto found = by_box.find(id); found != by_box.end()) ses.AddChildNode(column, found->second);
+    if (const auto found = options.find(id); found != options.end())
+      for (const std::string& option : found->second) ses.AddChildNode(option, "on");
+    ses.NewIndicator("size", row->AsLong(Used), row->AsLong(MaxSize));
+  }
+}
+
+void ActionBoxes::GetDefaults(Session& ses) {
+  const std::string domains =
+      "SELECT d.name, d.name_idn FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
+  if (!tvo_api::DbSelect(ses, "domainname", GetCache()->Query(domains + " ORDER BY d.name_idn"), ""))
+    throw axo_err::Error("emailbox", "nodomain");
+  if (ses.Param("domainname").empty() && ses.Param("plid").empty()) return;
+  const Domain domain = ChosenDomain(ses);
+  ses.NewNode("domainname", domain->Name);
+  if (const int size = GreatestSize(GetOwner(domain))) ses.NewNode("maxsize", str::Str(size));
+}
+
+void ActionBoxes::Get(Session& ses, const std::string& elid) const {
+  for (const char* option : {"spamassassin", "greylist"})
+    if (!MailOptToList::All().contains(option)) RemoveField(ses, option);
+  if (!ses.Param("plid").empty()) ses.NewNode("plid", ses.Param("plid"));
+  if (elid.empty()) return GetDefaults(ses);
+
+  const Box box = VisibleBox(ses, elid);
+  const Domain domain = email::GetDomain(box->Domain);
+  ses.NewSelect("domainname");
+  ses.AddChildNode("val", domain->FieldByName("name_idn")->AsString());
+  ses.NodeProp("key", domain->Name);
+  for (const char* field : {"name", "domainname"}) LockField(ses, field);
+  ses.NewNode("elid", elid);
+  ses.NewNode("address", elid);
+  ses.NewNode("domainname", domain->Name);
+  for (const char* field : {"name", "dontsave", "note", "active"})
+    ses.NewNode(field, box->FieldByName(field)->AsString());
+  ses.NewNode("maxsize", box->MaxSize == 0 ? "" : box->MaxSize.AsString());
+  ses.NewNode("aliases", str::Join(email::GetAliases(box), " "));
+  ses.NewNode("forward", str::Join(email::GetForwards(box), " "));
+  if (ses.Checked("backup2") || (ses.auth.level() >= axo_access::Admin && ses.Checked("needhash")))
+    ses.NewNode("passwd", box->Passwd);
+}
+
+void ActionBoxes::New(Session& ses) const {
+  const Domain domain = ChosenDomain(ses);
+  const UserCursor owner = GetOwner(domain);
+  const std::string name = ses.Param("name");
+  AssertFree(name, domain);
+  const Box box = GetCache()->Get<tvo_db::EmailTable>();
+  box->New();
+  box->Name = name;
+  box->Domain = domain->Id;
+  box->Path = axo_file::ConcatPath(DomainFolder(domain), name);
+  SetFields(ses, box, owner);
+  box->Post();
+  for (const char* limit : {"emails", "email_quota"}) tvo_limit::CheckLimit(owner, limit);
+  SetNames(ses, box, domain);
+  AddBox(box);
+  ses.NewNode("id", email::GetEmailName(box));
+}
+
+void ActionBoxes::Set(Session& ses, const std::string& elid) const {
+  const Box box = VisibleBox(ses, elid);
+  const Domain domain = email::GetDomain(box->Domain);
+  const UserCursor owner = GetOwner(domain);
+  SetFields(ses, box, owner);
+  BoxChange change{.size = box->MaxSize.IsChanged(), .password = !ses.IParam(Secret).empty()};
+  box->Post();
+  if (change.size) tvo_limit::CheckLimit(owner, "email_quota");
+  change.dropped_aliases = SetNames(ses, box, domain);
+  ChangeBox(box, change);
+  ses.NewNode("elid", elid);
+}
+
+void ActionBoxes::Del(Session& ses, const std::string& elid) const {
+  const Box box = VisibleBox(ses, elid);
+  if (!OnlyRows(ses)) RemoveBox(box);
+  box->Delete();
+}
+
+void ActionBoxes::Switch(const Box& box, bool active) {
+  if (bool(box->Active) == active) return;
+  box->Active = active;
+  box->Post();
+  SwitchBox(box);
+}
+
+}  // namespace
+
+void MakeBoxes() {
+  MakeResponder(new ActionBoxes);
+  new Guard("email.edit", PrepareForm);
+  GuardGroups("email",
+              [](const Session& ses, const std::string& name) { return email::GetEmailName(VisibleBox(ses, name)); });
+  new tvo_api::EventHappyFilter("email", "owner", "name");
+}
+
+}  // namespace tvopriv_email

@@ -1,0 +1,319 @@
+// The mail domains.
+#include <email/backend.h>
+#include <email/private.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/dbdata.h>
+#include <tvoapi/filter.h>
+#include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/network.h>
+#include <tvocommonbase/objbusy.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+namespace tvopriv_email {
+namespace {
+
+using tvo_api::MailDomainOptToList;
+using tvo_db::Escape;
+using tvo_db::GetCache;
+
+const StringVector DefActions = {"error", "ignore", "redir_email", "redir_domain"};
+const StringMap KeyDefaults = {{"dkim_selector", "dkim"}, {"dkim_keylen", "2048"}};
+
+StringVector Addresses() {
+  StringVector addresses;
+  tvo_api::GetIpAddrList(addresses);
+  return addresses;
+}
+
+std::string DefaultAddress() {
+  const StringVector addresses = Addresses();
+  return addresses.empty() ? "" : addresses.front();
+}
+
+UserCursor ChosenOwner(const Session& ses) {
+  const std::string name = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
+  const StringVector ids =
+      Column("SELECT u.id FROM users u WHERE u.level=16 AND u.name=" + Escape(name) + " AND " + Managed(ses));
+  if (ids.empty()) throw axo_err::Value("owner", name, "mail_owner", "");
+  return GetCache()->Get<tvo_db::User>(ids.front());
+}
+
+// Whoever has a mail domain gets all mail that this server sends to it.
+std::string FreeName(const Session& ses, const UserCursor& owner) {
+  std::string name = str::Trim(ses.Param("name"));
+  if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
+  if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
+  if (name == str::Lower(axo_net::GetHostName())) throw axo_err::Error("emaildomain", "hostname", name);
+  for (const char* table : {"domain", "webdomain"}) {
+    const std::string other = OwnerIn(table, name);
+    if (!other.empty() && other != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
+  }
+  if (ses.auth.level() < axo_access::Admin) objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
+  return name;
+}
+
+void SetDefAction(const Session& ses, const Domain& domain) {
+  const std::string action = Sent(ses, "defaction", domain->DefAction);
+  std::string target = str::Trim(Sent(ses, "redirval", domain->RedirVal));
+  if (domain->DefAction == action && domain->RedirVal == target) return;  // also what was written by hand
+  if (std::ranges::find(DefActions, action) == DefActions.end()) throw axo_err::Value("defaction", action);
+  if (action == "redir_email") {
+    if (!IsAddress(target)) throw axo_err::Value("redirval", target, "mail_address", "");
+  } else if (action == "redir_domain") {
+    if (!IsDomain(target) || domain->Name == target) throw axo_err::Value("redirval", target, "mail_other_domain", "");
+  } else {
+    target.clear();
+  }
+  domain->DefAction = action;
+  domain->RedirVal = target;
+}
+
+void SetAddress(const Session& ses, const Domain& domain) {
+  std::string ip = Sent(ses, "ipsrc", domain->IpSrc);
+  if (!ip.empty() && domain->IpSrc == ip) return;
+  const StringVector addresses = Addresses();
+  if (!test::Ip(ip) || std::ranges::find(addresses, ip) == addresses.end()) {
+    // A backup may come from another server.
+    if (!ip.empty() && !ses.Checked("backup2")) throw axo_err::Value("ipsrc", ip, "mail_ip", "");
+    ip = DefaultAddress();
+  }
+  domain->IpSrc = ip;
+}
+
+// The hooks of DNS read the request, not the row.
+void TellHooks(Session& ses, const Domain& domain) {
+  ses.SetParam("name", domain->Name);
+  ses.SetParam("owner", GetOwner(domain)->Name);
+  ses.SetParam("ipsrc", domain->IpSrc);
+}
+
+void PrepareForm(Session& ses) {
+  const Domain domain = ses.Param("elid").empty() ? nullptr : VisibleDomain(ses, ses.Param("elid"));
+  if (domain) ses.SetParam("elid", domain->Name);
+  if (!ses.IsSubmitted()) return;
+  if (domain) {
+    ses.SetParam("name", domain->Name);
+    ses.SetParam("owner", GetOwner(domain)->Name);
+    KeepOptions(ses, *GetCache()->Get<tvo_db::EmailDomainOptionsTable>(), domain->Id.AsString(),
+                MailDomainOptToList::All());
+  } else {
+    const UserCursor owner = ChosenOwner(ses);
+    ses.SetParam("name", FreeName(ses, owner));
+    ses.SetParam("owner", owner->Name);
+  }
+  const auto props = GetCache()->Get<tvo_db::EmailDomainProps>();
+  for (const auto& [field, value] : KeyDefaults) {
+    if (domain && !ses.Has(field) && props->Find(domain->Id + "," + field)) ses.SetParam(field, props->Value);
+    if (ses.Param(field).empty()) ses.SetParam(field, value);
+  }
+}
+
+struct EventDeleteOne : tvo_api::Event {
+  EventDeleteOne() : Event("emaildomain.delete.one", "email.guard", Before, "#10000") {}
+  void BeforeExecute(Session& ses) const override { TellHooks(ses, VisibleDomain(ses, ses.Param("elid"))); }
+};
+
+/// What the mail of domains takes on the disk: all of it, and what counts for their owners.
+class ActionGetSize : public tvo_api::ConstAction {
+ public:
+  explicit ActionGetSize(const Action* list) : ConstAction("getsize", list) {}
+
+  void Execute(Session& ses) const override {
+    StringVector names;
+    axo_session::SplitElid(ses.Param("elids"), names);
+    Sizes sizes;
+    for (const std::string& name : names) {
+      const Domain domain = VisibleDomain(ses, name);
+      const UserCursor owner = GetOwner(domain);
+      if (const auto folder = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(DomainFolder(domain))))
+        Add(folder, static_cast<axo_file::UidType>(int(owner->Uid)), 0, sizes);
+    }
+    ses.NewNode("whole_size", str::Str(sizes.whole));
+    ses.NewNode("owner_size", str::Str(sizes.owned));
+  }
+
+ private:
+  struct Sizes {
+    long whole = 0, owned = 0;
+  };
+
+  static void Add(const axo_file::safe::Folder& folder, axo_file::UidType owner, int depth, Sizes& sizes) {
+    constexpr int Deepest = 64;  // mail lies four folders down; each takes a descriptor
+    for (auto dir = folder.GetDir(); dir.Read();) {
+      const auto info = dir.Info();
+      if (info.IsMissed()) continue;
+      if (info.IsFile()) {
+        sizes.whole += info.Size();
+        if (info.Owner() == owner) sizes.owned += info.Size();
+      } else if (info.IsDir() && depth < Deepest) {
+        if (const auto below = safe_file::OpenDir(folder, dir.name())) Add(below, owner, depth + 1, sizes);
+      }
+    }
+  }
+};
+
+class ActionDomains : public tvo_api::ExtListAction {
+ public:
+  ActionDomains()
+      : ExtListAction("emaildomain", axo_access::AccessUser), filter_(this, *GetCache()), happy_(this), size_(this) {}
+
+  bool CheckAccess(const tvo_api::Authen& who) const override { return MayHaveMail(who); }
+  void List(Session& ses) const override;
+  void Get(Session& ses, const std::string& elid) const override;
+  void New(Session& ses) const override;
+  void Set(Session& ses, const std::string& elid) const override;
+  void Del(Session& ses, const std::string& elid) const override;
+  void Suspend(Session& ses, const std::string& elid) const override { Switch(ses, elid, false); }
+  void Resume(Session& ses, const std::string& elid) const override { Switch(ses, elid, true); }
+
+ private:
+  struct Filter : tvo_api::DbFilterAction {
+    using DbFilterAction::DbFilterAction;
+    void FormTune(Session& ses) const override {
+      if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", false);
+    }
+  };
+
+  struct HappyFilter : tvo_api::HappyFilterAction {
+    using HappyFilterAction::HappyFilterAction;
+    UserCursor GetOwnerByElid(Session& ses, const std::string& elid) const override {
+      return GetOwner(VisibleDomain(ses, elid));
+    }
+  };
+
+  static void TuneForm(Session& ses);
+  static void Switch(Session& ses, const std::string& name, bool active);
+
+  Filter filter_;
+  HappyFilter happy_;
+  ActionGetSize size_;
+};
+
+void ActionDomains::List(Session& ses) const {
+  Options options = ReadOptions("emaildomain_options", "domain", MailDomainOptToList::All());
+  const std::string sql =
+      "SELECT d.id, d.name, u.name AS owner, d.ipsrc AS ipaddr, d.defaction, d.redirval, d.active, d.secure,"
+      " (SELECT COUNT(*) FROM email e WHERE e.domain=d.id) AS boxes FROM (" +
+      filter_.AddFilter(ses, "SELECT d.* FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses)) +
+      ") d JOIN users u ON u.id=d.users ORDER BY d.name";
+  for (const auto row = GetCache()->Query(sql); !row->Eof(); row->Next()) {
+    ses.NewElem();
+    ses.AddChildNode("name", row->AsString(1));
+    ses.NodeProp("orig", row->AsString(1));  // a page shows the name in its own letters
+    for (int column = 2; column < row->ColCount(); ++column)
+      ses.AddChildNode(row->ColName(column), row->AsString(column));
+    for (const std::string& option : options[row->AsString(0)]) ses.AddChildNode(option, "on");
+  }
+}
+
+void ActionDomains::TuneForm(Session& ses) {
+  ses.NewSelect("defaction");
+  for (const std::string& action : DefActions) ses.AddChildNode("msg", action);
+  ses.NewSelect("ipsrc");
+  for (const std::string& ip : Addresses()) ses.AddChildNode("val", ip);
+  if (!email::Mta()->CanBindToIp()) RemoveField(ses, "ipsrc");
+
+  const StringSet options = MailDomainOptToList::All();
+  for (const char* option : {"dkim", "spamassassin", "greylist", "avcheck"})
+    if (!options.contains(option)) RemoveField(ses, option);
+  if (options.contains("dkim")) {
+    ses.NewSelect("dkim_keylen");
+    for (const char* bits : {"2048", "1024"}) ses.AddChildNode("val", bits);
+  } else {
+    for (const auto& [field, value] : KeyDefaults) RemoveField(ses, field);
+  }
+}
+
+void ActionDomains::Get(Session& ses, const std::string& elid) const {
+  TuneForm(ses);
+  const bool chooses = ses.auth.level() > axo_access::User;
+  if (elid.empty()) {
+    if (chooses) {
+      const std::string users = "SELECT u.name, u.name FROM users u WHERE u.level=16 AND " + Managed(ses);
+      tvo_api::DbSelect(ses, "owner", GetCache()->Query(users + " ORDER BY u.name"), "");
+    }
+    ses.NewNode("defaction", "error");
+    ses.NewNode("ipsrc", DefaultAddress());
+    return;
+  }
+  const Domain domain = VisibleDomain(ses, elid);
+  const std::string owner = GetOwner(domain)->Name;
+  ses.NewSelect("owner");
+  ses.AddChildNode("val", owner);
+  for (const char* field : {"name", "owner"}) LockField(ses, field);
+  ses.NewNode("elid", domain->Name);
+  ses.NewNode("owner", owner);
+  for (const char* field : {"name", "defaction", "redirval", "ipsrc", "active"})
+    ses.NewNode(field, domain->FieldByName(field)->AsString());
+}
+
+void ActionDomains::New(Session& ses) const {
+  const UserCursor owner = ChosenOwner(ses);
+  const std::string name = FreeName(ses, owner);  // again, with the lock held
+  const Domain domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+  domain->New();
+  domain->Name = name;
+  domain->User = owner->Id;
+  domain->Active = bool(owner->Active);
+  domain->IntSuspend = !owner->Active;
+  SetDefAction(ses, domain);
+  SetAddress(ses, domain);
+  domain->Post();
+  tvo_limit::CheckLimit(owner, "emaildomains");
+  AddDomain(domain);
+  TellHooks(ses, domain);
+  ses.NewNode("id", name);
+}
+
+void ActionDomains::Set(Session& ses, const std::string& elid) const {
+  const Domain domain = VisibleDomain(ses, elid);
+  const email::domain::Changing changing(domain);
+  SetDefAction(ses, domain);
+  SetAddress(ses, domain);
+  domain->Post();
+  ChangeDomain(domain);
+  TellHooks(ses, domain);
+  ses.NewNode("elid", domain->Name);
+}
+
+void ActionDomains::Del(Session& ses, const std::string& elid) const {
+  const Domain domain = VisibleDomain(ses, elid);
+  if (OnlyRows(ses)) return domain->Delete();
+  std::string addresses;
+  for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
+    addresses = axo_session::AppendElid(addresses, email::GetEmailName(walk.box()));
+  // Through the function, for its hooks; as the panel, for the caller may lack the right to it.
+  if (!addresses.empty()) tvo_api::InternalCall("email.delete", StringMap{{"elid", addresses}});
+  RemoveDomain(domain);
+  domain->Delete();
+}
+
+void ActionDomains::Switch(Session& ses, const std::string& name, bool active) {
+  const Domain domain = VisibleDomain(ses, name);
+  const bool changes = bool(domain->Active) != active;
+  domain->Active = active;
+  domain->IntSuspend = false;
+  domain->Post();
+  if (changes) SwitchDomain(domain);
+}
+
+}  // namespace
+
+void MakeDomains() {
+  new ActionDomains;
+  new Guard("emaildomain.edit", PrepareForm);
+  GuardGroups("emaildomain",
+              [](const Session& ses, const std::string& name) { return VisibleDomain(ses, name)->Name.AsString(); });
+  new EventDeleteOne;
+  new tvo_api::EventHappyFilter("emaildomain", "owner", "name");
+}
+
+}  // namespace tvopriv_email

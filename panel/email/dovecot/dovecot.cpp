@@ -1,0 +1,145 @@
+#include <email/dovecot/dovecot.h>
+#include <email/email.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axoproc.h>
+#include <tvoapi/execute.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
+
+#include <utility>
+
+namespace tvopriv_mxmod_dovecot {
+namespace {
+
+using email::GetEmailName;
+
+struct Report {
+  std::map<std::string, int> used;
+  bool whole = false;  // else a box that it lacks keeps its size
+};
+thread_local Report measured;
+
+std::string QuotaRule(const Box& box) {
+  return " userdb_quota_rule=*:bytes=" + str::Str(int(box->MaxSize)) + "M";
+}
+
+void Store(DovPasswd& line, const Box& box) {
+  const auto owner = email::GetEmailOwner(box);
+  line.uid.Set(owner->Uid.AsString());
+  line.gid.Set(owner->Gid.AsString());
+  line.home.Set(box->Path);
+  line.maildir.Set("maildir:~/.maildir" + QuotaRule(box));
+  line.Post();
+}
+
+void MakeMaildir(const Box& box) {
+  const std::string path = box->Path + "/.maildir";
+  if (axo_file::Exists(path)) return;
+  const auto owner = email::GetEmailOwner(box);
+  const axo_file::Attrs own(0700, static_cast<uid_t>(int(owner->Uid)), static_cast<gid_t>(int(owner->Gid)));
+  const auto maildir = safe_file::JobCreateOddDirAbs(owner, path, own);
+  for (const char* name : {"new", "cur", "tmp"}) new axo_job::safe::CreateDir(maildir, name, own);
+}
+
+}  // namespace
+
+void DovecotInterface::Create(const Box& box) {
+  const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  line->Create(GetEmailName(box));  // Dovecot would go by a line that is left from before
+  line->passwd.Erase();
+  Store(*line, box);
+  if (!store_registered_) store_->Update(GetEmailName(box), box->Passwd);
+  MakeMaildir(box);
+}
+
+void DovecotInterface::Update(const Box& box) {
+  const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  line->Assert(GetEmailName(box));
+  AXO_DEBUG(logger, "post quota %s", QuotaRule(box).c_str());
+  Store(*line, box);
+  if (box->Active && !store_registered_) store_->Update(GetEmailName(box), box->Passwd);
+}
+
+void DovecotInterface::Delete(const Box& box) {
+  if (!store_registered_) store_->Delete(GetEmailName(box));
+}
+
+void DovecotInterface::OnUpdateDomain(const Domain& domain) {
+  email::domain::CleenUpCerts(domain, "update", "dovecot");
+}
+
+void DovecotInterface::OnDeleteDomain(const Domain& domain) {
+  email::domain::CleenUpCerts(domain, "delete", "dovecot");
+}
+
+void DovecotInterface::ReloadConfig() {
+  tvo_api::ExecuteLater(axo_proc::Escape(doveadm_) + " reload");
+}
+
+void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::string& cert, const std::string& key) {
+  const std::string links = axo_cf::GetPath("dovecot-ssl-certs"), folder = axo_cf::GetPath("dovecot-certconf");
+  const std::string cert_link = email::domain::CreateSymbLink(name, links, cert, ".crt");
+  const std::string key_link = email::domain::CreateSymbLink(name, links, key, ".key");
+  const axo_file::Attrs closed(0600, 0, 0);
+  axo_file::MkDir(folder, &closed);
+  const std::string block = (test::Const<&test::Ip>(name) ? "local " : "local_name ") + name + " {\n\tssl_cert = <" +
+                            cert_link + "\n\tssl_key = <" + key_link + "\n}\n";
+  new axo_job::CreateFile(axo_file::ConcatPath(folder, name + ".conf"), block, &closed);
+  new axo_job::CallOnCommit("dovecot.reload", "hard=on");
+}
+
+// One broken box makes the program fail, but it still tells of the others.
+bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
+  axo_proc::Execute report({doveadm_, "-f", "tab", "quota", "get", "-A"}, axo_proc::Execute::OutPipe);
+  StringVector lines;
+  str::Split(report.SetTimeout(600).Str(), "\n", lines);
+  for (std::string& line : lines) {
+    // The address, the quota's name, what it counts, and how much of that: KiB.
+    const std::string address = str::GetWord(line, '\t');
+    str::GetWord(line, '\t');
+    if (str::GetWord(line, '\t') == "STORAGE") used[address] = static_cast<int>(str::Int64(line) / 1024);
+  }
+  if (report.Result() == 0) return true;
+  AXO_LOG(logger, WARNING, "Unable to get email quota.");
+  return false;
+}
+
+void DovecotInterface::Measure() {
+  measured = {};
+  if (DovPasswdConfig::Get<DovPasswd>(passwd_, true)->First()) measured.whole = CacheQuota(measured.used);
+}
+
+void DovecotInterface::Cache() {
+  Report report = std::exchange(measured, {});
+  const auto box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
+  if (!email::FileIsChanged("logins", passwd_)) {
+    for (const auto& [address, used] : report.used) {
+      if (!email::FindByEmailName(address, box)) continue;
+      box->Used = used;
+      box->Post();
+    }
+    return;
+  }
+
+  const int tag = email::NewTag();
+  const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  for (line->First(); !line->Eof(); line->Next()) {
+    const std::string address = line->name.Str();
+    if (!email::FindByEmailName(address, box)) continue;
+    if (box->Path == "") box->Path = line->home.Str();
+    // A box that was made by hand would lose its password with its line, when it is suspended.
+    if (store_registered_ && box->Passwd.IsNull() && line->passwd.Str().starts_with('{'))
+      box->Passwd = line->passwd.Str();
+    if (report.whole || report.used.contains(address)) box->Used = report.used[address];
+    box->Tag = tag;
+    box->Post();
+  }
+  // What is suspended has no line.
+  box->DbDelete("tag != " + str::Str(tag) +
+                " AND active = 'on' AND domain IN (SELECT id FROM emaildomain WHERE active = 'on')");
+  if (!store_registered_ && email::box::DelayedStart::EmailDelay()) store_->CachePasswords();
+}
+
+}  // namespace tvopriv_mxmod_dovecot

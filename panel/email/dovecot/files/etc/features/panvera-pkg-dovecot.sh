@@ -1,0 +1,32 @@
+#!/bin/sh
+# Dovecot keeps the boxes, hands them out over IMAP and POP3, and checks the log-ins of the mail server.
+set -eu
+. etc/features/common.sh
+. etc/features/mail.sh
+[ "$1" = on ] || { service_stop dovecot; exit; }
+
+default_certificate
+# The server's own accounts have no boxes, and their passwords are not to be guessed here.
+keep_copy /etc/dovecot/conf.d/10-auth.conf
+sed -i 's/^!include auth-system.conf.ext/#&/' /etc/dovecot/conf.d/10-auth.conf
+put etc/features/dovecot/panvera.conf /etc/dovecot/conf.d/99-panvera.conf
+put_once /dev/null /etc/dovecot/dovecot.passwd 640 root:dovecot
+install -d -m 700 /etc/dovecot/certs /etc/dovecot/ssl
+
+# Every mail server runs the responder, and each needs Dovecot.
+put etc/features/mail/responder /usr/local/libexec/panvera-responder 755
+install -d -m 750 -g mail /var/lib/panvera-responder /var/lib/panvera-responder/answers
+install -d -m 700 -o mail -g mail /var/lib/panvera-responder/answered
+
+restarts_freely dovecot
+doveconf -n >/dev/null
+service_restart dovecot
+await listens 143
+await listens 110
+
+cat <<END
+POP3 dovecot
+DovecotPwScheme SHA512-CRYPT
+path dovecot-certconf /etc/dovecot/certs
+path dovecot-ssl-certs /etc/dovecot/ssl
+END

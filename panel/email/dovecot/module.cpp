@@ -1,0 +1,59 @@
+#include <email/dovecot/dovecot.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/apistat.h>
+#include <tvocommonbase/periodic.h>
+
+namespace tvopriv_mxmod_dovecot {
+namespace {
+
+/// Dovecot doesn't start while a domain's certificate or key is gone: such a domain falls back to the server's.
+class ActionDovecotCertsCheck : public tvo_api::Action {
+ public:
+  ActionDovecotCertsCheck() : Action("dovecot.certs.check", axo_access::AccessAdmin) {}
+
+  void Execute(tvo_api::Session&) const override {
+    for (axo_file::Dir dir(axo_cf::GetPath("dovecot-certconf")); dir.Read();) {
+      if (!dir.HasExt(".conf")) continue;
+      std::string text = axo_file::ReadE(dir.FullName());
+      str::GetWord(text, '\n');
+      const std::string cert = str::GetWord(text, '\n'), key = str::GetWord(text, '\n');
+      if (!IsGone(cert, "ssl_cert") && !IsGone(key, "ssl_key")) continue;
+      AXO_LOG(logger, WARNING, "Remove config %s because it includes a cert file that does not exist",
+              dir.FullName().c_str());
+      axo_file::RemoveFile(dir.FullName());
+    }
+  }
+
+ private:
+  static bool IsGone(const std::string& line, const std::string& setting) {
+    const std::string from_file = " = <", path = str::CRGetWord(line, from_file);
+    return line.starts_with("\t" + setting + from_file) && !path.empty() &&
+           axo_file::Info(path, axo_file::IgnoreMissed).IsMissed();
+  }
+};
+
+TVO_MODULE(email_pop3, "email_interface") {
+  if (axo_cf::GetParam("POP3") != "dovecot") return;
+  axo_cf::SetPathDefault("dovecot-passwd", "/etc/dovecot/dovecot.passwd");
+  axo_cf::SetPathDefault("dovecot-doveadm", "/usr/bin/doveadm");
+  axo_cf::SetPathDefault("dovecot-restart", "service dovecot restart");
+  axo_cf::AddParam("DovecotPwScheme", "");
+
+  const std::string passwd = axo_cf::GetPath("dovecot-passwd"), doveadm = axo_cf::GetPath("dovecot-doveadm");
+  const bool registered = axo_cf::GetParam("EmailAuth") == "dovecot";
+  const auto store = std::make_shared<DovecotInterface::DovPwdInterface>(passwd, doveadm, registered);
+  apistat::ModuleInterface("mail", "dovecot");
+  email::RegisterPop3(std::make_shared<DovecotInterface>(passwd, doveadm, registered, store));
+  if (registered) email::RegisterPwdInterface(store);
+
+  new email::EmailReload("email.reload", "dovecot.reload", "EmailReloadDelay", axo_proc::Escape(doveadm) + " reload",
+                         axo_cf::GetPath("dovecot-restart"));
+  new ActionDovecotCertsCheck;
+  axo_cf::AddParam("DovecotCheckPeriod", "5");
+  periodic::RegisterAction("dovecot.certs.check", "", "DovecotCheckPeriod");
+}
+
+}  // namespace
+}  // namespace tvopriv_mxmod_dovecot

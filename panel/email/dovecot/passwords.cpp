@@ -1,0 +1,95 @@
+#include <email/dovecot/dovecot.h>
+#include <email/email.h>
+#include <libaxo/axoproc.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+#include <ostream>
+
+namespace tvopriv_mxmod_dovecot {
+namespace {
+
+using axo_proc::Execute;
+
+constexpr int Patience = 30;  // seconds
+
+// Passwords are stored in the clear only where the administrator has asked for that.
+std::string ChooseScheme(const std::string& doveadm) {
+  Execute list({doveadm, "pw", "-l"}, Execute::OutAndErr);
+  const std::string output = list.SetTimeout(Patience).Str(), wanted = axo_cf::GetParam("DovecotPwScheme");
+  if (list.Result() != 0) {
+    AXO_LOG(logger, ERROR, "doveadm call failed: %s", output.c_str());
+    return {};
+  }
+  StringSet known;
+  str::Split(str::Replace(output, "\n", " "), " ", known);
+  if (known.contains(wanted)) return wanted;
+  AXO_LOG(logger, WARNING, "Specified DovecotPwScheme %s isn't supported by dovecot.", wanted.c_str());
+  if (!known.contains("CRAM-MD5")) return {};
+  AXO_DEBUG(logger, "Using CRAM-MD5 as default DovecotPwScheme");
+  return "CRAM-MD5";
+}
+
+}  // namespace
+
+void DovPasswdConfig::AfterSave(const ConfRef&, SaveReason reason) {
+  if (reason != SaveReason::Ordinary) return;
+  AXO_DEBUG(logger, "reload dovecot config");
+  tvo_api::InternalCall("dovecot.reload", "");
+}
+
+using Store = DovecotInterface::DovPwdInterface;
+
+Store::DovPwdInterface(const std::string& passwd, const std::string& doveadm, bool gets_hashes)
+    : passwd_(passwd), doveadm_(doveadm), gets_hashes_(gets_hashes), scheme_(ChooseScheme(doveadm)) {}
+
+std::string Store::Scheme() {
+  {
+    const axo_thread::SafeSection section(lock_);
+    if (!scheme_.empty()) return scheme_;
+  }
+  const std::string scheme = ChooseScheme(doveadm_);
+  const axo_thread::SafeSection section(lock_);
+  return scheme_ = scheme;
+}
+
+std::string Store::CryptPw(const std::string& user, const std::string& password) {
+  if (password.find_first_of("\r\n") != std::string::npos) throw axo_err::Error("emailbox", "passwd");
+  const std::string scheme = Scheme();
+  if (scheme.empty()) throw email::Fail("doveadm", "no password scheme");
+  Execute hasher({doveadm_, "pw", "-s", scheme, "-u", user}, Execute::InPipe | Execute::OutPipe | Execute::ErrPipe);
+  hasher.SetTimeout(Patience).In() << password << '\n' << password << std::endl;
+  hasher.CloseIn();
+  const std::string output = str::Trim(hasher.Str());  // what it complains of comes behind the hash
+  if (hasher.Result() != 0 || !output.starts_with('{')) throw email::Fail("doveadm", output);
+  return str::CGetWord(output, '\n');
+}
+
+void Store::Update(const std::string& address, const std::string& password) {
+  if (password.empty()) return;
+  const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  line->Assert(address);
+  // A row from the time when the rows held passwords still has one.
+  line->passwd.Set(gets_hashes_ && password.starts_with('{') ? password : CryptPw(address, password));
+  line->Post();
+}
+
+void Store::Delete(const std::string& address) {
+  if (const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true); line->Find(address)) line->Delete();
+}
+
+void Store::CachePasswords() {
+  const auto box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
+  const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
+  for (line->First(); !line->Eof(); line->Next()) {
+    if (!email::FindByEmailName(line->name.Str(), box)) continue;
+    const std::string password = box->Passwd;
+    if (password.empty()) continue;
+    const std::string hash = CryptPw(email::GetEmailName(box), password);
+    if (hash == line->passwd.Str()) continue;
+    line->passwd.Set(hash);
+    line->Post();
+  }
+}
+
+}  // namespace tvopriv_mxmod_dovecot

@@ -1,0 +1,46 @@
+#!/bin/sh
+# Exim takes mail in, hands it to Dovecot, and sends mail out.
+set -eu
+. etc/features/common.sh
+. etc/features/mail.sh
+
+tables="domains passwd aliases domainips whitelist blacklist"
+socket=/etc/dovecot/conf.d/99-panvera-exim.conf
+
+if [ "$1" != on ]; then
+  service_stop exim4
+  # Dovecot doesn't start with a socket whose user is gone. The panel writes the tables anew when Exim comes back.
+  rm -f "$socket"
+  for table in $tables; do
+    [ ! -e "/etc/exim4/$table" ] || mv -f "/etc/exim4/$table" "/etc/exim4/$table.old"
+  done
+  exit
+fi
+
+default_certificate
+put_once "$mail_cert" /etc/exim4/exim.crt
+put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim
+for table in $tables dnsbllist; do
+  put_once /dev/null "/etc/exim4/$table" 640 root:Debian-exim
+done
+put_once /dev/null /etc/aliases
+install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
+# Debian's Exim prefers this file to the one that it generates.
+put etc/features/exim/exim4.conf /etc/exim4/exim4.conf
+exim4 -bV >/dev/null
+
+put etc/features/exim/dovecot.conf "$socket"
+service_reload dovecot
+restarts_freely exim4
+service_restart exim4
+await listens 25
+await test -S /run/dovecot/auth-exim
+
+cat <<END
+MTA exim
+path exim-whitelist /etc/exim4/whitelist
+path exim-blacklist /etc/exim4/blacklist
+path exim-dnsbllist /etc/exim4/dnsbllist
+path exim-certdir /etc/exim4/ssl
+path exim-restart service exim4 restart
+END

@@ -1,0 +1,70 @@
+#include <email/tests/mail_cases.h>
+
+const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy", "exim4-daemon-heavy"};
+
+namespace mailkit {
+
+TEST_F(MailTest, EditsByHandAreReadBack) {
+  AddDomain("hand.example");
+  AddDomain("dropped.example");
+  AddBox("ann@hand.example", "aliases=old");
+  AddBox("dropped@hand.example");
+  Must("recache.email");
+  Sh(R"(cd /etc/exim4
+    sed -i '/^dropped/d; s/^hand.example:.*/hand.example:hand.example:\/dev\/null:no/' domains
+    sed -i 's/^hand.example:.*/hand.example:2001:db8::1/' domainips
+    sed -i '/^dropped@/d; /^ann@hand/s/:0:/:77:/' passwd
+    sed -i 's/^old@hand/new@hand/; s/^ann@hand.example:.*/ann@hand.example:far@elsewhere.example:user/' aliases
+    printf '# by hand\nstray@nowhere.example:1:1:0:/:no\n' >>passwd
+    printf '*@twice.example\n*@twice.example\n' >>blacklist)");
+  for (const char* pass : {"recache.email", "recache.email.alias"}) Must(pass);
+
+  for (const char* value : {"defaction: ignore\n", "ipsrc: 2001:db8::1\n"})
+    EXPECT_THAT(Must("emaildomain.edit elid=hand.example"), HasSubstr(value));
+  for (const char* value : {"maxsize: 77\n", "aliases: new\n", "forward: far@elsewhere.example\n", "dontsave: on\n"})
+    EXPECT_THAT(Must("email.edit elid=ann@hand.example"), HasSubstr(value));
+  EXPECT_THAT(Must("emaildomain") + Must("email"), Not(testing::ContainsRegex("dropped|stray")));
+  EXPECT_EQ(Must("blacklist"), "name\ntwice.example\n");
+
+  Must("email.edit sok=ok elid=ann@hand.example maxsize=5");
+  EXPECT_EQ(Sh("tail -n 2 /etc/exim4/passwd"), "# by hand\nstray@nowhere.example:1:1:0:/:no\n");
+}
+
+TEST_F(MailTest, MissingTablesDeleteNoRows) {
+  AddDomain("safe.example");
+  AddBox("ann@safe.example", "aliases=kept");
+  const std::string before = Must("email elid=safe.example");
+  const std::string each =
+      "for f in /etc/exim4/domains /etc/exim4/passwd /etc/exim4/aliases /etc/dovecot/dovecot.passwd; ";
+  Sh(each + "do mv $f $f.old; done");
+  for (const char* pass : {"recache.email", "recache.email.alias"}) Must(pass);
+  Sh(each + "do mv $f.old $f; done");
+  EXPECT_EQ(Must("email elid=safe.example"), before);
+}
+
+TEST_F(MailTest, ListsTakeIpv6AddressesAndBlockLists) {
+  AddDomain("six.example");
+  AddBox("ann@six.example");
+  const std::string from_six =
+      "printf 'EHLO x.example\\r\\nMAIL FROM:<a@x.example>\\r\\nRCPT TO:<ann@six.example>\\r\\nQUIT\\r\\n' | "
+      "exim4 -bh 2001:db8::2 2>&1";
+  Must("dnsbl.edit sok=ok name=BL.example");
+  EXPECT_EQ(Must("dnsbl"), "name\nbl.example\n");
+  EXPECT_THAT(Sh(from_six), HasSubstr("2.bl.example"));
+  Must("dnsbl.delete elid=bl.example");
+  Must("blacklist.edit sok=ok name=2001:DB8:0::2");
+  EXPECT_THAT(Sh(from_six), HasSubstr("550 Your address is on this server's black list"));
+  Must("blacklist.delete elid=2001:db8::2");
+  EXPECT_THAT(Sh(from_six), HasSubstr("250 Accepted"));
+}
+
+TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
+  AddDomain("moved.example");
+  AddBox("ann@moved.example", "aliases=info");
+  EXPECT_TRUE(Fails("feature.suspend elid=email", "in use"));
+  Software("-exim");
+  Software("+exim");
+  EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", "moved"));
+}
+
+}  // namespace mailkit

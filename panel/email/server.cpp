@@ -1,0 +1,290 @@
+// In which order the servers are told of a change, and how they are put right when it was cut short.
+#include <email/backend.h>
+#include <email/private.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/fileoperations.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_email {
+namespace {
+
+using email::GetEmailName;
+using email::Mta;
+using email::Pop3;
+using email::PwdInterface;
+using tvo_db::GetCache;
+
+const std::string WrittenFor = "email.mta";  // the property with the mail server whose files agree with the rows
+
+void Note(const Domain& domain, const StringMap& facts = {}) {
+  tvo_api::NoteUnfinished("emaildomain", domain->Name, facts);
+}
+
+void Note(const Box& box, const StringMap& facts = {}) {
+  tvo_api::NoteUnfinished("email", GetEmailName(box), facts);
+}
+
+/// Facts by which a folder goes when its row isn't there.
+StringMap Doomed(const Domain& domain, const std::string& folder) {
+  return {{"owner", domain->User.AsString()}, {"folder", folder}};
+}
+
+// What a user has put in the way must not keep his boxes, or himself, from being deleted.
+void RemoveFolder(const UserCursor& owner, const std::string& path) {
+  std::pair<axo_file::safe::Folder, std::string> place;
+  try {
+    place = safe_file::SplitAbsPath(owner, path);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The mail in '%s' is left alone: %s", path.c_str(), error.what());
+  }
+  if (place.first) new axo_job::safe::RemoveFile(place.first, place.second);
+}
+
+void RemoveDoomed(StringMap& facts) {
+  const auto owner = GetCache()->Get<tvo_db::User>();
+  if (!facts["folder"].empty() && owner->Find(facts["owner"])) RemoveFolder(owner, facts["folder"]);
+}
+
+// No server has a mark for a suspended box that stops its log-in: the box has no line then.
+bool MayLogIn(const Box& box) {
+  return box->Active && email::GetDomain(box->Domain)->Active;
+}
+
+void OpenLogin(const Box& box) {
+  Pop3()->Create(box);
+  if (PwdInterface()) PwdInterface()->Create(GetEmailName(box), box->Passwd);
+}
+
+void CloseLogin(const Box& box) {
+  Pop3()->Delete(box);
+  if (PwdInterface()) PwdInterface()->Delete(GetEmailName(box));
+}
+
+email::Responder ResponderOf(const Box& box) {
+  const auto responder = GetCache()->Get<tvo_db::EmailResponderTable>();
+  responder->Find(box->Id.AsString());
+  return responder;
+}
+
+void RemoveLines(const Box& box) {
+  Mta()->DeleteEmail(box);
+  CloseLogin(box);
+  WriteAnswer(GetEmailName(box), nullptr);
+}
+
+// Whatever the mail server has of them is replaced.
+
+void RewriteDomain(const Domain& domain) {
+  Mta()->DeleteDomain(domain);
+  Mta()->CreateDomain(domain);
+  if (!domain->Active) Mta()->SuspendDomain(domain);
+}
+
+void RewriteAddresses(const Box& box) {
+  const StringVector aliases = email::GetAliases(box), forwards = email::GetForwards(box);
+  Mta()->DeleteEmail(box);  // takes those rows along
+  Mta()->CreateEmail(box);
+  email::StoreAliases(box, aliases);
+  email::StoreForwards(box, forwards);
+  Mta()->SetAliases(box, {});
+  if (!box->Active) Mta()->SuspendEmail(box);
+}
+
+void RewriteLogin(const Box& box) {
+  MayLogIn(box) ? OpenLogin(box) : CloseLogin(box);
+}
+
+void RepairDomain(const std::string& name, StringMap facts) {
+  email::Lock();
+  const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+  if (domain->Name.Lookup(name)) {
+    RewriteDomain(domain);
+    if (facts.contains("logins"))
+      for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) RewriteLogin(walk.box());
+  } else {
+    domain->New();  // never stored
+    domain->Name = name;
+    Mta()->DeleteDomain(domain);
+    RemoveDoomed(facts);
+  }
+  Mta()->Flush();
+}
+
+// The servers know a box only by its row, and look its domain up. So both stand in for a moment.
+void RemoveStrayLines(const std::string& address, const Box& box, const Domain& domain) {
+  const auto nobody = GetCache()->Get<tvo_db::User>();
+  if (domain->Eof()) {
+    nobody->New();
+    nobody->Name = "mail repair";
+    nobody->Post();
+    domain->New();
+    domain->Name = str::CRGetWord(address, '@');
+    domain->User = nobody->Id;
+    domain->Post();
+  }
+  box->New();
+  box->Name = str::CGetWord(address, '@');
+  box->Domain = domain->Id;
+  box->Post();
+  RemoveLines(box);
+  box->Delete();
+  if (nobody->Eof()) return;
+  domain->Delete();
+  nobody->Delete();
+}
+
+void RepairBox(const std::string& address, StringMap facts) {
+  email::Lock();
+  const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+  const auto box = GetCache()->Get<tvo_db::EmailTable>();
+  if (email::FindByEmailName(address, box, domain)) {
+    RewriteAddresses(box);
+    RewriteLogin(box);
+    WriteAnswer(address, ResponderOf(box));
+  } else {
+    RemoveStrayLines(address, box, domain);
+    RemoveDoomed(facts);
+  }
+  Mta()->Flush();
+}
+
+void MoveIn() {
+  AXO_LOG(logger, INFO, "All mail domains and boxes are written for '%s'", axo_cf::GetParam("MTA").c_str());
+  for (const std::string& id : Column("SELECT id FROM emaildomain ORDER BY id")) {
+    const Domain domain = email::GetDomain(static_cast<int>(str::Int(id)));
+    RewriteDomain(domain);
+    for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) RewriteAddresses(walk.box());
+  }
+  for (const std::string& entry : Column("SELECT name FROM email_whitelist UNION SELECT name FROM email_blacklist"))
+    WriteSender(entry);
+  Mta()->Flush();
+}
+
+struct ActionMoveIn : tvo_api::Action {
+  ActionMoveIn() : Action("email.movein", axo_access::AccessAdmin) {}
+  void Execute(Session& ses) const override {
+    BeginChange();
+    ses.Ok();
+  }
+};
+
+TVO_MODULE(email_movein, "email axo:services") {
+  const std::string mta = axo_cf::GetParam("MTA");
+  if (tvo_db::GetProp(WrittenFor) == mta) return;
+  const bool empty =
+      Column("SELECT id FROM emaildomain UNION SELECT id FROM email_whitelist UNION SELECT id FROM email_blacklist")
+          .empty();
+  if (mta.empty() || empty) {
+    tvo_db::SetProp(WrittenFor, mta);
+  } else if (tvo_api::HasAction("email.movein")) {
+    axo_task::LongTask task("sbin/axoctl", "email.movein", "email");
+    task.SetParams({"-m", "panvera", "email.movein"}).Start(axo_task::AtCommit | axo_task::Reenter);
+  }
+}
+
+}  // namespace
+
+void BeginChange() {
+  email::Lock();
+  const std::string mta = axo_cf::GetParam("MTA");
+  const auto written = GetCache()->Get<tvo_db::Props>();
+  if (written->FindForUpdate(WrittenFor) && written->Value == mta) return;
+  MoveIn();
+  tvo_db::SetProp(WrittenFor, mta);
+}
+
+std::string DomainFolder(const Domain& domain) {
+  return axo_file::ConcatPath(GetOwner(domain)->Home, axo_cf::GetPath("MailHomeDir"), domain->Name);
+}
+
+void AddDomain(const Domain& domain) {
+  Note(domain);
+  Mta()->CreateDomain(domain);
+  if (!domain->Active) Mta()->SuspendDomain(domain);
+}
+
+void ChangeDomain(const Domain& domain) {
+  Note(domain);
+  Mta()->UpdateDomain(domain);
+  Pop3()->OnUpdateDomain(domain);
+}
+
+void SwitchDomain(const Domain& domain) {
+  Note(domain, {{"logins", "on"}});
+  domain->Active ? Mta()->ResumeDomain(domain) : Mta()->SuspendDomain(domain);
+  for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
+    if (walk.box()->Active) RewriteLogin(walk.box());
+}
+
+void RemoveDomain(const Domain& domain) {
+  const std::string folder = DomainFolder(domain);
+  Note(domain, Doomed(domain, folder));
+  Mta()->DeleteDomain(domain);
+  Pop3()->OnDeleteDomain(domain);
+  RemoveFolder(GetOwner(domain), folder);
+}
+
+void AddBox(const Box& box) {
+  Note(box, axo_file::Exists(box->Path) ? StringMap() : Doomed(email::GetDomain(box->Domain), box->Path));
+  Mta()->CreateEmail(box);
+  if (MayLogIn(box)) OpenLogin(box);
+  Mta()->SetAliases(box, {});
+}
+
+void ChangeBox(const Box& box, const BoxChange& change) {
+  Note(box);
+  Mta()->UpdateEmail(box);
+  if (MayLogIn(box)) {
+    if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
+    if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
+  }
+  Mta()->SetAliases(box, change.dropped_aliases);  // last: UpdateEmail may have wiped forwards and responder
+}
+
+void SwitchBox(const Box& box) {
+  Note(box);
+  box->Active ? Mta()->ResumeEmail(box) : Mta()->SuspendEmail(box);
+  RewriteLogin(box);
+}
+
+void RemoveBox(const Box& box) {
+  const Domain domain = email::GetDomain(box->Domain);
+  // Else the next box of that name would inherit the mail. A path that was given by hand may hold other things too.
+  const bool own_folder = box->Path.AsString().ends_with("/" + domain->Name + "/" + box->Name);
+  Note(box, own_folder ? Doomed(domain, box->Path) : StringMap());
+  RemoveLines(box);
+  if (own_folder) RemoveFolder(GetOwner(domain), box->Path);
+}
+
+void ChangeResponder(const email::Responder& responder) {
+  const Box box = email::GetBox(responder->Email);
+  Note(box);
+  WriteAnswer(GetEmailName(box), responder);
+  Mta()->SetResponder(responder);
+}
+
+void WriteSender(const std::string& entry) {
+  tvo_api::NoteUnfinished("emailsender", entry);
+  Mta()->DeleteFromWhitelist(entry);
+  Mta()->DeleteFromBlacklist(entry);
+  if (GetCache()->Get<tvo_db::EmailWhitelist>()->Name.Lookup(entry)) Mta()->AddToWhitelist(entry);
+  if (GetCache()->Get<tvo_db::EmailBlacklist>()->Name.Lookup(entry)) Mta()->AddToBlacklist(entry);
+}
+
+void MakeRepairs() {
+  tvo_api::OnUnfinished("emaildomain", RepairDomain);
+  tvo_api::OnUnfinished("email", RepairBox);
+  tvo_api::OnUnfinished("emailsender", [](const std::string& entry, StringMap) {
+    email::Lock();
+    WriteSender(entry);
+    Mta()->Flush();
+  });
+  new ActionMoveIn;
+}
+
+}  // namespace tvopriv_email

@@ -1,0 +1,133 @@
+// What the module checks and keeps by itself, whatever the server.
+#include <kit/browser.h>
+
+#include "mailkit.h"
+
+const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+
+namespace mailkit {
+
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(MailTest, NoValueBecomesACommandAFileOrASecondLine) {
+  AddDomain("check.example");
+  AddBox("taken@check.example", "aliases=alias");
+  const std::string tables = LinesWith("example");
+  const std::string box = "email.edit sok=ok domainname=check.example passwd=secret su=ann ";
+  const std::string domain = "emaildomain.edit sok=ok su=ann ";
+  const struct {
+    std::string request, words;
+  } cases[] = {
+      {box + "'name=a`id`'", "not valid"},
+      {box + "name=-x", "not valid"},
+      {box + "name=../x", "not valid"},
+      {box + "name=x@other.example", "not valid"},
+      {box + "name=TAKEN", "is taken"},
+      {box + "name=alias", "is taken"},
+      {box + "name=x aliases=taken", "is taken"},
+      {box + "name=x aliases=x", "is taken"},
+      {box + "name=x aliases=a:b", "not valid"},
+      {box + "name=x 'forward=|id@x.example'", "mail address"},
+      {box + "name=x forward=/etc/passwd", "mail address"},
+      {box + "name=x forward=:include:/etc/shadow@x.example", "mail address"},
+      {box + "name=x forward=x@check.example", "itself"},
+      {box + "name=x dontsave=on", "would be lost"},
+      {box + "name=x confirm=other", "differ"},
+      {"email.edit sok=ok domainname=check.example name=x", "fill this in"},
+      {"email.edit sok=ok elid=taken@check.example 'passwd=a\nb'", "one line"},
+      {"email.responder sok=ok elid=taken@check.example 'arsubj=a\nBcc: x@y.example'", "one short line"},
+      {domain + "name=CHECK.example", "already"},
+      {domain + "name=0/25.2.0.192.in-addr.arpa", "enter a domain"},
+      {domain + "name=server.example", "server itself"},
+      {domain + "name=x.example ipsrc=203.0.113.1", "this server's addresses"},
+      {domain + "name=x.example defaction=redir_email 'redirval=|id'", "mail address"},
+      {domain + "name=x.example defaction=redir_domain redirval=x.example", "another domain"},
+      {"blacklist.edit sok=ok 'name=${run{id}}'", "IP address"},
+  };
+  for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));
+  EXPECT_EQ(LinesWith("example"), tables);
+}
+
+TEST_F(MailTest, AUserReachesOnlyHisOwn) {
+  AddDomain("anns.example");
+  AddBox("ann@anns.example");
+  Must("emaildomain.edit sok=ok name=bobs.example owner=ann su=bob");
+  AddBox("bob@bobs.example", "su=bob");
+  EXPECT_THAT(Must("emaildomain.edit elid=bobs.example"), HasSubstr("owner: bob"));
+  EXPECT_THAT(Must("emaildomain su=bob") + Must("email su=bob") + Must("email.edit su=bob"), Not(HasSubstr("anns")));
+  for (const std::string request :
+       {"emaildomain.edit elid=anns.example", "emaildomain.delete 'elid=bobs.example, anns.example'",
+        "emaildomain.suspend elid=anns.example", "emaildomain.getsize elids=anns.example", "email elid=anns.example",
+        "email.edit sok=ok name=x passwd=secret plid=anns.example", "email.edit elid=ann plid=anns.example",
+        "email.edit sok=ok elid=ann@anns.example passwd=stolen", "email.delete elid=ann@anns.example",
+        "email.responder sok=ok elid=ann@anns.example arenable=on"})
+    EXPECT_TRUE(Fails(request + " su=bob", "There is no mail"));
+  EXPECT_TRUE(Fails("whitelist su=bob", "may not"));
+
+  Must("emaildomain.delete elid=bobs.example just_clear_db=on su=bob");
+  EXPECT_EQ(LinesWith("bobs.example"), "");
+}
+
+TEST_F(MailTest, LimitsHold) {
+  AddUser("dan", "limit_emaildomains=1 limit_emails=1 limit_email_quota=10");
+  AddDomain("dan.example", "", "dan");
+  EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=more.example su=dan", "2 mail domains"));
+  AddBox("one@dan.example");
+  EXPECT_THAT(Must("email.edit elid=one@dan.example"), HasSubstr("maxsize: 10\n"));
+  EXPECT_TRUE(Fails("email.edit sok=ok elid=one@dan.example maxsize=11", "11 MiB"));
+  EXPECT_TRUE(Fails("email.edit sok=ok name=two plid=dan.example passwd=secret", "2 mailboxes"));
+}
+
+TEST_F(MailTest, APasswordTravelsAsItsHash) {
+  AddDomain("hash.example");
+  AddBox("old@hash.example");
+  EXPECT_THAT(Must("email.edit elid=old@hash.example needhash=on su=ann"), Not(HasSubstr("passwd: ")));
+  const std::string hash =
+      Sh("sbin/axoctl -m panvera email.edit elid=old@hash.example needhash=on | sed -n 's/^passwd: //p' | tr -d '\\n'");
+  EXPECT_THAT(hash, testing::StartsWith("{SHA512-CRYPT}$6$"));
+  Must("email.edit sok=ok name=copy plid=hash.example disablepasswordcheck=on 'passwd=" + hash + "'");
+  Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
+  EXPECT_TRUE(Soon(Inbox("copy@hash.example")));
+  EXPECT_TRUE(Soon(Curl("typed@hash.example", "imap://198.51.100.1/", "{PLAIN}typed")));
+  EXPECT_EQ(InPanel("grep -rl " + std::string(Password) + " etc var /etc/dovecot").text, "");
+}
+
+TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
+  Sh(R"(cd /etc/dovecot/certs; ln -s /nowhere ../ssl/gone.key
+    block() { printf 'local_name %s {\n\tssl_cert = </etc/dovecot/private/dovecot.pem\n\tssl_key = <%s\n}\n' $1 $2 >$1.conf; }
+    block good /etc/dovecot/private/dovecot.key; block gone /etc/dovecot/ssl/gone.key)");
+  Must("dovecot.certs.check");
+  EXPECT_EQ(Sh("doveconf -n >/dev/null && ls /etc/dovecot/certs"), "good.conf\n");
+}
+
+TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
+  AddUser("eve", "limit_emaildomains= limit_emails=");
+  testkit::Browser browser(system());
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  browser.Open(panel);
+  browser.Type("[name=username]", "eve");
+  browser.Type("[name=password]", "eve-secret");
+  browser.Press("form.sheet button.main");
+  browser.Open(panel + "?func=emaildomain.edit");
+  browser.Type("[name=name]", "bücher.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("tbody a"), "bücher.example");
+  browser.Open(panel + "?func=email.edit");
+  browser.Type("[name=name]", "eve");
+  browser.Type("[name=passwd]", Password);
+  browser.Type("[name=aliases]", "info");
+  browser.Press("form.sheet button.main");
+  browser.Press("tbody a");
+  browser.Type("[name=maxsize]", "20");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("0 / 20"));
+  EXPECT_TRUE(Arrives("info@xn--bcher-kva.example", "eve@xn--bcher-kva.example", "hello"));
+  browser.Tick("tbody [name=elid]");
+  browser.Press(".do-delete");
+  EXPECT_EQ(Must("email su=eve"), "");
+}
+
+}  // namespace mailkit

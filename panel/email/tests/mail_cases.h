@@ -1,0 +1,226 @@
+#pragma once
+#include "mailkit.h"
+
+// What every mail server has to do. A test program includes this and names its server; see mailkit.h.
+namespace mailkit {
+
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(MailTest, AMessageFromOutsideIsFetchedOverImapAndPop3) {
+  AddDomain("first.example");
+  AddBox("ann@first.example");
+  EXPECT_TRUE(Arrives("ann@first.example", "ann@first.example", "hello"));
+  EXPECT_TRUE(Soon(Curl("ann@first.example", "pop3://198.51.100.1/1"), "Subject: hello"));
+  EXPECT_EQ(Sh("find ~ann/email/first.example/ann/.maildir/cur -type f -printf %u"), "ann");
+  EXPECT_TRUE(Soon(LockedOut("ann@first.example", "wrong")));
+  EXPECT_TRUE(Soon(LockedOut("ann", "ann-secret"))) << "an account of the server is no box";
+  EXPECT_EQ(Complaints(), "");
+}
+
+TEST_F(MailTest, MailGoesWhereTheFormsSay) {
+  AddDomain("ways.example");
+  AddDomain("other.example", "", "bob");
+  AddDomain("all.example", "defaction=redir_email redirval=bob@other.example");
+  AddDomain("twin.example", "defaction=redir_domain redirval=ways.example");
+  AddDomain("void.example", "defaction=ignore");
+  AddBox("bob@other.example");
+  AddBox("own@all.example");
+  AddBox("ann@ways.example", "'aliases=info Sales'");
+  AddBox("ann+x@ways.example");
+  AddBox("both@ways.example", "forward=bob@other.example");
+  AddBox("away@ways.example", "forward=bob@other.example dontsave=on aliases=gone");
+  const struct {
+    const char *to, *box;
+  } ways[] = {{"away@ways.example", "bob@other.example"},   {"gone@ways.example", "bob@other.example"},
+              {"info@ways.example", "ann@ways.example"},    {"SALES@Ways.example", "ann@ways.example"},
+              {"ann+x@ways.example", "ann+x@ways.example"}, {"both@ways.example", "both@ways.example"},
+              {"both@ways.example", "bob@other.example"},   {"anyone@all.example", "bob@other.example"},
+              {"own@all.example", "own@all.example"},       {"ann@twin.example", "ann@ways.example"}};
+  int number = 100;
+  for (const auto& way : ways) EXPECT_TRUE(Arrives(way.to, way.box, "way" + std::to_string(++number))) << way.to;
+  EXPECT_EQ(Sh(Inbox("away@ways.example")), "");
+  EXPECT_TRUE(Sent("anyone@void.example", "lost"));
+  EXPECT_TRUE(Soon(Refusal("nobody@ways.example")));
+
+  // What isn't sent stays.
+  Must("email.edit sok=ok elid=ann@ways.example aliases=sales");
+  Must("email.edit sok=ok elid=both@ways.example maxsize=50");
+  Must("emaildomain.edit sok=ok elid=all.example defaction=error");
+  for (const char* gone : {"info@ways.example", "anyone@all.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
+  EXPECT_TRUE(Arrives("sales@ways.example", "ann@ways.example", "kept"));
+  EXPECT_TRUE(Arrives("both@ways.example", "bob@other.example", "still"));
+}
+
+TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
+  AddDomain("holiday.example");
+  for (const char* name : {"away", "one", "two"}) AddBox(std::string(name) + "@holiday.example");
+  Must("email.responder sok=ok elid=away@holiday.example arenable=on arsubj=Away 'arbody=Back in May'");
+  Must("email.edit sok=ok elid=away@holiday.example note=keeps-answering");
+  ASSERT_TRUE(Arrives("two@holiday.example", "two@holiday.example", "ready"));
+  ASSERT_TRUE(Sent("away@holiday.example", "list", "--from two@holiday.example --h-Precedence bulk"));
+  for (const char* subject : {"first", "second"}) {
+    ASSERT_TRUE(Sent("away@holiday.example", subject, "--from one@holiday.example"));
+    EXPECT_TRUE(Holds("away@holiday.example", std::string("Subject: ") + subject));
+  }
+  EXPECT_TRUE(Holds("one@holiday.example", "QmFjayBpbiBNYXkNCg=="));
+  EXPECT_TRUE(Holds("one@holiday.example", "From: away@holiday.example"));
+  EXPECT_EQ(Sh(Inbox("one@holiday.example") + " | grep -c Auto-Submitted"), "1\n");
+  EXPECT_THAT(Sh(Inbox("two@holiday.example")), Not(HasSubstr("Auto-Submitted")));
+
+  Must("email.responder sok=ok elid=away@holiday.example arenable=off");
+  EXPECT_EQ(LinesWith("'responder away@holiday'"), "");
+}
+
+TEST_F(MailTest, WhatIsSuspendedIsRefusedAndLockedUntilItIsResumed) {
+  AddUser("cid", "limit_emaildomains= limit_emails=");
+  AddDomain("rest.example", "", "cid");
+  AddDomain("shut.example", "", "cid");
+  AddBox("box@rest.example", "aliases=alias");
+  AddBox("shut@rest.example");
+  Must("email.suspend elid=shut@rest.example");
+  Must("emaildomain.suspend elid=shut.example");
+  ASSERT_TRUE(Arrives("box@rest.example", "box@rest.example", "before"));
+
+  const struct {
+    std::string list, element;
+  } cases[] = {{"email", "box@rest.example"}, {"emaildomain", "rest.example"}, {"user", "cid"}};
+  for (const auto& [list, element] : cases) {
+    SCOPED_TRACE(list);
+    Must(list + ".suspend elid=" + element);
+    Must("email.edit sok=ok elid=box@rest.example maxsize=9 passwd=" + std::string(Password));
+    Must("recache.email");
+    EXPECT_TRUE(Soon(Refusal("box@rest.example")));
+    EXPECT_TRUE(Soon(LockedOut("box@rest.example")));
+    Must(list + ".resume elid=" + element);
+    EXPECT_TRUE(Arrives("alias@rest.example", "box@rest.example", "after-" + list));
+  }
+  EXPECT_TRUE(Holds("box@rest.example", "Subject: before"));
+  EXPECT_TRUE(Soon(Refusal("shut@rest.example")));
+  EXPECT_TRUE(Soon(LockedOut("shut@rest.example")));
+  EXPECT_THAT(Must("emaildomain.edit elid=shut.example"), HasSubstr("active: off"));
+
+  Must("user.delete elid=cid");
+  EXPECT_EQ(LinesWith("rest.example") + LinesWith("shut.example"), "");
+}
+
+TEST_F(MailTest, AFullBoxSaysSo) {
+  AddDomain("full.example");
+  AddBox("small@full.example", "maxsize=2");
+  AddBox("sender@full.example");
+  ASSERT_TRUE(Arrives("sender@full.example", "sender@full.example", "ready"));
+  Sh("head -c 1200000 /dev/urandom | base64 >/tmp/large");
+  const std::string large = "--from sender@full.example --body @/tmp/large";
+  ASSERT_TRUE(Sent("small@full.example", "fits", large));
+  ASSERT_TRUE(Soon(Inbox("small@full.example") + " | grep Subject:", "fits"));
+  ASSERT_TRUE(Sent("small@full.example", "too-much", large));
+  EXPECT_TRUE(Soon(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
+  Must("recache.email.used");
+  EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
+}
+
+TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
+  AddDomain("out.example");
+  AddBox("ann@out.example");
+  Must("whitelist.edit sok=ok name=" + std::string(Client));
+  Must("whitelist.edit sok=ok name=outside.example");
+  const std::string far = "far@elsewhere.example", rcpt = " --quit-after RCPT";
+  EXPECT_TRUE(Sent(far, "relayed", LoggedIn("ann@out.example") + rcpt));
+  for (const std::string options : {"", "--from ann@out.example"})
+    EXPECT_NE(InPanel(Swaks(far, "relayed", options + rcpt)).code, 0) << options;
+  EXPECT_NE(InPanel(Swaks(far, "relayed", LoggedIn("ann@out.example", "wrong") + rcpt)).code, 0);
+  EXPECT_THAT(InPanel(Swaks(far, "clear", "--quit-after EHLO")).text, Not(HasSubstr("PLAIN"))) << "only under TLS";
+  EXPECT_TRUE(Soon(Refusal("nobody@out.example")));
+  Must("whitelist.delete 'elid=outside.example, " + std::string(Client) + "'");
+}
+
+TEST_F(MailTest, TheBlackListRefusesItsSenders) {
+  AddDomain("lists.example");
+  AddBox("ann@lists.example");
+  for (const std::string entry : {Client, Stranger, "outside.example"}) {
+    SCOPED_TRACE(entry);
+    Must("blacklist.edit sok=ok name=" + entry);
+    EXPECT_TRUE(Soon(Refusal("ann@lists.example")));
+    Must("whitelist.edit sok=ok name=" + entry);
+    Must("recache.email");
+    EXPECT_THAT(Must("whitelist"), HasSubstr(entry));
+    EXPECT_THAT(Must("blacklist"), Not(HasSubstr(entry)));
+    EXPECT_TRUE(Sent("ann@lists.example", "welcome", "--quit-after RCPT"));
+    Must("whitelist.delete elid=" + entry);
+  }
+}
+
+TEST_F(MailTest, ChangingABoxCutsNobodysSession) {
+  AddDomain("open.example");
+  AddBox("reader@open.example");
+  AddBox("other@open.example");
+  ASSERT_TRUE(Soon(Inbox("reader@open.example")));
+  Sh("(echo 'a LOGIN reader@open.example " + std::string(Password) +
+     "'; timeout 90 sh -c 'until [ -e /tmp/go ]; do sleep 0.1; done'; echo 'b SELECT INBOX'; echo 'c LOGOUT') 2>&1 | "
+     "timeout 100 openssl s_client -quiet -crlf -connect 127.0.0.1:993 >/tmp/session 2>&1 & true");
+  ASSERT_TRUE(Soon("cat /tmp/session", "a OK"));
+  Sh("pgrep -x -P $(cat /run/dovecot/master.pid) config >/tmp/config.pid");
+  Must("email.edit sok=ok elid=other@open.example passwd=new-secret");
+  ASSERT_TRUE(Soon("pgrep -x -P $(cat /run/dovecot/master.pid) config | grep -vxFf /tmp/config.pid || { " +
+                   Curl("other@open.example", "imap://198.51.100.1/", "new-secret") + "; false; }"));
+  EXPECT_TRUE(Soon(LockedOut("other@open.example")));
+  Sh("touch /tmp/go");
+  EXPECT_TRUE(Soon("cat /tmp/session", "b OK"));
+}
+
+TEST_F(MailTest, NothingIsLeftOfWhatIsDeletedOrHasFailed) {
+  AddDomain("left.example");
+  AddBox("old@left.example", "aliases=former forward=x@elsewhere.example");
+  Must("email.responder sok=ok elid=old@left.example arenable=on");
+  Sh("touch ~ann/email/left.example/old/.maildir/new/letter");
+  Must("email.delete elid=old@left.example");
+  EXPECT_EQ(LinesWith("-e old@left -e old+left -e former"), "");
+  EXPECT_EQ(Sh("find ~ann/email/left.example /var/lib/panvera-responder/answers/left.example -mindepth 1"), "");
+
+  // The folder can't be made, and by then the lines are written.
+  Sh("ln -s /etc ~ann/email/left.example/trap");
+  EXPECT_NE(Call("email.edit sok=ok name=trap domainname=left.example passwd=secret aliases=snare").code, 0);
+  EXPECT_EQ(LinesWith("-e trap@ -e snare@"), "");
+  EXPECT_THAT(Must("email elid=left.example"), Not(HasSubstr("trap")));
+  EXPECT_TRUE(Soon(Refusal("trap@left.example")));
+
+  AddBox("last@left.example");
+  Must("emaildomain.delete elid=left.example");
+  EXPECT_EQ(LinesWith("left.example"), "");
+  Sh("test ! -e ~ann/email/left.example && test -e /etc/passwd");
+}
+
+TEST_F(MailTest, ChangesThatWereCutShortArePutRightAtTheNextStart) {
+  AddDomain("cut.example");
+  AddBox("whole@cut.example", "aliases=alias");
+  AddBox("half@cut.example", "aliases=halves");
+  AddDomain("never.example");
+  AddBox("half@never.example");
+  // As after a kill: lines without rows, and rows that say something else than the lines.
+  Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"PRAGMA foreign_keys=ON; DELETE FROM email WHERE name='half'; "
+     "DELETE FROM emaildomain WHERE name='never.example'; "
+     "UPDATE email_alias SET name='renamed' WHERE email=(SELECT id FROM email WHERE name='whole')\"");
+  Sh("sed -i /^whole@/d /etc/dovecot/dovecot.passwd; pid=$(cat var/panvera.pid); kill $pid; tail --pid=$pid -f "
+     "/dev/null; "
+     "mkdir -p var/unfinished; printf '%s\\n' 'email whole@cut.example' 'email half@cut.example' "
+     "'emaildomain never.example' 'email half@never.example' >var/unfinished/1");
+  Restart();
+  EXPECT_EQ(LinesWith("-e half@ -e halves@ -e never.example -e alias@cut"), "");
+  EXPECT_TRUE(Arrives("renamed@cut.example", "whole@cut.example", "mended"));
+  EXPECT_THAT(Must("emaildomain") + Must("user"), Not(testing::ContainsRegex("never|repair")));
+}
+
+TEST_F(MailTest, ReadingTheFilesBackChangesNothing) {
+  AddDomain("same.example", "defaction=redir_domain redirval=elsewhere.example");
+  AddBox("plain@same.example");
+  AddBox("busy@same.example", "'aliases=one two' 'forward=a@elsewhere.example b@elsewhere.example' dontsave=on");
+  Must("email.responder sok=ok elid=busy@same.example arenable=on");
+  const auto rows = [] {
+    return Must("emaildomain") + Must("email elid=same.example") + Must("email.edit elid=busy@same.example");
+  };
+  const std::string before = rows();
+  for (const char* pass : {"recache.email", "recache.email.alias"}) Must(pass);
+  EXPECT_EQ(rows(), before);
+}
+
+}  // namespace mailkit
