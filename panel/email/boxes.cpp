@@ -6,7 +6,6 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
-#include <tvoapi/filter.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -158,17 +157,10 @@ class ActionBoxes : public tvo_api::ExtListAction {
   void Resume(Session& ses, const std::string& elid) const override { Switch(VisibleBox(ses, elid), true); }
 
  private:
-  struct Filter : tvo_api::DbFilterAction {
-    using DbFilterAction::DbFilterAction;
-    void FormTune(Session& ses) const override {
-      if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", false);
-    }
-  };
-
   static void GetDefaults(Session& ses);
   static void Switch(const Box& box, bool active);
 
-  Filter filter_;
+  OwnerFilter filter_;
 };
 
 void ActionBoxes::List(Session& ses) const {
@@ -230,7 +222,7 @@ void ActionBoxes::Get(Session& ses, const std::string& elid) const {
   ses.NodeProp("key", domain->Name);
   for (const char* field : {"name", "domainname"}) LockField(ses, field);
   ses.NewNode("elid", elid);
-  ses.NewNode("address", elid);
+  ses.NewNode("address", box->Name + "@" + domain->FieldByName("name_idn")->AsString());
   ses.NewNode("domainname", domain->Name);
   for (const char* field : {"name", "dontsave", "note", "active"})
     ses.NewNode(field, box->FieldByName(field)->AsString());

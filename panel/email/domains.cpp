@@ -7,7 +7,6 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
-#include <tvoapi/filter.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/network.h>
@@ -175,13 +174,6 @@ class ActionDomains : public tvo_api::ExtListAction {
   void Resume(Session& ses, const std::string& elid) const override { Switch(ses, elid, true); }
 
  private:
-  struct Filter : tvo_api::DbFilterAction {
-    using DbFilterAction::DbFilterAction;
-    void FormTune(Session& ses) const override {
-      if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", false);
-    }
-  };
-
   struct HappyFilter : tvo_api::HappyFilterAction {
     using HappyFilterAction::HappyFilterAction;
     UserCursor GetOwnerByElid(Session& ses, const std::string& elid) const override {
@@ -192,7 +184,7 @@ class ActionDomains : public tvo_api::ExtListAction {
   static void TuneForm(Session& ses);
   static void Switch(Session& ses, const std::string& name, bool active);
 
-  Filter filter_;
+  OwnerFilter filter_;
   HappyFilter happy_;
   ActionGetSize size_;
 };

@@ -1,7 +1,7 @@
 #pragma once
 #include <email/email.h>
 #include <libaxo/axolog.h>
-#include <tvoapi/action.h>
+#include <tvoapi/filter.h>
 
 #include <functional>
 #include <map>
@@ -43,6 +43,12 @@ Box VisibleBox(const Session& ses, const std::string& address);
 std::string Sent(const Session& ses, const std::string& field, const std::string& stored);
 /// Whether the request wants only rows deleted, and may.
 bool OnlyRows(const Session& ses);
+
+/// A list's filter with the choice of an owner.
+struct OwnerFilter : tvo_api::DbFilterAction {
+  using DbFilterAction::DbFilterAction;
+  void FormTune(Session& ses) const override;
+};
 
 // Forms.
 void RemoveField(Session& ses, const std::string& name);

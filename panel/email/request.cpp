@@ -66,6 +66,10 @@ bool OnlyRows(const Session& ses) {
   return ses.auth.level() >= axo_access::Admin && ses.Has("just_clear_db") && ses.Param("just_clear_db") != "off";
 }
 
+void OwnerFilter::FormTune(Session& ses) const {
+  if (ses.auth.level() > axo_access::User) tvo_api::GetUsersSelectForFilter(ses, "owner", false);
+}
+
 void RemoveField(Session& ses, const std::string& name) {
   ses.xml.RemoveNodes("/doc/metadata/form//field[@name='" + name + "']");
 }

@@ -65,6 +65,9 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
     EXPECT_TRUE(Fails(request + " su=bob", "There is no mail"));
   EXPECT_TRUE(Fails("whitelist su=bob", "may not"));
 
+  Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
+  EXPECT_EQ(Must("emaildomain.getsize elids=anns.example"), "whole_size: 3000\nowner_size: 0\n");
+
   Must("emaildomain.delete elid=bobs.example just_clear_db=on su=bob");
   EXPECT_EQ(LinesWith("bobs.example"), "");
 }
@@ -125,6 +128,12 @@ TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("0 / 20"));
   EXPECT_TRUE(Arrives("info@xn--bcher-kva.example", "eve@xn--bcher-kva.example", "hello"));
+  for (const std::string list : {"emaildomain", "email"}) {
+    browser.Open(panel + "?func=" + list + ".filter");
+    browser.Type("[name=name]", "e");
+    browser.Press("form.sheet button.main");
+    EXPECT_THAT(browser.Text("tbody"), HasSubstr("bücher.example")) << list;
+  }
   browser.Tick("tbody [name=elid]");
   browser.Press(".do-delete");
   EXPECT_EQ(Must("email su=eve"), "");

@@ -30,6 +30,12 @@ TEST_F(MailTest, EditsByHandAreReadBack) {
   EXPECT_EQ(Sh("tail -n 2 /etc/exim4/passwd"), "# by hand\nstray@nowhere.example:1:1:0:/:no\n");
 }
 
+TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
+  AddDomain("bin.example", "defaction=ignore");
+  ASSERT_TRUE(Sent("anyone@bin.example", "lost"));
+  EXPECT_TRUE(Soon("! exim4 -bp | grep bin.example"));
+}
+
 TEST_F(MailTest, MissingTablesDeleteNoRows) {
   AddDomain("safe.example");
   AddBox("ann@safe.example", "aliases=kept");
