@@ -42,6 +42,9 @@ void OnUnfinished(const std::string& kind, Repair repair);
 /// For a module that reads the server's state into its rows at the start: the keys whose state isn't to be believed.
 StringSet AwaitingRepair(const std::string& kind);
 
+/// Whether the calling thread is in a repair. What keeps requests away from an object must let that through.
+bool IsRepairing();
+
 // The two steps of the start: before the first module is made, and when all of them stand.
 void EndUnfinishedJobs();
 void RepairUnfinished();

@@ -74,20 +74,22 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
     tvo_api::NoteUnfinished(Surplus, params.obj_elid, {{"queue", params.queue}});
     tvo_api::InternalCall(
         "sslcert.chown", {{"elid", params.obj_elid}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
-    tvo_api::InternalCall(ses, "sslcert.delete", StringMap{{"elid", axo_session::AppendElid("", params.obj_elid)}});
+    Delete(ses, params.obj_elid);
     return Done();
   }
 
-  PassResult OnRollback(Session&, const DatapassParams& params) const override {
+  PassResult OnRollback(Session& ses, const DatapassParams& params) const override {
     const auto [name, texts] = Original(params.obj_elid);
-    const auto list = sslcert::GetSslCertList()->GetUserCertList(params.new_owner);
-    axo_thread::SafeSection section(list->lock());
-    // One with another key is the new owner's own.
-    if (texts && list->Find(name) && list->GetCertParam().Text("ssl_key") == texts->key) list->Delete();
+    const auto copy = Read(params.new_owner, name);
+    // One with another key is the new owner's own. The deletion refuses a copy that he has begun to use.
+    if (texts && copy && copy->key == texts->key) Delete(ses, params.new_owner + sslcert::Separator + name);
     return Done();
   }
 
  private:
+  static void Delete(const Session& ses, const std::string& elid) {
+    tvo_api::InternalCall(ses, "sslcert.delete", StringMap{{"elid", axo_session::AppendElid("", elid)}});
+  }
   PassResult Done() const { return {GetDataType(), datapass::PassResultState::Done}; }
 };
 

@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/error.h>
+#include <tvoapi/unfinished.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/tables.h>
@@ -31,7 +32,7 @@ class EventProcessDatapass::EventPassTypeAction : public tvo_api::Event {
       : Event(func, func + ".datapass", After, ""), executor_(executor), flag_(flag) {}
 
   void BeforeExecute(Session& ses) const override {
-    if (ses.auth.ip() == EngineAddress) {
+    if (ses.auth.ip() == EngineAddress || tvo_api::IsRepairing()) {
       AXO_DEBUG(logger, "Skip checking 'in datapass' state because of it is called from datapass itself");
       return;
     }

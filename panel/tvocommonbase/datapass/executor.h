@@ -18,8 +18,9 @@ enum class SesCheckFlag { Always = 0, Submitted = 1 };
 /// ONE request runs OnCommit for all of them; if one fails, all that they did is taken back. When the transfer is given
 /// up, OnRollback is run for each object whose Process has succeeded, after CancelProcessing if that still runs.
 ///
-/// Meanwhile TYPE.edit and TYPE.delete refuse the object to all but the steps, which call them with their session:
-/// `InternalCall(ses, ...)`. Its row in the list TYPE has "datapass" = "on", and the new owner in "datapass_to".
+/// Meanwhile TYPE.edit and TYPE.delete refuse the object to all but repairs and the steps, which call them with their
+/// session: `InternalCall(ses, ...)`. Its row in the list TYPE has "datapass" = "on", and the new owner in
+/// "datapass_to".
 class EventProcessDatapass : public tvo_api::Event {
  public:
   struct DatapassParams {

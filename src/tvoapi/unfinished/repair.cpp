@@ -90,6 +90,8 @@ class Work {
 
 // ---- At the next start
 
+thread_local bool repairing = false;
+
 std::map<std::string, Repair>& Repairs() {
   static auto* const repairs = new std::map<std::string, Repair>;
   return *repairs;
@@ -182,6 +184,10 @@ StringSet AwaitingRepair(const std::string& kind) {
   return keys;
 }
 
+bool IsRepairing() {
+  return repairing;
+}
+
 void EndUnfinishedJobs() {
   auto files = unfinished::ReadLeftFiles();
   AwaitPrograms(files);
@@ -195,6 +201,7 @@ void RepairUnfinished() {
   auto files = unfinished::ReadLeftFiles();
   if (files.empty()) return;
   Commit();  // a repair that fails must not take the modules' own work with it
+  repairing = true;
   for (LeftFile& file : files) {
     std::vector<Note> left;
     for (const Note& note : file.notes)
@@ -202,6 +209,7 @@ void RepairUnfinished() {
     file.notes = std::move(left);
     StoreIfPossible(file);
   }
+  repairing = false;
 }
 
 }  // namespace tvo_api
