@@ -1,0 +1,210 @@
+#include <core/feature/catalog/in_use.h>
+#include <database/driver_tools.h>
+#include <fcntl.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <tvodb/tvodb.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <optional>
+
+namespace tvopriv_dbms {
+
+axo_log::Module logger("database", "panvera");
+
+namespace {
+
+using axo_proc::Execute;
+
+constexpr std::size_t Block = 256 * 1024;
+constexpr std::size_t MostToReport = 8 * 1024;
+
+/// Nothing when the server runs afterwards, else the reason.
+using Failure = std::optional<std::string>;
+
+Failure RestartContainer(const std::string& container) {
+  try {
+    tvo_api::InternalCall("docker.exec", StringMap{{"command", "restart"}, {"container", container}});
+    tvo_api::InternalCall("docker.check.restart", StringMap{{"container", container}});
+    return {};
+  } catch (const axo_err::Error& error) {
+    return error.what();
+  }
+}
+
+Failure Restart(const std::string& type, const std::string& container) {
+  if (!container.empty()) return RestartContainer(container);
+  // systemd refuses the sixth start in ten seconds, and leaves the server down.
+  if (axo_file::Exists("/run/systemd/system"))
+    Execute({"systemctl", "reset-failed", type + "*.service", type == "mysql" ? "mariadb.service" : type}, 0).Result();
+  Execute restart(GetValidCfPath(type + "_restart"), Execute::OutAndErr);
+  const std::string output = restart.Str();
+  return restart.Result() == 0 ? Failure() : output;
+}
+
+/// The request never ended, so its change is taken back.
+void RepairSetting(const std::string& type, const std::string& path, StringMap facts) {
+  if (!axo_file::Exists(path)) return;
+  axo_file::Write(path, facts["before"]);
+  if (const auto failure = Restart(type, facts["container"]))
+    throw axo_err::Error("dbms", "restart_settings", *failure);
+}
+
+StringVector LocalDatabases(const std::string& type) {
+  const auto names = Column(tvo_db::GetCache()->Query(
+      "SELECT a.name FROM db_assign a JOIN db_server s ON s.id = a.db_server WHERE s.type = " + tvo_db::Escape(type) +
+      " AND s.host IN ('localhost', '127.0.0.1', '::1', '127.0.0.1:3306', '127.0.0.1:5432')"));
+  return {names.begin(), names.end()};
+}
+
+std::string ReadAt(const ResHandle& file, std::int64_t offset, std::size_t size) {
+  std::string text(size, '\0');
+  const auto got = pread(file, text.data(), size, offset);
+  if (got < 0) throw axo_err::System("pread", errno);
+  text.resize(got);
+  return text;
+}
+
+void Feed(std::ostream& client, const ResHandle& dump, DumpFilter& filter) {
+  std::string text, out;
+  std::int64_t offset = 0;
+  for (bool last = false; !last && client;) {
+    const std::string more = ReadAt(dump, offset, Block);
+    offset += more.size();
+    last = more.empty();
+    text += more;
+    out.clear();
+    text.erase(0, filter.Pass(text, text.size() - (last ? 0 : std::min(text.size(), DumpFilter::Lookahead)), out));
+    client << out;
+  }
+}
+
+}  // namespace
+
+std::string GetValidCfPath(const std::string& name) {
+  const std::string path = axo_cf::GetPath(name);
+  if (path.empty()) throw axo_err::Error("dbms", "no_path", name);
+  return path;
+}
+
+StringVector SplitArguments(const std::string& line) {
+  StringVector words(1);
+  char quote = 0;
+  for (const char c : line) {
+    if (quote ? c == quote : c == '"' || c == '\'') {
+      quote = quote ? 0 : c;
+    } else if (!quote && (c == ' ' || c == '\t')) {
+      words.emplace_back();
+    } else {
+      words.back() += c;
+    }
+  }
+  std::erase(words, "");
+  return words;
+}
+
+void CheckLogin(const std::string& name, const std::string& password) {
+  if (name.empty()) throw axo_err::Value("username", "");
+  if (password.empty()) throw axo_err::Value("password", "");
+}
+
+StringSet Column(const axo_db::QueryPtr& rows) {
+  StringSet values;
+  for (; !rows->Eof(); rows->Next()) values.insert(rows->AsString(0));
+  return values;
+}
+
+void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory) {
+  dbms::ProviderPtr->drivers[type] = std::move(factory);
+  tvo_features::KeepWhileInUse({type}, [type] { return LocalDatabases(type); });
+  tvo_api::OnUnfinished(type + "_setting", std::bind_front(RepairSetting, type));
+}
+
+void SettingJob::Check(const std::string& name, const std::string& value) {
+  const auto plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-' || c == '.'; };
+  if (name.empty() || !std::ranges::all_of(name, plain)) throw axo_err::Value("name", name);
+  if (std::ranges::any_of(value, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
+    throw axo_err::Value("value", value);
+}
+
+void SettingJob::Change(const ConfRef& file, const std::function<bool()>& edit) {
+  if (container_.empty()) GetValidCfPath(type_ + "_restart");
+  tvo_api::NoteUnfinished(type_ + "_setting", file.FileName(),
+                          {{"before", axo_file::Read(file.FileName())}, {"container", container_}});
+  if (!edit()) return;
+  file.Save();
+  const auto failure = Restart(type_, container_);
+  restart_ = !failure;
+  if (!failure) return;
+
+  AXO_LOG(logger, ERROR, "Failed to restart %s service. Output:\n%s", type_.c_str(), failure->c_str());
+  file.Rollback();
+  file.Drop();
+  const auto again = Restart(type_, container_);
+  if (!again) throw axo_err::Error("dbms", "restart_settings", *failure);
+  AXO_LOG(logger, ERROR, "Failed to restart %s service after config rollback. Output:\n%s", type_.c_str(),
+          again->c_str());
+  throw axo_err::Error("dbms", "restart_settings_badrollback", *failure).add_param("revalue", *again);
+}
+
+// The edit is a newer job than this one, so the old file is back by now.
+void SettingJob::onRollback() {
+  if (!restart_) return;
+  if (const auto failure = Restart(type_, container_))
+    AXO_LOG(logger, ERROR, "Failed to restart %s service on job rollback. Output:\n%s", type_.c_str(),
+            failure->c_str());
+}
+
+axo_err::Error ClientFailure(const std::string& object, const std::string& output) {
+  return dbms::Fail(object).add_param("errval", output, axo_access::AccessAdmin);
+}
+
+void WriteDump(Execute program, const ResHandle& file) {
+  const std::string errors = program.RedirectOutTo(file).Str();
+  if (program.Result() == 0) return;
+  AXO_LOG(logger, ERROR, "Failed to dump: '%s'", errors.c_str());
+  throw ClientFailure("dump_error", errors);
+}
+
+void CheckDumpIsWhole(const ResHandle& dump, const StringVector& headings, const std::string& last_words) {
+  const std::string head = "\n" + ReadAt(dump, 0, 256);
+  if (head.size() == 1) throw ClientFailure("restore_error", "The dump is empty");
+  if (std::ranges::none_of(headings, [&](const auto& line) { return head.find("\n" + line) != std::string::npos; }))
+    return;
+  // Room for statements that somebody has added by hand.
+  const auto tail = std::max<std::int64_t>(0, axo_file::Info(dump.fd()).Size() - static_cast<std::int64_t>(Block));
+  if (ReadAt(dump, tail, Block).find("\n" + last_words) == std::string::npos)
+    throw ClientFailure("restore_error", "The dump is cut off: it lacks the line \"" + last_words + "\"");
+}
+
+void RunAs(Execute& client, const std::string& user, StringMap environment) {
+  environment.insert({{"HOME", "/nonexistent"}, {"LC_ALL", "C"}});
+  client.SetUser(user).SetDir("/").SetEnv(environment);
+}
+
+void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter,
+              const std::function<bool(const std::string&)>& harmless) {
+  // Into a file: a client that waited for room in a pipe would stop reading, and both sides would wait for ever.
+  const axo_file::Tmp errors("/tmp/restore_errors");
+  client.RedirectErrTo(open(errors.path.c_str(), O_WRONLY | O_CLOEXEC));
+  Feed(client.In(), dump, filter);
+  client.CloseIn();
+  bool failed = client.Result() != 0;
+
+  std::string output;
+  std::ifstream lines(errors.path);
+  for (std::string line; output.size() < MostToReport && std::getline(lines, line);) {
+    if (!failed && harmless(line)) continue;
+    failed = true;
+    output += line.substr(0, MostToReport) + "\n";
+  }
+  if (!failed) return;
+  AXO_LOG(logger, ERROR, "Failed to restore: '%s'", output.c_str());
+  throw ClientFailure("restore_error", output);
+}
+
+}  // namespace tvopriv_dbms

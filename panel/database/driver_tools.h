@@ -1,0 +1,81 @@
+#pragma once
+#include <conf/config.h>
+#include <database/interface.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+/// What the drivers share among themselves.
+namespace tvopriv_dbms {
+
+extern axo_log::Module logger;
+
+/// The path setting of that name. Throws "dbms" with "no_path" for an empty one.
+std::string GetValidCfPath(const std::string& name);
+
+/// A setting that holds several arguments, cut at the blanks outside quotes.
+StringVector SplitArguments(const std::string& line);
+
+/// Throws a bad value for an empty name or password: a server would take them for "anybody" and "none needed".
+void CheckLogin(const std::string& name, const std::string& password);
+
+/// The first column of a result.
+StringSet Column(const axo_db::QueryPtr& rows);
+
+/// For a driver's module: enters its factory, keeps its package while customers have databases in it, and has a change
+/// of its settings repaired that a killed panel left half done.
+void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory);
+
+/// One change of a server's settings file, and the restart that brings it into effect.
+class SettingJob : public axo_job::SafeJob {
+ protected:
+  SettingJob(std::string type, std::string container) : type_(std::move(type)), container_(std::move(container)) {}
+
+  /// Throws a bad value for what could end the line or be read as something else.
+  static void Check(const std::string& name, const std::string& value);
+  /// `edit` answers whether it has changed the file. If the server doesn't start with it, the file is put back, the
+  /// server started again, and "restart_settings" or "restart_settings_badrollback" thrown.
+  void Change(const ConfRef& file, const std::function<bool()>& edit);
+
+ private:
+  void onRollback() override;
+
+  std::string type_;
+  std::string container_;
+  bool restart_ = false;
+};
+
+/// A failure of a client program; only administrators see what it printed.
+axo_err::Error ClientFailure(const std::string& object, const std::string& output);
+
+/// Runs a dump program that was made with ErrPipe, with its output in the file. Throws "dump_error".
+void WriteDump(axo_proc::Execute program, const ResHandle& file);
+
+/// Throws "restore_error" for a dump that is empty, or that has one of the headings of a dump program and lacks its
+/// last words. A client would load such a one without complaint.
+void CheckDumpIsWhole(const ResHandle& dump, const StringVector& headings, const std::string& last_words);
+
+/// Rewrites a dump on its way to the client.
+class DumpFilter {
+ public:
+  /// So many bytes behind the limit are at hand, unless the dump ends there.
+  static constexpr std::size_t Lookahead = 2048;
+
+  virtual ~DumpFilter() = default;
+  /// Reads the text at least up to the limit, adds to `out` what becomes of it, and answers how far it has read.
+  virtual std::size_t Pass(std::string_view text, std::size_t limit, std::string& out) = 0;
+};
+
+/// Lets a client run as that user, in an environment of its own that has only these variables.
+void RunAs(axo_proc::Execute& client, const std::string& user, StringMap environment);
+
+/// Feeds a client that was made with InPipe. Throws "restore_error" when it fails, or prints a line to its standard
+/// error that isn't `harmless`.
+void LoadDump(axo_proc::Execute& client, const ResHandle& dump, DumpFilter& filter,
+              const std::function<bool(const std::string& line)>& harmless);
+
+}  // namespace tvopriv_dbms

@@ -1,0 +1,165 @@
+#include <database/mysql/mysql.h>
+#include <database/mysql/sql_text.h>
+
+using namespace tvopriv_dbms_mysql;
+using tvopriv_dbms::Column;
+
+namespace my_job {
+namespace {
+
+std::string Schema(const Server& server, const std::string& column, const std::string& db) {
+  return server.Query("SELECT " + column + " FROM INFORMATION_SCHEMA.SCHEMATA WHERE SCHEMA_NAME = " + server.Quote(db))
+      ->Str();
+}
+
+/// In one statement, which moves all or none.
+void MoveTables(const Server& server, const std::string& from, const std::string& to) {
+  std::string moves;
+  for (auto row = server.Query("SHOW FULL TABLES IN " + Name(from)); !row->Eof(); row->Next()) {
+    const std::string table = "." + Name(row->AsString(0));
+    if (row->AsString(1) != "VIEW") str::inpl::Append(moves, Name(from) + table + " TO " + Name(to) + table, ", ");
+  }
+  if (!moves.empty()) server.Query("RENAME TABLE " + moves);
+}
+
+void MoveRights(const Server& server, const std::string& from, const std::string& to) {
+  const std::string move =
+      "UPDATE IGNORE mysql.db SET Db = " + server.Quote(Pattern(to)) + " WHERE " + server.IsDb(from);
+  if (server.Query(move)->Affected() != 0) server.Flush();
+}
+
+class jCreateDatabase : public Job {
+ public:
+  jCreateDatabase(const Server& server, std::string name, const std::string& charset)
+      : Job(server), name_(std::move(name)) {
+    const bool usual = charset.empty() || charset == "default";
+    server_.Query("CREATE DATABASE " + Name(name_) + (usual ? "" : " CHARACTER SET " + Name(charset)));
+  }
+
+ private:
+  void onRollback() override { server_.Query("DROP DATABASE " + Name(name_)); }
+
+  std::string name_;
+};
+
+class jRenameDatabase : public Job {
+ public:
+  jRenameDatabase(const Server& server, std::string from, std::string to)
+      : Job(server), from_(std::move(from)), to_(std::move(to)) {
+    // A site's open transaction would hold the request for a day.
+    server_.Query("SET lock_wait_timeout = 60");
+    Execute(from_, to_);
+  }
+
+ private:
+  void onRollback() override { Execute(to_, from_); }
+
+  void Execute(const std::string& from, const std::string& to) const {
+    StringSet members = Column(server_.Query("SHOW TABLES IN " + Name(from)));
+    Objects objects = ListObjects(server_, from), triggers;
+    ReadObjects(server_, from, objects);
+    for (const auto& object : objects) {
+      if (object.kind == "FUNCTION") members.insert(object.name);
+      if (object.kind == "TRIGGER") triggers.push_back(object);
+    }
+    for (auto& object : objects)
+      if (object.kind == "VIEW") object.tail = MoveView(object.tail, from, to, members);
+
+    server_.Query("CREATE DATABASE " + Name(to) + " CHARACTER SET " +
+                  Name(Schema(server_, "DEFAULT_CHARACTER_SET_NAME", from)) + " COLLATE " +
+                  Name(Schema(server_, "DEFAULT_COLLATION_NAME", from)));
+    try {
+      DropTriggers(server_, from);  // a table that has one can't leave its database
+      MoveTables(server_, from, to);
+      CreateObjects(server_, to, objects);
+      MoveRights(server_, from, to);
+    } catch (const std::exception&) {
+      DropTriggers(server_, to);
+      MoveTables(server_, to, from);
+      CreateObjects(server_, from, triggers);
+      server_.Query("DROP DATABASE " + Name(to));
+      throw;
+    }
+    server_.Query("DROP DATABASE " + Name(from));
+  }
+
+  std::string from_, to_;
+};
+
+class jDropDatabase : public Job {
+ public:
+  jDropDatabase(const Server& server, std::string name) : Job(server), name_(std::move(name)) {}
+
+ private:
+  void onCommit() override {
+    // The server keeps rights on what is gone, and they would hold for the next owner's database of this name.
+    RevokeAll(server_, name_, "");
+    server_.Query("DROP DATABASE " + Name(name_));
+  }
+
+  std::string name_;
+};
+
+}  // namespace
+}  // namespace my_job
+
+namespace dbms {
+
+void MySQL::GetDatabases(StringSet& names) const {
+  static const StringSet reserved = {"mysql",
+                                     "information_schema",
+                                     "performance_schema",
+                                     "sys",
+                                     "phpmyadmin",
+                                     "axo_support",
+                                     "axo_acct",
+                                     "axo_bill",
+                                     "panvera",
+                                     "zendrill",
+                                     "cavorto",
+                                     "pellora",
+                                     "numarel",
+                                     "zonabel",
+                                     "powerdns",
+                                     "roundcube",
+                                     "afterlogic"};
+  for (const auto& name : Column(server_.Query("SHOW DATABASES")))
+    if (!reserved.contains(name) && !DbNameInvalid(name)) names.insert(name);
+}
+
+void MySQL::CreateDatabase(const std::string& name, const std::string& charset) const {
+  new my_job::jCreateDatabase(server_, name, charset);
+}
+
+void MySQL::RenameDatabase(const std::string& from, const std::string& to) const {
+  new my_job::jRenameDatabase(server_, from, to);
+}
+
+void MySQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {
+  StringSet users;
+  GetDatabaseUsers(name, users);
+  for (const auto& user : users)
+    if (own.contains(user)) DropUser(name, user);
+  new my_job::jDropDatabase(server_, name);
+}
+
+void MySQL::GetCharsets(StringSet& names) const {
+  names.merge(Column(server_.Query("SHOW CHARACTER SET")));
+}
+
+std::string MySQL::GetCharset(const std::string& db) const {
+  return my_job::Schema(server_, "DEFAULT_CHARACTER_SET_NAME", db);
+}
+
+double MySQL::GetDatabaseSize(const std::string& db) const {
+  const auto sum = server_.Query(
+      "SELECT COALESCE(SUM(DATA_LENGTH + INDEX_LENGTH), 0) FROM information_schema.tables WHERE TABLE_SCHEMA = " +
+      server_.Quote(db));
+  return sum->AsDouble(0) / 1024 / 1024;
+}
+
+bool MySQL::DatabaseExists(const std::string& name) const {
+  return !my_job::Schema(server_, "SCHEMA_NAME", name).empty();
+}
+
+}  // namespace dbms

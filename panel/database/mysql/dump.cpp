@@ -1,0 +1,101 @@
+#include <database/mysql/mysql.h>
+#include <database/mysql/sql_text.h>
+#include <libaxo/axouser.h>
+#include <libaxo/db/driver.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+using axo_proc::Execute;
+using tvopriv_dbms::ClientFailure;
+using tvopriv_dbms::logger;
+
+namespace tvopriv_dbms_mysql {
+namespace {
+
+// Whatever the database's own: every other character set would turn some of a table's text into "?".
+constexpr char Charset[] = "utf8mb4";
+constexpr char AnyRowFits[] = "--max-allowed-packet=1G";
+
+std::string OptionLine(const std::string& name, const std::string& value) {
+  return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
+}
+
+std::string LoginSection(const std::string& tool, const std::string& user, const std::string& password) {
+  return "[" + tool + "]\n" + OptionLine("user", user) + OptionLine("password", password) +
+         OptionLine("default-character-set", Charset) + "\n";
+}
+
+/// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
+StringVector Client(const std::string& tool, const std::string& failure, const std::string& option_file,
+                    const axo_db::ConnectionParams& server) {
+  StringVector command = tvopriv_dbms::SplitArguments(axo_cf::GetPath(tool));
+  if (command.empty()) command = {axo_file::GetFullPath(tool)};
+  if (command[0].empty()) {
+    AXO_DEBUG(logger, "'%s' not found", tool.c_str());
+    throw dbms::Fail(failure);
+  }
+  const auto [host, port] = axo_db::SplitHost(server.host);
+  command.insert(command.end(), {"--defaults-file=" + axo_file::RealPath(option_file), "--host=" + host});
+  if (port) command.insert(command.end(), {"--port=" + str::Str(port), "--protocol=tcp"});
+  if (!server.socket.empty()) command.push_back("--socket=" + server.socket);
+  return command;
+}
+
+/// Tables can't be locked while a view has no definer, as when he is suspended.
+bool HasOrphanViews(const Server& server, const std::string& db) {
+  return !server
+              .Query("SELECT 1 FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + server.Quote(db) +
+                     " AND BINARY DEFINER NOT IN (SELECT BINARY CONCAT(User, '@', Host) FROM mysql.user)")
+              ->Eof();
+}
+
+}  // namespace
+}  // namespace tvopriv_dbms_mysql
+
+using namespace tvopriv_dbms_mysql;
+
+namespace dbms {
+
+void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(owner);
+  const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
+  axo_file::Write(options.path, LoginSection("mysqlcheck", params_.user, params_.password) +
+                                    LoginSection("mysqldump", params_.user, params_.password));
+
+  StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
+  check.insert(check.end(), {"--auto-repair", "--", db});
+  Execute checking(check, Execute::OutAndErr);
+  if (const std::string output = checking.Str(); checking.Result() != 0) {
+    AXO_DEBUG(logger, "%s", output.c_str());
+    throw ClientFailure("check_error", output);
+  }
+
+  StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
+  dump.insert(dump.end(), {"--routines", "--events", AnyRowFits});
+  if (HasOrphanViews(server_, db)) dump.push_back("--single-transaction");
+  for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
+  dump.insert(dump.end(), {"--", db});
+  tvopriv_dbms::WriteDump(Execute(dump, Execute::ErrPipe), file);
+}
+
+void MySQL::Restore(RestoreParams& params) const {
+  params.Validate();
+  tvopriv_dbms::CheckDumpIsWhole(params.file.fd(), {"-- MySQL dump", "-- MariaDB dump"}, "-- Dump completed");
+
+  // The owner can't enter the panel's own folders.
+  const axo_file::Tmp options("/tmp/mysql_restore_params");
+  axo_file::Write(options.path, LoginSection("mysql", params.dbuser, params.dbpass));
+  axo_file::Attrs(0600, axo_user::Uid(params.owner), axo_user::Gid(params.owner)).SafeSet(options.path);
+
+  StringVector command = Client("mysql", "restore_error", options.path, params_);
+  // In binary mode the client obeys no "\!", "source" or "tee" in the dump.
+  command.insert(command.end(), {"--local-infile=0", "--binary-mode", AnyRowFits, "--", params.dbname});
+  Execute client(command, Execute::InPipe);
+  tvopriv_dbms::RunAs(client, params.owner, {});
+  DefinerFilter filter;
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](const std::string&) { return true; });
+}
+
+}  // namespace dbms

@@ -1,0 +1,26 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+
+case $1 in
+on)
+  # A server that runs is left alone: this script also runs when phpMyAdmin comes or goes.
+  if ! mariadb-admin -s ping >/dev/null 2>&1; then
+    service_restart mariadb
+  elif has_systemd; then
+    systemctl -q enable mariadb
+  fi
+  await mariadb-admin -s ping
+  echo "path mysql_restart service mariadb restart"
+  ;;
+off)
+  service_stop mariadb
+  ;;
+password)
+  # Not ALTER USER: that would end root's log-in by the socket, on which Debian's own scripts rely.
+  password=$(sed "s/[\\\\']/&&/g")
+  mariadb >&2 <<SQL
+SET PASSWORD FOR root@localhost = PASSWORD('$password');
+SQL
+  ;;
+esac

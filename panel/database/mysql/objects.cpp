@@ -1,0 +1,181 @@
+#include <database/mysql/objects.h>
+#include <database/mysql/sql_text.h>
+
+#include <algorithm>
+#include <ranges>
+
+namespace tvopriv_dbms_mysql {
+namespace {
+
+using tvopriv_dbms::logger;
+
+constexpr char UsualSettings[] = "SET NAMES utf8mb4, sql_mode = DEFAULT, time_zone = DEFAULT";
+const std::string AsDefiner = " SQL SECURITY DEFINER", AsInvoker = " SQL SECURITY INVOKER";
+
+bool IsView(const Object& object) {
+  return object.kind == "VIEW";
+}
+
+void ReadObject(const Server& server, const std::string& db, Object& object) {
+  const auto row = server.Query("SHOW CREATE " + object.kind + " " + Name(object.name));
+  const int text = IsView(object) ? 1 : object.kind == "EVENT" ? 3 : 2;
+  object.settings = "collation_connection = " + server.Quote(row->AsString("collation_connection"));
+  if (!IsView(object)) object.settings += ", sql_mode = " + server.Quote(row->AsString("sql_mode"));
+  if (object.kind == "EVENT") object.settings += ", time_zone = " + server.Quote(row->AsString("time_zone"));
+  if (object.kind != "TRIGGER") {
+    std::tie(object.head, object.tail) = CutAtDefiner(row->AsString(text));
+    return;
+  }
+  // A trigger's text is as it was typed: it may name the database, or the table by a name that it no longer has.
+  const auto on = server.Query(
+      "SELECT ACTION_TIMING, EVENT_MANIPULATION, EVENT_OBJECT_TABLE FROM information_schema.TRIGGERS"
+      " WHERE EVENT_OBJECT_SCHEMA = " +
+      server.Quote(db) + " AND BINARY TRIGGER_NAME = " + server.Quote(object.name));
+  object.tail = " TRIGGER " + Name(object.name) + " " + on->AsString(0) + " " + on->AsString(1) + " ON " +
+                Name(on->AsString(2)) + " FOR EACH ROW" + TriggerBody(row->AsString(text));
+}
+
+void Create(const Server& server, const Object& object) {
+  const std::string definer = Name(object.user) + (object.host.empty() ? "" : "@" + Name(object.host));
+  server.Query("SET " + object.settings);
+  try {
+    if (!IsView(object)) server.Query("DROP " + object.kind + " IF EXISTS " + Name(object.name));
+    server.Query((IsView(object) ? "CREATE OR REPLACE" : "CREATE") + object.head + " DEFINER=" + definer + object.tail);
+  } catch (const axo_err::Error&) {
+    server.Query(UsualSettings);
+    throw;
+  }
+  server.Query(UsualSettings);
+}
+
+/// Creates the first of the views that can be, and answers which. Those that name none of the others are tried first.
+Objects::iterator CreateNextView(const Server& server, Objects& views) {
+  const auto names_none = [&](const Object& view) {
+    return std::ranges::none_of(views, [&](const Object& other) {
+      return &other != &view && view.tail.find(Name(other.name)) != std::string::npos;
+    });
+  };
+  if (const auto free = std::ranges::find_if(views, names_none); free != views.end())
+    std::iter_swap(views.begin(), free);
+  std::exception_ptr failure;
+  for (auto view = views.begin(); view != views.end(); ++view) {
+    Object draft = *view;
+    if (draft.tail.starts_with(AsDefiner)) draft.tail.replace(0, AsDefiner.size(), AsInvoker);
+    try {
+      Create(server, draft);
+      return view;
+    } catch (const axo_err::Error&) {
+      if (!view->broken) failure = std::current_exception();
+    }
+  }
+  if (failure) std::rethrow_exception(failure);
+  return views.end();
+}
+
+// No view can be built on one whose definer is missing, as he is while he is suspended. So all are first made to run
+// with their invoker's rights, and then get their definers' back, the outermost first.
+void CreateViews(const Server& server, const std::string& db, Objects views) {
+  Objects made;
+  while (!views.empty()) {
+    const auto view = CreateNextView(server, views);
+    if (view == views.end()) break;
+    made.push_back(*view);
+    views.erase(view);
+  }
+  for (const auto& view : views)
+    AXO_LOG(logger, WARNING, "A view in '%s' refers to something that is gone, and can't be created again:%s",
+            db.c_str(), view.tail.c_str());
+  for (const auto& view : made | std::views::reverse)
+    if (view.tail.starts_with(AsDefiner)) Create(server, view);
+}
+
+class jRedefine : public Job {
+ public:
+  jRedefine(const Server& server, std::string db, Objects before, const Objects& after)
+      : Job(server), db_(std::move(db)), before_(std::move(before)) {
+    AllOrNothing([&] { CreateObjects(server_, db_, after); });
+  }
+
+ private:
+  void onRollback() override { CreateObjects(server_, db_, before_); }
+
+  std::string db_;
+  Objects before_;
+};
+
+}  // namespace
+
+Objects ListObjects(const Server& server, const std::string& db) {
+  const struct {
+    const char *columns, *table, *schema, *order;
+  } lists[] = {{"ROUTINE_TYPE, ROUTINE_NAME", "ROUTINES", "ROUTINE_SCHEMA", "1"},
+               {"'VIEW', TABLE_NAME", "VIEWS", "TABLE_SCHEMA", "2"},
+               {"'TRIGGER', TRIGGER_NAME", "TRIGGERS", "EVENT_OBJECT_SCHEMA", "ACTION_ORDER"},
+               {"'EVENT', EVENT_NAME", "EVENTS", "EVENT_SCHEMA", "2"}};
+  Objects objects;
+  for (const auto& [columns, table, schema, order] : lists) {
+    for (auto row =
+             server.Query(str::Format("SELECT %s, DEFINER, %s FROM information_schema.%s WHERE %s = %s ORDER BY %s",
+                                      columns, schema, table, schema, server.Quote(db).c_str(), order));
+         !row->Eof(); row->Next()) {
+      if (row->AsString(3) != db) continue;  // the server compares without case here
+      std::string user = row->AsString(2);
+      const std::string host = user.find('@') == std::string::npos ? "" : str::RGetWord(user, '@');
+      objects.push_back({row->AsString(0), row->AsString(1), user, host});
+    }
+  }
+  return objects;
+}
+
+void ReadObjects(const Server& server, const std::string& db, Objects& objects) {
+  if (objects.empty()) return;
+  server.Query("USE " + Name(db));  // then the texts come without its name
+  const StringSet broken = tvopriv_dbms::Column(
+      server.Query("SELECT TABLE_NAME FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server.Quote(db) +
+                   " AND TABLE_TYPE = 'VIEW' AND TABLE_COMMENT <> 'VIEW'"));
+  for (auto& object : objects) {
+    ReadObject(server, db, object);
+    object.broken = IsView(object) && broken.contains(object.name);
+  }
+}
+
+void CreateObjects(const Server& server, const std::string& db, const Objects& objects) {
+  if (objects.empty()) return;
+  server.Query("USE " + Name(db));
+  Objects views;  // last: they may call functions
+  for (const auto& object : objects) IsView(object) ? views.push_back(object) : Create(server, object);
+  CreateViews(server, db, std::move(views));
+}
+
+void DropTriggers(const Server& server, const std::string& db) {
+  for (const auto& object : ListObjects(server, db))
+    if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));
+}
+
+void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {
+  const Objects all = ListObjects(server, db);
+  std::map<std::string, Object> changed;
+  StringSet kinds;
+  for (const auto& object : all) {
+    Object chosen = object;
+    choose(chosen);
+    if (chosen.user == object.user && chosen.host == object.host) continue;
+    changed[object.Key()] = chosen;
+    kinds.insert(object.kind);
+  }
+  if (changed.empty()) return;
+
+  // Triggers keep their order and views their ground only if all of them are created again.
+  Objects before;
+  std::ranges::copy_if(all, std::back_inserter(before), [&](const Object& object) {
+    return IsView(object) || object.kind == "TRIGGER" ? kinds.contains(object.kind) : changed.contains(object.Key());
+  });
+  ReadObjects(server, db, before);
+  Objects after = before;
+  for (auto& object : after)
+    if (const auto chosen = changed.find(object.Key()); chosen != changed.end())
+      std::tie(object.user, object.host) = std::tie(chosen->second.user, chosen->second.host);
+  new jRedefine(server, db, std::move(before), after);
+}
+
+}  // namespace tvopriv_dbms_mysql

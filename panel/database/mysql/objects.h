@@ -1,0 +1,39 @@
+#pragma once
+#include <database/mysql/server.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+/// Views, triggers, routines and events. They run with the rights of their definer, and the server can neither move
+/// them nor give them another one: they have to be created again.
+namespace tvopriv_dbms_mysql {
+
+struct Object {
+  /// Tells it from the others of its database.
+  std::string Key() const { return kind + " " + name; }
+
+  std::string kind;  // as in SHOW CREATE
+  std::string name;
+  std::string user;  // the definer
+  std::string host;
+
+  std::string head;  // the statement between CREATE and the definer
+  std::string tail;  // and behind him
+  std::string settings;
+  bool broken = false;  // a view of something that is gone
+};
+using Objects = std::vector<Object>;
+
+/// Only kinds, names and definers, in an order in which they can be created.
+Objects ListObjects(const Server& server, const std::string& db);
+/// Adds the rest.
+void ReadObjects(const Server& server, const std::string& db, Objects& objects);
+/// In place of those with the same names. A broken view that can't be created is logged with its text and left out.
+void CreateObjects(const Server& server, const std::string& db, const Objects& objects);
+void DropTriggers(const Server& server, const std::string& db);
+
+/// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.
+void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose);
+
+}  // namespace tvopriv_dbms_mysql

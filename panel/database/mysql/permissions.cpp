@@ -1,0 +1,311 @@
+#include <database/driver_tools.h>
+#include <database/mysql/mysql.h>
+
+#include <algorithm>
+
+using tvopriv_dbms::Column;
+using tvopriv_dbms::logger;
+
+namespace tvopriv_dbms_mysql {
+namespace {
+
+constexpr char GrantOption[] = "GRANT OPTION";
+
+const struct Privilege {
+  const char *name, *column, *keywords;
+  bool shown = true;  // else it only comes with the other one of its name
+} Privileges[] = {{"select", "Select_priv", "SELECT"},
+                  {"insert", "Insert_priv", "INSERT"},
+                  {"update", "Update_priv", "UPDATE"},
+                  {"delete", "Delete_priv", "DELETE"},
+                  {"create", "Create_priv", "CREATE"},
+                  {"create", "Create_tmp_table_priv", "CREATE TEMPORARY TABLES", false},
+                  {"drop", "Drop_priv", "DROP"},
+                  {"alter", "Alter_priv", "ALTER"},
+                  {"index", "Index_priv", "INDEX"},
+                  {"grant", "Grant_priv", GrantOption},
+                  {"references", "References_priv", "REFERENCES"},
+                  {"lock", "Lock_tables_priv", "LOCK TABLES"},
+                  {"trigger", "Trigger_priv", "TRIGGER"},
+                  {"create_view", "Create_view_priv", "CREATE VIEW"},
+                  {"show_view", "Show_view_priv", "SHOW VIEW"},
+                  {"alter_routine", "Alter_routine_priv", "ALTER ROUTINE"},
+                  {"create_routine", "Create_routine_priv", "CREATE ROUTINE"},
+                  {"execute", "Execute_priv", "EXECUTE"},
+                  {"event", "Event_priv", "EVENT"}};
+
+/// Rows of mysql.db for one user and database: the keywords of a GRANT, by host and pattern.
+using Grants = std::map<std::pair<std::string, std::string>, StringSet>;
+
+Grants ReadGrants(const Server& server, const std::string& db, const std::string& user) {
+  std::string columns = "Host, Db";
+  for (const auto& privilege : Privileges) columns += std::string(", ") + privilege.column;
+  Grants grants;
+  for (auto row = server.Query("SELECT " + columns + " FROM mysql.db WHERE " + server.IsDb(db) +
+                               " AND User = " + server.Quote(user));
+       !row->Eof(); row->Next()) {
+    auto& keywords = grants[{row->AsString(0), row->AsString(1)}];
+    for (const auto& privilege : Privileges)
+      if (row->AsString(privilege.column) == "Y") keywords.insert(privilege.keywords);
+  }
+  return grants;
+}
+
+StringSet HostsOf(const std::vector<Account>& accounts) {
+  StringSet hosts;
+  for (const auto& account : accounts) hosts.insert(account.host);
+  return hosts;
+}
+
+/// Makes the user's rows for the database exactly these. Rows that are right already aren't touched, so a site goes on
+/// working meanwhile.
+void WriteGrants(const Server& server, const std::string& db, const std::string& user, Grants wanted) {
+  const Grants now = ReadGrants(server, db, user);
+  const StringSet accounts = now.empty() ? StringSet() : HostsOf(server.Accounts(user));
+  bool direct = false;
+  for (const auto& [key, keywords] : now) {
+    if (const auto same = wanted.find(key); same != wanted.end() && same->second == keywords) {
+      wanted.erase(same);
+      continue;
+    }
+    const auto& [host, pattern] = key;
+    if (keywords.empty() || !accounts.contains(host)) {
+      server.Query("DELETE FROM mysql.db WHERE Host = " + server.Quote(host) + " AND Db = " + server.Quote(pattern) +
+                   " AND User = " + server.Quote(user));
+      direct = true;
+      continue;
+    }
+    // The row goes with its last privilege, and a REVOKE without a row is an error.
+    const std::string from = " ON " + Name(pattern) + ".* FROM " + server.Who(user, host);
+    server.Query("REVOKE ALL PRIVILEGES" + from);
+    if (keywords.contains(GrantOption)) server.Query("REVOKE GRANT OPTION" + from);
+  }
+  if (direct) server.Flush();
+
+  for (const auto& [key, keywords] : wanted) {
+    const auto& [host, pattern] = key;
+    // A row that allows nothing keeps him among the database's users. No GRANT makes one.
+    server.Query(keywords.empty() ? "INSERT INTO mysql.db (Host, Db, User) VALUES (" + server.Quote(host) + ", " +
+                                        server.Quote(pattern) + ", " + server.Quote(user) + ")"
+                                  : "GRANT " + str::Join(keywords, ", ") + " ON " + Name(pattern) + ".* TO " +
+                                        server.Who(user, host));
+  }
+}
+
+std::map<std::string, dbms::DbLimits> ReadLimits(const Server& server, const std::string& user) {
+  std::map<std::string, dbms::DbLimits> limits;
+  for (auto row = server.Query("SELECT Host, max_connections, max_user_connections, max_questions, max_updates"
+                               " FROM mysql.user WHERE Host <> '' AND User = " +
+                               server.Quote(user));
+       !row->Eof(); row->Next())
+    limits[row->AsString(0)] = {row->AsInt(1), row->AsInt(2), row->AsInt(3), row->AsInt(4)};
+  return limits;
+}
+
+void WriteLimits(const Server& server, const std::string& user, const std::string& host, const dbms::DbLimits& limits) {
+  server.Query((server.Since("10.2", "5.7.6") ? "ALTER USER " : "GRANT USAGE ON *.* TO ") + server.Who(user, host) +
+               str::Format(" WITH MAX_CONNECTIONS_PER_HOUR %d MAX_USER_CONNECTIONS %d MAX_QUERIES_PER_HOUR %d"
+                           " MAX_UPDATES_PER_HOUR %d",
+                           limits.max_connections, limits.max_user_connections, limits.max_questions,
+                           limits.max_updates));
+}
+
+/// The hosts from which a user is to come, as the server writes them.
+StringSet Targets(bool remote, const StringSet& hosts) {
+  StringSet targets = {MainHost};
+  if (!remote) return targets;
+  for (const auto& host : hosts.empty() ? StringSet{"%"} : hosts) {
+    const std::string lower = str::Lower(host);
+    if (lower.empty() || lower.starts_with(DisabledPrefix)) throw axo_err::Value("addr_list", host);
+    targets.insert(lower);
+  }
+  return targets;
+}
+
+}  // namespace
+
+void RevokeAll(const Server& server, const std::string& db, const std::string& user) {
+  const StringSet users =
+      user.empty() ? Column(server.Query("SELECT User FROM mysql.db WHERE " + server.IsDb(db))) : StringSet{user};
+  for (const auto& name : users) WriteGrants(server, db, name, {});
+
+  // What a customer has granted on single tables and routines.
+  const std::string rows =
+      " WHERE Db = " + server.Quote(db) + (user.empty() ? "" : " AND User = " + server.Quote(user));
+  bool direct = false;
+  for (const std::string table : {"tables_priv", "columns_priv", "procs_priv"})
+    direct |= server.Query("DELETE FROM mysql." + table + rows)->Affected() != 0;
+  if (direct) server.Flush();
+}
+
+}  // namespace tvopriv_dbms_mysql
+
+using namespace tvopriv_dbms_mysql;
+
+namespace my_job {
+namespace {
+
+class jSetPermissions : public Job {
+ public:
+  jSetPermissions(const Server& server, std::string db, std::string user, const StringSet& keywords,
+                  const StringSet& targets)
+      : Job(server), db_(std::move(db)), user_(std::move(user)), before_(ReadGrants(server, db_, user_)) {
+    for (const auto& [key, unused] : before_)
+      if (!targets.contains(EnabledHost(key.first))) leaving_.insert(EnabledHost(key.first));
+    AllOrNothing([&] { Execute(keywords, targets); });
+  }
+
+  /// The hosts that no longer reach the database.
+  const StringSet& leaving() const { return leaving_; }
+
+ private:
+  void Execute(const StringSet& keywords, const StringSet& targets) {
+    AXO_DEBUG(logger, "Enter jSetPermissions::Excute ");
+    const auto accounts = server_.Accounts(user_);
+    const StringSet existing = HostsOf(accounts);
+    const bool suspended = existing.contains(DisabledPrefix + MainHost) && !existing.contains(MainHost);
+    const std::string prefix = suspended ? DisabledPrefix : "";
+    const auto main = std::ranges::find(accounts, prefix + MainHost, &Account::host);
+
+    Grants wanted;
+    for (const auto& target : targets) {
+      const std::string host = prefix + target;
+      wanted[{host, Pattern(db_)}] = keywords;
+      if (existing.contains(host)) continue;
+      if (main == accounts.end() || main->hash.empty()) throw axo_err::Error("dbms", "no_password", user_);
+      AddAccount(host, *main, suspended);
+    }
+    WriteGrants(server_, db_, user_, std::move(wanted));
+  }
+
+  /// With the password and the limits of the main one.
+  void AddAccount(const std::string& host, const Account& main, bool suspended) {
+    server_.Query("CREATE USER " + server_.Who(user_, host) + server_.IdentifiedAs(main) +
+                  (suspended && server_.CanLock() ? " ACCOUNT LOCK" : ""));
+    added_.push_back(host);
+    const auto limits = ReadLimits(server_, user_)[main.host];
+    if (limits.max_connections || limits.max_user_connections || limits.max_questions || limits.max_updates)
+      WriteLimits(server_, user_, host, limits);
+  }
+
+  // Only now: a dropped account could not be brought back as it was.
+  void onCommit() override {
+    if (leaving_.empty() || server_.IsAdministrator(user_)) return;
+    const StringSet used = Column(server_.Query("SELECT Host FROM mysql.db WHERE User = " + server_.Quote(user_)));
+    for (const auto& host : HostsOf(server_.Accounts(user_)))
+      if (leaving_.contains(EnabledHost(host)) && !used.contains(host))
+        server_.Query("DROP USER " + server_.Who(user_, host));
+  }
+
+  void onRollback() override {
+    WriteGrants(server_, db_, user_, before_);
+    for (const auto& host : added_) server_.Query("DROP USER " + server_.Who(user_, host));
+  }
+
+  std::string db_, user_;
+  Grants before_;
+  StringVector added_;
+  StringSet leaving_;
+};
+
+class jSetLimits : public Job {
+ public:
+  jSetLimits(const Server& server, std::string user, const dbms::DbLimits& limits)
+      : Job(server), user_(std::move(user)), before_(ReadLimits(server, user_)) {
+    AllOrNothing([&] {
+      for (const auto& [host, unused] : before_) WriteLimits(server_, user_, host, limits);
+    });
+  }
+
+ private:
+  void onRollback() override {
+    for (const auto& [host, limits] : before_) WriteLimits(server_, user_, host, limits);
+  }
+
+  std::string user_;
+  std::map<std::string, dbms::DbLimits> before_;
+};
+
+}  // namespace
+}  // namespace my_job
+
+namespace dbms {
+
+void MySQL::GetAllPermissions(StringSet& privileges) {
+  for (const auto& privilege : Privileges) privileges.insert(privilege.name);
+}
+
+void MySQL::SetPermissions(const std::string& db, const std::string& user, const StringSet& privileges, bool remote,
+                           const StringSet& hosts) const {
+  if (user.empty()) throw axo_err::Value("username", "");
+  StringSet keywords;
+  for (const auto& privilege : Privileges)
+    if (privileges.contains(privilege.name)) keywords.insert(privilege.keywords);
+  const auto job = new my_job::jSetPermissions(server_, db, user, keywords, Targets(remote, hosts));
+  // A customer's code must never come to run with the administrator's rights.
+  if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, keywords.size(), job->leaving());
+}
+
+// An object whose definer is gone or about to go doesn't work. Of several users who get their rights one after the
+// other, as after a restore, the one who may do most keeps it: a reader could not run a trigger.
+void MySQL::Adopt(const std::string& db, const std::string& user, std::size_t privileges,
+                  const StringSet& leaving) const {
+  std::map<std::string, StringSet> hosts;  // of the definers
+  const auto exists = [&](const Object& object) {
+    if (!hosts.contains(object.user)) hosts[object.user] = HostsOf(server_.Accounts(object.user));
+    const StringSet& his = hosts[object.user];
+    return object.host.empty() || his.contains(object.host) || his.contains(DisabledPrefix + object.host);
+  };
+  Adoption& earlier = adoptions_[db];
+  const StringSet to_take = privileges > earlier.privileges ? earlier.objects : StringSet();
+  Redefine(server_, db, [&](Object& object) {
+    const bool orphan =
+        IsTemporaryUser(object.user) || (object.user == user && leaving.contains(object.host)) || !exists(object);
+    if (!orphan && !to_take.contains(object.Key())) return;
+    object.user = user;
+    object.host = MainHost;
+    earlier.objects.insert(object.Key());
+    earlier.privileges = privileges;
+  });
+}
+
+void MySQL::GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,
+                           StringSet& hosts) const {
+  const Grants grants = ReadGrants(server_, db, user);
+  remote = false;
+  if (grants.empty()) return;
+  for (const auto& privilege : Privileges)
+    if (privilege.shown && grants.begin()->second.contains(privilege.keywords)) privileges.insert(privilege.name);
+  for (const auto& [key, unused] : grants) {
+    const std::string host = EnabledHost(key.first);
+    if (host == MainHost) continue;
+    remote = true;
+    if (host == "%") continue;
+    if (host != key.first) AXO_DEBUG(logger, "Show disabled host '%s' as not disabled", key.first.c_str());
+    hosts.insert(host);
+  }
+}
+
+void MySQL::GetDatabaseUsers(const std::string& db, StringSet& users) const {
+  users.merge(
+      Column(server_.Query("SELECT DISTINCT User FROM mysql.db WHERE " + server_.IsDb(db) + " AND User <> ''")));
+}
+
+void MySQL::GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const {
+  for (auto row = server_.Query("SELECT Db, User FROM mysql.db WHERE User <> ''"); !row->Eof(); row->Next())
+    users[NameInPattern(row->AsString(0))].insert(row->AsString(1));
+}
+
+int MySQL::GetDbUsersCount(const std::string& user) {
+  return server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user))->Int();
+}
+
+void MySQL::GetLimits(const std::string& user, DbLimits& limits) const {
+  if (const auto all = ReadLimits(server_, user); !all.empty()) limits = all.begin()->second;
+}
+
+void MySQL::SetLimits(const std::string& user, const DbLimits& limits) const {
+  new my_job::jSetLimits(server_, user, limits);
+}
+
+}  // namespace dbms

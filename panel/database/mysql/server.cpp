@@ -1,0 +1,79 @@
+#include <database/driver_tools.h>
+#include <database/mysql/server.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/db/driver.h>
+
+namespace tvopriv_dbms_mysql {
+
+std::string EnabledHost(const std::string& host) {
+  return host.starts_with(DisabledPrefix) ? host.substr(DisabledPrefix.size()) : host;
+}
+
+std::string Name(const std::string& name) {
+  return axo_db::QuoteName(name, '`');
+}
+
+std::string Pattern(const std::string& db) {
+  return str::Replace(db, {{"_", "\\_"}, {"%", "\\%"}});
+}
+
+std::string NameInPattern(const std::string& pattern) {
+  return str::Replace(pattern, {{"\\_", "_"}, {"\\%", "%"}});
+}
+
+Server::Server(std::shared_ptr<axo_db::Connection> connection, std::string administrator)
+    : connection_(std::move(connection)),
+      administrator_(std::move(administrator)),
+      version_(str::Trim(Query("SELECT VERSION()")->Str())) {
+  AXO_LOG(tvopriv_dbms::logger, EXTINFO, "MySQL version '%s'", version_.c_str());
+  std::string rest = version_;
+  const long major = str::Int(str::GetWord(rest, '.')), minor = str::Int(rest);
+  if (major != 10 && (major > 5 || (major == 5 && minor > 6))) {
+    dispatch_ = std::make_shared<mysql_dispatch::MySQL57Dispatch>();
+  } else {
+    dispatch_ = std::make_shared<mysql_dispatch::MySQLDispatch>();
+  }
+}
+
+std::string Server::Who(const std::string& user, const std::string& host) const {
+  return host.empty() ? Quote(user) : Quote(user) + "@" + Quote(host);
+}
+
+std::string Server::IsDb(const std::string& db) const {
+  return Pattern(db) == db ? "Db = " + Quote(db) : "Db IN (" + Quote(db) + ", " + Quote(Pattern(db)) + ")";
+}
+
+bool Server::IsMariaDb() const {
+  return str::Lower(version_).find("mariadb") != std::string::npos;
+}
+
+bool Server::IsMySql8() const {
+  return !IsMariaDb() && str::CompareVersion(version_, "8.0") >= 0;
+}
+
+bool Server::Since(const std::string& mariadb, const std::string& mysql) const {
+  return str::CompareVersion(version_, IsMariaDb() ? mariadb : mysql) >= 0;
+}
+
+std::vector<Account> Server::Accounts(const std::string& user) const {
+  // Since 10.4 MariaDB's "Password" is empty for all ways to log in but the usual one.
+  const std::string hash = IsMariaDb() && Since("10.4", "") ? "authentication_string" : PasswordField();
+  std::vector<Account> accounts;
+  for (auto row = Query("SELECT Host, " + std::string(Since("10.4", "8.0") ? "plugin" : "''") + ", " + hash +
+                        " FROM mysql.user WHERE User = " + Quote(user) + " AND Host <> '' ORDER BY Host");
+       !row->Eof(); row->Next())
+    accounts.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
+  return accounts;
+}
+
+std::string Server::IdentifiedAs(const Account& login) const {
+  const bool native = login.plugin.empty() || login.plugin == "mysql_native_password";
+  if (native)
+    return (IsMySql8() ? " IDENTIFIED WITH mysql_native_password AS " : " IDENTIFIED BY PASSWORD ") + Quote(login.hash);
+  // The hashes of MySQL 8 hold any bytes.
+  const bool binary = IsMySql8() && !login.hash.empty();
+  return " IDENTIFIED WITH " + Name(login.plugin) + " AS " +
+         (binary ? "0x" + str::hex::Encode(login.hash) : Quote(login.hash));
+}
+
+}  // namespace tvopriv_dbms_mysql

@@ -1,0 +1,105 @@
+#pragma once
+#include <libaxo/axojob.h>
+#include <libaxo/db/connection.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+/// Which column of mysql.user holds the password's hash.
+namespace mysql_dispatch {
+
+class MySQLDispatch {
+ public:
+  virtual std::string GetPasswordField() const { return "Password"; }
+  virtual ~MySQLDispatch() = default;
+};
+
+class MySQL57Dispatch : public MySQLDispatch {
+ public:
+  std::string GetPasswordField() const override { return "authentication_string"; }
+};
+
+}  // namespace mysql_dispatch
+
+namespace tvopriv_dbms_mysql {
+
+/// A user is an account at this host, and one more for each address that he may come from.
+inline const std::string MainHost = "localhost";
+/// Stands before the hosts of a user who is switched off.
+inline const std::string DisabledPrefix = "dsbl_";
+
+/// The host as it is while the user is switched on.
+std::string EnabledHost(const std::string& host);
+
+/// An identifier between backticks.
+std::string Name(const std::string& name);
+
+/// A database's name in a grant, where "_" alone would match any character: "a_b" would open a neighbour's "axb".
+std::string Pattern(const std::string& db);
+std::string NameInPattern(const std::string& pattern);
+
+struct Account {
+  std::string host;
+  std::string plugin;  // how he logs in; empty on old servers
+  std::string hash;
+};
+
+/// A connection, and the dialect that is spoken on it. Copies share it.
+class Server {
+ public:
+  Server(std::shared_ptr<axo_db::Connection> connection, std::string administrator);
+
+  axo_db::QueryPtr Query(const std::string& sql) const { return connection_->Query(sql); }
+  std::string Quote(const std::string& value) const { return connection_->EscapeValue(value); }
+  /// 'user'@'host'; a role has no host.
+  std::string Who(const std::string& user, const std::string& host) const;
+  /// The condition for a database's rows in mysql.db, where others may have written its plain name.
+  std::string IsDb(const std::string& db) const;
+  /// The server reads its grant tables again. Slow with many accounts: only after a direct write to them.
+  void Flush() const { Query("FLUSH PRIVILEGES"); }
+
+  const std::string& version() const { return version_; }
+  bool IsMariaDb() const;
+  bool IsMySql8() const;
+  /// Whether it is at least that version of the one product or of the other.
+  bool Since(const std::string& mariadb, const std::string& mysql) const;
+  bool CanLock() const { return Since("10.4.2", "5.7.6"); }
+  std::string PasswordField() const { return dispatch_->GetPasswordField(); }
+
+  bool IsAdministrator(const std::string& user) const { return user == "root" || user == administrator_; }
+  /// In the order of their hosts.
+  std::vector<Account> Accounts(const std::string& user) const;
+  /// The end of a statement that gives an account this hash.
+  std::string IdentifiedAs(const Account& login) const;
+
+ private:
+  std::shared_ptr<axo_db::Connection> connection_;
+  std::string administrator_;
+  std::string version_;
+  std::shared_ptr<mysql_dispatch::MySQLDispatch> dispatch_;
+};
+
+/// Takes all that a user may do in a database, from all of his hosts; with an empty user, from everybody.
+void RevokeAll(const Server& server, const std::string& db, const std::string& user);
+
+/// A job that keeps the connection open.
+class Job : public axo_job::SafeJob {
+ protected:
+  explicit Job(const Server& server) : server_(server) {}
+
+  /// Makes a change of several statements. When one fails, onRollback runs before the error leaves.
+  template <class Change>
+  void AllOrNothing(const Change& change) {
+    try {
+      change();
+    } catch (const std::exception&) {
+      Rollback();
+      throw;
+    }
+  }
+
+  const Server server_;
+};
+
+}  // namespace tvopriv_dbms_mysql

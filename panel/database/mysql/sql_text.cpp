@@ -1,0 +1,159 @@
+#include <database/mysql/server.h>
+#include <database/mysql/sql_text.h>
+
+#include <algorithm>
+
+namespace tvopriv_dbms_mysql {
+namespace {
+
+using Text = std::string_view;
+constexpr auto None = Text::npos;
+
+bool IsQuote(char c) {
+  return c == '\'' || c == '"' || c == '`';
+}
+
+bool InWord(unsigned char c) {
+  return std::isalnum(c) || c == '_' || c == '$' || c >= 0x80;
+}
+
+std::size_t SkipBlanks(Text text, std::size_t at) {
+  return std::min(text.find_first_not_of(" \t\r\n", at), text.size());
+}
+
+/// Behind the word or the quoted text that begins here; behind the character for anything else.
+std::size_t EndOfToken(Text text, std::size_t at) {
+  if (at >= text.size()) return text.size();
+  const char first = text[at++];
+  if (!IsQuote(first)) {
+    while (InWord(first) && at < text.size() && InWord(text[at])) ++at;
+    return at;
+  }
+  for (; at < text.size(); ++at) {
+    if (text[at] == '\\' && first == '\'')
+      ++at;
+    else if (text[at] == first && (++at == text.size() || text[at] != first))
+      return at;
+  }
+  return text.size();
+}
+
+/// What ends the comment that begins here; empty when none does. One with "!" holds code.
+Text CommentEnd(Text rest) {
+  if (rest.starts_with('#') ||
+      (rest.starts_with("--") && (rest.size() == 2 || rest[2] == ' ' || std::iscntrl(rest[2]))))
+    return "\n";
+  return rest.starts_with("/*") && !rest.starts_with("/*!") && !rest.starts_with("/*M!") ? "*/" : "";
+}
+
+/// Behind "= user@host", or None.
+std::size_t EndOfDefiner(Text text, std::size_t at) {
+  at = SkipBlanks(text, at);
+  if (!text.substr(at).starts_with('=')) return None;
+  at = EndOfToken(text, SkipBlanks(text, at + 1));
+  if (text.substr(at).starts_with("()")) return at + 2;
+  if (!text.substr(at).starts_with('@')) return at;
+  at = EndOfToken(text, at + 1);
+  while (text.substr(at).starts_with('.')) at = EndOfToken(text, at + 1);  // a host without quotes
+  return at;
+}
+
+}  // namespace
+
+std::pair<std::string, std::string> CutAtDefiner(const std::string& statement) {
+  constexpr Text create = "CREATE", clause = " DEFINER";
+  const auto at = statement.find(clause);
+  const auto end = at == None ? None : EndOfDefiner(statement, at + clause.size());
+  // Before the clause stand only words of the server's own.
+  if (end == None || !statement.starts_with(create) || statement.find_first_of("`\"'(") < at)
+    throw dbms::Fail("definer", statement.substr(0, 100));
+  return {statement.substr(create.size(), at - create.size()), statement.substr(end)};
+}
+
+std::string TriggerBody(const std::string& statement) {
+  std::string previous;
+  for (std::size_t at = 0; (at = SkipBlanks(statement, at)) < statement.size();) {
+    if (const Text end = CommentEnd(Text(statement).substr(at)); !end.empty()) {
+      at = std::min(statement.find(end, at + end.size()), statement.size()) + end.size();
+      continue;
+    }
+    const auto begin = std::exchange(at, EndOfToken(statement, at));
+    const std::string word = str::Upper(statement.substr(begin, at - begin));
+    if (previous == "EACH" && word == "ROW") return statement.substr(at);
+    previous = word;
+  }
+  throw dbms::Fail("definer", statement.substr(0, 100));
+}
+
+std::string MoveView(const std::string& text, const std::string& from, const std::string& to,
+                     const StringSet& members) {
+  const std::string prefix = Name(from) + ".";
+  // The server names the database of tables only where a view reaches into others, and then also the view's own. Else
+  // what looks like it is a table of the same name.
+  const bool full_names = text.find(" VIEW " + prefix) == text.find(" VIEW ");
+  StringSet quoted;
+  for (const auto& member : members) quoted.insert(Name(member));
+
+  std::string moved;
+  for (std::size_t at = 0, end; at < text.size(); at = end) {
+    end = EndOfToken(text, at);
+    const auto member_end = EndOfToken(text, end + 1);
+    const bool is_database = text.compare(at, prefix.size(), prefix) == 0 && !moved.ends_with('.') &&
+                             quoted.contains(text.substr(end + 1, member_end - end - 1)) &&
+                             (full_names || text[member_end] == '(');
+    moved += is_database ? Name(to) : text.substr(at, end - at);
+  }
+  return moved;
+}
+
+std::size_t DefinerFilter::InQuotes(Text text, std::size_t at, std::size_t limit) {
+  const bool escapes = backslashes_ && quote_ != '`';
+  for (; at < limit; ++at) {
+    if (text[at] == quote_) {
+      quote_ = 0;
+      return at + 1;
+    }
+    if (escapes && text[at] == '\\') ++at;
+  }
+  return std::min(at, text.size());
+}
+
+std::size_t DefinerFilter::InComment(Text text, std::size_t at, std::size_t limit) {
+  const auto end = text.find(comment_end_, at);
+  return end == None ? limit : end + std::exchange(comment_end_, {}).size();
+}
+
+std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
+  static const StringSet before_clause = {"CREATE", "REPLACE", "ALTER", "UNDEFINED", "MERGE", "TEMPTABLE"};
+  comment_end_ = CommentEnd(text.substr(at));
+  if (IsQuote(text[at])) quote_ = text[at];
+  std::size_t end = quote_ ? at + 1 : !comment_end_.empty() ? at + comment_end_.size() : EndOfToken(text, at);
+
+  if (text.substr(at).starts_with("/*M!")) end = at + 4;
+  if (quote_ || text[at] == ';') creating_ = false;
+  if (std::isalpha(static_cast<unsigned char>(text[at]))) {
+    const std::string word = str::Upper(std::string(text.substr(at, end - at)));
+    const Text ahead = text.substr(end, Lookahead / 2);
+    const bool may_be_clause = std::exchange(creating_, before_clause.contains(word));
+    if (const auto length = may_be_clause && word == "DEFINER" ? EndOfDefiner(ahead, 0) : None; length != None)
+      return end + length;
+    if (word == "SQL_MODE") backslashes_ = ahead.substr(0, ahead.find(';')).find("NO_BACKSLASH_ESCAPES") == None;
+  }
+  out += text.substr(at, end - at);
+  return end;
+}
+
+std::size_t DefinerFilter::Pass(Text text, std::size_t limit, std::string& out) {
+  std::size_t at = 0;
+  while (at < limit) {
+    if (!quote_ && comment_end_.empty()) {
+      at = InCode(text, at, out);
+      continue;
+    }
+    const auto begin = std::exchange(at, quote_ ? InQuotes(text, at, limit) : InComment(text, at, limit));
+    out += text.substr(begin, at - begin);
+  }
+  return at;
+}
+
+}  // namespace tvopriv_dbms_mysql

@@ -1,0 +1,243 @@
+#include <database/driver_tools.h>
+#include <database/mysql/mysql.h>
+
+#include <algorithm>
+
+using namespace tvopriv_dbms_mysql;
+using tvopriv_dbms::Column;
+
+namespace my_job {
+namespace {
+
+class jCreateUser : public Job {
+ protected:
+  jCreateUser(const Server& server, const std::string& user, const std::string& identified)
+      : Job(server), account_(server.Who(user, MainHost)) {
+    server_.Query("CREATE USER " + account_ + identified);
+  }
+
+ private:
+  void onRollback() override { server_.Query("DROP USER " + account_); }
+
+  std::string account_;
+};
+
+struct jCreateUserMysql5 : jCreateUser {
+  jCreateUserMysql5(const Server& server, const std::string& user, const std::string& password, bool hashed)
+      : jCreateUser(server, user, (hashed ? " IDENTIFIED BY PASSWORD " : " IDENTIFIED BY ") + server.Quote(password)) {}
+};
+
+struct jCreateUserMysql8 : jCreateUser {
+  jCreateUserMysql8(const Server& server, const std::string& user, const std::string& password, bool hashed)
+      : jCreateUser(server, user,
+                    hashed ? server.IdentifiedAs({.hash = password}) : " IDENTIFIED BY " + server.Quote(password)) {}
+};
+
+class jRenameUser : public Job {
+ public:
+  jRenameUser(const Server& server, std::string from, std::string to)
+      : Job(server), from_(std::move(from)), to_(std::move(to)) {
+    // Or the undo would take his accounts along.
+    if (!server_.Accounts(to_).empty()) throw axo_err::Exists("username", to_);
+    AllOrNothing([&] { Execute(from_, to_); });
+  }
+
+ private:
+  void onRollback() override { Execute(to_, from_); }
+
+  void Execute(const std::string& from, const std::string& to) const {
+    for (const auto& account : server_.Accounts(from))
+      server_.Query("RENAME USER " + server_.Who(from, account.host) + " TO " + server_.Who(to, account.host));
+  }
+
+  std::string from_, to_;
+};
+
+class jDropUser : public Job {
+ public:
+  jDropUser(const Server& server, std::string db, std::string user, bool keep_account)
+      : Job(server), db_(std::move(db)), user_(std::move(user)), keep_account_(keep_account) {
+    if (user_.empty()) throw axo_err::Value("username", "");
+  }
+
+ private:
+  void onCommit() override {
+    RevokeAll(server_, db_, user_);
+    if (keep_account_ || server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
+      return;
+    for (const auto& account : server_.Accounts(user_)) server_.Query("DROP USER " + server_.Who(user_, account.host));
+  }
+
+  std::string db_, user_;
+  bool keep_account_;
+};
+
+class jUserState : public Job {
+ public:
+  jUserState(const Server& server, std::string user, bool enable)
+      : Job(server), user_(std::move(user)), enable_(enable) {}
+
+ private:
+  void onCommit() override {
+    if (server_.IsAdministrator(user_)) return;
+    StringSet accounts;
+    for (const auto& account : server_.Accounts(user_)) accounts.insert(account.host);
+    // The prefix alone is not enough: "dsbl_%" still matches a host that calls itself dsbl-1.example.org.
+    if (server_.CanLock())
+      for (const auto& host : accounts)
+        server_.Query("ALTER USER " + server_.Who(user_, host) + (enable_ ? " ACCOUNT UNLOCK" : " ACCOUNT LOCK"));
+
+    for (const auto& host : accounts) {
+      if (Wanted(host) == host) continue;
+      MoveRights(Wanted(host), host);
+      if (accounts.contains(Wanted(host))) server_.Query("DROP USER " + server_.Who(user_, Wanted(host)));
+      server_.Query("RENAME USER " + server_.Who(user_, host) + " TO " + server_.Who(user_, Wanted(host)));
+    }
+    // Rights at a host where he has no account count too.
+    for (const auto& host : Column(server_.Query("SELECT Host FROM mysql.db WHERE User = " + server_.Quote(user_))))
+      if (Wanted(host) != host) MoveRights(host, Wanted(host));
+  }
+
+  std::string Wanted(const std::string& host) const { return (enable_ ? "" : DisabledPrefix) + EnabledHost(host); }
+
+  /// Where both hosts have rights on a database, those of `to` stay.
+  void MoveRights(const std::string& from, const std::string& to) const {
+    const std::string rows = " WHERE User = " + server_.Quote(user_) + " AND Host = " + server_.Quote(from);
+    if (server_.Query("UPDATE IGNORE mysql.db SET Host = " + server_.Quote(to) + rows)->Affected() == 0) return;
+    server_.Query("DELETE FROM mysql.db" + rows);
+    server_.Flush();
+  }
+
+  std::string user_;
+  bool enable_;
+};
+
+/// For each of the user's accounts; each gets its own hash back.
+class jSetPassword : public Job {
+ protected:
+  jSetPassword(const Server& server, std::string user)
+      : Job(server), user_(std::move(user)), before_(server.Accounts(user_)) {
+    if (before_.empty()) throw axo_err::Missed("username", user_);
+  }
+
+  void Set(const std::string& password, bool hashed) {
+    AllOrNothing([&] {
+      for (const auto& account : before_) Execute({.host = account.host, .hash = password}, hashed);
+    });
+  }
+  /// Unless `hashed`, the login's hash is the password itself.
+  virtual void Execute(const Account& login, bool hashed) const = 0;
+
+  const std::string user_;
+
+ private:
+  void onRollback() override {
+    for (const auto& account : before_) Execute(account, true);
+  }
+
+  const std::vector<Account> before_;
+};
+
+/// Also for MariaDB, where ALTER USER would end root's log-in by the socket, on which Debian's own scripts rely.
+class jSetPasswordMysql5 : public jSetPassword {
+ public:
+  jSetPasswordMysql5(const Server& server, const std::string& user, const std::string& password, bool hashed)
+      : jSetPassword(server, user) {
+    Set(password, hashed);
+  }
+
+ private:
+  void Execute(const Account& login, bool hashed) const override {
+    const std::string value = hashed ? server_.Quote(login.hash) : "PASSWORD(" + server_.Quote(login.hash) + ")";
+    if (server_.IsMariaDb()) {
+      server_.Query("SET PASSWORD FOR " + server_.Who(user_, login.host) + " = " + value);
+      return;
+    }
+    server_.Query("UPDATE mysql.user SET " + server_.PasswordField() + " = " + value +
+                  " WHERE User = " + server_.Quote(user_) + " AND Host = " + server_.Quote(login.host));
+    server_.Flush();
+  }
+};
+
+class jSetPasswordMysql8 : public jSetPassword {
+ public:
+  jSetPasswordMysql8(const Server& server, const std::string& user, const std::string& password, bool hashed)
+      : jSetPassword(server, user) {
+    Set(password, hashed);
+  }
+
+ private:
+  void Execute(const Account& login, bool hashed) const override {
+    server_.Query("ALTER USER " + server_.Who(user_, login.host) +
+                  (hashed ? server_.IdentifiedAs(login) : " IDENTIFIED BY " + server_.Quote(login.hash)));
+  }
+};
+
+}  // namespace
+}  // namespace my_job
+
+namespace dbms {
+
+void MySQL::CreateUser(const std::string& name, const std::string& password, bool hashed) const {
+  tvopriv_dbms::CheckLogin(name, password);
+  if (server_.IsMySql8()) {
+    new my_job::jCreateUserMysql8(server_, name, password, hashed);
+  } else {
+    new my_job::jCreateUserMysql5(server_, name, password, hashed);
+  }
+}
+
+void MySQL::RenameUser(const std::string& from, const std::string& to) const {
+  if (from.empty() || to.empty() || server_.IsAdministrator(from)) throw axo_err::Value("username", from);
+  new my_job::jRenameUser(server_, from, to);
+  for (const auto& pattern : Column(server_.Query("SELECT Db FROM mysql.db WHERE User = " + server_.Quote(to))))
+    Redefine(server_, NameInPattern(pattern), [&](Object& object) {
+      if (object.user == from) object.user = to;
+    });
+}
+
+void MySQL::DropUser(const std::string& db, const std::string& user) const {
+  new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user));
+}
+
+void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
+  new my_job::jDropUser(server_, db, user, true);
+}
+
+// An account's rights follow it to its new host, so all of his databases are switched at once.
+void MySQL::EnableUser(const std::string&, const std::string& user) const {
+  new my_job::jUserState(server_, user, true);
+}
+
+void MySQL::DisableUser(const std::string&, const std::string& user) const {
+  new my_job::jUserState(server_, user, false);
+}
+
+void MySQL::SetPassword(const std::string& user, const std::string& password, bool hashed) const {
+  tvopriv_dbms::CheckLogin(user, password);
+  if (server_.IsMySql8()) {
+    new my_job::jSetPasswordMysql8(server_, user, password, hashed);
+  } else {
+    new my_job::jSetPasswordMysql5(server_, user, password, hashed);
+  }
+}
+
+std::string MySQL::GetPasswordHash(const std::string& user) const {
+  return server_.Query("SELECT " + server_.PasswordField() + " FROM mysql.user WHERE User = " + server_.Quote(user))
+      ->Str();
+}
+
+std::string MySQL::GetStringHash(const std::string& text) {
+  const std::string value = server_.Quote(text);
+  // MySQL 8 has dropped the function; this is what it computed.
+  return server_
+      .Query(server_.IsMySql8() ? "SELECT CONCAT('*', UPPER(SHA1(UNHEX(SHA1(" + value + ")))))"
+                                : "SELECT PASSWORD(" + value + ")")
+      ->Str();
+}
+
+bool MySQL::UserExists(const std::string& name) const {
+  return server_.Query("SELECT EXISTS(SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(name) + ")")->Int() != 0;
+}
+
+}  // namespace dbms

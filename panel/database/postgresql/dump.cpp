@@ -1,0 +1,106 @@
+#include <database/driver_tools.h>
+#include <database/postgresql/postgresql.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/db/driver.h>
+#include <tvoapi/stdconfig.h>
+
+using axo_proc::Execute;
+using tvopriv_dbms::ClientFailure;
+
+namespace tvopriv_dbms_postgresql {
+namespace {
+
+/// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
+StringVector Client(const std::string& tool, const std::string& failure, const std::string& server,
+                    const std::string& user) {
+  const std::string program = axo_file::GetFullPath(tool);
+  if (program.empty()) throw ClientFailure(failure, tool + ": not found");
+  const auto [host, port] = axo_db::SplitHost(server);
+  StringVector command = {program, "--no-password", "--host=" + host, "--username=" + user};
+  if (port) command.push_back("--port=" + str::Str(port));
+  return command;
+}
+
+/// Makes psql refuse all commands of its own, such as "\!" and "\connect", behind a key that the dump can't know. The
+/// dump's own pair of such lines would be refused too, so it is left out.
+class RestrictFilter : public tvopriv_dbms::DumpFilter {
+ public:
+  std::size_t Pass(std::string_view text, std::size_t limit, std::string& out) override {
+    out += std::exchange(first_line_, "");
+    std::size_t at = 0;
+    while (at < limit) {
+      const auto end = text.find('\n', at);
+      const auto line = text.substr(at, end == std::string_view::npos ? limit - at : end + 1 - at);
+      if (!at_line_start_ || !IsOwnPair(line)) out += line;
+      at_line_start_ = line.ends_with('\n');
+      at += line.size();
+    }
+    return at;
+  }
+
+ private:
+  bool IsOwnPair(std::string_view line) {
+    if (!in_heading_ && !line.starts_with("\\unrestrict ")) return false;
+    const std::string words = str::Trim(std::string(line));
+    if (!in_heading_) return words == closing_;
+    if (words.empty() || words.starts_with("--")) return false;
+    in_heading_ = false;
+    if (words.starts_with("\\restrict ")) closing_ = "\\un" + words.substr(1);
+    return !closing_.empty();
+  }
+
+  std::string first_line_ = "\\restrict " + str::hex::Encode(str::Random(16)) + "\n";
+  std::string closing_;
+  bool in_heading_ = true;
+  bool at_line_start_ = true;
+};
+
+/// psql goes on after an error and ends with 0, so its lines have to be read: "ERROR:  42601". It can't be told to
+/// stop, for most dumps name owners and rights, which are refused (42501) or don't exist here (42704).
+bool IsHarmless(const std::string& line) {
+  std::string rest = line;
+  const std::string severity = str::GetWord(rest, ":  ");
+  if (severity == "NOTICE" || severity == "WARNING") return true;
+  return rest.size() == 5 && (rest == "42501" || rest == "42704" || rest.starts_with("00") || rest.starts_with("01"));
+}
+
+}  // namespace
+}  // namespace tvopriv_dbms_postgresql
+
+using namespace tvopriv_dbms_postgresql;
+
+namespace dbms {
+
+// The database is named in the environment: as an argument, "host=..." would be read as the way to another server.
+
+void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file) const {
+  StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
+  command.insert(command.end(), {"--no-owner", "--no-privileges"});
+  for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
+  tvopriv_dbms::WriteDump(
+      Execute(command, Execute::ErrPipe).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
+}
+
+void PostgreSQL::Restore(RestoreParams& params) const {
+  params.Validate();
+  tvopriv_dbms::CheckDumpIsWhole(params.file.fd(), {"-- PostgreSQL database dump"},
+                                 "-- PostgreSQL database dump complete");
+  const auto psql = [&](const std::string& option, int flags) {
+    StringVector command = Client("psql", "restore_error", params_.host, params.dbuser);
+    command.insert(command.end(), {"--no-psqlrc", option});
+    Execute client(command, flags);
+    tvopriv_dbms::RunAs(client, params.owner, {{"PGPASSWORD", params.dbpass}, {"PGDATABASE", params.dbname}});
+    return client;
+  };
+
+  // A psql that doesn't know the command would complain, and then obey the dump.
+  Execute probe = psql("--command=\\restrict key", Execute::OutAndErr);
+  if (const std::string output = probe.Str(); probe.Result() != 0) throw ClientFailure("restore_error", output);
+
+  Execute client = psql("--set=VERBOSITY=sqlstate", Execute::InPipe);
+  RestrictFilter filter;
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, IsHarmless);
+}
+
+}  // namespace dbms

@@ -1,0 +1,423 @@
+#include <database/driver_tools.h>
+#include <database/postgresql/hba.h>
+#include <database/postgresql/postgresql.h>
+#include <libaxo/db/driver.h>
+
+using namespace tvopriv_dbms_postgresql;
+using tvopriv_dbms::Column;
+
+namespace {
+
+// Not pg_user: it leaves out a role that may not log in, as that of a suspended customer.
+const std::string Owners = "SELECT datname, rolname FROM pg_database JOIN pg_roles ON pg_roles.oid = datdba";
+
+/// An identifier. The server would cut a longer one, and so take it for another.
+std::string Name(const std::string& name) {
+  if (name.empty() || name.size() > 63) throw axo_err::Value("name", name);
+  return axo_db::QuoteName(name);
+}
+
+void CheckPassword(const std::string& user, const std::string& password) {
+  tvopriv_dbms::CheckLogin(user, password);
+  if (password.size() == 35 && password.starts_with("md5") &&
+      password.find_first_not_of("0123456789abcdef", 3) == std::string::npos)
+    AXO_LOG(tvopriv_dbms::logger, WARNING,
+            "The password of '%s' is an md5 hash: he can't log in where pg_hba.conf asks for scram-sha-256",
+            user.c_str());
+}
+
+}  // namespace
+
+class dbms::PostgreSQL::Server {
+ public:
+  Server(std::shared_ptr<axo_db::Connection> connection, axo_db::ConnectionParams params, bool local)
+      : connection_(std::move(connection)), params_(std::move(params)), local_(local) {}
+
+  axo_db::QueryPtr Query(const std::string& sql) const { return connection_->Query(sql); }
+  std::string Quote(const std::string& value) const { return connection_->EscapeValue(value); }
+  /// For work at the end of a request, in which the server may have been restarted.
+  void Revive() {
+    if (!connection_->IsAlive()) connection_ = axo_db::Connect(params_);
+  }
+  /// A second connection, for what can only be done inside a database.
+  std::shared_ptr<axo_db::Connection> Enter(const std::string& db) const {
+    auto params = params_;
+    params.db = db;
+    return axo_db::Connect(params);
+  }
+
+  bool IsAdministrator(const std::string& user) const {
+    return user == "postgres" || user == params_.user ||
+           Query("SELECT rolsuper FROM pg_roles WHERE rolname = " + Quote(user))->Int();
+  }
+  /// Empty for an unknown database.
+  std::string OwnerOf(const std::string& db) const {
+    const auto row = Query(Owners + " WHERE datname = " + Quote(db));
+    return row->Eof() ? "" : row->AsString(1);
+  }
+  StringSet DatabasesOf(const std::string& user) const {
+    return Column(Query(Owners + " WHERE rolname = " + Quote(user)));
+  }
+
+  void Disconnect(const std::string& db) const {
+    const std::string pid = Query(
+                                "SELECT attname FROM pg_attribute WHERE attrelid = 'pg_stat_activity'::regclass"
+                                " AND attname IN ('pid', 'procpid')")
+                                ->Str();
+    if (!pid.empty())
+      Query("SELECT pg_terminate_backend(" + pid + ") FROM pg_stat_activity WHERE datname = " + Quote(db));
+  }
+  void DropDatabase(const std::string& db) const {
+    // An owner can declare his database a template, which can't be dropped.
+    Query("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
+    Disconnect(db);
+    Query("DROP DATABASE " + Name(db));
+  }
+
+  bool local() const { return local_; }
+  std::string HbaFile() const { return GetHbaConfFile(Query("SHOW hba_file")->Str()); }
+  /// At once: the next step of the request may need to log in.
+  void Reload() const { Query("SELECT pg_reload_conf()"); }
+
+ private:
+  std::shared_ptr<axo_db::Connection> connection_;
+  axo_db::ConnectionParams params_;
+  bool local_;
+};
+
+namespace pg_job {
+namespace {
+
+using Server = dbms::PostgreSQL::Server;
+
+class Job : public axo_job::SafeJob {
+ protected:
+  explicit Job(Server server) : server_(std::move(server)) {}
+  Server server_;
+};
+
+/// A change of pg_hba.conf, if the server is on this machine. `edit` answers whether it made one.
+class jEditHba : public Job {
+ public:
+  jEditHba(Server server, const std::function<bool(const std::string& file)>& edit) : Job(std::move(server)) {
+    changed_ = server_.local() && edit(server_.HbaFile());
+    if (changed_) server_.Reload();
+  }
+
+ private:
+  // The edit is a newer job than this one, so the old lines are back by now.
+  void onRollback() override {
+    if (!changed_) return;
+    server_.Revive();
+    server_.Reload();
+  }
+
+  bool changed_ = false;
+};
+
+void SetRemoteAccess(const Server& server, const std::string& db, const std::string& user, bool remote,
+                     const StringSet& addresses) {
+  new jEditHba(server, [&](const std::string& file) { return SetHbaRemoteAccess(file, db, user, remote, addresses); });
+}
+
+class jCreateDatabase : public Job {
+ public:
+  jCreateDatabase(Server server, std::string name, const std::string& encoding)
+      : Job(std::move(server)), name_(std::move(name)) {
+    std::string sql = "CREATE DATABASE " + Name(name_);
+    if (!encoding.empty()) sql += " WITH ENCODING = " + server_.Quote(encoding) + " TEMPLATE = template0";
+    // The server's own locale goes with no other encoding.
+    if (const auto upper = str::Upper(encoding); !upper.empty() && upper != "UTF8" && upper != "SQL_ASCII")
+      sql += " LC_COLLATE 'C' LC_CTYPE 'C'";
+    server_.Query(sql);
+  }
+
+ private:
+  void onRollback() override { server_.DropDatabase(name_); }
+
+  std::string name_;
+};
+
+class jRenameDatabase : public Job {
+ public:
+  jRenameDatabase(Server server, std::string from, std::string to)
+      : Job(std::move(server)), from_(std::move(from)), to_(std::move(to)) {
+    Execute(from_, to_);
+  }
+
+ private:
+  void onRollback() override { Execute(to_, from_); }
+
+  void Execute(const std::string& from, const std::string& to) const {
+    // A site may connect again just before the statement locks the database.
+    for (int attempts = 3;;) {
+      server_.Disconnect(from);
+      try {
+        server_.Query("ALTER DATABASE " + Name(from) + " RENAME TO " + Name(to));
+        return;
+      } catch (const axo_db::Fail&) {
+        if (--attempts == 0 ||
+            server_.Query("SELECT 1 FROM pg_stat_activity WHERE datname = " + server_.Quote(from))->Eof())
+          throw;
+      }
+    }
+  }
+
+  std::string from_, to_;
+};
+
+class jDropDatabase : public Job {
+ public:
+  jDropDatabase(Server server, std::string name) : Job(std::move(server)), name_(std::move(name)) {}
+
+ private:
+  void onCommit() override { server_.DropDatabase(name_); }
+
+  std::string name_;
+};
+
+class jCreateUser : public Job {
+ public:
+  jCreateUser(Server server, const std::string& name, const std::string& password)
+      : Job(std::move(server)), name_(Name(name)) {
+    server_.Query("CREATE USER " + name_ + " WITH PASSWORD " + server_.Quote(password));
+  }
+
+ private:
+  void onRollback() override { server_.Query("DROP USER " + name_); }
+
+  std::string name_;
+};
+
+class jRenameUser : public Job {
+ public:
+  jRenameUser(Server server, const std::string& from, const std::string& to, std::string hash)
+      : Job(std::move(server)), from_(Name(from)), to_(Name(to)), hash_(std::move(hash)) {
+    server_.Query("ALTER USER " + from_ + " RENAME TO " + to_);
+  }
+
+ private:
+  void onRollback() override {
+    server_.Query("ALTER USER " + to_ + " RENAME TO " + from_);
+    // Such a hash holds the name, so the server has cleared it.
+    if (hash_.starts_with("md5")) server_.Query("ALTER USER " + from_ + " WITH PASSWORD " + server_.Quote(hash_));
+  }
+
+  std::string from_, to_, hash_;
+};
+
+class jDropUser : public Job {
+ public:
+  jDropUser(Server server, std::string db, std::string user, bool keep_role)
+      : Job(std::move(server)), db_(std::move(db)), user_(std::move(user)), keep_role_(keep_role) {}
+
+ private:
+  void onCommit() override {
+    server_.Revive();
+    SetRemoteAccess(server_, db_, user_, false, {});
+    if (keep_role_ || server_.IsAdministrator(user_) || !server_.DatabasesOf(user_).empty()) return;
+    server_.Query("DROP USER IF EXISTS " + Name(user_));
+  }
+
+  std::string db_, user_;
+  bool keep_role_;
+};
+
+class jUserState : public Job {
+ public:
+  jUserState(Server server, const std::string& db, std::string user, bool enable)
+      : Job(std::move(server)), db_(Name(db)), user_(std::move(user)), enable_(enable) {}
+
+ private:
+  void onCommit() override {
+    if (server_.IsAdministrator(user_)) return;
+    // An owner who can still log in elsewhere just grants himself the right to connect again.
+    server_.Query("ALTER USER " + Name(user_) + (enable_ ? " LOGIN" : " NOLOGIN"));
+    for (const std::string& who : {Name(user_), std::string("PUBLIC")})
+      server_.Query(enable_ ? "GRANT CONNECT ON DATABASE " + db_ + " TO " + who
+                            : "REVOKE CONNECT ON DATABASE " + db_ + " FROM " + who);
+  }
+
+  std::string db_, user_;
+  bool enable_;
+};
+
+class jSetPassword : public Job {
+ public:
+  jSetPassword(Server server, const std::string& user, const std::string& password)
+      : Job(std::move(server)), sql_("ALTER USER " + Name(user) + " WITH PASSWORD " + server_.Quote(password)) {}
+
+ private:
+  void onCommit() override { server_.Query(sql_); }
+
+  std::string sql_;
+};
+
+/// Hands a database over, with what its owner has in it.
+class jSetPermissions : public Job {
+ public:
+  jSetPermissions(Server server, std::string db, std::string earlier, std::string user)
+      : Job(std::move(server)), db_(std::move(db)), earlier_(std::move(earlier)), user_(std::move(user)) {
+    Execute(earlier_, user_);
+  }
+
+ private:
+  void onRollback() override {
+    server_.Revive();
+    Execute(user_, earlier_);
+  }
+
+  void Execute(const std::string& from, const std::string& to) const {
+    const std::string hand_over = "ALTER DATABASE " + Name(db_) + " OWNER TO " + Name(to);
+    // What is the administrator's stays his. Nothing becomes his: a customer's function would run with his rights.
+    if (from.empty() || server_.IsAdministrator(from) || server_.IsAdministrator(to)) {
+      server_.Query(hand_over);
+      if (dbms::IsTemporaryUser(from)) server_.Enter(db_)->Query("DROP OWNED BY " + Name(from));
+      return;
+    }
+    // REASSIGN also takes all his other databases along. They go back in the same transaction, so nobody sees it.
+    const auto inside = server_.Enter(db_);
+    inside->Begin();
+    inside->Query("REASSIGN OWNED BY " + Name(from) + " TO " + Name(to));
+    for (const auto& other : server_.DatabasesOf(from))
+      if (other != db_) inside->Query("ALTER DATABASE " + Name(other) + " OWNER TO " + Name(from));
+    inside->Query(hand_over);
+    // Default privileges that a dump has set would keep the role from being dropped.
+    if (dbms::IsTemporaryUser(from)) inside->Query("DROP OWNED BY " + Name(from));
+    inside->Commit();
+  }
+
+  std::string db_, earlier_, user_;
+};
+
+}  // namespace
+}  // namespace pg_job
+
+namespace dbms {
+
+PostgreSQL::Server PostgreSQL::server() const {
+  return {connection_, params_, IsLocal()};
+}
+
+void PostgreSQL::GetDatabases(StringSet& names) const {
+  for (const auto& name : Column(connection_->Query("SELECT datname FROM pg_database")))
+    if (name != "template0" && name != "template1" && !DbNameInvalid(name)) names.insert(name);
+}
+
+void PostgreSQL::CreateDatabase(const std::string& name, const std::string& charset) const {
+  new pg_job::jCreateDatabase(server(), name, charset);
+}
+
+void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) const {
+  new pg_job::jRenameDatabase(server(), from, to);
+  new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
+}
+
+void PostgreSQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {
+  const std::string owner = server().OwnerOf(name);
+  // The database first: only then does its owner own nothing.
+  new pg_job::jDropDatabase(server(), name);
+  if (!owner.empty() && owner != params_.user) new pg_job::jDropUser(server(), name, owner, !own.contains(owner));
+}
+
+void PostgreSQL::CreateUser(const std::string& name, const std::string& password, bool) const {
+  CheckPassword(name, password);
+  new pg_job::jCreateUser(server(), name, password);
+}
+
+void PostgreSQL::RenameUser(const std::string& from, const std::string& to) const {
+  if (server().IsAdministrator(from)) throw axo_err::Value("username", from);
+  new pg_job::jRenameUser(server(), from, to, GetPasswordHash(from));
+  new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaRemoteAccess(file, from, to); });
+}
+
+void PostgreSQL::DropUser(const std::string& db, const std::string& user) const {
+  new pg_job::jDropUser(server(), db, user, false);
+}
+
+void PostgreSQL::RevokeUser(const std::string& db, const std::string& user) const {
+  new pg_job::jDropUser(server(), db, user, true);
+}
+
+void PostgreSQL::EnableUser(const std::string& db, const std::string& user) const {
+  new pg_job::jUserState(server(), db, user, true);
+}
+
+void PostgreSQL::DisableUser(const std::string& db, const std::string& user) const {
+  new pg_job::jUserState(server(), db, user, false);
+}
+
+void PostgreSQL::SetPassword(const std::string& user, const std::string& password, bool) const {
+  CheckPassword(user, password);
+  new pg_job::jSetPassword(server(), user, password);
+}
+
+void PostgreSQL::SetPermissions(const std::string& db, const std::string& user, const StringSet&, bool remote,
+                                const StringSet& hosts) const {
+  const Server link = server();
+  const std::string earlier = link.OwnerOf(db);
+  if (earlier != user) {
+    const bool from_customer = !earlier.empty() && !link.IsAdministrator(earlier);
+    if (from_customer && link.IsAdministrator(user)) {
+      if (IsTemporaryUser(earlier)) return;  // restored without a user: it stays that role's
+      throw axo_err::Value("username", user);
+    }
+    new pg_job::jSetPermissions(link, db, earlier, user);
+    if (from_customer) DropUser(db, earlier);
+  }
+  pg_job::SetRemoteAccess(link, db, user, remote, hosts);
+}
+
+void PostgreSQL::GetPermissions(const std::string& db, const std::string& user, StringSet& privileges, bool& remote,
+                                StringSet& hosts) const {
+  privileges.insert(
+      {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references"});
+  if (const Server link = server(); link.local()) GetHbaRemoteAccess(link.HbaFile(), db, user, remote, hosts);
+}
+
+std::string PostgreSQL::GetPasswordHash(const std::string& user) const {
+  return connection_->Query("SELECT rolpassword FROM pg_authid WHERE rolname = ?", user)->Str();
+}
+
+std::string PostgreSQL::GetServerVer() const {
+  try {
+    return connection_->Query("SELECT version()")->Str();
+  } catch (const axo_err::Error&) {
+    return "";
+  }
+}
+
+void PostgreSQL::GetCharsets(StringSet& names) const {
+  names.insert({"EUC_CN",  "EUC_JP",  "EUC_KR", "EUC_TW",        "ISO_8859_5", "ISO_8859_6", "ISO_8859_7", "ISO_8859_8",
+                "LATIN1",  "LATIN2",  "LATIN3", "LATIN4",        "LATIN5",     "LATIN6",     "LATIN7",     "LATIN8",
+                "LATIN9",  "LATIN10", "WIN866", "WIN874",        "WIN1250",    "WIN1251",    "WIN1252",    "WIN1256",
+                "WIN1258", "KOI8",    "UTF8",   "MULE_INTERNAL", "SQL_ASCII"});
+}
+
+std::string PostgreSQL::GetCharset(const std::string& db) const {
+  return connection_->Query("SELECT pg_encoding_to_char(encoding) FROM pg_database WHERE datname = ?", db)->Str();
+}
+
+double PostgreSQL::GetDatabaseSize(const std::string& db) const {
+  return connection_->Query("SELECT pg_database_size(?)", db)->AsDouble(0) / 1024 / 1024;
+}
+
+void PostgreSQL::GetDatabaseUsers(const std::string& db, StringSet& users) const {
+  if (const auto row = connection_->Query(Owners + " WHERE datname = ?", db); !row->Eof())
+    users.insert(row->AsString(1));
+}
+
+void PostgreSQL::GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const {
+  for (auto row = connection_->Query(Owners); !row->Eof(); row->Next())
+    users[row->AsString(0)].insert(row->AsString(1));
+}
+
+bool PostgreSQL::DatabaseExists(const std::string& name) const {
+  return !connection_->Query("SELECT 1 FROM pg_database WHERE datname = ?", name)->Eof();
+}
+
+bool PostgreSQL::UserExists(const std::string& name) const {
+  return !connection_->Query("SELECT 1 FROM pg_roles WHERE rolname = ?", name)->Eof();
+}
+
+}  // namespace dbms
