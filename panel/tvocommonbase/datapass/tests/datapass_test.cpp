@@ -232,6 +232,19 @@ TEST_F(Engine, StaysInTheHomesWhileTheOwnersSwapFoldersForLinks) {
   Sh("rm -rf /var/www/*/data/www* /var/www/bob/.datapass*");
 }
 
+// A few names that are a file in one moment and a link in the next meet the copier between its look and its opening.
+TEST_F(Engine, CopiesNothingThroughALinkThatComesBetweenTwoCalls) {
+  const std::string flip = R"(perl -e '$end = time + 40; $x = shift; until (-e "/tmp/stop" or time > $end) {
+      link "file", "t$x"; rename "t$x", "site/$x"; link "link", "t$x"; rename "t$x", "site/$x" }' )";
+  Sh("rm -f /tmp/stop; " + As("ann", "mkdir -p www/site && cd www && touch file && ln -s /secret/file link"));
+  Sh("for x in a b c; do " + As("ann", "cd www && " + flip + "$0") + " $x >/dev/null 2>&1 & done");
+  EXPECT_EQ(Line("end=$(($(date +%s) + 20)); for n in $(seq 150); do [ $(date +%s) -lt $end ] || break;"
+                 " sbin/datapass_mv panvera datapass-0-$n-1 ann bob " +
+                 Home("ann") + " " + Home("bob") + " www/site; done; touch /tmp/stop; grep -rl top-secret /var/www"),
+            "");
+  EXPECT_TRUE(Soon("! pgrep -u ann perl"));
+}
+
 TEST_F(Engine, HasFilesAndRowWithOneOwnerWhereverThePanelIsKilled) {
   const struct {
     const char* moment;
