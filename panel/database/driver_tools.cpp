@@ -1,11 +1,9 @@
-#include <core/feature/catalog/in_use.h>
 #include <database/driver_tools.h>
 #include <fcntl.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
-#include <tvodb/tvodb.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -52,13 +50,6 @@ void RepairSetting(const std::string& type, const std::string& path, StringMap f
   axo_file::Write(path, facts["before"]);
   if (const auto failure = Restart(type, facts["container"]))
     throw axo_err::Error("dbms", "restart_settings", *failure);
-}
-
-StringVector LocalDatabases(const std::string& type) {
-  const auto names = Column(tvo_db::GetCache()->Query(
-      "SELECT a.name FROM db_assign a JOIN db_server s ON s.id = a.db_server WHERE s.type = " + tvo_db::Escape(type) +
-      " AND s.host IN ('localhost', '127.0.0.1', '::1', '127.0.0.1:3306', '127.0.0.1:5432')"));
-  return {names.begin(), names.end()};
 }
 
 std::string ReadAt(const ResHandle& file, std::int64_t offset, std::size_t size) {
@@ -120,7 +111,6 @@ StringSet Column(const axo_db::QueryPtr& rows) {
 
 void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory) {
   dbms::ProviderPtr->drivers[type] = std::move(factory);
-  tvo_features::KeepWhileInUse({type}, [type] { return LocalDatabases(type); });
   tvo_api::OnUnfinished(type + "_setting", std::bind_front(RepairSetting, type));
 }
 

@@ -26,8 +26,7 @@ void CheckLogin(const std::string& name, const std::string& password);
 /// The first column of a result.
 StringSet Column(const axo_db::QueryPtr& rows);
 
-/// For a driver's module: enters its factory, keeps its package while customers have databases in it, and has a change
-/// of its settings repaired that a killed panel left half done.
+/// For a driver's module: enters its factory, and the repair of a change of settings that a killed panel left.
 void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory);
 
 /// One change of a server's settings file, and the restart that brings it into effect.

@@ -42,14 +42,6 @@ StringVector Client(const std::string& tool, const std::string& failure, const s
   return command;
 }
 
-/// Tables can't be locked while a view has no definer, as when he is suspended.
-bool HasOrphanViews(const Server& server, const std::string& db) {
-  return !server
-              .Query("SELECT 1 FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + server.Quote(db) +
-                     " AND BINARY DEFINER NOT IN (SELECT BINARY CONCAT(User, '@', Host) FROM mysql.user)")
-              ->Eof();
-}
-
 }  // namespace
 }  // namespace tvopriv_dbms_mysql
 
@@ -64,6 +56,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   axo_file::Write(options.path, LoginSection("mysqlcheck", params_.user, params_.password) +
                                     LoginSection("mysqldump", params_.user, params_.password));
 
+  const StandIns stand_ins(server_, db, ListObjects(server_, db));
   StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
   check.insert(check.end(), {"--auto-repair", "--", db});
   Execute checking(check, Execute::OutAndErr);
@@ -74,7 +67,6 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
 
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
   dump.insert(dump.end(), {"--routines", "--events", AnyRowFits});
-  if (HasOrphanViews(server_, db)) dump.push_back("--single-transaction");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   dump.insert(dump.end(), {"--", db});
   tvopriv_dbms::WriteDump(Execute(dump, Execute::ErrPipe), file);

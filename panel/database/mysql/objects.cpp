@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 namespace tvopriv_dbms_mysql {
 namespace {
@@ -14,6 +15,12 @@ const std::string AsDefiner = " SQL SECURITY DEFINER", AsInvoker = " SQL SECURIT
 
 bool IsView(const Object& object) {
   return object.kind == "VIEW";
+}
+
+bool IsBroken(const Server& server, const std::string& view) {
+  for (auto row = server.Query("CHECK TABLE " + Name(view)); !row->Eof(); row->Next())
+    if (str::Lower(row->AsString("Msg_type")) == "error") return true;
+  return false;
 }
 
 void ReadObject(const Server& server, const std::string& db, Object& object) {
@@ -65,16 +72,18 @@ Objects::iterator CreateNextView(const Server& server, Objects& views) {
       Create(server, draft);
       return view;
     } catch (const axo_err::Error&) {
-      if (!view->broken) failure = std::current_exception();
+      if (!view->broken && !failure) failure = std::current_exception();
     }
   }
   if (failure) std::rethrow_exception(failure);
   return views.end();
 }
 
-// No view can be built on one whose definer is missing, as he is while he is suspended. So all are first made to run
+// No view can be built on one whose definer lacks a right, and he may get his only later. So all are first made to run
 // with their invoker's rights, and then get their definers' back, the outermost first.
 void CreateViews(const Server& server, const std::string& db, Objects views) {
+  for (const auto& view : views)
+    if (!view.broken) server.Query("DROP VIEW IF EXISTS " + Name(view.name));
   Objects made;
   while (!views.empty()) {
     const auto view = CreateNextView(server, views);
@@ -105,6 +114,35 @@ class jRedefine : public Job {
 
 }  // namespace
 
+StandIns::StandIns(const Server& server, const std::string& db, const Objects& objects) : server_(server) {
+  if (std::ranges::none_of(objects, IsView)) return;
+  std::set<std::pair<std::string, std::string>> definers;
+  for (const auto& object : objects)
+    if (!object.user.empty() && !object.host.empty()) definers.emplace(object.user, object.host);
+  try {
+    for (const auto& [user, host] : definers) Add(db, user, host);
+  } catch (const std::exception&) {
+    Drop();
+    throw;
+  }
+}
+
+void StandIns::Add(const std::string& db, const std::string& user, const std::string& host) {
+  const auto accounts = server_.Accounts(user);
+  if (std::ranges::find(accounts, host, &Account::host) != accounts.end()) return;
+  if (users_.insert(user).second) server_.DropStandIns(user);  // of a panel that was killed
+  server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs({.hash = StandInHash}));
+  server_.Query("GRANT SELECT, SHOW VIEW, EXECUTE ON " + Name(Pattern(db)) + ".* TO " + server_.Who(user, host));
+}
+
+void StandIns::Drop() noexcept {
+  try {
+    for (const auto& user : users_) server_.DropStandIns(user);
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "Can't drop the stand-in of a view's definer: %s", error.what());
+  }
+}
+
 Objects ListObjects(const Server& server, const std::string& db) {
   const struct {
     const char *columns, *table, *schema, *order;
@@ -129,22 +167,33 @@ Objects ListObjects(const Server& server, const std::string& db) {
 
 void ReadObjects(const Server& server, const std::string& db, Objects& objects) {
   if (objects.empty()) return;
+  const StandIns stand_ins(server, db, objects);
   server.Query("USE " + Name(db));  // then the texts come without its name
-  const StringSet broken = tvopriv_dbms::Column(
-      server.Query("SELECT TABLE_NAME FROM information_schema.TABLES WHERE TABLE_SCHEMA = " + server.Quote(db) +
-                   " AND TABLE_TYPE = 'VIEW' AND TABLE_COMMENT <> 'VIEW'"));
   for (auto& object : objects) {
     ReadObject(server, db, object);
-    object.broken = IsView(object) && broken.contains(object.name);
+    object.broken = IsView(object) && IsBroken(server, object.name);
   }
 }
 
 void CreateObjects(const Server& server, const std::string& db, const Objects& objects) {
   if (objects.empty()) return;
   server.Query("USE " + Name(db));
-  Objects views;  // last: they may call functions
-  for (const auto& object : objects) IsView(object) ? views.push_back(object) : Create(server, object);
-  CreateViews(server, db, std::move(views));
+  // A view can't call a function whose definer may not run it. So until the views stand, a stand-in has the functions.
+  Objects views, drafts;
+  std::ranges::copy_if(objects, std::back_inserter(views), IsView);
+  if (!views.empty()) {
+    const std::string stand_in = dbms::TemporaryUserName();
+    for (Object draft : objects) {
+      std::tie(draft.user, draft.host) = std::tie(stand_in, MainHost);
+      if (IsView(draft) || draft.kind == "FUNCTION") drafts.push_back(draft);
+    }
+    const StandIns stand_ins(server, db, drafts);
+    for (const auto& draft : drafts)
+      if (!IsView(draft)) Create(server, draft);
+    CreateViews(server, db, std::move(views));
+  }
+  for (const auto& object : objects)
+    if (!IsView(object)) Create(server, object);
 }
 
 void DropTriggers(const Server& server, const std::string& db) {
@@ -155,21 +204,16 @@ void DropTriggers(const Server& server, const std::string& db) {
 void Redefine(const Server& server, const std::string& db, const std::function<void(Object&)>& choose) {
   const Objects all = ListObjects(server, db);
   std::map<std::string, Object> changed;
-  StringSet kinds;
   for (const auto& object : all) {
     Object chosen = object;
     choose(chosen);
     if (chosen.user == object.user && chosen.host == object.host) continue;
     changed[object.Key()] = chosen;
-    kinds.insert(object.kind);
   }
   if (changed.empty()) return;
 
-  // Triggers keep their order and views their ground only if all of them are created again.
-  Objects before;
-  std::ranges::copy_if(all, std::back_inserter(before), [&](const Object& object) {
-    return IsView(object) || object.kind == "TRIGGER" ? kinds.contains(object.kind) : changed.contains(object.Key());
-  });
+  // Triggers keep their order, and views the functions that they call, only if all are created again.
+  Objects before = all;
   ReadObjects(server, db, before);
   Objects after = before;
   for (auto& object : after)

@@ -25,6 +25,23 @@ struct Object {
 };
 using Objects = std::vector<Object>;
 
+/// The server can't show, dump or build on a view whose definer is missing: suspended, renamed or dropped. While this
+/// lives, each such definer has an account that may read the database, and in which nobody can log in.
+class StandIns {
+ public:
+  StandIns(const Server& server, const std::string& db, const Objects& objects);
+  ~StandIns() { Drop(); }
+  StandIns(const StandIns&) = delete;
+  StandIns& operator=(const StandIns&) = delete;
+
+ private:
+  void Add(const std::string& db, const std::string& user, const std::string& host);
+  void Drop() noexcept;
+
+  const Server& server_;
+  StringSet users_;
+};
+
 /// Only kinds, names and definers, in an order in which they can be created.
 Objects ListObjects(const Server& server, const std::string& db);
 /// Adds the rest.

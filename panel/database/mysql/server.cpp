@@ -55,7 +55,7 @@ bool Server::Since(const std::string& mariadb, const std::string& mysql) const {
   return str::CompareVersion(version_, IsMariaDb() ? mariadb : mysql) >= 0;
 }
 
-std::vector<Account> Server::Accounts(const std::string& user) const {
+std::vector<Account> Server::AllAccounts(const std::string& user) const {
   // Since 10.4 MariaDB's "Password" is empty for all ways to log in but the usual one.
   const std::string hash = IsMariaDb() && Since("10.4", "") ? "authentication_string" : PasswordField();
   std::vector<Account> accounts;
@@ -64,6 +64,17 @@ std::vector<Account> Server::Accounts(const std::string& user) const {
        !row->Eof(); row->Next())
     accounts.push_back({row->AsString(0), row->AsString(1), row->AsString(2)});
   return accounts;
+}
+
+std::vector<Account> Server::Accounts(const std::string& user) const {
+  auto accounts = AllAccounts(user);
+  std::erase_if(accounts, [](const Account& account) { return account.hash == StandInHash; });
+  return accounts;
+}
+
+void Server::DropStandIns(const std::string& user) const {
+  for (const auto& account : AllAccounts(user))
+    if (account.hash == StandInHash) Query("DROP USER " + Who(user, account.host));
 }
 
 std::string Server::IdentifiedAs(const Account& login) const {

@@ -29,6 +29,9 @@ inline const std::string MainHost = "localhost";
 /// Stands before the hosts of a user who is switched off.
 inline const std::string DisabledPrefix = "dsbl_";
 
+/// No password has this hash. It marks the accounts of StandIns.
+inline const std::string StandInHash = "*" + std::string(40, '0');
+
 /// The host as it is while the user is switched on.
 std::string EnabledHost(const std::string& host);
 
@@ -68,12 +71,15 @@ class Server {
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 
   bool IsAdministrator(const std::string& user) const { return user == "root" || user == administrator_; }
-  /// In the order of their hosts.
+  /// In the order of their hosts, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
+  void DropStandIns(const std::string& user) const;
   /// The end of a statement that gives an account this hash.
   std::string IdentifiedAs(const Account& login) const;
 
  private:
+  std::vector<Account> AllAccounts(const std::string& user) const;
+
   std::shared_ptr<axo_db::Connection> connection_;
   std::string administrator_;
   std::string version_;

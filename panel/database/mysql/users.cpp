@@ -80,6 +80,7 @@ class jUserState : public Job {
  private:
   void onCommit() override {
     if (server_.IsAdministrator(user_)) return;
+    server_.DropStandIns(user_);
     StringSet accounts;
     for (const auto& account : server_.Accounts(user_)) accounts.insert(account.host);
     // The prefix alone is not enough: "dsbl_%" still matches a host that calls itself dsbl-1.example.org.

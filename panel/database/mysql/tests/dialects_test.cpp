@@ -1,0 +1,98 @@
+#include <database/mysql/mysql.h>
+#include <database/mysql/sql_text.h>
+#include <libaxo/db/driver.h>
+
+#include "kit/testkit.h"
+
+using namespace tvopriv_dbms_mysql;
+using testing::Contains;
+
+namespace {
+
+StringVector statements;
+
+/// A server of the version that is given as its host, on which everybody has one account and no rights.
+struct Recorder : axo_db::LateConnection {
+  std::string version;
+
+  axo_db::QueryPtr DoQuery(const std::string& sql) override {
+    statements.push_back(sql);
+    StringVector row;
+    if (sql == "SELECT VERSION()") row = {version};
+    if (sql.ends_with("ORDER BY Host")) row = {"localhost", version[0] == '8' ? "caching_sha2_password" : "", "AB"};
+    const auto rows = MakeRows(std::make_shared<const StringVector>(std::max<size_t>(row.size(), 1)), 0);
+    for (const auto& value : row) rows->Add(value);
+    return rows;
+  }
+  std::string EscapeValue(const std::string& value) override { return axo_db::QuoteName(value, '\''); }
+  std::string ConcatValues(const std::string&, const std::string&, const std::string&) override { return {}; }
+  bool FixTable(const axo_db::TableDesc&) override { return false; }
+  std::string DuplicateColumns(const std::string&, const axo_db::TableDesc&) override { return {}; }
+  bool IsAlive() override { return true; }
+  void Control(const std::string&) override {}
+};
+
+}  // namespace
+
+TEST(Dialects, EachServerGetsStatementsThatItKnows) {
+  axo_db::RegisterDriver("recorder", [](const axo_db::ConnectionParams& params) -> std::shared_ptr<axo_db::Connection> {
+    const auto recorder = std::make_shared<Recorder>();
+    recorder->version = params.host;
+    return recorder;
+  });
+  const struct {
+    const char* version;
+    int longest_name;
+    StringVector expected;
+  } cases[] = {
+      {"8.0.23",
+       32,
+       {"CREATE USER 'u'@'localhost' IDENTIFIED WITH mysql_native_password AS '*1'",
+        "ALTER USER 'u'@'localhost' IDENTIFIED BY 'pw'",
+        "CREATE USER 'u'@'%' IDENTIFIED WITH `caching_sha2_password` AS 0x4142"}},
+      {"5.7.7",
+       16,
+       {"UPDATE mysql.user SET authentication_string = PASSWORD('pw') WHERE User = 'u' AND Host = 'localhost'"}},
+      {"5.6.51",
+       16,
+       {"CREATE USER 'u'@'localhost' IDENTIFIED BY PASSWORD '*1'", "CREATE USER 'u'@'%' IDENTIFIED BY PASSWORD 'AB'",
+        "UPDATE mysql.user SET Password = 'AB' WHERE User = 'u' AND Host = 'localhost'"}},
+      {"10.3.27-MariaDB-0+deb10u1", 32, {"SET PASSWORD FOR 'u'@'localhost' = PASSWORD('pw')"}}};
+  for (const auto& c : cases) {
+    statements.clear();
+    dbms::MySQL server({.type = "recorder", .host = c.version});
+    server.CreateUser("u", "*1", true);
+    server.SetPassword("u", "pw", false);
+    server.SetPermissions("d", "u", {"select"}, true, {});
+    axo_job::Rollback();
+    EXPECT_EQ(server.GetMaxUsernameLen(), c.longest_name) << c.version;
+    for (const auto& statement : c.expected) EXPECT_THAT(statements, Contains(statement)) << c.version;
+  }
+}
+
+TEST(DefinerFilter, DropsTheClauseAndNoDataWhereverTheBlocksEnd) {
+  // What stands between "<" and ">" has to go.
+  for (const std::string marked :
+       {"/*!50003 CREATE*/ /*!50017 <DEFINER=`a``b`@`%`>*/ /*!50003 TRIGGER t", "create <definer = a@10.0.0.1> event e",
+        "/*!50001 CREATE ALGORITHM=UNDEFINED */\n/*!50013 <DEFINER='a'@'b'> SQL SECURITY DEFINER */",
+        "-- it's\n/* it's */ # it's\nCREATE <DEFINER=CURRENT_USER()> VIEW v",
+        "INSERT INTO t VALUES ('\\' CREATE DEFINER=a@b'); UPDATE t SET definer='a';",
+        "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; DO '\\'; CREATE <DEFINER=a@b> EVENT e"}) {
+    std::string text = str::Replace(marked, {{"<", ""}, {">", ""}}), expected = marked;
+    if (const auto at = marked.find('<'); at != std::string::npos) expected.erase(at, marked.find('>') + 1 - at);
+    for (size_t limit = 0; limit <= text.size(); ++limit) {
+      DefinerFilter filter;
+      std::string out;
+      const std::string rest = text.substr(filter.Pass(text, limit, out));
+      filter.Pass(rest, rest.size(), out);
+      ASSERT_EQ(out, expected) << limit;
+    }
+  }
+}
+
+TEST(MoveView, TellsTheDatabaseFromATableOfItsName) {
+  EXPECT_EQ(MoveView(" VIEW `v` AS select `a`.`a`,`a`.`f`() from `a`", "a", "b", {"a", "f", "v"}),
+            " VIEW `v` AS select `a`.`a`,`b`.`f`() from `a`");
+  EXPECT_EQ(MoveView(" VIEW `a`.`v` AS select `a`.`a`.`a`,'`a`.`a`' from `a`.`a` join `c`.`t`", "a", "b", {"a", "v"}),
+            " VIEW `b`.`v` AS select `b`.`a`.`a`,'`a`.`a`' from `b`.`a` join `c`.`t`");
+}

@@ -1,0 +1,152 @@
+#include <database/tests/driver_fixture.h>
+
+using testing::HasSubstr;
+using testing::Not;
+using testkit::Quote;
+
+class MariaDb : public DriverTest {
+ protected:
+  static void SetUpTestSuite() { Prepare("mysql"); }
+
+  static std::string As(const std::string& user, const std::string& sql, const std::string& password = "pw") {
+    return InPanel("mariadb -N --default-character-set=utf8mb4 -u" + user + " -p" + password + " -e " + Quote(sql))
+        .text;
+  }
+  static std::string Root(const std::string& sql) { return As("root", sql); }
+  static std::string FromOutside(const std::string& user, const std::string& sql) {
+    return InPanel(Outside + "mariadb -N -h192.0.2.1 -u" + user + " -ppw -e " + Quote(sql)).text;
+  }
+  static std::string State() {
+    return Root("SHOW DATABASES; SELECT * FROM mysql.db ORDER BY 1, 2, 3; SELECT * FROM mysql.user ORDER BY 1, 2");
+  }
+
+  static void MakeShop(const std::string& db, const std::string& user) {
+    Do("create " + db + " latin1; user " + user + " pw; grant " + db + " " + user + " all");
+    ASSERT_EQ(As(user, "USE " + db +
+                           "; CREATE TABLE t (a text) CHARSET utf8mb4; CREATE TABLE log (n int);"
+                           "CREATE FUNCTION one() RETURNS int RETURN 1;"
+                           "CREATE VIEW z AS SELECT a, " +
+                           db +
+                           ".one() AS n FROM t; CREATE VIEW v AS SELECT * FROM z;"
+                           "CREATE TRIGGER " +
+                           db + ".tr AFTER INSERT ON " + db +
+                           ".t FOR EACH ROW INSERT INTO log VALUES (length('it''s'));"
+                           "CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO DELETE FROM log;"
+                           "INSERT INTO t VALUES ('😀 CREATE DEFINER=`a`@`b`')"),
+              "");
+  }
+  /// Uses every kind of object.
+  static void ExpectShop(const std::string& db, const std::string& user) {
+    EXPECT_EQ(As(user, "USE " + db +
+                           "; BEGIN; SELECT * FROM v; INSERT INTO t VALUES (''); SELECT sum(n) FROM log;"
+                           "SELECT definer FROM information_schema.events WHERE event_schema = database(); ROLLBACK"),
+              "😀 CREATE DEFINER=`a`@`b`\t1\n8\n" + user + "@localhost\n");
+  }
+};
+
+TEST_F(MariaDb, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
+  const std::string show = "cat /etc/mysql/mariadb.conf.d/50-server.cnf";
+  Do("set bind-address *");
+  EXPECT_THAT(Do("set expire-logs-days 3"), HasSubstr("[]"));
+  EXPECT_THAT(Root("SELECT @@expire_logs_days"), testing::StartsWith("3"));
+  EXPECT_THAT(Do("param bind-address"), HasSubstr("[*/"));
+  const std::string before = InPanel(show).text;
+  EXPECT_THAT(before, Not(HasSubstr("expire-logs-days")));
+
+  EXPECT_THAT(Refused("set sql-mode nonsense"), HasSubstr("\"restart_settings\""));
+  Refused("unset expire-logs-days; fail");
+  EXPECT_EQ(InPanel(show).text, before);
+  EXPECT_THAT(Root("SELECT @@expire_logs_days"), testing::StartsWith("3"));
+}
+
+TEST_F(MariaDb, AUserDoesWhatWasGrantedFromWhereItWasAllowed) {
+  if (Root("SELECT @@bind_address") != "*\n") Do("set bind-address *");
+  Do("create a_b; create axb; user ann pw; grant a_b ann select,create");
+  EXPECT_EQ(As("ann", "CREATE TABLE a_b.t (a int); SELECT count(*) FROM a_b.t"), "0\n");
+  EXPECT_THAT(As("ann", "INSERT INTO a_b.t VALUES (1)"), HasSubstr("denied"));
+  EXPECT_THAT(As("ann", "USE axb"), HasSubstr("denied"));
+  Do("grant a_b ann select 192.0.2.9");
+  EXPECT_THAT(FromOutside("ann", "USE a_b"), HasSubstr("ERROR"));
+  Do("grant a_b ann select,insert 192.0.2.2");
+  EXPECT_EQ(FromOutside("ann", "INSERT INTO a_b.t VALUES (1)"), "");
+
+  Do("disable a_b ann; disable a_b ann");
+  Do("grant a_b ann select 192.0.2.2,%");
+  EXPECT_THAT(Do("rights a_b ann"), HasSubstr("[select from 192.0.2.2]"));
+  EXPECT_THAT(As("ann", "SELECT 1"), HasSubstr("ERROR"));
+  EXPECT_THAT(FromOutside("ann", "SELECT 1"), HasSubstr("ERROR"));
+  Do("enable a_b ann");
+  EXPECT_EQ(FromOutside("ann", "SELECT * FROM a_b.t"), "1\n");
+
+  Do("grant a_b ann -; password ann new; limit ann 1000");
+  EXPECT_THAT(As("ann", "SELECT * FROM a_b.t", "new"), HasSubstr("command denied"));
+  EXPECT_EQ(Root("SELECT Host, max_questions FROM mysql.user WHERE User = 'ann'"), "localhost\t1000\n");
+  EXPECT_THAT(Do("users a_b"), HasSubstr("[ann]"));
+  EXPECT_THAT(Do("databases"), HasSubstr("[a_b,axb]"));
+}
+
+TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
+  MakeShop("undo_db", "uma");
+  const std::string before = State();
+  std::string steps;
+  for (const char* step : {"create fresh", "user fred pw", "grant fresh fred all -", "grant fresh uma -",
+                           "grant undo_db uma select 10.0.0.1", "password uma new", "password root new", "limit uma 5",
+                           "renameuser uma ulla", "rename undo_db moved", "disable moved ulla", "drop moved"}) {
+    steps += step + std::string(";");
+    EXPECT_THAT(Refused(steps + "fail"), HasSubstr("\"conflict\"")) << step;
+    ASSERT_EQ(State(), before) << step;
+  }
+  Refused("create undo_db");
+  ExpectShop("undo_db", "uma");
+}
+
+TEST_F(MariaDb, ObjectsFollowARenamedDatabaseAndUser) {
+  MakeShop("first", "rob");
+  As("rob", "USE first; CREATE TABLE gone (a int); CREATE VIEW broken AS SELECT * FROM gone; DROP TABLE gone");
+  Do("renameuser rob bert; renameuser bert rob");
+  Do("rename first second; renameuser rob rita");
+  ExpectShop("second", "rita");
+  EXPECT_THAT(As("rob", "SELECT 1"), HasSubstr("denied"));
+}
+
+TEST_F(MariaDb, ADroppedDatabaseTakesOnlyItsOwnUsersAlong) {
+  Do("create doomed; user dan pw; user victim pw; grant doomed dan all -");
+  EXPECT_EQ(As("dan",
+               "CREATE TABLE doomed.t (a int); GRANT SELECT ON doomed.* TO victim@localhost, root@localhost;"
+               "GRANT INSERT ON doomed.t TO victim@localhost"),
+            "");
+  Do("disable doomed root; drop doomed dan,root");
+  EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User IN ('dan', 'victim')"), "victim\n");
+  Root("CREATE DATABASE doomed; CREATE TABLE doomed.t (a int)");
+  EXPECT_THAT(As("victim", "INSERT INTO doomed.t VALUES (1)"), HasSubstr("command denied"));
+}
+
+TEST_F(MariaDb, ADumpComesBackWholeAlsoWhileItsUserIsSuspended) {
+  MakeShop("shop", "sue");
+  Do("user reader pw; grant shop reader select; disable shop sue");
+  Do("dump shop " + Home + "shop.sql");
+  Root("DELETE FROM shop.t");
+  Do(Restore("shop", "shop.sql", "grant shop reader select; grant shop sue all"));
+  EXPECT_THAT(As("sue", "SELECT 1"), HasSubstr("ERROR"));
+  Do("enable shop sue");
+  ExpectShop("shop", "sue");
+
+  // As a backup does it: the users come in later requests, when the temporary one is gone.
+  Do(Restore("shop", "shop.sql", ""));
+  Do("dump shop " + Home + "shop.sql");
+  Do("user sue pw; grant shop sue all");
+  ExpectShop("shop", "sue");
+  EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User LIKE 'tmp%' OR Password LIKE '*0000%'"), "");
+
+  const std::string before = State();
+  const std::string whole = InPanel("cat " + Home + "shop.sql").text;
+  for (const std::string& bad : {std::string("garbage"), std::string(), whole.substr(0, whole.find("LOCK TABLES")),
+                                 std::string("\\! touch /tmp/ran\nSELECT 1;"), std::string("system touch /tmp/ran\n"),
+                                 std::string("USE mysql; SELECT 1;")}) {
+    Put("bad.sql", bad);
+    EXPECT_THAT(Refused(Restore("shop", "bad.sql", "grant shop sue all")), HasSubstr("restore_error")) << bad;
+    EXPECT_EQ(State(), before);
+  }
+  ExpectShop("shop", "sue");
+  EXPECT_EQ(InPanel("ls /tmp | grep -e ran$ -e restore").text, "");
+}

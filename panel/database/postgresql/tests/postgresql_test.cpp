@@ -1,0 +1,112 @@
+#include <database/tests/driver_fixture.h>
+
+using testing::HasSubstr;
+using testkit::Quote;
+
+class Postgres : public DriverTest {
+ protected:
+  static void SetUpTestSuite() { Prepare("postgresql"); }
+
+  static std::string Psql(const std::string& host, const std::string& user, const std::string& db,
+                          const std::string& sql) {
+    return "env LC_ALL=C PGCLIENTENCODING=UTF8 PGPASSWORD=pw psql -XAtq -h" + host + " -U" + user + " " + db + " -c " +
+           Quote(sql);
+  }
+  static std::string As(const std::string& user, const std::string& db, const std::string& sql) {
+    return InPanel(Psql("localhost", user, db, sql)).text;
+  }
+  static std::string FromOutside(const std::string& user, const std::string& db) {
+    return Outside + Psql("192.0.2.1", user, db, "SELECT 'inside'") + " 2>&1 | cat";
+  }
+  static std::string Root(const std::string& sql) {
+    return InPanel("cd /; LC_ALL=C runuser -u postgres -- psql -XAtq -c " + Quote(sql)).text;
+  }
+  static std::string State() {
+    return Root("SELECT datname, datdba::regrole FROM pg_database ORDER BY 1; SELECT * FROM pg_authid ORDER BY 2") +
+           InPanel("cat " + Folder + "pg_hba.conf; stat -c '%U %a' " + Folder + "pg_hba.conf").text;
+  }
+  static inline const std::string Folder = "/etc/postgresql/15/main/";
+};
+
+TEST_F(Postgres, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
+  Do("set listen_addresses *");
+  Do("set work_mem 8MB");
+  EXPECT_THAT(Do("param work_mem"), HasSubstr("[8192/4096]"));
+  const std::string show = "cat " + Folder + "postgresql.conf; stat -c '%U %a' " + Folder + "postgresql.conf";
+  const std::string before = InPanel(show).text;
+  EXPECT_THAT(Refused("set work_mem nonsense"), HasSubstr("\"restart_settings\""));
+  Refused("unset work_mem; fail");
+  EXPECT_EQ(InPanel(show).text, before);
+  EXPECT_EQ(Root("SHOW work_mem"), "8MB\n");
+}
+
+TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
+  if (Root("SHOW listen_addresses") != "*\n") Do("set listen_addresses *");
+  const std::string before = State();
+  Do("create anns WIN1251; user ann pw; grant anns ann all 192.0.2.9; create all UTF8; user all pw; grant all all all "
+     "-");
+  EXPECT_EQ(As("ann", "anns", "CREATE TABLE t (a int); SELECT count(*) FROM t"), "0\n");
+  EXPECT_THAT(As("all", "anns", "SELECT * FROM t"), HasSubstr("permission denied"));
+  EXPECT_TRUE(Soon(FromOutside("all", "all"), "inside"));
+  EXPECT_TRUE(Soon(FromOutside("ann", "anns"), "no pg_hba.conf entry"));
+  Do("grant anns ann all 192.0.2.2; renameuser ann anna; rename anns annas");
+  EXPECT_TRUE(Soon(FromOutside("anna", "annas"), "inside"));
+  EXPECT_THAT(Refused("grant annas anna all 10.%"), HasSubstr("addr_list"));
+
+  Do("disable annas anna");
+  EXPECT_THAT(As("anna", "postgres", "SELECT 1"), HasSubstr("not permitted to log in"));
+  EXPECT_THAT(Do("users annas"), HasSubstr("[anna]"));
+  Do("enable annas anna");
+  EXPECT_EQ(As("anna", "annas", "SELECT count(*) FROM t"), "0\n");
+  Do("password anna other");
+  EXPECT_THAT(As("anna", "annas", "SELECT 1"), HasSubstr("authentication failed"));
+  Do("drop annas; drop all");
+  EXPECT_EQ(State(), before);
+}
+
+TEST_F(Postgres, AFailureAfterAnyStepLeavesNothing) {
+  Do("create one; create two; user uma pw; grant one uma all 10.0.0.1; grant two uma all");
+  As("uma", "one", "CREATE TABLE t (a int)");
+  const std::string before = State();
+  std::string steps;
+  for (const char* step :
+       {"create fresh", "grant fresh uma all -", "user fred pw", "grant one fred all -", "password uma new",
+        "renameuser uma ulla", "rename one moved", "disable two ulla", "drop two"}) {
+    steps += step + std::string(";");
+    EXPECT_THAT(Refused(steps + "fail"), HasSubstr("\"conflict\"")) << step;
+    ASSERT_EQ(State(), before) << step;
+  }
+  Do("user fred pw; grant one fred all");
+  EXPECT_EQ(As("fred", "one", "SELECT count(*) FROM t"), "0\n");
+  EXPECT_THAT(Do("users two"), HasSubstr("[uma]"));
+}
+
+TEST_F(Postgres, ADumpComesBackWholeAndABadOneChangesNothing) {
+  Do("create shop UTF8; user sue pw; grant shop sue all");
+  ASSERT_EQ(As("sue", "shop",
+               "CREATE TABLE t (a text); INSERT INTO t VALUES ('😀'); CREATE FUNCTION one() RETURNS int RETURN 1;"
+               "CREATE VIEW v AS SELECT a, one() FROM t"),
+            "");
+  Do("dump shop " + Home + "shop.sql");
+  As("sue", "shop", "DELETE FROM t");
+  const std::string whole = InPanel("cat " + Home + "shop.sql").text, before = State();
+  Put("good.sql",
+      whole +
+          "ALTER TABLE public.t OWNER TO nobody_here;\nALTER DEFAULT PRIVILEGES GRANT SELECT ON TABLES TO PUBLIC;\n");
+  InPanel(Psql("localhost", "sue", "shop", "SELECT pg_sleep(60)") + " >/dev/null 2>&1 & :");
+  ASSERT_TRUE(Soon(Psql("localhost", "sue", "postgres", "SELECT datname FROM pg_stat_activity"), "shop"));
+  Do(Restore("shop", "good.sql", "grant shop sue all"));
+  EXPECT_EQ(As("sue", "shop", "SELECT * FROM v"), "😀|1\n");
+  EXPECT_EQ(State(), before);
+
+  for (const std::string& bad : {std::string("garbage"), whole.substr(0, whole.find("\\.")),
+                                 std::string("CREATE TABLE a (a int);\n\\! touch /tmp/ran\n"),
+                                 std::string("\\restrict a\n\\unrestrict a\n\\! touch /tmp/ran\n"),
+                                 std::string("\\connect postgres\nSELECT 1;")}) {
+    Put("bad.sql", bad);
+    EXPECT_THAT(Refused(Restore("shop", "bad.sql", "grant shop sue all")), HasSubstr("restore_error")) << bad;
+    EXPECT_EQ(State(), before);
+  }
+  EXPECT_EQ(As("sue", "shop", "SELECT * FROM v"), "😀|1\n");
+  EXPECT_NE(InPanel("ls /tmp/ran").code, 0);
+}
