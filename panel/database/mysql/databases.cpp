@@ -68,19 +68,22 @@ class jRenameDatabase : public Job {
     server_.Query("CREATE DATABASE " + Name(to) + " CHARACTER SET " +
                   Name(Schema(server_, "DEFAULT_CHARACTER_SET_NAME", from)) + " COLLATE " +
                   Name(Schema(server_, "DEFAULT_COLLATION_NAME", from)));
+    bool rights_moved = false;
     try {
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
       CreateObjects(server_, to, objects);
       MoveRights(server_, from, to);
+      rights_moved = true;
+      server_.Query("DROP DATABASE " + Name(from));
     } catch (const std::exception&) {
+      if (rights_moved) MoveRights(server_, to, from);
       DropTriggers(server_, to);
       MoveTables(server_, to, from);
       CreateObjects(server_, from, triggers);
       server_.Query("DROP DATABASE " + Name(to));
       throw;
     }
-    server_.Query("DROP DATABASE " + Name(from));
   }
 
   std::string from_, to_;
