@@ -1,0 +1,13 @@
+#pragma once
+#include <string>
+
+/// The PHP of the system's own packages.
+namespace tvopriv_php_native {
+
+/// "8.2.7". Throws axo_err::Missed when there is none, and the error "execute" when it doesn't run.
+std::string GetNativePHPVersion();
+
+/// Whether that is the system's major version, or empty.
+bool ValidOSVersion(const std::string& version);
+
+}  // namespace tvopriv_php_native
