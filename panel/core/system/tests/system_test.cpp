@@ -15,6 +15,7 @@ class SystemPages : public testkit::PanelTest {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
     AddModule("neighbours");
+    InPanel("rm lib/database.so");  // the neighbours stand in for it
     InPanel(
         "echo '<axodata><metadata name=\"dashboard\"><block name=\"new_features\" func=\"dashboard.software\"><url>"
         "https://news.example/de/5</url></block></metadata></axodata>' > etc/xml/news.xml;"

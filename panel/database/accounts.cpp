@@ -1,0 +1,124 @@
+#include "accounts.h"
+
+#include <tvodb/tvodb.h>
+
+#include "repair.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using AccountCursor = std::shared_ptr<DbUsersPasswords>;
+
+/// Without a record when there is none.
+AccountCursor Find(const std::string& server_id, const std::string& user, bool for_update = false) {
+  const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
+  account->FindByName(user, server_id, for_update);
+  return account;
+}
+
+AccountCursor FindOrMake(const std::string& server_id, const std::string& user) {
+  const auto account = Find(server_id, user, true);
+  if (account->Eof()) {
+    account->New();
+    account->Name = user;
+    account->Server.Set(server_id);
+  }
+  return account;
+}
+
+void ForgetIfGone(const Driver& driver, const std::string& server_id, const std::string& user) {
+  // The row is locked first, for the name may be given to somebody else at this moment.
+  if (const auto account = Find(server_id, user, true); !account->Eof() && !driver->UserExists(user)) account->Delete();
+}
+
+}  // namespace
+
+std::string GetUserPassword(const std::string& server_id, const std::string& user) {
+  const auto account = Find(server_id, user);
+  return account->Eof() ? std::string() : account->Password.AsString();
+}
+
+void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password) {
+  const auto account = FindOrMake(server_id, user);
+  account->Password = password;
+  account->Post();
+}
+
+void DropUserPassword(const std::string& server_id, const std::string& user) {
+  if (const auto account = Find(server_id, user); !account->Eof()) account->Delete();
+}
+
+void SetUserOwner(const std::string& server_id, const std::string& user, const std::string& owner_id) {
+  const auto account = FindOrMake(server_id, user);
+  account->Owner.Set(owner_id);
+  account->Post();
+}
+
+void RenameStoredUser(const std::string& server_id, const std::string& from, const std::string& to) {
+  DropUserPassword(server_id, to);  // left of an account that was dropped by hand
+  const auto account = Find(server_id, from);
+  if (account->Eof()) return;
+  account->Name = to;
+  account->Post();
+}
+
+StringSet AccountsOf(const std::string& owner_id, const ServerCursor& server) {
+  StringSet names;
+  const auto rows = tvo_db::GetCache()->Query("SELECT name, db_server FROM db_users_password WHERE users = " +
+                                              tvo_db::Escape(owner_id));
+  for (; !rows->Eof(); rows->Next())
+    if (server->Id == rows->AsInt(1)) names.insert(rows->AsString(0));
+  names.erase(server->UserName);
+  return names;
+}
+
+bool IsOwnAccount(const DatabaseCursor& database, const std::string& user) {
+  return AccountsOf(database->Owner.AsString(), ServerOf(database)).contains(user);
+}
+
+StringSet OwnUsers(const Driver& driver, const DatabaseCursor& database) {
+  return OwnUsers(driver, ServerOf(database), database->Owner.AsString(), {database->Name});
+}
+
+StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::string& owner_id,
+                   const StringSet& databases) {
+  const StringSet accounts = AccountsOf(owner_id, server);
+  StringSet own;
+  for (const auto& [database, users] : UsersOf(driver, databases))
+    for (const auto& user : users)
+      if (accounts.contains(user)) own.insert(user);
+  return own;
+}
+
+void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
+  const std::string name = database->Name, server_id = database->Server.AsString();
+  const StringSet own = OwnUsers(driver, database);
+  NoteDatabase(server_id, name, own);
+  driver->DropDatabaseAndUsers(name, own);
+  new jCheckAndDropUserPasswd(driver, name, server_id, own);
+}
+
+jDropUserPassword::jDropUserPassword(Driver driver, std::string server_id, std::string user)
+    : driver_(std::move(driver)), server_id_(std::move(server_id)), user_(std::move(user)) {}
+
+void jDropUserPassword::onCommit() {
+  if (user_ != "root") ForgetIfGone(driver_, server_id_, user_);
+}
+
+jCheckAndDropUserPasswd::jCheckAndDropUserPasswd(Driver driver, std::string database, std::string server_id,
+                                                 StringSet users)
+    : driver_(std::move(driver)),
+      database_(std::move(database)),
+      server_id_(std::move(server_id)),
+      users_(std::move(users)) {}
+
+void jCheckAndDropUserPasswd::onCommit() {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  AXO_DEBUG(logger, "check db users for %s db", database_.c_str());
+  for (const auto& user : users_) {
+    AXO_DEBUG(logger, "check user %s", user.c_str());
+    ForgetIfGone(driver_, server_id_, user);
+  }
+}
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,68 @@
+#pragma once
+#include <database/common.h>
+#include <libaxo/axojob.h>
+
+#include <string>
+
+/// The accounts on database servers that the panel has made: whose they are, and their passwords.
+///
+/// A customer can give anybody rights on his database, also a neighbour's account or root. So an account counts as his
+/// only when it is recorded here. Only such a one may be shown with password or hash, changed, switched or dropped; any
+/// other can only lose its rights on his database.
+namespace tvopriv_action_database {
+
+/// Empty when none is stored.
+std::string GetUserPassword(const std::string& server_id, const std::string& user);
+/// Doesn't make the account anybody's.
+void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password);
+/// Forgets the account altogether.
+void DropUserPassword(const std::string& server_id, const std::string& user);
+
+/// Records an account as this panel user's.
+void SetUserOwner(const std::string& server_id, const std::string& user, const std::string& owner_id);
+/// Owner and password follow a renamed account.
+void RenameStoredUser(const std::string& server_id, const std::string& from, const std::string& to);
+
+/// The accounts that are recorded for a panel user. The server's administrator is never among them.
+StringSet AccountsOf(const std::string& owner_id, const ServerCursor& server);
+bool IsOwnAccount(const DatabaseCursor& database, const std::string& user);
+/// The database's users that are its owner's.
+StringSet OwnUsers(const Driver& driver, const DatabaseCursor& database);
+/// The owner's accounts that have rights on any of these databases of his.
+StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::string& owner_id,
+                   const StringSet& databases);
+
+/// At commit: drops the database, and those of its owner's accounts that have no other. It is noted on disk; the row is
+/// the caller's to delete.
+void DropDatabase(const Driver& driver, const DatabaseCursor& database);
+
+/// Forgets an account at commit if the server no longer has it by then: to be made after the driver's DropUser.
+class jDropUserPassword : public axo_job::SafeJob {
+ public:
+  jDropUserPassword(Driver driver, std::string server_id, std::string user);
+
+ protected:
+  void onCommit() override;
+
+ private:
+  const Driver driver_;
+  const std::string server_id_;
+  const std::string user_;
+};
+
+/// The same for the users of a database that is dropped.
+class jCheckAndDropUserPasswd : public axo_job::SafeJob {
+ public:
+  jCheckAndDropUserPasswd(Driver driver, std::string database, std::string server_id, StringSet users);
+
+ protected:
+  void onCommit() override;
+
+ private:
+  const Driver driver_;
+  const std::string database_;
+  const std::string server_id_;
+  const StringSet users_;
+};
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,172 @@
+#include <libaxo/axostr.h>
+#include <tvocommonbase/dbms.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "accounts.h"
+#include "action_db.h"
+#include "repair.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using tvo_api::Session;
+
+bool IsHostingUser(const Session& ses) {
+  return ses.auth.level() <= axo_access::User;
+}
+
+tvo_limit::UserCursor UserByName(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
+}
+
+/// Returns the one to propose.
+std::string FillOwners(Session& ses) {
+  const int level = ses.auth.level();
+  const bool anybody =
+      level > axo_access::Super || (level == axo_access::Super && ses.conn.env("REMOTE_ADDR") == "installer");
+  const auto owners = tvo_db::GetCache()->Query(std::string("SELECT name, name FROM users") +
+                                                (anybody ? "" : " WHERE level = 16") + " ORDER BY name");
+  if (owners->Eof()) {
+    const std::string made = tvo_api::UserCheckNotConfigured(ses, "limit_db=1&limit_db_users=1");
+    ses.NewSelect("owner");
+    ses.AddChildNode("val", made);
+    return made;
+  }
+  const std::string first = owners->Str();
+  tvo_api::DbSelect(ses, "owner", owners, "");
+  return first;
+}
+
+void FillCharsets(Session& ses, const Driver& driver) {
+  StringSet charsets;
+  driver->GetCharsets(charsets);
+  ses.NewSelect("charset");
+  for (const auto& charset : charsets) ses.AddChildNode("val", charset);
+  for (const char* best : {"utf8mb4", "utf8"}) {  // MySQL's "utf8" lacks the characters of four bytes
+    const auto found = std::ranges::find_if(charsets, [&](const auto& name) { return str::Lower(name) == best; });
+    if (found == charsets.end()) continue;
+    ses.NewNode("charset", *found);
+    return;
+  }
+}
+
+void CheckNewName(const Driver& driver, const std::string& name, const std::string& server_id) {
+  ValidateName("name", name);
+  dbms::CheckDbName(name);
+  if (driver->DatabaseExists(name) || tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server_id))
+    throw axo_err::Exists("name", name);
+}
+
+void Rename(const Driver& driver, const DatabaseCursor& database) {
+  const std::string from = database->Name.OldValue(), to = database->Name;
+  if (from == to) {
+    if (!driver->DatabaseExists(to)) throw axo_err::Missed("name", to);
+    AXO_DEBUG(logger, "Database name not changed, skip");
+    return;
+  }
+  CheckNewName(driver, to, database->Server.AsString());
+  NoteDatabaseRename(database->Server.AsString(), from, to);
+  driver->RenameDatabase(from, to);
+}
+
+void AddFirstUser(const Session& ses, const std::string& key) {
+  const auto box = [&](const char* name) { return ses.Checked(name) ? "on" : "off"; };
+  StringMap user = {{"plid", key},
+                    {"name", ses.Param("user")},
+                    {"username", ses.Param("username")},
+                    {"password", ses.Param("password")},
+                    {"hash", box("hash")},
+                    {"remote_access", box("remote_access")},
+                    {"addr_list", ses.Param("addr_list")},
+                    {"sok", "ok"}};
+  if (ses.Has("backup2")) user["backup2"] = "on";
+  if (ses.conn.isInternal() && ses.Has("inner_dump_restore")) user["inner_dump_restore"] = "on";
+  // A call that the caller's rights forbid gives an empty reply.
+  if (!tvo_api::InternalCall(ses, "db.users.edit", user).GetNode("/doc/id"))
+    throw axo_err::Access("function", "db.users.edit").add_message("msgval", "db.users.edit");
+}
+
+void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
+  const std::string name = database->Name;
+  CheckNewName(driver, name, server->Id.AsString());
+  const auto owner = UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
+  database->Owner = owner->Id;
+  database->Server = server->Id;
+  database->Post();
+  const bool limited = !ses.conn.isInternal();
+  if (limited) tvo_limit::CheckLimit(owner, "db");
+
+  NoteDatabase(server->Id.AsString(), name);
+  driver->CreateDatabase(name, ses.Param("charset"));
+  if (!ses.Param("user").empty() || !ses.Param("username").empty()) AddFirstUser(ses, DatabaseKey(name, server->Name));
+  if (limited) tvo_limit::CheckLimit(owner, "db_users");  // only now is the new one counted
+}
+
+}  // namespace
+
+void ActionDatabase::TableDefaults(Session& ses) const {
+  const auto servers = cache().Query("SELECT name, name FROM db_server ORDER BY id");
+  if (!ses.Has("server")) ses.SetParam("server", servers->Str());
+  tvo_api::DbSelect(ses, "server", servers, "");
+  if (const auto charset = ses.xml.GetNode("/doc/metadata/form/field[@name='charset']/select[@name='charset']"))
+    charset.DropProp("readonly");
+  if (!IsHostingUser(ses)) {
+    const std::string proposed = FillOwners(ses);
+    if (!ses.Has("owner")) ses.SetParam("owner", proposed);
+  }
+  FormSetValues(ses, "", "");
+}
+
+void ActionDatabase::FormSetValues(Session& ses, const std::string& field, const std::string& value) const {
+  AXO_DEBUG(logger, "name='%s', value='%s'", field.c_str(), value.c_str());
+  const auto server = ServerByName(ses.Param("server"));
+  ses.NewNode("server", server->Name);
+  ses.NewNode("hide_remote_access", !field.empty() && HidesRemoteAccess(server) ? "on" : "");
+  // Whatever a hosting user sends: he must not learn the names of another's accounts.
+  const std::string owner = IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner");
+  const std::string owner_id = owner.empty() ? "" : UserByName(owner)->Id.AsString();
+  if (!owner.empty()) ses.NewNode("owner", owner);
+
+  const auto driver = Connect(server);
+  const StringSet users = OwnUsers(driver, server, owner_id, DatabasesOf(owner_id, server->Id.AsString()));
+  ses.NewSelect("user");
+  ses.AddChildNode("msg", "*");
+  for (const auto& user : users) ses.AddChildNode("val", user);
+  FillCharsets(ses, driver);
+}
+
+void ActionDatabase::TableGet(Session& ses, const DatabaseCursor& database) const {
+  ses.xml.RemoveNodes("/doc/metadata/form/field[not(@name='name' or @name='charset')]");
+  const auto server = ServerOf(database);
+  const std::string charset = Connect(server)->GetCharset(database->Name);
+  ses.NewNode("charset", charset);
+  ses.NewSelect("charset");
+  ses.AddChildNode("val", charset);
+  ses.NewNode("type", server->Type);
+}
+
+void ActionDatabase::TableFormTune(Session& ses, const DatabaseCursor& database) const {
+  const auto server =
+      ses.Param("server").empty() && !database->Eof() ? ServerOf(database) : ServerByName(ses.Param("server"));
+  ses.NewNode("hide_remote_access", HidesRemoteAccess(server) ? "on" : "");
+}
+
+void ActionDatabase::TableSet(Session& ses, const DatabaseCursor& database) const {
+  database->Name = dbms::NameInAllowedCase(database->Name);
+  const auto server = database->IsNew() ? ServerByName(ses.Param("server")) : ServerOf(database);
+  const auto driver = Connect(server);
+  ValidateUserName(ses.Param("username"), driver->GetMaxUsernameLen());
+  if (database->IsNew()) return Create(ses, driver, server, database);
+  Rename(driver, database);
+}
+
+void ActionDatabase::TableBeforeDelete(Session&, const DatabaseCursor& database) const {
+  DropDatabase(Connect(ServerOf(database)), database);
+}
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,223 @@
+#include "action_server.h"
+
+#include <libaxo/axoenv.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/filter.h>
+#include <tvocommonbase/network.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "local_files.h"
+#include "repair.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using tvo_api::Session;
+
+void AddTypes(Session& ses) {
+  for (const auto& [type, driver] : dbms::ProviderPtr->drivers) ses.AddChildNode("msg", type);
+}
+
+bool InContainer(const Session& ses) {
+  return ses.IParam("docker") == "on";
+}
+
+bool IsLocalMySQL(const ServerCursor& server) {
+  return server->Type == "mysql" && dbms::IsLocalHost(server->Host);
+}
+
+void CheckTexts(const ServerCursor& server) {
+  const auto control = [](unsigned char c) { return c < ' '; };
+  for (const auto field : {&server->Name, &server->Host})
+    if (const std::string text = *field; text.empty() || std::ranges::any_of(text, control))
+      throw axo_err::Value(field->info().name, text);
+  if (server->Name.AsString().find("->") != std::string::npos) throw axo_err::Value("name", server->Name);
+}
+
+void RefuseTwin(const Session& ses) {
+  const auto other = tvo_db::GetCache()->Get<DbServer>();
+  for (const std::string column : {"host", "name"})
+    if (other->DbFind(column + " = " + tvo_db::Escape(ses.Param(column)) +
+                      " AND type = " + tvo_db::Escape(ses.Param("type"))))
+      throw axo_err::Exists("server_" + column, ses.Param(column));
+}
+
+void ClearOtherDefault(const ServerCursor& server) {
+  const auto other = tvo_db::GetCache()->Get<DbServer>();
+  if (!other->DbFindForUpdate("default_aps = 'on' AND id != " + server->Id.AsString())) return;
+  other->DefaultAps = false;
+  other->Post();
+}
+
+// From Debian 9 on, root gets in over the socket whatever password he gives.
+bool TakesAnyPassword(const axo_db::ConnectionParams& params) {
+  if (axo_env::GetOsType() != axo_env::Debian || params.type != "mysql" || params.user != "root") return false;
+  const auto release = str::Int(axo_env::GetOsVersion());
+  return release == 9 || (release > 9 && params.host == "localhost");
+}
+
+/// Has a MySQL server listen on another address. That restarts it, so it is a task of its own.
+class jSetRemoteAccess : public axo_job::SafeJob {
+ public:
+  jSetRemoteAccess(const std::string& server_name, const std::string& address)
+      : params_{{"elid", "bind-address"},
+                {"plid", server_name},
+                {"str_value", address},
+                {"type_str", "on"},
+                {"sok", "ok"}} {}
+
+ protected:
+  void onCommit() override {
+    axo_task::LongTask task("sbin/axoctl", "remote_access", "database");
+    task.SetParams({"-m", "panvera", "db.server.settings.edit"});
+    for (const auto& [name, value] : params_) task.SetParam(name + "=" + value);
+    task.Start(axo_task::AtCommit | axo_task::Reenter);
+  }
+
+ private:
+  const StringMap params_;
+};
+
+void SetRemoteAccess(const Session& ses, const ServerCursor& server) {
+  std::string address = server->RemoteAccess ? ses.Param("ip_select") : "127.0.0.1";
+  if (address.empty()) return;
+  if (address != "*" && !test::Ip(address)) throw axo_err::Value("ip_select", address);
+  new jSetRemoteAccess(server->Name, address);
+}
+
+}  // namespace
+
+class ActionDbServer::Filter : public tvo_api::DbFilterAction {
+ public:
+  explicit Filter(ActionDbServer* list) : DbFilterAction(list) {}
+
+  void FormTune(Session& ses) const override {
+    ses.NewSelect("type");
+    ses.AddChildNode("msg", "*");
+    AddTypes(ses);
+  }
+};
+
+ActionDbServer::ActionDbServer() : NameKeyed("db.server", axo_access::AccessAdmin, *tvo_db::GetCache()) {
+  new Filter(this);
+  for (const char* func : {"db.server", "db.server.edit", "db.server.delete"}) JoinFlow(func);
+}
+
+void ActionDbServer::JoinFlow(const std::string& func) {
+  const_cast<Action&>(tvo_api::GetAction(func)).set_flow_flags(-1, "dbserver");
+}
+
+void ActionDbServer::List(Session& ses) const {
+  const std::string all =
+      "SELECT s.id, s.name, s.type, s.host, s.username, s.password, s.savedver, s.default_aps FROM db_server s";
+  for (auto rows = cache().Query(AddLimit(ses, AddFilter(ses, all))); !rows->Eof(); rows->Next()) {
+    ses.NewElem();
+    for (const char* column : {"id", "name", "type", "host", "username"})
+      ses.AddChildNode(column, rows->AsString(column));
+    // Not every call inside the process: some are made for a page that an administrator reads.
+    if (ses.auth.level() == axo_access::System)
+      ses.AddChildNode("password", tvo_db::Decode(rows->AsString("password")));
+    if (rows->AsString("default_aps") == "on") ses.AddChildNode("aps", "on");
+    ses.AddChildNode("savedver", str::CGetWord(rows->AsString("savedver"), '-'));
+  }
+}
+
+// ---- The form
+
+void ActionDbServer::FillBindSelect(Session& ses) {
+  StringVector addresses;
+  tvo_api::GetIpAddrList(addresses);
+  ses.NewSelect("ip_select");
+  ses.AddChildNode("msg", "*");
+  ses.NodeProp("key", IsCentos6() ? "0.0.0.0" : "*");  // with "::" MariaDB would listen on IPv6 alone
+  for (const auto& address : addresses) ses.AddChildNode("val", address);
+}
+
+void ActionDbServer::TableDefaults(Session& ses) const {
+  ses.NewSelect("type");
+  AddTypes(ses);
+  ses.NewNode("host", "localhost");
+  ses.xml.RemoveNodes("/doc/metadata/form//field[@name='change_password']");
+  FillBindSelect(ses);
+  if (ses.Param("version") == "exist") FormSetValues(ses, "host", ses.Param("host"));
+  ses.NewSelect("version");  // last: hooks add their choices to the current element
+  ses.AddChildNode("msg", "exist");
+}
+
+void ActionDbServer::TableGet(Session& ses, const ServerCursor& server) const {
+  if (ses.auth.level() != axo_access::System) ses.NewNode("password", "");
+  ses.NewSelect("type");
+  ses.AddChildNode("msg", server->Type);
+  if (!InContainer(ses) && !IsLocalMySQL(server)) {
+    ses.NewNode("hide_remote_access", "on");
+    return;
+  }
+  FillBindSelect(ses);
+  if (!server->RemoteAccess) return;
+  try {
+    if (const std::string address = GetMySQLBindAddress(ses, server->Name); !address.empty())
+      ses.NewNode("ip_select", address);
+  } catch (const axo_err::Error&) {
+    // The form must open while the server refuses us: it is where the password is put right.
+  }
+}
+
+void ActionDbServer::FormSetValues(Session& ses, const std::string& field, const std::string& value) const {
+  const bool existing = !ses.Has("version") || ses.Param("version") == "exist";
+  const bool hide = (field == "type" && value != "mysql") || (field == "host" && existing && !dbms::IsLocalHost(value));
+  ses.NewNode("hide_remote_access", hide ? "on" : "");
+}
+
+// ---- Storing it
+
+void ActionDbServer::ChangeServerPasswd(const ServerCursor& server, axo_db::ConnectionParams& params) {
+  if (server->IsNew()) return;
+  const std::string password = server->Password;
+  params.password = server->Password.OldValue();
+  const auto driver = dbms::ProviderPtr->Create(params);
+  NoteServerPassword(server);
+  driver->SetPassword(params.user, password, false);
+  if (params.type == "mysql") ChangeLocalConfig(params.host, params.password, password);
+}
+
+void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server) {
+  auto params = ConnectionOf(server);
+  const bool new_password =
+      !server->IsNew() && params.user == server->UserName.OldValue() && params.password != server->Password.OldValue();
+  const bool change = new_password && ses.Checked("change_password");
+  try {
+    const auto driver = dbms::ProviderPtr->Create(params);
+    server->SavedVer = driver->GetServerVer();
+    if (!new_password || !TakesAnyPassword(params)) return;
+    if (!change) {
+      const std::string hash = driver->GetPasswordHash("root");
+      if (hash.empty() || hash != driver->GetStringHash(params.password)) throw axo_err::Error("invalid_password");
+      return;
+    }
+  } catch (const axo_err::Error&) {
+    if (!change) throw;
+  }
+  ChangeServerPasswd(server, params);
+}
+
+void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
+  const bool edited = ses.Has("elid");
+  CheckTexts(server);
+  if (!edited) RefuseTwin(ses);
+  if (ses.Param("password").empty()) server->Password = server->Password.OldValue();
+  if (InContainer(ses) && ses.Has("username")) server->UserName = ses.Param("username");
+
+  const bool local = IsLocalMySQL(server);
+  if (local && edited && !InContainer(ses)) SetRemoteAccess(ses, server);
+  // No row is written before this: a server that doesn't answer would keep all other requests waiting.
+  CheckServer(ses, server);
+  if (ses.Checked("default_aps")) ClearOtherDefault(server);
+  if (!local) server->RemoteAccess = true;
+}
+
+}  // namespace tvopriv_action_database

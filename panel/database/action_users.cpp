@@ -1,0 +1,263 @@
+#include "action_users.h"
+
+#include <libaxo/axostr.h>
+#include <tvocommonbase/dbms.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "accounts.h"
+#include "repair.h"
+
+namespace tvopriv_action_database {
+
+const StringVector Privileges = {"select",        "insert", "update",     "delete",      "create",    "drop",
+                                 "alter",         "index",  "trigger",    "create_view", "show_view", "create_routine",
+                                 "alter_routine", "grant",  "references", "lock",        "execute",   "event"};
+
+namespace {
+
+using tvo_api::Session;
+
+// The list's columns, and the privileges that each sums up.
+const struct {
+  const char* name;
+  StringSet privileges;
+} Columns[] = {
+    {"read", {"select"}},
+    {"write", {"insert", "update", "delete"}},
+    {"manage", {"create", "drop", "index", "alter", "trigger", "create_view", "create_routine", "alter_routine"}}};
+
+struct Rights {
+  StringSet privileges;
+  bool remote = false;
+  StringSet hosts;
+};
+
+Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user) {
+  Rights rights;
+  driver->GetPermissions(database, user, rights.privileges, rights.remote, rights.hosts);
+  return rights;
+}
+
+/// What the request asks for, with `otherwise` where it says nothing.
+Rights Asked(const Session& ses, Rights otherwise) {
+  const bool named = std::ranges::any_of(Privileges, [&](const auto& name) { return ses.Has(name); });
+  Rights rights = named ? Rights() : std::move(otherwise);
+  for (const auto& name : Privileges)
+    if (ses.Checked(name)) rights.privileges.insert(name);
+  if (!ses.Has("remote_access")) return rights;
+  rights.remote = ses.Checked("remote_access");
+  rights.hosts = rights.remote ? ReadAddresses(ses.Param("addr_list")) : StringSet();
+  return rights;
+}
+
+/// A database that the caller may work on, and its server.
+struct Place {
+  explicit Place(const DatabaseCursor& row)
+      : database(row),
+        server(ServerOf(row)),
+        driver(Connect(server)),
+        name(row->Name),
+        server_id(row->Server.AsString()) {}
+
+  StringSet Users() const {
+    StringSet users;
+    driver->GetDatabaseUsers(name, users);
+    return users;
+  }
+
+  /// The accounts of the owner's other databases, which can be given this one too.
+  StringSet Candidates() const {
+    const std::string owner_id = database->Owner.AsString();
+    StringSet accounts = OwnUsers(driver, server, owner_id, DatabasesOf(owner_id, server_id));
+    for (const auto& user : Users()) accounts.erase(user);
+    return accounts;
+  }
+
+  const DatabaseCursor database;
+  const ServerCursor server;
+  const Driver driver;
+  const std::string name;
+  const std::string server_id;
+};
+
+Place Enter(const Session& ses) {
+  const auto database = DatabaseByKey(ses.Param("plid"));
+  CheckUserAccess(ses, database);
+  return Place(database);
+}
+
+// ---- The form
+
+void ShowNewUser(Session& ses, const Place& place) {
+  if (place.driver->HasUserPermissions())
+    for (const auto& privilege : Privileges) ses.NewNode(privilege, "on");
+  ses.NewSelect("name");
+  ses.AddChildNode("msg", "*");
+  for (const auto& user : place.Candidates()) ses.AddChildNode("val", user);
+}
+
+void ShowPassword(Session& ses, const Place& place, const std::string& user) {
+  const std::string stored = GetUserPassword(place.server_id, user);
+  const bool need_hash = ses.Checked("needhash");
+  if (!need_hash && !ses.Checked("backup2")) {
+    ses.NewNode("password", stored);
+    return;
+  }
+  ses.NewNode("password", stored.empty() ? place.driver->GetPasswordHash(user) : stored);
+  ses.NewNode("hash", stored.empty() ? "on" : "off");
+  if (need_hash && !stored.empty()) ses.NewNode("passw_hash", place.driver->GetPasswordHash(user));
+}
+
+void ShowUser(Session& ses, const Place& place, const std::string& user) {
+  ses.xml.RemoveNodes("/doc/metadata/form//field[@name='name']");
+  if (const auto input = ses.xml.GetNode("/doc/metadata/form//field/input[@name='password']")) {
+    input.DropProp("checkpasswd");
+    input.DropProp("required");  // the page doesn't carry the stored one, and an empty field keeps it
+  }
+  if (!place.Users().contains(user)) throw axo_err::Missed("name", user);
+  ses.NewNode("username", user);
+  const Rights rights = RightsOf(place.driver, place.name, user);
+  for (const auto& privilege : rights.privileges) ses.NewNode(privilege, "on");
+  if (rights.remote) {
+    ses.NewNode("remote_access", HidesRemoteAccess(place.server) ? "off" : "on");
+    ses.NewNode("addr_list", str::Join(rights.hosts, " "));
+  }
+  if (IsOwnAccount(place.database, user)) return ShowPassword(ses, place, user);
+  ses.NewNode("foreign", "on");
+  ses.NewBanner("foreign_user", Session::Banner::Info);
+  if (const auto form = ses.xml.GetNode("/doc/metadata/form")) form.SetProp("nosubmit", "yes");
+}
+
+// ---- Storing it. Each of the three returns the account's name.
+
+void CheckNewName(const Session& ses, const Place& place, const std::string& name) {
+  ValidateName("username", name);
+  // Such an account would be taken for one that has loaded a dump, and lose what is its.
+  if (dbms::IsTemporaryUser(name) && !ses.conn.isInternal()) throw axo_err::Value("username", name);
+  if (place.driver->UserExists(name)) throw axo_err::Exists("username", name);
+}
+
+void StorePassword(const Session& ses, const Place& place, const std::string& user) {
+  SetUserPassword(place.server_id, user, ses.Checked("hash") ? "" : ses.Param("password"));
+}
+
+std::string Create(const Session& ses, const Place& place) {
+  const std::string user = dbms::NameInAllowedCase(ses.Param("username")), password = ses.Param("password");
+  CheckNewName(ses, place, user);
+  if (password.empty()) throw axo_err::Value("password", "");
+  SetUserOwner(place.server_id, user, place.database->Owner.AsString());
+  StorePassword(ses, place, user);
+  NoteAccount(place.database, user);
+  place.driver->CreateUser(user, password, ses.Checked("hash"));
+  return user;
+}
+
+std::string Join(const Place& place, const std::string& user) {
+  if (!place.Candidates().contains(user)) throw axo_err::Missed("name", user);
+  NoteAccount(place.database, user);
+  return user;
+}
+
+std::string Change(const Session& ses, const Place& place, const std::string& old_name) {
+  if (!place.Users().contains(old_name)) throw axo_err::Missed("elid", old_name);
+  if (!IsOwnAccount(place.database, old_name)) throw axo_err::Error("dbms", "foreign_user", old_name);
+  const std::string user = ses.Has("username") ? dbms::NameInAllowedCase(ses.Param("username")) : old_name;
+  if (user != old_name) CheckNewName(ses, place, user);
+  NoteAccountChange(place.driver, place.database, old_name, user);
+  if (user != old_name) {
+    place.driver->RenameUser(old_name, user);
+    RenameStoredUser(place.server_id, old_name, user);
+  }
+  if (const std::string password = ses.Param("password"); !password.empty()) {
+    place.driver->SetPassword(user, password, ses.Checked("hash"));
+    StorePassword(ses, place, user);
+  }
+  return user;
+}
+
+}  // namespace
+
+void ActionDbUsers::List(Session& ses) const {
+  std::string database = ses.Param("elid");
+  ses.NewNode("plid", database);
+  const auto server = ServerByName(str::RGetWord(database, "->"));
+  if (ses.auth.level() < axo_access::Admin) CheckUserAccess(ses, DatabaseByKey(ses.Param("elid")));
+  const auto driver = Connect(server);
+  if (!driver->DatabaseExists(database)) throw axo_err::Missed("elid", database);
+  StringSet users;
+  driver->GetDatabaseUsers(database, users);
+
+  const auto remove = [&](const std::string& button) {
+    ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='" + button + "']");
+  };
+  if (!users.empty() && !driver->HasMultiuserAccess())
+    for (const char* button : {"new", "delete"}) remove(button);
+  if (server->Type == "mysql") remove("pgadmin");
+  if (server->Type == "postgresql") remove("myadmin");
+  if (!driver->HasUserPermissions()) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='rights']");
+
+  for (const auto& user : users) {
+    const Rights rights = RightsOf(driver, database, user);
+    ses.NewElem();
+    ses.AddChildNode("name", user);
+    for (const auto& column : Columns)
+      if (std::ranges::find_first_of(rights.privileges, column.privileges) != rights.privileges.end())
+        ses.AddChildNode(column.name, "");
+  }
+}
+
+void ActionDbUsers::Get(Session& ses, const std::string& user) const {
+  ses.NewNode("plid", ses.Param("plid"));
+  const Place place = Enter(ses);
+  ses.NewNode("has_perms", place.driver->HasUserPermissions() ? "on" : "");
+  if (HidesRemoteAccess(place.server)) ses.NewNode("hide_remote_access", "on");
+  user.empty() ? ShowNewUser(ses, place) : ShowUser(ses, place, user);
+}
+
+void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const auto database = DatabaseByKey(ses.Param("plid"));
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
+  if (ses.auth.level() == axo_access::User && owner->Name != ses.auth.name())
+    throw axo_err::Access("plid", ses.Param("plid"));
+  CheckUserAccess(ses, database);
+  const Place place(database);
+  const Driver& driver = place.driver;
+  ValidateUserName(ses.Param("username"), driver->GetMaxUsernameLen());
+  ses.SetIParam("user_owner_id", owner->Id.AsString());
+  ses.SetIParam("server_id", place.server_id);
+
+  const Rights rights = Asked(ses, elid.empty() ? Rights{{Privileges.begin(), Privileges.end()}, false, {}}
+                                                : RightsOf(driver, place.name, elid));
+  // Where a database has one user, a new one takes his place.
+  const StringSet replaced = elid.empty() && !driver->HasMultiuserAccess() ? OwnUsers(driver, database) : StringSet();
+  for (const auto& account : replaced) NoteAccountChange(driver, database, account, account);
+
+  const std::string chosen = ses.Param("name");
+  const std::string user = !elid.empty()                     ? Change(ses, place, elid)
+                           : chosen.empty() || chosen == "*" ? Create(ses, place)
+                                                             : Join(place, chosen);
+  driver->SetPermissions(place.name, user, rights.privileges, rights.remote, rights.hosts);
+  for (const auto& account : replaced) new jDropUserPassword(driver, place.server_id, account);
+  if (!owner->Active) driver->DisableUser(place.name, user);
+
+  ses.SetIParam("db_user_name", user);
+  if (!ses.conn.isInternal()) tvo_limit::CheckLimit(owner, "db_users");
+  ses.NewNode("id", user);
+}
+
+void ActionDbUsers::Del(Session& ses, const std::string& user) const {
+  const Place place = Enter(ses);
+  if (!place.driver->HasMultiuserAccess()) return;
+  if (!place.Users().contains(user)) throw axo_err::Missed("elid", user);
+  if (!IsOwnAccount(place.database, user)) return place.driver->RevokeUser(place.name, user);
+  AXO_DEBUG(logger, "Drop %s user and his passwrd", user.c_str());
+  NoteAccount(place.database, user);
+  place.driver->DropUser(place.name, user);
+  new jDropUserPassword(place.driver, place.server_id, user);
+}
+
+}  // namespace tvopriv_action_database

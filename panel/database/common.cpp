@@ -1,0 +1,177 @@
+#include "common.h"
+
+#include <libaxo/axoclient.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axostr.h>
+#include <tvodb/tvodb.h>
+
+void dbms::CheckDbName(const std::string& name) {
+  if (DbNameInvalid(name)) throw axo_err::Error("dbms", "name_reserved", name);
+}
+
+namespace tvopriv_action_database {
+
+axo_log::Module logger("database", "panvera");
+
+namespace {
+
+constexpr std::size_t LongestName = 63;  // PostgreSQL cuts longer ones without a word
+// Reading the users of all databases takes as long as asking for so many one by one.
+constexpr std::size_t FewDatabases = 3;
+
+bool ConsistsOf(const std::string& text, const std::string& signs) {
+  return str::Lower(text).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789" + signs) == std::string::npos;
+}
+
+bool IsName(const std::string& name) {
+  return !name.empty() && name[0] != '-' && name[0] != '.' && ConsistsOf(name, "_.-");
+}
+
+bool IsAddress(const std::string& address) {
+  return ConsistsOf(address, "-./:_%");
+}
+
+}  // namespace
+
+// ---- Servers
+
+ServerCursor ServerByName(const std::string& name) {
+  const auto server = tvo_db::GetCache()->Get<DbServer>();
+  server->AssertByName(name);
+  return server;
+}
+
+ServerCursor ServerOf(const DatabaseCursor& database) {
+  return tvo_db::GetCache()->Get<DbServer>(database->Server.AsString());
+}
+
+axo_db::ConnectionParams ConnectionOf(const ServerCursor& server) {
+  axo_db::ConnectionParams params;
+  params.type = server->Type;
+  params.host = server->Host;
+  params.user = server->UserName;
+  params.password = server->Password;
+  return params;
+}
+
+Driver Connect(const ServerCursor& server) {
+  return dbms::ProviderPtr->Create(ConnectionOf(server));
+}
+
+Driver Connect(const std::string& server_name) {
+  return Connect(ServerByName(server_name));
+}
+
+bool HidesRemoteAccess(const ServerCursor& server) {
+  return server->Type == "mysql" && !server->RemoteAccess;
+}
+
+std::string GetMySQLBindAddress(const tvo_api::Session& ses, const std::string& server_name) {
+  const bool container = ses.IParam("docker") == "on";
+  const auto server = ServerByName(server_name);
+  if (!container && !dbms::IsLocalHost(server->Host)) return {};
+  StringMap options;
+  Connect(server)->GetCustomConfigParams(options, container ? server_name : "");
+  return options["bind-address"];
+}
+
+void GetUnassignedDbList(const Driver& driver, const ServerCursor& server, StringSet& names) {
+  axo_err::Assert(!server->Eof(), "Try to get unassigned db list for dummy server");
+  driver->GetDatabases(names);
+  const auto rows =
+      tvo_db::GetCache()->Query("SELECT name FROM db_assign WHERE db_server=" + tvo_db::Escape(server->Id.AsString()));
+  for (; !rows->Eof(); rows->Next()) names.erase(rows->AsString(0));
+}
+
+bool IsCentos6() {
+  const auto os = axo_env::GetOsType();
+  return (os == axo_env::CentOS || os == axo_env::CloudLinux) && str::CGetWord(axo_env::GetOsVersion(), '.') == "6";
+}
+
+// ---- Databases
+
+std::string DatabaseKey(const std::string& name, const std::string& server_name) {
+  return name + "->" + server_name;
+}
+
+DatabaseCursor DatabaseByKey(const std::string& key) {
+  std::string name = key;
+  const auto server = ServerByName(str::RGetWord(name, "->"));
+  const auto database = tvo_db::GetCache()->Get<DbAssign>();
+  database->AssertByName(name, server->Id.AsString());
+  return database;
+}
+
+StringSet DatabasesOf(const std::string& owner_id, const std::string& server_id) {
+  StringSet names;
+  // Most databases are on one server: its index would read them all.
+  const auto rows =
+      tvo_db::GetCache()->Query("SELECT name, db_server FROM db_assign WHERE users = " + tvo_db::Escape(owner_id));
+  for (; !rows->Eof(); rows->Next())
+    if (rows->AsString(1) == server_id) names.insert(rows->AsString(0));
+  return names;
+}
+
+std::map<std::string, StringSet> UsersOf(const Driver& driver, const StringSet& databases) {
+  std::map<std::string, StringSet> users;
+  if (databases.size() <= FewDatabases) {
+    for (const auto& name : databases) driver->GetDatabaseUsers(name, users[name]);
+    return users;
+  }
+  driver->GetAllDatabaseUsers(users);
+  std::erase_if(users, [&](const auto& entry) { return !databases.contains(entry.first); });
+  return users;
+}
+
+// ---- Who may
+
+bool MayUseDatabases(const tvo_api::Authen& who) {
+  return who.level() == axo_access::User || who.level() >= axo_access::Admin;
+}
+
+void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database, const std::string& param) {
+  if (!MayUseDatabases(ses.auth))
+    throw axo_err::Access("function", ses.action.name()).add_message("msgval", ses.action.name());
+  if (!database->CheckAccess(ses.auth.level(), ses.auth.ext("id")))
+    throw axo_err::Missed("database", param.empty() ? database->Name.AsString() : ses.Param(param));
+}
+
+// ---- Names
+
+void ValidateName(const std::string& field, const std::string& name) {
+  if (!IsName(name) || name.size() > LongestName) throw axo_err::Value(field, name);
+}
+
+void ValidateUserName(const std::string& name, int max_length) {
+  if (std::ssize(name) > max_length) throw axo_err::Error("dbserver", "usernamelen", str::Str(max_length));
+}
+
+StringSet ReadAddresses(const std::string& list) {
+  StringSet addresses;
+  str::Split(str::Lower(str::Trim(list)), " ", addresses);
+  for (const auto& address : addresses)
+    if (address.empty() || !IsAddress(address)) throw axo_err::Value("addr_list", address);
+  return addresses;
+}
+
+bool CheckDBName::Check(std::string& value, const std::string&) const {
+  value = str::Trim(value);
+  return IsName(value);
+}
+
+bool CheckDBAddr::Check(std::string& value, const std::string&) const {
+  return IsAddress(value);
+}
+
+void LocalCall(axo_client::Local& core, const tvo_api::BaseConnection& connection, const tvo_api::Authen& who,
+               const std::string& func) {
+  const bool as_user = who.level() < axo_access::System;
+  StringVector names;
+  connection.GetParams(names);
+  for (const auto& name : names)
+    if (name != "func" && name != "out" && !(as_user && name == "su")) core.AddParam(name, connection.param(name));
+  if (as_user) core.AddParam("su", who.name());
+  core.Query("func=" + func);
+}
+
+}  // namespace tvopriv_action_database

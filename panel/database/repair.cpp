@@ -1,0 +1,164 @@
+#include "repair.h"
+
+#include <libaxo/axostr.h>
+#include <tvoapi/unfinished.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include "accounts.h"
+#include "local_files.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+constexpr char Database[] = "database", DatabaseRename[] = "database_rename";
+constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
+constexpr char ServerPassword[] = "db_server_password";
+
+// A note's key is the server's id, which no renaming changes, and the object's name.
+void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
+  tvo_api::NoteUnfinished(kind, server_id + "/" + name, facts);
+}
+
+using Repair = void (*)(const ServerCursor& server, const std::string& name, StringMap& facts);
+
+void On(const char* kind, Repair repair) {
+  tvo_api::OnUnfinished(kind, [repair](std::string key, StringMap facts) {
+    const auto server = tvo_db::GetCache()->Get<DbServer>();
+    if (server->Find(str::GetWord(key, '/'))) repair(server, key, facts);
+  });
+}
+
+StringSet Words(const std::string& text) {
+  StringSet words;
+  str::Split(text, " ", words);
+  return words;
+}
+
+/// Null when there is none.
+DatabaseCursor Row(const ServerCursor& server, const std::string& name) {
+  const auto database = tvo_db::GetCache()->Get<DbAssign>();
+  return database->FindByName(name, server->Id.AsString()) ? database : nullptr;
+}
+
+bool IsRecorded(const ServerCursor& server, const std::string& user) {
+  return tvo_db::GetCache()->Get<DbUsersPasswords>()->FindByName(user, server->Id.AsString());
+}
+
+void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
+  const bool active = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active;
+  for (const auto& user : OwnUsers(driver, database))
+    active ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
+}
+
+void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
+  const auto driver = Connect(server);
+  if (const auto database = Row(server, name)) return SwitchAsOwner(driver, database);
+  const StringSet own = Words(facts["users"]);
+  StringSet left;
+  if (driver->DatabaseExists(name)) {
+    driver->GetDatabaseUsers(name, left);
+    driver->DropDatabaseAndUsers(name, own);
+  }
+  for (const auto& user : own)
+    if (!left.contains(user) && driver->UserExists(user)) driver->DropUser(name, user);
+  new jCheckAndDropUserPasswd(driver, name, server->Id.AsString(), own);
+}
+
+void RepairDatabaseRename(const ServerCursor& server, const std::string& from, StringMap& facts) {
+  // The server is done before the row changes.
+  const std::string to = facts["to"];
+  if (Row(server, to) || !Row(server, from)) return;
+  const auto driver = Connect(server);
+  if (!driver->DatabaseExists(to)) return;
+  if (!driver->DatabaseExists(from)) return driver->RenameDatabase(to, from);
+  // MySQL makes the new one first, and then moves the tables.
+  if (driver->GetDatabaseSize(to) > 0) throw dbms::Fail("half_renamed", from).add_param("to", to);
+  driver->DropDatabaseAndUsers(to, {});
+}
+
+void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
+  const auto driver = Connect(server);
+  const std::string name = facts["db"];
+  StringSet users;
+  driver->GetDatabaseUsers(name, users);
+  if (const auto database = Row(server, name); database && users.contains(user) && IsRecorded(server, user))
+    return SwitchAsOwner(driver, database);
+  if (driver->UserExists(user)) driver->DropUser(name, user);
+  new jDropUserPassword(driver, server->Id.AsString(), user);
+}
+
+void RepairAccountChange(const ServerCursor& server, const std::string& from, StringMap& facts) {
+  const auto driver = Connect(server);
+  const std::string to = facts["to"];
+  const std::string user = IsRecorded(server, from) ? from : to;
+  const auto database = Row(server, facts["db"]);
+  if (!database || !IsOwnAccount(database, user)) return;
+  if (user != to && !IsRecorded(server, to) && driver->UserExists(to)) driver->RenameUser(to, user);
+  if (!driver->UserExists(user)) return DropUserPassword(server->Id.AsString(), user);
+
+  if (const std::string password = GetUserPassword(server->Id.AsString(), user); !password.empty())
+    driver->SetPassword(user, password, false);
+  driver->SetPermissions(database->Name, user, Words(facts["privileges"]), facts["remote"] == "on",
+                         Words(facts["hosts"]));
+  SwitchAsOwner(driver, database);
+}
+
+void RepairServerPassword(const ServerCursor& server, const std::string&, StringMap& facts) {
+  auto params = ConnectionOf(server);
+  const std::string recorded = params.password, old = tvo_db::Decode(facts["old"]);
+  const std::string other = recorded == old ? tvo_db::Decode(facts["new"]) : old;
+  Driver driver;
+  try {
+    driver = Connect(server);
+  } catch (const axo_err::Error&) {
+    params.password = other;
+    driver = dbms::ProviderPtr->Create(params);
+  }
+  driver->SetPassword(params.user, recorded, false);  // over its socket MariaDB takes any password
+  if (params.type == "mysql") ChangeLocalConfig(params.host, other, recorded);
+}
+
+}  // namespace
+
+void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users) {
+  Note(Database, server_id, name, own_users.empty() ? StringMap() : StringMap{{"users", str::Join(own_users, " ")}});
+}
+
+void NoteDatabaseRename(const std::string& server_id, const std::string& from, const std::string& to) {
+  Note(DatabaseRename, server_id, from, {{"to", to}});
+}
+
+void NoteAccount(const DatabaseCursor& database, const std::string& user) {
+  Note(Account, database->Server.AsString(), user, {{"db", database->Name}});
+}
+
+void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, const std::string& from,
+                       const std::string& to) {
+  StringSet privileges, hosts;
+  bool remote = false;
+  driver->GetPermissions(database->Name, from, privileges, remote, hosts);
+  Note(AccountChange, database->Server.AsString(), from,
+       {{"to", to},
+        {"db", database->Name},
+        {"privileges", str::Join(privileges, " ")},
+        {"remote", remote ? "on" : "off"},
+        {"hosts", str::Join(hosts, " ")}});
+}
+
+void NoteServerPassword(const ServerCursor& server) {
+  // Both as the column stores them: encrypted.
+  const std::string id = server->Id.AsString();
+  const auto stored = tvo_db::GetCache()->Query("SELECT password FROM db_server WHERE id = " + tvo_db::Escape(id));
+  Note(ServerPassword, id, "", {{"old", stored->Str()}, {"new", server->Get(server->Password.index())}});
+}
+
+void RegisterRepairs() {
+  On(Database, RepairDatabase);
+  On(DatabaseRename, RepairDatabaseRename);
+  On(Account, RepairAccount);
+  On(AccountChange, RepairAccountChange);
+  On(ServerPassword, RepairServerPassword);
+}
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,30 @@
+#pragma once
+#include <database/common.h>
+
+#include <string>
+
+/// What a change of a database server notes on disk first (tvoapi/unfinished.h), and what becomes of it at the next
+/// start when the panel was killed meanwhile. What is noted counts as the panel's: check before that the name is free.
+namespace tvopriv_action_database {
+
+/// Without a row the database is dropped, and with it those of `own_users` that have no other. With one, its owner's
+/// accounts are switched on or off as he is.
+void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users = {});
+/// It gets the one of the two names that has a row. Nothing that holds data is dropped.
+void NoteDatabaseRename(const std::string& server_id, const std::string& from, const std::string& to);
+
+/// For an account that is made for a database, or joins or leaves it. One that isn't recorded is dropped, and so is one
+/// that is left without a database.
+void NoteAccount(const DatabaseCursor& database, const std::string& user);
+/// For an account of the owner that stays, perhaps under a new name. It gets the recorded name and password, and the
+/// rights that it has now.
+void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, const std::string& from,
+                       const std::string& to);
+
+/// For a row that holds a new password and isn't posted yet. The server gets the one that the row ends up with.
+void NoteServerPassword(const ServerCursor& server);
+
+/// For the module's constructor.
+void RegisterRepairs();
+
+}  // namespace tvopriv_action_database

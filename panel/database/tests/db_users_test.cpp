@@ -1,0 +1,53 @@
+// Several users on one database, as MariaDB has them.
+#include <kit/browser.h>
+
+#include "dbkit.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class DbUsers : public dbkit::On<dbkit::MariaDb> {};
+
+TEST_F(DbUsers, MayDoWhatIsTickedInTheBrowser) {
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  InPanel("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=ann key=0123456789abcdef");
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  browser.Press("nav a[href='?func=db']");
+  browser.Press(".toolbar button.new");
+  for (const char* field : {"[name=name]", "[name=username]"}) browser.Type(field, "shop");
+  browser.Type("[name=password]", "shop-secret");
+  browser.Press("form.sheet button.main");
+  ASSERT_EQ(As("shop", "shop", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7)").code, 0);
+
+  browser.Press("tbody td a");
+  browser.Press("tbody td a");
+  browser.Tick("#in-insert");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(As("shop", "shop", "SELECT n FROM t").text, "7\n");
+  EXPECT_THAT(As("shop", "shop", "INSERT INTO t VALUES (8)").text, HasSubstr("denied"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
+  AddDatabase("victim", "ann");
+  AddDatabase("trap", "bob");
+  ASSERT_EQ(As("trap", "trap", "GRANT SELECT ON trap.* TO root@localhost, victim@localhost").code, 0);
+  for (const std::string user : {"victim", "root"}) {
+    EXPECT_THAT(Must("-o xml db.users.edit su=bob needhash=on elid=" + user + " plid=" + Key("trap")),
+                Not(HasSubstr("<password>")));
+    EXPECT_TRUE(Refused(User("trap", "su=bob password=taken elid=" + user), "can only be removed"));
+    EXPECT_TRUE(Refused("db.edit sok=ok su=bob server=MySQL name=more user=" + user, "not found"));
+  }
+  Must("db.users.delete su=bob elid=victim plid=" + Key("trap"));
+  EXPECT_FALSE(GetsIn("victim", "trap"));
+  Must("db.delete su=bob elid=" + Key("trap"));
+  EXPECT_TRUE(GetsIn("victim", "victim"));
+  EXPECT_TRUE(Has("root"));
+}
+
+}  // namespace
