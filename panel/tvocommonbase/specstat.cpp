@@ -19,23 +19,12 @@ namespace {
 
 using tvo_api::Session;
 using tvopriv_helpers::logger;
+using tvopriv_helpers::UnlockOnDone;
 
 // The run's file. The first section makes it.
 const std::string FileParam = "stat_file";
 const std::string Folder = "var/tvostat";
 const std::string Sender = "sbin/panverastat";
-
-class UnlockOnDone : public axo_job::SafeJob {
- public:
-  explicit UnlockOnDone(axo_thread::Mutex& mutex) : mutex_(mutex) {}
-
- protected:
-  void onCommit() override { mutex_.Unlock(); }
-  void onRollback() override { mutex_.Unlock(); }
-
- private:
-  axo_thread::Mutex& mutex_;
-};
 
 /// One run at a time.
 class EventPrevent : public tvo_api::Event {

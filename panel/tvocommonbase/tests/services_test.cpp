@@ -102,6 +102,40 @@ TEST_F(ServicesTest, FollowsNoLinkAndReplacesNothingInAHome) {
   EXPECT_EQ(InPanel(look).text, before);
 }
 
+TEST_F(ServicesTest, AFixThatFailsStaysOnItsListAndNoneIsMadeTwice) {
+  InPanel("touch var/stuck");
+  Must("repairs.run");
+  EXPECT_EQ(Calls(), "fixed a\nfixed c\n");
+  InPanel("rm var/stuck");
+  Restart();
+  Must("repairs.run");
+  Restart();
+  Must("repairs.run");
+  EXPECT_EQ(Calls(), "fixed b\n");
+  EXPECT_NE(InPanel("test -e var/repairs").code, 0);
+}
+
+TEST_F(ServicesTest, TheMasterKeyIsMadeOnceAndNeverReplaced) {
+  const std::string key = Answer("masterkey");
+  EXPECT_THAT(key, HasSubstr(InPanel("ssh-keygen -y -f etc/.ssh/master_id").text.substr(0, 100)));
+  EXPECT_EQ(Answer("masterkey"), key);
+  EXPECT_EQ(InPanel("stat -c %a etc/.ssh; rm etc/.ssh/master_id.pub").text, "700\n");
+  EXPECT_THAT(Call("masterkey").text, HasSubstr("public half"));
+}
+
+TEST_F(ServicesTest, AsksAdministratorsForARestartUntilItHasHappened) {
+  const std::string list = "-o xml user";
+  InPanel("echo xfsquota >var/needreboot; echo garbage >var/needreboot.uptime");
+  for (int twice = 0; twice < 2; ++twice) EXPECT_THAT(Must(list), HasSubstr("needreboot_xfsquota"));
+  EXPECT_THAT(Must("-o xml things authinfo=bob:bob-secret"), Not(HasSubstr("needreboot")));
+  for (const std::string restart :
+       {"echo '1999-01-01 00:00:00' >var/needreboot.uptime", "touch -d @9 var/needreboot"}) {
+    InPanel("echo kernel >var/needreboot; " + restart);
+    EXPECT_THAT(Must(list), Not(HasSubstr("needreboot"))) << restart;
+    EXPECT_EQ(InPanel("ls var | grep needreboot").text, "");
+  }
+}
+
 TEST_F(ServicesTest, FiltersEveryListByAnOwner) {
   EXPECT_THAT(Must("-o xml things.happyfilter elid=bob"), HasSubstr("<ok type=\"form\">things</ok>"));
   EXPECT_EQ(Calls(), "picky drop\nthings drop\nthings bob\n");

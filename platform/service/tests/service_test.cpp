@@ -29,7 +29,7 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   const std::string printed = Update();
   InPanel("curl -ks -c /tmp/jar " +
           Quote(printed.substr(printed.find("https://"), printed.size() - printed.find("https://") - 1)));
-  EXPECT_EQ(Home("grep -hE '(WARNING|ERROR) ' var/*.log | grep -vE 'lib/(email|database)'"), "");
+  EXPECT_EQ(Home("grep -hE '(WARNING|ERROR) ' var/*.log"), "");
   Home("sbin/axoctl -m panvera user.edit sok=ok name=bob passwd=secret1");
   EXPECT_THAT(InPanel(users_).text, HasSubstr("<name>bob<"));
 

@@ -6,11 +6,13 @@
 #include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/dbms.h>
 #include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/fixbylist.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/notloaded.h>
 #include <tvocommonbase/reloader.h>
 #include <tvocommonbase/safethread.h>
+#include <tvocommonbase/sshmasterkey.h>
 #include <tvocommonbase/user_add_event.h>
 #include <tvocommonbase/user_events.h>
 #include <tvocommonbase/web_actions.h>
@@ -119,7 +121,21 @@ struct Databases : tvo_limit::Limit {
   std::string GetUsed(const tvo_limit::UserCursor&) const override { return "0"; }
 };
 
-TVO_MODULE(borrower, "tvolimit") {
+/// Its fix "b" fails as long as var/stuck is there.
+struct Repairs : tvo_update::FixByList {
+  Repairs() : FixByList("borrower_repairs", "repairs.run", "RepairsPeriod") {}
+  std::string Filename() const override { return "var/repairs"; }
+  void GetFixlist(StringList& fixes) const override { fixes = {"a", "b", "c"}; }
+  bool ProcessFix(const std::string& fix) const override {
+    if (fix == "b" && axo_file::Exists("var/stuck")) throw axo_err::Conflict("fix", fix);
+    Tell("fixed " + fix);
+    return true;
+  }
+};
+
+TVO_MODULE(borrower, "tvolimit periodic") {
+  (new Repairs)->FillList();
+  new Function("masterkey", [](Session&) { return str::Trim(tvo_sshmk::Public()); });
   MakeReloaders();
   MakeFilters();
   new Block;
