@@ -2,6 +2,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/private.h>
 #include <tvodb/tvodb.h>
@@ -22,13 +23,16 @@ class eGlobalIndex : public tvo_api::Event {
     const std::string text = str::Trim(ses.Param("elid"));
     tvo_api::Messages messages(ses.conn.lang(), "globalindex", false);
     StringSet shown;  // tables whose filtered list is offered already
+    tvo_api::HiddenUsers hidden(ses);
     long count = 0;
     for (const auto& hit : ses.xml.GetNodes("/doc/elem")) {
       const std::string table = Child(hit, "table");
       std::string field = Child(hit, "field");
       if (field == "name_idn") field = "name";
       const bool once = table == "webdomain_ipaddr" || table == "emaildomain" || table == "users";
-      if (table == "email") {
+      if (IsHidden(ses, hidden, table, Child(hit, "id"))) {
+        hit.Unlink();
+      } else if (table == "email") {
         AddMailbox(messages, hit, field, text);
       } else if (shown.contains(table)) {
         hit.Unlink();
@@ -47,6 +51,14 @@ class eGlobalIndex : public tvo_api::Event {
   static std::string Child(const axo_xml::XmlNode& hit, const char* name) {
     const auto node = hit.FindNode(name);
     return node ? node.Str() : std::string();
+  }
+
+  // Only a list itself knows which of its records a filter lets through.
+  static bool IsHidden(const tvo_api::Session& ses, tvo_api::HiddenUsers& hidden, const std::string& table,
+                       const std::string& id) {
+    if (table != "users") return tvo_api::HasImposedFilter(ses, GetFunc(table));
+    const auto user = tvo_db::GetCache()->Query("SELECT name, level FROM users WHERE id=" + tvo_db::Escape(id));
+    return !user->Eof() && hidden.Has(user->AsString(0), user->AsInt(1));
   }
 
   static bool Add(const axo_xml::XmlNode& hit, const std::string& description, const std::string& func,

@@ -72,13 +72,15 @@ bool WasStopped() {
 
 class Request : public tvo_api::Connection {
  public:
-  Request(Door door, std::string data, const Upload* upload) : door_(door), stream_(std::move(data)), upload_(upload) {}
+  Request(Door door, Sender sender, std::string data, const Upload* upload)
+      : door_(door), sender_(sender), stream_(std::move(data)), upload_(upload) {}
   bool isAdmin() const override { return door_ != Door::Public; }
 
  protected:
   void RealInit() override {
     set_format(tvo_api::GetFormat("xml"));  // for the error when it can't even be read
     ReadEnv();
+    if (sender_ == Sender::Local) set_env("REMOTE_ADDR", "127.0.0.1");
     if (!isAdmin() && str::StartsWith(env("HTTP_ACCEPT"), "text/html")) set_format(tvo_api::GetFormat("html"));
     ReadParams();
     ReadPath();
@@ -98,6 +100,7 @@ class Request : public tvo_api::Connection {
   }
 
   const Door door_;
+  const Sender sender_;
   std::stringstream stream_;
   const Upload* const upload_;
 };
@@ -188,15 +191,15 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
 
 }  // namespace
 
-Answer Serve(Door door, std::string data, const Upload* upload) {
+Answer Serve(Door door, Sender sender, std::string data, const Upload* upload) {
   Answer answer;
   const Running running;
   try {
     if (WasStopped()) {
-      std::thread([&] { answer = Serve(door, std::move(data), upload); }).join();
+      std::thread([&] { answer = Serve(door, sender, std::move(data), upload); }).join();
       return answer;
     }
-    Request request(door, std::move(data), upload);
+    Request request(door, sender, std::move(data), upload);
     axo_xml::Xml reply;
     tvo_api::Authen who;
     try {

@@ -10,9 +10,13 @@ class Upload;
 /// The three ways in. Only root reaches the last two.
 enum class Door { Public, Admin, Internal };
 
+/// Who is at the other end of the socket. The front server tells for whom it asks; another user of this machine asks
+/// for himself, whatever he says.
+enum class Sender { Trusted, Local };
+
 /// Serves one request as one unit of work: reads it, finds out who asks, runs the function, and commits all that it
 /// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded.
-Answer Serve(Door door, std::string request, const Upload* upload);
+Answer Serve(Door door, Sender sender, std::string request, const Upload* upload);
 
 /// Stops the requests that have run for so many seconds: they take back what they did.
 void Abort(int seconds);

@@ -316,9 +316,10 @@ void Server::Impl::Start(Client& client) {
   client.began = client.heard;
   Watch(client.fd, EPOLLONESHOT, EPOLL_CTL_MOD);
   // When he goes away meanwhile, it runs to its end: what he asked for is not half done.
-  const auto task = [this, fd = client.fd, door = client.door, upload = std::move(client.upload),
+  const auto sender = client.user == 0 || client.user == geteuid() ? Sender::Trusted : Sender::Local;
+  const auto task = [this, fd = client.fd, door = client.door, sender, upload = std::move(client.upload),
                      request = std::make_shared<std::string>(std::move(client.data))] {
-    Answer answer = Serve(door, std::move(*request), upload.get());
+    Answer answer = Serve(door, sender, std::move(*request), upload.get());
     if (upload) malloc_trim(0);  // what a large request took isn't given back by itself
     Tell(fd, [this, answer = std::move(answer)](Client& his) mutable { Reply(his, std::move(answer)); });
   };

@@ -104,6 +104,7 @@ void TaskState::Record(bool good, const std::string& output) {
     text_.Set("status", "ERR");
     text_.Drop("pid");
     text_.Set("enddate", Now());
+    text_.Sort();
     axo_file::Replace(path_, text_.Str(output));
   }
 }

@@ -177,11 +177,7 @@ void Scheduler::Delete() {
 
 void Scheduler::Switch(bool on) {
   Change([on](std::string& table) {
-    for (CronCommand line(table); line.Next();) {
-      if (line.disabled != on) continue;
-      line.disabled = !on;
-      line.Save();
-    }
+    for (CronCommand line(table); line.Next();) line.Switch(on);
   });
   Forget();
 }

@@ -50,14 +50,16 @@ void GroupAction::ModuleExecute(Session& ses) const {
       if (apart) {
         RunApart(ses, elid, helper.who, report);
       } else {
-        one_action_.Run(ses);
+        try {
+          one_action_.Run(ses);
+        } catch (const action::SkipElementMarker&) {
+        }
       }
-    } catch (const action::SkipElementMarker&) {
+      ses.ProgressAddDone(1);
     } catch (axo_err::Error& error) {
       error.add_param("group_id", elid);
       throw;
     }
-    ses.ProgressAddDone(1);
   }
   if (ses.IHas("group_error")) report = axo_xml::XmlString(ses.IParam("group_error"));
   Report(ses, elids.size(), report);

@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/auth/store.h>
 #include <tvoapi/auth_method.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 
 #include <algorithm>
@@ -41,7 +42,7 @@ class AuthMethod::AuthIsOwner : public Action {
       const std::string self = ses.auth.name();
       // What he may not do himself he could do as his equal.
       if (level == admin && name != self && userrights::IsLimited(self, admin)) return;
-      if (level < admin && userrights::HasFilters(self, admin) && !IsSeen(ses, name, level)) return;
+      if (HiddenUsers(ses).Has(name, level)) return;
     } else {
       AXO_DEBUG(logger, "%s", "This is not admin - good");
     }
@@ -49,14 +50,6 @@ class AuthMethod::AuthIsOwner : public Action {
   }
 
  private:
-  /// Whether the caller finds the user in the list of his kind. Without such a list nobody is hidden.
-  static bool IsSeen(const Session& ses, const std::string& name, int level) {
-    const auto users = InternalCall(ses, "userrights.user", "level=" + str::Str(level));
-    const auto names = users.GetNodes("/doc/elem/name");
-    return !users.GetNode("/doc/action") ||
-           std::any_of(names.begin(), names.end(), [&](const auto& user) { return user.Str() == name; });
-  }
-
   const AuthMethod* method_;
 };
 

@@ -3,12 +3,14 @@
 #include <libaxo/axotypes.h>
 
 #include <map>
+#include <optional>
 #include <string>
 
 /// Which functions and fields a user may use. An answer is a word of bits.
 namespace tvo_api {
 
 class Authen;
+class Session;
 
 enum AccessBits {
   AccessRead = 1,
@@ -36,11 +38,28 @@ int _GetAccess(const std::string& user, bool policy, const std::string& func);
 /// `level` is the user's; 0 leaves his groups out.
 int GetFuncAccess(const std::string& user, int level, const std::string& func);
 /// Whether nothing of a function is forbidden, to the user or to those who act as him: what somebody may not do he may
-/// not do as another user either. What isn't for his level is the other's alone.
+/// not do as another user either. That holds also for what isn't offered to his own level.
 bool HasFuncAccess(const Authen& who, axo_access::AccessMask levels, const std::string& func);
 void SetFuncAccess(const std::string& user, const std::string& func, int access);
 void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
 void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, int access);
+
+/// Whether a filter is imposed in that list on the caller, or on somebody who acts as him.
+bool HasImposedFilter(const Session& ses, const std::string& list);
+
+/// The users whom an imposed filter hides from an administrator. For functions that reach users by other roads than
+/// their list.
+class HiddenUsers {
+ public:
+  explicit HiddenUsers(const Session& ses);
+  bool Has(const std::string& name, int level);
+  bool Has(const std::string& name);
+
+ private:
+  const Session& ses_;
+  const bool filtered_;
+  std::map<int, std::optional<StringSet>> seen_;  // by level; nothing for one without a list
+};
 
 /// Functions that belong to another one without standing on its toolbar, as the steps of a wizard: a right that spreads
 /// from that function reaches them too. Groups change only while modules are made.

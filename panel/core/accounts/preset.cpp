@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -110,9 +111,14 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     StringVector ids;
     for (auto rows = cache->Query("SELECT id FROM users" + UsersOf(before)); !rows->Eof(); rows->Next())
       ids.push_back(rows->AsString(0));
+    tvo_api::HiddenUsers hidden(ses);
     for (const auto& id : ids) {
       const auto user = cache->Get<tvo_db::User>(id);
       user->Preset = preset->Name.AsString();
+      if (hidden.Has(user->Name, user->Level)) {
+        user->Post();  // he follows the preset's name, and keeps his limits
+        continue;
+      }
       user->Backup = bool(preset->Backup);
       user->Post();
       tvo_limit::SetLimits(user, ses);

@@ -1,3 +1,4 @@
+#include <sys/fsuid.h>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -413,6 +414,26 @@ TEST_F(CoreProcess, BelievesAProxyThatKnowsTheSecret) {
   };
   EXPECT_EQ(seen("from-the-proxy"), "198.51.100.7");
   EXPECT_EQ(seen("guessed"), "192.0.2.1");
+}
+
+TEST_F(CoreProcess, BelievesNoAddressThatAUserOfTheMachineTells) {
+  ASSERT_EQ(seteuid(65534), 0);
+  setfsuid(0);  // the test's folder is root's
+  const Socket core("tmp/trial.sock");
+  ASSERT_EQ(seteuid(0), 0);
+  ASSERT_TRUE(core.Connected());
+  core.Send(Bytes("func=auth&out=xml&username=bob&password=bob%27s:word"));
+  std::string answer = core.Receive();
+  str::GetWord(answer, std::string("\n\n"));
+  const std::string id = Text(axo_xml::XmlString(answer), "/doc/auth");
+  EXPECT_EQ(Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + id + "']/ip"), "127.0.0.1")
+      << answer;
+}
+
+TEST_F(CoreProcess, ALinkPutsNothingOfItsOwnOnAPage) {
+  EXPECT_THAT(Raw("func=wizard.auto&action=auth&desc=Call+this+number&out=html"), Not(HasSubstr("this number")));
+  EXPECT_THAT(Raw("func=a%01&out=html"), HasSubstr("</html>"));
+  EXPECT_THAT(Browser("ann", "ann's word").Open("func=a%01&out=html"), HasSubstr("</html>"));
 }
 
 TEST_F(CoreProcess, SessionsOutliveTheProcess) {

@@ -4,7 +4,13 @@
 
 namespace axo_xml {
 
-std::string EscapePropValue(const std::string& value) {
+std::string EscapePropValue(const std::string& text) {
+  // A query can't hold a control character, and no document does: in its place stands one that matches nothing.
+  std::string value;
+  for (const char c : text) {
+    const bool control = static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r';
+    value += control ? std::string_view("\uFFFD") : std::string_view(&c, 1);
+  }
   if (value.find('\'') == std::string::npos) return "'" + value + "'";
   if (value.find('"') == std::string::npos) return '"' + value + '"';
 

@@ -8,6 +8,7 @@
 #include <tvoapi/error.h>
 #include <tvoapi/glance.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights.h>
 
 namespace tvo_api {
 
@@ -16,12 +17,15 @@ using action::logger;
 namespace {
 
 // The caller, or the user whom he names and owns.
-Authen Runner(const BaseConnection& connection, const Authen& who) {
+Authen Runner(const BaseConnection& connection, const Authen& who, const Action& action) {
   const std::string name = connection.param("su");
   if (name.empty() || name == who.name()) return who;
   if (who.level() <= 29) {
     if (!HasAction("authenticate." + who.method() + ".isowner")) throw axo_err::Access("user", name);
     if (!IsOwner(who, name)) throw axo_err::Access("user", "");
+    // Also what is open to everybody is open to him only in his own name.
+    if (!connection.isInternal() && !HasFuncAccess(who, axo_access::AccessAll, action.name()))
+      throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
   }
   Authen target = AuthenByName(connection, name);
   if (target.level() > who.level()) throw axo_err::Access("level", "");
@@ -64,7 +68,7 @@ void RunWithHooks(Session& ses) {
 }
 
 axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Action& action) {
-  const Authen runner = Runner(connection, who);
+  const Authen runner = Runner(connection, who, action);
   Session ses(connection, runner, action);
   if (!action.AuthorizeBySession(ses)) {
     AXO_DEBUG(logger, "%s", "Authorization failed");

@@ -51,7 +51,7 @@ bool Action::AuthorizeBySession(Session& ses) const {
   if (ses.auth.level() > 29 || mask & 2) return true;
   // Whoever acts as another user keeps his own limits, as in HasFuncAccess.
   for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
-    if (user->level > 29 || !(mask & 1u << user->level)) continue;
+    if (user->level > 29) continue;
     const auto rule = rights::GetFuncAccess(user->name, name_);
     if (!ses.Has("elid") && rule.hasCreate()) continue;
     if (!(IsModify(ses) ? rule.hasWrite() : rule.hasRead())) return false;

@@ -2,11 +2,13 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_userrights/events.h>
+#include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/rights.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/userconf_file.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
 
@@ -164,3 +166,32 @@ void MakeFilterEvents() {
 }
 
 }  // namespace tvo_api::userrights
+
+namespace tvo_api {
+
+bool HasImposedFilter(const Session& ses, const std::string& list) {
+  return !userrights::FiltersOf(ses, list).empty();
+}
+
+HiddenUsers::HiddenUsers(const Session& ses)
+    : ses_(ses),
+      filtered_(ses.auth.level() == axo_access::Admin && userrights::HasFilters(ses.auth.name(), axo_access::Admin)) {}
+
+bool HiddenUsers::Has(const std::string& name, int level) {
+  if (!filtered_ || level >= axo_access::Admin) return false;
+  const auto [seen, first] = seen_.try_emplace(level);
+  if (first) {
+    const auto users = InternalCall(ses_, "userrights.user", "level=" + str::Str(level));
+    if (users.GetNode("/doc/action")) {
+      seen->second.emplace();
+      for (const auto& user : users.GetNodes("/doc/elem/name")) seen->second->insert(user.Str());
+    }
+  }
+  return seen->second && !seen->second->contains(name);
+}
+
+bool HiddenUsers::Has(const std::string& name) {
+  return filtered_ && !name.empty() && Has(name, userrights::GetLevel(name));
+}
+
+}  // namespace tvo_api

@@ -93,6 +93,7 @@ bool CronCommand::Next() {
     }
     disabled = str::CGetWord(line) == "###";
     if (disabled) str::GetWord(line);
+    written_ = line;
     if (ReadTime(line)) {
       command = line;
       return true;
@@ -107,7 +108,16 @@ std::string CronCommand::Time() const {
 }
 
 std::string CronCommand::Str() const {
-  return (comment.empty() ? "" : "## " + comment + "\n") + (disabled ? "### " : "") + Time() + "\t" + command + "\n";
+  const std::string entry = as_written_ ? written_ : Time() + "\t" + command;
+  return (comment.empty() ? "" : "## " + comment + "\n") + (disabled ? "### " : "") + entry + "\n";
+}
+
+void CronCommand::Switch(bool on) {
+  if (disabled != on) return;
+  disabled = !on;
+  as_written_ = true;
+  Save();
+  as_written_ = false;
 }
 
 std::string Normalize(const std::string& command) {

@@ -22,6 +22,8 @@ class CronCommand : public str::SimpleParser {
   std::string Time() const;
   /// Takes a time over; false for one that cron wouldn't understand. More than five fields don't matter.
   bool SetTime(std::string time);
+  /// Switches the entry in the table, and leaves the rest of its line as its author wrote it.
+  void Switch(bool on);
 
   std::string comment;
   std::string command;
@@ -32,6 +34,8 @@ class CronCommand : public str::SimpleParser {
 
   std::string fields_[5];
   std::string special_;  // in place of the fields
+  std::string written_;  // time and command, as they were read
+  bool as_written_ = false;
 };
 
 /// The command as entries are compared by it: single blanks, without the redirection of its output and without the

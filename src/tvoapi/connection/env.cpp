@@ -39,7 +39,7 @@ void Connection::ReadRecords() {
   bool wide = false;
   bool first = true;
   for (std::uint32_t size = length(); size; first = false) {
-    total += size + 64;
+    total += size_t{size} + 64;
     if (total > MaxEnv) throw conn::Fail("read");
     std::string text(size, '\0');
     size_t had = 0;
@@ -48,7 +48,7 @@ void Connection::ReadRecords() {
       char start = 0;
       int zeros = 0;
       for (; zeros < 4 && !start; zeros += !start) Read(&start, 1);
-      axo_err::Assert(zeros == 0 || zeros == 4, "protocol error");
+      if (zeros != 0 && zeros != 4) throw conn::Fail("read");
       wide = zeros == 4;
       if (wide) AXO_LOG(logger, EXTINFO, "%s", "Amd64 env detected");
       if (!wide) text[had++] = start;

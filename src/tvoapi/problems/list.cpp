@@ -4,6 +4,7 @@
 #include <tvoapi/dbdata.h>
 #include <tvoapi/problems/list.h>
 #include <tvoapi/problems/store.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 
 namespace tvo_api {
@@ -120,7 +121,9 @@ void ActionProblems::List(Session& ses) const {
   query = filter_.AddFilter(ses, query) + " GROUP BY p.id ORDER BY dateinit DESC";
 
   Describer describer(lang);
-  for (const auto row = db_problems->Query(query); !row->Eof(); row->Next()) AddRow(ses, *row, describer, everything);
+  HiddenUsers hidden(ses);
+  for (const auto row = db_problems->Query(query); !row->Eof(); row->Next())
+    if (!hidden.Has(row->AsString("owner"))) AddRow(ses, *row, describer, everything);
 }
 
 // ---- Its filter
@@ -221,10 +224,7 @@ void ActionProblems::Set(Session& ses, const std::string& elid) const {
 }
 
 void ActionProblems::Del(Session& ses, const std::string& elid) const {
-  const auto problem = db_problems->Get<table::Problems>();
-  if (!problem->Find(GetProblemByElid(elid))) return;
-  table::CheckAccess(problem, ses);
-  problem->Delete();
+  if (db_problems->Get<table::Problems>()->Find(GetProblemByElid(elid))) FindProblem(ses, elid)->Delete();
 }
 
 void ProblemsLog::List(Session& ses) const {

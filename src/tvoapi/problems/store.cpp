@@ -2,6 +2,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/problems/store.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 
 namespace tvo_api {
 
@@ -76,6 +77,7 @@ ProblemPtr FindProblem(const Session& ses, const std::string& elid) {
   if (key.empty()) throw axo_err::Missed("problems", elid);
   auto problem = db_problems->Get<table::Problems>(key);
   table::CheckAccess(problem, ses);
+  if (HiddenUsers(ses).Has(problem->Owner)) throw axo_err::Missed("problems", elid);
   return problem;
 }
 

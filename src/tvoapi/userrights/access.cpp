@@ -83,7 +83,8 @@ int GetFuncAccess(const std::string& user, int level, const std::string& func) {
 
 bool HasFuncAccess(const Authen& who, axo_access::AccessMask levels, const std::string& func) {
   for (auto user = who.data().get(); user; user = user->parent.get()) {
-    const bool concerned = user->level < 31 && levels & 1u << user->level;
+    const bool acts_as_another = user != who.data().get();
+    const bool concerned = user->level < 31 && (acts_as_another || levels & 1u << user->level);
     if (concerned && (GetFuncAccess(user->name, user->level, func) & All) != All) return false;
   }
   return true;

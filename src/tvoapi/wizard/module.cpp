@@ -52,7 +52,8 @@ class AutoWizard : public FormAction {
 
   void Get(Session& ses, const std::string&) const override {
     if (GetAction(ses.Param("action")).Authorize(ses.auth)) {
-      ses.NewNode("desc", ses.Param("desc"));
+      // A link would show a stranger's words as the panel's, to somebody who is about to type his password.
+      ses.NewNode("desc", ses.auth.level() > 1 || ses.conn.isInternal() ? ses.Param("desc") : "");
       ses.NewNode("action", ses.Param("action"));
       ses.xml.RemoveNodes("/doc/metadata/form//field[@name='fnotavailable']");
     } else {

@@ -50,6 +50,26 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   EXPECT_EQ(Call("userstat su=cid elid=rose").code, 0);
   for (const char* page : {"userstat", "user.edit", "userrights", "su"})
     EXPECT_NE(Call(std::string(page) + " su=cid elid=tulip").code, 0) << page;
+
+  EXPECT_THAT(Must("globalindex su=cid elid=rose"), HasSubstr("rose"));
+  EXPECT_THAT(Must("globalindex su=cid elid=tulip"), Not(HasSubstr("tulip")));
+
+  Must("preset.edit sok=ok name=bed");
+  for (const std::string user : {"rose", "tulip"}) Must("user.edit sok=ok preset=bed elid=" + user);
+  Must("preset.edit su=cid sok=ok name=bed apply=on limit_shell=on elid=bed");
+  EXPECT_THAT(Must("user.edit elid=rose"), HasSubstr("limit_shell: on"));
+  EXPECT_THAT(Must("user.edit elid=tulip"), Not(HasSubstr("limit_shell: on")));
+}
+
+TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {
+  Must("admin.edit sok=ok name=dan passwd=secret1");
+  AddUser("eve", "limit_shell=on");
+  Must("userrights.policy sok=ok plid=dan policy=denyall");
+  ASSERT_NE(Call("user authinfo=dan:secret1").code, 0);
+  const std::string walk =
+      "set -f; for f in $(sbin/axoctl -m panvera -o xml actionlist | grep -o '<action>[^<]*' | cut -c9-); do"
+      " sbin/axoctl -m panvera -o xml $f authinfo=dan:secret1 su=eve | grep -q '<error type=.access' || echo $f; done";
+  EXPECT_EQ(InPanel(walk).text, "");
 }
 
 }  // namespace
