@@ -73,7 +73,7 @@ for (const list of all('form.list')) {
     for (const button of all('.toolbar button:not([data-always])', list)) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
       const fits = tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`));
-      const enough = button.matches('.editlist, .group:not(.do-su, .do-happyfilter)') ? chosen.length > 0 : chosen.length === 1;
+      const enough = button.matches('.editlist, .group:not(.do-su, .do-happyfilter, .do-passredirect)') ? chosen.length > 0 : chosen.length === 1;
       button.hidden = !enough || !chosen.some(fits);
     }
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
@@ -109,9 +109,11 @@ for (const list of all('form.list')) {
     if (!button) return;
     several = button.matches('.group, .editlist');
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
-    if (button.dataset.type === 'filter') {
+    // The browser lets no form lead to another host, so an address that does is opened as a link.
+    if (button.dataset.type === 'filter' || button.dataset.blank) {
       event.preventDefault();
       const address = `?${new URLSearchParams(new FormData(list, button))}`;
+      if (button.dataset.blank) return void window.open(address, '_blank', 'noopener');
       return void openFilter(address).catch(() => location.assign(address));
     }
     const group = button.dataset.type === 'group';

@@ -18,7 +18,7 @@
 
   <xsl:template name="title">
     <xsl:variable name="field" select="metadata/form/@title"/>
-    <xsl:variable name="subject" select="*[name() = $field][1]"/>
+    <xsl:variable name="subject" select="*[name() = $field][1] | tparams/elid[$field = 'elid']"/>
     <xsl:choose>
       <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="error and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>
