@@ -1,6 +1,8 @@
 #pragma once
 #include <libaxo/axolog.h>
 #include <tvoapi/dbaction.h>
+#include <tvoapi/filter.h>
+#include <tvocommonbase/datapass/redirect.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/web_actions.h>
 #include <tvodb/limit.h>
@@ -19,6 +21,20 @@ extern axo_log::Module logger;
 using tvo_api::Session;
 using tvo_limit::UserCursor;
 using SiteCursor = std::shared_ptr<Domain>;
+
+/// "webdomain.filter". The fields that it doesn't know have their conditions in the page's description.
+class ActionWebDomainFilter : public tvo_api::DbFilterAction {
+ public:
+  using DbFilterAction::DbFilterAction;
+  void FormTune(Session& ses) const override;
+  std::string OnSetValue(Session& ses, std::string& data, const axo_xml::XmlNode& field, const std::string& name,
+                         const std::string& value) const override;
+
+ private:
+  /// The field and its value as the list shows them; with `translate` the value is the name of a message.
+  static std::string GetHumanDesk(const Session& ses, const axo_xml::XmlNode& field, const std::string& value,
+                                  bool translate);
+};
 
 /// The list "webdomain", with its form. An element is a site's name in ASCII form.
 class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
@@ -108,13 +124,75 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
     const ActionWebDomain* list_;
   };
 
+  // -- subactions.cpp
+
+  /// A child of the list that works on its sites.
+  template <class Base>
+  class Child : public Base {
+   protected:
+    Child(const std::string& name, axo_access::AccessMask access, const ActionWebDomain* list)
+        : Base(name, access, list), list_(list) {}
+    const ActionWebDomain* const list_;
+  };
+
+  /// Logs in as the site's owner.
+  struct Su : Child<Action> {
+    explicit Su(const ActionWebDomain* list) : Child("su", axo_access::AccessReseller, list) {}
+    void Execute(Session& ses) const override;
+  };
+
+  /// Leads to the site's folder in the file manager.
+  struct File : Child<tvo_api::ConstAction> {
+    explicit File(const ActionWebDomain* list) : Child("file", axo_access::AccessUser, list) {}
+    void Execute(Session& ses) const override;
+  };
+
+  /// The site's configuration as text. The plug-ins' hooks show and save it.
+  struct Plain : Child<tvo_api::FormAction> {
+    explicit Plain(const ActionWebDomain* list) : Child("plain", axo_access::AccessAdmin, list) {}
+    void Get(Session& ses, const std::string& elid) const override;
+    void Set(Session& ses, const std::string& elid) const override { Get(ses, elid); }
+  };
+
+  /// These two open the site's statistics, and the site, in a window of their own.
+  struct WebDomainsStat : Child<tvo_api::ConstAction> {
+    explicit WebDomainsStat(const ActionWebDomain* list) : Child("stat", axo_access::AccessUser, list) {}
+    void Execute(Session& ses) const override;
+  };
+  struct Go : Child<tvo_api::ConstAction> {
+    explicit Go(const ActionWebDomain* list) : Child("go", axo_access::AccessUser, list) {}
+    void Execute(Session& ses) const override;
+  };
+
+  /// The bytes in the folders of the sites `elids`: `whole_size`, and `owner_size` for what their owners own.
+  struct GetSize : Action {
+    explicit GetSize(const Action* list) : Action("getsize", axo_access::AccessAdmin, list) {}
+    void Execute(Session& ses) const override;
+  };
+
+  struct PassRedirect : datapass::PassDomainRedirect {
+    explicit PassRedirect(const Action* list) : PassDomainRedirect(list, "passdomain") {}
+    void GetNameAndOwner(Session& ses, std::string& name, std::string& owner) const override;
+  };
+
+  /// By its name in ASCII form. Throws axo_err::Missed, and an error "access" when it isn't the caller's.
+  SiteCursor RequireSite(Session& ses, const std::string& name) const;
+
   /// Puts `site` on the request's `elid`, if it has one, and returns the site's owner or the one chosen for a new site.
   UserCursor FindSiteAndOwner(Session& ses, const Record& site) const;
 
+  ActionWebDomainFilter filter_{this};
+  Su su_{this};
+  File file_{this};
+  Plain plain_{this};
+  WebDomainsStat stat_{this};
+  Go go_{this};
   HappyFilter happy_filter_;
   Aliases aliases_;
   ActionGetConfigValues config_values_;
+  GetSize get_size_{this};
   common_web_actions::DomainDelConfirm delete_confirm_;
+  PassRedirect pass_redirect_{this};
 };
 
 /// "webdomain.bad": the sites that a reconfiguration could not put back.
@@ -124,15 +202,33 @@ class ActionWebDomainBad : public tvo_api::ListAction {
   void List(Session& ses) const override;
 };
 
+/// "checkddos": answers `ddos` when any site limits the rate of its requests.
+struct ActionCheckDdos : tvo_api::Action {
+  ActionCheckDdos() : Action("checkddos", axo_access::AccessAdmin) {}
+  void Execute(Session& ses) const override;
+};
+
+/// "webdomain.file.manage": with `action` "create" puts `content` into the file `file_name` of the site `domain_name`,
+/// with "delete" removes it. `type` says in which of the site's folders.
+class ActionWebdomainFileManage : public tvo_api::Action {
+ public:
+  ActionWebdomainFileManage() : Action("webdomain.file.manage", axo_access::AccessAdmin) {}
+  void Execute(Session& ses) const override;
+
+ private:
+  const StringMap folders_ = {{"acme", ".well-known/acme-challenge/"}};
+};
+
 /// The site of that name, in ASCII form or not, for its owner, his reseller and administrators. Throws axo_err::Missed,
 /// and axo_err::Access for anybody else.
 SiteCursor GetDomain(const Session& ses, const std::string& name);
 
-/// Calls a function that changes something, as the request's caller. Throws axo_err::Access when he may not call it,
-/// where InternalCall would do nothing and keep silent.
-void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
+/// Calls a form, or a function that changes something, as the request's caller. Throws axo_err::Access when he may not
+/// call it, where InternalCall would do nothing and keep silent.
+axo_xml::Xml CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
 
-/// The user whose site it is. Throws axo_err::Missed.
+/// The account of that name, and the user whose site it is. They throw axo_err::Missed.
+UserCursor GetUser(const std::string& name);
 UserCursor GetOwner(const SiteCursor& site);
 
 /// For whom the caller makes a site: a hosting user for himself, others for the hosting user of that name. Throws

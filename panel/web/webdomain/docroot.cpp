@@ -17,11 +17,6 @@ using axo_file::safe::Folder;
 const std::string Skeleton = "www.skel";
 const std::string Statistics = "webstat";
 
-axo_file::Attrs OwnedBy(const UserCursor& owner, int mode = -1) {
-  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(owner->Uid)),
-                         static_cast<axo_file::GidType>(int(owner->Gid)));
-}
-
 std::string WithSiteName(const std::string& page, const SiteCursor& site) {
   return str::Replace(page, "__SITE__", str::puny::Decode(site->Name));
 }
@@ -63,6 +58,11 @@ void MakeStatistics(const Folder& docroot, const SiteCursor& site, const UserCur
 }
 
 }  // namespace
+
+axo_file::Attrs OwnedBy(const UserCursor& owner, int mode) {
+  return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(owner->Uid)),
+                         static_cast<axo_file::GidType>(int(owner->Gid)));
+}
 
 std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home) {
   if (home.empty()) return ConcatPath(ConcatPath(owner->Home, "www"), site);

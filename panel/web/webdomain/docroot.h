@@ -8,6 +8,9 @@
 /// A site's folder in its owner's home. Every change is a job, and none replaces anything of the owner's.
 namespace tvopriv_action_webdomain {
 
+/// For a file of that user and his group.
+axo_file::Attrs OwnedBy(const UserCursor& owner, int mode = -1);
+
 /// The absolute path for a new site. `home` is relative to the owner's home, and empty for "www/NAME". Throws
 /// axo_err::Access when it leads out of there, axo_err::Value when a web server would misread it.
 std::string ChooseDocRoot(const UserCursor& owner, const std::string& site, const std::string& home);

@@ -1,4 +1,6 @@
 #pragma once
+#include <tvocommonbase/objbusy.h>
+#include <tvocommonbase/specstat.h>
 #include <web/webdomain/action_webdomain.h>
 
 #include <string>
@@ -63,5 +65,68 @@ struct EventDomainEvent : tvo_api::Event {
   EventDomainEvent() : Event("domain.delete.request", "web.ondomaindelete", After, "") {}
   void AfterExecute(Session& ses) const override;
 };
+
+// -- cert_events.cpp
+
+/// Adds the sites that use a certificate to `use_count`, by which its deletion is refused.
+struct EventSSLCheck : tvo_api::Event {
+  EventSSLCheck() : Event("sslcert.delete.one", "sslcert.checkdelete", After, "") {}
+  void BeforeExecute(Session& ses) const override;
+};
+
+/// Names in the list of certificates the sites that use each.
+struct SslListBusyEvent : tvo_api::Event {
+  SslListBusyEvent() : Event("sslcert", "sslcert.busy.web", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+
+/// The web servers read a certificate's files anew after this function; after a form only when it was sent.
+class EventWebRestartOn : public tvo_api::Event {
+ public:
+  EventWebRestartOn(const std::string& function, bool is_form)
+      : Event(function, "webrestart.on." + function, After, ""), is_form_(is_form) {}
+  void AfterExecute(Session& ses) const override;
+
+ private:
+  const bool is_form_;
+};
+
+// -- usage.cpp
+
+/// Which sites use an address, or have a name that is, lies in or holds a domain.
+struct WebBusyEvent : objbusy::BusyEvent {
+  WebBusyEvent() : BusyEvent("web.busy", 0) {}
+  void FillOccupyTypes(Session& ses, objbusy::BusyObjectType type, const std::string& name) const override;
+  void FillOccupyObjects(Session& ses, objbusy::BusyObjectType type, const std::string& name) const override;
+};
+
+struct WebSpecStatEvent : specstat::EventSpecStat {
+  WebSpecStatEvent() : EventSpecStat("webdomains") {}
+  void Collect(specstat::StatRawData& data) const override;
+};
+
+// -- php_events.cpp. A mode of PHP has got the version `elid`, for all users or for one: the sites' rows say so too.
+
+struct EventApacheVerChange : tvo_api::Event {
+  EventApacheVerChange() : Event("setapache", "setapache.web", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+
+struct EventCgiVerChange : tvo_api::Event {
+  EventCgiVerChange() : Event("setusercgi", "setusercgi.web", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+
+struct EventNginxFpmVerChange : tvo_api::Event {
+  EventNginxFpmVerChange() : Event("setuserfpm", "setuserfpm.web", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+
+/// On CloudLinux 6, ends the Apache that runs on after its package was installed.
+struct EventApacheCloudLinux : tvo_api::Event {
+  EventApacheCloudLinux() : Event("feature.check", "apache.cloudlinux", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+bool IsCloudLinux6();
 
 }  // namespace tvopriv_action_webdomain

@@ -51,12 +51,6 @@ void TellOfDroppedSites(Session& ses) {
     ses.NewBanner("webdomain_has_bad", Banner::Error).SetLink("webdomain.bad", Banner::Func);
 }
 
-UserCursor GetUser(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 }  // namespace
 
 ActionWebDomain::ActionWebDomain()
@@ -115,9 +109,16 @@ SiteCursor GetDomain(const Session& ses, const std::string& name) {
   throw axo_err::Access(site->name(), name);
 }
 
-void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
-  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
-    throw axo_err::Access("function", func).add_message("msgval", func);
+axo_xml::Xml CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
+  const auto reply = tvo_api::InternalCall(ses, func, params);
+  if (!reply.GetRoot().FirstChild()) throw axo_err::Access("function", func).add_message("msgval", func);
+  return reply;
+}
+
+UserCursor GetUser(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
 }
 
 UserCursor GetOwner(const SiteCursor& site) {

@@ -5,12 +5,15 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/ssl_replace.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/events.h>
 #include <web/webdomain/limits.h>
+#include <web/webdomain/read_back.h>
+#include <web/webdomain/transfer.h>
 
 // The entry of the whole library, and the table of contents of the sites' module.
 namespace tvopriv_action_webdomain {
@@ -51,21 +54,37 @@ void RepairSite(const std::string& name, StringMap facts) {
 }
 
 void MakeFunctions() {
+  new ActionCheckDdos;
   new ActionWebDomain;
   new ActionWebDomainBad;
+  new ActionWebdomainFileManage;
   for (const char* name : {"web.restart", "web.configtest", "webdomain.chown"}) new tvo_api::EventEntry(name);
 }
 
 // Those on one function run in the order in which they are made.
 void MakeEvents() {
+  new EventWebRestartOn("sslcert.hardreplace", false);
+  new EventWebRestartOn("sslcert.prolong", true);
   new EventSSLLimitWebDomain;
   new tvo_api::EventHappyFilter("webdomain", "owner", "id");
+  new WebSpecStatEvent;
   for (const char* suffix : {".delete", ".suspend", ".resume"}) new EventUserEvent(suffix);
   new EventUserDelete;
   new EventAutoCreate;
   new EventDomainEvent;
+  new PassWebDomainEvent;
+  new common_ssl_events::EventSSLCertReplaceWeb;
+  new EventSSLCheck;
   new EventWebDomainBeforeDelete;
   new EventWebDomainAfterCreate;
+  new EventWebFillDbValuesOnGet;
+  new EventWebWriteDbValuesOnGet;
+  new EventApacheVerChange;
+  new EventCgiVerChange;
+  new EventNginxFpmVerChange;
+  new WebBusyEvent;
+  new EventApacheCloudLinux;
+  new SslListBusyEvent;
   new EventUpdateWebdomainOnResume;
 }
 

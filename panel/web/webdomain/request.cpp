@@ -225,6 +225,10 @@ StringVector Choices(const std::string& field) {
   return RuleOf(field).choices;
 }
 
+bool IsValidValue(const std::string& field, std::string& value) {
+  return Passes(RuleOf(field), value);
+}
+
 bool IsQuotable(const std::string& text) {
   const auto is_control = [](unsigned char c) { return c < ' ' || c == 0x7F; };
   return std::ranges::none_of(text, is_control) && text.find_first_of("\"\\${}") == std::string::npos;

@@ -18,6 +18,9 @@ void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& own
 std::string DefaultValue(const std::string& field);
 StringVector Choices(const std::string& field);
 
+/// Whether a save would take this value for the field. A good one is left in its normal form.
+bool IsValidValue(const std::string& field, std::string& value);
+
 /// Whether a text can stand between quotes in a web server's configuration, and be read there as nothing but text.
 bool IsQuotable(const std::string& text);
 /// The same for a path, which Apache also reads as a pattern. It says nothing about where the path leads.

@@ -1,0 +1,77 @@
+#include <tvocommonbase/datapass/tests/transfers.h>
+#include <web/tests/sites.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testkit::Quote;
+
+// Sites that an administrator passes from bob to eve; on nginx in front of Apache, which runs scripts as their owner.
+class Transfer : public datapass::tests::Transfers<web::tests::SiteTest> {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve(web::tests::NginxBeforeApache)) return;
+    for (const std::string user : {"bob", "eve"})
+      Must("user.edit sok=ok limit_webdomains= limit_ssl=on limit_cgi=on elid=" + user);
+  }
+
+  /// Sends the form with all that it has found, and returns how the transfer ends.
+  static std::string Pass(const std::string& site) {
+    const std::string form = "passdomain owner=bob name=" + site;
+    std::string request = form + " sok=ok";
+    for (const std::string field : {"new_owner", "maxtrys", "webdomains", "sslcerts"})
+      request += " " + field + "=" + Quote(Value(form, "string(/doc/" + field + ")"));
+    Must(request);
+    return End();
+  }
+
+  static void AddScript(const std::string& site) {
+    Put(site, "cgi-bin/who.cgi", "#!/bin/sh\nprintf 'Content-Type: text/plain\\n\\nI am %s' $(id -un)\n");
+    As("bob", "chmod 755 " + Root(site) + "/cgi-bin/who.cgi");
+  }
+};
+
+TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
+  const std::string site = "xn--e1afmkfd.example", url = "https://" + site;
+  AddSite(site, "secure=on cgi=on aliases=other.example");
+  AddSite("stays.example");
+  AddScript(site);
+  ASSERT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am bob"));
+
+  ASSERT_EQ(Pass(site), "done") << Newest("error");
+  EXPECT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am eve"));
+  Put(site, "new.html", "By eve", "eve");
+  EXPECT_TRUE(Answers("https://other.example/new.html", "By eve"));
+  EXPECT_THAT(Get("http://stays.example/"), HasSubstr("<h1>stays.example"));
+
+  EXPECT_THAT(Must("webdomain su=eve"), HasSubstr(site));
+  EXPECT_THAT(Must("sslcert su=eve"), HasSubstr("пример.example"));
+  EXPECT_THAT(Must("webdomain su=bob"), AllOf(Not(HasSubstr(site)), HasSubstr("stays.example")));
+  EXPECT_EQ(Line("ls -A " + Root("")), "stays.example");
+  EXPECT_EQ(Line("readlink " + Root("пример.example", "eve")), site);
+  EXPECT_EQ(Line("find " + Root("", "eve") + " ! -user eve ! -type l"), "");
+  EXPECT_EQ(Line("grep -rl /bob/ /etc/nginx /etc/apache2 | grep -v stays.example"), "");
+  EXPECT_EQ(Line("stat -c %G /var/www/httpd-logs/" + site + ".*.log | sort -u"), "eve");
+}
+
+TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
+  AddSite("rest.example", "cgi=on");
+  AddScript("rest.example");
+  Must("webdomain.suspend elid=rest.example");
+  ASSERT_EQ(Pass("rest.example"), "done") << Newest("error");
+  EXPECT_TRUE(Answers("http://rest.example/", "has been suspended"));
+  Must("webdomain.resume elid=rest.example su=eve");
+  EXPECT_TRUE(Answers("http://rest.example/cgi-bin/who.cgi", "I am eve"));
+}
+
+TEST_F(Transfer, ASiteStaysAsItWasWhenTheWebServerRefuses) {
+  AddSite("back.example", "secure=on");
+  Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf");
+  const std::string before = Configuration();
+  EXPECT_EQ(Pass("back.example"), "failed");
+  EXPECT_THAT(Newest("error"), HasSubstr("nonsense"));
+  EXPECT_EQ(Configuration(), before);
+  Sh("rm /etc/nginx/conf.d/broken.conf; test ! -e " + Root("back.example", "eve"));
+  Edit("back.example", "su=bob aliases=again.example");
+  EXPECT_TRUE(Answers("https://again.example/", "<h1>back.example"));
+}

@@ -1,0 +1,84 @@
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/docroot.h>
+#include <web/webdomain/transfer.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using datapass::PassResult;
+using datapass::PassResultState;
+
+void ServeAnew(const Session& ses, const std::string& site) {
+  try {
+    CallAsCaller(ses, "webdomain.edit", {{"datapass", "on"}, {"sok", "ok"}, {"elid", site}});
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "web" || error.object() != "configtest") throw;
+    const std::string output = error.xml().GetNode("/doc/error[@type='web']/param[@name='res']").Str();
+    throw datapass::PassError("web_configtest")
+        .SetErrorMsgParam("file", error.value())
+        .SetErrorMsgParam("val", str::Replace(output, "\n", " "));
+  }
+}
+
+// Beside the old folder they would lead nowhere.
+void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, const axo_file::safe::Folder& to) {
+  if (!from || !to) return;
+  for (const auto& link : NameLinks(from, site)) {
+    AXO_DEBUG(logger, "\tlink '%s' destination '%s' is similar to passing webdomain name. Pass it.", link.c_str(),
+              site.c_str());
+    new axo_job::safe::RemoveFile(from, link);
+    if (to.Info(link).IsMissed()) new axo_job::safe::SymLink(to, link, site);
+  }
+}
+
+}  // namespace
+
+std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
+  axo_err::Assert(!site->Eof(), "Try to get rel path by dummy web domain");
+  const std::string home = axo_file::GoodPath(GetOwner(site)->Home) + "/", docroot = axo_file::GoodPath(site->DocRoot);
+  if (!docroot.starts_with(home)) throw axo_err::Access("docroot", site->DocRoot);
+  return docroot.substr(home.size());
+}
+
+PassResult PassWebDomainEvent::Process(Session& ses, const DatapassParams& params) const {
+  CreateDefaultLongtask(params, GetWebDomRelPath(GetDomain(ses, params.obj_elid)));
+  return {GetDataType(), PassResultState::Running};
+}
+
+PassResult PassWebDomainEvent::CheckProcessing(Session&, const DatapassParams& params) const {
+  return CheckDefaultLongtask(params);
+}
+
+void PassWebDomainEvent::CancelProcessing(Session&, const DatapassParams& params) const {
+  KillDefaultLongtask(params);
+}
+
+PassResult PassWebDomainEvent::OnRollback(Session&, const DatapassParams& params) const {
+  return DefaultLongtaskRollback(params);
+}
+
+PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& params) const {
+  const std::string name = GetDomain(ses, params.obj_elid)->Name;
+  CallAsCaller(ses, "webdomain.delete", {{"webreconfigure", "on"}, {"sok", "ok"}, {"elid", name}});
+
+  const SiteCursor site = GetDomain(ses, name);  // as the deletion has left it
+  const UserCursor new_owner = GetUser(params.new_owner), old_owner = GetUser(params.old_owner);
+  const std::string path = GetWebDomRelPath(site), old_docroot = site->DocRoot;
+  const std::string new_docroot = axo_file::ConcatPath(new_owner->Home, path);
+  DefaultLongtaskCommitMove(params, path);
+  site->User = new_owner->Id;
+  site->DocRoot = new_docroot;
+  site->Post();
+
+  tvo_api::InternalCall(
+      "webdomain.chown",
+      {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
+  ServeAnew(ses, name);
+  DefaultLongtaskCommitRemoveOld(params, path);
+  MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot));
+  return {GetDataType(), PassResultState::Done};
+}
+
+}  // namespace tvopriv_action_webdomain
