@@ -24,3 +24,51 @@ exim_hook() (
   # Exim can't include a folder.
   find "$folder" -type f ! -name '.*' | sort | xargs -r cat | put - "$folder.conf"
 )
+
+# postfix_hook PLACE NAME [VALUE]: adds a filter to one of the lists in Postfix's main.cf, or takes it out without VALUE.
+# The places are milters ("inet:127.0.0.1:8891") and policies ("check_policy_service inet:127.0.0.1:10023"), which is
+# asked last at RCPT. Filters run in the order of their names. Reloading Postfix is the caller's.
+postfix_hook() (
+  folder=/etc/postfix/panvera/$1.d
+  if [ $# -gt 2 ]; then printf '%s\n' "$3" | put - "$folder/$2" || exit; else rm -f "$folder/$2"; fi
+  [ -d "$folder" ] && command -v postconf >/dev/null || exit 0
+  postconf -e "$(postfix_filters "$1")"
+)
+
+# postfix_filters PLACE: prints the setting with that list.
+postfix_filters() {
+  echo "panvera_$1 = $(cat "/etc/postfix/panvera/$1.d"/* 2>/dev/null | paste -sd,)"
+}
+
+# sendmail_hook NAME [FILE]: puts a filter's lines of m4, such as INPUT_MAIL_FILTER, into Sendmail's configuration, or
+# takes them out without FILE. Filters run in the order of their names. Restarting Sendmail is the caller's.
+sendmail_hook() (
+  folder=/etc/mail/panvera/milters.d
+  if [ $# -gt 1 ]; then put "$2" "$folder/$1" || exit; else rm -f "$folder/$1"; fi
+  [ -d "$folder" ] || exit 0
+  find "$folder" -type f ! -name '.*' | sort | xargs -r cat | put - "$folder.m4" || exit
+  [ ! -e /usr/share/sendmail/cf/m4/cf.m4 ] || sendmail_configure sendmail
+)
+
+# sendmail_configure NAME: makes NAME.cf of NAME.mc.
+sendmail_configure() (
+  text=$(m4 "/etc/mail/$1.mc") && printf '%s\n' "$text" | put - "/etc/mail/$1.cf" 644 root:smmsp
+)
+
+# make_tables: the tables in /etc/mail, which Postfix and Sendmail have in common.
+make_tables() {
+  # Debian's Sendmail makes it a link to /etc/aliases. That file stays the administrator's.
+  [ ! -L /etc/mail/aliases ] || rm /etc/mail/aliases
+  for table in /etc/aliases /etc/mail/local-host-names; do put_once /dev/null "$table"; done
+  for table in virtusertable access aliases; do put_once /dev/null "/etc/mail/$table" 640; done
+}
+
+# retire_tables: sets them aside. The panel writes them anew for the server that comes next, in that one's way.
+retire_tables() {
+  for table in virtusertable aliases local-host-names access; do
+    [ ! -e "/etc/mail/$table" ] || mv -f "/etc/mail/$table" "/etc/mail/$table.old"
+    rm -f "/etc/mail/$table.db"
+  done
+  [ ! -e /etc/mail/access.old ] ||
+    sed -E '/^[^[:space:]]+\t(OK|REJECT|550 Account disabled)$/d' /etc/mail/access.old | put - /etc/mail/access 640
+}

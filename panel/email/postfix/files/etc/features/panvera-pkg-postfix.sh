@@ -1,0 +1,56 @@
+#!/bin/sh
+# Postfix takes mail in, hands it to Dovecot, and sends mail out.
+set -eu
+. etc/features/common.sh
+. etc/features/mail.sh
+
+socket=/etc/dovecot/conf.d/99-panvera-postfix.conf
+
+if [ "$1" != on ]; then
+  service_stop postfix@-
+  service_stop postfix
+  # Dovecot doesn't start with a socket whose user or folder is gone.
+  rm -f "$socket" /etc/postfix/domainips
+  [ ! -e /etc/postfix/master.cf ] || sed -i '/^smtp_[^[:space:]]*\tunix .*syslog_name=postfix-/d' /etc/postfix/master.cf
+  retire_tables
+  exit
+fi
+
+default_certificate
+make_tables
+put_once /dev/null /etc/postfix/domainips
+put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
+for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
+postmap /etc/mail/virtusertable /etc/mail/access >&2
+postalias /etc/mail/aliases /etc/aliases >&2
+
+smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"
+postconf -M submission/inet 2>/dev/null | grep -q . ||
+  postconf -M "submission/inet=submission $smtpd -o smtpd_tls_security_level=encrypt"
+postconf -M submissions/inet smtps/inet 2>/dev/null | grep -q . ||
+  postconf -M "submissions/inet=submissions $smtpd -o smtpd_tls_wrappermode=yes"
+# In one call: each waits until the last change of main.cf is a second old.
+{
+  sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g'
+  postfix_filters milters
+  postfix_filters policies
+  # Forwards go through this name, and it is the one that the panel lets nobody have as a mail domain.
+  case $(hostname) in *.*) echo "myhostname = $(hostname)" ;; esac
+  [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
+    printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may"
+} | xargs -d '\n' postconf -e
+postfix check >&2
+
+put etc/features/postfix/dovecot.conf "$socket"
+service_reload dovecot
+service_restart postfix
+# That unit only stands for the instances.
+! has_systemd || systemctl start postfix@- >&2
+await listens 25
+await test -S /var/spool/postfix/private/auth
+
+cat <<END
+MTA postfix
+path postfix-master /etc/postfix/master.cf
+path postfix-domainips /etc/postfix/domainips
+END

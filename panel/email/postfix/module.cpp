@@ -1,0 +1,58 @@
+#include <email/postfix/postfix.h>
+#include <libaxo/axoproc.h>
+#include <tvoapi/module.h>
+#include <tvoapi/stdconfig.h>
+
+namespace email {
+namespace {
+
+void Reload() {
+  RunAfterSave("postfix_reload", axo_cf::GetPath("postfix-bin") + " reload");
+}
+
+void Postmap(const ConfRef& file) {
+  RunAfterSave("postmap", axo_cf::GetPath("postfix-postmap") + " " + axo_proc::Escape(file.FileName()));
+}
+
+}  // namespace
+
+void LocalHostNames::AfterSave(const ConfRef&, SaveReason) {
+  Reload();
+}
+
+void MasterCf::AfterSave(const ConfRef&, SaveReason) {
+  Reload();
+}
+
+void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
+  Postmap(file);
+}
+
+void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
+  Postmap(file);
+}
+
+void AliasTable::AfterSave(const ConfRef&, SaveReason) {
+  RunAfterSave("postalias",
+               axo_cf::GetPath("postfix-postalias") + " " + axo_proc::Escape(axo_cf::GetPath("postfix-aliases")));
+}
+
+}  // namespace email
+
+namespace tvopriv_mxmod_postfix {
+namespace {
+
+TVO_MODULE(email_filter, "email_interface") {
+  if (axo_cf::GetParam("MTA") != "postfix") return;
+  axo_cf::SetPathDefault("postfix-bin", "/usr/sbin/postfix");
+  axo_cf::SetPathDefault("postfix-virtusertable", "/etc/mail/virtusertable");
+  axo_cf::SetPathDefault("postfix-localhostnames", "/etc/mail/local-host-names");
+  axo_cf::SetPathDefault("postfix-accessdb", "/etc/mail/access");
+  axo_cf::SetPathDefault("postfix-aliases", "/etc/mail/aliases");
+  axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
+  axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
+  email::RegisterMta(std::make_shared<PostfixInterface>());
+}
+
+}  // namespace
+}  // namespace tvopriv_mxmod_postfix

@@ -1,0 +1,34 @@
+#include <email/sendmaillike/tests/table_cases.h>
+
+const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix"};
+
+namespace mailkit {
+
+TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
+  const std::string longest = std::string(60, 'a') + "." + std::string(60, 'b') + ".example";
+  Sh(R"(ip addr add 198.51.100.7/24 dev eth0
+    printf 'smtp_slow\tunix - - n - - smtp\n  -o smtp_connect_timeout=9\n' >>/etc/postfix/master.cf
+    postconf -e 'relayhost = [198.51.100.2]:2525')");
+  const std::string files = "cd /etc/postfix; cat master.cf domainips", before = Sh(files);
+  AddDomain("main.example");
+  EXPECT_EQ(Sh(files), before) << "the main address needs no transport";
+  AddDomain(longest, "ipsrc=2001:db8::1");
+  AddDomain("own.example", "ipsrc=198.51.100.7");
+  EXPECT_THAT(Sh("postconf -M smtp_slow/unix"), HasSubstr("smtp_connect_timeout"));
+
+  Sh("ip netns exec outside timeout 60 python3 -c \"import socket; "
+     "print(socket.create_server(('', 2525)).accept()[1][0])\" >/tmp/peer 2>&1 & true");
+  ASSERT_TRUE(Soon("ip netns exec outside ss -ltn | grep 2525"));
+  Sh("postsuper -d ALL; echo | sendmail -f ann@own.example far@elsewhere.example");
+  EXPECT_TRUE(Soon("cat /tmp/peer", "198.51.100.7"));
+
+  Sh("postconf -X relayhost; sed -i s/=2001:db8::1/=2001:db8::9/ /etc/postfix/master.cf; touch "
+     "/etc/mail/virtusertable");
+  Must("recache.email");
+  EXPECT_THAT(Must("emaildomain.edit elid=" + longest), HasSubstr("ipsrc: 2001:db8::9\n"));
+  Must("emaildomain.edit sok=ok elid=own.example ipsrc=192.0.2.1");
+  Must("emaildomain.delete elid=" + longest);
+  EXPECT_EQ(Sh(files), before);
+}
+
+}  // namespace mailkit

@@ -1,0 +1,91 @@
+#pragma once
+#include <email/tests/mailkit.h>
+#include <libaxo/axostr.h>
+
+// What Postfix and Sendmail have to do with the tables in /etc/mail. Included as mail_cases.h is.
+namespace mailkit {
+
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(MailTest, EditsByHandAreReadBackAndOtherLinesStay) {
+  AddDomain("hand.example");
+  AddDomain("dropped.example");
+  AddBox("ann@hand.example", "aliases=old forward=near@elsewhere.example");
+  AddBox("dropped@hand.example");
+  Must("recache.email");
+  Sh(R"(cd /etc/mail
+    sed -i '/dropped/d; s/^old@hand/new@hand/; s/^@hand.example.*/@hand.example   devnull  # for now/' virtusertable
+    sed -i 's/near@elsewhere.example/far@elsewhere.example , further@elsewhere.example/' aliases
+    printf '# by hand\nstray@nowhere.example root\n' >>virtusertable
+    printf 'twice.example REJECT\ntwice.example REJECT\nConnect:203.0 REJECT\n' >>access)");
+  for (const char* pass : {"recache.email", "recache.email.alias"}) Must(pass);
+
+  EXPECT_THAT(Must("emaildomain.edit elid=hand.example"), HasSubstr("defaction: ignore\n"));
+  for (const char* value : {"aliases: new\n", "forward: far@elsewhere.example further@elsewhere.example\n"})
+    EXPECT_THAT(Must("email.edit elid=ann@hand.example"), HasSubstr(value));
+  EXPECT_THAT(Must("emaildomain") + Must("email"), Not(testing::ContainsRegex("dropped|stray|\nnew")));
+  // Whatever the list shows can be deleted.
+  Must("blacklist.delete elid=twice.example");
+  Must("blacklist.delete elid=" + str::Trim(Sh("sbin/axoctl -m panvera blacklist | grep 203.0")));
+  EXPECT_EQ(LinesWith("-e twice.example -e 203.0"), "");
+
+  const std::string tables = "cd /etc/mail; cat virtusertable aliases access local-host-names", before = Sh(tables);
+  AddDomain("brief.example");
+  AddBox("ann@brief.example", "aliases=info forward=far@elsewhere.example");
+  Must("email.suspend elid=ann@brief.example");
+  Must("emaildomain.delete elid=brief.example");
+  EXPECT_EQ(Sh(tables), before);
+}
+
+TEST_F(MailTest, ABanAndASuspensionOfOneDomainLeaveEachOtherAlone) {
+  AddDomain("banned.example");
+  AddDomain("target.example");
+  AddBox("ann@banned.example");
+  AddBox("ann@target.example");
+  Must("whitelist.edit sok=ok name=banned.example");
+  Must("emaildomain.suspend elid=banned.example");
+  EXPECT_TRUE(Soon(Refusal("ann@banned.example"), "Account disabled"));
+  Must("blacklist.edit sok=ok name=banned.example");
+  EXPECT_TRUE(Soon(Refusal("ann@banned.example"), "Account disabled"));
+  Must("emaildomain.resume elid=banned.example");
+  Must("emaildomain.delete elid=banned.example");
+  Must("recache.email");
+  EXPECT_THAT(Must("blacklist"), HasSubstr("banned.example"));
+  ASSERT_TRUE(Sent("ann@target.example", "welcome", "--quit-after RCPT"));
+  EXPECT_TRUE(Soon(Refusal("ann@target.example", "--from ann@banned.example")));
+}
+
+TEST_F(MailTest, ASuspendedBoxTakesNoMailByAnyWay) {
+  AddDomain("ways-in.example");
+  AddBox("ann@ways-in.example", "aliases=info forward=far@elsewhere.example");
+  ASSERT_TRUE(Sent("info@ways-in.example", "welcome", "--quit-after RCPT"));
+  Must("email.suspend elid=ann@ways-in.example");
+  Must("email.responder sok=ok elid=ann@ways-in.example arenable=on");
+  Must("recache.email");
+  EXPECT_THAT(Must("email.edit elid=ann@ways-in.example"), HasSubstr("active: off"));
+  for (const char* to : {"info@ways-in.example", "ann+ways-in.example@server.example"})
+    EXPECT_TRUE(Soon(Refusal(to))) << to;
+}
+
+TEST_F(MailTest, AMapThatCannotBeMadeFailsTheRequestAndTheOthersAreMadeAgain) {
+  AddDomain("maps.example");
+  Sh("cd /etc/mail; mv virtusertable.db kept.db; mkdir virtusertable.db");
+  EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
+                    "virtusertable.db"));
+  Sh("cd /etc/mail; rmdir virtusertable.db; mv kept.db virtusertable.db");
+  EXPECT_EQ(LinesWith("-e lost@ -e lost+"), "");
+  EXPECT_EQ(Sh("if command -v postalias >/dev/null; then postalias -s /etc/mail/aliases; else praliases; fi | "
+               "grep -oe ^lost -e ^devnull"),
+            "devnull\n");
+}
+
+TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
+  AddDomain("moved.example");
+  AddBox("ann@moved.example", "aliases=info");
+  Software("-" + server.software);
+  Software("+" + server.software);
+  EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", "moved"));
+}
+
+}  // namespace mailkit
