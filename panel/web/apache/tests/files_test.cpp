@@ -155,10 +155,20 @@ TEST_F(ApacheFiles, SettingsAreReadBack) {
   EXPECT_THAT(Ask(""), HasSubstr(site));
 }
 
+TEST_F(ApacheFiles, AChangeByHandShowsInTheFormOnce) {
+  const std::string form = "webdomain.edit elid=form.example su=bob", told = "web_dbvalue_updated";
+  AddSite("form.example", "secure=on cgi=on charset=UTF-8");
+  EXPECT_THAT(Must(form), Not(HasSubstr(told)));
+  Sh("sed -i 's/DirectoryIndex.*/DirectoryIndex hand.html/' " + File("form.example"));
+  EXPECT_THAT(Must(form), testing::AllOf(HasSubstr(told + ": dirindex"), HasSubstr("dirindex: hand.html\n")));
+  EXPECT_THAT(Must(form), testing::AllOf(Not(HasSubstr(told)), HasSubstr("dirindex: hand.html\n")));
+}
+
 TEST_F(ApacheFiles, AChangeOfTheWebServersTakesItsPortsAndGivesThemBack) {
   const auto ports = [] { return InPanel("grep -o '^[[:space:]]*Listen.*' /etc/apache2/ports.conf").text; };
   AddSite("again.example", "secure=on");
   const std::string before = ports();
+  const size_t earlier = Complaints().size();  // a restart can have met another test's broken file
   Must("ask call=webreconfigure.initialize");
   EXPECT_EQ(ports(), before);
 
@@ -170,7 +180,7 @@ TEST_F(ApacheFiles, AChangeOfTheWebServersTakesItsPortsAndGivesThemBack) {
   EXPECT_EQ(ports(), "Listen 80\n");
   Edit("again.example", "");
   EXPECT_TRUE(Answers("https://again.example/", "<h1>again.example"));
-  EXPECT_THAT(Complaints(), Not(HasSubstr("apache.restart' (hard")));
+  EXPECT_THAT(Complaints().substr(earlier), Not(HasSubstr("apache.restart' (hard")));
 }
 
 }  // namespace
