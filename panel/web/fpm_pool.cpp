@@ -23,4 +23,10 @@ std::string GetFpmSocket(const std::string& user) {
   return axo_file::ConcatPath(GetValidConfPath("fpm-sock.d"), user + ".sock");
 }
 
+std::string FpmProgram(const std::string& service) {
+  const bool versioned = service.starts_with("php") && service.ends_with("-fpm");
+  if (!versioned || !axo_file::GetFullPath(service).empty()) return service;
+  return "php-fpm" + service.substr(3, service.size() - 7);
+}
+
 }  // namespace web

@@ -14,4 +14,7 @@ std::string NewFpmPool(const tvo_db::User& user);
 /// The socket on which a user's pool listens.
 std::string GetFpmSocket(const std::string& user);
 
+/// The program of a service. Debian's "php8.2-fpm" is "php-fpm8.2"; elsewhere the two have one name.
+std::string FpmProgram(const std::string& service);
+
 }  // namespace web

@@ -30,11 +30,6 @@ const std::string StandInMark = "# This site is suspended. Its own configuration
 /// What a thread holds from LockConfig until its transaction has ended.
 thread_local axo_file::Lock held;
 
-/// The line for a shell, run under the lock. A daemon that it starts must not inherit that.
-std::string Locked(const std::string& command) {
-  return "flock -o " + LockFile + " sh -c " + axo_proc::Escape(WithManyFiles(command));
-}
-
 std::string BasePath(const WebServer& server) {
   return std::string("tmp_") + server.name + "_base_path";
 }
@@ -129,6 +124,11 @@ void LockConfig() {
   tvo_db::GetCache()->Query("UPDATE users SET name = name WHERE 0 = 1");
   axo_job::AfterAllJobs([] { held.Release(); });
   held.DoLock(LockFile, true);
+}
+
+// A daemon that the line starts must not inherit the lock.
+std::string Locked(const std::string& command) {
+  return "flock -o " + LockFile + " sh -c " + axo_proc::Escape(WithManyFiles(command));
 }
 
 WebRestart::WebRestart(const std::string& group, const std::string& name, const std::string& soft_command,

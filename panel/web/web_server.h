@@ -15,6 +15,8 @@ namespace web {
 /// To be called before anything that a web server or PHP-FPM reads is changed. From then until the transaction has
 /// ended, no other request changes such files and no reload begins: a server never loads what was not tested.
 void LockConfig();
+/// A line of the shell that waits for that lock, and holds it while it runs.
+std::string Locked(const std::string& command);
 
 /// A reloader that waits for that lock, and doesn't restart a server whose `test` fails: it would stay down.
 class WebRestart : public reloader::Reloader {

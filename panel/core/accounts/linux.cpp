@@ -318,7 +318,9 @@ void LinuxInterface::Create(const User& user) const {
     return;
   }
   if (user->Level != account::User) return;
-  if (reserved.contains(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
+  // Each version of PHP has a folder beside the homes.
+  const bool php = user->Name == "php-bin" || user->Name.AsString().starts_with("php-bin-");
+  if (php || reserved.contains(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);

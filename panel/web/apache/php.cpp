@@ -4,6 +4,8 @@
 #include <libaxo/axouser.h>
 #include <tvocommonbase/fileoperations.h>
 #include <web/apache/vhost.h>
+#include <web/php/cgi_modules.h>
+#include <web/php/user_env.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
 
@@ -21,8 +23,18 @@ const std::string CgiMode = "php_mode_cgi";
 const std::string FastCgiMode = "php_mode_fcgi_apache";
 const std::string ModuleTmp = "mod-tmp";
 
+std::string OrNative(const std::string& version) {
+  return version.empty() ? php::Native : version;
+}
+
+/// A site must be able to leave a version that is gone.
+bool IsInstalled(const std::string& version) {
+  return php::cgi_modules && php::cgi_modules->contains(OrNative(version));
+}
+
 /// Null for a mode that Apache doesn't run.
-Value Handler(const std::string& mode) {
+Value Handler(const std::string& mode, const std::string& lsapi_version) {
+  if (mode == LsapiMode) return php::GetCgiMainValues(OrNative(lsapi_version)).extra["lsphp_handler_name"];
   if (mode == ModuleMode) return "application/x-httpd-php";
   if (mode == CgiMode) return "application/x-httpd-php5";
   if (mode == FastCgiMode) return "fcgid-script";
@@ -34,14 +46,16 @@ Value Handler(const std::string& mode) {
 void VHost::ProcessPHP(bool on) {
   const std::string mode = Trusted(ses_, "php_mode");
   const bool inApache = mode == ModuleMode || mode == LsapiMode;
-  const Value handler = Handler(mode);
+  const Value handler = Handler(mode, Trusted(ses_, "php_lsapi_version"));
   Set("PHP_MODE", mode);
   Set("PHP", Trusted(ses_, "php"));
   Set("PHP_MODULE", php_module);
   Set("MOD_TMP_PATH", web::SafeInQuotes(axo_file::ConcatPath(owner_->Home, ModuleTmp)));
   Set("FILES_MATCH", OnOff(!handler.IsNull() && (mode != FastCgiMode || fcgid_loaded)));
   if (!handler.IsNull()) {
-    parser_.SetValue("PHP_HANDLER", Handler(ses_.OldValue("php_mode")), handler);
+    const std::string oldMode = ses_.OldValue("php_mode"), oldVersion = ses_.OldValue("php_lsapi_version");
+    const bool gone = oldMode == LsapiMode && !IsInstalled(oldVersion);
+    parser_.SetValue("PHP_HANDLER", gone ? Value(NullValue()) : Handler(oldMode, oldVersion), handler);
     if (inApache) Set("BASEDIR_PATH", ses_.Checked("basedir") ? Trusted(ses_, "home") + ":." : "none");
     parser_.SetValue("PHP_BIN_WRAPPER", "", "");
   }
@@ -49,9 +63,18 @@ void VHost::ProcessPHP(bool on) {
   ConfigureResources(parser_, "", on && inApache);
 }
 
-/// No version of PHP has a wrapper to give.
 void VHost::PrepareCgiWrapper() {
-  throw axo_err::Error("web", "php_mode", ses_.Param("php_mode"));
+  const std::string version = OrNative(Trusted(ses_, "php_cgi_version")), old = ses_.OldValue("php_cgi_version");
+  const php::PHPEnvParams env = php::ObtainPhpCGIEnv(owner_, version, php::obtain);
+  Value oldFolder = NullValue(), oldWrapper = NullValue();
+  if (!old.empty() && IsInstalled(old)) {
+    const php::PHPEnvParams before = old == version ? env : php::ObtainPhpCGIEnv(owner_, old, php::obtain);
+    oldFolder = before.bin_dir + "/";
+    oldWrapper = before.wrapper;
+  }
+  parser_.SetValue("PHP_BIN_DIR", oldFolder, web::SafeInQuotes(env.bin_dir) + "/");
+  Set("APACHE_FCGID", OnOff(fcgid_loaded));
+  parser_.SetValue("PHP_BIN_WRAPPER", oldWrapper, web::SafeInQuotes(env.wrapper));
 }
 
 /// For uploads and sessions, which don't belong among those of other users.

@@ -119,17 +119,10 @@ class Pool {
   std::string parked_;
 };
 
-/// Debian's service "php8.2-fpm" is the program "php-fpm8.2"; elsewhere the two have one name.
-std::string FpmProgram(const std::string& service) {
-  const bool versioned = service.starts_with("php") && service.ends_with("-fpm");
-  if (!versioned || !axo_file::GetFullPath(service).empty()) return service;
-  return "php-fpm" + service.substr(3, service.size() - 7);
-}
-
 TVO_MODULE(fronttools, "nginx") {
   const std::string service = axo_cf::GetPath("fpm-service"), control = "service " + axo_proc::Escape(service);
   // PHP-FPM ends when it is told to read a bad pool, and the command that told it succeeds.
-  const std::string test = axo_proc::Escape(FpmProgram(service)) + " -t";
+  const std::string test = axo_proc::Escape(web::FpmProgram(service)) + " -t";
   new web::WebRestart("nginx.fpm", "nginx.fpm.restart", test + " && " + control + " reload", control + " restart",
                       test);
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axojob.h>
+#include <web/php/cgi_modules.h>
 #include <web/php/php.h>
 
 #include <string>
@@ -22,12 +23,17 @@ bool IsPoolConfigured(const std::string& version);
 
 /// The program of the version's service, for a test of its files: "php-fpm8.2". Empty when it isn't known.
 std::string GetFpmProgram(const std::string& version);
+/// Has it test one pool. Throws the error "php", "conf_check": told to read such a file, it would end for everybody.
+void TestPool(const std::string& version, const std::string& pool);
 
 // -- The service's commands, as lines of the shell.
 
 std::string FpmReloadCommand(const std::string& version);
 std::string FpmRestartCommand(const std::string& version);
 std::string FpmStopCommand(const std::string& version);
+
+/// Makes those three for `fpm_service`, as this system wants them. Its reload also starts a service that is down.
+void SetServiceCommands(CgiMainValues& values);
 
 // -- These run when the transaction has been committed: one after the other, and equal ones that wait together once.
 // Failures are only logged.

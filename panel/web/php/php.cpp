@@ -44,7 +44,6 @@ TVO_MODULE(php, "tvodb panvera webdomain") {
   php_modules = modules.get();
   tvo_api::_RegisterComponent(modules);
   new tvo_api::EventEntry("phpcgi.env.create");
-  if (HasFeature("php_fcgi_nginxfpm")) tvo_api::AddFeature("has_any_php_fpm");
   if (HasPHP()) tvo_api::AddFeature("php_load");
 }
 

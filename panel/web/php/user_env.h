@@ -44,18 +44,20 @@ PHPEnvParams ObtainPhpCGIEnv(const UserCursor& user, const std::string& version,
 void GetPhpTemplateContent(StringMap& values);
 void GetDefaultCgiParams(const UserCursor& user, StringMap& values);
 
-/// The two files, as misc_cf::INIFile reads them.
+/// The two files, as misc_cf::INIFile reads them. The second is only for reading.
 ConfRef GetUserDotIni(const PHPEnvParams& env);
 ConfRef GetUserIni(const PHPEnvParams& env);
 
 /// Builds the user's php.ini anew, as jobs: the server's with his own values. To be called after .php.ini was changed.
-void RebuildUserIni(const UserCursor& user, const PHPEnvParams& env);
-/// The same for all users who have one, after the server's file was changed. Those over their quota are passed over,
-/// and one user's failure is only logged.
-void MergeUserINIs(const std::string& version);
-
-/// The two steps of RebuildUserIni, each by itself, which writes the file once for each value.
 void UpdateFromMainINI(const UserCursor& user, const PHPEnvParams& env);
-void MergeDotConf(ConfRef dot_ini, ConfRef ini);
+/// The same for all users who have one, after the server's file was changed. It is done at the commit, so that no old
+/// file has to be kept for a rollback. Those over their quota are passed over, and one user's failure is only logged.
+void MergeUserINIs(const std::string& version);
+/// For the module's constructor: finishes that after a kill.
+void RegisterMergeRepair();
+
+/// DefaultHomeDir/BIN/USER.
+std::string GetSecureBinPath(const std::string& user, const std::string& version);
+bool IsSecureLayout();
 
 }  // namespace php

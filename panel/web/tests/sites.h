@@ -13,6 +13,8 @@ struct Servers {
 inline constexpr Servers Nginx{"nginx", "+nginx"};
 inline constexpr Servers Apache{"apache2 libapache2-mpm-itk", "+httpd-itk"};
 inline constexpr Servers NginxBeforeApache{"nginx apache2 libapache2-mpm-itk", "+httpd-itk +nginx"};
+/// What "+php +phpfpm" needs beside nginx.
+inline constexpr char PhpFpmPackages[] = "php8.2-cgi php8.2-cli php8.2-fpm";
 
 /// Tests of sites on real web servers, with the hosting users bob and eve. A test program has one set-up:
 ///

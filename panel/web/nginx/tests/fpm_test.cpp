@@ -7,9 +7,7 @@ using testing::HasSubstr;
 class PhpFpm : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve(web::tests::Nginx, "php8.2-fpm")) return;
-    Sh("printf 'path fpm-service php8.2-fpm\\npath fpm-pool.d /etc/php/8.2/fpm/pool.d\\n' >>etc/panvera.conf");
-    Restart();
+    if (!Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm")) return;
     Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
   }
 

@@ -1,0 +1,42 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+. etc/features/php/version.sh
+apache=/etc/apache2
+
+unload() { for module; do [ ! -L "$apache/mods-enabled/$module.load" ] || a2dismod -q -f "$module" >&2; done; }
+has_php_module() { grep -qs '^LoadModule php' $apache/mods-enabled/*.load; }
+# A reload is not enough for modules that come or go.
+restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_restart apache2; }; }
+
+[ "$1" = on ] || {
+  unload "php$version" fcgid
+  restart_apache
+  exit
+}
+
+# Only with ITK does the module run a site as its owner, and only without it does FastCGI.
+if is_on httpd-itk; then
+  unload fcgid
+  has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
+elif is_on httpd; then
+  unload "php$version"
+  put_once etc/features/php/fcgid.conf $apache/conf-available/panvera-fcgid.conf
+  a2enconf -q panvera-fcgid >&2
+  a2enmod -q fcgid >&2
+fi
+restart_apache
+
+cat <<END
+path php_bin /usr/bin/php$version
+path php-cgi /usr/bin/php-cgi$version
+path php_ini /etc/php/$version/cgi/php.ini
+path php_cfg /etc/php/$version/cgi/conf.d
+path php_ext $(php -n -r 'echo PHP_EXTENSION_DIR;')
+END
+! is_on httpd-itk || cat <<END
+path php_apache_ini /etc/php/$version/apache2/php.ini
+path nativeconf php$version
+path available_mod_dir $apache/mods-available
+path enabled_mod_dir $apache/mods-enabled
+END

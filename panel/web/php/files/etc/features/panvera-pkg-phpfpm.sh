@@ -1,0 +1,35 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+. etc/features/php/version.sh
+service=php$version-fpm
+[ "$1" = on ] || {
+  service_stop "$service"
+  exit
+}
+
+from=etc/features/php
+root=/etc/php/$version/fpm
+limits=/etc/systemd/system/$service.service.d/panvera.conf
+defaults=/etc/default/php-fpm$version
+
+# The system's pool www.conf stays: without any pool the daemon doesn't start.
+put_once $from/global.conf "$root/pool.d/global.conf"
+put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
+
+# A limit holds only from the next start. The second line is the same for the init script.
+[ -e "$limits" ] && start=service_reload || start=service_restart
+put_once $from/limits.conf "$limits"
+grep -qs '^ulimit ' "$defaults" || {
+  keep_copy "$defaults"
+  echo 'ulimit -n 65536 2>/dev/null || ulimit -n "$(ulimit -Hn)"' >>"$defaults"
+}
+
+"php-fpm$version" -t >&2
+$start "$service"
+
+cat <<END
+path php_fpm_ini $root/php.ini
+path fpm-pool.d $root/pool.d
+path fpm-service $service
+END

@@ -1,0 +1,55 @@
+#pragma once
+#include <conf/config.h>
+#include <libaxo/axotypes.h>
+
+#include <string>
+#include <vector>
+
+/// The files of PHP's settings.
+namespace php {
+
+/// The section for directives that have no other place in a php.ini.
+inline constexpr char OwnSection[] = "PanVera";
+
+/// Without one pair of quotes around it, if there is anything between them.
+std::string Dequote(const std::string& text);
+/// Whether the directive loads a library. It may come many times.
+bool IsExtensionLine(const std::string& name);
+
+/// The folder of that name beside a php.ini, and the paths of a folder's .ini files.
+std::string GetConfdPathByIni(const std::string& ini, const std::string& name);
+void GetIniFiles(const std::string& folder, StringSet& files);
+
+/// The directives of a file, with their values as they are written. Of several sections the first counts.
+StringMap ReadDirectives(const ConfRef& conf);
+/// Those of a php.ini, and over them those of the folder `confd` beside it, which PHP reads later.
+StringMap ReadDirectives(const std::string& ini, const std::string& confd);
+
+/// Throws axo_err::Value for what is no name of a directive, or one that loads a library.
+void CheckDirectiveName(const std::string& name);
+/// A value as it is to be written, so that PHP reads this one value and nothing else: in double quotes unless it is a
+/// number, a size, a switch or the flags of error_reporting. Quotes that it has already don't count. Throws the error
+/// "php", "bad_value" for control characters, and for what means something between quotes; only a `trusted` value may
+/// have backslashes and "${VARIABLE}".
+std::string IniValue(const std::string& name, const std::string& value, bool trusted);
+
+/// A server's php.ini, cut up once for the files of many users.
+class ServerIni {
+ public:
+  explicit ServerIni(std::string text);
+  /// The text with the directives of a .php.ini. Each takes the place of all lines of its name, or else comes into the
+  /// panel's section. Extensions come first, each once.
+  std::string MergeDotConf(const std::string& dot_ini) const;
+
+ private:
+  struct Line {
+    size_t begin, end;  // without the line's end
+    std::string name, value;
+  };
+  static std::vector<Line> Lines(const std::string& text);
+
+  std::string text_;
+  std::vector<Line> lines_;  // a section's head has the name "["
+};
+
+}  // namespace php

@@ -1,0 +1,108 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <web/php/cache.h>
+#include <web/php/log.h>
+#include <web/php/report.h>
+
+#include <istream>
+#include <sstream>
+
+namespace php {
+namespace {
+
+constexpr int Patience = 20;
+constexpr size_t LongestAnswer = 4 << 20;
+
+std::string Decode(const std::string& html) {
+  static const StringMap entities = {{"&amp;", "&"},   {"&lt;", "<"},   {"&gt;", ">"},
+                                     {"&quot;", "\""}, {"&#039;", "'"}, {"&nbsp;", " "}};
+  return html.find('&') == std::string::npos ? html : str::Replace(html, entities);
+}
+
+/// What stands between the tags of a piece of HTML.
+std::string Text(std::string html) {
+  std::string text;
+  while (!html.empty()) {
+    text += str::GetWord(html, '<');
+    str::GetWord(html, '>');
+  }
+  return Decode(text);
+}
+
+/// Cuts the next cell off a row, and returns what is in it.
+std::string NextCell(std::string& row) {
+  str::GetWord(row, "<td ");
+  str::GetWord(row, '>');
+  return str::GetWord(row, "</td");
+}
+
+void ParseRow(std::string row, const std::string& section, Params& params) {
+  const std::string name = NextCell(row);
+  if (name.find('<') != std::string::npos || row.find("<td ") == std::string::npos) return;
+  const std::string cell = NextCell(row);
+  const bool none = cell.starts_with("<i>");
+  const std::string value = none ? "" : Text(cell);  // a colour comes in a tag that shows it
+  params[Decode(name)] = {section, value, {{"cgi", {value, none ? ValueState::NoValue : ValueState::Default}}}};
+}
+
+}  // namespace
+
+Answer RunPhp(const std::string& user, const StringVector& command) {
+  axo_proc::Execute php(command, axo_proc::Execute::OutAndErr);
+  php.SetEnv(StringMap()).SetDir("/").SetTimeout(Patience);
+  if (!user.empty() && user != RootOwner) php.SetUser(user);
+  std::string text;
+  for (char buffer[16384]; php.Out().read(buffer, sizeof buffer), php.Out().gcount() > 0;) {
+    text.append(buffer, static_cast<size_t>(php.Out().gcount()));
+    if (text.size() <= LongestAnswer) continue;
+    php.Terminate();
+    return {false, "The output is too long"};
+  }
+  return {php.Result() == 0, std::move(text)};
+}
+
+StringVector GetConfigReadCommand(const std::string& binary, const std::string& ini) {
+  if (ini.empty() || !axo_file::Exists(ini)) return {binary, "-i"};
+  return {binary, "-c", ini, "-i"};
+}
+
+void ParseReport(const std::string& html, Params& params) {
+  bool begun = false, in_table = false;
+  std::string section;
+  std::istringstream lines(html);
+  for (std::string line; std::getline(lines, line);) {
+    if (!begun) {
+      begun = line.starts_with("<h") && line.find(">Configuration") == 3;
+    } else if (line.starts_with("<h2>")) {
+      section = Text(line);
+      in_table = false;
+    } else if (!in_table) {
+      in_table = line.starts_with("<tr") && line.find("<th>Directive</th>") != std::string::npos;
+    } else if (line.starts_with("<tr><td ")) {
+      ParseRow(line, section, params);
+    }
+  }
+}
+
+void CGIParamParse(const std::string& user, const std::string& binary, const std::string& ini, Params& params) {
+  const Answer answer = RunPhp(user, GetConfigReadCommand(binary, ini));
+  if (answer.ok) return ParseReport(answer.text, params);
+  AXO_LOG(logger, ERROR, "CGIParamParse failed on cgi-bin read with: %s", answer.text.c_str());
+}
+
+void CheckPhpConfig(const std::string& user, const std::string& binary, const std::string& ini) {
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  const auto [ok, text] = RunPhp(user, GetConfigReadCommand(binary, ini));
+  if (!ok) {
+    const std::string fatal = "PHP Fatal error:";
+    const size_t at = text.rfind(fatal);
+    throw axo_err::Error("php", "conf_check",
+                         at == std::string::npos ? "unknown" : str::Trim(text.substr(at + fatal.size())));
+  }
+  // PHP says this before its report, drops the rest of the file, and succeeds.
+  if (const size_t at = text.find("syntax error"); at < text.find("<html"))
+    throw axo_err::Error("php", "conf_check", Text(text.substr(at, text.find('\n', at) - at)));
+}
+
+}  // namespace php

@@ -1,0 +1,27 @@
+#pragma once
+#include <web/php/config.h>
+
+#include <string>
+
+/// Asking PHP itself. A user's files can make it run his own code, so it runs as him, with an empty environment, and is
+/// ended after 20 seconds or 4 MiB of output. The user is root when his name is "root" or empty.
+namespace php {
+
+struct Answer {
+  bool ok;
+  std::string text;  // errors too
+};
+Answer RunPhp(const std::string& user, const StringVector& command);
+
+/// What has PHP print its settings; a missing php.ini is not named.
+StringVector GetConfigReadCommand(const std::string& binary, const std::string& ini);
+
+/// Sets the entry of each directive in such a report, with a value for the mode "cgi".
+void ParseReport(const std::string& html, Params& params);
+/// Both. When PHP fails that is logged, and the map stays as it is.
+void CGIParamParse(const std::string& user, const std::string& binary, const std::string& ini, Params& params);
+
+/// Throws the error "php", "conf_check" with PHP's words when it can't start with that php.ini, or reads only a part.
+void CheckPhpConfig(const std::string& user, const std::string& binary, const std::string& ini);
+
+}  // namespace php

@@ -1,0 +1,55 @@
+#pragma once
+#include <web/tests/sites.h>
+
+namespace web::tests {
+
+class PhpTest : public SiteTest {
+ protected:
+  /// For a SetUpTestSuite. Gives bob and eve those rights, and the panel the function "directive".
+  static void Prepare(const std::string& rights) {
+    AddModule("php_setter");
+    Restart();
+    for (const std::string user : {"bob", "eve"})
+      Must("user.edit sok=ok elid=" + user + " limit_webdomains= limit_ssl=on " + rights);
+  }
+
+  /// A site of each, bob.NAME and eve.NAME, with the scripts that the tests ask.
+  static void AddSites(const std::string& name, const std::string& mode) {
+    for (const std::string user : {"bob", "eve"}) {
+      const std::string site = user + "." + name;
+      AddSite(site, "php=on basedir=off php_mode=" + mode, user);
+      Put(site, "who.php",
+          "<?php session_start(); file_put_contents(__DIR__ . '/written', 'x');"
+          "echo 'Run by ', posix_getpwuid(posix_geteuid())['name'], ' in ', PHP_SAPI;",
+          user);
+      Put(site, "ini.php", "<?php echo '[', ini_get($_GET['name']), ']';", user);
+    }
+  }
+
+  static testing::AssertionResult Has(const std::string& site, const std::string& name, const std::string& value) {
+    return Answers("http://" + site + "/ini.php?name=" + name, "[" + value + "]");
+  }
+
+  /// What every mode promises. Leaves bob's site without PHP.
+  static void ExpectSitesApart(const std::string& name, const std::string& sapi) {
+    using testing::HasSubstr;
+    const std::string bobs = "bob." + name, eves = "eve." + name, secret = Root(bobs) + "/secret.php";
+    ASSERT_TRUE(Answers("http://" + eves + "/who.php", "Run by eve in " + sapi));
+    ASSERT_TRUE(Answers("http://" + bobs + "/who.php", "Run by bob in " + sapi));
+    EXPECT_EQ(Sh("stat -c %U " + Root(bobs) + "/written"), "bob\n");
+
+    // PHP doesn't cache a file that was written a moment ago.
+    Put(bobs, "secret.php", "<?php echo 'The password';");
+    Put(bobs, "reader.php", "<?php include '" + secret + "';");
+    As("bob", "chmod 600 " + secret + " && touch -d yesterday " + secret);
+    EXPECT_THAT(Get("http://" + bobs + "/reader.php"), HasSubstr("The password"));
+    Put(eves, "thief.php", "<?php @include '" + secret + "'; @readfile('" + secret + "'); echo 'Tried';", "eve");
+    EXPECT_THAT(Get("http://" + eves + "/thief.php"), AllOf(HasSubstr("Tried"), Not(HasSubstr("password"))));
+
+    Edit(bobs, "php=off");
+    EXPECT_TRUE(Soon(Curl("http://" + bobs + "/who.php") + " | grep -E '^HTTP.* 40[34] '"));
+    EXPECT_THAT(Get("http://" + bobs + "/who.php"), Not(HasSubstr("<?php")));
+  }
+};
+
+}  // namespace web::tests

@@ -1,0 +1,91 @@
+#include "php.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Pools : public web::tests::PhpTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm")) return;
+    Prepare("limit_php_mode_fcgi_nginxfpm=on");
+    Must("directive user=bob name=memory_limit value=77M");  // while his pool is parked
+    AddSites("example", "php_mode_fcgi_nginxfpm");
+  }
+
+  static std::string EvesPool() { return Sh("cat /etc/php/8.2/fpm/pool.d/eve.conf"); }
+};
+
+TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
+  AddSites("apart", "php_mode_fcgi_nginxfpm");
+  ExpectSitesApart("apart", "fpm-fcgi");
+}
+
+TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
+  EXPECT_THAT(Must("directive name=memory_limit value=200M"), HasSubstr("fpm: 200M no"));
+  EXPECT_TRUE(Has("eve.example", "memory_limit", "200M"));
+  EXPECT_TRUE(Has("bob.example", "memory_limit", "77M"));
+  EXPECT_THAT(Must("directive user=bob name=memory_limit drop=on"), HasSubstr("fpm: 200M yes"));
+  EXPECT_TRUE(Has("bob.example", "memory_limit", "200M"));
+
+  EXPECT_THAT(Must("directive name=arg_separator.output"), HasSubstr("cgi: & yes"));
+  // This one stands in a linked file without sections, which is read after php.ini.
+  Must("directive name=opcache.jit value=disable");
+  EXPECT_TRUE(Has("eve.example", "opcache.jit", "disable"));
+}
+
+TEST_F(Pools, NoValueOfAUserStopsPhpOrChangesHisPool) {
+  const std::string before = EvesPool();
+  for (const std::string attempt :
+       {"name=memory_limit value=30%0Duser%20=%20bob", "name=memory_limit value=30%0Auser%20=%20bob",
+        "name=user_agent value=%24%7Bx", "name=user_agent value=a%22b", "name=user_agent value=a%5C",
+        "name=error_reporting value=E_ALL%20%26", "name=error_reporting value=%28E_ALL", "'name=a]=1' value=1",
+        "name=extension value=/tmp/own.so", "name=memory_limit value=1M fail=on"}) {
+    EXPECT_NE(Call("directive user=eve " + attempt).code, 0) << attempt;
+    EXPECT_EQ(EvesPool(), before) << attempt;
+  }
+  Must("directive user=eve name=opcache.validate_permission value=0");
+  Must("directive user=eve name=error_reporting 'value=E_ALL %26 ~E_NOTICE'");
+  Must("directive user=eve name=user_agent 'value=on off; a^ %23'");
+  EXPECT_TRUE(Has("eve.example", "user_agent", "on off; a^ #"));
+  EXPECT_TRUE(Has("eve.example", "error_reporting", "32759"));
+  EXPECT_TRUE(Has("eve.example", "opcache.validate_permission", "1"));
+  EXPECT_TRUE(Answers("http://bob.example/who.php", "Run by bob"));
+}
+
+TEST_F(Pools, ARunningRequestSurvivesAReload) {
+  Put("bob.example", "slow.php",
+      "<?php touch('begun'); for ($i = 0; $i < 600 && !file_exists('go'); ++$i) usleep(50000); echo 'Finished';");
+  const std::string reloads = "grep -c 'Reloading in progress' /var/log/php8.2-fpm.log";
+  const std::string before = InPanel(reloads + " | tr -d '\\n'").text;
+  Sh(Curl("http://bob.example/slow.php") + " >/tmp/slow 2>&1 & true");
+  ASSERT_TRUE(Soon("test -e " + Root("bob.example") + "/begun"));
+  Must("directive user=eve name=memory_limit value=55M");
+  ASSERT_TRUE(Soon("[ $(" + reloads + ") -gt " + before + " ]"));
+  Put("bob.example", "go", "");
+  EXPECT_TRUE(Soon("cat /tmp/slow", "Finished"));
+  EXPECT_TRUE(Has("eve.example", "memory_limit", "55M"));
+}
+
+TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {
+  EXPECT_THAT(Must("user.edit"), AllOf(HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"), HasSubstr("php_enable: on")));
+  EXPECT_THAT(Must("-o xml user.edit elid=bob"),
+              AllOf(HasSubstr("key=\"php_mode_fcgi_nginxfpm\""), Not(HasSubstr("key=\"php_mode_cgi\""))));
+  EXPECT_THAT(Must("user.edit sv_field=limit_php_mode_fcgi_nginxfpm"), HasSubstr("limit_php_mode: php_mode_none"));
+  EXPECT_THAT(Must("user"), HasSubstr("limit_php"));
+
+  // A script sends none of the form's hidden fields.
+  AddUser("ann", "limit_php_mode_fcgi_nginxfpm=on limit_php_mode=php_mode_fcgi_nginxfpm");
+  EXPECT_THAT(Must("user.edit elid=ann"), HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"));
+}
+
+TEST_F(Pools, PhpStaysWhileASiteRunsItAndAPoolGoesWithItsUser) {
+  EXPECT_THAT(Call("feature.edit sok=ok elid=web package_phpfpm=off").text, HasSubstr("bob.example"));
+  Must("user.delete elid=eve");
+  EXPECT_EQ(Sh("ls /etc/php/8.2/fpm/pool.d /var/www/php-bin | grep -c eve || true"), "0\n");
+  Must("directive user=bob name=memory_limit value=66M");
+  EXPECT_TRUE(Has("bob.example", "memory_limit", "66M"));
+}
+
+}  // namespace

@@ -1,0 +1,37 @@
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/action.h>
+#include <tvodb/tvodb.h>
+#include <web/php/config.h>
+#include <web/php/php.h>
+
+namespace {
+
+/// Sets the directive `name` to `value` (URL-encoded) in all modes, for `user` or the server; then tells what holds.
+struct Directive : tvo_api::Action {
+  Directive() : Action("directive", axo_access::AccessAdmin) {}
+
+  void Execute(tvo_api::Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    const auto config = user->Name.Lookup(ses.Param("user")) ? php::GetUserPHPConfig(php::Native, user)
+                                                             : php::GetRootPHPConfig(php::Native);
+    const std::string name = ses.Param("name");
+    if (ses.Has("value")) {
+      StringSet modes;
+      config->GetModes(modes);
+      php::ParamValues values;
+      for (const auto& mode : modes) values[mode].SetValue(str::url::Decode(ses.Param("value")));
+      config->SetParam(name, values);
+    }
+    if (ses.Has("drop")) config->DropParam(name);
+    if (ses.Has("value") || ses.Has("drop")) config->Post();
+    if (ses.Has("fail")) throw axo_err::Error("asked_to_fail");
+    for (const auto& [mode, value] : config->GetParam(name).values)
+      ses.NewNode(mode, value.value + " " + php::ToSesValue(value.state));
+  }
+};
+
+TVO_MODULE(php_setter, "axo:last") {
+  new Directive;
+}
+
+}  // namespace

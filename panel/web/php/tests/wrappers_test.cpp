@@ -1,0 +1,88 @@
+#include "php.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Wrappers : public web::tests::PhpTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve({"apache2 apache2-suexec-pristine", "+httpd"}, "php8.2-cgi php8.2-cli libapache2-mod-fcgid", "+php"))
+      return;
+    Prepare("limit_php_mode_cgi=on limit_php_mode_fcgi_apache=on");
+    AddSites("cgi", "php_mode_cgi");
+    AddSites("fcgi", "php_mode_fcgi_apache");
+  }
+
+  static bool IsOneFile(const std::string& user) {
+    return InPanel("[ /var/www/php-bin/" + user + "/php.ini -ef /var/www/" + user + "/data/php-bin/php.ini ]").code ==
+           0;
+  }
+};
+
+TEST_F(Wrappers, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
+  EXPECT_THAT(Must("directive user=bob name=memory_limit value=77M"), HasSubstr("cgi: 77M no"));
+  Must("directive name=memory_limit value=200M");
+  for (const std::string mode : {"cgi", "fcgi"}) {
+    EXPECT_TRUE(Has("bob." + mode, "memory_limit", "77M"));
+    EXPECT_TRUE(Has("eve." + mode, "memory_limit", "200M"));
+  }
+  EXPECT_TRUE(IsOneFile("bob") && IsOneFile("eve"));
+  EXPECT_THAT(Get("http://bob.cgi/php-bin/php.ini"), Not(HasSubstr("memory_limit")));
+
+  Must("directive user=bob name=upload_tmp_dir value=/tmp");
+  EXPECT_THAT(Must("directive user=bob name=upload_tmp_dir drop=on"), HasSubstr("/var/www/bob/data/bin-tmp/"));
+}
+
+TEST_F(Wrappers, AFailedRequestLeavesEveryFileAsItWas) {
+  const std::string files =
+      "cd /var/www; md5sum /etc/php/8.2/cgi/php.ini bob/data/php-bin/.php.ini php-bin/*/*; ls -A php-bin/*; "
+      "stat -c '%U %a' bob/data/php-bin/.php.ini";
+  const std::string before = Sh(files);
+  for (const std::string who : {"", "user=bob "})
+    for (const std::string change : {"name=memory_limit value=9M fail=on", "name=error_reporting value=%28E_ALL"})
+      EXPECT_NE(Call("directive " + who + change).code, 0) << who << change;
+  EXPECT_EQ(Sh(files), before);
+  EXPECT_THAT(before, HasSubstr("bob 400"));
+  EXPECT_TRUE(IsOneFile("bob"));
+}
+
+TEST_F(Wrappers, RootFollowsNoLinkThatAUserPlants) {
+  Sh("echo 'user_agent = secret' >/root/secret.ini");
+  const std::string bin = "/var/www/eve/data/php-bin";
+  As("eve", "chmod u+w /var/www/php-bin/eve");
+  for (const std::string& place : {bin + "/.php.ini", bin, std::string("/var/www/php-bin/eve/php.ini")}) {
+    const std::string target = place == bin ? "/var/www/bob/data/php-bin" : "/root/secret.ini";
+    As("eve", "mv " + place + " " + place + ".away && ln -s " + target + " " + place);
+    EXPECT_NE(Call("directive user=eve name=memory_limit value=9M").code, 0) << place;
+    Must("directive name=max_input_vars value=2000");
+    As("eve", "rm -f " + place + " && mv " + place + ".away " + place);
+  }
+  EXPECT_EQ(Sh("cat /root/secret.ini; grep -rlE '^user_agent|= 9M' /var/www || true"), "user_agent = secret\n");
+}
+
+TEST_F(Wrappers, ARestoredHomeGetsItsSecureFolderBack) {
+  Sh("rm -r /var/www/php-bin/bob");
+  Must("phpconf.restorelinks username=bob");
+  EXPECT_TRUE(IsOneFile("bob"));
+  EXPECT_TRUE(Has("bob.cgi", "memory_limit", "77M"));
+
+  Sh("printf 'bob.cgi\\ngone.example' >var/php_fixlist");
+  Must("phpsechomefix");
+  EXPECT_TRUE(Soon("test ! -e var/php_fixlist"));
+}
+
+TEST_F(Wrappers, CgiAndFastCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
+  ExpectSitesApart("cgi", "cgi-fcgi");
+  ExpectSitesApart("fcgi", "cgi-fcgi");
+
+  Put("eve.fcgi", "role.php", "<?php echo 'As ', $_SERVER['FCGI_ROLE'] ?? 'CGI', ' ', strlen($_POST['a'] ?? '');",
+      "eve");
+  Sh("{ printf a=; head -c 500000 /dev/zero | tr '\\0' x; } >/tmp/upload");
+  EXPECT_THAT(Get("http://eve.fcgi/role.php", "-d @/tmp/upload"), HasSubstr("As RESPONDER 500000"));
+  Edit("eve.fcgi", "php=on php_mode=php_mode_cgi");
+  EXPECT_TRUE(Answers("http://eve.fcgi/role.php", "As CGI"));
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <web/php/php.h>
+#include <web/php/user_forms.h>
+
+namespace {
+
+using tvo_api::Session;
+
+const std::string Limit = "limit_", ModeField = "limit_php_mode", NoPhp = "php_mode_none";
+const std::string Choices = "/doc/slist[@name='limit_php_mode']";
+
+bool IsShownOn(const Session& ses, const std::string& limit) {
+  return static_cast<bool>(ses.xml.GetNode("/doc[" + limit + "='on']"));
+}
+
+/// In place of what the form itself has said.
+void Show(Session& ses, const std::string& field, const std::string& value) {
+  ses.xml.RemoveNodes("/doc/" + field);
+  ses.NewNode(field, value);
+}
+
+void ChooseForNewUser(Session& ses) {
+  bool chosen = false;
+  for (const auto& mode : php::GetPhpLimits()) {
+    if (chosen || !tvo_api::HasFeature(str::Replace(mode, "mode_", "")) || ses.Checked(Limit + mode)) {
+      ses.xml.RemoveNodes(Choices + "/msg[text()=" + axo_xml::EscapePropValue(mode) + "]");
+      continue;
+    }
+    chosen = true;
+    Show(ses, Limit + mode, "on");
+    Show(ses, ModeField, mode);
+    Show(ses, "php_enable", "on");
+    if (mode == "php_mode_cgi" || mode == "php_mode_fcgi_apache") Show(ses, "limit_php_cgi_enable", "on");
+  }
+}
+
+}  // namespace
+
+void tvo_api::ProcessPreset(Session& ses, const StringSet& limits, const std::map<std::string, bool>& modes,
+                            const axo_xml::XmlNode& select, bool& any) {
+  if (ses.Param("preset").empty() || ses.Param("preset") == "#custom") return;
+  const auto preset = tvo_db::GetCache()->Get<tvo_db::Preset>();
+  preset->AssertByName(ses.Param("preset"));
+  const auto value = [&preset](const std::string& name) {
+    const auto row =
+        tvo_db::GetCache()->Query("SELECT value FROM preset_props WHERE preset = " + tvo_db::Escape(preset->Id) +
+                                  " AND name = " + tvo_db::Escape(name));
+    return row->Eof() ? std::string() : row->AsString(0);
+  };
+
+  const std::string mode = value(ModeField), limit = Limit + mode;
+  const auto offered = modes.find(mode);
+  if (offered == modes.end()) return;
+  if (!offered->second) {
+    if (IsShownOn(ses, limit) || ses.Has(limit) || !limits.contains(limit) || value(limit) != "on") return;
+    if (!ses.xml.GetNode(Choices + "/msg[text()=" + axo_xml::EscapePropValue(mode) + "]"))
+      select.AppendChild("msg", mode);
+    any = true;
+  }
+  Show(ses, ModeField, mode);
+}
+
+namespace tvopriv_action_php {
+
+PhpFormEvent::PhpFormEvent(const std::string& func)
+    : Event(func, func + ".php", After, ""), user_form_(func == "user.edit") {
+  for (const auto& mode : php::GetPhpLimits()) limits_.insert(Limit + mode);
+}
+
+bool PhpFormEvent::FillSelect(Session& ses) const {
+  std::map<std::string, bool> modes;
+  bool any = false;
+  for (const auto& limit : limits_)
+    any |= modes[limit.substr(Limit.size())] = IsShownOn(ses, limit) || ses.Checked(limit);
+
+  ses.xml.RemoveNodes(Choices);
+  const auto select = ses.NewSelect(ModeField);
+  select.AppendChild("msg", NoPhp);
+  for (const auto& [mode, allowed] : modes)
+    if (allowed || !any) select.AppendChild("msg", mode);
+
+  if (user_form_) tvo_api::ProcessPreset(ses, limits_, modes, select, any);
+  Show(ses, "limit_php_cgi_enable", modes["php_mode_cgi"] || modes["php_mode_fcgi_apache"] ? "on" : "");
+  return any;
+}
+
+void PhpFormEvent::OnChange(Session& ses) const {
+  const std::string field = ses.Param("sv_field");
+  if (field == ModeField) {
+    const std::string with = "index.php index.html", without = "index.html";
+    const bool off = ses.Param(field) == NoPhp;
+    if (ses.Param("limit_dirindex") == (off ? with : without)) Show(ses, "limit_dirindex", off ? without : with);
+  } else if (field.find(ModeField + "_") != std::string::npos) {
+    const bool any = FillSelect(ses);
+    Show(ses, "php_enable", any ? "on" : "");
+    if (!any) Show(ses, ModeField, NoPhp);
+  }
+}
+
+void PhpFormEvent::AfterExecute(Session& ses) const {
+  if (ses.IsSetValues()) return OnChange(ses);
+  if (!ses.IsGet()) return;
+  const bool any = FillSelect(ses);
+  if (any || !user_form_) {
+    Show(ses, "php_enable", any ? "on" : "");
+  } else if (ses.Param("elid").empty()) {
+    ChooseForNewUser(ses);
+  }
+}
+
+UserListEvent::UserListEvent() : Event("user", "user.php_versions", After, "") {
+  for (const auto& mode : php::GetPhpLimits()) str::inpl::Append(limits_, tvo_db::Escape(Limit + mode), ", ");
+}
+
+void UserListEvent::AfterExecute(Session& ses) const {
+  StringSet names;
+  const auto user = tvo_db::GetCache()->Query(
+      "SELECT DISTINCT u.name FROM users u JOIN userprops p ON p.users = u.id WHERE u.level = " + tvo_db::Escape("16") +
+      " AND p.name IN (" + limits_ + ") AND p.value = 'on'");
+  for (; !user->Eof(); user->Next()) names.insert(user->AsString(0));
+  if (names.empty()) return;
+  for (const auto& name : ses.xml.GetNodes("/doc/elem/name"))
+    if (names.contains(name.Str())) name.Parent().AppendChild("limit_php");
+}
+
+}  // namespace tvopriv_action_php
