@@ -72,12 +72,10 @@ TEST_F(MailTest, AMapThatCannotBeMadeFailsTheRequestAndTheOthersAreMadeAgain) {
   AddDomain("maps.example");
   Sh("cd /etc/mail; mv virtusertable.db kept.db; mkdir virtusertable.db");
   EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
-                    "virtusertable.db"));
+                    "/etc/mail/virtusertable"));
   Sh("cd /etc/mail; rmdir virtusertable.db; mv kept.db virtusertable.db");
   EXPECT_EQ(LinesWith("-e lost@ -e lost+"), "");
-  EXPECT_EQ(Sh("if command -v postalias >/dev/null; then postalias -s /etc/mail/aliases; else praliases; fi | "
-               "grep -oe ^lost -e ^devnull"),
-            "devnull\n");
+  EXPECT_EQ(Sh("grep -aoe lost+ -e devnull /etc/mail/aliases.db | sort -u"), "devnull\n");
 }
 
 TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {

@@ -1,0 +1,41 @@
+#!/bin/sh
+# Sendmail takes mail in, hands it to Dovecot, and sends mail out.
+set -eu
+. etc/features/common.sh
+. etc/features/mail.sh
+
+if [ "$1" != on ]; then
+  service_stop sendmail
+  service_stop saslauthd
+  retire_tables
+  exit
+fi
+
+default_certificate
+put_once "$mail_cert" /etc/mail/server.crt
+put_once "$mail_key" /etc/mail/server.key 600
+make_tables
+for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
+sendmail_configure sendmail
+sendmail_configure submit
+for table in virtusertable access; do
+  # 65: a key has two lines, and the first one counts.
+  # shellcheck disable=SC2094  # it writes TABLE.db
+  makemap hash "/etc/mail/$table" <"/etc/mail/$table" >&2 || [ $? = 65 ]
+done
+newaliases >&2
+
+put etc/features/sendmail/saslauthd /etc/default/saslauthd
+put etc/features/sendmail/sasl.conf /etc/mail/sasl/Sendmail.conf.2 640 smmta:smmsp
+service_restart saslauthd
+restarts_freely sendmail
+service_restart sendmail
+await listens 25
+await test -S /var/run/saslauthd/mux
+
+# After a hang-up Sendmail starts anew at once; a restart leaves the port closed for five seconds.
+cat <<END
+MTA sendmail
+path sendmail-newaliases /usr/sbin/newaliases
+path sendmail-restart start-stop-daemon -Kq -s HUP -p /run/sendmail/mta/sendmail.pid -n sendmail-mta || service sendmail restart
+END
