@@ -1,0 +1,18 @@
+# shellcheck shell=sh
+# What the set-ups of the FTP servers share.
+
+# add_settings SOURCE FILE: appends those settings of SOURCE, with their comments, that FILE doesn't have.
+add_settings() (
+  text=$(awk -F'[= \t]+' -v ours="$1" '
+    FILENAME != ours { print; sub(/^[ \t]+/, ""); known[tolower($1)]; next }
+    /^#/ { comment = comment $0 "\n"; next }
+    !(tolower($1) in known) { if (!begun++) print "\n# For the FTP accounts of the panel."; print comment $0 }
+    { comment = "" }' "$2" "$1")
+  printf '%s\n' "$text" | put - "$2" "$(stat -c %a "$2")"
+)
+
+# retire FILE: a server that goes keeps no accounts. If it comes back one day, it must not let in those that were deleted
+# meanwhile; the panel writes the others anew. FILE.former has what an administrator may have added by hand.
+retire() {
+  [ ! -s "$1" ] || { put "$1" "$1.former" 600 && : >"$1"; }
+}

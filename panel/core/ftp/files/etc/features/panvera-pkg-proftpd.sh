@@ -1,0 +1,17 @@
+#!/bin/sh
+# ProFTPD serves the FTP accounts of the panel.
+# shellcheck disable=SC1091 # they lie there in the installation
+set -eu
+. etc/features/common.sh
+. etc/features/ftp/server.sh
+
+[ "$1" = on ] || { service_stop proftpd; retire /etc/proftpd/ftpd.passwd; exit; }
+
+# It doesn't start without the file, nor when others can read it.
+put_once /dev/null /etc/proftpd/ftpd.passwd 600
+add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
+proftpd --configtest >&2
+
+service_restart proftpd
+await listens "$(awk '$1 == "Port" { print $2; exit }' /etc/proftpd/proftpd.conf | grep . || echo 21)"
+echo "FTP proftpd file"

@@ -1,0 +1,24 @@
+#!/bin/sh
+# Pure-FTPd serves the FTP accounts of the panel.
+# shellcheck disable=SC1091 # they lie there in the installation
+set -eu
+. etc/features/common.sh
+. etc/features/ftp/server.sh
+
+etc=/etc/pure-ftpd
+[ "$1" = on ] || { service_stop pure-ftpd; retire $etc/pureftpd.passwd; exit; }
+
+# With the link and no database it doesn't start.
+put_once /dev/null $etc/pureftpd.passwd 600
+pure-pw mkdb >&2
+ln -sfn ../conf/PureDB $etc/auth/50pure
+# Debian lets the users of the system in, and to wherever they like.
+echo no | put - $etc/conf/PAMAuthentication
+echo yes | put_once - $etc/conf/DisplayDotFiles
+# The panel's users begin below Debian's limit.
+first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panvera.conf 2>/dev/null || echo 500)
+[ "$(cat $etc/conf/MinUID)" -le "$first" ] || echo "$first" | put - $etc/conf/MinUID
+
+service_restart pure-ftpd
+[ -e $etc/conf/Bind ] || await listens 21
+echo "FTP pureftpd file"

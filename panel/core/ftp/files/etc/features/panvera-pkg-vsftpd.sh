@@ -1,0 +1,19 @@
+#!/bin/sh
+# vsftpd serves the FTP accounts of the panel.
+# shellcheck disable=SC1091 # they lie there in the installation
+set -eu
+. etc/features/common.sh
+. etc/features/ftp/server.sh
+
+[ "$1" = on ] || { service_stop vsftpd; retire /etc/vsftpd/passwd; exit; }
+
+install -d -m 700 /etc/vsftpd /etc/vsftpd/users
+put_once /dev/null /etc/vsftpd/passwd 600
+put_once etc/features/ftp/vsftpd.pam /etc/pam.d/panvera-vsftpd
+keep_copy /etc/vsftpd.conf
+sed -i 's/^pam_service_name=vsftpd$/#&/' /etc/vsftpd.conf # Debian's service, for the users of the system
+add_settings etc/features/ftp/vsftpd.conf /etc/vsftpd.conf
+
+service_restart vsftpd
+await listens "$(sed -n 's/^listen_port=//p' /etc/vsftpd.conf | tail -n 1 | grep . || echo 21)"
+echo "FTP vsftpd file"

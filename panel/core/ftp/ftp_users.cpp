@@ -1,0 +1,82 @@
+#include "ftp_users.h"
+
+#include <tvoapi/unfinished.h>
+#include <tvodb/tvodb.h>
+
+#include "interface.h"
+
+namespace tvopriv_action_ftp_user {
+namespace {
+
+constexpr char NoteKind[] = "ftp_user";
+
+}  // namespace
+
+FTPUsers::FTPUsers()
+    : Table("ftp_users"),
+      Active(this, "active"),
+      Enabled(this, "enabled"),
+      Home(this, "home", 255),
+      Password(this, "password", tvo_db::GetPrivateKey()),
+      DeprPassword(this, "depr_password", 64),
+      Hash(this, "hash"),
+      Users(this, "users", axo_db::ReferenceType::Cascade) {
+  Name.SetGlobalSearchIndex();
+  AddIndex(axo_db::IndexType::Plain, Users);
+  using Columns = std::initializer_list<axo_db::Field*>;
+  for (const auto column : Columns{&Id, &Enabled, &Password, &DeprPassword, &Hash, &Users})
+    column->info().access_write = axo_access::AccessNone;
+  for (const auto column : Columns{&Id, &Password, &DeprPassword, &Hash})
+    column->info().access_read = axo_access::AccessNone;
+}
+
+bool FTPUsers::CheckAccess(int level, const std::string& user) {
+  if (level >= axo_access::Admin) return true;
+  const auto caller = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (user.find_first_not_of("0123456789") == std::string::npos) {
+    caller->Assert(user);
+  } else {
+    caller->AssertByName(user);
+  }
+  return level == axo_access::User && caller->Id == Users;
+}
+
+std::shared_ptr<tvo_db::User> FTPUsers::Owner() const {
+  return tvo_db::GetCache()->Get<tvo_db::User>(Users.AsString());
+}
+
+StringVector Logins(const std::string& rest) {
+  StringVector names;
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM ftp_users " + rest); !rows->Eof(); rows->Next())
+    names.push_back(rows->AsString(0));
+  return names;
+}
+
+void Publish(const Account& account) {
+  auto owner = account->Owner();
+  tvo_api::NoteUnfinished(NoteKind, account->Name);
+  ftp_user::interface()->Update(owner, account->Name, account->Password, account->Hash, account->Home);
+}
+
+void RenameOnServer(const std::string& old_name, const std::string& new_name) {
+  tvo_api::NoteUnfinished(NoteKind, old_name);
+  tvo_api::NoteUnfinished(NoteKind, new_name);
+  ftp_user::interface()->Rename(old_name, new_name);
+}
+
+void Withdraw(const Account& account, const std::string& name) {
+  auto owner = account->Owner();
+  tvo_api::NoteUnfinished(NoteKind, name);
+  ftp_user::interface()->Delete(owner, name, account->Home);
+}
+
+void RepairAccountsAtStart() {
+  tvo_api::OnUnfinished(NoteKind, [](const std::string& name, StringMap) {
+    const auto account = tvo_db::GetCache()->Get<FTPUsers>();
+    if (account->Name.Lookup(name) && account->Active) return Publish(account);
+    auto nobody = tvo_db::GetCache()->Get<tvo_db::User>();
+    ftp_user::interface()->Delete(nobody, name, "/");
+  });
+}
+
+}  // namespace tvopriv_action_ftp_user

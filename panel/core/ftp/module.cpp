@@ -1,0 +1,193 @@
+// The module of the FTP pages, and how accounts follow their owners. Without an FTP server there is none of it.
+#include <core/feature/catalog/in_use.h>
+#include <libaxo/axofile.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/wizard.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/apistat.h>
+#include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/user_add_event.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include "action_ftp_user.h"
+#include "backend.h"
+
+namespace tvopriv_action_ftp_user {
+namespace {
+
+using ftp_user::logger;
+using tvo_api::Session;
+
+/// A call inside the panel that isn't allowed would look like a success.
+const tvo_api::Action& EditAction(const Session& ses) {
+  const auto& edit = tvo_api::GetAction("ftp.user.edit");
+  if (!edit.Authorize(ses.auth)) throw axo_err::Access("function", edit.name()).add_message("msgval", edit.name());
+  return edit;
+}
+
+struct FTPUsersLimit : tvo_limit::Limit {
+  FTPUsersLimit() : Limit("ftp_users", 1u << axo_access::User) {}
+
+  std::string GetUsed(const tvo_limit::UserCursor& user) const override {
+    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM ftp_users WHERE users = " + tvo_db::Escape(user->Id))->Str();
+  }
+};
+
+/// Writes every active account into the server's files.
+struct ActionFTPReconfigure : tvo_api::Action {
+  ActionFTPReconfigure() : Action("ftp.reconfigure", axo_access::AccessAdmin) {}
+
+  void Execute(Session&) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    for (const auto& name : Logins()) tvo_api::InternalCall("ftp.user.edit", StringMap{{"elid", name}, {"sok", "ok"}});
+  }
+};
+
+/// The wizard for a new user gives him an account for his whole home.
+struct ActionUserAdd : tvo_api::UserAddEvent {
+  ActionUserAdd() : UserAddEvent("ftp", "#150") {}
+
+  int WizState(Session& ses) const override {
+    const bool offered = ses.Has("limit_ftp_users") && ses.Param("limit_ftp_users") != "0";
+    AXO_LOG(logger, TRACE, "%s ftp.user result = %s", "WizState", offered ? "true" : "false");
+    return offered ? tvo_api::Wizard::Normal : tvo_api::Wizard::Skip;
+  }
+
+  void WizGet(Session& ses, const std::string&) const override {
+    ses.NewNode("ftp_user", "on");
+    if (!ses.Has("ftp_user_name")) ses.NewNode("ftp_user_name", ses.Param("name"));
+  }
+
+  void WizDone(Session& ses) const override {
+    if (!ses.Checked("ftp_user")) return;
+    tvo_api::InternalCall(ses, EditAction(ses).name(),
+                          StringMap{{"owner", ses.Param("name")},
+                                    {"name", ses.Param("ftp_user_name")},
+                                    {"passwd", ses.Param("passwd")},
+                                    {"home", "/"},
+                                    {"sok", "ok"}});
+  }
+};
+
+struct EventUserAddFinish : tvo_api::Event {
+  EventUserAddFinish() : Event("user.add.finish", "ftp.user", After, "#150") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsGet() || ses.Param("sback") == "ok" || !ses.conn.isInternal()) return;
+    if (ses.Param("limit_ftp_users") == "0" || !ses.Checked("ftp_user")) return;
+    ses.NewField("text", "ftp_user_name").SetReadOnly();
+    ses.NewNode("ftp_user_name", ses.Param("ftp_user_name"));
+  }
+};
+
+/// Before something is done to a user, calls `function` for those of his accounts that meet the condition.
+class EventUserEvent : public tvo_api::Event {
+ public:
+  EventUserEvent(const std::string& hooked, const std::string& function, const std::string& condition)
+      : Event(hooked, function, After, ""), condition_(condition) {}
+
+  void BeforeExecute(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!user->Name.Lookup(ses.Param("elid"))) return;
+    const bool active = user->Active;
+    if (name() == (active ? "ftp.user.resume" : "ftp.user.suspend")) {
+      AXO_LOG(logger, DEBUG, "%s:%d user already %s", __FILE__, __LINE__, active ? "resumed" : "suspended");
+      return;
+    }
+    for (const auto& login : Logins("WHERE users = " + tvo_db::Escape(user->Id) + " " + condition_))
+      tvo_api::InternalCall(name(), StringMap{{"elid", login}});
+  }
+
+ private:
+  const std::string condition_;
+};
+
+class EventBackupList : public tvo_api::Event {
+ public:
+  EventBackupList() : Event("backup.list", "ftp.user.backup.list", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    const auto module = ses.NewNode("module").SetProp("name", "ftp.user").SetProp("showowner", "on");
+    module.AppendChild("type").SetProp("name", "ftp.user").SetProp("filter_files", "on");
+
+    std::string filter;
+    if (ses.Checked("filter") && ses.Has("username"))
+      filter = "WHERE users IN (SELECT id FROM users WHERE name = " + tvo_db::Escape(ses.Param("username")) + ")";
+    const bool passwords = ses.Checked("alldata") && MaySeePasswords(ses);
+    const auto account = tvo_db::GetCache()->Get<FTPUsers>();
+    for (const auto& login : Logins(filter)) {
+      if (!account->Name.Lookup(login)) continue;
+      const auto elem = ses.NewNode("elem");
+      Describe(elem.AppendChild("backup"), account);
+      if (ses.Checked("alldata")) AddData(elem.AppendChild("data"), account, passwords);
+    }
+  }
+
+ private:
+  static void Describe(const axo_xml::XmlNode& backup, const Account& account) {
+    const auto owner = account->Owner();
+    backup.AppendChild("type", "ftp.user");
+    backup.AppendChild("name", account->Name.AsString());
+    backup.AppendChild("owner", owner->Name.AsString());
+    const std::string path = axo_file::ConcatPath(owner->Home, account->Home);
+    if (path != axo_file::GoodPath(owner->Home)) backup.AppendChild("path", path);
+    backup.AppendChild("depend").SetProp("type", "user").SetProp("name", owner->Name).SetProp("inside", "on");
+  }
+
+  static void AddData(const axo_xml::XmlNode& data, const Account& account, bool password) {
+    data.AppendChild("name", account->Name.AsString());
+    data.AppendChild("home", account->Home.AsString());
+    if (password) data.AppendChild("passwd", ftp_user::HashFor(account->Password, account->Hash));
+    data.AppendChild("active", account->Active.AsString());
+    data.AppendChild("owner", account->Owner()->Name.AsString());
+    if (password) data.AppendChild("hash", "on");
+  }
+};
+
+struct ActionRestoreFTPUsers : tvo_api::Action {
+  ActionRestoreFTPUsers() : Action("restore.ftp.user", axo_access::AccessAdmin) {}
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    tvo_api::SessionConnection request(ses);
+    request.set_param("sok", "ok");
+    request.del_param("elid");
+    const std::string name = ses.Param("name");
+    if (const auto account = tvo_db::GetCache()->Get<FTPUsers>(); account->DbFind("name = " + tvo_db::Escape(name))) {
+      // Somebody else may have taken the login since the backup was made.
+      if (account->Owner()->Name.AsString() != ses.Param("owner")) throw axo_err::Exists("name", name);
+      request.set_param("elid", name);
+    }
+    tvo_api::InternalCall(request, ses.auth, EditAction(ses));
+    if (ses.Has("path")) ses.NewNode("path", ses.Param("path"));
+  }
+};
+
+TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") {
+  if (!ftp_user::interface()) return;
+  tvo_db::GetCache()->Register<FTPUsers>();
+  tvo_db::UpdateToCryptoField("ftp_users", "password", "depr_password");
+
+  new ActionFTPUser;
+  new ActionFTPReconfigure;
+  new ActionUserAdd;
+  new EventUserAddFinish;
+  new tvo_api::EventHappyFilter("ftp.user", "owner", "id");
+  new EventUserEvent("user.delete.one", "ftp.user.delete", "");
+  new EventUserEvent("user.resume.one", "ftp.user.resume", "AND active = 'off' AND enabled = 'on'");
+  new EventUserEvent("user.suspend.one", "ftp.user.suspend", "AND active = 'on'");
+  new EventBackupList;
+  new ActionRestoreFTPUsers;
+  new FTPUsersLimit;
+
+  tvo_api::AddFeature("ftpuser");
+  tvo_api::AddFeature("ftp");
+  apistat::ModuleUse("ftpuser");
+  tvo_features::KeepWhileInUse({"vsftpd", "proftpd", "pureftpd"}, [] { return Logins("ORDER BY name"); });
+  RepairAccountsAtStart();
+}
+
+}  // namespace
+}  // namespace tvopriv_action_ftp_user
