@@ -203,12 +203,12 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
   const bool is_new = account->IsNew();
   const std::string name = account->Name, stored_name = account->Name.OldValue();
   const bool was_active = !is_new && account->Active.OldValue() == "on";
-  const bool home_given = is_new || ses.Has("home") || account->Home.IsChanged();
+  const bool new_home = is_new || account->Home.AsString() != account->Home.OldValue();
 
   if (is_new || name != stored_name) CheckName(name);
   const UserCursor owner = is_new ? NewOwner(ses) : account->Owner();
   account->Users = owner->Id;
-  if (home_given) account->Home = NormalHome(account->Home, owner);
+  if (new_home) account->Home = NormalHome(account->Home, owner);
   if (is_new || !ses.Param("passwd").empty()) SetPassword(ses, account);
   const bool active = ses.Has("active") ? ses.Checked("active") : is_new || was_active;
   account->Active = active;
@@ -221,7 +221,7 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
   if (is_new) tvo_limit::CheckLimit(owner, "ftp_users");
 
   // What one customer has put in the place of his folder must not keep "ftp.reconfigure" from writing everybody else.
-  if (!MakeHome(account->Home, owner) && home_given) throw axo_err::Access("home", account->Home);
+  if (!MakeHome(account->Home, owner) && new_home) throw axo_err::Access("home", account->Home);
 
   if (was_active && !active) Withdraw(account, stored_name);
   if (was_active && active && name != stored_name) RenameOnServer(stored_name, name);

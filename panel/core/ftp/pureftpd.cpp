@@ -1,5 +1,5 @@
-// Pure-FTPd: its tool pure-pw keeps the lines of pureftpd.passwd, and compiles them into the file that the server reads.
-// The panel writes the hashes itself: those of pure-pw take seconds, at each change and at each log-in.
+// Pure-FTPd: its tool pure-pw keeps the lines of pureftpd.passwd, and compiles them into the file that the server
+// reads. The panel writes the hashes itself: those of pure-pw take seconds, at each change and at each log-in.
 #include <conf/config.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>

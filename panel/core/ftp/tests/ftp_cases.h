@@ -1,0 +1,71 @@
+// What every FTP server has to do. A test program names its server as `Tested`, and then includes this.
+#pragma once
+#include "ftpkit.h"
+
+namespace ftpkit {
+
+class FtpServer : public FtpKit {
+ protected:
+  static void SetUpTestSuite() { Serve(Tested.package, {.installed = Tested.debs}); }
+};
+
+TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
+  Add("site", "home='www/a b#c=d'");
+  const auto sent = Curl("site:secret1", "-T /etc/debian_version");
+  ASSERT_EQ(sent.code, 0) << sent.text;
+  EXPECT_EQ(InPanel("cd ~bob/www/a\\ b#c=d && stat -c '%U %a' . debian_version").text, "bob 750\nbob 644\n");
+  EXPECT_THAT(Curl("site:secret1", "-l -Q '*CWD ..'").text, testing::HasSubstr("debian_version"));
+}
+
+TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
+  Add("linked", "home=linked");
+  const std::string home = InPanel("printf %s ~ann").text;
+  ASSERT_EQ(InPanel("echo private >~ann/note && chmod 644 ~ann/note && rmdir ~bob/linked && ln -s / ~bob/linked").code,
+            0);
+  EXPECT_NE(InPanel("curl -s -m 60 -u linked:secret1 ftp://192.0.2.1" + home + "/note").code, 0);
+  Must("ftp.reconfigure");
+}
+
+TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
+  for (const char* name : {"old", "changed", "paused", "back", "gone", "cleared"}) Add(name);
+  Must("ftp.user.edit sok=ok su=bob elid=old name=new");
+  Must("ftp.user.edit sok=ok su=bob elid=changed passwd=secret2");
+  Must("ftp.user.suspend su=bob elid='paused, back'");
+  Must("ftp.user.resume su=bob elid=back");
+  Must("ftp.user.delete su=bob elid=gone");
+  Must("ftp.user.edit sok=ok su=bob elid=cleared name=moved active=off");
+  EXPECT_EQ(Admitted("old:secret1 new:secret1 changed:secret1 changed:secret2 paused:secret1 back:secret1 gone:secret1 "
+                     "cleared:secret1 moved:secret1"),
+            "back:secret1 changed:secret2 new:secret1");
+
+  Must("user.suspend elid=bob");
+  EXPECT_EQ(Admitted("new:secret1 back:secret1"), "");
+  Must("user.edit sok=ok elid=bob active=on");
+  EXPECT_EQ(Admitted("new:secret1 paused:secret1 moved:secret1"), "new:secret1");
+}
+
+TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
+  Add("ann");
+  Must("ftp.user.edit sok=ok su=bob name=hashed hash=on passwd=\"$(openssl passwd -6 secret3)\"");
+  Must("ftp.user.edit sok=ok su=bob elid=hashed name=hashed2");
+  Must("ftp.user.edit sok=ok su=bob name=locked hash=on passwd='*'");
+  EXPECT_EQ(Admitted("ann:ann-secret bob:bob-secret ann:secret1 hashed2:secret3 locked:x"),
+            "ann:secret1 hashed2:secret3");
+}
+
+TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
+  Add("kept");
+  Add("named");
+  Add("spared");
+  InPanel("touch var/ftp_fail");
+  for (const char* request :
+       {"edit sok=ok name=fresh passwd=secret1 home=fresh", "edit sok=ok elid=kept passwd=secret2",
+        "edit sok=ok elid=named name=other", "delete elid=spared"})
+    EXPECT_THAT(Call(std::string("ftp.user.") + request + " su=bob").text, testing::HasSubstr("late")) << request;
+  InPanel("rm var/ftp_fail");
+  EXPECT_EQ(Admitted("fresh:secret1 kept:secret1 kept:secret2 named:secret1 other:secret1 spared:secret1"),
+            "kept:secret1 named:secret1 spared:secret1");
+  EXPECT_NE(InPanel("test -e ~bob/fresh").code, 0);
+}
+
+}  // namespace ftpkit

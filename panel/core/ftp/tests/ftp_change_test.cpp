@@ -1,0 +1,23 @@
+#include "ftpkit.h"
+
+namespace {
+
+class FtpChange : public ftpkit::FtpKit {
+ protected:
+  static void SetUpTestSuite() { Serve("vsftpd", {.offered = "vsftpd libpam-pwdfile proftpd-core pure-ftpd"}); }
+};
+
+TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {
+  Add("stays");
+  Add("goes");
+  Software("+proftpd -vsftpd");
+  EXPECT_EQ(Admitted("stays:secret1 goes:secret1"), "goes:secret1 stays:secret1");
+  Must("ftp.user.delete elid=goes");
+  Software("+pureftpd -proftpd");
+  EXPECT_EQ(Admitted("stays:secret1"), "stays:secret1");
+  Software("+vsftpd -pureftpd");
+  EXPECT_EQ(Admitted("stays:secret1 goes:secret1"), "stays:secret1");
+  EXPECT_THAT(Call("feature.edit sok=ok elid=ftp packagegroup_ftp=turn_off").text, testing::HasSubstr("stays"));
+}
+
+}  // namespace

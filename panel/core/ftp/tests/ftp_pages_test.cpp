@@ -1,0 +1,113 @@
+#include <kit/browser.h>
+
+#include "ftpkit.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class FtpPages : public ftpkit::FtpKit {
+ protected:
+  static void SetUpTestSuite() { Serve("vsftpd", {.installed = "vsftpd libpam-pwdfile"}); }
+};
+
+TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
+  Add("taken");
+  InPanel("ln -s /etc ~bob/link");
+  const struct {
+    const char *fields, *error;
+  } cases[] = {{"su=bob name=root passwd=secret1", "be an FTP login"},
+               {"su=bob name=../x passwd=secret1", "be an FTP login"},
+               {"su=bob name=-x passwd=secret1", "be an FTP login"},
+               {"su=ann name=taken passwd=secret1", "is taken"},
+               {"su=bob name=x passwd=", "fill this in"},
+               {"su=bob name=x hash=on passwd=a:b", "needs a password"},
+               {"su=bob name=x hash=on passwd=\"$(openssl passwd -1 '')\"", "needs a password"},
+               {"su=bob name=x passwd=secret1 home=a/../..", "has to lie inside"},
+               {"su=bob name=x passwd=secret1 home=a/./b", "has to lie inside"},
+               {"su=bob name=x passwd=secret1 home=link/x", "has to lie inside"},
+               {"owner=root name=x passwd=secret1", "no user"},
+               {"su=ann elid=taken passwd=secret2", "may not"}};
+  for (const auto& c : cases)
+    EXPECT_THAT(Call(std::string("ftp.user.edit sok=ok ") + c.fields).text, HasSubstr(c.error)) << c.fields;
+
+  Must("ftp.user.edit sok=ok su=bob elid=taken users=1 owner=root password= hash=on hfields=password,users");
+  EXPECT_THAT(InPanel("cat /etc/vsftpd/users/taken").text, HasSubstr("guest_username=bob\n"));
+  EXPECT_EQ(Curl("taken:secret1").code, 0);
+  EXPECT_EQ(Must("ftp.user su=ann"), "");
+}
+
+TEST_F(FtpPages, TheWizardsAccountCountsAndGoesWithItsOwner) {
+  Must("user.add step=user.add.finish sok=ok name=cy passwd=secret1 limit_ftp_users=1 ftp_user=on ftp_user_name=cyftp");
+  EXPECT_EQ(Curl("cyftp:secret1").code, 0);
+  EXPECT_THAT(Call("ftp.user.edit sok=ok su=cy name=second passwd=secret1").text, HasSubstr("limit"));
+  Must("user.delete elid=cy");
+  EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("cyftp")));
+}
+
+TEST_F(FtpPages, OnlyAHashLeavesThePanelAndRestoresTheAccount) {
+  Add("saved", "home=$(echo ~bob)/saved/");
+  EXPECT_THAT(
+      Must("ftp.user.edit elid=saved backup2=on needhash=on"),
+      AllOf(HasSubstr("passwd=$5$"), HasSubstr("hash=on"), HasSubstr("home=/saved\n"), Not(HasSubstr("secret1"))));
+  EXPECT_THAT(Must("-o xml backup.list alldata=on filter=on username=bob"),
+              AllOf(HasSubstr("/saved</path>"), HasSubstr("<hash>on</hash>"), Not(HasSubstr("secret1"))));
+  const std::string hash = InPanel(
+                               "sbin/axoctl -m panvera ftp.user.edit elid=saved backup2=on | "
+                               "sed -n 's/^passwd=//p' | tr -d '\\n'")
+                               .text;
+  const std::string restore = "restore.ftp.user name=saved home=/saved hash=on passwd=" + testkit::Quote(hash);
+  EXPECT_THAT(Call(restore + " owner=ann").text, HasSubstr("saved"));
+  Must("ftp.user.delete elid=saved");
+  Must(restore + " owner=bob");
+  EXPECT_EQ(Curl("saved:secret1").code, 0);
+}
+
+TEST_F(FtpPages, ALoginThatAKilledPanelLeftIsGoneAtTheNextStart) {
+  InPanel("touch var/ftp_kill");
+  Call("ftp.user.edit sok=ok su=bob name=orphan passwd=secret1");
+  EXPECT_THAT(InPanel("cat var/at_kill").text, HasSubstr("orphan"));
+  EXPECT_THAT(Must("ftp.user"), Not(HasSubstr("orphan")));
+  EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("orphan")));
+}
+
+TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  ASSERT_EQ(InPanel("sbin/webgated 127.0.0.1 1500").code, 0);
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=bob key=0123456789abcdef");
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  browser.Press("a[href*='func=ftp.user']");
+  browser.Press("a[href*='func=ftp.user.edit']:not([href*=elid])");
+  browser.Type("[name=name]", "designer");
+  browser.Type("[name=passwd]", "long-Secret-17");
+  browser.Picture("/var/tmp/ftp1.png");
+  browser.Press("button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
+  browser.Picture("/var/tmp/ftp2.png");
+  EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
+  browser.Open(panel + "?func=ftp.user.settings&elid=designer");
+  browser.Picture("/var/tmp/ftp3.png");
+  EXPECT_TRUE(browser.Has("button[value=download]"));
+  EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
+              HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
+
+  const std::string fetch = "curl -ks '" + panel + "?func=ftp.user.settings.download&elid=designer&client=filezilla";
+  EXPECT_THAT(InPanel(fetch + "&host=a%3Cb&authinfo=bob:bob-secret'").text, HasSubstr("<Name>designer.a&lt;b</Name>"));
+  EXPECT_THAT(InPanel(fetch + "&authinfo=ann:ann-secret'").text, Not(HasSubstr("<Host>")));
+}
+
+TEST_F(FtpPages, OneClickShowsAllOfAnOwner) {
+  Add("bobs");
+  Must("ftp.user.edit sok=ok owner=ann name=anns passwd=secret1");
+  Must("ftp.user.happyfilter elid=anns");
+  EXPECT_THAT(Must("ftp.user filter=on owner=" +
+                   InPanel("sqlite3 etc/panvera.db \"select id from users where name='ann'\" | tr -d '\\n'").text +
+                   " active=on name=s"),
+              AllOf(HasSubstr("anns"), Not(HasSubstr("bobs"))));
+}
+
+}  // namespace

@@ -1,0 +1,5 @@
+#include "ftpkit.h"
+
+constexpr ftpkit::Server Tested{"pureftpd", "pure-ftpd"};
+
+#include "ftp_cases.h"
