@@ -200,6 +200,7 @@ void ActionFTPUser::TableFormTune(Session& ses, const Account& account) const {
 }
 
 void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
+  account->Edit();  // only then it has old values
   const bool is_new = account->IsNew();
   const std::string name = account->Name, stored_name = account->Name.OldValue();
   const bool was_active = !is_new && account->Active.OldValue() == "on";

@@ -51,12 +51,12 @@ TEST_F(FtpPages, OnlyAHashLeavesThePanelAndRestoresTheAccount) {
   Add("saved", "home=$(echo ~bob)/saved/");
   EXPECT_THAT(
       Must("ftp.user.edit elid=saved backup2=on needhash=on"),
-      AllOf(HasSubstr("passwd=$5$"), HasSubstr("hash=on"), HasSubstr("home=/saved\n"), Not(HasSubstr("secret1"))));
+      AllOf(HasSubstr("passwd: $5$"), HasSubstr("hash: on"), HasSubstr("home: /saved\n"), Not(HasSubstr("secret1"))));
   EXPECT_THAT(Must("-o xml backup.list alldata=on filter=on username=bob"),
               AllOf(HasSubstr("/saved</path>"), HasSubstr("<hash>on</hash>"), Not(HasSubstr("secret1"))));
   const std::string hash = InPanel(
                                "sbin/axoctl -m panvera ftp.user.edit elid=saved backup2=on | "
-                               "sed -n 's/^passwd=//p' | tr -d '\\n'")
+                               "sed -n 's/^passwd: //p' | tr -d '\\n'")
                                .text;
   const std::string restore = "restore.ftp.user name=saved home=/saved hash=on passwd=" + testkit::Quote(hash);
   EXPECT_THAT(Call(restore + " owner=ann").text, HasSubstr("saved"));
@@ -80,17 +80,17 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   Must("session.newkey username=bob key=0123456789abcdef");
   testkit::Browser browser(system());
   browser.Open(panel + "?func=auth&key=0123456789abcdef");
-  browser.Press("a[href*='func=ftp.user']");
-  browser.Press("a[href*='func=ftp.user.edit']:not([href*=elid])");
+  browser.Press("nav a[href='?func=ftp.user']");
+  browser.Press(".toolbar button.new");
   browser.Type("[name=name]", "designer");
   browser.Type("[name=passwd]", "long-Secret-17");
-  browser.Picture("/var/tmp/ftp1.png");
-  browser.Press("button.main");
+  browser.Picture("/tmp/ftp1.png");
+  browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
-  browser.Picture("/var/tmp/ftp2.png");
+  browser.Picture("/tmp/ftp2.png");
   EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
   browser.Open(panel + "?func=ftp.user.settings&elid=designer");
-  browser.Picture("/var/tmp/ftp3.png");
+  browser.Picture("/tmp/ftp3.png");
   EXPECT_TRUE(browser.Has("button[value=download]"));
   EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
               HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
@@ -103,11 +103,11 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
 TEST_F(FtpPages, OneClickShowsAllOfAnOwner) {
   Add("bobs");
   Must("ftp.user.edit sok=ok owner=ann name=anns passwd=secret1");
-  Must("ftp.user.happyfilter elid=anns");
-  EXPECT_THAT(Must("ftp.user filter=on owner=" +
-                   InPanel("sqlite3 etc/panvera.db \"select id from users where name='ann'\" | tr -d '\\n'").text +
-                   " active=on name=s"),
-              AllOf(HasSubstr("anns"), Not(HasSubstr("bobs"))));
+  const std::string root = std::string(" authinfo=root:") + RootPassword;
+  Must("ftp.user.happyfilter elid=anns" + root);
+  EXPECT_THAT(Must("ftp.user" + root), AllOf(HasSubstr("anns"), Not(HasSubstr("bobs"))));
+  Must("ftp.user.filter sok=ok owner=null name=bobs home=/ active=on" + root);
+  EXPECT_THAT(Must("ftp.user" + root), AllOf(HasSubstr("bobs"), Not(HasSubstr("anns"))));
 }
 
 }  // namespace
