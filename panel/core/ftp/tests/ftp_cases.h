@@ -61,7 +61,7 @@ TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
   for (const char* request :
        {"edit sok=ok name=fresh passwd=secret1 home=fresh", "edit sok=ok elid=kept passwd=secret2",
         "edit sok=ok elid=named name=other", "delete elid=spared"})
-    EXPECT_THAT(Call(std::string("ftp.user.") + request + " su=bob").text, testing::HasSubstr("late")) << request;
+    EXPECT_THAT(Call(std::string("ftp.user.") + request + " su=bob").text, testing::HasSubstr("log tells")) << request;
   InPanel("rm var/ftp_fail");
   EXPECT_EQ(Admitted("fresh:secret1 kept:secret1 kept:secret2 named:secret1 other:secret1 spared:secret1"),
             "kept:secret1 named:secret1 spared:secret1");

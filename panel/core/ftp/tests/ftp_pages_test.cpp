@@ -84,13 +84,10 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   browser.Press(".toolbar button.new");
   browser.Type("[name=name]", "designer");
   browser.Type("[name=passwd]", "long-Secret-17");
-  browser.Picture("/tmp/ftp1.png");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
-  browser.Picture("/tmp/ftp2.png");
   EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
   browser.Open(panel + "?func=ftp.user.settings&elid=designer");
-  browser.Picture("/tmp/ftp3.png");
   EXPECT_TRUE(browser.Has("button[value=download]"));
   EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
               HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
@@ -103,7 +100,9 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
 TEST_F(FtpPages, OneClickShowsAllOfAnOwner) {
   Add("bobs");
   Must("ftp.user.edit sok=ok owner=ann name=anns passwd=secret1");
-  const std::string root = std::string(" authinfo=root:") + RootPassword;
+  const std::string reply = Must(std::string("-o xml auth username=root password=") + RootPassword);
+  const size_t id = reply.find('>', reply.find("<auth ")) + 1;
+  const std::string root = " auth=" + reply.substr(id, reply.find("</auth>") - id);
   Must("ftp.user.happyfilter elid=anns" + root);
   EXPECT_THAT(Must("ftp.user" + root), AllOf(HasSubstr("anns"), Not(HasSubstr("bobs"))));
   Must("ftp.user.filter sok=ok owner=null name=bobs home=/ active=on" + root);

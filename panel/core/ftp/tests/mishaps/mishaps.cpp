@@ -10,7 +10,8 @@ namespace {
 struct Mishap : tvo_api::Event {
   explicit Mishap(const std::string& function) : Event(function, "mishap", After, "") {}
 
-  void AfterExecute(tvo_api::Session&) const override {
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (!tvo_api::IsModify(ses)) return;
     if (axo_file::Exists("var/ftp_fail")) throw axo_err::Error("late");
     if (!axo_file::Exists("var/ftp_kill")) return;
     axo_file::RemoveFile("var/ftp_kill");
