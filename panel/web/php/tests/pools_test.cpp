@@ -69,9 +69,10 @@ TEST_F(Pools, ARunningRequestSurvivesAReload) {
 }
 
 TEST_F(Pools, TheFormsOfUsersOfferWhatIsAllowed) {
-  EXPECT_THAT(Must("user.edit"), AllOf(HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"), HasSubstr("php_enable: on")));
+  EXPECT_THAT(Must("user.edit"),
+              AllOf(HasSubstr("limit_php_mode: php_mode_fcgi_nginxfpm"), HasSubstr("php_enable: on")));
   EXPECT_THAT(Must("-o xml user.edit elid=bob"),
-              AllOf(HasSubstr("key=\"php_mode_fcgi_nginxfpm\""), Not(HasSubstr("key=\"php_mode_cgi\""))));
+              AllOf(HasSubstr("<msg>php_mode_fcgi_nginxfpm<"), Not(HasSubstr("<msg>php_mode_cgi<"))));
   EXPECT_THAT(Must("user.edit sv_field=limit_php_mode_fcgi_nginxfpm"), HasSubstr("limit_php_mode: php_mode_none"));
   EXPECT_THAT(Must("user"), HasSubstr("limit_php"));
 

@@ -22,7 +22,7 @@ put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
 put_once $from/limits.conf "$limits"
 grep -qs '^ulimit ' "$defaults" || {
   keep_copy "$defaults"
-  echo 'ulimit -n 65536 2>/dev/null || ulimit -n "$(ulimit -Hn)"' >>"$defaults"
+  echo "ulimit -n 65536 2>/dev/null || ulimit -n \$(ulimit -Hn)" >>"$defaults"
 }
 
 "php-fpm$version" -t >&2
