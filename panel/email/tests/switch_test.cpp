@@ -1,0 +1,20 @@
+#include "mailkit.h"
+
+const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix sendmail-bin sensible-mda sasl2-bin"};
+
+namespace mailkit {
+
+// The two write the same files, each in its own way.
+TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
+  AddDomain("moved.example");
+  AddBox("ann@moved.example");
+  AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
+  for (const std::string next : {"sendmail", "postfix"}) {
+    Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
+    Must("email.movein");
+    EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
+    EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
+  }
+}
+
+}  // namespace mailkit
