@@ -162,7 +162,7 @@ const prepare = form => {
     const query = new FormData(form);
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
     query.set('sv_field', input.name);
-    query.set('out', 'xml');
+    query.set('out', 'devel');  // with the texts of new choices
     const reply = await ask(query);
     for (const list of reply.querySelectorAll(':scope > slist')) {
       const select = control(list.getAttribute('name'));
