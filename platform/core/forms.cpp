@@ -127,6 +127,7 @@ struct EventFilter : tvo_api::GlobalEvent {
     const auto restricts = ses.xml.GetNode("/doc/filter[param]");
     if (restricts) filter.SetRoot(restricts.Clone());
     tvo_api::Authen(ses.auth).set_ext("filter_" + list, restricts ? filter.Str() : std::string());
+    if (restricts && ses.auth.ext("filter_" + list).empty()) throw axo_err::Error("filter", "too_long");
   }
 };
 

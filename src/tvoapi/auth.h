@@ -84,7 +84,8 @@ class Authen {
   void set_ip(const std::string& ip) { data_->ip = ip; }
   void set_method(const std::string& method) { data_->method = method; }
   void set_short(bool value) { data_->short_ses = value; }
-  /// "prev_id" is the session id of the one who switched to this user.
+  /// "prev_id" is the session id of the one who switched to this user. A session holds 16 KiB: a long value that
+  /// doesn't fit is stored as an empty one.
   void set_ext(const std::string& name, const std::string& value);
   void set_parent(const Authen& parent);
 

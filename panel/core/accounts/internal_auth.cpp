@@ -1,32 +1,9 @@
 #include <core/accounts/internal_auth.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr_random.h>
-#include <libaxo/axothread.h>
 #include <openssl/crypto.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
-
-#include <array>
-#include <atomic>
-
-bool CheckInTurn(const std::string& name, const std::function<bool()>& check) {
-  constexpr int most = 80;  // who waits holds one of the threads that serve requests: by default there are 100
-  struct Queue {
-    std::atomic<int> length{0};
-    std::atomic<bool> wrong{false};  // the last password
-    axo_thread::SafeLock lock;
-  };
-  static std::array<Queue, 64> queues;  // few names share one
-  Queue& queue = queues[std::hash<std::string>()(name) % queues.size()];
-  const auto leave = [](std::atomic<int>* length) { --*length; };
-  const std::unique_ptr<std::atomic<int>, decltype(leave)> place(&queue.length, leave);
-  // A program that sends many requests at once gives the right one with each.
-  if (++queue.length > most && queue.wrong) throw axo_err::Error("auth", "busy", "");
-  const axo_thread::SafeSection turn(queue.lock);
-  const bool right = check();
-  queue.wrong = !right;
-  return right;
-}
 
 InternalAuth::Cursor InternalAuth::GetCursor() {
   return tvo_db::GetCache()->Get<tvo_db::User>();
@@ -67,11 +44,8 @@ void InternalAuth::AuthenByPassword(axo_xml::Xml& reply, const std::string& name
   if (!Lookup(user, name) || !user->Active) return;
   const std::string stored = user->SafePasswd;
   if (stored.empty()) return;
-  const bool right = CheckInTurn(name, [&] {
-    const std::string hash = str::Crypt(password, stored);
-    return hash.size() == stored.size() && !CRYPTO_memcmp(hash.data(), stored.data(), stored.size());
-  });
-  if (right) Fillup(reply, user);
+  const std::string hash = str::Crypt(password, stored);
+  if (hash.size() == stored.size() && !CRYPTO_memcmp(hash.data(), stored.data(), stored.size())) Fillup(reply, user);
 }
 
 bool InternalAuth::Find(const std::string& name) const {

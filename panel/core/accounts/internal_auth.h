@@ -3,13 +3,7 @@
 #include <tvoapi/auth_method.h>
 #include <tvodb/user.h>
 
-#include <functional>
 #include <memory>
-
-/// Checks a password, which takes a while, and returns whether it is right. Those who guess at one account's come one
-/// by one, so that all others who log in needn't wait for them. Throws an error of type "auth" when guessers are too
-/// many.
-bool CheckInTurn(const std::string& name, const std::function<bool()>& check);
 
 /// Checks administrators and resellers against the panel's own accounts. Hosting users and super administrators are
 /// accounts of the server too, and derive from this.

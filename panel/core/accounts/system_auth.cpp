@@ -1,13 +1,10 @@
 #include <core/accounts/internal_auth.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread.h>
-#include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <security/pam_appl.h>
 #include <tvoapi/action.h>
 
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -16,22 +13,9 @@ namespace {
 
 using account::auth_log;
 
-// How long the system wants somebody to wait who has given a wrong password. By itself it would sleep in the middle of
-// the conversation, and nobody else could log in meanwhile.
-thread_local unsigned delay = 0;
-
-void Postpone(int, unsigned microseconds, void*) {
-  delay = microseconds;
-}
-
-// He waits afterwards, unless others do so already: they must not take up all threads that serve requests.
-void WaitAfterFailure() {
-  constexpr int most = 3;
-  static std::atomic<int> waiting{0};
-  const axo_thread::NoFail whole;  // or who is told to stop meanwhile would be counted for ever
-  if (waiting.fetch_add(1) < most) axo_proc::Sleep(delay / 1000);
-  --waiting;
-}
+// After a wrong password the system would sleep in the middle of the conversation, and nobody else could log in
+// meanwhile. The panel makes guessers wait itself, for every name alike.
+void NoDelay(int, unsigned, void*) {}
 
 // Every question that the system asks gets the password for an answer.
 int myconv(int count, const pam_message**, pam_response** responses, void* password) {
@@ -56,8 +40,7 @@ class SystemAuth : public InternalAuth {
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
     const auto user = GetCursor();
     if (!Lookup(user, name) || !user->Active) return;
-    if (CheckInTurn(name, [&] { return Validate(name, password); })) return Fillup(reply, user);
-    WaitAfterFailure();
+    if (Validate(name, password)) Fillup(reply, user);
   }
 
   void SetPassword(const std::string& name, const std::string& password) const override {
@@ -80,13 +63,12 @@ class SystemAuth : public InternalAuth {
   bool Validate(const std::string& name, const std::string& password) const {
     axo_thread::SafeSection section(lock_);
     std::string answer = password;
-    delay = 0;
     const pam_conv conversation = {myconv, answer.data()};
     AXO_DEBUG(auth_log, "ValidateAuth('%s', '*')", name.c_str());
     pam_handle_t* pam = nullptr;
     if (pam_start("sshd", name.c_str(), &conversation, &pam) != PAM_SUCCESS) return false;
     AXO_DEBUG(auth_log, "%s", "Pam start done");
-    pam_set_item(pam, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&Postpone));
+    pam_set_item(pam, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&NoDelay));
     const int result = pam_authenticate(pam, PAM_SILENT | PAM_DISALLOW_NULL_AUTHTOK);
     AXO_DEBUG(auth_log, "result = %s, err(%d)", result == PAM_SUCCESS ? "true" : "false", result);
     pam_end(pam, result);

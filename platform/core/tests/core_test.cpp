@@ -436,6 +436,32 @@ TEST_F(CoreProcess, ALinkPutsNothingOfItsOwnOnAPage) {
   EXPECT_THAT(Browser("ann", "ann's word").Open("func=a%01&out=html"), HasSubstr("</html>"));
 }
 
+TEST_F(CoreProcess, GuessersWaitAlikeForEveryNameAndKeepNobodyElseWaiting) {
+  using namespace std::chrono;
+  const auto guess = [](const std::string& name) {
+    const auto began = steady_clock::now();
+    EXPECT_EQ(Error(Ask("func=auth&password=wrong&username=" + name)), "auth badpassword");
+    EXPECT_GE(steady_clock::now() - began, seconds(2)) << name;
+  };
+  const auto began = steady_clock::now();
+  std::vector<std::thread> guessers;
+  for (const char* name : {"ann", "ann", "ann", "nobody"}) guessers.emplace_back(guess, name);
+  std::this_thread::sleep_for(milliseconds(300));
+  EXPECT_EQ(Error(Ask("func=auth&username=ann&password=ann%27s+word", {{"REMOTE_ADDR", "192.0.2.2"}})), "");
+  EXPECT_LT(steady_clock::now() - began, seconds(4));
+  for (auto& guesser : guessers) guesser.join();
+  EXPECT_GE(steady_clock::now() - began, seconds(6));
+}
+
+TEST_F(CoreProcess, OneUserFillsOnlyHisShareOfTheSessions) {
+  const Browser ann("ann", "ann's word"), first("bob", "bob's:word");
+  EXPECT_THAT(first.Send("func=problems.filter&sok=ok&out=xml&type=" + std::string(1 << 20, 'x')),
+              HasSubstr("too_long"));
+  for (int login = 0; login < 220; ++login) Browser("bob", "bob's:word");
+  EXPECT_EQ(ann.Ask("func=session").GetNodes("/doc/elem[name='bob']").size(), 200);
+  EXPECT_LT(testkit::ReadFile("var/trial.ses").size(), 200'000);
+}
+
 TEST_F(CoreProcess, SessionsOutliveTheProcess) {
   Restart();
   EXPECT_EQ(Text(bob.Ask("func=echo&text=again"), "/doc/text"), "again");

@@ -21,6 +21,30 @@ const Authen::Data& Root(const Authen::Data& data) {
   return *root;
 }
 
+// All sessions are saved together at each login, so what one user can make of them is bounded.
+constexpr size_t MostSessions = 200;
+constexpr size_t ShortValue = 256;
+constexpr size_t MostStored = 16 << 10;
+
+/// The session that has to go when the newest one is one too many of whoever has logged in: his least recently used.
+std::string SpareSession(const security::Sessions& sessions, const Authen::Data& newest) {
+  const Authen::Data* oldest = nullptr;
+  size_t count = 0;
+  for (const auto& [id, session] : sessions) {
+    if (session.get() == &newest || Root(*session).name != Root(newest).name) continue;
+    ++count;
+    if (!oldest || session->last_used < oldest->last_used) oldest = session.get();
+  }
+  return count >= MostSessions ? oldest->id : std::string();
+}
+
+bool HasRoom(const Authen::Data& session, const std::string& name, const std::string& value) {
+  if (value.size() <= ShortValue) return true;
+  size_t size = value.size();
+  for (const auto& [other, stored] : session.ext.All()) size += other == name ? 0 : stored.size();
+  return size <= MostStored;
+}
+
 }  // namespace
 
 std::string Facts::Get(const std::string& name) const {
@@ -87,8 +111,13 @@ Authen Nobody() {
 std::string Authen::id() const {
   if (has_id()) return data_->id;
   auto& store = AuthenPrivate::Get();
-  axo_thread::LockWrite guard(store.lock);
-  data_->generate_id(data_);
+  std::string spare;
+  {
+    axo_thread::LockWrite guard(store.lock);
+    data_->generate_id(data_);
+    spare = SpareSession(store.sessions, *data_);
+  }
+  if (!spare.empty()) store.Drop([&spare](const std::string& id, const Data&) { return id == spare; });
   return data_->id;
 }
 
@@ -167,7 +196,7 @@ void Authen::set_ext(const std::string& name, const std::string& value) {
     }
     data_->parent = parent->second;
   }
-  data_->ext.Set(name, value);
+  data_->ext.Set(name, HasRoom(*data_, name, value) ? value : "");
 }
 
 void Authen::set_parent(const Authen& parent) {

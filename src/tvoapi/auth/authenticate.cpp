@@ -2,6 +2,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
+#include <tvoapi/auth/guessers.h>
 #include <tvoapi/auth/store.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/gdpr.h>
@@ -9,6 +10,8 @@
 #include <tvoapi/totp.h>
 
 #include <ctime>
+
+#include <optional>
 
 namespace tvo_api {
 
@@ -19,10 +22,13 @@ Authen AuthenPrivate::Authenticate(Session& ses) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   Authen who;
   axo_xml::XmlNode ok;
+  std::optional<security::PasswordTurn> turn;
+  if (ses.Param("type") == "authinfo") turn.emplace(ses.conn.env("REMOTE_ADDR"), ses.Param("username"));
   for (const Event* method : security::AuthenticateEntry().events()) {
     method->BeforeExecute(ses);
     if ((ok = ses.xml.GetNode("//ok"))) break;
   }
+  if (!ok && turn) turn->WasWrong();
   if (!ok) return who;
   who.set_method(ok.GetProp("method"));
   who.set_level(static_cast<int>(str::Int(ok.GetProp("level"))));

@@ -1,0 +1,26 @@
+#pragma once
+#include <chrono>
+#include <string>
+#include <utility>
+
+namespace tvo_api::security {
+
+/// The turn to try one password. Tries from one address at one name come one by one, and after a wrong one the next
+/// waits two seconds, whether the name exists or not. Other addresses never wait for them.
+class PasswordTurn {
+ public:
+  /// Waits for the turn. Throws an error of type "auth" when too many guessers wait already.
+  PasswordTurn(const std::string& address, const std::string& name);
+  ~PasswordTurn();
+  PasswordTurn(const PasswordTurn&) = delete;
+
+  /// Returns when the two seconds are over, or at once when no more threads can be spared for waiting.
+  void WasWrong();
+
+ private:
+  const std::pair<std::string, size_t> key_;
+  std::chrono::steady_clock::time_point began_;
+  bool wrong_ = false;
+};
+
+}  // namespace tvo_api::security
