@@ -50,7 +50,7 @@ TEST_F(Databases, RefusedRequestsLeaveNothing) {
   for (const auto& [request, words] : cases) EXPECT_TRUE(Refused(request, words));
   EXPECT_FALSE(Has("fresh"));
   EXPECT_TRUE(GetsIn("mine", "mine"));
-  EXPECT_THAT(Must("db.edit su=bob sv_field=owner owner=ann server=" + Server::name), Not(HasSubstr("mine")));
+  EXPECT_THAT(Must("-o xml db.edit su=bob sv_field=owner owner=ann server=" + Server::name), Not(HasSubstr("mine")));
 }
 
 TEST_F(Databases, TheNextStartRemovesWhatAKilledPanelHadMade) {
@@ -63,6 +63,24 @@ TEST_F(Databases, TheNextStartRemovesWhatAKilledPanelHadMade) {
   Restart();
   EXPECT_FALSE(Has("half"));
   EXPECT_TRUE(GetsIn("kept", "kept"));
+}
+
+TEST_F(Databases, TheNextStartTakesBackRenamingsThatNoRowKnows) {
+  AddDatabase("early", "ann");
+  ASSERT_EQ(As("early", "early", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7)").code, 0);
+  if (Server::name == "MySQL") {
+    AsRoot(
+        "CREATE DATABASE late; RENAME TABLE early.t TO late.t; DROP DATABASE early;"
+        " RENAME USER early@localhost TO late@localhost");
+  } else {
+    AsRoot("ALTER DATABASE early RENAME TO late; ALTER USER early RENAME TO late");
+  }
+  InPanel(
+      "printf '%s\\n' 'database_rename 1%2Fearly to=late'"
+      " 'db_account_change 1%2Fearly to=late db=early privileges=select' >var/unfinished/1");
+  Restart();
+  EXPECT_EQ(As("early", "early", "SELECT n FROM t").text, "7\n");
+  EXPECT_FALSE(Has("late"));
 }
 
 TEST_F(Databases, TheServerGetsANewPasswordOnlyWhenAsked) {

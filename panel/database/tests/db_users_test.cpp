@@ -33,6 +33,45 @@ TEST_F(DbUsers, MayDoWhatIsTickedInTheBrowser) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(DbUsers, ComeFromTheAllowedAddressesOnly) {
+  InPanel(
+      "printf '[mysqld]\\nbind-address=*\\nskip-name-resolve\\n' >/etc/mysql/mariadb.conf.d/99-test.cnf;"
+      " systemctl restart mariadb");
+  AddDatabase("far", "ann");
+  const auto from_outside = [](const std::string& address) {
+    return InPanel("ip netns exec outside " + dbkit::MariaDb::Client("far", "far-secret", "far", address) +
+                   "'SELECT 1'")
+               .code == 0;
+  };
+  EXPECT_FALSE(from_outside("192.0.2.1"));
+  Must(User("far", "su=ann elid=far remote_access=on addr_list=192.0.2.2"));
+  Must(User("far", "su=ann elid=far password=far-secret"));  // what isn't sent stays
+  EXPECT_TRUE(from_outside("192.0.2.1"));
+  EXPECT_FALSE(from_outside("2001:db8::1"));
+  Must(User("far", "su=ann elid=far remote_access=off"));
+  EXPECT_FALSE(from_outside("192.0.2.1"));
+  EXPECT_EQ(As("far", "far", "CREATE TABLE t (n INT)").code, 0);
+}
+
+TEST_F(DbUsers, AHashTakesThePlaceOfTheStoredPassword) {
+  AddDatabase("moved", "ann");
+  const std::string hash = AsRoot("SELECT PASSWORD('copy-secret')").substr(0, 41);
+  Must(User("moved", "su=ann elid=moved username=copy hash=on 'password=" + hash + "'"));
+  EXPECT_TRUE(GetsIn("copy", "moved"));
+  EXPECT_THAT(Must("-o xml db.users.edit su=ann backup2=on elid=copy plid=" + Key("moved")),
+              AllOf(HasSubstr("<password>" + hash), HasSubstr("<hash>on")));
+}
+
+TEST_F(DbUsers, PhpMyAdminsListFollowsTheServersAtAnUpgrade) {
+  InPanel(
+      "touch /tmp/servers.php; echo 'path phpmyadmin-servers /tmp/servers.php' >>etc/panvera.conf;"
+      " grep -rl fix_25761_remotedb etc var --exclude='*.log' --exclude='*.db*' | xargs sed -i /fix_25761_remotedb/d");
+  Restart();
+  EXPECT_EQ(InPanel("cat /tmp/servers.php").text,
+            "<?php $cfg['Servers'] = array(1 => array('auth_type' => 'cookie', 'host' => 'localhost', "
+            "'extension' => 'mysqli', 'verbose' => 'MySQL')); ?>\n");
+}
+
 TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
   AddDatabase("victim", "ann");
   AddDatabase("trap", "bob");
