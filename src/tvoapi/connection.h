@@ -32,6 +32,8 @@ class BaseConnection {
   virtual bool has_param(const std::string& name) const;
   /// Content of the file uploaded in that field; the parameter of that name holds the file's name.
   virtual std::string file(const std::string& name) const;
+  /// The same where it lies, for a file that may be large. Only the connection that has read the request has it.
+  Body upload(const std::string& name) const;
   virtual std::string authId() const;
   virtual std::string theme() const;
   virtual std::string lang() const;

@@ -101,8 +101,12 @@ bool BaseConnection::has_param(const std::string& name) const {
 }
 
 std::string BaseConnection::file(const std::string& name) const {
+  return upload(name).Text();
+}
+
+Body BaseConnection::upload(const std::string& name) const {
   const auto found = Get().files.find(name);
-  return found == Get().files.end() ? std::string() : found->second.Text();
+  return found == Get().files.end() ? Body() : found->second;
 }
 
 std::string BaseConnection::authId() const {
