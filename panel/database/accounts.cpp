@@ -3,6 +3,7 @@
 #include <tvodb/tvodb.h>
 
 #include "repair.h"
+#include "restore.h"
 
 namespace tvopriv_action_database {
 namespace {
@@ -90,8 +91,30 @@ StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::
   return own;
 }
 
+Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user) {
+  Rights rights;
+  driver->GetPermissions(database, user, rights.privileges, rights.remote, rights.hosts);
+  return rights;
+}
+
+std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users) {
+  std::string best;
+  std::size_t most = 0;
+  for (const auto& user : users) {
+    const auto count = RightsOf(driver, database, user).privileges.size();
+    if (best.empty() || count > most) std::tie(best, most) = std::tie(user, count);
+  }
+  return best;
+}
+
+void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on) {
+  for (const auto& user : OwnUsers(driver, database))
+    on ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
+}
+
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
+  RefuseWhileRestored(server_id, name);
   const StringSet own = OwnUsers(driver, database);
   NoteDatabase(server_id, name, own);
   driver->DropDatabaseAndUsers(name, own);

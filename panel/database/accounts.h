@@ -32,6 +32,19 @@ StringSet OwnUsers(const Driver& driver, const DatabaseCursor& database);
 StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::string& owner_id,
                    const StringSet& databases);
 
+struct Rights {
+  StringSet privileges;
+  bool remote = false;
+  StringSet hosts;
+};
+
+Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user);
+/// Who of these may do most on the database; of equals the first. Empty when there is nobody.
+std::string MostPrivileged(const Driver& driver, const std::string& database, const StringSet& users);
+
+/// At commit: lets the owner's accounts on the database log in, or no longer.
+void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on);
+
 /// At commit: drops the database, and those of its owner's accounts that have no other. It is noted on disk; the row is
 /// the caller's to delete.
 void DropDatabase(const Driver& driver, const DatabaseCursor& database);

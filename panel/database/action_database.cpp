@@ -9,18 +9,20 @@
 #include "action_users.h"
 #include "db_limits.h"
 #include "fixes.h"
+#include "parts.h"
 #include "repair.h"
 
 namespace tvopriv_action_database {
 
-// Servers, databases and their users. The drivers, and what builds on these three pages, are modules that depend on
-// this one.
+// Servers, databases and their users. The drivers are modules that depend on this one.
 TVO_MODULE(database, "tvolimit") {
   RegisterTables();
   RegisterRepairs();
   axo_cf::AddParam("DBCacheMaxDelay", "21600");
   axo_cf::AddParam("DBCacheCheckInterval", "1");
   axo_client::ParamHide("passw_hash");
+  axo_client::ParamHide("upass");
+  AddSizeCache();
   DockerOptionFix();
 
   new ActionDbServer;
@@ -28,6 +30,9 @@ TVO_MODULE(database, "tvolimit") {
   new ActionDbUsers;
   new tvo_api::EventHappyFilter("db", "owner", "id");
   new common_user_database_events::EventRemoveMyAdmin("menu", "event_remove_my_admin", tvo_api::Event::After, "");
+  AddPassDb();
+  AddBackup();
+  AddEvents();
   new DatabaseLimit;
   new DbUsersLimit;
   new CheckDBName;
@@ -36,6 +41,7 @@ TVO_MODULE(database, "tvolimit") {
   tvo_api::AddFeature("db");
   if (axo_cf::FindOption("phpMyAdmin")) tvo_api::AddFeature("phpmyadmin");
   if (axo_cf::FindOption("phpPgAdmin")) tvo_api::AddFeature("phppgadmin");
+  AddSignIn();
 
   ExtActionFix();
   MysqlExtDbFix();

@@ -94,6 +94,7 @@ class ActionDatabase::HappyFilter : public tvo_api::HappyFilterAction {
 ActionDatabase::ActionDatabase() : TableIdListAction("db", axo_access::AccessUser, *tvo_db::GetCache()) {
   new Filter(this);
   new HappyFilter(this);
+  AddDumps();
 }
 
 bool ActionDatabase::Authorize(const tvo_api::Authen& who) const {

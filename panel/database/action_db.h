@@ -33,6 +33,9 @@ class ActionDatabase : public tvo_api::TableIdListAction<DbAssign> {
 
   bool Find(tvo_api::Session& ses, const DatabaseCursor& database, const std::string& key) const override;
   std::string KeyValue(const DatabaseCursor& database) const override;
+
+ private:
+  void AddDumps();
 };
 
 }  // namespace tvopriv_action_database

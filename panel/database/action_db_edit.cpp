@@ -3,11 +3,10 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
-#include <algorithm>
-
 #include "accounts.h"
 #include "action_db.h"
 #include "repair.h"
+#include "restore.h"
 
 namespace tvopriv_action_database {
 namespace {
@@ -16,12 +15,6 @@ using tvo_api::Session;
 
 bool IsHostingUser(const Session& ses) {
   return ses.auth.level() <= axo_access::User;
-}
-
-tvo_limit::UserCursor UserByName(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
 }
 
 /// Returns the one to propose.
@@ -47,19 +40,7 @@ void FillCharsets(Session& ses, const Driver& driver) {
   driver->GetCharsets(charsets);
   ses.NewSelect("charset");
   for (const auto& charset : charsets) ses.AddChildNode("val", charset);
-  for (const char* best : {"utf8mb4", "utf8"}) {  // MySQL's "utf8" lacks the characters of four bytes
-    const auto found = std::ranges::find_if(charsets, [&](const auto& name) { return str::Lower(name) == best; });
-    if (found == charsets.end()) continue;
-    ses.NewNode("charset", *found);
-    return;
-  }
-}
-
-void CheckNewName(const Driver& driver, const std::string& name, const std::string& server_id) {
-  ValidateName("name", name);
-  dbms::CheckDbName(name);
-  if (driver->DatabaseExists(name) || tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server_id))
-    throw axo_err::Exists("name", name);
+  if (const std::string best = BestCharset(driver); !best.empty()) ses.NewNode("charset", best);
 }
 
 void Rename(const Driver& driver, const DatabaseCursor& database) {
@@ -69,7 +50,8 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
     AXO_DEBUG(logger, "Database name not changed, skip");
     return;
   }
-  CheckNewName(driver, to, database->Server.AsString());
+  CheckNewDatabaseName(driver, to, database->Server.AsString());
+  RefuseWhileRestored(database->Server.AsString(), from);
   NoteDatabaseRename(database->Server.AsString(), from, to);
   driver->RenameDatabase(from, to);
 }
@@ -86,14 +68,12 @@ void AddFirstUser(const Session& ses, const std::string& key) {
                     {"sok", "ok"}};
   if (ses.Has("backup2")) user["backup2"] = "on";
   if (ses.conn.isInternal() && ses.Has("inner_dump_restore")) user["inner_dump_restore"] = "on";
-  // A call that the caller's rights forbid gives an empty reply.
-  if (!tvo_api::InternalCall(ses, "db.users.edit", user).GetNode("/doc/id"))
-    throw axo_err::Access("function", "db.users.edit").add_message("msgval", "db.users.edit");
+  if (!tvo_api::InternalCall(ses, "db.users.edit", user).GetNode("/doc/id")) RefuseCall("db.users.edit");
 }
 
 void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
   const std::string name = database->Name;
-  CheckNewName(driver, name, server->Id.AsString());
+  CheckNewDatabaseName(driver, name, server->Id.AsString());
   const auto owner = UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
   database->Owner = owner->Id;
   database->Server = server->Id;

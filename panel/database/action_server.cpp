@@ -105,6 +105,7 @@ class ActionDbServer::Filter : public tvo_api::DbFilterAction {
 
 ActionDbServer::ActionDbServer() : NameKeyed("db.server", axo_access::AccessAdmin, *tvo_db::GetCache()) {
   new Filter(this);
+  AddTools();
   for (const char* func : {"db.server", "db.server.edit", "db.server.delete"}) JoinFlow(func);
 }
 

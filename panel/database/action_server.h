@@ -30,6 +30,7 @@ class ActionDbServer : public tvo_api::TableNameListAction<DbServer> {
   static void JoinFlow(const std::string& func);
 
  private:
+  void AddTools();
   static void FillBindSelect(tvo_api::Session& ses);
   static void CheckServer(const tvo_api::Session& ses, const ServerCursor& server);
   static void ChangeServerPasswd(const ServerCursor& server, axo_db::ConnectionParams& params);

@@ -9,6 +9,7 @@
 
 #include "accounts.h"
 #include "repair.h"
+#include "restore.h"
 
 namespace tvopriv_action_database {
 
@@ -29,18 +30,6 @@ const struct {
     {"write", {"insert", "update", "delete"}},
     {"manage", {"create", "drop", "index", "alter", "trigger", "create_view", "create_routine", "alter_routine"}}};
 
-struct Rights {
-  StringSet privileges;
-  bool remote = false;
-  StringSet hosts;
-};
-
-Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user) {
-  Rights rights;
-  driver->GetPermissions(database, user, rights.privileges, rights.remote, rights.hosts);
-  return rights;
-}
-
 /// What the request asks for, with `otherwise` where it says nothing.
 Rights Asked(const Session& ses, Rights otherwise) {
   const bool named = std::ranges::any_of(Privileges, [&](const auto& name) { return ses.Has(name); });
@@ -60,7 +49,9 @@ struct Place {
         server(ServerOf(row)),
         driver(Connect(server)),
         name(row->Name),
-        server_id(row->Server.AsString()) {}
+        server_id(row->Server.AsString()) {
+    RefuseWhileRestored(server_id, name);
+  }
 
   StringSet Users() const {
     StringSet users;
@@ -253,7 +244,9 @@ void ActionDbUsers::Del(Session& ses, const std::string& user) const {
   const Place place = Enter(ses);
   if (!place.driver->HasMultiuserAccess()) return;
   if (!place.Users().contains(user)) throw axo_err::Missed("elid", user);
-  if (!IsOwnAccount(place.database, user)) return place.driver->RevokeUser(place.name, user);
+  StringSet heirs = OwnUsers(place.driver, place.database);
+  if (!heirs.erase(user)) return place.driver->RevokeUser(place.name, user);
+  place.driver->PassObjects(place.name, user, MostPrivileged(place.driver, place.name, heirs));
   AXO_DEBUG(logger, "Drop %s user and his passwrd", user.c_str());
   NoteAccount(place.database, user);
   place.driver->DropUser(place.name, user);

@@ -123,15 +123,33 @@ std::map<std::string, StringSet> UsersOf(const Driver& driver, const StringSet& 
   return users;
 }
 
+std::string BestCharset(const Driver& driver) {
+  StringSet charsets;
+  driver->GetCharsets(charsets);
+  for (const char* best : {"utf8mb4", "utf8"})  // MySQL's "utf8" lacks the characters of four bytes
+    for (const auto& name : charsets)
+      if (str::Lower(name) == best) return name;
+  return {};
+}
+
 // ---- Who may
+
+OwnerCursor UserByName(const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
+}
+
+void RefuseCall(const std::string& func) {
+  throw axo_err::Access("function", func).add_message("msgval", func);
+}
 
 bool MayUseDatabases(const tvo_api::Authen& who) {
   return who.level() == axo_access::User || who.level() >= axo_access::Admin;
 }
 
 void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database, const std::string& param) {
-  if (!MayUseDatabases(ses.auth))
-    throw axo_err::Access("function", ses.action.name()).add_message("msgval", ses.action.name());
+  if (!MayUseDatabases(ses.auth)) RefuseCall(ses.action.name());
   if (!database->CheckAccess(ses.auth.level(), ses.auth.ext("id")))
     throw axo_err::Missed("database", param.empty() ? database->Name.AsString() : ses.Param(param));
 }
@@ -140,6 +158,13 @@ void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database
 
 void ValidateName(const std::string& field, const std::string& name) {
   if (!IsName(name) || name.size() > LongestName) throw axo_err::Value(field, name);
+}
+
+void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id) {
+  ValidateName("name", name);
+  dbms::CheckDbName(name);
+  if (driver->DatabaseExists(name) || tvo_db::GetCache()->Get<DbAssign>()->FindByName(name, server_id))
+    throw axo_err::Exists("name", name);
 }
 
 void ValidateUserName(const std::string& name, int max_length) {

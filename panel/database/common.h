@@ -3,6 +3,7 @@
 #include <database/tables.h>
 #include <libaxo/axolog.h>
 #include <tvoapi/action_kinds.h>
+#include <tvodb/user.h>
 
 #include <map>
 #include <string>
@@ -57,9 +58,16 @@ DatabaseCursor DatabaseByKey(const std::string& key);
 StringSet DatabasesOf(const std::string& owner_id, const std::string& server_id);
 /// The users of each of these databases, with as few questions as it takes. Some may be strangers: see accounts.h.
 std::map<std::string, StringSet> UsersOf(const Driver& driver, const StringSet& databases);
+/// The character set to propose for a new database; empty when the server has none for all languages.
+std::string BestCharset(const Driver& driver);
 
 // -- Who may
 
+using OwnerCursor = std::shared_ptr<tvo_db::User>;
+/// Throws Missed("users", name).
+OwnerCursor UserByName(const std::string& name);
+/// Throws Access("function"). For a call inside the process that the caller's rights forbid: it only answers nothing.
+[[noreturn]] void RefuseCall(const std::string& func);
 /// For the CheckAccess of every function on databases: hosting users and administrators. A reseller works as one of his
 /// users.
 bool MayUseDatabases(const tvo_api::Authen& who);
@@ -72,6 +80,8 @@ void CheckUserAccess(const tvo_api::Session& ses, const DatabaseCursor& database
 /// For a database's or an account's name: 1 to 63 letters, digits, "_", "." and "-", with neither of the last two
 /// first. Throws Value(field, name). Anything else would be a pattern to MySQL, or syntax to PostgreSQL's tools.
 void ValidateName(const std::string& field, const std::string& name);
+/// The same, and that the name is neither reserved nor taken.
+void CheckNewDatabaseName(const Driver& driver, const std::string& name, const std::string& server_id);
 /// Throws "dbserver" with "usernamelen".
 void ValidateUserName(const std::string& name, int max_length);
 /// The addresses between blanks, in lower case. Throws Value("addr_list", address).

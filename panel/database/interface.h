@@ -95,6 +95,9 @@ class Interface {
   virtual void DropUser(const std::string& db, const std::string& user) const = 0;
   /// At commit: takes his rights on the database, and leaves the account as it is.
   virtual void RevokeUser(const std::string& db, const std::string& user) const = 0;
+  /// For a user who is to leave a database: what runs there with his rights gets those of the heir, or without one
+  /// those of the next user who gets any. Else it would fail, and later run as whoever takes his name.
+  virtual void PassObjects(const std::string& /*db*/, const std::string& /*user*/, const std::string& /*heir*/) const {}
   /// At commit. They also switch the account's log-in as a whole; the administrator is never switched.
   virtual void EnableUser(const std::string& db, const std::string& user) const = 0;
   virtual void DisableUser(const std::string& db, const std::string& user) const = 0;

@@ -63,6 +63,29 @@ void FillConfigIni() {
   if (!entries.empty()) axo_file::Write(path, "<?php $cfg['Servers'] = array(" + entries + "); ?>\n");
 }
 
+std::pair<std::string, std::string> PostgreSqlAddress(const std::string& host) {
+  const auto address = axo_db::SplitHost(host);
+  return {address.host, str::Str(address.port ? address.port : 5432)};
+}
+
+void FillPgAdminConfig() {
+  const std::string path = axo_cf::GetPath("phppgadmin-servers");
+  if (path.empty() || !axo_file::Exists(path)) return;
+  const std::string rest = ", 'sslmode' => 'allow', 'defaultdb' => 'template1', 'pg_dump_path' => " +
+                           PhpText(axo_file::GetFullPath("pg_dump")) + ", 'pg_dumpall_path' => " +
+                           PhpText(axo_file::GetFullPath("pg_dumpall")) + ")";
+  std::string entries;
+  const auto rows = tvo_db::GetCache()->Query("SELECT name, host FROM db_server WHERE type = 'postgresql'");
+  for (int number = 1; !rows->Eof(); rows->Next(), ++number) {
+    const auto [host, port] = PostgreSqlAddress(rows->AsString("host"));
+    str::inpl::Append(entries,
+                      str::Str(number) + " => array('desc' => " + PhpText(rows->AsString("name")) + ", 'host' => " +
+                          PhpText(host) + ", 'port' => " + port + rest,
+                      ", ");
+  }
+  if (!entries.empty()) axo_file::Write(path, "<?php $conf['servers'] = array(" + entries + "); ?>\n");
+}
+
 void ChangeLocalConfig(const std::string& host, const std::string& old_password, const std::string& new_password) {
   if (!IsThisMachine(host)) return;
   AXO_DEBUG(logger, "Host is local, should change local root cfg");

@@ -13,6 +13,7 @@ namespace {
 
 constexpr char Database[] = "database", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
+constexpr char Restore[] = "database_restore";
 constexpr char ServerPassword[] = "db_server_password";
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
@@ -46,9 +47,7 @@ bool IsRecorded(const ServerCursor& server, const std::string& user) {
 }
 
 void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
-  const bool active = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active;
-  for (const auto& user : OwnUsers(driver, database))
-    active ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
+  SwitchUsers(driver, database, tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active);
 }
 
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
@@ -75,6 +74,28 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
   // MySQL makes the new one first, and then moves the tables.
   if (driver->GetDatabaseSize(to) > 0) throw dbms::Fail("half_renamed", from).add_param("to", to);
   driver->DropDatabaseAndUsers(to, {});
+}
+
+void RepairRestore(const ServerCursor& server, const std::string& name, StringMap& facts) {
+  const auto driver = Connect(server);
+  const std::string aside = facts["aside"], loader = facts["loader"];
+  if (!driver->DatabaseExists(aside)) return;
+  if (driver->UserExists(loader)) {
+    if (driver->DatabaseExists(name)) driver->DropDatabaseAndUsers(name, {});
+    driver->DropUser(name, loader);
+    axo_job::Commit();  // the name has to be free now
+    if (driver->UserExists(loader) || driver->DatabaseExists(name))
+      throw dbms::Fail("half_renamed", name).add_param("to", aside);
+  }
+  if (!driver->DatabaseExists(name)) {
+    driver->RenameDatabase(aside, name);
+    if (const auto database = Row(server, name)) SwitchAsOwner(driver, database);
+    return;
+  }
+  // There are both when all was done but the last step, and on MySQL in the middle of a renaming.
+  if (driver->GetDatabaseSize(aside) > 0 && driver->GetDatabaseSize(name) == 0)
+    throw dbms::Fail("half_renamed", name).add_param("to", aside);
+  driver->DropDatabaseAndUsers(aside, {});
 }
 
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
@@ -129,6 +150,11 @@ void NoteDatabaseRename(const std::string& server_id, const std::string& from, c
   Note(DatabaseRename, server_id, from, {{"to", to}});
 }
 
+void NoteRestore(const std::string& server_id, const std::string& name, const std::string& aside,
+                 const std::string& loader) {
+  Note(Restore, server_id, name, {{"aside", aside}, {"loader", loader}});
+}
+
 void NoteAccount(const DatabaseCursor& database, const std::string& user) {
   Note(Account, database->Server.AsString(), user, {{"db", database->Name}});
 }
@@ -156,6 +182,7 @@ void NoteServerPassword(const ServerCursor& server) {
 void RegisterRepairs() {
   On(Database, RepairDatabase);
   On(DatabaseRename, RepairDatabaseRename);
+  On(Restore, RepairRestore);
   On(Account, RepairAccount);
   On(AccountChange, RepairAccountChange);
   On(ServerPassword, RepairServerPassword);

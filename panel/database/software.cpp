@@ -1,9 +1,11 @@
 #include <core/feature/catalog/catalog.h>
 #include <core/feature/catalog/in_use.h>
 #include <libaxo/db/driver.h>
+#include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
 #include "common.h"
+#include "local_files.h"
 
 // The database servers that the page "Software" installs and removes.
 namespace tvopriv_action_database {
@@ -64,6 +66,8 @@ TVO_MODULE(database_software, "database") {
       return names;
     });
   new EventServerRemoved;
+  // The set-up of phpMyAdmin leaves its list of servers empty.
+  if (axo_file::ReadE(axo_cf::GetPath("phpmyadmin-servers")).empty()) FillConfigIni();
 }
 
 }  // namespace

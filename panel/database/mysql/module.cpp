@@ -47,7 +47,7 @@ void FixMysqldIni() {
   }
 }
 
-TVO_MODULE(dbms_mysql, "tvolimit") {
+TVO_MODULE(dbms_mysql, "database") {
   axo_cf::AddParam("MySQLDumpOptions", GetDefaultMysqldumpOpts());
   const std::string options = axo_cf::GetParam("MySQLDumpOptions");
   apistat::Info(options.empty() ? "MySQLDumpOptions not used" : "MySQLDumpOptions used - '" + options + "'");

@@ -30,6 +30,7 @@ class MySQL : public Interface {
   void RenameUser(const std::string& from, const std::string& to) const override;
   void DropUser(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
+  void PassObjects(const std::string& db, const std::string& user, const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;
   void DisableUser(const std::string& db, const std::string& user) const override;
   void SetPassword(const std::string& user, const std::string& password, bool hashed) const override;

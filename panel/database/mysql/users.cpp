@@ -205,6 +205,13 @@ void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
   new my_job::jDropUser(server_, db, user, true);
 }
 
+void MySQL::PassObjects(const std::string& db, const std::string& user, const std::string& heir) const {
+  const std::string definer = heir.empty() ? TemporaryUserName() : heir;
+  Redefine(server_, db, [&](Object& object) {
+    if (object.user == user) std::tie(object.user, object.host) = std::tie(definer, MainHost);
+  });
+}
+
 // An account's rights follow it to its new host, so all of his databases are switched at once.
 void MySQL::EnableUser(const std::string&, const std::string& user) const {
   new my_job::jUserState(server_, user, true);

@@ -15,7 +15,7 @@ std::string Control(const std::string& folder, const std::string& action) {
   return "pg_ctlcluster " + axo_proc::Escape(axo_file::Name(axo_file::SplitPath(folder).first)) + " main " + action;
 }
 
-TVO_MODULE(dbms_postgresql, "tvolimit") {
+TVO_MODULE(dbms_postgresql, "database") {
   axo_cf::AddParam("PGDumpOptions", "");
   const std::string folder = ClusterFolder();
   axo_cf::SetPathDefault("postgresql.conf", folder + "/postgresql.conf");

@@ -72,6 +72,18 @@ TEST_F(DbUsers, PhpMyAdminsListFollowsTheServersAtAnUpgrade) {
             "'extension' => 'mysqli', 'verbose' => 'MySQL')); ?>\n");
 }
 
+TEST_F(DbUsers, WhatADeletedOneHasDefinedNeverRunsAsHisNamesake) {
+  AddDatabase("left", "ann");
+  Must(User("left", "su=ann username=heir password=heir-secret"));
+  As("left", "left", "CREATE FUNCTION who() RETURNS TEXT DETERMINISTIC RETURN CURRENT_USER(); CREATE VIEW v AS SELECT who()");
+  Must("db.users.delete su=ann elid=left plid=" + Key("left"));
+  EXPECT_EQ(As("heir", "left", "SELECT * FROM v").text, "heir@localhost\n");
+  Must("db.users.delete su=ann elid=heir plid=" + Key("left"));
+  AddDatabase("heir", "bob");
+  Must(User("left", "su=ann username=next password=next-secret"));
+  EXPECT_EQ(As("next", "left", "SELECT * FROM v").text, "next@localhost\n");
+}
+
 TEST_F(DbUsers, AGrantInSqlGivesNoPowerOverAStranger) {
   AddDatabase("victim", "ann");
   AddDatabase("trap", "bob");

@@ -182,6 +182,22 @@ const prepare = form => {
     }
     apply();
   };
+  // What is in a folder of a tree comes when the folder is chosen.
+  const unfold = async tree => {
+    const [folder] = tree.selectedOptions, query = new FormData(form);
+    delete folder.dataset.collapsed;
+    query.delete('sok');
+    query.set('sv_field', tree.name);
+    query.set('out', 'xml');
+    const indent = folder.text.match(/^\u00a0*/)[0] + '\u00a0'.repeat(3);
+    folder.after(...all(':scope > tlist > val', await ask(query)).map(entry => {
+      const collapsed = entry.hasAttribute('collapsed');
+      const option = new Option(indent + entry.firstChild.textContent + (collapsed ? '/…' : ''), entry.getAttribute('key'));
+      if (collapsed) option.dataset.collapsed = 'yes';
+      return option;
+    }));
+    folder.text = folder.text.replace(/…$/, '');
+  };
   // The panel says at once what is wrong with a value, and shows a good one as it will be kept.
   const check = async input => {
     const {value, name, dataset, type} = input;
@@ -210,6 +226,7 @@ const prepare = form => {
   form.addEventListener('change', event => {
     apply();
     if (event.target.dataset.check) check(event.target);
+    if (event.target.selectedOptions?.[0]?.dataset.collapsed) unfold(event.target);
     if (event.target.dataset.setvalues) refresh(event.target);
   });
   apply();

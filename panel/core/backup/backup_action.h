@@ -1,0 +1,36 @@
+#pragma once
+#include <tvoapi/action.h>
+
+#include <string>
+
+/// How a module takes part in backups with data that it dumps and restores itself. Other modules may include this.
+namespace backup2 {
+
+/// The parameters of a request, each under its own name.
+struct BackupContext {
+  explicit BackupContext(const tvo_api::Session& ses);
+
+  std::string elid;
+  std::string user;
+  std::string filename;  // to write or to read
+  std::string type;
+  std::string name;
+  std::string reseller_owner;
+  std::string report_owner;
+  StringMap cparams;  // all "cparam_NAME", by NAME
+};
+
+/// "backup2.NAME" with the "command" dump or restore, for root and the panel itself.
+class BackupAction : public tvo_api::Action {
+ public:
+  explicit BackupAction(const std::string& name);
+
+  void Execute(tvo_api::Session& ses) const override;
+
+  /// Adds to the reply of "backup2.item.info" what a backup of that user holds.
+  virtual void List(tvo_api::Session& ses, const std::string& user) const = 0;
+  virtual void Dump(BackupContext& context) const = 0;
+  virtual void Restore(BackupContext& context) const = 0;
+};
+
+}  // namespace backup2

@@ -1,0 +1,197 @@
+#include <core/backup/backup_action.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/ses_connection.h>
+#include <tvodb/tvodb.h>
+
+#include "accounts.h"
+#include "parts.h"
+#include "restore.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+// ---- The older backup asks "backup.list" what there is, and has it restored by "restore.TYPE".
+
+void AddEmpty(XmlNode parent, const char* name, std::initializer_list<std::pair<const char*, std::string>> props) {
+  auto node = parent.AppendChild(name);
+  for (const auto& [prop, value] : props) node.SetProp(prop, value);
+}
+
+void AddTexts(XmlNode parent, std::initializer_list<std::pair<const char*, std::string>> texts) {
+  for (const auto& [name, text] : texts) parent.AppendChild(name, text);
+}
+
+class EventBackupList : public tvo_api::Event {
+ public:
+  EventBackupList() : Event("backup.list", "db.backup.list", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    AXO_DEBUG(logger, "%s", name().c_str());
+    auto module = ses.NewNode("module");
+    module.SetProp("name", "db");
+    module.SetProp("showowner", "on");
+    AddEmpty(module, "type", {{"name", "db"}, {"prepfunc", "db.dump"}, {"rootarchiver", "on"}});
+    AddEmpty(module, "type", {{"name", "db.users"}});
+
+    std::string sql =
+        "SELECT db_server.id, db_assign.name, users.name, users.id FROM db_assign"
+        " JOIN db_server ON db_assign.db_server = db_server.id JOIN users ON db_assign.users = users.id"
+        " WHERE users.level <= 16";
+    if (ses.Checked("filter") && ses.Has("username"))
+      sql += " AND users.name = " + tvo_db::Escape(ses.Param("username"));
+    for (auto rows = tvo_db::GetCache()->Query(sql + " ORDER BY db_server.name"); !rows->Eof();) {
+      const std::string server_id = rows->AsString(0);
+      std::vector<Item> items;
+      for (; !rows->Eof() && rows->AsString(0) == server_id; rows->Next())
+        items.push_back({rows->AsString(1), rows->AsString(2), rows->AsString(3)});
+      AddServer(ses, tvo_db::GetCache()->Get<DbServer>(server_id), items);
+    }
+  }
+
+ private:
+  struct Item {
+    std::string name, owner, owner_id;
+  };
+
+  static void AddServer(Session& ses, const ServerCursor& server, const std::vector<Item>& items) {
+    const Driver driver = ses.Checked("alldata") ? Connect(server) : nullptr;
+    StringSet names;
+    for (const auto& item : items) names.insert(item.name);
+    auto users = driver ? UsersOf(driver, names) : std::map<std::string, StringSet>();
+    for (const auto& item : items) {
+      auto elem = ses.NewElem();
+      const auto backup = elem.AppendChild("backup");
+      AddTexts(backup, {{"type", "db"},
+                        {"subtype", server->Type},
+                        {"name", item.name},
+                        {"owner", item.owner},
+                        {"edit_elid", DatabaseKey(item.name, server->Name)}});
+      AddEmpty(backup, "depend", {{"type", "user"}, {"name", item.owner}, {"inside", "on"}});
+      if (!driver) continue;
+      AddTexts(elem.AppendChild("data"), {{"server", server->Name}});
+      // A stranger's password must not get into the owner's backup.
+      const StringSet own = AccountsOf(item.owner_id, server);
+      for (const auto& user : users[item.name])
+        if (own.contains(user)) AddUser(ses.NewElem(), driver, server, item, user);
+    }
+  }
+
+  static void AddUser(XmlNode elem, const Driver& driver, const ServerCursor& server, const Item& item,
+                      const std::string& user) {
+    const std::string key = DatabaseKey(item.name, server->Name);
+    const auto backup = elem.AppendChild("backup");
+    AddTexts(backup, {{"type", "db.users"}, {"name", user + "->" + key}, {"owner", item.owner}, {"edit_plid", key}});
+    AddEmpty(backup, "depend", {{"type", "user"}, {"name", item.owner}, {"inside", "on"}});
+    AddEmpty(backup, "depend", {{"type", "db." + server->Type.AsString()}, {"name", item.name}, {"inside", "on"}});
+
+    auto data = elem.AppendChild("data");
+    const std::string password = GetUserPassword(server->Id.AsString(), user);
+    AddTexts(data, {{"password", password.empty() ? driver->GetPasswordHash(user) : password},
+                    {"hash", password.empty() ? "on" : "off"},
+                    {"name", user},
+                    {"dbname", item.name},
+                    {"server", server->Name}});
+    const Rights rights = RightsOf(driver, item.name, user);
+    StringSet all;
+    driver->GetAllPermissions(all);
+    for (const auto& privilege : rights.privileges) data.AppendChild(privilege, "on");
+    for (const auto& privilege : all)
+      if (!rights.privileges.contains(privilege)) data.AppendChild(privilege, "off");
+    if (rights.remote) data.AppendChild("remote_access", "on");
+    if (!rights.hosts.empty()) data.AppendChild("addr_list", str::Join(rights.hosts, " "));
+  }
+};
+
+class ActionRestore : public tvo_api::Action {
+ public:
+  explicit ActionRestore(const std::string& kind) : Action("restore." + kind, axo_access::AccessAdmin), kind_(kind) {}
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    if (kind_ == "db.users") ses.NewNode("path");
+    if (!ses.Has("backup_files")) return;
+    tvo_api::SessionConnection request(ses);
+    request.set_param("drop_existing_users", "on");
+    request.set_param("sok", "ok");
+    if (kind_ != "db") return Call(ses, request);
+
+    const auto [above, name] = axo_file::SplitPath(DumpFile(ses));
+    const auto folder = DumpFolder(UserByName(ses.Param("owner")));
+    const std::string moved = folder.MkTmpFile(name).name();
+    new axo_job::safe::MoveFile(axo_file::safe::Folder(above.empty() ? "." : above), name, folder, moved);
+    request.set_param("path", axo_file::ConcatPath(folder.name(), moved));
+    Call(ses, request);
+    new axo_job::safe::RemoveFile(folder, moved);
+  }
+
+ private:
+  static std::string DumpFile(const Session& ses) {
+    std::string path = ses.Param("path");
+    if (!path.empty() && !test::Path(path)) throw axo_err::Value("path", path);
+    if (path.empty()) path = ses.Param("backup_files");
+    if (!axo_file::Info(path).IsDir()) return path;
+    axo_file::Dir dir(path);
+    if (!dir.Read()) throw axo_err::Error("backup", "no_backup_file");
+    return dir.FullName();
+  }
+
+  static void Call(const Session& ses, const tvo_api::BaseConnection& request) {
+    if (!tvo_api::InternalCall(request, ses.auth, tvo_api::GetAction("db.restore")).GetNode("/doc/ok"))
+      RefuseCall("db.restore");
+  }
+
+  const std::string kind_;
+};
+
+// ---- The present backup. An item is a database, named "TYPE.NAME" with the type of its server.
+
+class Backup : public backup2::BackupAction {
+ public:
+  Backup() : BackupAction("db") {}
+
+  void List(Session& ses, const std::string& user) const override {
+    const auto rows = tvo_db::GetCache()->Query("SELECT db_server.type, db_assign.name" + Of(user));
+    if (rows->Eof()) return;
+    for (const auto system = ses.NewNode("system"); !rows->Eof(); rows->Next())
+      AddEmpty(system, "spec", {{"type", "db"}, {"name", rows->AsString(0) + "." + rows->AsString(1)}});
+  }
+
+  void Dump(backup2::BackupContext& context) const override { DumpInto(Find(context), context.filename); }
+
+  void Restore(backup2::BackupContext& context) const override {
+    const auto database = Find(context);
+    RestoreDatabase(ServerOf(database), UserByName(context.user), database->Name, context.filename, true);
+  }
+
+ private:
+  static std::string Of(const std::string& user) {
+    return " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id"
+           " WHERE users.name=" +
+           tvo_db::Escape(user);
+  }
+
+  static DatabaseCursor Find(const backup2::BackupContext& context) {
+    std::string name = context.elid;
+    const std::string type = str::GetWord(name, '.');
+    const auto row = tvo_db::GetCache()->Query("SELECT db_assign.id" + Of(context.user) + " AND db_server.type=" +
+                                               tvo_db::Escape(type) + " AND db_assign.name=" + tvo_db::Escape(name));
+    if (row->Eof()) throw axo_err::Missed("database", name);
+    return tvo_db::GetCache()->Get<DbAssign>(row->Str());
+  }
+};
+
+}  // namespace
+
+void AddBackup() {
+  new EventBackupList;
+  new ActionRestore("db");
+  new ActionRestore("db.users");
+  new Backup;
+}
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,179 @@
+#include <libaxo/axostr.h>
+#include <tvoapi/dbdata.h>
+#include <tvoapi/error.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "accounts.h"
+#include "parts.h"
+#include "repair.h"
+#include "restore.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using tvo_api::Session;
+
+/// The databases of the server that a key names, and their users.
+struct Survey {
+  explicit Survey(std::string key)
+      : name(str::GetWord(key, "->")), server(ServerByName(key)), server_id(server->Id.AsString()) {
+    driver = Connect(server);
+    GetUnassignedDbList(driver, server, unassigned);
+    for (const auto& database : unassigned) owners[database] = "owner*none";
+    const auto rows = tvo_db::GetCache()->Query(
+        "SELECT dba.name, u.name FROM db_assign dba INNER JOIN users u ON u.id=dba.users WHERE db_server=" + server_id);
+    for (; !rows->Eof(); rows->Next()) owners[rows->AsString(0)] = rows->AsString(1);
+    driver->GetAllDatabaseUsers(users);
+    for (const auto& [database, unused] : owners)
+      for (const auto& user : users[database]) databases[user].insert(database);
+  }
+
+  /// Adds the databases that share a user with one of these, be it through others. Returns the users of all.
+  StringSet Link(StringSet& linked) {
+    StringSet reached;
+    for (StringVector next(linked.begin(), linked.end()); !next.empty();) {
+      const std::string database = next.back();
+      next.pop_back();
+      for (const auto& user : users[database]) {
+        if (!reached.insert(user).second) continue;
+        for (const auto& other : databases[user])
+          if (linked.insert(other).second) next.push_back(other);
+      }
+    }
+    return reached;
+  }
+
+  /// Those of them who have rights on the database in which MySQL keeps all rights.
+  StringSet InSystemDatabase(const StringSet& reached) {
+    StringSet found;
+    if (server->Type != "mysql") return found;
+    AXO_DEBUG(logger, "Check system database");
+    for (const auto& user : users["mysql"]) {
+      AXO_DEBUG(logger, "\tCheck MYSQL database user: '%s'", user.c_str());
+      if (reached.contains(user)) found.insert(user);
+    }
+    return found;
+  }
+
+  bool HasRoot(const StringSet& reached) {
+    if (server->Type == "mysql") return reached.contains("root");
+    return server->Type == "postgresql" && users[name].contains("postgres");
+  }
+
+  const std::string name;
+  const ServerCursor server;
+  const std::string server_id;
+  Driver driver;
+  StringSet unassigned;
+  StringMap owners;                            // of all databases, by their names
+  std::map<std::string, StringSet> users;      // by database
+  std::map<std::string, StringSet> databases;  // by user
+};
+
+/// The accounts that go along: the owner's own, and of a database that is nobody's those that are nobody's. Any other
+/// may have got its rights from a customer who wants it for himself. One that keeps a database here stays too.
+StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
+  StringSet accounts;
+  const auto database = tvo_db::GetCache()->Get<DbAssign>();
+  const auto account = tvo_db::GetCache()->Get<DbUsersPasswords>();
+  for (const auto& name : passed) {
+    const std::string owner_id = database->FindByName(name, survey.server_id) ? database->Owner.AsString() : "";
+    for (const auto& user : survey.users[name]) {
+      const bool recorded = account->FindByName(user, survey.server_id) && !account->Owner.IsNull();
+      if ((recorded ? account->Owner.AsString() : "") == owner_id &&
+          std::ranges::includes(passed, survey.databases[user]))
+        accounts.insert(user);
+    }
+  }
+  accounts.erase(survey.server->UserName);
+  return accounts;
+}
+
+void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCursor& owner) {
+  RefuseWhileRestored(survey.server_id, name);
+  const auto database = tvo_db::GetCache()->Get<DbAssign>();
+  const bool known = database->FindByName(name, survey.server_id);
+  const bool was_active = !known || tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active;
+  if (!known) {
+    if (!survey.unassigned.contains(name)) throw axo_err::Missed("db", name);
+    database->New();
+    database->Name = name;
+    database->Server = survey.server->Id;
+  }
+  database->Owner = owner->Id;
+  database->Post();
+  if (was_active == bool(owner->Active)) return;
+  if (known) NoteDatabase(survey.server_id, name);  // without a row the repair would drop it
+  SwitchUsers(survey.driver, database, owner->Active);
+}
+
+class ActionPassDb : public tvo_api::FormAction {
+ public:
+  ActionPassDb() : FormAction("passdb", axo_access::AccessAdmin) {}
+
+  void Get(Session& ses, const std::string& key) const override {
+    Survey survey(key);
+    if (!survey.owners.contains(survey.name)) throw axo_err::Missed("elid", key);
+    ses.NewNode("dbname", survey.name);
+    StringSet linked = {survey.name};
+    const StringSet reached = survey.Link(linked);
+    linked.erase(survey.name);
+    ses.NewNode("has_additional", linked.empty() ? "" : "on");
+    if (!linked.empty()) ShowLinked(ses, linked, survey.owners);
+
+    const StringSet system_users = survey.InSystemDatabase(reached);
+    ses.NewNode("sysdb_used", system_users.empty() ? "" : "on");
+    if (survey.server->Type == "mysql") ses.NewNode("sysdbusers", str::Join(system_users, " "));
+    ses.NewNode("root_used", survey.HasRoot(reached) ? "on" : "");
+
+    const auto owners = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=16 ORDER BY name");
+    if (owners->Eof()) tvo_api::NotConfigured("nouser", "user.edit", "limit_db=1");
+    ses.NewSelect("new_owner");
+    for (; !owners->Eof(); owners->Next()) ses.AddChildNode("val", owners->Str());
+  }
+
+  void Set(Session& ses, const std::string& key) const override {
+    Survey survey(key);
+    StringSet passed = {survey.name};
+    str::Split(ses.Param("dbadd"), " ", passed);
+    passed.erase("");
+    StringSet linked = passed;
+    const StringSet reached = survey.Link(linked);
+    if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
+    if (ses.Checked("root_used") || survey.HasRoot(reached)) Refuse("root_used");
+
+    const auto owner = UserByName(ses.Param("new_owner"));
+    for (const auto& account : AccountsToPass(survey, passed))
+      SetUserOwner(survey.server_id, account, owner->Id.AsString());
+    for (const auto& name : passed) Pass(survey, name, owner);
+    tvo_limit::CheckLimit(owner, "db");
+    tvo_limit::CheckLimit(owner, "db_users");
+  }
+
+ private:
+  static void Refuse(const char* reason) { throw axo_err::Error("passdb", "check_conditions", reason); }
+
+  static void ShowLinked(Session& ses, const StringSet& linked, const StringMap& owners) {
+    auto list = ses.NewNode("list");
+    list.SetProp("name", "dbaddlist");
+    for (const auto& name : linked) {
+      auto row = list.AppendChild("elem");
+      row.AppendChild("dbname", name);
+      row.AppendChild("dbowner", owners.at(name));
+      row.AppendChild("name_d", "name_d");
+      row.AppendChild("owner_d", "owner_d");
+    }
+    ses.NewNode("dbadd", str::Join(linked, " "));
+  }
+};
+
+}  // namespace
+
+void AddPassDb() {
+  new ActionPassDb;
+}
+
+}  // namespace tvopriv_action_database

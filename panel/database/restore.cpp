@@ -1,0 +1,170 @@
+#include "restore.h"
+
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <tvodb/limit.h>
+#include <tvodb/tvodb.h>
+
+#include <mutex>
+
+#include "accounts.h"
+#include "repair.h"
+
+namespace tvopriv_action_database {
+namespace {
+
+using axo_file::safe::Folder;
+
+/// Keeps other requests away from a database until this one has ended.
+class jHold : public axo_job::Job {
+ public:
+  jHold(const std::string& server_id, const std::string& name) : key_(server_id, name) {
+    const std::lock_guard lock(mutex_);
+    if (!held_.insert(key_).second) throw axo_err::Error("dbms", "restoring", name);
+  }
+  ~jHold() override {
+    const std::lock_guard lock(mutex_);
+    held_.erase(key_);
+  }
+
+  static bool IsHeld(const std::string& server_id, const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    return held_.contains({server_id, name});
+  }
+
+ private:
+  using Key = std::pair<std::string, std::string>;
+  static inline std::mutex mutex_;
+  static inline std::set<Key> held_;
+  const Key key_;
+};
+
+/// The folder in which all files of a user lie.
+std::string TopFolder(const OwnerCursor& owner) {
+  const std::string home = axo_file::GoodPath(owner->Home);
+  const auto [above, last] = axo_file::SplitPath(home);
+  return last == "data" ? above : home;
+}
+
+/// The account as which a dump runs.
+dbms::RestoreParams Loader(const std::string& owner, const std::string& name, const std::string& path) {
+  dbms::RestoreParams params;
+  params.dbuser = dbms::TemporaryUserName();
+  params.dbpass = str::hex::Encode(str::Random(16));
+  params.dbname = name;
+  params.filename = path;
+  params.owner = owner;
+  params.Validate();
+  return params;
+}
+
+/// The repair counts on the order: as long as the loader's account exists, the old database is whole under its other
+/// name.
+void Load(const Driver& driver, dbms::RestoreParams& loader, const std::string& charset) {
+  driver->CreateUser(loader.dbuser, loader.dbpass, false);
+  driver->CreateDatabase(loader.dbname, charset);
+  StringSet privileges;
+  driver->GetAllPermissions(privileges);
+  driver->SetPermissions(loader.dbname, loader.dbuser, privileges, true, {});
+  driver->Restore(loader);
+  driver->DropUser(loader.dbname, loader.dbuser);
+}
+
+/// On PostgreSQL a database without another user stays its loader's. The owner can then rename that account, and give
+/// it a password.
+void RecordLoader(const Driver& driver, const DatabaseCursor& database, const dbms::RestoreParams& loader) {
+  const std::string server_id = database->Server.AsString();
+  SetUserOwner(server_id, loader.dbuser, database->Owner.AsString());
+  SetUserPassword(server_id, loader.dbuser, loader.dbpass);
+  new jDropUserPassword(driver, server_id, loader.dbuser);
+}
+
+void Replace(const Driver& driver, const DatabaseCursor& database, dbms::RestoreParams& loader, bool keep_users) {
+  const std::string name = database->Name, server_id = database->Server.AsString();
+  const StringSet own = OwnUsers(driver, database);
+  std::map<std::string, Rights> kept;
+  for (const auto& user : keep_users ? own : StringSet()) kept[user] = RightsOf(driver, name, user);
+  const std::string charset = driver->GetCharset(name);
+
+  const std::string aside = "backup" + str::hex::Encode(str::Random(4));
+  new jHold(server_id, aside);
+  NoteRestore(server_id, name, aside, loader.dbuser);
+  driver->RenameDatabase(name, aside);
+  Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
+  for (const auto& [user, rights] : kept)
+    driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
+  driver->DropDatabaseAndUsers(aside, own);
+  if (!keep_users) new jCheckAndDropUserPasswd(driver, aside, server_id, own);
+  if (kept.empty() && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);
+}
+
+DatabaseCursor Add(const Driver& driver, const ServerCursor& server, const OwnerCursor& owner,
+                   dbms::RestoreParams& loader) {
+  NoteDatabase(server->Id.AsString(), loader.dbname, {loader.dbuser});
+  Load(driver, loader, "");
+  const auto database = tvo_db::GetCache()->Get<DbAssign>();
+  database->New();
+  database->Name = loader.dbname;
+  database->Owner = owner->Id;
+  database->Server = server->Id;
+  database->Post();
+  tvo_limit::CheckLimit(owner, "db");
+  if (driver->HasMultiuserAccess()) return database;
+  RecordLoader(driver, database, loader);
+  tvo_limit::CheckLimit(owner, "db_users");
+  return database;
+}
+
+}  // namespace
+
+Folder DumpFolder(const OwnerCursor& owner) {
+  const Folder top(TopFolder(owner));
+  if (!top) throw axo_err::Error("no_dump_path");
+  return top.MkFolder(".dumpfiles");
+}
+
+void DumpInto(const DatabaseCursor& database, const std::string& path) {
+  const std::string name = database->Name;
+  RefuseWhileRestored(database->Server.AsString(), name);
+  const auto driver = Connect(ServerOf(database));
+  if (!driver->DatabaseExists(name)) throw axo_err::Missed("database", name);
+
+  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
+  const auto [above, file] = axo_file::SplitPath(axo_file::GoodPath(path));
+  const std::string top = TopFolder(owner);
+  const bool his = !top.empty() && (above + "/").starts_with(top + "/");
+  const Folder folder = !his || above == top ? Folder(above) : Folder(top).GetFolder(above);
+  if (!folder) throw axo_err::Missed("path", above);
+  const auto attrs = his ? axo_file::Attrs(0600, owner->Uid, owner->Gid) : axo_file::Attrs(0600);
+  new axo_job::safe::RemoveFile(folder, file);
+  driver->DumpTo(owner->Name, name, folder.MkFile(file, attrs).fd());
+}
+
+void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
+                     const std::string& path, bool keep_users) {
+  const std::string server_id = server->Id.AsString();
+  auto database = tvo_db::GetCache()->Get<DbAssign>();
+  const bool known = database->FindByName(name, server_id);
+  if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
+  new jHold(server_id, name);
+  const auto driver = Connect(server);
+  const bool exists = known && driver->DatabaseExists(name);
+  if (!exists) CheckNewDatabaseName(driver, name, server_id);
+
+  auto loader = Loader(owner->Name, name, path);
+  if (exists) {
+    Replace(driver, database, loader, keep_users);
+  } else {
+    database = Add(driver, server, owner, loader);
+  }
+  // Asked anew: he may have been suspended meanwhile.
+  if (tvo_db::GetCache()->Query("SELECT active FROM users WHERE id = " + owner->Id.AsString())->Str() != "on")
+    SwitchUsers(driver, database, false);
+}
+
+void RefuseWhileRestored(const std::string& server_id, const std::string& name) {
+  if (jHold::IsHeld(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+}
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,27 @@
+#pragma once
+#include <database/common.h>
+
+#include <string>
+
+/// Dump files, and loading them in place of a database.
+namespace tvopriv_action_database {
+
+/// ".dumpfiles" beside or in a user's home; it is made when it is missing.
+axo_file::safe::Folder DumpFolder(const OwnerCursor& owner);
+
+/// Dumps a database into a new file, which goes with a rollback. Among the owner's own files it becomes his, and no
+/// link leads out of them; any other place is trusted.
+void DumpInto(const DatabaseCursor& database, const std::string& path);
+
+/// Makes the database anew from a dump that lies among its owner's files. With `keep_users` his accounts get the rights
+/// that they had; other accounts never do. A database that has no row gets one, within the owner's limits. After a
+/// failure or a kill the old database is back.
+///
+/// It takes as long as the dump likes: write no row before it.
+void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
+                     const std::string& path, bool keep_users);
+
+/// Throws "dbms" with "restoring" for a database that is being restored, and for the old one that is set aside for it.
+void RefuseWhileRestored(const std::string& server_id, const std::string& name);
+
+}  // namespace tvopriv_action_database

@@ -1,0 +1,163 @@
+// Dumps, restores and backups on every kind of server. A test program names its `Server` before it includes this.
+#pragma once
+#include <kit/browser.h>
+
+#include "dbkit.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Dumps : public dbkit::On<Server> {
+ protected:
+  static inline const bool mysql = Server::name == "MySQL";
+  static inline const std::string home = "/var/www/ann/data";
+
+  /// One of ann's, whose table t has a row with the number 7.
+  static void AddFilled(const std::string& db) {
+    AddDatabase(db, "ann");
+    ASSERT_EQ(As(db, db, "CREATE TABLE t (n INT, word TEXT); INSERT INTO t (n) VALUES (7)").code, 0);
+  }
+  static std::string Number(const std::string& db) { return As(db, db, "SELECT n FROM t").text; }
+
+  /// The request that loads this text.
+  static std::string Restore(const std::string& db, const std::string& dump, const std::string& as = "ann") {
+    const std::string path = "/var/www/" + as + "/data/" + db + ".sql";
+    InPanel("printf %s " + testkit::Quote(dump) + " >" + path);
+    return "db.restore type=db su=" + as + " server=" + Server::name + " name=" + db + " path=" + path;
+  }
+
+  /// Starts a restore that takes ten minutes, and waits until its dump runs.
+  static void StartEndlessRestore(const std::string& db) {
+    const std::string request = Restore(db, std::string("SELECT ") + (mysql ? "SLEEP" : "pg_sleep") + "(600);");
+    InPanel("setsid sbin/axoctl -m panvera " + request + " >/dev/null 2>&1 &");
+    const std::string running = mysql ? "SHOW PROCESSLIST" : "SELECT query FROM pg_stat_activity";
+    ASSERT_TRUE(Soon(Server::root + testkit::Quote(running), "(600)"));
+  }
+
+  static void ExpectNoLeftovers() { EXPECT_THAT(AsRoot(Server::list), Not(testing::ContainsRegex("tmp_|backup"))); }
+};
+
+TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
+  AddFilled("shop");
+  const std::string objects =
+      mysql ? "SET NAMES utf8mb4; CREATE FUNCTION twice(x INT) RETURNS INT DETERMINISTIC RETURN 2 * x;"
+              " CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.n = NEW.n + 1;"
+            : "CREATE FUNCTION twice(x INT) RETURNS INT RETURN 2 * x;"
+              " CREATE FUNCTION up() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN NEW.n = NEW.n + 1; RETURN NEW; END';"
+              " CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION up();";
+  ASSERT_EQ(As("shop", "shop", objects + "UPDATE t SET word = '😀'; CREATE VIEW v AS SELECT twice(n) AS m FROM t").code, 0);
+
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  InPanel("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=ann key=0123456789abcdef");
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  const auto press = [&](const std::string& button) {
+    browser.Open(panel + "?func=db");
+    browser.Tick("tbody input[name=elid]");
+    browser.Press(".toolbar .do-" + button);
+  };
+  press("upload");
+  browser.Eval("fetch('?func=db.dump&elid=shop->" + Server::name + R"(').then(answer => answer.blob()).then(dump => {
+    const picked = new DataTransfer();
+    picked.items.add(new File([dump], 'shop.sql'));
+    document.querySelector('[name=file]').files = picked.files;
+    document.body.classList.add('picked');
+  }) && '')");
+  browser.Await("body.picked");
+  ASSERT_EQ(As("shop", "shop", "DROP VIEW v; DELETE FROM t").code, 0);
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Databases") << browser.Text("main");
+  EXPECT_EQ(As("shop", "shop", "INSERT INTO t (n) VALUES (9); SELECT m FROM v ORDER BY m").text, "14\n20\n");
+  EXPECT_THAT(As("shop", "shop", (mysql ? "SET NAMES utf8mb4;" : "") + std::string("SELECT word FROM t")).text,
+              HasSubstr("😀"));
+  EXPECT_EQ(InPanel("ls -A /var/www/ann/.dumpfiles; ls tmp | grep shop").text, "");
+
+  InPanel("runuser -u ann -- mkdir -p " + home + "/old/june");
+  Must("db.dump su=ann name=shop backuptmpdir=" + home + "/old/june server=" + Server::name);
+  EXPECT_EQ(InPanel("stat -c %U " + home + "/old/june/shop.sql").text, "ann\n");
+  ASSERT_EQ(As("shop", "shop", "DELETE FROM t").code, 0);
+  press("localupload");
+  for (const char* key : {"6f6c64", "6a756e65", "73716c"}) {  // old, june, sql
+    const std::string option = "option[value$='" + std::string(key) + "']";
+    browser.Await(option);
+    browser.Type("[name=path]", browser.Eval("document.querySelector(" + browser.Js(option) + ").value"));
+  }
+  browser.Picture("/tmp/dbpages-local.png");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
+  EXPECT_EQ(browser.Errors(), "");
+  browser.Tick("tbody input[name=elid]");
+  browser.Picture("/tmp/dbpages-list.png");
+  ExpectNoLeftovers();
+}
+
+TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
+  AddFilled("whole");
+  AddFilled("other");
+  Must("db.dump name=whole backuptmpdir=/tmp server=" + Server::name);
+  const std::string bad[] = {"", "this is no SQL;", InPanel("head -n -8 /tmp/whole.sql").text, "\\! touch /tmp/ran\n",
+                             mysql ? "DELETE FROM other.t;" : "\\connect other\nDELETE FROM t;"};
+  for (const auto& dump : bad) EXPECT_TRUE(Refused(Restore("whole", dump), "restore_error")) << dump;
+  EXPECT_EQ(Number("whole") + Number("other"), "7\n7\n");
+  EXPECT_NE(InPanel("ls /tmp/ran").code, 0);
+  ExpectNoLeftovers();
+}
+
+TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
+  AddFilled("mine");
+  AddUser("eve", "limit_db=0");
+  InPanel("ln -s /tmp " + home + "/out; echo 'SELECT 1;' >/tmp/any.sql");
+  const std::string on = " server=" + Server::name;
+  const std::pair<std::string, std::string> cases[] = {
+      {"db.dump su=bob elid=" + Key("mine"), "database"},
+      {"db.dump su=ann name=mine backuptmpdir=/tmp" + on, "path"},
+      {"db.dump su=ann name=mine backuptmpdir=" + home + "/out" + on, "path"},
+      {"db.dump name=mine backuptmpdir=" + home + "/out" + on, "notchild"},
+      {"db.restore su=ann type=db name=mine path=" + home + "/out/any.sql" + on, "notchild"},
+      {Restore("mine", "SELECT 1;", "bob") + " owner=ann", "db_exists"},
+      {"db.restore su=bob type=db.users name=spy password=spy-secret dbname=mine" + on, "db_exists"},
+      {Restore("more", "SELECT 1;", "eve"), "limit_db"},
+      {Restore("postgres", "SELECT 1;"), "name_reserved"},
+      {"db.localupload su=bob sv_field=path path=2f657463", "outside_user_home"}};
+  for (const auto& [request, words] : cases) EXPECT_TRUE(Refused(request, words));
+  EXPECT_EQ(Number("mine"), "7\n");
+  EXPECT_FALSE(Has("more"));
+  ExpectNoLeftovers();
+}
+
+TEST_F(Dumps, ALongRestoreHoldsUpNobodyAndIsTakenBackAfterAKill) {
+  AddFilled("slow");
+  StartEndlessRestore("slow");
+  AddDatabase("meanwhile", "bob");
+  EXPECT_TRUE(Refused("db.delete elid=" + Key("slow"), "is being loaded"));
+  InPanel("kill -9 $(pgrep -x axoctl) $(pgrep -f '^[^ ]*bin/core')");
+  Restart();
+  EXPECT_EQ(Number("slow"), "7\n");
+  ExpectNoLeftovers();
+}
+
+TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
+  AddModule("neighbours");  // it has the function "backup.list"
+  Restart();
+  AddFilled("saved");
+  const std::string item = " user=ann filename=" + home + "/item elid=" + (mysql ? "mysql" : "postgresql") + ".saved";
+  Must("backup2.db command=dump" + item);
+  As("saved", "saved", "DELETE FROM t");
+  Must("backup2.db command=restore" + item);
+  EXPECT_EQ(Number("saved"), "7\n");
+
+  EXPECT_THAT(Must("-o xml backup.list alldata=on filter=on username=ann"),
+              AllOf(HasSubstr("<password>saved-secret"), HasSubstr("<select>on"), Not(HasSubstr("meanwhile"))));
+  InPanel("mkdir /tmp/files");
+  const std::string whose = " owner=ann backup_files=/tmp/files name=saved server=" + Server::name;
+  EXPECT_TRUE(Refused("restore.db type=db" + whose, "no_backup_file"));
+  Must("db.dump backuptmpdir=/tmp/files" + whose);
+  Must("db.delete elid=" + Key("saved"));
+  Must("restore.db type=db" + whose);
+  Must("restore.db.users type=db.users dbname=saved password=saved-secret" + whose);
+  EXPECT_EQ(Number("saved"), "7\n");
+  EXPECT_EQ(InPanel("find /tmp/files /var/www/ann/.dumpfiles -type f").text, "");
+  ExpectNoLeftovers();
+}

@@ -1,0 +1,50 @@
+// The button that opens phpMyAdmin, with each web server.
+#include <kit/browser.h>
+
+#include "dbkit.h"
+
+namespace {
+
+class MyAdmin : public dbkit::On<dbkit::MariaDb> {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = dbkit::MariaDb::debs +
+                            " apache2 apache2-suexec-pristine logrotate phpmyadmin dbconfig-no-thanks php8.2-mysql"
+                            " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm"}))
+      return;
+    InPanel("sbin/webgated 192.0.2.1 1500");
+    Software("+mysql +httpd +logrotate +myadmin");
+    AddUser("ann", "limit_db=1 limit_db_users=1");
+    AddDatabase("shop", "ann");
+  }
+
+  static void PressTheButton() {
+    const std::string panel = "https://192.0.2.1:1500/panvera";
+    ASSERT_TRUE(Soon("curl -ks https://192.0.2.1/phpmyadmin/index.php", "pma_username"));
+    Must("session.newkey username=ann key=0123456789abcdef");
+    testkit::Browser browser(system());
+    browser.Open(panel + "?func=auth&key=0123456789abcdef");
+    EXPECT_TRUE(browser.Has("nav a[href='?func=phpmyadmin']"));
+    browser.Open(panel + "?func=db");
+    browser.Tick("tbody input[name=elid]");
+    browser.Press(".toolbar .do-admin");
+    browser.Await("#pma_navigation_tree li.database");
+    EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
+    browser.Picture("/tmp/dbpages-pma.png");
+  }
+};
+
+TEST_F(MyAdmin, OpensLoggedInOnApache) {
+  PressTheButton();
+  EXPECT_THAT(InPanel("curl -ksi 'https://192.0.2.1:1500/mancgi/dbadmin?elid=shop-%3EMySQL'").text,
+              testing::HasSubstr(" 403 "));
+}
+
+TEST_F(MyAdmin, OpensLoggedInOnNginxAndGoesWithoutATrace) {
+  Software("+nginx -httpd");
+  PressTheButton();
+  Software("-myadmin");
+  EXPECT_EQ(InPanel("nginx -t -q && grep -rl phpmyadmin /etc/nginx").text, "");
+}
+
+}  // namespace

@@ -1,0 +1,83 @@
+// Whose databases are, and the settings of their server. A test program names its `Server` before it includes this.
+#pragma once
+#include "dbkit.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Owners : public dbkit::On<Server> {
+ protected:
+  static inline const bool mysql = Server::name == "MySQL";
+};
+
+TEST_F(Owners, DatabasesAreSuspendedResumedAndDeletedWithThem) {
+  AddUser("tom", "limit_db=2 limit_db_users=2");
+  AddDatabase("one", "tom");
+  Must("db.edit sok=ok su=tom name=two user=one server=" + Server::name);
+  AddDatabase("near", "ann");
+  if (mysql) As("one", "one", "GRANT SELECT ON one.* TO near@localhost");
+  Must("user.suspend elid=tom");
+  EXPECT_FALSE(GetsIn("one", "one"));
+  EXPECT_TRUE(GetsIn("near", "near"));
+  Must("user.resume elid=tom");
+  EXPECT_TRUE(GetsIn("one", "two"));
+  Must("user.delete elid=tom");
+  for (const char* name : {"one", "two"}) EXPECT_FALSE(Has(name)) << name;
+  EXPECT_TRUE(GetsIn("near", "near"));
+}
+
+TEST_F(Owners, GetDatabasesWithAllThatShareTheirUsers) {
+  AddDatabase("first", "ann");
+  Must("db.edit sok=ok su=ann name=second user=first server=" + Server::name);
+  EXPECT_THAT(Must("passdb elid=" + Key("first")), HasSubstr("dbadd=second"));
+  AddUser("small", "limit_db=1 limit_db_users=1");
+  const std::string pass = "passdb sok=ok dbadd=second elid=" + Key("first");
+  EXPECT_TRUE(Refused(pass + " new_owner=small", "limit_db"));
+  Must(pass + " new_owner=bob");
+  const std::string password = "get_dbuser_passwd db_user=first server=" + Server::name;
+  EXPECT_THAT(Must(password + " su=bob"), HasSubstr("first-secret"));
+  EXPECT_THAT(Must(password + " su=ann"), Not(HasSubstr("first-secret")));
+  EXPECT_TRUE(Refused("db.users.identity su=ann elid=" + Key("first"), "plid"));
+}
+
+TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
+  for (const std::string name : {"stray", "roots"}) AsRoot("CREATE DATABASE " + name);
+  AsRoot(mysql ? "GRANT ALL ON stray.* TO stray@localhost IDENTIFIED BY 'x'; GRANT ALL ON roots.* TO root@localhost"
+               : "CREATE USER stray; ALTER DATABASE stray OWNER TO stray");
+  EXPECT_THAT(Must("db.server.dbunassigned elid=" + Server::name), AllOf(HasSubstr("stray"), Not(HasSubstr("near"))));
+  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("roots"), "check_conditions"));
+  Must("passdb sok=ok new_owner=bob elid=" + Key("stray"));
+  Must(User("stray", "su=bob elid=stray password=stray-secret"));
+  for (const char* name : {"stray", "roots"})
+    Must("db.server.dbunassigned.delete plid=" + Server::name + " elid=" + Key(name));
+  EXPECT_TRUE(GetsIn("stray", "stray"));
+  EXPECT_FALSE(Has("roots"));
+}
+
+TEST_F(Owners, SeeSizesAlsoAfterTheServerWasDown) {
+  AddDatabase("sized", "ann");
+  As("sized", "sized", "CREATE TABLE t (n INT)");
+  const std::string service = mysql ? "mariadb" : "postgresql@15-main";
+  InPanel("echo 'DBCacheMaxDelay 1' >>etc/panvera.conf; systemctl stop " + service);
+  Restart();
+  EXPECT_TRUE(Soon("cat var/panvera.log", "db cache error"));
+  InPanel("systemctl start " + service);
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera db | grep 'name=sized.*size=[0-9.]*[1-9]'"));
+}
+
+TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
+  const std::string edit = "db.server.settings.edit plid=" + Server::name + " elid=" + (mysql ? "max-connections" : "max_connections");
+  const std::string ask = mysql ? "SELECT @@max_connections" : "SHOW max_connections", usual = AsRoot(ask);
+  EXPECT_THAT(Must(edit), HasSubstr("type_int=on"));
+  Must(edit + " sok=ok type_int=on int_value=77");
+  EXPECT_TRUE(Refused(edit + " sok=ok use_custom=on str_value=many", "restart_settings"));
+  EXPECT_EQ(AsRoot(ask), "77\n");
+  EXPECT_THAT(Must("db.server.settings elid=" + Server::name), testing::ContainsRegex("connections value=77 .*changed"));
+  Must(edit + " sok=ok use_default=on");
+  EXPECT_EQ(AsRoot(ask), usual);
+  if (!mysql) return;
+  Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
+  EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access=on"));
+  EXPECT_EQ(Must("db.server.default.mysql") + Must("db.server.get_max_username server_type=mysql"),
+            "default_aps=MySQL\nusername_max_len=32\n");
+}

@@ -1,0 +1,4 @@
+#include "dbkit.h"
+
+using Server = dbkit::PostgreSql;
+#include "owner_cases.h"
