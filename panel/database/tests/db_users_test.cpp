@@ -75,7 +75,8 @@ TEST_F(DbUsers, PhpMyAdminsListFollowsTheServersAtAnUpgrade) {
 TEST_F(DbUsers, WhatADeletedOneHasDefinedNeverRunsAsHisNamesake) {
   AddDatabase("left", "ann");
   Must(User("left", "su=ann username=heir password=heir-secret"));
-  As("left", "left", "CREATE FUNCTION who() RETURNS TEXT DETERMINISTIC RETURN CURRENT_USER(); CREATE VIEW v AS SELECT who()");
+  As("left", "left",
+     "CREATE FUNCTION who() RETURNS TEXT DETERMINISTIC RETURN CURRENT_USER(); CREATE VIEW v AS SELECT who()");
   Must("db.users.delete su=ann elid=left plid=" + Key("left"));
   EXPECT_EQ(As("heir", "left", "SELECT * FROM v").text, "heir@localhost\n");
   Must("db.users.delete su=ann elid=heir plid=" + Key("left"));

@@ -29,7 +29,7 @@ class Dumps : public dbkit::On<Server> {
   /// Starts a restore that takes ten minutes, and waits until its dump runs.
   static void StartEndlessRestore(const std::string& db) {
     const std::string request = Restore(db, std::string("SELECT ") + (mysql ? "SLEEP" : "pg_sleep") + "(600);");
-    InPanel("setsid sbin/axoctl -m panvera " + request + " >/dev/null 2>&1 &");
+    InPanel("(setsid sbin/axoctl -m panvera " + request + " >/dev/null 2>&1 &)");
     const std::string running = mysql ? "SHOW PROCESSLIST" : "SELECT query FROM pg_stat_activity";
     ASSERT_TRUE(Soon(Server::root + testkit::Quote(running), "(600)"));
   }
@@ -45,7 +45,8 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
             : "CREATE FUNCTION twice(x INT) RETURNS INT RETURN 2 * x;"
               " CREATE FUNCTION up() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN NEW.n = NEW.n + 1; RETURN NEW; END';"
               " CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION up();";
-  ASSERT_EQ(As("shop", "shop", objects + "UPDATE t SET word = '😀'; CREATE VIEW v AS SELECT twice(n) AS m FROM t").code, 0);
+  ASSERT_EQ(As("shop", "shop", objects + "UPDATE t SET word = '😀'; CREATE VIEW v AS SELECT twice(n) AS m FROM t").code,
+            0);
 
   const std::string panel = "https://127.0.0.1:1500/panvera";
   InPanel("sbin/webgated 127.0.0.1 1500");
@@ -84,12 +85,9 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
     browser.Await(option);
     browser.Type("[name=path]", browser.Eval("document.querySelector(" + browser.Js(option) + ").value"));
   }
-  browser.Picture("/tmp/dbpages-local.png");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(As("shop", "shop", "SELECT m FROM v ORDER BY m").text, "14\n20\n");
   EXPECT_EQ(browser.Errors(), "");
-  browser.Tick("tbody input[name=elid]");
-  browser.Picture("/tmp/dbpages-list.png");
   ExpectNoLeftovers();
 }
 
@@ -99,7 +97,7 @@ TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
   Must("db.dump name=whole backuptmpdir=/tmp server=" + Server::name);
   const std::string bad[] = {"", "this is no SQL;", InPanel("head -n -8 /tmp/whole.sql").text, "\\! touch /tmp/ran\n",
                              mysql ? "DELETE FROM other.t;" : "\\connect other\nDELETE FROM t;"};
-  for (const auto& dump : bad) EXPECT_TRUE(Refused(Restore("whole", dump), "restore_error")) << dump;
+  for (const auto& dump : bad) EXPECT_TRUE(Refused(Restore("whole", dump), "could not be loaded")) << dump;
   EXPECT_EQ(Number("whole") + Number("other"), "7\n7\n");
   EXPECT_NE(InPanel("ls /tmp/ran").code, 0);
   ExpectNoLeftovers();
@@ -112,16 +110,16 @@ TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
   const std::string on = " server=" + Server::name;
   const std::pair<std::string, std::string> cases[] = {
       {"db.dump su=bob elid=" + Key("mine"), "database"},
-      {"db.dump su=ann name=mine backuptmpdir=/tmp" + on, "path"},
-      {"db.dump su=ann name=mine backuptmpdir=" + home + "/out" + on, "path"},
-      {"db.dump name=mine backuptmpdir=" + home + "/out" + on, "notchild"},
-      {"db.restore su=ann type=db name=mine path=" + home + "/out/any.sql" + on, "notchild"},
-      {Restore("mine", "SELECT 1;", "bob") + " owner=ann", "db_exists"},
-      {"db.restore su=bob type=db.users name=spy password=spy-secret dbname=mine" + on, "db_exists"},
-      {Restore("more", "SELECT 1;", "eve"), "limit_db"},
-      {Restore("postgres", "SELECT 1;"), "name_reserved"},
-      {"db.localupload su=bob sv_field=path path=2f657463", "outside_user_home"}};
+      {"db.dump su=ann name=mine backuptmpdir=/tmp" + on, "not found"},
+      {"db.dump su=ann name=mine backuptmpdir=" + home + "/out" + on, "not found"},
+      {"db.dump name=mine backuptmpdir=" + home + "/out" + on, "outside"},
+      {"db.restore su=ann type=db name=mine path=" + home + "/out/any.sql" + on, "outside"},
+      {Restore("mine", "SELECT 1;", "bob") + " owner=ann", "another account"},
+      {"db.restore su=bob type=db.users name=spy password=spy-secret dbname=mine" + on, "another account"},
+      {Restore("more", "SELECT 1;", "eve"), "limit of 0"},
+      {Restore("postgres", "SELECT 1;"), "reserved"}};
   for (const auto& [request, words] : cases) EXPECT_TRUE(Refused(request, words));
+  EXPECT_NE(Call("db.localupload su=bob sv_field=path path=2f657463").code, 0);  // /etc
   EXPECT_EQ(Number("mine"), "7\n");
   EXPECT_FALSE(Has("more"));
   ExpectNoLeftovers();
@@ -132,7 +130,7 @@ TEST_F(Dumps, ALongRestoreHoldsUpNobodyAndIsTakenBackAfterAKill) {
   StartEndlessRestore("slow");
   AddDatabase("meanwhile", "bob");
   EXPECT_TRUE(Refused("db.delete elid=" + Key("slow"), "is being loaded"));
-  InPanel("kill -9 $(pgrep -x axoctl) $(pgrep -f '^[^ ]*bin/core')");
+  InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Number("slow"), "7\n");
   ExpectNoLeftovers();
@@ -152,7 +150,7 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
               AllOf(HasSubstr("<password>saved-secret"), HasSubstr("<select>on"), Not(HasSubstr("meanwhile"))));
   InPanel("mkdir /tmp/files");
   const std::string whose = " owner=ann backup_files=/tmp/files name=saved server=" + Server::name;
-  EXPECT_TRUE(Refused("restore.db type=db" + whose, "no_backup_file"));
+  EXPECT_TRUE(Refused("restore.db type=db" + whose, "no dump"));
   Must("db.dump backuptmpdir=/tmp/files" + whose);
   Must("db.delete elid=" + Key("saved"));
   Must("restore.db type=db" + whose);

@@ -13,7 +13,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
                             " php8.2-cli curl libapache2-mod-php8.2 nginx php8.2-fpm"}))
       return;
     InPanel("sbin/webgated 192.0.2.1 1500");
-    Software("+mysql +httpd +logrotate +myadmin");
+    Software("+mysql +httpd +myadmin");
     AddUser("ann", "limit_db=1 limit_db_users=1");
     AddDatabase("shop", "ann");
   }

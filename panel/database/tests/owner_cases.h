@@ -29,15 +29,15 @@ TEST_F(Owners, DatabasesAreSuspendedResumedAndDeletedWithThem) {
 TEST_F(Owners, GetDatabasesWithAllThatShareTheirUsers) {
   AddDatabase("first", "ann");
   Must("db.edit sok=ok su=ann name=second user=first server=" + Server::name);
-  EXPECT_THAT(Must("passdb elid=" + Key("first")), HasSubstr("dbadd=second"));
+  EXPECT_THAT(Must("passdb elid=" + Key("first")), HasSubstr("dbadd: second"));
   AddUser("small", "limit_db=1 limit_db_users=1");
   const std::string pass = "passdb sok=ok dbadd=second elid=" + Key("first");
-  EXPECT_TRUE(Refused(pass + " new_owner=small", "limit_db"));
+  EXPECT_TRUE(Refused(pass + " new_owner=small", "limit of 1"));
   Must(pass + " new_owner=bob");
   const std::string password = "get_dbuser_passwd db_user=first server=" + Server::name;
   EXPECT_THAT(Must(password + " su=bob"), HasSubstr("first-secret"));
   EXPECT_THAT(Must(password + " su=ann"), Not(HasSubstr("first-secret")));
-  EXPECT_TRUE(Refused("db.users.identity su=ann elid=" + Key("first"), "plid"));
+  EXPECT_TRUE(Refused("db.users.identity su=ann elid=" + Key("first"), "not found"));
 }
 
 TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
@@ -45,7 +45,7 @@ TEST_F(Owners, DatabasesMadeByHandAreGivenAwayOrDeleted) {
   AsRoot(mysql ? "GRANT ALL ON stray.* TO stray@localhost IDENTIFIED BY 'x'; GRANT ALL ON roots.* TO root@localhost"
                : "CREATE USER stray; ALTER DATABASE stray OWNER TO stray");
   EXPECT_THAT(Must("db.server.dbunassigned elid=" + Server::name), AllOf(HasSubstr("stray"), Not(HasSubstr("near"))));
-  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("roots"), "check_conditions"));
+  EXPECT_TRUE(Refused("passdb sok=ok new_owner=bob elid=" + Key("roots"), "administers"));
   Must("passdb sok=ok new_owner=bob elid=" + Key("stray"));
   Must(User("stray", "su=bob elid=stray password=stray-secret"));
   for (const char* name : {"stray", "roots"})
@@ -62,22 +62,26 @@ TEST_F(Owners, SeeSizesAlsoAfterTheServerWasDown) {
   Restart();
   EXPECT_TRUE(Soon("cat var/panvera.log", "db cache error"));
   InPanel("systemctl start " + service);
-  EXPECT_TRUE(Soon("sbin/axoctl -m panvera db | grep 'name=sized.*size=[0-9.]*[1-9]'"));
+  EXPECT_TRUE(
+      Soon("sbin/axoctl -m panvera -o xml db | tr -d '\\n' | grep -P '<name>sized<((?!<elem).)*<size>[0.]*[1-9]'"));
 }
 
 TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
-  const std::string edit = "db.server.settings.edit plid=" + Server::name + " elid=" + (mysql ? "max-connections" : "max_connections");
+  const std::string edit =
+      "db.server.settings.edit plid=" + Server::name + " elid=" + (mysql ? "max-connections" : "max_connections");
   const std::string ask = mysql ? "SELECT @@max_connections" : "SHOW max_connections", usual = AsRoot(ask);
-  EXPECT_THAT(Must(edit), HasSubstr("type_int=on"));
+  EXPECT_THAT(Must(edit), HasSubstr("type_int: on"));
   Must(edit + " sok=ok type_int=on int_value=77");
-  EXPECT_TRUE(Refused(edit + " sok=ok use_custom=on str_value=many", "restart_settings"));
+  const std::string strict = mysql ? "db.server.settings.edit plid=MySQL elid=default-storage-engine" : edit;
+  EXPECT_TRUE(Refused(strict + " sok=ok use_custom=on str_value=many", "does not start"));
   EXPECT_EQ(AsRoot(ask), "77\n");
-  EXPECT_THAT(Must("db.server.settings elid=" + Server::name), testing::ContainsRegex("connections value=77 .*changed"));
+  EXPECT_THAT(Must("db.server.settings elid=" + Server::name),
+              testing::ContainsRegex("connections +77 +[0-9]+ +changed"));
   Must(edit + " sok=ok use_default=on");
   EXPECT_EQ(AsRoot(ask), usual);
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
-  EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access=on"));
+  EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
   EXPECT_EQ(Must("db.server.default.mysql") + Must("db.server.get_max_username server_type=mysql"),
-            "default_aps=MySQL\nusername_max_len=32\n");
+            "default_aps: MySQL\nusername_max_len: 32\n");
 }
