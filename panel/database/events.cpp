@@ -6,6 +6,7 @@
 #include "local_files.h"
 #include "parts.h"
 #include "repair.h"
+#include "restore.h"
 
 namespace tvopriv_action_database {
 namespace {
@@ -82,6 +83,15 @@ class EventUserBase : public tvo_api::Event {
   virtual void RealExec(const Driver& driver, const DatabaseCursor& database) const = 0;
 };
 
+void Switch(const Driver& driver, const DatabaseCursor& database, bool on) {
+  NoteDatabase(database->Server.AsString(), database->Name);
+  if (!IsBeingRestored(database->Server.AsString(), database->Name)) return SwitchUsers(driver, database, on);
+  // Its users are with the old database now, and that may come back.
+  for (const auto& user : AccountsOf(database->Owner.AsString(), ServerOf(database)))
+    if (driver->UserExists(user))
+      on ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
+}
+
 struct EventUserSuspend : EventUserBase {
   EventUserSuspend() : EventUserBase("user.suspend.one") {}
 
@@ -90,8 +100,7 @@ struct EventUserSuspend : EventUserBase {
     return !active;
   }
   void RealExec(const Driver& driver, const DatabaseCursor& database) const override {
-    NoteDatabase(database->Server.AsString(), database->Name);
-    SwitchUsers(driver, database, false);
+    Switch(driver, database, false);
   }
 };
 
@@ -102,10 +111,7 @@ struct EventUserResume : EventUserBase {
     if (active) AXO_DEBUG(logger, "user already resumed");
     return active;
   }
-  void RealExec(const Driver& driver, const DatabaseCursor& database) const override {
-    NoteDatabase(database->Server.AsString(), database->Name);
-    SwitchUsers(driver, database, true);
-  }
+  void RealExec(const Driver& driver, const DatabaseCursor& database) const override { Switch(driver, database, true); }
 };
 
 /// The rows go with the user's own.

@@ -163,8 +163,12 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
     SwitchUsers(driver, database, false);
 }
 
+bool IsBeingRestored(const std::string& server_id, const std::string& name) {
+  return jHold::IsHeld(server_id, name);
+}
+
 void RefuseWhileRestored(const std::string& server_id, const std::string& name) {
-  if (jHold::IsHeld(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
+  if (IsBeingRestored(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
 }
 
 }  // namespace tvopriv_action_database

@@ -21,7 +21,9 @@ void DumpInto(const DatabaseCursor& database, const std::string& path);
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,
                      const std::string& path, bool keep_users);
 
-/// Throws "dbms" with "restoring" for a database that is being restored, and for the old one that is set aside for it.
+/// Also true for the old database that is set aside meanwhile.
+bool IsBeingRestored(const std::string& server_id, const std::string& name);
+/// Throws "dbms" with "restoring" for such a one.
 void RefuseWhileRestored(const std::string& server_id, const std::string& name);
 
 }  // namespace tvopriv_action_database

@@ -130,6 +130,9 @@ TEST_F(Dumps, ALongRestoreHoldsUpNobodyAndIsTakenBackAfterAKill) {
   StartEndlessRestore("slow");
   AddDatabase("meanwhile", "bob");
   EXPECT_TRUE(Refused("db.delete elid=" + Key("slow"), "is being loaded"));
+  Must("user.suspend elid=ann");
+  EXPECT_FALSE(GetsIn("slow", mysql ? "" : "postgres"));
+  Must("user.resume elid=ann");
   InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Number("slow"), "7\n");

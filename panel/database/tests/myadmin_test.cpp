@@ -30,7 +30,6 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Press(".toolbar .do-admin");
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
-    browser.Picture("/tmp/dbpages-pma.png");
   }
 };
 

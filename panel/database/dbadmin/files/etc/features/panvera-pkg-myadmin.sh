@@ -38,7 +38,7 @@ if [ -e etc/manager.key ] && [ -e etc/manager.crt ]; then
 fi
 put_once $from/nginx-location.conf $nginx_location
 put_once $from/pool.conf $pool
-if is_on nginx; then service_reload php8.2-fpm; fi
+service_reload php8.2-fpm
 if is_on httpd httpd-itk; then a2enmod -q php8.2 >&2; fi
 reload || {
   take_back
