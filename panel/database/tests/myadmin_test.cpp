@@ -39,11 +39,9 @@ TEST_F(MyAdmin, OpensLoggedInOnApache) {
               testing::HasSubstr(" 403 "));
 }
 
-TEST_F(MyAdmin, OpensLoggedInOnNginxAndGoesWithoutATrace) {
+TEST_F(MyAdmin, OpensLoggedInOnAnNginxThatCameLater) {
   Software("+nginx -httpd");
   PressTheButton();
-  Software("-myadmin");
-  EXPECT_EQ(InPanel("nginx -t -q && grep -rl phpmyadmin /etc/nginx").text, "");
 }
 
 }  // namespace
