@@ -1,5 +1,6 @@
 #include <dns/change.h>
 #include <dns/dns.h>
+#include <dns/signing.h>
 #include <dns/statements.h>
 #include <dns/tables.h>
 #include <libaxo/axohash.h>
@@ -49,6 +50,15 @@ void RemoveSlaveFiles(const ZoneId& id) {
   for (const auto& path : {id.SlaveFile(), id.SlaveFile() + ".jnl"}) axo_file::RemoveFile(path);
 }
 
+/// Turns a statement that names one of the zone's own two files; false when there was nothing to do.
+bool PointStatement(const ZoneId& id, bool is_signed) {
+  const auto statement = FindStatement(id);
+  if (statement->Eof() || statement->file.Str() != (is_signed ? id.MasterFile() : id.SignedFile())) return false;
+  statement->file.Set(is_signed ? id.SignedFile() : id.MasterFile());
+  statement->Post();
+  return true;
+}
+
 /// The facts are "created", "deleted" and "slave", and "statement" with what stood there before.
 void Repair(const ZoneId& id, bool kept, StringMap facts) {
   axo_file::Lock lock;
@@ -69,6 +79,10 @@ void Repair(const ZoneId& id, bool kept, StringMap facts) {
   if ((gone || restore) && !statement->Eof()) statement->Delete();
   if (restore) statement->InsertRaw(facts["statement"]);
   if (gone) facts.contains("slave") ? RemoveSlaveFiles(id) : RemoveFiles(id);
+
+  const bool is_signed = NeedsSigner(id);
+  PointStatement(id, is_signed && axo_file::Exists(id.SignedFile()));
+  if (is_signed) StartResign(id, {}, axo_task::AtCommit);
 
   // A server that doesn't run reads everything when it starts.
   Attempt("tell the name server of '" + id.name + "'", [&] {
@@ -129,7 +143,7 @@ WorkingCopy& Change::Edit(const ZoneId& id) {
 void Change::Accept(const ZoneId& id) {
   WorkingCopy& copy = Edit(id);
   Records before = *std::exchange(copy.accepted, {});
-  if (copy.records == before && !copy.foreign) return;
+  if (copy.records == before && !copy.foreign && !Touch(id).renewed) return;
   try {
     Stage(Touch(id));
   } catch (...) {
@@ -142,7 +156,8 @@ void Change::Stage(Entry& entry) {
   const ZoneId& id = entry.id;
   WorkingCopy& copy = *entry.copy;
   if (copy.records.empty()) throw Fail("read_zone", id.name);
-  copy.SetSerial(NextSerial(copy.serial));
+  // PowerDNS adds up to 2 to the serial number of a signed zone, and the zone may not be signed any more.
+  copy.SetSerial(NextSerial(copy.serial) + (entry.renewed && id.server->SignsItself() ? 2 : 0));
   const std::string text = ZoneText(copy.records);
   const axo_file::Tmp trial("tmp/zone");
   axo_file::Write(trial.path, text);
@@ -153,6 +168,7 @@ void Change::Stage(Entry& entry) {
   axo_file::MkDir(axo_file::SplitPath(id.WaitingFile()).first, &folder);
   axo_file::Replace(id.WaitingFile(), text, &file);
   entry.waiting = true;
+  if (!entry.resign && NeedsSigner(id)) entry.resign.emplace();
 
   const auto row = Database().Get<ZoneTextTable>();
   if (!row->DbFind("name=" + Database().EscapeValue(id.Key()))) {
@@ -245,6 +261,29 @@ void Change::WriteTransfers(const Server& server, const std::string& text) {
   new_transfers_ = &server;
 }
 
+// Signatures.
+
+void Change::Renew(const ZoneId& id) {
+  Touch(id).renewed = true;
+  Accept(id);
+}
+
+void Change::ServeSigned(const ZoneId& id, bool is_signed) {
+  if (id.server->SignsItself()) return;
+  Note(id);
+  Entry& entry = Touch(id);
+  if (PointStatement(id, is_signed)) entry.restated = true;
+  if (!is_signed) entry.resign.reset();
+}
+
+void Change::Resign(const ZoneId& id, const StringMap& record) {
+  Touch(id).resign = record;
+}
+
+void Change::AtCommit(const std::string& what, std::function<void()> step) {
+  steps_.emplace_back(what, std::move(step));
+}
+
 // The end.
 
 void Change::PutInPlace(Entry& entry) {
@@ -281,7 +320,13 @@ void Change::onCommit() {
     if (entry.waiting || entry.slave)
       events.push_back({entry.created ? ZoneEvent::Created : ZoneEvent::Changed, id.view, id.name, entry.slave});
   }
+  for (const auto& [what, step] : steps_) Attempt(what, step);
   TellServer();
+  for (const auto& zone : zones_) {
+    const Entry& entry = zone.second;
+    if (entry.resign)
+      Attempt("have '" + entry.id.name + "' signed", [&] { StartResign(entry.id, *entry.resign, axo_task::Now); });
+  }
   End();
   for (const auto& event : events)
     for (const auto& listener : listeners)

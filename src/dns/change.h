@@ -3,6 +3,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -36,6 +37,15 @@ class Change : public axo_job::SafeJob {
   void Delete(const ZoneId& id);
   void WriteTransfers(const Server& server, const std::string& text);
 
+  /// Accepts the zone under a new serial number, also if no record is different: slaves are to fetch it.
+  void Renew(const ZoneId& id);
+  /// Has BIND serve the zone's signed file, or the plain one again.
+  void ServeSigned(const ZoneId& id, bool is_signed);
+  /// Has the signer run after the commit, once. It asks for that change of a record to be undone if it fails.
+  void Resign(const ZoneId& id, const StringMap& record);
+  /// A step for the commit, just before the name server is told.
+  void AtCommit(const std::string& what, std::function<void()> step);
+
   ~Change() override;
 
  protected:
@@ -50,6 +60,8 @@ class Change : public axo_job::SafeJob {
     bool restated = false;              // its statement has come, gone or changed
     bool created = false;
     bool slave = false;
+    bool renewed = false;
+    std::optional<StringMap> resign;
     std::optional<bool> deleted_slave;  // set when the zone that stood before was deleted: whether it was a slave
   };
 
@@ -63,6 +75,7 @@ class Change : public axo_job::SafeJob {
 
   axo_file::Lock lock_;
   std::map<std::string, Entry> zones_;
+  std::vector<std::pair<std::string, std::function<void()>>> steps_;
   const Server* new_transfers_ = nullptr;
 };
 

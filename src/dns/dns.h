@@ -3,6 +3,7 @@
 #include <dns/names.h>
 #include <dns/slave_status.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axotask.h>
 #include <libaxo/axotypes.h>
 
 #include <functional>
@@ -134,6 +135,8 @@ class View {
 
   /// "master" or "slave".
   std::string ZoneType() const;
+  /// The addresses from which a slave zone is fetched.
+  StringVector GetMasterIP() const;
   void SetMasterIP(const std::string& master);
   /// Has a slave zone fetched anew. Throws Fail("server") when the name server can't be asked.
   void RefreshSlave();
@@ -143,8 +146,31 @@ class View {
   /// "off", "queue" while it waits to be signed, "signed", or "protected" once its parent vouches for it.
   std::string GetDnssecStatus() const;
   bool isUsingDnssec() const { return GetDnssecStatus() != "off"; }
-  /// Forgets all that the database says about its signing.
+  /// Forgets all that the database says about its signing, and its keys.
   void DeleteDnssecDomain();
+  /// All that a backup needs to sign it with the same keys again, the private ones too.
+  void GetDnssecData(DnssecData& data) const;
+  /// Takes one piece of that back; "elid" says which: "params" first, which drops the keys that it has, then each
+  /// "key", "record" and "banner". It waits to be signed until Resign. Throws axo_err::Value for what no backup holds.
+  void SetDnssecData(const StringMap& piece, const std::string& owner);
+  /// Has it signed again after the commit, as happens by itself after each change. `record` is the "action" and the
+  /// fields of a change that is to be undone if that fails.
+  void Resign(const std::string& view, const StringMap& record);
+
+  // DNSSEC of a zone by its name.
+
+  /// Has a master zone signed with new keys after the commit, unless it is signed. The owner is a user's name.
+  void Sign(const std::string& name, const std::string& owner);
+  /// It is served without signatures again.
+  void RemoveKeys(const std::string& name);
+  /// Whether the parent zone was seen to vouch for one of its keys.
+  bool HasPublishedKeys(const std::string& name) const;
+  /// The parent zone has got all its DS records.
+  void PublishDnssecDomain(const std::string& name);
+  void GetDnssecInfo(const std::string& name, DnssecInfo& info) const;
+  /// Looks after the commit, in the background, whether the parent of a zone that isn't signed, or is gone, still has
+  /// DS records of it: nobody could reach the domain then. The owner finds a notice.
+  void CheckDsRecords(const std::string& name, const std::string& owner);
 
   /// Zone::Commit for each of its zones that has changed.
   void Commit();
@@ -153,6 +179,7 @@ class View {
   friend class Connection;
   View(const Server& server, const std::string& name);
   const ZoneId& Selected() const;
+  ZoneId Named(const std::string& name) const;
   std::shared_ptr<ZoneId> zone_;
 };
 
@@ -174,6 +201,15 @@ class Connection {
   StringVector AllDsDigestAlgorithms() const;
   StringVector SigningAlgorithms() const;
 
+  /// What keys a zone gets when it is signed.
+  DnssecParam GetDnssecParam() const;
+  /// Throws Fail: "algorithm", "key_size", "key_period".
+  void StoreDnssecParam(const DnssecParam& param) const;
+  /// Sets the option DNSSEC, and has keys and signatures looked after each day.
+  void EnableDnssec(const DnssecParam& param) const;
+  /// No zone is signed any more.
+  void DisableDnssec() const;
+
  private:
   friend Connection Connect(const std::string&);
   explicit Connection(const Server& server) : server_(&server) {}
@@ -187,9 +223,13 @@ Connection Connect(const std::string& where);
 /// for who decides what to change by what he reads.
 void LockZones();
 
+/// A run of one of the tools in sbin/, behind those before it in the queue. It gets "--manager" and the arguments.
+axo_task::LongTask ToolTask(const std::string& tool, const std::string& queue, const StringVector& arguments);
+
 // For constructors of modules.
 
-/// Registers the library's parameters, and its tables in the database with whose transactions zones change.
+/// Registers the library's parameters, the functions that its tools call, and its tables in the database with whose
+/// transactions zones change.
 void Init(axo_db::JobCache& database);
 
 struct ZoneEvent {

@@ -1,4 +1,7 @@
 #include <dns/dns.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 
 namespace tvo_dns {
 namespace {
@@ -24,6 +27,14 @@ bool HaveAlgorithmSize(const std::string& algorithm) {
   for (const auto& known : algorithms)
     if (algorithm == known.number) return known.has_size;
   return false;
+}
+
+std::string Nsec3Salt() {
+  return str::Lower(str::hex::Encode(str::Random(12)));
+}
+
+std::string Nsec3Params() {
+  return "1 0 10 " + Nsec3Salt();
 }
 
 StringVector Connection::SigningAlgorithms() const {

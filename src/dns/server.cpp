@@ -15,18 +15,20 @@ constexpr int Patience = 120;  // seconds
 constexpr char TransfersHead[] =
     "# Who may fetch zones, and who is told of their changes. The panel writes this file.\n";
 
-/// What a program that failed has said; empty when it succeeded.
-std::string Complaint(StringVector argv) {
+/// Whether a program has succeeded, and what it said.
+std::pair<bool, std::string> Run(StringVector argv) {
   const std::string name = argv[0];
   if (const std::string path = axo_file::GetFullPath(name); !path.empty()) argv[0] = path;
   axo_proc::Execute program(argv, axo_proc::Execute::OutAndErr);
   const std::string said = str::Trim(program.SetTimeout(Patience).Str());
-  if (program.Result() == 0) return {};
-  return said.empty() ? name + " failed" : said;
+  if (program.Result() == 0) return {true, said};
+  return {false, said.empty() ? name + " failed" : said};
 }
 
-void Order(const StringVector& argv) {
-  if (const std::string said = Complaint(argv); !said.empty()) throw Fail("server", said);
+/// What a program that failed has said; empty when it succeeded.
+std::string Complaint(const StringVector& argv) {
+  const auto [good, said] = Run(argv);
+  return good ? "" : said;
 }
 
 StringVector SingleAddresses(StringVector peers) {
@@ -36,6 +38,7 @@ StringVector SingleAddresses(StringVector peers) {
 
 struct Bind : Server {
   Bind() {
+    kind = "named";
     statements = "/etc/bind/named.conf.local";
     zones = "/etc/bind/zones";
     slaves = "/var/cache/bind";
@@ -61,6 +64,7 @@ struct Bind : Server {
 
 struct PowerDns : Server {
   PowerDns() {
+    kind = "pdns";
     statements = "/etc/powerdns/named.conf";
     zones = "/etc/powerdns/zones";
     slaves = "/var/lib/powerdns/zones.slave.d";
@@ -113,6 +117,12 @@ std::string PathOf(const ZoneId& zone, const std::string& below) {
 
 }  // namespace
 
+std::string Order(StringVector argv) {
+  const auto [good, said] = Run(std::move(argv));
+  if (!good) throw Fail("server", said);
+  return said;
+}
+
 axo_file::Attrs Server::FileAttrs() const {
   return axo_file::Attrs(0640, 0, axo_user::GroupGid(group));
 }
@@ -140,6 +150,10 @@ std::string ZoneId::WaitingFile() const {
 
 std::string ZoneId::SignedFile() const {
   return PathOf(*this, "/signed");
+}
+
+std::string ZoneId::KeyFolder() const {
+  return PathOf(*this, "/keys");
 }
 
 std::string ZoneId::SlaveFile() const {

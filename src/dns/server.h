@@ -15,6 +15,7 @@ struct ZoneId;
 struct Server {
   virtual ~Server() = default;
 
+  std::string kind;        // "named" or "pdns"
   std::string statements;  // the file that names the zones
   std::string zones;       // the folder of ours
   std::string slaves;      // the folder into which the server may write
@@ -22,6 +23,8 @@ struct Server {
   std::string group;
 
   virtual bool HasViews() const = 0;
+  /// PowerDNS keeps the keys and signs what it answers; BIND serves files that were signed for it.
+  bool SignsItself() const { return kind == "pdns"; }
   /// What is wrong with the configuration; empty when nothing is.
   virtual std::string CheckConfig() const = 0;
   virtual StringVector ListenAddresses() const = 0;
@@ -42,6 +45,9 @@ struct Server {
   axo_file::Attrs FolderAttrs() const;
 };
 
+/// Runs a name server's tool, and returns what it printed. Throws Fail("server") with that.
+std::string Order(StringVector argv);
+
 /// The one that the parameter DNS names. Throws Fail("no_server").
 const Server& CurrentServer();
 
@@ -56,6 +62,7 @@ struct ZoneId {
   /// Where its next text waits for the commit.
   std::string WaitingFile() const;
   std::string SignedFile() const;
+  std::string KeyFolder() const;
   std::string SlaveFile() const;
 };
 

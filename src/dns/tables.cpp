@@ -1,4 +1,5 @@
 #include <dns/dns.h>
+#include <dns/signing.h>
 #include <dns/tables.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
@@ -39,6 +40,70 @@ bool DnssecDomainTable::FindZone(const std::string& view, const std::string& nam
   return DbFind("domain=" + cache()->EscapeValue(name) + " AND view=" + cache()->EscapeValue(view));
 }
 
+std::string DnssecDomainTable::Own() const {
+  return "core_dnssec_domain=" + Id;
+}
+
+bool DnssecDomainTable::HasKeys() const {
+  return cache()->Query("SELECT COUNT(DISTINCT type) FROM core_dnssec_key WHERE active='on' AND " + Own())->Int() == 2;
+}
+
+std::string DnssecDomainTable::SignedStatus() const {
+  const auto key = cache()->Get<DnssecKeyTable>();
+  return key->DbFind(Own() + " AND type='ksk' AND active='on' AND published='on'") ? "protected" : "signed";
+}
+
+void DnssecDomainTable::AddBanner(const std::string& banner, long long time) {
+  const auto row = cache()->Get<DnssecBannerTable>();
+  if (!row->DbFind(Own() + " AND banner=" + cache()->EscapeValue(banner))) {
+    row->New();
+    row->Domain = Id;
+    row->Banner = banner;
+  }
+  row->Raised = time;
+  row->Post();
+}
+
+void DnssecDomainTable::DelBanner(const std::string& banner) {
+  const auto row = cache()->Get<DnssecBannerTable>();
+  if (row->DbFind(Own() + " AND banner=" + cache()->EscapeValue(banner))) row->Delete();
+}
+
+DnssecKeyTable::DnssecKeyTable()
+    : IdTable("core_dnssec_key"),
+      Domain(this, "core_dnssec_domain", axo_db::ReferenceType::Cascade),
+      Identifier(this, "identifier", 255),
+      Type(this, "type", 3),
+      KeyTag(this, "key_tag"),
+      Active(this, "active"),
+      NextKey(this, "next_key"),
+      Published(this, "published"),
+      Algorithm(this, "algorithm"),
+      Size(this, "size"),
+      Period(this, "period"),
+      PublishTime(this, "publish_time"),
+      ActivateTime(this, "activate_time"),
+      RevokeTime(this, "revoke_time"),
+      InactiveTime(this, "inactive_time"),
+      DeleteTime(this, "delete_time") {
+  AddIndex(axo_db::IndexType::Unique, Domain, KeyTag);  // keys are changed and deleted by their tags
+}
+
+DnssecRecordTable::DnssecRecordTable()
+    : IdTable("core_dnssec_record"),
+      Domain(this, "core_dnssec_domain", axo_db::ReferenceType::Cascade),
+      Key(this, "core_dnssec_key", axo_db::ReferenceType::Cascade),
+      RecordName(this, "record_name", 8),
+      KeyTag(this, "key_tag"),
+      Flags(this, "flags", 5),
+      Protocol(this, "protocol", 3),
+      Algorithm(this, "algorithm"),
+      DigestType(this, "digest_type", 3),
+      Data(this, "data") {
+  AddIndex(axo_db::IndexType::Plain, Domain);
+  AddIndex(axo_db::IndexType::Plain, Key);
+}
+
 DnssecBannerTable::DnssecBannerTable()
     : IdTable("core_dnssec_banner"),
       Domain(this, "core_dnssec_domain", axo_db::ReferenceType::Cascade),
@@ -55,7 +120,11 @@ void Init(axo_db::JobCache& cache) {
   database = &cache;
   cache.Register<ZoneTextTable>();
   cache.Register<DnssecDomainTable>();
+  cache.Register<DnssecKeyTable>();
+  cache.Register<DnssecRecordTable>();
   cache.Register<DnssecBannerTable>();
+  InitDnssec();
+  AddDnssecFunctions();
 }
 
 }  // namespace tvo_dns

@@ -32,7 +32,51 @@ class DnssecDomainTable : public axo_db::IdTable {
   axo_db::TextField OriginalFile;
   axo_db::TextField SignedFile;
   axo_db::BoolField Rollback;
-  axo_db::DateTimeField UpdateTime;  // when its signatures are renewed
+  axo_db::LongField UpdateTime;  // when its signatures are renewed; all times here are seconds since the epoch
+
+  /// The SQL condition for its rows in the tables below.
+  std::string Own() const;
+  /// Whether it has keys of both kinds to sign with.
+  bool HasKeys() const;
+  /// "protected" when the parent zone vouches for its active key, else "signed".
+  std::string SignedStatus() const;
+  /// A notice stands once.
+  void AddBanner(const std::string& banner, long long time);
+  void DelBanner(const std::string& banner);
+};
+
+/// A key is pending, then active, then old: neither flag, Active (and NextKey once it has a successor), NextKey alone.
+class DnssecKeyTable : public axo_db::IdTable {
+ public:
+  DnssecKeyTable();
+
+  axo_db::ReferenceField Domain;
+  axo_db::StringField Identifier;  // what the name server's tools call it
+  axo_db::StringField Type;        // "ksk" or "zsk"
+  axo_db::IntField KeyTag;
+  axo_db::BoolField Active;
+  axo_db::BoolField NextKey;
+  axo_db::BoolField Published;  // the parent zone has a DS record of it
+  axo_db::IntField Algorithm;
+  axo_db::IntField Size;
+  axo_db::IntField Period;
+  axo_db::LongField PublishTime, ActivateTime, RevokeTime, InactiveTime, DeleteTime;
+};
+
+/// A DNSKEY or DS record of a key.
+class DnssecRecordTable : public axo_db::IdTable {
+ public:
+  DnssecRecordTable();
+
+  axo_db::ReferenceField Domain;
+  axo_db::ReferenceField Key;
+  axo_db::StringField RecordName;
+  axo_db::IntField KeyTag;
+  axo_db::StringField Flags;
+  axo_db::StringField Protocol;
+  axo_db::IntField Algorithm;
+  axo_db::StringField DigestType;
+  axo_db::TextField Data;
 };
 
 /// A notice for the owner of such a zone.
@@ -42,7 +86,17 @@ class DnssecBannerTable : public axo_db::IdTable {
 
   axo_db::ReferenceField Domain;
   axo_db::StringField Banner;
-  axo_db::DateTimeField Raised;
+  axo_db::LongField Raised;  // it isn't shown before
 };
+
+/// The rows of a table that meet an SQL condition, oldest first.
+template <class T>
+std::vector<std::shared_ptr<T>> Rows(const std::string& condition) {
+  std::vector<std::shared_ptr<T>> rows;
+  const std::string select = "SELECT id FROM " + Database().Get<T>()->name() + " WHERE " + condition + " ORDER BY id";
+  for (auto ids = Database().Query(select); !ids->Eof(); ids->Next())
+    if (auto row = Database().Get<T>(); row->DbFind("id=" + ids->AsString(0))) rows.push_back(std::move(row));
+  return rows;
+}
 
 }  // namespace tvo_dns

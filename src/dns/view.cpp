@@ -1,7 +1,6 @@
 #include <dns/change.h>
 #include <dns/dns.h>
 #include <dns/statements.h>
-#include <dns/tables.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axotest.h>
 
@@ -40,6 +39,10 @@ const ZoneId& View::Selected() const {
   return *zone_;
 }
 
+ZoneId View::Named(const std::string& name) const {
+  return {zone_->server, zone_->view, ZoneName(name)};
+}
+
 std::string View::Name() const {
   return zone_->view;
 }
@@ -47,7 +50,7 @@ std::string View::Name() const {
 bool View::SelectZone(const std::string& name) {
   zone_->name.clear();
   if (name == "@" || !test::Const<&test::SubDomain>(name)) return false;
-  const ZoneId id{zone_->server, zone_->view, ZoneName(name)};
+  const ZoneId id = Named(name);
   const auto statement = FindStatement(id);
   // Root hints and forwarders are written like zones.
   if (statement->Eof() || !(statement->IsMaster() || statement->IsSlave())) return false;
@@ -65,20 +68,28 @@ Zone View::GetZone(const std::string& name) {
 }
 
 Zone View::CreateMaster(const std::string& name, const std::string& contact) {
-  const ZoneId id{zone_->server, zone_->view, ZoneName(name)};
+  const ZoneId id = Named(name);
   const Record soa = NewSoa(id.name, contact);
   Change::Get().CreateMaster(id, soa);
-  return Zone(*zone_ = id);
+  *zone_ = id;
+  DeleteDnssecDomain();  // notices to who had such a zone before
+  return Zone(id);
 }
 
 void View::CreateSlave(const std::string& name, const std::string& master) {
-  const ZoneId id{zone_->server, zone_->view, ZoneName(name)};
+  const ZoneId id = Named(name);
   Change::Get().CreateSlave(id, Masters(master));
   *zone_ = id;
 }
 
 std::string View::ZoneType() const {
   return FindStatement(Selected())->IsSlave() ? "slave" : "master";
+}
+
+StringVector View::GetMasterIP() const {
+  StringVector masters;
+  str::Split(FindStatement(Selected())->masters.Str(), ";", masters);
+  return masters;
 }
 
 void View::SetMasterIP(const std::string& master) {
@@ -94,15 +105,6 @@ void View::Delete() {
   Change::Get().Delete(Selected());
   DeleteDnssecDomain();
   zone_->name.clear();
-}
-
-std::string View::GetDnssecStatus() const {
-  const auto row = Database().Get<DnssecDomainTable>();
-  return row->FindZone(Name(), Selected().name) ? row->Status.AsString() : "off";
-}
-
-void View::DeleteDnssecDomain() {
-  if (const auto row = Database().Get<DnssecDomainTable>(); row->FindZone(Name(), Selected().name)) row->Delete();
 }
 
 void View::Commit() {

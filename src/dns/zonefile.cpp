@@ -1,5 +1,6 @@
 #include <dns/dns.h>
 #include <dns/zonefile.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
@@ -93,6 +94,23 @@ std::uint32_t NextSerial(std::uint32_t serial) {
   const year_month_day today(floor<days>(system_clock::now()));
   const std::uint32_t date = int(today.year()) * 10000 + unsigned(today.month()) * 100 + unsigned(today.day());
   return std::max(serial + 1, date * 100);
+}
+
+std::string RaiseSerial(const std::string& zone, const std::string& path) {
+  const std::string content = axo_file::Read(path);
+  std::vector<Record> records = ReadZone(zone, path, content);
+  Record& soa = records.front();
+  soa.values["serial"] = str::Str(static_cast<long>(NextSerial(str::Int64(soa.values["serial"]))));
+  soa.written.clear();
+
+  // The tools don't know the panel's settings.
+  std::string text = Head;
+  if (const size_t ttl = content.find("\n$TTL "); ttl != std::string::npos)
+    text += str::CGetWord(content.substr(ttl + 1), '\n') + '\n';
+  for (const Record& record : records) text += record.Line() + '\n';
+  const axo_file::Attrs attrs = axo_file::Info(path).GetAttrs();
+  axo_file::Replace(path, text, &attrs);
+  return text;
 }
 
 }  // namespace tvo_dns

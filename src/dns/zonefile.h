@@ -25,4 +25,7 @@ void CheckZone(const std::string& zone, const Records& records, const std::strin
 /// The number that follows a serial number: one more, and at least today's YYYYMMDD00.
 std::uint32_t NextSerial(std::uint32_t serial);
 
+/// Gives the zone in that file its next serial number, and returns its new text. The caller holds the zones' lock.
+std::string RaiseSerial(const std::string& zone, const std::string& path);
+
 }  // namespace tvo_dns

@@ -1,4 +1,4 @@
-// "DNS settings": what new zones get, and who may fetch zones.
+// "DNS settings": what new zones get, who may fetch zones, and with what keys they are signed.
 #include <libaxo/axonet_host.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
@@ -56,12 +56,86 @@ void FixAllZones(const Session& ses) {
                          {"spf", axo_cf::GetParam("DefaultSPF")}});
 }
 
+// DNSSEC.
+
+void ShowKey(Session& ses, const std::string& type, const std::string& algorithm, const std::string& size,
+             const std::string& period, const char* usual_size) {
+  ses.NewSelect(type + "_algorithm");
+  for (const auto& choice : tvo_dns::Connect("").SigningAlgorithms()) {
+    ses.AddChildNode("msg", choice);
+    ses.NodeProp("priority", choice);
+  }
+  ses.NewNode(type + "_algorithm", algorithm);
+  ses.NewNode(type + "_key_size", str::Int(size) > 511 ? size : usual_size);
+  ses.NewNode(type + "_rsasha512_size", str::Int(size) > 1023 ? size : usual_size);
+  ses.NewNode(type + "_period", period);
+}
+
+void ShowDnssec(Session& ses) {
+  const bool has_server = tvo_api::HasFeature("dns");
+  const auto param = has_server ? tvo_dns::Connect("").GetDnssecParam() : tvo_dns::DnssecParam();
+  if (has_server) ses.NewNode("dnssec_available", param.usable ? "true" : "false");
+  if (!param.usable) {
+    ses.xml.RemoveNodes("/doc/metadata/form/page[@name='dnssec' or @name='ksk' or @name='zsk']");
+    return;
+  }
+  if (axo_cf::FindOption("DNSSEC")) {
+    ses.NewNode("usednssec", "on");
+    ses.NewNode("dnssec_warning_show", "show");
+  }
+  ShowKey(ses, "ksk", param.algorithm, param.ksk_size, param.ksk_period, "2048");
+  ShowKey(ses, "zsk", param.algorithm, param.zsk_size, param.zsk_period, "1024");
+}
+
+tvo_dns::DnssecParam SentKeys(const Session& ses) {
+  auto param = tvo_dns::Connect("").GetDnssecParam();
+  const auto take = [&](const std::string& field, std::string& value) {
+    if (ses.Has(field)) value = ses.Param(field);
+  };
+  if (ses.Has("zsk_algorithm") && ses.Param("zsk_algorithm") != ses.Param("ksk_algorithm"))
+    AXO_LOG(tvopriv_action_dns::logger, WARNING, "Algorithms of keys are not equal");
+  take("ksk_algorithm", param.algorithm);
+  take("ksk_period", param.ksk_period);
+  take("zsk_period", param.zsk_period);
+  if (param.ksk_size == "0") param.ksk_size = "2048";
+  if (param.zsk_size == "0") param.zsk_size = "1024";
+  const std::string size = param.algorithm == "10" ? "_rsasha512_size" : "_key_size";
+  take("ksk" + size, param.ksk_size);
+  take("zsk" + size, param.zsk_size);
+  return param;
+}
+
+void RefreshSlaveZones() {
+  auto view = tvopriv_action_dns::OpenView();
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain WHERE dtype = 'slave'"); !rows->Eof();
+       rows->Next())
+    if (view.SelectZone(rows->AsString(0))) view.RefreshSlave();
+}
+
+void SetDnssec(const Session& ses) {
+  const auto server = tvo_dns::Connect("");
+  const bool was_on = axo_cf::FindOption("DNSSEC");
+  if (ses.Has("usednssec") ? ses.Checked("usednssec") : was_on) {
+    server.EnableDnssec(SentKeys(ses));
+    if (!was_on) RefreshSlaveZones();
+  } else if (was_on) {
+    server.DisableDnssec();
+  }
+}
+
 class DnsParam : public tvo_api::FormAction {
  public:
   DnsParam() : FormAction("dnsparam", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string&) const override {
     for (const auto& setting : settings) ses.NewNode(setting.field, axo_cf::GetParam(setting.param));
+    ShowDnssec(ses);
+  }
+
+  /// One algorithm serves both keys.
+  void SetValues(Session& ses, const std::string& field, const std::string& value) const override {
+    if (field == "ksk_algorithm") ses.NewNode("zsk_algorithm", value);
+    if (field == "zsk_algorithm") ses.NewNode("ksk_algorithm", value);
   }
 
   void Set(Session& ses, const std::string&) const override {
@@ -78,6 +152,7 @@ class DnsParam : public tvo_api::FormAction {
     }
     tvopriv_action_dns::AllowTransfers();
     if (ses.Checked("fixall")) FixAllZones(ses);
+    SetDnssec(ses);
   }
 };
 

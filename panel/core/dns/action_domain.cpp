@@ -9,6 +9,7 @@
 #include <tvodb/tvodb.h>
 
 #include "reverse.h"
+#include "slaves.h"
 
 namespace tvopriv_action_dns {
 namespace {
@@ -120,6 +121,8 @@ void DomainManagement::List(Session& ses) const {
     ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='dnssecstatus']");
   }
   if (ses.auth.level() == axo_access::User) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='user']");
+  const StringMap slaves = SlaveUrls();
+  if (slaves.empty()) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='slaves']");
   for (auto rows = cache().Query(AddLimit(ses, AddFilter(ses, VisibleZones(ses)))); !rows->Eof(); rows->Next()) {
     const std::string name = rows->AsString("name");
     ses.NewElem();
@@ -129,14 +132,20 @@ void DomainManagement::List(Session& ses) const {
     ses.AddChildNode("dtype", rows->AsString("dtype"));
     ses.AddChildNode("dnssecstatus", rows->AsString("status"));
     if (rows->AsString("published") == "off") ses.AddChildNode("published", "off");
-    ses.AddChildNode("state_0", "");
+    StringMap states = slaves.empty() ? StringMap() : StatusOnSlaves(name, slaves, true);
+    if (states.empty()) states["0"];
+    for (const auto& [status, urls] : states) ses.AddChildNode("state_" + status, urls);
+    if (!slaves.empty()) ses.AddChildNode("slaves", states.rbegin()->first);  // the worst
   }
+  AddDnssecBanner(ses);
 }
 
 void DomainManagement::Del(Session& ses, const std::string& name) const {
   tvo_dns::LockZones();
   const Domain domain = GetCursor();
+  std::string owner = "root";
   if (FindAndCheck(ses, domain, name)) {
+    owner = GetDomainOwner(domain);
     domain->Delete();
   } else if (ses.auth.level() < axo_access::Admin) {
     return;
@@ -147,6 +156,10 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
   // The server takes a name in any spelling, the table in one.
   if (std::string normal = name; test::Domain(normal) && domain->FindByName(normal))
     throw axo_err::Missed("domain", name);
+  if (view.HasPublishedKeys(name)) {
+    AXO_DEBUG(logger, "check ds after delete");
+    view.CheckDsRecords(name, owner);
+  }
   view.Delete();
   view.Commit();
 }

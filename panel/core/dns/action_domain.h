@@ -18,6 +18,9 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   void List(Session& ses) const override;
   void Del(Session& ses, const std::string& name) const override;
 
+  /// What the owners of the caller's zones have to know of their signing: action_dnssecinfo.cpp.
+  static void AddDnssecBanner(Session& ses);
+
   // The form: action_domain_edit.cpp.
   void TableDefaults(Session& ses) const override;
   void TableGet(Session& ses, const Domain& domain) const override;

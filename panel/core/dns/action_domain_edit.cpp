@@ -105,6 +105,24 @@ void ChangeAddresses(const Session& ses, tvo_dns::View& view, const std::string&
                                    axo_cf::GetParam("DefaultARecords"), axo_cf::GetParam("NameServers"));
 }
 
+void SwitchDnssec(Session& ses, tvo_dns::View& view, const Domain& domain, bool is_new) {
+  const std::string name = domain->Name, status = view.GetDnssecStatus();
+  const bool offered = axo_cf::FindOption("DNSSEC");
+  if (offered && ses.Checked("dnssec") && status == "off") {
+    // Who signs the zone must not believe a request about its name or its owner.
+    ses.SetParam("name", name);
+    ses.SetIParam("dnssec_domain_owner", GetDomainOwner(domain));
+  } else if (is_new) {
+    view.CheckDsRecords(name, GetDomainOwner(domain));
+  } else if (offered && ses.Checked("dnssec_turn_off") && status != "queue") {
+    const bool published = view.HasPublishedKeys(name);
+    view.RemoveKeys(name);
+    if (!published) return;
+    AXO_DEBUG(logger, "check ds after unsign domain");
+    view.CheckDsRecords(name, GetDomainOwner(domain));
+  }
+}
+
 }  // namespace
 
 void DomainManagement::TableDefaults(Session& ses) const {
@@ -145,6 +163,8 @@ void DomainManagement::TableFormTune(Session& ses, const Domain& domain) const {
     RemoveFields(ses, {"ns", "webdomain", "maildomain"});
   }
   if (domain->Eof() || !domain->IsSlave()) RemoveFields(ses, {"master"});
+  for (const std::string box : {"dnssec", "dnssec_turn_off"})
+    if (!ses.xml.GetNode("/doc/" + box + "_show")) RemoveFields(ses, {box});
 
   ses.NewSelect("owner");
   if (IsAdmin(ses)) {
@@ -169,7 +189,8 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   tvo_dns::LockZones();
   auto view = OpenView();
-  if (domain->IsNew()) {
+  const bool is_new = domain->IsNew();
+  if (is_new) {
     StoreNewRow(ses, domain);
     ses.SetParam("name", domain->Name);  // for the hooks of other modules
     (domain->IsSlave() ? CreateSlave : CreateMaster)(ses, view, domain->Name);
@@ -179,10 +200,7 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
     domain->IsSlave() ? view.SetMasterIP(RequireMaster(ses)) : ChangeAddresses(ses, view, domain->Name);
   }
   view.Commit();
-
-  // Who signs the zone must not believe a request about its owner.
-  if (!domain->IsSlave() && ses.Checked("dnssec") && axo_cf::FindOption("DNSSEC") && !view.isUsingDnssec())
-    ses.SetIParam("dnssec_domain_owner", GetDomainOwner(domain));
+  if (!domain->IsSlave()) SwitchDnssec(ses, view, domain, is_new);
 }
 
 }  // namespace tvopriv_action_dns

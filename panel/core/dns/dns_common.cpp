@@ -43,6 +43,10 @@ Domain OwnDomain(const tvo_api::Session& ses, const std::string& name) {
   return domain;
 }
 
+void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name) {
+  OwnDomain(ses, name);
+}
+
 std::string GetDomainOwner(const Domain& domain) {
   if (domain->Eof() || domain->Owner.IsNull()) return "root";
   return tvo_db::GetCache()->Get<tvo_db::User>(domain->Owner.AsString())->Name;
@@ -70,7 +74,11 @@ std::string GetMasterIp() {
 }
 
 void AllowTransfers() {
-  tvo_dns::Connect("").AllowTransfer(Words(axo_cf::GetParam("NsIps")));
+  StringVector peers = Words(axo_cf::GetParam("NsIps"));
+  for (auto slaves = tvo_db::GetCache()->Query("SELECT addresses FROM core_slaveserver"); !slaves->Eof();
+       slaves->Next())
+    str::Split(slaves->AsString(0), " ", peers);
+  tvo_dns::Connect("").AllowTransfer(peers);
 }
 
 std::string Readable(const std::string& words) {

@@ -30,6 +30,9 @@ void CheckUserAccess(const tvo_api::Session& ses, const Domain& domain);
 /// The row of a zone that the caller may touch. Throws axo_err::Missed("domain"), and as CheckUserAccess.
 Domain OwnDomain(const tvo_api::Session& ses, const std::string& name);
 
+/// Throws as OwnDomain does.
+void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name);
+
 /// The name of a zone's owner; "root" when it has none.
 std::string GetDomainOwner(const Domain& domain);
 
@@ -42,7 +45,7 @@ void RefuseWhileSigning(const tvo_api::Session& ses, const tvo_dns::View& view, 
 /// The addresses from which slaves fetch zones, with blanks between them. Throws Fail("no_default_ip").
 std::string GetMasterIp();
 
-/// Lets those in the parameter NsIps fetch zones, and nobody else.
+/// Lets the slave name servers and those in the parameter NsIps fetch zones, and nobody else.
 void AllowTransfers();
 
 /// Each word as people read it, if it is an international name.

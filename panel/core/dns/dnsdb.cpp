@@ -18,12 +18,14 @@ DomainTable::DomainTable()
     : IdTable("domain"),
       Name(this, "name"),
       Owner(this, "users", axo_db::ReferenceType::Cascade),
-      Type(this, "dtype", 8) {
+      Type(this, "dtype", 8),
+      Origin(this, "origin", 64) {
   AddIndex(axo_db::IndexType::Unique, Name);
   AddIndex(axo_db::IndexType::Plain, Owner);
   Owner.info().nullable = true;
   Name.SetIndexIt();
   Name.info().access_write = Owner.info().access_write = Type.info().access_write = 0;
+  Origin.info().access_write = Origin.info().access_read = 0;
 }
 
 bool DomainTable::FindByName(const std::string& name) {
@@ -36,6 +38,20 @@ void DomainTable::AssertByName(const std::string& zone) {
 
 bool DomainTable::CheckAccess(int level, const std::string& caller) {
   return Eof() || MayReach(level, caller, Owner.AsString());
+}
+
+SlaveServerTable::SlaveServerTable()
+    : IdTable("core_slaveserver"),
+      Url(this, "url", 255),
+      UserName(this, "username", 255),
+      Password(this, "password", tvo_db::GetPrivateKey()),
+      Addresses(this, "addresses") {
+  AddIndex(axo_db::IndexType::Unique, Url, UserName);
+}
+
+bool SlaveServerTable::FindByTitle(std::string title) {
+  const std::string user = str::GetWord(title, '@');
+  return DbFind("username=" + tvo_db::Escape(user) + " AND url=" + tvo_db::Escape(title));
 }
 
 SlaveNSTable::SlaveNSTable()
@@ -66,6 +82,7 @@ void FillUnicodeNames() {
 TVO_MODULE(dnsdb, "tvodb") {
   tvo_db::GetCache()->Register<dns_db::DomainTable>();
   tvo_db::GetCache()->Register<dns_db::SlaveNSTable>();
+  tvo_db::GetCache()->Register<dns_db::SlaveServerTable>();
   tvo_db::UpdateToCryptoField("slave_ns", "password", "depr_password");
   try {
     FillUnicodeNames();

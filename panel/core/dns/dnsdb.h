@@ -26,6 +26,22 @@ class DomainTable : public axo_db::IdTable {
   axo_db::IDNField Name;
   axo_db::ReferenceField Owner;  // NULL: the administrators
   axo_db::StringField Type;      // "master" or "slave"
+  axo_db::StringField Origin;    // of a slave zone that another panel has made: the address from which it called
+};
+
+/// The panels of the name servers that keep copies of all master zones.
+class SlaveServerTable : public axo_db::IdTable {
+ public:
+  SlaveServerTable();
+
+  /// "USER@URL".
+  std::string Title() const { return UserName + "@" + Url; }
+  bool FindByTitle(std::string title);
+
+  axo_db::StringField Url;
+  axo_db::StringField UserName;
+  axo_db::CryptedField Password;
+  axo_db::TextField Addresses;  // those of the URL's host when it was saved: they may fetch zones
 };
 
 /// The slave name servers as earlier versions kept them.

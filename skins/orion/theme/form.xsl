@@ -51,6 +51,9 @@
             <xsl:with-param name="otherwise">OK</xsl:with-param>
           </xsl:call-template></button>
         </xsl:if>
+        <xsl:for-each select="metadata/form/buttons/button">
+          <button name="clicked_button" value="{@name}" class="do-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="concat('msg_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></button>
+        </xsl:for-each>
         <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </form>

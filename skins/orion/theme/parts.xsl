@@ -55,7 +55,7 @@
           <xsl:when test="@infotype = 'func'"><a href="?func={@info}"><xsl:value-of select="@text"/></a></xsl:when>
           <xsl:otherwise><xsl:value-of select="@text"/></xsl:otherwise>
         </xsl:choose>
-        <xsl:if test="@status = 2 and @id != 'recordlimit'">
+        <xsl:if test="@dismiss = 'yes' or @status = 2 and @id != 'recordlimit'">
           <form method="post" class="dismiss">
             <input type="hidden" name="id" value="{@id}"/>
             <button name="func" value="dismiss"><xsl:call-template name="word"><xsl:with-param name="name">ui_dismiss</xsl:with-param></xsl:call-template></button>

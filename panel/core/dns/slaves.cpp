@@ -1,0 +1,312 @@
+// Slave name servers: other panels that keep copies of all master zones. sbin/tvodns_slave tells them of zones that
+// come and go; of changes the name servers tell each other.
+#include "slaves.h"
+
+#include <dns/local_function.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+#include "dns_common.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using dns_db::SlaveServerTable;
+using tvo_api::Session;
+
+constexpr char StatusFolder[] = "var/slavestatus";
+
+bool IsNumber(const std::string& text) {
+  return test::Const<&test::NotEmptyAnd<&test::Numeric>>(text);
+}
+
+axo_task::LongTask SlaveTask(const std::string& queue, StringVector arguments) {
+  arguments.insert(arguments.begin(), {"--namespace", OpenView().Name()});
+  return tvo_dns::ToolTask("tvodns_slave", queue, arguments);
+}
+
+void FollowZone(const tvo_dns::ZoneEvent& event) {
+  if (event.slave) return;
+  const StringMap slaves = SlaveUrls();
+  if (slaves.empty()) return;
+  StringVector arguments{"--delete", event.name};
+  if (event.what != tvo_dns::ZoneEvent::Deleted) {
+    const bool is_new = event.what == tvo_dns::ZoneEvent::Created;
+    const StringMap states = StatusOnSlaves(event.name, slaves, true);
+    if (!is_new && !states.contains("2") && !states.contains("3")) return;
+    auto view = OpenView();
+    view.Assert(event.name);
+    arguments = {is_new ? "--create" : "--update",
+                 event.name,
+                 "--master",
+                 GetMasterIp(),
+                 "--dnssecstatus",
+                 view.GetDnssecStatus()};
+  }
+  // Not the signer's queue: a slave that doesn't answer must not hold up signatures.
+  SlaveTask("slave_" + event.name, arguments).Start(axo_task::Now | axo_task::Reenter);
+}
+
+/// "https://[2001:db8::2]:1500/panvera" has "2001:db8::2"; empty for what is no panel's address.
+std::string HostOf(std::string url) {
+  if (str::GetWord(url, "://") != "https" || url.find_first_of(" \t\r\n?#@") != url.npos) return {};
+  std::string host = url.starts_with('[') ? str::CGetWord(url.substr(1), ']') : url.substr(0, url.find_first_of(":/"));
+  return test::Ip(host) || (host != "@" && test::SubDomain(host)) ? host : "";
+}
+
+std::string AddressesOf(const std::string& host) {
+  try {
+    return str::Join(axo_net::GetHostIp(host), " ");
+  } catch (const axo_err::Error&) {
+    AXO_LOG(logger, WARNING, "The slave name server '%s' has no address, and can fetch no zones", host.c_str());
+    return {};
+  }
+}
+
+void TryLogin(const std::string& url, const std::string& user, const std::string& password) {
+  std::string has_server;
+  try {
+    has_server = axo_client::Remote(url)
+                     .SetTimeout(30)
+                     .Query("func=dnsparam&authinfo=?", user + ':' + password)
+                     .value("dnssec_available");
+  } catch (const axo_err::Error& error) {
+    throw axo_err::Error("dns", "slave_login", error.what());
+  }
+  if (has_server.empty()) throw axo_err::Error("dns", "slave_without_dns");
+}
+
+std::vector<std::shared_ptr<SlaveServerTable>> AllSlaves() {
+  std::vector<std::shared_ptr<SlaveServerTable>> slaves;
+  for (auto ids = tvo_db::GetCache()->Query("SELECT id FROM core_slaveserver ORDER BY id"); !ids->Eof(); ids->Next())
+    slaves.push_back(tvo_db::GetCache()->Get<SlaveServerTable>(ids->AsString(0)));
+  return slaves;
+}
+
+class SlaveServers : public tvo_api::StdListAction {
+ public:
+  SlaveServers() : StdListAction("slaveserver", axo_access::AccessAdmin) {}
+
+  void List(Session& ses) const override {
+    for (const auto& slave : AllSlaves()) {
+      ses.NewElem();
+      ses.AddChildNode("name", slave->Title());
+      ses.AddChildNode("url", slave->Url);
+      ses.AddChildNode("username", slave->UserName);
+    }
+  }
+
+  void Get(Session& ses, const std::string& name) const override {
+    if (name.empty()) {
+      ses.NewNode("sync", "on");
+      return;
+    }
+    const auto slave = Existing(name);
+    ses.NewNode("name", name);
+    ses.NewNode("url", slave->Url);
+    ses.NewNode("username", slave->UserName);
+    if (ses.conn.isAdmin() && !ses.IsSubmitted()) ses.NewNode("password", slave->Password);  // for who moves the server
+  }
+
+  void Set(Session& ses, const std::string& name) const override {
+    const auto slave = name.empty() ? tvo_db::GetCache()->Get<SlaveServerTable>() : Existing(name);
+    const auto sent = [&](const char* field, const axo_db::Field& stored) {
+      return ses.Param(field).empty() && !name.empty() ? stored.AsString() : ses.Param(field);
+    };
+    const std::string url = str::Trim(sent("url", slave->Url)), user = str::Trim(sent("username", slave->UserName));
+    const std::string password = sent("password", slave->Password);
+    if (HostOf(url).empty()) throw axo_err::Value("url", url);
+    if (user.empty() || user.find_first_of("@:") != user.npos) throw axo_err::Value("username", user);
+    // The stored password goes to no other host than the one for which it was given.
+    if (password.empty() || (ses.Param("password").empty() && HostOf(url) != HostOf(slave->Url)))
+      throw axo_err::Value("password", "");
+    const std::string title = user + '@' + url;
+    if (title != name && tvo_db::GetCache()->Get<SlaveServerTable>()->FindByTitle(title))
+      throw axo_err::Exists("url", url);
+    if (!ses.Checked("nocheck")) TryLogin(url, user, password);
+    const std::string addresses = AddressesOf(HostOf(url));
+
+    if (name.empty()) slave->New();
+    slave->Url = url;
+    slave->UserName = user;
+    slave->Password = password;
+    slave->Addresses = addresses;
+    slave->Post();
+    AllowTransfers();
+    if (ses.Has("sync") ? ses.Checked("sync") : name.empty())
+      SlaveTask("sync", {"--sync", title, "--master", GetMasterIp()}).Start(axo_task::AtCommit | axo_task::Reenter);
+    ses.NewNode("elid", title);
+  }
+
+  void Del(Session&, const std::string& name) const override {
+    const auto slave = Existing(name);
+    slave->Delete();
+    for (axo_file::Dir zones(StatusFolder, axo_file::IgnoreMissed); zones.Read();)
+      if (zones.Info(true).IsDir()) new axo_job::RemoveFile(zones.FullName() + '/' + slave->Id);
+    AllowTransfers();
+  }
+
+ private:
+  static std::shared_ptr<SlaveServerTable> Existing(const std::string& name) {
+    const auto slave = tvo_db::GetCache()->Get<SlaveServerTable>();
+    if (!slave->FindByTitle(name)) throw axo_err::Missed("slaveserver", name);
+    return slave;
+  }
+};
+
+// What the tool asks. The panel keeps its zones in one view, so their "namespace" is always that one.
+
+void TellSlaves(Session& ses) {
+  for (const auto& slave : AllSlaves()) {
+    ses.NewElem();
+    for (const char* column : {"id", "url", "username", "password"})
+      ses.AddChildNode(column, slave->FieldByName(column)->AsString());
+  }
+}
+
+void TellZones(Session& ses) {
+  for (auto rows = tvo_db::GetCache()->Query("SELECT d.name, COALESCE(s.status, 'off') FROM domain d LEFT JOIN "
+                                             "core_dnssec_domain s ON s.domain=d.name WHERE d.dtype='master'");
+       !rows->Eof(); rows->Next()) {
+    ses.NewElem();
+    ses.AddChildNode("name", rows->AsString(0));
+    ses.AddChildNode("dnssecstatus", rows->AsString(1));
+  }
+}
+
+// This panel as a slave. Any customer of a master can make and delete a zone of any name there, so a master reaches
+// only the slave zones that are its own.
+
+bool IsFromMaster(const Session& ses) {
+  return ses.Checked("tvodns_slave");
+}
+
+std::string Caller(const Session& ses) {
+  return ses.conn.env("REMOTE_ADDR");
+}
+
+bool IsMastersZone(const Session& ses, const std::string& name) {
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (!domain->FindByName(name) || !domain->IsSlave()) return false;
+  if (!Caller(ses).empty() && domain->Origin == Caller(ses)) return true;
+  auto view = OpenView();
+  if (!view.SelectZone(name)) return false;
+  const StringVector masters = view.GetMasterIP(), own = Words(Caller(ses) + ' ' + ses.Param("masterip"));
+  return std::ranges::find_first_of(masters, own) != masters.end();
+}
+
+struct EventMasterEdits : tvo_api::Event {
+  EventMasterEdits() : Event("domain.edit", "tvodns_slave", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    const std::string name = ses.Param("elid");
+    if (IsFromMaster(ses) && !name.empty() && !IsMastersZone(ses, name))
+      throw axo_err::Access("domain", Readable(name));
+  }
+
+  void AfterExecute(Session& ses) const override {
+    if (!IsFromMaster(ses) || !ses.IsSubmitted()) return;
+    const auto domain = OwnDomain(ses, ses.Param(ses.Param("elid").empty() ? "name" : "elid"));
+    domain->Origin = Caller(ses);
+    domain->Post();
+  }
+};
+
+struct EventMasterDeletes : tvo_api::Event {
+  EventMasterDeletes() : Event("domain.delete", "tvodns_slave", Before, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (IsFromMaster(ses) && !IsMastersZone(ses, ses.Param("elid"))) throw axo_err::Missed("domain", ses.Param("elid"));
+  }
+};
+
+// The list that earlier versions kept.
+
+bool EditSlaveServer(const std::string& url, const std::string& user, const std::string& password) {
+  try {
+    tvo_api::InternalCall(
+        "slaveserver.edit",
+        StringMap{{"sok", "ok"}, {"url", url}, {"username", user}, {"password", password}, {"sync", "on"}});
+    return true;
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Failed to convert slave server on url '%s': %s", url.c_str(), error.what());
+    return false;
+  }
+}
+
+void FixSlaveManagement() {
+  if (axo_cf::GetParam("SlaveNSManagement") == "core") return;
+  AXO_LOG(logger, EXTINFO, "Now we should convert DNS slave nameservers to Axoframe management");
+  StringSet known;
+  try {
+    const auto list = tvo_api::InternalCall("slaveserver");
+    for (const auto& name : list.GetNodes("/doc/elem/name")) known.insert(name.Str());
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Failed to get information about Axoframe slave nameservers: %s", error.what());
+    return;
+  }
+  bool all = true;
+  for (auto rows = tvo_db::GetCache()->Query("SELECT * FROM slave_ns"); !rows->Eof(); rows->Next()) {
+    const std::string url = rows->AsString("name"), user = rows->AsString("username");
+    if (!known.contains(user + '@' + url) && !EditSlaveServer(url, user, tvo_db::Decode(rows->AsString("password"))))
+      all = false;
+  }
+  if (all) axo_cf::SetParam("SlaveNSManagement", "core");
+}
+
+TVO_MODULE(dnsslaves, "dnsdomain") {
+  if (!tvo_api::HasFeature("dns")) return;
+  new SlaveServers;
+  new tvo_dns::LocalFunction("slaveserver.byns", TellSlaves);
+  new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
+  new EventMasterEdits;
+  new EventMasterDeletes;
+  tvo_dns::OnZoneEvent(FollowZone);
+}
+
+TVO_MODULE(dnsnsfix, "dnsslaves axo:services") {
+  if (!tvo_api::HasFeature("dns")) return;
+  axo_cf::AddParam("SlaveNSManagement", "");
+  FixSlaveManagement();
+}
+
+}  // namespace
+
+StringMap SlaveUrls() {
+  StringMap urls;
+  for (auto rows = tvo_db::GetCache()->Query("SELECT id, url FROM core_slaveserver"); !rows->Eof(); rows->Next())
+    urls[rows->AsString(0)] = rows->AsString(1);
+  return urls;
+}
+
+StringMap StatusOnSlaves(const std::string& zone, const StringMap& urls, bool grouped) {
+  StringMap states;
+  for (axo_file::Dir dir(tvo_dns::SlaveStatusDir(zone), axo_file::IgnoreMissed); dir.Read();) {
+    const std::string status = axo_file::ReadE(dir.FullName());
+    if (!IsNumber(dir.name()) || !IsNumber(status)) continue;  // one that is being written, or removed
+    const auto slave = urls.find(dir.name());
+    const std::string url = slave == urls.end() ? "" : slave->second;
+    grouped ? str::inpl::Append(states[status], url, ", ") : states[url] = status;
+  }
+  return states;
+}
+
+void GetStatusOnSlaves(std::map<std::string, StringMap>& zones, bool grouped) {
+  const StringMap urls = SlaveUrls();
+  for (axo_file::Dir dir(StatusFolder, axo_file::IgnoreMissed); dir.Read();) {
+    const std::string zone = str::Replace(dir.name(), "%2F", "/");
+    if (!dir.Info(true).IsDir() || !test::Const<&test::Domain>(zone)) continue;
+    if (StringMap states = StatusOnSlaves(zone, urls, grouped); !states.empty()) zones[zone] = std::move(states);
+  }
+}
+
+}  // namespace tvopriv_action_dns

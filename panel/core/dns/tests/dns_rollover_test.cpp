@@ -1,0 +1,84 @@
+// The daily run replaces keys, and the chain from the parent holds at each step.
+#include "signingkit.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+template <class Server>
+class Rollover : public dnskit::Signed<Server> {
+ protected:
+  using Kit = dnskit::Signed<Server>;
+  static inline const std::string Zone = "sub.roll.test";
+
+  static int Upkeep() {
+    const std::string driver = Server::package == "bind" ? "named" : "pdns";
+    return Kit::InPanel("sbin/tvodns_dnssec --manager panvera --driver " + driver).code;
+  }
+
+  /// Lets days pass for the zone's keys of a type, and returns their states after the next run.
+  static std::string After(int days, const std::string& type) {
+    std::string times;
+    for (const std::string name : {"publish_time", "activate_time", "inactive_time", "delete_time"})
+      str::inpl::Append(times, name + "=" + name + "-" + str::Str(days * 86400L), ", ");
+    const std::string keys = " WHERE type='" + type + "' AND " + Kit::Of(Zone);
+    Kit::Sql("UPDATE core_dnssec_key SET " + times + keys);
+    EXPECT_EQ(Upkeep(), 0) << Kit::InPanel("tail -n 20 var/dnssec.log").text;
+    EXPECT_TRUE(Kit::Soon(Kit::Dig("+short " + Zone + " DNSKEY") + " | wc -l",
+                          Kit::Ask("SELECT COUNT(*) FROM core_dnssec_key WHERE " + Kit::Of(Zone))));
+    EXPECT_TRUE(Kit::Validates("roll.test", "www." + Zone)) << type << " after " << days;
+    return Kit::Ask(
+        "SELECT group_concat(CASE WHEN active='on' THEN 'current' WHEN next_key='on' THEN 'old' ELSE "
+        "'pending' END) FROM (SELECT * FROM core_dnssec_key" +
+        keys + " ORDER BY id)");
+  }
+};
+TYPED_TEST_SUITE(Rollover, dnskit::Both);
+
+TYPED_TEST(Rollover, KeysAreReplacedInTimeAndMonthsLate) {
+  this->AddChain("roll.test", this->Zone);
+  EXPECT_EQ(this->After(80, "zsk"), "current,pending");
+  EXPECT_EQ(this->After(14, "zsk"), "old,current");
+  EXPECT_EQ(this->After(300, "zsk"), "current,pending");
+  EXPECT_EQ(this->After(300, "zsk"), "old,current");
+
+  EXPECT_EQ(this->After(355, "ksk"), "old,current");
+  EXPECT_EQ(this->After(15, "ksk"), "current,pending");
+  EXPECT_THAT(this->Must("-o xml domain.dnssecinfo elid=" + this->Zone),
+              HasSubstr("id=\"dnssec_banner_new_ds_records"));
+  // The parent doesn't have the new key's DS record yet.
+  EXPECT_EQ(this->After(500, "ksk"), "current,pending");
+  this->Transfer(this->Zone);
+  EXPECT_EQ(this->After(1, "ksk"), "old,current");
+}
+
+class Failures : public Rollover<dnskit::Bind> {};
+
+TEST_F(Failures, OneZoneThatCannotBeSignedGoesOnAnsweringAndHoldsUpNoOther) {
+  for (const char* zone : {"bad.test", "good.test"}) AddZone(zone, "ann", "dnssec=on");
+  for (const char* zone : {"bad.test", "good.test"}) ASSERT_TRUE(Becomes(zone, "signed"));
+  InPanel("mv /etc/bind/zones/keys/bad.test /run/keys");
+
+  Must(Record("bad.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml domain", "id=\"dnssec_banner_resign_error"));
+  EXPECT_TRUE(Idle());
+  Must(Record("bad.test", "rtype=a name=undone ip=192.0.2.9"));
+  InPanel(
+      "sbin/tvodns_zonesigner -d named -m panvera -z bad.test -v _default -r -c new -t A -k 'undone.bad.test. A  "
+      "192.0.2.9'");
+  EXPECT_THAT(Must("domain.record elid=bad.test"), testing::Not(HasSubstr("undone")));
+  EXPECT_TRUE(Idle());
+
+  // As a crash leaves it.
+  Sql("UPDATE core_dnssec_domain SET status='queue', update_time=0 WHERE domain='good.test'");
+  EXPECT_EQ(Upkeep(), 1);
+  EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "signed0,signed1");
+  EXPECT_TRUE(Validates("bad.test", "www.bad.test"));
+
+  InPanel("mv /run/keys /etc/bind/zones/keys/bad.test");
+  EXPECT_EQ(Upkeep(), 0);
+  EXPECT_TRUE(Answers("new.bad.test A", "192.0.2.9"));
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM core_dnssec_banner WHERE banner LIKE '%error'"), "0");
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+// Signed zones, as a resolver that validates sees them.
+#include "signingkit.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+template <class Server>
+class Signing : public dnskit::Signed<Server> {};
+TYPED_TEST_SUITE(Signing, dnskit::Both);
+
+TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
+  this->AddChain("top.test", "sub.top.test");
+  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
+  EXPECT_THAT(this->Call("-o xml domain.dnssecinfo elid=sub.top.test").text, HasSubstr("<status>protected"))
+      << this->InPanel("tail -n 40 var/panvera.log").text;
+
+  this->Must(this->Record("sub.top.test", "rtype=a name=new ip=192.0.2.9 su=ann"));
+  EXPECT_TRUE(this->Answers("new.sub.top.test A", "192.0.2.9"));
+  EXPECT_TRUE(this->Validates("top.test", "new.sub.top.test"));
+  EXPECT_TRUE(this->Idle());
+
+  // The parent's DS records are left behind, and the owner hears of it.
+  this->Must("domain.edit sok=ok elid=sub.top.test dnssec_turn_off=on su=ann");
+  EXPECT_TRUE(this->Answers("sub.top.test DNSKEY", ""));
+  EXPECT_TRUE(this->Answers("new.sub.top.test A", "192.0.2.9"));
+  EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml domain su=ann", "id=\"dnssec_banner_has_ds_records\""));
+  EXPECT_THAT(this->Must("-o xml domain su=bob"), Not(HasSubstr("top.test")));
+  this->Must("dismiss id=dnssec_banner_has_ds_records su=ann");
+  EXPECT_THAT(this->Must("-o xml domain su=ann"), Not(HasSubstr("id=\"dnssec_banner_has_ds_records\"")));
+
+  // Who makes a zone of that name later gets no keys with it.
+  this->Must("domain.delete elid=top.test");
+  this->AddZone("top.test", "bob");
+  EXPECT_TRUE(this->Answers("top.test A", "192.0.2.1"));
+  EXPECT_TRUE(this->Answers("top.test DNSKEY", ""));
+}
+
+TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
+  this->AddChain("keep.test", "sub.keep.test");
+  for (const char* request : {"dnssec.backup.get elid=", "domain.dnssecinfo elid=", "dnssec.backup.resign domain=",
+                              "dnssec.backup.set elid=params plid="})
+    EXPECT_TRUE(this->Refused(request + std::string("sub.keep.test su=bob"), "another account"));
+  EXPECT_NE(this->Call("dnssec.key.delete.all core_dnssec_domain=1 su=ann").code, 0);
+
+  const axo_xml::XmlString saved(this->Must("-o xml dnssec.backup.get elid=sub.keep.test su=ann"));
+  this->Must("domain.delete elid=sub.keep.test");
+  this->AddZone("sub.keep.test", "ann", "'ns=ns1 ns2'");
+  for (const auto& elem : saved.GetNodes("/doc/dnssec//elem")) {
+    std::string request = "dnssec.backup.set su=ann plid=sub.keep.test elid=" + elem.GetProp("elid");
+    for (auto param = elem.FirstChild(); param; param = param.Next())
+      if (param.IsNode() && param.Name() == "param") request += " '" + param.GetProp("name") + "=" + param.Str() + "'";
+    if (elem.GetProp("elid") == "key") {
+      EXPECT_NE(this->Call(str::Replace(request, "'public_key=", "'public_key=$INCLUDE /etc/shadow\n")).code, 0);
+    }
+    this->Must(request);
+  }
+  this->Must("dnssec.backup.resign domain=sub.keep.test su=ann");
+  EXPECT_TRUE(this->Becomes("sub.keep.test", "protected"));
+  EXPECT_TRUE(this->Validates("keep.test", "www.sub.keep.test"));
+  EXPECT_EQ(this->InPanel("grep -l PrivateKey var/*.log").text, "");
+}
+
+TYPED_TEST(Signing, TheServerSwitchesToRsaAndThenAllOff) {
+  EXPECT_TRUE(this->Refused("dnsparam sok=ok ksk_algorithm=8 zsk_key_size=512", "1024"));
+  this->Must("dnsparam sok=ok ksk_algorithm=8 zsk_algorithm=8 ksk_key_size=2048 zsk_key_size=1024");
+  this->AddZone("rsa.test", "ann", "dnssec=on");
+  ASSERT_TRUE(this->Becomes("rsa.test", "signed"));
+  EXPECT_TRUE(this->Validates("rsa.test", "www.rsa.test"));
+  EXPECT_THAT(this->InPanel("crontab -l").text, HasSubstr("tvodns_dnssec --driver"));
+
+  this->Must("dnsparam sok=ok usednssec=off");
+  EXPECT_TRUE(this->Answers("rsa.test DNSKEY", ""));
+  EXPECT_THAT(this->InPanel("crontab -l").text, Not(HasSubstr("tvodns_dnssec")));
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+// A second panel with a name server of its own, on the other host, as a slave.
+#include "signingkit.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+const std::string Outside = "ip netns exec outside ", Url = "https://192.0.2.2:1500/panvera";
+
+template <class Server>
+class Slaves : public dnskit::Signed<Server> {
+ protected:
+  using Kit = dnskit::Signed<Server>;
+
+  static void SetUpTestSuite() {
+    if (!Kit::NameServer(Server::package, {.installed = "bind9 " + dnskit::PowerDnsDebs})) return;
+    Kit::InPanel("echo 'DnssecResolver 192.0.2.1' >>etc/panvera.conf");
+    Kit::Must("dnsparam sok=ok usednssec=on");
+    // What lies in /etc/netns/outside takes the place of /etc over there.
+    const auto made = Kit::InPanel(
+        "set -e; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a /etc/bind/rndc.key $b; "
+        "chmod 755 /etc/netns /etc/netns/outside $b; chgrp bind $b/zones; : >$b/named.conf.local; "
+        "echo 'options { directory \"/var/cache/bind\"; pid-file none; session-keyfile none; recursion no; "
+        "dnssec-validation no; }; include \"/etc/bind/named.conf.local\";' >$b/named.conf; chmod 644 $b/named*; "
+        "cp -a bin sbin lib etc skins xmlschema /srv/slave; cd /srv/slave; rm -rf etc/panvera*; "
+        "echo 'DNS named' >etc/panvera.conf; ip -n outside link set lo up; " +
+        Outside + "named -u bind; " + Outside + "sbin/axoctl -m panvera domain; " + Outside +
+        "sbin/webgated 192.0.2.2 1500");
+    ASSERT_EQ(made.code, 0) << made.text;
+    ASSERT_TRUE(Kit::Soon("curl -ks " + Url));
+  }
+
+  static std::string OnSlave(const std::string& request) {
+    return Outside + "/srv/slave/sbin/axoctl -m panvera " + request;
+  }
+  static testing::AssertionResult SlaveAnswers(const std::string& question, const std::string& text) {
+    return Kit::Soon("dig @192.0.2.2 +norecurse +time=1 +tries=1 " + question, text);
+  }
+};
+TYPED_TEST_SUITE(Slaves, dnskit::Both);
+
+TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
+  this->AddZone("before.test", "ann");
+  const std::string transfer = this->Dig("before.test AXFR");
+  EXPECT_TRUE(this->Soon(transfer, "Transfer failed"));
+
+  const std::string add = "slaveserver.edit sok=ok sync=on username=root url=" + Url + " password=";
+  EXPECT_TRUE(this->Refused(add + "wrong", "could not be asked"));
+  this->Must(add + this->RootPassword);
+  EXPECT_TRUE(this->SlaveAnswers("+short www.before.test A", "192.0.2.1"));
+  EXPECT_TRUE(this->Soon("dig @192.0.2.1 before.test AXFR", "Transfer failed"));
+
+  this->AddZone("later.test", "ann", "dnssec=on");
+  ASSERT_TRUE(this->Becomes("later.test", "signed"));
+  this->Must(this->Record("later.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(this->SlaveAnswers("+short new.later.test A", "192.0.2.9"));
+  EXPECT_TRUE(this->Soon(this->Delv("later.test", "new.later.test", "192.0.2.2"), "; fully validated"));
+  EXPECT_THAT(this->Must("-o xml domain"), HasSubstr("<state_0>" + Url));
+  this->Must("domain.edit sok=ok elid=later.test dnssec_turn_off=on");
+  EXPECT_TRUE(this->SlaveAnswers("later.test DNSKEY", "ANSWER: 0"));
+
+  this->Must("domain.delete elid=later.test");
+  EXPECT_TRUE(this->SlaveAnswers("later.test SOA", "REFUSED"));
+
+  // A customer here can't touch the slave's own zone.
+  ASSERT_EQ(this->InPanel(this->OnSlave("domain.edit sok=ok name=theirs.test owner_admins=on ip=192.0.2.2")).code, 0);
+  this->AddZone("theirs.test", "bob");
+  EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml domain", "<state_2>" + Url));
+  EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml problems", "theirs.test could not be added"));
+  this->Must("domain.delete elid=theirs.test");
+  EXPECT_TRUE(this->Idle());
+  EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
+
+  this->Must("slaveserver.delete elid=root@" + Url);
+  EXPECT_TRUE(this->Soon(transfer, "Transfer failed"));
+}
+
+}  // namespace

@@ -1,0 +1,242 @@
+// Keys on their way into a backup and out of it. What comes back is a customer's text, and root's tools will read it.
+#include <dns/change.h>
+#include <dns/dns.h>
+#include <dns/signing.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
+
+#include <algorithm>
+#include <sstream>
+
+namespace tvo_dns {
+namespace {
+
+constexpr size_t MaxKeys = 16;
+constexpr char Base64[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
+
+const StringVector KeyFlags = {"active", "next_key", "published"};
+const StringVector KeyNumbers = {"size",        "period",        "publish_time", "activate_time",
+                                 "revoke_time", "inactive_time", "delete_time"};
+
+StringMap Columns(const axo_db::CustomTable& row, const StringVector& names) {
+  StringMap fields;
+  for (const auto& name : names) fields[name] = row.FieldByName(name)->AsString();
+  return fields;
+}
+
+std::string Number(StringMap& piece, const std::string& name, long long most) {
+  std::string value = piece[name];
+  if (value.empty() || !test::Numeric(value) || value.size() > 12 || str::Int64(value) > most)
+    throw axo_err::Value(name, piece[name]);
+  return value;
+}
+
+/// The lines of a private key that are its numbers. Others may name a library that is to be loaded.
+std::string PrivateKey(const std::string& text) {
+  static const str::Enum known("Private-key-format", "Algorithm", "Modulus", "PublicExponent", "PrivateExponent",
+                               "Prime1", "Prime2", "Exponent1", "Exponent2", "Coefficient", "PrivateKey");
+  StringVector lines;
+  str::Split(text, "\n", lines);
+  std::string key;
+  for (const std::string& line : lines)
+    if (known.Has(str::CGetWord(line, ": ")) && line.find_first_not_of(Base64 + std::string(" :-.()")) == line.npos)
+      key += line + '\n';
+  if (!key.starts_with("Private-key-format: ") || key.size() > 8192) throw axo_err::Value("private_key", "");
+  return key;
+}
+
+struct PublicKey {
+  int flags = 0, protocol = 0, algorithm = 0;
+  std::string data;
+
+  /// One DNSKEY record of the zone, and comments.
+  PublicKey(const ZoneId& id, const std::string& text) {
+    StringVector lines;
+    str::Split(text, "\n", lines);
+    std::erase_if(lines, [](const std::string& line) { return line.empty() || line.starts_with(';'); });
+    const auto record = lines.size() == 1 ? ParseRecord(lines.front()) : std::nullopt;
+    std::istringstream words(record && record->type == "DNSKEY" && record->name == id.name + '.' ? record->addr : "");
+    words >> flags >> protocol >> algorithm;
+    for (std::string word; words >> word;) data += word;
+    if ((flags != 256 && flags != 257) || protocol != 3 || data.empty() || data.size() > 1024 ||
+        data.find_first_not_of(Base64) != data.npos)
+      throw axo_err::Value("public_key", "");
+    GetAlgorithmName(id.server->kind, str::Str(algorithm));
+  }
+
+  std::string Type() const { return flags == 257 ? "ksk" : "zsk"; }
+
+  /// RFC 4034, appendix B.
+  int Tag() const {
+    const std::string bytes = str::base64::Decode(data);
+    unsigned sum = flags + (protocol << 8) + algorithm;
+    for (size_t i = 0; i < bytes.size(); ++i) sum += static_cast<unsigned char>(bytes[i]) << (i % 2 ? 0 : 8);
+    return (sum + (sum >> 16)) & 0xFFFF;
+  }
+};
+
+std::string DnskeyLine(const ZoneId& id, const DnssecRecordTable& record) {
+  return id.name + ". IN DNSKEY " + record.Flags + " " + record.Protocol + " " + record.Algorithm + " " + record.Data;
+}
+
+/// A key that PowerDNS has got already.
+class ImportedKey : public axo_job::SafeJob {
+ public:
+  ImportedKey(const std::string& zone, const std::string& number) : zone_(zone), number_(number) {}
+
+ protected:
+  void onRollback() override { Order({"pdnsutil", "remove-zone-key", zone_, number_}); }
+
+ private:
+  const std::string zone_, number_;
+};
+
+// These give the name server a key, and return what its tools call it.
+
+std::string ImportKey(const ZoneId& id, const DnssecKeyTable& key, const std::string& secret) {
+  const axo_file::Tmp file("tmp/zonekey");
+  axo_file::Write(file.path, secret);
+  std::string number = str::CRGetWord(
+      Order({"pdnsutil", "import-zone-key", id.name, file.path, key.Type, key.Active ? "active" : "inactive"}));
+  if (number.empty() || !test::Numeric(number)) throw Fail("server", number);
+  new ImportedKey(id.name, number);
+  return number;
+}
+
+std::string WriteKeyFiles(const ZoneId& id, const DnssecRecordTable& record, const std::string& secret) {
+  const std::string name =
+      "K" + FileName(id.name) + str::Format(".+%03d+%05d", int(record.Algorithm), int(record.KeyTag));
+  const axo_file::Attrs folder(0700, axo_user::Uid(id.server->group), axo_user::Gid(id.server->group));
+  if (!axo_file::Exists(id.KeyFolder())) new axo_job::CreateDir(id.KeyFolder(), &folder);
+  new axo_job::CreateFile(id.KeyFolder() + '/' + name + ".key", DnskeyLine(id, record) + '\n');
+  new axo_job::CreateFile(id.KeyFolder() + '/' + name + ".private", secret);
+  return name;
+}
+
+void RestoreParams(const ZoneId& id, StringMap& piece, const std::string& owner) {
+  if (piece["server"] != id.server->kind) throw Fail("dnssec_server", piece["server"]);
+  Change& change = Change::Get();
+  change.Accept(id);  // the signer needs a file of ours
+  const SignedZone zone = StoreSigned(id, owner, "queue");
+  DropKeys(id, zone);
+  for (const auto& banner : Rows<DnssecBannerTable>(zone->Own())) banner->Delete();
+  zone->Published = piece["published"] == "on";
+  zone->Post();
+  if (id.server->SignsItself())
+    change.AtCommit("begin NSEC3 of '" + id.name + "'", [id] {
+      Order({"pdnsutil", "set-nsec3", id.name, Nsec3Params()});
+    });
+}
+
+void RestoreKey(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
+  const PublicKey known(id, piece["public_key"]);
+  const std::string secret = PrivateKey(piece["private_key"]);
+  if (Rows<DnssecKeyTable>(zone->Own()).size() >= MaxKeys) throw axo_err::Value("elid", "key");
+  Number(piece, "size", 4096);
+  if (str::Int(Number(piece, "period", 120)) < 1) throw axo_err::Value("period", piece["period"]);
+
+  const auto key = Database().Get<DnssecKeyTable>();
+  key->New();
+  key->Domain = zone->Id;
+  key->Type = known.Type();
+  key->KeyTag = known.Tag();
+  key->Algorithm = known.algorithm;
+  for (const auto& name : KeyFlags) key->FieldByName(name)->Set(piece[name] == "on" ? "on" : "off");
+  for (const auto& name : KeyNumbers) key->FieldByName(name)->Set(Number(piece, name, 99999999999));
+  key->Post();
+
+  const auto record = Database().Get<DnssecRecordTable>();
+  record->New();
+  record->Domain = zone->Id;
+  record->Key = key->Id;
+  record->RecordName = "DNSKEY";
+  record->KeyTag = known.Tag();
+  record->Flags = str::Str(known.flags);
+  record->Protocol = str::Str(known.protocol);
+  record->Algorithm = known.algorithm;
+  record->Data = known.data;
+  record->Post();
+
+  key->Identifier = id.server->SignsItself() ? ImportKey(id, *key, secret) : WriteKeyFiles(id, *record, secret);
+  key->Post();
+}
+
+void RestoreRecord(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
+  const Record ds = Normalize({.type = "DS",
+                               .addr = piece["data"],
+                               .values = {{"ds_key_tag", piece["key_tag"]},
+                                          {"ds_algorithm", piece["algorithm"]},
+                                          {"ds_digest_type", piece["digest_type"]}}},
+                              id.name, nullptr);
+  const auto key = Database().Get<DnssecKeyTable>();
+  if (!key->DbFind(zone->Own() + " AND type='ksk' AND key_tag=" + ds.values.at("ds_key_tag")))
+    throw axo_err::Value("key_tag", piece["key_tag"]);
+
+  const auto record = Database().Get<DnssecRecordTable>();
+  const std::string digest_type = ds.values.at("ds_digest_type");
+  if (!record->DbFind("core_dnssec_key=" + key->Id + " AND digest_type=" + Database().EscapeValue(digest_type)))
+    record->New();
+  record->Domain = zone->Id;
+  record->Key = key->Id;
+  record->RecordName = "DS";
+  record->KeyTag = key->KeyTag;
+  record->Algorithm = key->Algorithm;
+  record->DigestType = digest_type;
+  record->Data = ds.addr;
+  record->Post();
+}
+
+}  // namespace
+
+void View::GetDnssecData(DnssecData& data) const {
+  const ZoneId& id = Selected();
+  const DnssecParam param = Connect("").GetDnssecParam();
+  data = {.params = {{"server", id.server->kind}}};
+  data.settings["ksk"] = {
+      {"type", "ksk"}, {"algorithm", param.algorithm}, {"size", param.ksk_size}, {"period", param.ksk_period}};
+  data.settings["zsk"] = {
+      {"type", "zsk"}, {"algorithm", param.algorithm}, {"size", param.zsk_size}, {"period", param.zsk_period}};
+  const SignedZone zone = FindSigned(id);
+  if (zone->Eof()) return;
+  data.params["published"] = zone->Published.AsString();
+
+  for (const auto& record : Rows<DnssecRecordTable>(zone->Own())) {
+    const std::string place = str::Format("%010d", int(record->Id));
+    if (record->RecordName == "DS") {
+      data.records[place] = Columns(*record, {"key_tag", "algorithm", "digest_type", "data"});
+      continue;
+    }
+    const auto key = Database().Get<DnssecKeyTable>(record->Key.AsString());
+    StringMap& fields = data.keys[place] = Columns(*key, {"type", "key_tag", "algorithm"});
+    fields.merge(Columns(*key, KeyFlags));
+    fields.merge(Columns(*key, KeyNumbers));
+    fields["public_key"] = DnskeyLine(id, *record);
+    fields["private_key"] =
+        PrivateKey(id.server->SignsItself() ? Order({"pdnsutil", "export-zone-key", id.name, key->Identifier})
+                                            : axo_file::Read(id.KeyFolder() + '/' + key->Identifier + ".private"));
+  }
+  for (const auto& banner : Rows<DnssecBannerTable>(zone->Own()))
+    data.banners[banner->Banner] = Columns(*banner, {"banner", "datetime"});
+}
+
+void View::SetDnssecData(const StringMap& given, const std::string& owner) {
+  LockZones();
+  const ZoneId& id = Selected();
+  StringMap piece = given;
+  const std::string kind = piece["elid"];
+  if (kind == "params") return RestoreParams(id, piece, owner);
+
+  // Without its "params" a backup's keys would mingle with those that the zone has.
+  const SignedZone zone = FindSigned(id);
+  if (zone->Eof() || zone->Status == "off" || (kind == "key" && zone->Status != "queue"))
+    throw Fail("dnssec_keys", id.name);
+  if (kind == "key") return RestoreKey(id, zone, piece);
+  if (kind == "record") return RestoreRecord(id, zone, piece);
+  if (kind != "banner") throw axo_err::Value("elid", kind);
+  // The others tell of failures that the new signing ends.
+  if (piece["banner"] == "dnssec_banner_unpublished" || piece["banner"] == "dnssec_banner_resign_rollover")
+    zone->AddBanner(piece["banner"], str::Int64(piece["datetime"]));
+}
+
+}  // namespace tvo_dns
