@@ -1,0 +1,146 @@
+// The page "Firewall".
+#include <core/firewall/rules.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/unfinished.h>
+
+namespace tvopriv_action_firewall {
+namespace {
+
+axo_log::Module logger("firewall", "panvera");
+
+using firewall::Rules;
+using tvo_api::GetDb;
+using tvo_api::Session;
+
+/// Rules act in the order of their keys.
+class RuleTable : public axo_db::IdTable {
+ public:
+  RuleTable()
+      : IdTable("firewall"),
+        Action(this, "action", 8),
+        Proto(this, "proto", 8),
+        Port(this, "port", 16),
+        Source(this, "src_ip", 64) {}
+
+  axo_db::StringField Action;
+  axo_db::StringField Proto;
+  axo_db::StringField Port;
+  axo_db::StringField Source;
+};
+
+constexpr char AllRules[] = "SELECT id, action, proto, port, src_ip FROM firewall ORDER BY id";
+
+/// Other changes wait from here until the request ends.
+Rules RulesForUpdate() {
+  Rules rules;
+  for (auto row = GetDb()->Query(GetDb()->ForUpdate(AllRules)); !row->Eof(); row->Next())
+    rules.push_back({row->AsString("action"), row->AsString("proto"), row->AsString("port"), row->AsString("src_ip")});
+  return rules;
+}
+
+/// The port that the request came to; for one that came another way, those of the front server.
+std::set<long> PanelPorts(const Session& ses) {
+  if (const long port = str::Int(ses.conn.env("SERVER_PORT"))) return {port};
+  std::set<long> ports;
+  StringVector lines;
+  str::Split(axo_file::ReadE("etc/webgated.conf"), "\n", lines);
+  for (auto& line : lines)
+    if (str::GetWord(line) == "port") ports.insert(str::Int(line));
+  return ports.empty() ? std::set<long>{1500} : ports;
+}
+
+void RefuseLockout(const Session& ses, const Rules& before, const Rules& after) {
+  std::string address = ses.Has("_coretest") ? ses.Param("_local_ip") : ses.conn.env("REMOTE_ADDR");
+  if (address.starts_with("::ffff:") && address.find('.') != std::string::npos) address.erase(0, 7);
+  if (!test::Ip(address)) return;
+  const axo_net::Ip caller(address);
+  for (const long port : PanelPorts(ses))
+    if (LetsIn(before, caller, port) && !LetsIn(after, caller, port))
+      throw axo_err::Error("firewall", "lockout", address);
+}
+
+/// Puts the table's rules in force after a change of it.
+void Enforce(const Session& ses, const Rules& before) {
+  const Rules after = RulesForUpdate();
+  RefuseLockout(ses, before, after);
+  tvo_api::NoteUnfinished("firewall", "rules");
+  firewall::Apply(after);
+}
+
+class ActionFirewall : public tvo_api::StdListAction {
+ public:
+  ActionFirewall() : StdListAction("firewall", axo_access::AccessAdmin) {}
+
+  void List(Session& ses) const override {
+    for (auto row = GetDb()->Query(AllRules); !row->Eof(); row->Next()) {
+      ses.NewElem();
+      for (const char* column : {"id", "action", "proto", "port", "src_ip"})
+        ses.AddChildNode(column, row->AsString(std::string(column)));
+    }
+  }
+
+  void Get(Session& ses, const std::string& elid) const override {
+    ses.NewSelect("action");
+    for (const char* action : {"deny", "allow"}) ses.AddChildNode("msg", action);
+    ses.NewSelect("proto");
+    for (const char* proto : {"any", "tcp", "udp", "icmp"}) ses.AddChildNode("msg", proto);
+    if (elid.empty()) return;
+    const auto row = GetDb()->Get<RuleTable>(elid);
+    ses.NewNode("action", row->Action);
+    ses.NewNode("proto", row->Proto);
+    ses.NewNode("port", row->Port);
+    ses.NewNode("src_ip", row->Source);
+  }
+
+  void New(Session& ses) const override { Set(ses, ""); }
+
+  void Set(Session& ses, const std::string& elid) const override {
+    // To pass over these would make another rule than the caller meant.
+    for (const char* param : {"src_net", "deny_ips", "allow_ips"})
+      if (!ses.Param(param).empty()) throw axo_err::Value(param, ses.Param(param));
+    const Rules before = RulesForUpdate();
+    const auto row = GetDb()->Get<RuleTable>();
+    elid.empty() ? row->New() : row->AssertForUpdate(elid);
+    const auto value = [&](const axo_db::Field& field) {
+      return ses.Has(field.info().name) ? ses.Param(field.info().name) : field.AsString();
+    };
+    const auto rule = firewall::Checked({value(row->Action), value(row->Proto), value(row->Port), value(row->Source)});
+    row->Action = rule.action;
+    row->Proto = rule.proto;
+    row->Port = rule.port;
+    row->Source = rule.src_ip;
+    row->Post();
+    Enforce(ses, before);
+    if (elid.empty()) ses.NewNode("id", row->Id.AsString());
+  }
+
+  void Del(Session& ses, const std::string& elid) const override {
+    const Rules before = RulesForUpdate();
+    const auto row = GetDb()->Get<RuleTable>();
+    if (!row->FindForUpdate(elid)) return;
+    row->Delete();
+    Enforce(ses, before);
+  }
+};
+
+TVO_MODULE(firewall, "tvodb") {
+  GetDb()->Register<RuleTable>();
+  new ActionFirewall;
+  tvo_api::OnUnfinished("firewall", [](const std::string&, StringMap) { firewall::Apply(RulesForUpdate()); });
+
+  // Without systemd nobody else loads them after a boot.
+  if (axo_file::Exists("/run/systemd/system") || GetDb()->Query(AllRules)->Eof()) return;
+  try {
+    firewall::Apply(RulesForUpdate());
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, ERROR, "The firewall's rules are not in force: %s", error.what());
+  }
+}
+
+}  // namespace
+}  // namespace tvopriv_action_firewall

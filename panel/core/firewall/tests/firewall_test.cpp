@@ -1,0 +1,69 @@
+#include <kit/panel.h>
+
+namespace {
+
+class FirewallTest : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (Host({.installed = "nftables nginx-light"})) InPanel("systemctl enable --now nginx");
+  }
+
+  void TearDown() override {
+    if (IsSkipped()) return;
+    InPanel(
+        "for id in $(sbin/axoctl -m panvera firewall | grep -o '^[0-9]*' | tac); do "
+        "sbin/axoctl -m panvera firewall.delete elid=$id; done");
+  }
+
+  /// A refusal is silence, so only that needs the short limit.
+  static std::string Fetch(const std::string& host) { return "ip netns exec outside curl -sgI -m 1 http://" + host; }
+  static bool Blocked(const std::string& host) { return InPanel(Fetch(host)).code == 28; }
+};
+
+TEST_F(FirewallTest, TheFirstRuleThatFitsDecidesAlsoAfterABoot) {
+  Must("firewall.edit sok=ok action=allow proto=tcp port=80 src_ip=2001:db8::7/64");
+  Must("firewall.edit sok=ok action=deny proto=any port=70-90 src_ip=any src_net= deny_ips= allow_ips=");
+  Must("firewall.edit sok=ok action=deny proto=icmp");
+  EXPECT_TRUE(Blocked("192.0.2.1"));
+  EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
+  EXPECT_TRUE(Soon("curl -sI http://192.0.2.1", "200"));
+
+  for (const char* order : {"start", "reload", "restart"}) {
+    InPanel(std::string("systemctl ") + order + " nftables");
+    EXPECT_TRUE(Soon("nft list table inet panvera", "drop")) << order;
+  }
+  InPanel("nft flush ruleset");
+  system().Reboot();
+  EXPECT_TRUE(Soon(Fetch("[2001:db8::1]"), "200"));
+  EXPECT_TRUE(Blocked("192.0.2.1"));
+
+  Must("firewall.edit sok=ok elid=2 port=81");
+  EXPECT_TRUE(Soon(Fetch("192.0.2.1"), "200"));
+}
+
+TEST_F(FirewallTest, NoChangeShutsTheCallerOut) {
+  const std::string caller = " _coretest=on _local_ip=192.0.2.2";
+  const std::string deny = "firewall.edit sok=ok action=deny proto=tcp port=1000-2000" + caller;
+  EXPECT_NE(Call(deny).text.find("shut your own"), std::string::npos);
+  EXPECT_EQ(Must("firewall"), "");
+
+  Must("firewall.edit sok=ok action=allow proto=any src_ip=192.0.2.0/24" + caller);
+  const std::string first = "$(sbin/axoctl -m panvera firewall | grep -om1 '^[0-9][0-9]*')";
+  Must(deny);
+  EXPECT_NE(Call("firewall.delete elid=" + first + caller).text.find("shut your own"), std::string::npos);
+  EXPECT_NE(Call("firewall.edit sok=ok proto=udp elid=" + first + caller).text.find("shut your own"),
+            std::string::npos);
+  EXPECT_TRUE(Soon("nft list table inet panvera", "192.0.2.0/24 accept"));
+}
+
+TEST_F(FirewallTest, RefusesWhatIsNoRule) {
+  for (const char* fields :
+       {"action=log proto=tcp", "action=deny proto=sctp", "action=deny proto=icmp port=1",
+        "action=deny proto=tcp port=0", "action=deny proto=tcp port=9-8", "action=deny proto=tcp port=65536",
+        "action=deny proto=tcp 'port=1 accept'", "action=deny proto=tcp src_ip=10.0.0.0/x",
+        "action=deny proto=tcp 'src_ip=10.0.0.1; flush'", "action=deny proto=tcp deny_ips=10.0.0.1"})
+    EXPECT_EQ(Call(std::string("firewall.edit sok=ok ") + fields).code, 1) << fields;
+  EXPECT_EQ(Must("firewall"), "");
+}
+
+}  // namespace
