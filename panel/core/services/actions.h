@@ -1,0 +1,23 @@
+#pragma once
+#include <string>
+
+/// What the sources of the module "services" share.
+namespace tvopriv_action_services {
+
+/// Throws axo_err::Value unless the text can only mean one service to a service manager: no path, pattern or option.
+void ValidateSrvElid(const std::string& name);
+
+/// Minutes between the monitor's runs; empty when monitoring is off.
+std::string MonitoringPeriod();
+/// Puts the monitor into root's crontab, or with the period "0" takes it out. A failure is only logged.
+void InitAutosolveTask(const std::string& period);
+
+/// Puts a service under monitoring if the panel knows it.
+void CheckDbAndAddToMon(const std::string& name);
+
+void RegisterMonitoringPages();
+/// The monitor itself, and the solvers of problems.
+void RegisterMonitor();
+void FixSpamassasinPostgreyBin();
+
+}  // namespace tvopriv_action_services

@@ -1,0 +1,179 @@
+#include <core/services/log.h>
+#include <core/services/managers.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+#include <ctime>
+
+namespace tvopriv_services_linux {
+namespace {
+
+using axo_proc::Execute;
+using services::Condition;
+using services::logger;
+using services::Outcome;
+
+std::string Unit(const std::string& name) {
+  return name + ".service";
+}
+
+/// Postfix and PostgreSQL are units that only stand for their instances, such as "postfix@-".
+std::string Instances(const std::string& name) {
+  return name + "@*.service";
+}
+
+std::string NameOf(std::string unit) {
+  str::RGetWord(unit, '.');
+  return unit;
+}
+
+Condition ToCondition(const std::string& load, const std::string& active, const std::string& sub) {
+  if (active == "active") return sub == "running" ? Condition::Active : Condition::Untold;
+  if (load == "not-found" || load == "masked") return Condition::Gone;
+  if (active == "failed") return Condition::Failed;
+  return active == "inactive" ? Condition::Inactive : Condition::Changing;
+}
+
+using Conditions = std::map<std::string, Condition>;
+
+/// A unit that has "exited" is as well as the best of its instances.
+Condition Resolve(const Conditions& units, const std::string& name) {
+  const auto unit = units.find(name);
+  if (unit == units.end()) return Condition::Inactive;
+  if (unit->second != Condition::Untold) return unit->second;
+  std::set<Condition> instances;
+  for (auto it = units.lower_bound(name + "@"); it != units.end() && it->first.starts_with(name + "@"); ++it)
+    instances.insert(it->second);
+  for (const auto best : {Condition::Active, Condition::Changing, Condition::Failed, Condition::Inactive})
+    if (instances.contains(best)) return best;
+  return Condition::Untold;
+}
+
+class SystemdServiceList : public services::ServiceList {
+ public:
+  explicit SystemdServiceList(std::string systemctl) : systemctl_(std::move(systemctl)) {}
+
+  void GetServiceList(services::ServiceMap& map, bool all) override {
+    const axo_thread::SafeSection section(lock_);
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    std::map<std::string, bool> files;
+    Conditions units;
+    GetServiceFilesList(files);
+    GetSrvList(units);
+    services::ServiceMap found;
+    for (const auto& [name, autostart] : files) {
+      auto& service = found[name];
+      service.name = name;
+      service.autostart = autostart;
+      const Condition condition = Resolve(units, name);
+      if (condition != Condition::Untold)
+        service.state = condition == Condition::Active ? services::Running : services::Stopped;
+    }
+    Reconcile(found, services::Stopped, map, all);
+  }
+
+  Outcome Start(const std::string& name) const override { return Launch({"start"}, name, "Failed to start service!"); }
+  Outcome Stop(const std::string& name) const override { return Order({"stop"}, name, "Failed to stop service!"); }
+
+  Outcome Restart(const std::string& name) const override {
+    const StringVector words = RestartWords(name);
+    return words.empty() ? Launch({"restart"}, name, "Failed to restart service!") : Launch(words, name, nullptr);
+  }
+
+  Outcome Enable(const std::string& name) override { return Order({"enable"}, name, "Failed to enable service"); }
+  Outcome Disable(const std::string& name) override { return Order({"disable"}, name, "Failed to disable service"); }
+
+  Condition ConditionOf(const std::string& name) const override {
+    const std::string text =
+        Execute({systemctl_, "show", "-p", "Id,LoadState,ActiveState,SubState", "--", Unit(name), Instances(name)},
+                Execute::OutPipe)
+            .Str();
+    StringVector blocks;
+    str::Split(text, "\n\n", blocks);
+    Conditions units;
+    for (const auto& block : blocks) {
+      StringMap facts;
+      str::Split(block, "\n", facts);
+      // Asked for an alias, systemd answers with the unit's own name.
+      const std::string id = NameOf(facts["Id"]);
+      units[id.starts_with(name + "@") ? id : name] =
+          ToCondition(facts["LoadState"], facts["ActiveState"], facts["SubState"]);
+    }
+    return units.empty() ? Condition::Untold : Resolve(units, name);
+  }
+
+ private:
+  /// Whether each service starts at boot.
+  void GetServiceFilesList(std::map<std::string, bool>& files) const {
+    const StringSet linked = StartLinks(axo_file::IgnoreMissed);
+    for (const auto& columns : Table("list-unit-files", 2)) {
+      const std::string name = NameOf(columns[0]);
+      const std::string& state = columns[1];
+      if (state == "alias" || name.ends_with('@')) continue;
+      files.emplace(name, state == "enabled" || state == "enabled-runtime" || state == "static" ||
+                              (state == "generated" && linked.contains(name)));
+    }
+  }
+
+  void GetSrvList(Conditions& units) const {
+    for (const auto& columns : Table("list-units", 4))
+      if (columns[1] == "loaded") units[NameOf(columns[0])] = ToCondition(columns[1], columns[2], columns[3]);
+  }
+
+  /// The first columns of a listing. Without --plain the line of a failed unit begins with a bullet.
+  std::vector<StringVector> Table(const char* command, size_t width) const {
+    Execute tool({systemctl_, command, "-t", "service", "-a", "--plain", "--no-legend"}, Execute::OutAndErr);
+    const std::string text = tool.Str();
+    if (tool.Result() != 0) {
+      AXO_LOG(logger, ERROR, "Fail to get services list: %s", text.c_str());
+      throw axo_err::Error("systemctl_call_fail");
+    }
+    StringVector lines;
+    str::Split(text, "\n", lines);
+    std::vector<StringVector> rows;
+    for (auto& line : lines) {
+      StringVector columns;
+      while (columns.size() < width) columns.push_back(str::GetWord(line));
+      if (columns[0].ends_with(".service")) rows.push_back(std::move(columns));
+    }
+    return rows;
+  }
+
+  Outcome Order(StringVector words, const std::string& name, const char* warning) const {
+    words.insert(words.begin(), systemctl_);
+    words.insert(words.end(), {"--", Unit(name)});
+    return RunTool(words, warning);
+  }
+
+  /// An order after which the service is to run.
+  Outcome Launch(const StringVector& words, const std::string& name, const char* warning) const {
+    // systemd refuses the sixth start within ten seconds, however good the last repair was.
+    RunTool({systemctl_, "reset-failed", "--", Unit(name), Instances(name)});
+    const std::string since = "--since=@" + str::Str(static_cast<long>(std::time(nullptr)));
+    Outcome outcome = Order(words, name, warning);
+    // systemctl says nothing of an instance that fails.
+    if (outcome && ConditionOf(name) != Condition::Failed) return outcome;
+    // Its own words only send the reader to the journal.
+    const std::string journal = Execute({"journalctl", "-q", "-o", "cat", "-n", "12", since, "--unit=" + Unit(name),
+                                         "--unit=" + Instances(name)},
+                                        Execute::OutPipe)
+                                    .Str();
+    return {false, str::Append(str::CGetWord(outcome.words, "\nSee "), str::Trim(journal), "\n")};
+  }
+
+  const std::string systemctl_;
+};
+
+}  // namespace
+
+std::unique_ptr<services::ServiceList> MakeSystemd() {
+  const std::string systemctl = axo_file::GetFullPath("systemctl");
+  if (systemctl.empty()) {
+    AXO_LOG(logger, WARNING, "Failed to get path of systemctl");
+    throw axo_err::Error("sytemctl_not_found");
+  }
+  return std::make_unique<SystemdServiceList>(systemctl);
+}
+
+}  // namespace tvopriv_services_linux
