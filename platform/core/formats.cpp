@@ -1,5 +1,6 @@
 #include <json/writer.h>
 #include <libaxo/axoxml.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 
 #include <map>
@@ -29,8 +30,13 @@ class DevelFormat : public OutputFormat {
  public:
   DevelFormat() : OutputFormat("devel") {}
   std::string ContentType() const override { return "text/xml; charset=UTF-8"; }
-  void Write(std::ostream& out, const tvo_api::BaseConnection&, const tvo_api::Authen&,
+  void Write(std::ostream& out, const tvo_api::BaseConnection& connection, const tvo_api::Authen&,
              const axo_xml::Xml& reply) const override {
+    // Which element the page is about.
+    auto params = reply.GetRoot().FindNode("tparams");
+    if (!params) params = reply.GetRoot().AppendChild("tparams");
+    for (const std::string name : {"elid", "plid"})
+      if (!connection.param(name).empty()) params.AppendChild(name, connection.param(name));
     reply.Save(out);
   }
 };

@@ -71,6 +71,14 @@ void LetGoOfStreams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(null, stream);
 }
 
+// "bin/core NAME -F" prints one fact about the manager; the letters are those of ManagerInfo.
+int Tell(const std::string& name, char item) {
+  tvo_api::SetAxoName(name);
+  OpenPanel(name);
+  std::printf("%s\n", tvo_api::ManagerInfo(item).c_str());
+  return EXIT_SUCCESS;
+}
+
 int Run(const std::string& name) {
   // An impatient client starts a second core while the first is loading. That is no error for the log.
   if (!axo_file::Lock().TryLock(axo_proc::SingleInstance::PidFile(name), true)) return EXIT_SUCCESS;
@@ -98,13 +106,14 @@ int Run(const std::string& name) {
 
 int main(int argc, char** argv) {
   const std::string name = argc > 1 ? argv[1] : "core";
-  if (name == "--version" || name == "-V") {
-    std::printf("%s\n", tvo_api::CoreInfo('i').c_str());
+  if (name.starts_with('-')) {
+    std::printf("%s\n", tvo_api::CoreInfo(name == "--version" || name == "-V" ? 'i' : name[1]).c_str());
     return EXIT_SUCCESS;
   }
   try {
     namespace fs = std::filesystem;
     fs::current_path(fs::read_symlink("/proc/self/exe").parent_path().parent_path());
+    if (argc > 2 && argv[2][0] == '-') return Tell(name, argv[2][1]);
     umask(022);
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     CatchSignals();

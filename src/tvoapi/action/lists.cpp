@@ -24,7 +24,7 @@ class ActionActionList : public Action {
     for (const auto& [name, action] : ActionPrivate::Get().actions) {
       ses.NewNode("elem");
       ses.AddChildNode("action", name);
-      if (html) Describe(ses, *action, listed);
+      if (html || ses.conn.format().name() == "devel") Describe(ses, *action, listed);
     }
   }
 
