@@ -75,4 +75,22 @@ TEST_F(DnsPages, TheWayLeadsBackToAZoneWithASlashInItsName) {
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("7.0/25.2.0.192.in-addr.arpa."));
 }
 
+TEST_F(DnsPages, AUserSignsADomainAndReadsItsKeys) {
+  Must("dnsparam sok=ok usednssec=on");
+  testkit::Browser browser(system());
+  Enter(browser, "bob");
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=name]", "signed.test");
+  browser.Tick("[name=dnssec][type=checkbox]");
+  browser.Press("form.sheet button.main");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera domain su=bob", " signed "));
+
+  browser.Tick("tbody [name=elid]");
+  browser.Press(".toolbar button.do-dnssecinfo");
+  EXPECT_THAT(browser.Text("#page-ds"), HasSubstr("signed.test. IN DS"));
+  browser.Press("button.do-show_dnskey");
+  EXPECT_THAT(browser.Text("#page-dnskey"), HasSubstr("signed.test. IN DNSKEY"));
+  EXPECT_FALSE(browser.Has("button.do-show_dnskey"));
+}
+
 }  // namespace

@@ -37,6 +37,8 @@ TYPED_TEST_SUITE(Rollover, dnskit::Both);
 
 TYPED_TEST(Rollover, KeysAreReplacedInTimeAndMonthsLate) {
   this->AddChain("roll.test", this->Zone);
+  // Each run would wait for the world's word on the top zone.
+  this->Sql("UPDATE core_dnssec_domain SET published='on'; UPDATE core_dnssec_key SET published='on' WHERE type='ksk'");
   EXPECT_EQ(this->After(80, "zsk"), "current,pending");
   EXPECT_EQ(this->After(14, "zsk"), "old,current");
   EXPECT_EQ(this->After(300, "zsk"), "current,pending");
@@ -57,6 +59,7 @@ class Failures : public Rollover<dnskit::Bind> {};
 TEST_F(Failures, OneZoneThatCannotBeSignedGoesOnAnsweringAndHoldsUpNoOther) {
   for (const char* zone : {"bad.test", "good.test"}) AddZone(zone, "ann", "dnssec=on");
   for (const char* zone : {"bad.test", "good.test"}) ASSERT_TRUE(Becomes(zone, "signed"));
+  Sql("UPDATE core_dnssec_domain SET published='on'; UPDATE core_dnssec_key SET published='on' WHERE type='ksk'");
   InPanel("mv /etc/bind/zones/keys/bad.test /run/keys");
 
   Must(Record("bad.test", "rtype=a name=new ip=192.0.2.9"));
@@ -72,7 +75,7 @@ TEST_F(Failures, OneZoneThatCannotBeSignedGoesOnAnsweringAndHoldsUpNoOther) {
   // As a crash leaves it.
   Sql("UPDATE core_dnssec_domain SET status='queue', update_time=0 WHERE domain='good.test'");
   EXPECT_EQ(Upkeep(), 1);
-  EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "signed0,signed1");
+  EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "protected0,protected1");
   EXPECT_TRUE(Validates("bad.test", "www.bad.test"));
 
   InPanel("mv /run/keys /etc/bind/zones/keys/bad.test");
