@@ -95,7 +95,7 @@ void GroupAction::RunApart(Session& ses, const std::string& elid, const Authen& 
   StringVector params;
   ses.GetParams(params);
   for (const auto& name : params)
-    if (name != "elid" && name != "out" && name != "auth")
+    if (name != "elid" && name != "elids" && name != "out" && name != "auth")
       query += "&" + str::url::Encode(name) + "=" + str::url::Encode(ses.Param(name));
   const auto& acting = ses.auth.data()->parent;
   if (ses.auth.has_id() || (acting && !acting->id.empty())) query += "&auth=" + str::url::Encode(who.id());
