@@ -10,6 +10,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <web/bulk_change.h>
 #include <web/web_misc.h>
 
 #include <algorithm>
@@ -207,11 +208,13 @@ std::string GetWordAfter(std::string text, const std::string& marker) {
 }
 
 void ApacheConfigTest(const std::string& file) {
+  if (BulkChange::SparesApacheTest(file)) return;
   std::string output;
   if (!Passes("apache", axo_cf::GetPath("apachectl") + " configtest", file, output)) FailTest(file, output);
 }
 
 void NginxConfigTest(const std::string& file) {
+  if (BulkChange::SparesNginxTest(file)) return;
   std::string output;
   if (Passes("nginx", axo_cf::GetPath("nginx-configtest"), file, output)) return;
   const std::string sizes = HashSizes(output);

@@ -7,6 +7,7 @@
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <web/bulk_change.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
@@ -109,6 +110,22 @@ class EventTestGroup : public tvo_api::Event {
   WebServer server_;
 };
 
+/// The sites have come back one by one, each tested by itself.
+class EventTestRestored : public tvo_api::Event {
+ public:
+  explicit EventTestRestored(const WebServer& server)
+      : Event("webreconfigure.restore", server.name + std::string("fin_restore"), After, ""), server_(server) {}
+
+  void AfterExecute(Session&) const override {
+    LockConfig();
+    server_.test("");
+    server_.ReloadOnCommit();
+  }
+
+ private:
+  WebServer server_;
+};
+
 void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
   ParserTemplate parser = server.Parser(old);
   parser.SetValue(values).SetValue("DISABLED_PAGE_DIR", axo_template::NullValue(), SafeInQuotes(GetDisabledPageDir()));
@@ -138,6 +155,7 @@ WebRestart::WebRestart(const std::string& group, const std::string& name, const 
 void WebServer::Register() const {
   new EventTestGroup(*this, "webdomain.suspend");
   new EventTestGroup(*this, "webdomain.resume");
+  new EventTestRestored(*this);
   tvo_api::OnUnfinished(NoteKind(*this),
                         [server = *this](const std::string& live, StringMap) { PutRight(server, live); });
   axo_file::Remove(ConcatPath("tmp", name));
@@ -188,7 +206,7 @@ void WebServer::Finish(const std::string& tmp, const std::string& target) const 
 }
 
 void WebServer::ReloadOnCommit() const {
-  new axo_job::CallOnCommit(name + std::string(".restart"), "");
+  if (!BulkChange::IsOn()) new axo_job::CallOnCommit(name + std::string(".restart"), "");
 }
 
 void WebServer::StageEdit(Session& ses, const ParserTemplate& parser) const {

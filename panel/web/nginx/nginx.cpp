@@ -69,6 +69,29 @@ struct FinishSuspend : tvo_api::Event {
   }
 };
 
+std::string ReloadCommand() {
+  return "sbin/nginxreload.sh " + axo_proc::Escape(axo_cf::GetPath("nginxctl") + " reload");
+}
+
+/// Makes nginx forget the dropped sites, and free their ports. The reloader would come too late for that, and start an
+/// nginx that has been switched off meanwhile.
+struct EventReconfigureInitialize : tvo_api::Event {
+  EventReconfigureInitialize() : Event("webreconfigure.initialize", "nginx.webreconfigure.initialize", After, "") {}
+
+  struct ReloadOnCommit : axo_job::SafeJob {
+    void onCommit() override {
+      if (std::string output; !web::RunCmd(web::WithManyFiles(ReloadCommand()), output))
+        AXO_LOG(logger, WARNING, "nginx was not reloaded: %s", output.c_str());
+    }
+  };
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.Checked("shutdown")) return;
+    web::LockConfig();
+    new ReloadOnCommit;
+  }
+};
+
 void RegisterPaths() {
   const std::pair<const char*, const char*> paths[] = {
       {"nginx-conf", "/etc/nginx/nginx.conf"},
@@ -121,9 +144,9 @@ TVO_MODULE(nginx, "") {
 
   Nginx.Register();
   new EventNginx;
-  const std::string control = axo_cf::GetPath("nginxctl");
-  new web::WebRestart("web.restart", "nginx.restart", "sbin/nginxreload.sh " + axo_proc::Escape(control + " reload"),
-                      control + " restart", axo_cf::GetPath("nginx-configtest"));
+  new web::WebRestart("web.restart", "nginx.restart", ReloadCommand(), axo_cf::GetPath("nginxctl") + " restart",
+                      axo_cf::GetPath("nginx-configtest"));
+  new EventReconfigureInitialize;
   new FinishNginxEdit;
   new FinishSuspend;
 

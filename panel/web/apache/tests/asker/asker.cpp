@@ -27,8 +27,6 @@ struct Ask : tvo_api::Action {
 
 TVO_MODULE(apache_asker, "axo:last") {
   new Ask;
-  for (const char* name : {"webreconfigure.initialize", "webreconfigure.webserver"})
-    if (!tvo_api::HasAction(name)) new tvo_api::EventEntry(name);
 }
 
 }  // namespace

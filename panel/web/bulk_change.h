@@ -1,0 +1,33 @@
+#pragma once
+#include <string>
+
+namespace web {
+
+/// A server's test and its reload read all sites. One of each for every site would take a day for 10,000 of them.
+/// While this lives, the changes of its thread queue no reload and get a lesser test. Who makes one sees to a whole
+/// test and a reload at the end.
+class BulkChange {
+ public:
+  enum Tests {
+    None,      // for taking sites away
+    EachAlone  // a changed file is tested without the other sites
+  };
+
+  explicit BulkChange(Tests tests);
+  ~BulkChange();
+  BulkChange(const BulkChange&) = delete;
+  BulkChange& operator=(const BulkChange&) = delete;
+
+  static bool IsOn();
+
+  /// Whether the change of this file needs no whole test now. It does when it fails by itself, for it may rely on what
+  /// the administrator has written elsewhere.
+  static bool SparesApacheTest(const std::string& file);
+  static bool SparesNginxTest(const std::string& file);
+
+ private:
+  const Tests tests_;
+  const BulkChange* const outer_;
+};
+
+}  // namespace web

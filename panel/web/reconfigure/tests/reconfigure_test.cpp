@@ -1,0 +1,84 @@
+#include <gmock/gmock.h>
+#include <web/tests/sites.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Reconfigure : public web::tests::SiteTest {
+ protected:
+  static constexpr int Plain = 6;
+
+  static void SetUpTestSuite() {
+    if (!Serve({web::tests::NginxBeforeApache.packages, "+nginx"})) return;
+    for (int n = 1; n <= Plain; ++n) AddSite("n" + std::to_string(n) + ".example", "", n % 2 ? "bob" : "eve");
+    AddSite("tls.example", "secure=on ssl_port=8443 aliases=other.example ddosshield=on");
+    AddSite("bücher.example");
+    AddSite(std::string(60, 'x') + ".long.example");
+    AddSite("asleep.example");
+    Must("webdomain.suspend elid=asleep.example");
+  }
+
+  static void ExpectAllServed() {
+    EXPECT_TRUE(Answers("https://other.example:8443/", "<h1>tls.example"));
+    EXPECT_TRUE(Answers("http://asleep.example/", "suspended"));
+    EXPECT_THAT(Get("http://xn--bcher-kva.example/"), HasSubstr("cher.example"));
+    for (int n = 1; n <= Plain; ++n) {
+      const std::string site = "n" + std::to_string(n) + ".example";
+      EXPECT_THAT(Get("http://" + site + "/"), HasSubstr("<h1>" + site));
+    }
+  }
+};
+
+TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
+  const std::string before = Configuration();
+  Must("webreconfigure.initialize");
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_NE(Call("webreconfigure.initialize shutdown=on su=bob").code, 0);
+
+  Sh("printf '#!/bin/sh\\necho \"$*\" >>/tmp/runs\\nexec /usr/sbin/nginx \"$@\"\\n' >/tmp/counted; "
+     "chmod +x /tmp/counted; echo 'path nginx-configtest /tmp/counted -t' >>etc/panvera.conf");
+  Restart();
+  Must("webdomain.filter sok=ok name=n1.example");
+  Must("webreconfigure.initialize shutdown=on");
+  EXPECT_EQ(Sh("find /etc/nginx/vhosts -type f"), "");
+  EXPECT_THAT(Get("http://n1.example/"), Not(HasSubstr("<h1>n1.example")));
+
+  EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
+  Must("webdomain.filter drop=on");
+  EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n");
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_EQ(Sh("stat -c %U /var/lib/nginx/body"), "www-data\n");
+  ExpectAllServed();
+}
+
+TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
+  // The first is good only with the rest of the configuration.
+  Sh("cd /etc/nginx; echo 'log_format own $status;' >conf.d/a.conf; "
+     "echo 'access_log /dev/null own;' >vhosts-resources/n1.example/own.conf");
+  Must("webreconfigure.initialize shutdown=on");
+  Sh("echo 'nonsense;' >/etc/nginx/vhosts-resources/xn--bcher-kva.example/own.conf");
+  EXPECT_THAT(Must("webreconfigure.restore"), HasSubstr("bad_domains: bücher.example\n"));
+  EXPECT_THAT(Must("problems"), HasSubstr("Not all came back"));
+  EXPECT_TRUE(Answers("http://n1.example/", "<h1>n1.example"));
+  EXPECT_THAT(Must("webreconfigure.restore"), HasSubstr("bad_domains: bücher.example\n"));
+
+  Sh("rm /etc/nginx/vhosts-resources/*/own.conf");
+  EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
+  EXPECT_TRUE(Answers("http://xn--bcher-kva.example/", "cher.example"));
+}
+
+TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServers) {
+  for (const auto& [change, server] : {std::pair{"+httpd-itk", "nginx"}, {"-nginx", "Apache"}}) {
+    SCOPED_TRACE(change);
+    Software(change);
+    EXPECT_TRUE(Answers("http://n1.example/", std::string("Server: ") + server));
+    ExpectAllServed();
+  }
+  EXPECT_THAT(Sh("cat var/panvera.log"), Not(HasSubstr("vhosts/bob/n3.example' fails by itself")));
+  Must("webdomain.resume elid=asleep.example");
+  EXPECT_TRUE(Answers("http://asleep.example/", "<h1>asleep.example"));
+}
+
+}  // namespace

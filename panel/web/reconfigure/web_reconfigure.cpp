@@ -1,0 +1,224 @@
+// When the set-up of web servers changes, all sites are taken out of the old one and saved into the new one. Their rows
+// stay meanwhile, marked as dropped, so the second half can be repeated.
+#include <libaxo/axoclient.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvoapi/action_group.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/safethread.h>
+#include <web/bulk_change.h>
+
+#include <optional>
+
+namespace web {
+namespace {
+
+axo_log::Module logger("web", "panvera");
+
+using tvo_api::Session;
+using tvo_api::SessionConnection;
+
+constexpr axo_access::AccessMask SuperAndSystem = 0xC0000000;
+
+/// A parameter of webreconfigure.finalize: its caller has the servers tested and reloaded when all sites are back.
+const std::string Bulk = "bulk";
+
+axo_xml::Xml Call(const SessionConnection& connection, const Session& ses, const std::string& func) {
+  return tvo_api::InternalCall(connection, ses.auth, tvo_api::GetAction(func));
+}
+
+StringVector Texts(const axo_xml::Xml& reply, const std::string& path) {
+  StringVector texts;
+  for (const auto& node : reply.GetNodes(path)) texts.push_back(node.Str());
+  return texts;
+}
+
+// ---- What a site has besides its own settings
+
+struct Children {
+  const char* list;
+  const char* operation;  // which writes one of them again
+  const char* key;
+  const char* flag = nullptr;  // the internal parameter with which a save of the site asks for that
+  const Children* below = nullptr;
+};
+
+const Children DirectoryUsers{"webdomain.diraccess.user", "resume", "name"};
+const Children SiteChildren[] = {
+    {"webdomain.error", "edit", "code", "fix_child_error"},
+    {"webdomain.redirect", "edit", "path", "fix_child_redirect"},
+    {"webdomain.diraccess", "edit", "path", "fix_child_diraccess", &DirectoryUsers},
+};
+
+/// Saves the children of one element again, and theirs.
+void ChildRestore(Session& ses, const std::string& parent, std::string element, const Children& kind) {
+  if (!tvo_api::HasAction(kind.list)) return;
+  SessionConnection connection(ses);
+  connection.del_param("restore");
+  connection.del_param("tconvert");
+  connection.set_param("plid", parent);
+  connection.set_param("elid", element);
+  connection.set_param("webreconfigure", "on");
+  connection.set_param("child_restore", "on");
+  // A suspended user must not get in again.
+  const StringVector keys =
+      Texts(Call(connection, ses, kind.list), std::string("/doc/elem[not(active='off')]/") + kind.key);
+
+  if (!parent.empty()) element = parent + (element.empty() || element.starts_with('/') ? "" : "/") + element;
+  connection.set_param("plid", element);
+  connection.set_param("sok", "ok");
+  for (const auto& key : keys) {
+    connection.set_param("elid", key);
+    Call(connection, ses, std::string(kind.list) + "." + kind.operation);
+    if (kind.below) ChildRestore(ses, element, key, *kind.below);
+  }
+}
+
+/// A file that Apache's plug-in has begun anew has nothing of the site's children.
+struct ApacheFixChild : tvo_api::Event {
+  ApacheFixChild() : Event("webdomain.edit", "apache_fixchild", After, "apache") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || ses.Param("elid").empty() || ses.IParam("apache_create_config") != "on") return;
+    for (const auto& kind : SiteChildren) ses.SetIParam(kind.flag, "on");
+  }
+};
+
+struct ActionProcessFixes : tvo_api::Event {
+  ActionProcessFixes() : Event("webdomain.edit", "action_process", After, "apache_fixchild") {}
+
+  void AfterExecute(Session& ses) const override {
+    AXO_DEBUG(logger, "%s", "Reconfigure child objects for Apache");
+    for (const auto& kind : SiteChildren)
+      if (ses.IHas(kind.flag)) ChildRestore(ses, "", ses.Param("elid"), kind);
+  }
+};
+
+// ---- The two halves
+
+struct ActionWebReconfigureInitialize : tvo_api::Action {
+  ActionWebReconfigureInitialize() : Action("webreconfigure.initialize", SuperAndSystem) {}
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    if (ses.Checked("shutdown")) DropSites(ses);
+    ses.Ok();
+  }
+
+  // The servers hear of it from their own hooks on this function.
+  static void DropSites(const Session& ses) {
+    const BulkChange bulk(BulkChange::None);
+    SessionConnection connection(ses);
+    connection.del_param("webreconfigure");
+    const StringVector sites = Texts(Call(connection, ses, "webdomain"), "/doc/elem/name");
+    connection.set_param("sok", "ok");
+    connection.set_param("webreconfigure", "on");
+    for (const auto& site : sites) {
+      AXO_LOG(logger, INFO, "dropping web domain '%s' for reconfigure", site.c_str());
+      connection.set_param("elid", str::puny::Encode(site));
+      Call(connection, ses, "webdomain.delete");
+    }
+  }
+};
+
+/// Others hang their hooks on it, which prepare the servers for the sites.
+struct ActionWebReconfigureWebserver : tvo_api::Action {
+  ActionWebReconfigureWebserver() : Action("webreconfigure.webserver", SuperAndSystem) {}
+  void Execute(Session& ses) const override { ses.Ok(); }
+};
+
+/// Each site has a request of its own: one that fails stays dropped alone.
+struct ActionWebReconfigureFinalize : tvo_api::GroupAction {
+  ActionWebReconfigureFinalize() : GroupAction("webreconfigure.finalize", SuperAndSystem) {
+    set_one_per_proc(tvo_api::GroupModeOnePerProc);
+  }
+
+  void ProcessOne(Session& ses, const std::string& site) const override {
+    AXO_LOG(logger, INFO, "restoring dropped web domain '%s'", site.c_str());
+    std::optional<BulkChange> bulk;
+    if (ses.Checked(Bulk)) bulk.emplace(BulkChange::EachAlone);
+    SessionConnection connection(ses);
+    connection.set_param("sok", "ok");
+    if (ses.Checked("restore") && ses.Has("backupdir_apache"))
+      connection.set_param("backup_apache_conf", axo_file::ConcatPath(ses.Param("backupdir_apache"), site + ".conf"));
+    Call(connection, ses, "webdomain.edit");
+    for (const auto& kind : SiteChildren) ChildRestore(ses, "", site, kind);
+  }
+};
+
+/// Each server's hook on it ends with a whole test and a reload. Until its queries are answered this request must write
+/// no row: they would wait for its lock.
+class ActionWebReconfigureRestore : public tvo_api::Action {
+ public:
+  ActionWebReconfigureRestore() : Action("webreconfigure.restore", SuperAndSystem) {
+    tvo_api::OnUnfinished(name(), [](const std::string&, StringMap) { new axo_job::CallOnCommit("web.restart", ""); });
+  }
+
+  void Execute(Session& ses) const override {
+    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    AXO_LOG(logger, INFO, "%s", "Restoring all web-domains");
+    axo_client::Local core("panvera", "webreconfigure");
+
+    AXO_LOG(logger, INFO, "%s", "Get webdomain list");
+    const auto dropped = core.Query("func=webdomain", StringMap{{"webreconfigure", "on"}, {"out", "devel"}});
+    const StringVector sites = Texts(dropped.xml, "/doc/elem/name");
+
+    AXO_LOG(logger, INFO, "%s", "Configuring webservers");
+    core.Query("func=webreconfigure.webserver", StringMap{{"listen_default", "on"}, {"out", "devel"}});
+    if (sites.empty()) {
+      AXO_LOG(logger, INFO, "%s", "Webdomain list is empty. Skip webdomain reconfiguring");
+      return;
+    }
+
+    AXO_LOG(logger, INFO, "%s", "Reconfiguring webdomains");
+    tvo_api::NoteUnfinished(name(), "reload");
+    std::string bad;
+    for (const auto& site : Finalize(ses, core, sites)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
+    if (!bad.empty()) Report(ses, bad);
+  }
+
+ private:
+  /// Returns those that failed.
+  static StringVector Finalize(const Session& ses, axo_client::Client& core, const StringVector& sites) {
+    StringMap params = {{"out", "devel"}, {"restore", "on"}, {Bulk, "on"}, {"elid", ""}};
+    for (const auto& site : sites) str::inpl::Append(params["elid"], str::puny::Encode(site), ", ");
+    StringVector forwarded;
+    ses.GetParams(forwarded);
+    for (const auto& name : forwarded)
+      if (name != "func") params.emplace(name, ses.Param(name));
+
+    try {
+      const auto reply = core.Query("func=webreconfigure.finalize", params);
+      StringVector failed;
+      for (const auto& warning : reply.xml.GetNodes("/doc/warning")) failed.push_back(warning.GetProp("elid"));
+      return failed;
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "webreconfigure.finalize failed with '%s'", error.what());
+      return sites;
+    }
+  }
+
+  static void Report(Session& ses, const std::string& bad) {
+    AXO_LOG(logger, ERROR, "web-domains '%s' did not turned on after reconfigure, registering problem", bad.c_str());
+    const std::string id = "webreconfigure." + std::string(axo_date::DateTime());
+    tvo_api::RegisterProblem("web_reconfigure", id, tvo_api::ProblemError, 0).add_message("object", "domains").Post();
+    ses.NewNode("bad_domains", bad);
+  }
+};
+
+TVO_MODULE(webreconfigure, "webdomain") {
+  new ActionWebReconfigureInitialize;
+  new ActionWebReconfigureFinalize;
+  new ActionWebReconfigureRestore;
+  new ActionWebReconfigureWebserver;
+  new ApacheFixChild;
+  new ActionProcessFixes;
+}
+
+}  // namespace
+}  // namespace web
