@@ -216,12 +216,8 @@ void ActionDomains::TuneForm(Session& ses) {
   const StringSet options = MailDomainOptToList::All();
   for (const char* option : {"dkim", "spamassassin", "greylist", "avcheck"})
     if (!options.contains(option)) RemoveField(ses, option);
-  if (options.contains("dkim")) {
-    ses.NewSelect("dkim_keylen");
-    for (const char* bits : {"2048", "1024"}) ses.AddChildNode("val", bits);
-  } else {
+  if (!options.contains("dkim"))
     for (const auto& [field, value] : KeyDefaults) RemoveField(ses, field);
-  }
 }
 
 void ActionDomains::Get(Session& ses, const std::string& elid) const {

@@ -20,6 +20,7 @@ TVO_MODULE(email, "email_interface") {
   LoadBackEnds("POP3");
   if (!email::Mta() || !email::Pop3()) return;
   LoadBackEnds("MailFilter");
+  LoadBackEnds("Greylisting");
 
   tvo_api::AddFeature("email");
   tvo_api::AddFeature("emailipbind");  // each domain has an address, to which DNS leads its mail

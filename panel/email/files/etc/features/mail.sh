@@ -47,8 +47,34 @@ sendmail_hook() (
   if [ $# -gt 1 ]; then put "$2" "$folder/$1" || exit; else rm -f "$folder/$1"; fi
   [ -d "$folder" ] || exit 0
   find "$folder" -type f ! -name '.*' | sort | xargs -r cat | put - "$folder.m4" || exit
-  [ ! -e /usr/share/sendmail/cf/m4/cf.m4 ] || sendmail_configure sendmail
+  is_on sendmail && [ -e /usr/share/sendmail/cf/m4/cf.m4 ] && [ -e /etc/mail/sendmail.mc ] || exit 0
+  sendmail_configure sendmail
 )
+
+# milter_hook NAME [PORT]: the same for a milter on 127.0.0.1, with Postfix or Sendmail. Mail passes while it is down.
+milter_hook() {
+  if [ $# -gt 1 ] && is_on postfix; then postfix_hook milters "$1" "inet:127.0.0.1:$2"; else postfix_hook milters "$1"; fi
+  if [ $# -gt 1 ] && is_on sendmail; then
+    echo "INPUT_MAIL_FILTER(\`$1', \`S=inet:$2@127.0.0.1, T=S:4m;R:4m;E:10m')dnl" | sendmail_hook "$1" -
+  else
+    sendmail_hook "$1"
+  fi
+}
+
+# reload_mta: the mail server takes up its hooks, if one runs.
+reload_mta() {
+  for mta in exim4 postfix sendmail; do
+    if is_on "${mta%4}" && service "$mta" status >/dev/null 2>&1; then
+      service "$mta" reload
+      await listens 25
+    fi
+  done
+} >&2
+
+# take_over SOURCE FILE: puts our file in the place of Debian's. Once it is ours, it is the administrator's to edit.
+take_over() {
+  grep -qs Panvera "$2" || put "$@"
+}
 
 # sendmail_configure NAME: makes NAME.cf of NAME.mc.
 sendmail_configure() (

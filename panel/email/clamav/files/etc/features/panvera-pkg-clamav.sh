@@ -1,0 +1,63 @@
+#!/bin/sh
+# ClamAV refuses mail with a virus. Exim asks it directly, the other servers through a milter. It can't start before its
+# signatures have been fetched, and until then mail passes unchecked.
+set -eu
+. etc/features/common.sh
+. etc/features/mail.sh
+
+ours=etc/features/clamav
+# The domains without the check: as names for Exim, or as patterns for the milter. Only one of the files is there.
+names=/etc/clamav/unchecked-domains
+patterns=/etc/clamav/unchecked-patterns
+
+if [ "$1" != on ]; then
+  exim_hook main clamav
+  exim_hook data clamav
+  milter_hook 10-clamav
+  reload_mta
+  for unit in clamav-daemon.path clamav-milter clamav-daemon clamav-daemon.socket clamav-freshclam; do service_stop $unit; done
+  rm -f /etc/systemd/system/clamav-daemon.path
+  exit
+fi
+
+# Exim has it read the message in its spool.
+if is_on exim && ! id -nG clamav | grep -qw Debian-exim; then
+  usermod -aG Debian-exim clamav
+  service clamav-daemon stop >&2
+fi
+restarts_freely clamav-daemon
+if has_systemd; then
+  put $ours/clamav-daemon.path /etc/systemd/system/clamav-daemon.path
+  systemctl -q enable --now clamav-freshclam clamav-daemon clamav-daemon.path >&2
+else
+  for daemon in clamav-freshclam clamav-daemon; do service_run $daemon start start; done
+fi
+
+if is_on exim; then
+  list=$names
+  [ ! -e $patterns ] || sed -n 's/^To:\.\*@//p' $patterns | sed 's/>\$$//; s/\\//g' | put - $list
+  put_once /dev/null $list
+  rm -f $patterns
+  milter_hook 10-clamav
+  service_stop clamav-milter
+  exim_hook main clamav $ours/exim-main.conf
+  exim_hook data clamav $ours/exim-data.conf
+else
+  list=$patterns
+  [ ! -e $names ] || sed -nE '/^[a-z0-9.-]+$/ { s/\./\\./g; s/.*/To:.*@&>$/p }' $names | put - $list
+  put_once /dev/null $list
+  rm -f $names
+  take_over $ours/clamav-milter.conf /etc/clamav/clamav-milter.conf
+  restarts_freely clamav-milter
+  service_restart clamav-milter
+  await listens 8893
+  exim_hook main clamav
+  exim_hook data clamav
+  milter_hook 10-clamav 8893
+fi
+reload_mta
+
+cat <<END
+path clamav-whitelist $list
+path clamav-srvc service clamav-milter
+END

@@ -1,0 +1,99 @@
+// With the cases in which the mail server plays no part.
+#include <email/tests/filter_cases.h>
+
+const mailkit::Server mailkit::server = WithFilters("exim +postgrey");
+
+namespace mailkit {
+
+const std::string Files =
+    "cat /etc/spamassassin/local.cf /etc/postgrey/whitelist_* /etc/clamav/unchecked-*; "
+    "ls -A /etc/opendkim/keys";
+
+TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
+  const std::string before = Sh(Files);
+  for (const std::string selector : {"'x;touch /tmp/ran;y'", "a.example", "../up", "-x"})
+    EXPECT_TRUE(Fails("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on dkim_selector=" + selector, "mail2"));
+  EXPECT_NE(Call("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on 'dkim_keylen=1;id'").code, 0);
+  EXPECT_EQ(Sh(Files), before);
+
+  AddUser("eve", "limit_emaildomains= limit_emails=");
+  AddDomain("whole.example", "dkim=on", "eve");
+  AddDomain("single.example", "spamassassin=on greylist=on", "eve");
+  AddBox("eve@single.example", "aliases=dropped");
+  Must("email.edit sok=ok elid=eve@single.example aliases=added");
+  EXPECT_THAT(Sh(Files), Not(HasSubstr("dropped@")));
+  EXPECT_THAT(Sh(Files), HasSubstr("whitelist_to\teve@single.example\nwhitelist_to\tadded@single.example\n"));
+  Must("user.delete elid=eve");
+  EXPECT_EQ(Sh(Files), before);
+}
+
+TEST_F(FilterTest, TheFilesAreTheMaster) {
+  AddDomain("hand.example", "spamassassin=on greylist=on avcheck=on");
+  AddBox("ann@hand.example", "spamassassin=on greylist=on");
+  EXPECT_THAT(Must("email.edit plid=hand.example"), HasSubstr("\nspamassassin: on"));
+  Sh("echo 'whitelist_to mine@other.example *@hand.example # why' >>/etc/spamassassin/local.cf; "
+     "echo ann@hand.example >>/etc/postgrey/whitelist_recipients; echo hand.example >>/etc/clamav/unchecked-domains");
+  const std::string by_hand = Sh(Files);
+  Must("emaildomain.edit sok=ok elid=hand.example defaction=ignore");
+  Must("email.edit sok=ok elid=ann@hand.example note=x");
+  EXPECT_EQ(Sh(Files), by_hand) << "a request that names no filter changes none";
+  EXPECT_THAT(Must("emaildomain.edit elid=hand.example"),
+              testing::AllOf(HasSubstr("greylist: on"), Not(testing::ContainsRegex("(avcheck|spamassassin): on"))));
+  EXPECT_THAT(Must("email.edit elid=ann@hand.example"), Not(HasSubstr("greylist: on")));
+
+  Must("emaildomain.edit sok=ok elid=hand.example spamassassin=on");
+  EXPECT_EQ(Sh("tail -n 1 /etc/spamassassin/local.cf"), "whitelist_to mine@other.example # why\n");
+  Sh("sed -i /hand.example/d /etc/postgrey/whitelist_recipients");
+  Restart();
+  EXPECT_THAT(Must("-o xml email elid=hand.example"), HasSubstr("<greylist>on<"));
+}
+
+TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
+  AddDomain("found.example");
+  Sh("cd /etc/opendkim/keys && opendkim-genkey -b 1536 -s old -d found.example && "
+     "mv old.private found.example.private && mv old.txt found.example.txt");
+  Must("recache.email.dkim");
+  const std::string key = Sh("cat /etc/opendkim/keys/found.example.private");
+  Must("emaildomain.edit sok=ok elid=found.example");
+  for (const char* value : {"dkim: on\n", "dkim_selector: old\n", "dkim_keylen: 1536\n"})
+    EXPECT_THAT(Must("emaildomain.edit elid=found.example"), HasSubstr(value));
+  EXPECT_EQ(Sh("cat /etc/opendkim/keys/found.example.private"), key);
+}
+
+// There is no daemon to try it with.
+TEST_F(FilterTest, MilterGreylistGetsItsRulesBeforeThoseThatGreylist) {
+  const std::string head =
+      "list \"near\" addr { \\\n 10.0.0.0/8 \\\n}\nracl whitelist from boss@milter.example # mine\n";
+  const std::string tail = "racl greylist list \"slow\" delay 1h\nracl greylist default\n";
+  Sh("printf %s '" + head + tail +
+     "' >/etc/greylist.conf; cp etc/panvera.conf.d/panvera-pkg-postgrey.conf /tmp; "
+     "printf 'Greylisting milter-greylist\\npath greylist-conf /etc/greylist.conf\\n' "
+     ">etc/panvera.conf.d/panvera-pkg-postgrey.conf");
+  Restart();
+  AddDomain("milter.example");
+  Must("greylist.edit sok=ok name=192.0.2.7");
+  EXPECT_EQ(Sh("cat /etc/greylist.conf"),
+            head + "racl whitelist rcpt /.*@milter.example/ \nracl whitelist addr 192.0.2.7 \n" + tail);
+  EXPECT_THAT(Must("greylist"), testing::AllOf(HasSubstr("boss@milter.example"), Not(HasSubstr(".*@"))));
+  Must("greylist.delete elid=192.0.2.7");
+  Must("emaildomain.delete elid=milter.example");
+  EXPECT_EQ(Sh("cat /etc/greylist.conf"), head + tail);
+  Sh("cp /tmp/panvera-pkg-postgrey.conf etc/panvera.conf.d");
+  Restart();
+}
+
+TEST_F(FilterTest, KeysAndExemptionsMoveToAnotherServerAndMailPassesWhenTheFiltersGo) {
+  AddDomain("moved.example");
+  AddBox("ann@moved.example");
+  const std::string record = Sign("moved.example", "dkim_selector=kept");
+  Software("+postfix -exim");
+  Must("email.movein");
+  ASSERT_TRUE(Sent("you@far.example", "moved", LoggedIn("ann@moved.example")));
+  EXPECT_TRUE(Soon(Far("verify moved kept._domainkey.moved.example " + record)));
+  EXPECT_THAT(Sh("cat /etc/clamav/unchecked-*"), HasSubstr("To:.*@moved\\.example>$\n"));
+  Software("-opendkim -spamassassin -postgrey -clamav");
+  EXPECT_EQ(Sh("postconf -h panvera_milters panvera_policies"), "\n\n");
+  EXPECT_TRUE(Arrives("ann@moved.example", "ann@moved.example", "unfiltered"));
+}
+
+}  // namespace mailkit

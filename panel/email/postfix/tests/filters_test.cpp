@@ -1,0 +1,3 @@
+#include <email/tests/filter_cases.h>
+
+const mailkit::Server mailkit::server = WithFilters("postfix +postgrey");

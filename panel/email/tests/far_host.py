@@ -1,0 +1,50 @@
+"""The rest of the world, for tests of signing. The servers end by themselves.
+
+  dns                  says on 127.0.0.1 that far.example takes its mail at 198.51.100.2, and that nothing else exists
+  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT
+  verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
+"""
+import re
+import signal
+import socket
+import socketserver
+import struct
+import sys
+import urllib.parse
+
+
+class Dns(socketserver.BaseRequestHandler):
+    def handle(self):
+        query, reply = self.request
+        end = query.index(b"\0", 12) + 1
+        kind = struct.unpack("!H", query[end:end + 2])[0]
+        known = query[12:end].lower() == b"\3far\7example\0"
+        data = known and {1: socket.inet_aton("198.51.100.2"), 15: b"\0\1\xc0\x0c"}.get(kind)
+        answer = b"\xc0\x0c" + struct.pack("!HHIH", kind, 1, 60, len(data)) + data if data else b""
+        head = struct.pack("!5H", 0x8580 if known else 0x8583, 1, bool(data), 0, 0)
+        reply.sendto(query[:2] + head + query[12:end + 4] + answer, self.client_address)
+
+
+class Smtp(socketserver.StreamRequestHandler):
+    def handle(self):
+        self.wfile.write(b"220 far.example\r\n")
+        for line in self.rfile:
+            if line.startswith(b"DATA"):
+                self.wfile.write(b"354 go on\r\n")
+                message = b"".join(iter(self.rfile.readline, b".\r\n"))
+                with open(b"/tmp/far." + re.search(rb"\nSubject: (\w*)", message)[1], "wb") as file:
+                    file.write(message)
+            self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")
+
+
+signal.alarm(900)
+if sys.argv[1] == "dns":
+    socketserver.UDPServer(("127.0.0.1", 53), Dns).serve_forever()
+elif sys.argv[1] == "smtp":
+    socketserver.ThreadingTCPServer(("198.51.100.2", 25), Smtp).serve_forever()
+else:
+    import dkim
+    subject, name, record = sys.argv[2:]
+    records = {name.encode() + b".": urllib.parse.unquote(record).strip().encode()}
+    with open("/tmp/far." + subject, "rb") as file:
+        sys.exit(not dkim.verify(file.read(), dnsfunc=lambda asked, timeout=0: records.get(asked)))
