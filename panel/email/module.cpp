@@ -30,6 +30,7 @@ TVO_MODULE(email, "email_interface") {
   MakeLists();
   MakeRecache();
   MakeAccountHooks();
+  MakeZoneHooks();
 }
 
 }  // namespace

@@ -112,6 +112,7 @@ void MakeDomains();
 void MakeBoxes();
 void MakeResponder(const tvo_api::Action* boxes);
 void MakeLists();
+void MakeZoneHooks();
 void MakeRecache();
 void MakeAccountHooks();
 void MakeRepairs();

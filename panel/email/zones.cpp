@@ -1,0 +1,46 @@
+// The box "maildomain" on the forms of DNS: a mail domain of the same name comes or goes with a zone.
+#include <email/private.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_email {
+namespace {
+
+/// A call inside the panel that isn't allowed would look like a success.
+void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
+  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
+    throw axo_err::Access("function", func).add_message("msgval", func);
+}
+
+struct EventZoneCreate : tvo_api::Event {
+  EventZoneCreate() : Event("domain.edit", "email.autocreate", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("maildomain")) return;
+    CallAsCaller(ses, "emaildomain.edit",
+                 {{"name", ses.Param("name")},
+                  {"owner", ses.Param("owner")},
+                  {"ipsrc", ses.Param("ip_existing")},
+                  {"sok", "ok"}});
+  }
+};
+
+struct EventZoneDelete : tvo_api::Event {
+  EventZoneDelete() : Event("domain.delete.request", "email.autodelete", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || !ses.Checked("maildomain")) return;
+    const std::string managed = "SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
+    for (std::string zones = ses.Param("elid"); !zones.empty();)
+      for (const std::string& name : Column(managed + " AND d.name=" + tvo_db::Escape(axo_session::GetElid(zones))))
+        CallAsCaller(ses, "emaildomain.delete", {{"elid", name}});
+  }
+};
+
+}  // namespace
+
+void MakeZoneHooks() {
+  new EventZoneCreate;
+  new EventZoneDelete;
+}
+
+}  // namespace tvopriv_email
