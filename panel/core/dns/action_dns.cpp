@@ -31,19 +31,6 @@ class DomainsLimit : public tvo_limit::Limit {
   }
 };
 
-/// The rows would go with their owner by themselves, but not the zones.
-struct EventUserDelete : tvo_api::Event {
-  EventUserDelete() : Event("user.delete.one", "dns", After, "") {}
-
-  void BeforeExecute(Session& ses) const override {
-    std::string zones;
-    for (const auto& name : ZoneNames("SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=" +
-                                      tvo_db::Escape(ses.Param("elid"))))
-      zones = axo_session::AppendElid(zones, name);
-    if (!zones.empty()) tvo_api::InternalCall("domain.delete", StringMap{{"elid", zones}});
-  }
-};
-
 /// Zones move from one name server to the other, but their keys can't.
 struct EventServerChange : tvo_api::Event {
   EventServerChange() : Event("feature.edit", "dns_signed_zones", After, "") {}
@@ -75,7 +62,6 @@ TVO_MODULE(dnsdomain, "dns dnsdb tvodb tvolimit") {
   new DomainManagement;
   new DomainRecordManagement;
   new tvo_api::EventHappyFilter("domain", "user", "id");
-  new EventUserDelete;
   new EventServerChange;
   tvo_features::KeepWhileInUse({"bind", "pdns"}, [] { return ZoneNames("SELECT name_idn FROM domain ORDER BY name"); });
   tvo_dns::RepairZonesAtStart(

@@ -16,8 +16,6 @@ namespace {
 
 using tvo_api::Session;
 
-constexpr char NoOwner[] = "owner*admins";
-
 std::string VisibleZones(const Session& ses) {
   const std::string all =
       "SELECT DISTINCT d.name, u.name AS owner, d.dtype, COALESCE(s.status, 'off') AS status, s.published FROM domain d"
@@ -103,10 +101,13 @@ class DomainManagement::HappyFilter : public tvo_api::HappyFilterAction {
 };
 
 DomainManagement::DomainManagement() : NameKeyed("domain", axo_access::AccessUser, *tvo_db::GetCache()) {
+  new Dump(this);
   new Filter(this);
   new DomainDelConfirm(this);
   new DomainRefresh(this);
+  new AutoRecords(this);
   new HappyFilter(this);
+  new PassRedirect(this);
 }
 
 bool DomainManagement::FindAndCheck(Session& ses, const Domain& domain, const std::string& name) const {

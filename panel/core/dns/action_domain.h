@@ -1,9 +1,13 @@
 #pragma once
 #include <tvoapi/dbaction.h>
+#include <tvocommonbase/datapass/redirect.h>
 
 #include "dns_common.h"
 
 namespace tvopriv_action_dns {
+
+/// What the list has in the place of the owner of an administrators' zone.
+inline constexpr char NoOwner[] = "owner*admins";
 
 /// The list "domain" with its form and operations.
 class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable> {
@@ -43,6 +47,26 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   class DomainDelConfirm;
   class DomainRefresh;
   class HappyFilter;
+
+  /// Writes the zone "name" into a file in the folder "backuptmpdir": backup.cpp.
+  struct Dump : Action {
+    explicit Dump(const Action* list) : Action("dump", axo_access::AccessAdmin, list) {}
+    void Execute(Session& ses) const override;
+  };
+
+  // neighbours.cpp.
+
+  /// Only checks that the zone is the caller's; its hook in event_dns.cpp does the work.
+  struct AutoRecords : Action {
+    explicit AutoRecords(const Action* list) : Action("autorecords", axo_access::AccessUser, list) {}
+    bool CheckAccess(const tvo_api::Authen& who) const override { return ActionCheckAccess(who); }
+    void Execute(Session& ses) const override;
+  };
+
+  struct PassRedirect : datapass::PassDomainRedirect {
+    explicit PassRedirect(const Action* list) : PassDomainRedirect(list, "passdomain") {}
+    void GetNameAndOwner(Session& ses, std::string& name, std::string& owner) const override;
+  };
 };
 
 /// A reverse zone's network behind the words for it, with that between them; any other zone's name as people read it.

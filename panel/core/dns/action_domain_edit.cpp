@@ -193,7 +193,13 @@ void DomainManagement::TableSet(Session& ses, const Domain& domain) const {
   if (is_new) {
     StoreNewRow(ses, domain);
     ses.SetParam("name", domain->Name);  // for the hooks of other modules
-    (domain->IsSlave() ? CreateSlave : CreateMaster)(ses, view, domain->Name);
+    try {
+      (domain->IsSlave() ? CreateSlave : CreateMaster)(ses, view, domain->Name);
+    } catch (const axo_err::Error&) {
+      // A site is saved even though the name server has such a zone. With the row that zone would be its owner's.
+      domain->Delete();
+      throw;
+    }
   } else {
     view.Assert(domain->Name);
     RefuseWhileSigning(ses, view, domain->Name);

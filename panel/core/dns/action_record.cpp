@@ -168,17 +168,25 @@ void Show(Session& ses, const RecordSmartPtr& record) {
   ses.NewNode("title", Title(record));
 }
 
-void TakeFields(const Session& ses, RecordSmartPtr record, const std::string& zone, bool is_new) {
-  if (is_new || ses.Has("name")) {
-    std::string name = str::Trim(ses.Param("name"));
+StringMap SentFields(const Session& ses) {
+  StringVector names;
+  ses.GetParams(names);
+  StringMap sent;
+  for (const std::string& name : names) sent[name] = ses.Param(name);
+  return sent;
+}
+
+void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, bool is_new) {
+  if (is_new || sent.contains("name")) {
+    std::string name = str::Trim(sent["name"]);
     if (record.Type() == "PTR" && IsArpa(zone)) ValidateReversePTR(name, zone);
     record.SetName(name);
   }
-  if (ses.Has("ttl")) record.SetTTL(ses.Param("ttl"));
-  const std::string unused = UnusedCaaField(ses.Has("caa_tag") ? ses.Param("caa_tag") : record.GetValue("caa_tag"));
+  if (sent.contains("ttl")) record.SetTTL(sent["ttl"]);
+  const std::string unused = UnusedCaaField(sent.contains("caa_tag") ? sent["caa_tag"] : record.GetValue("caa_tag"));
   for (const auto& [field, target] : FieldsOf(record))
-    if (ses.Has(field) && field != unused)
-      record.SetValue(target, field == "email" ? ToMailbox(ses.Param(field)) : ses.Param(field));
+    if (sent.contains(field) && field != unused)
+      record.SetValue(target, field == "email" ? ToMailbox(sent[field]) : sent[field]);
 }
 
 // Changes.
@@ -207,6 +215,11 @@ void WithReadableErrors(Step step) {
 }
 
 }  // namespace
+
+void AddRecord(tvo_dns::Zone& zone, const std::string& name, const std::string& type, const StringMap& fields) {
+  TakeFields(fields, zone.New(type), name, true);
+  WithReadableErrors([&] { zone.Post(); });
+}
 
 void DomainRecordManagement::List(Session& ses) const {
   const Domain domain = OwnDomain(ses, ses.Param("elid"));
@@ -268,7 +281,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     if (type != "DNSKEY") zone.Assert(key);
     if (type == "DNSKEY" || zone.Current().Type() == "DNSKEY") throw Fail("edit_dnskey");
   }
-  TakeFields(ses, zone.Current(), domain->Name, key.empty());
+  TakeFields(SentFields(ses), zone.Current(), domain->Name, key.empty());
   WithReadableErrors([&] {
     zone.Post();
     zone.Commit();

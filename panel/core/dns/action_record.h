@@ -19,4 +19,7 @@ class DomainRecordManagement : public tvo_api::StdListAction {
   void Del(tvo_api::Session& ses, const std::string& key) const override;
 };
 
+/// Posts a new record with these fields of the form, to the zone of that name. The caller commits.
+void AddRecord(tvo_dns::Zone& zone, const std::string& name, const std::string& type, const StringMap& fields);
+
 }  // namespace tvopriv_action_dns

@@ -12,14 +12,6 @@
 namespace tvopriv_action_dns {
 namespace {
 
-bool IsAddress(const tvo_dns::RecordSmartPtr& record) {
-  return record.Type() == "A" || record.Type() == "AAAA";
-}
-
-std::string TypeFor(const std::string& address) {
-  return address.find(':') == std::string::npos ? "A" : "AAAA";
-}
-
 /// As records have them, each once.
 StringVector Addresses(const std::string& list) {
   StringVector addresses;
@@ -54,7 +46,7 @@ void Replace(tvo_dns::Zone& zone, const std::string& address, const std::string&
 void AddAddress(tvo_dns::Zone& zone, const std::string& apex, const std::string& address, const std::string& hosts,
                 const std::string& name_servers) {
   AXO_DEBUG(logger, "Creating %s", address.c_str());
-  const std::string type = TypeFor(address), suffix = '.' + zone.Name();
+  const std::string type = AddressType(address), suffix = '.' + zone.Name();
   zone.Append(apex, type, address);
   for (const std::string& host : Words(hosts)) zone.Append(host, type, address);
 
@@ -83,7 +75,7 @@ void DomainManagement::CreateARecords(tvo_dns::Zone& zone, const std::string& ap
   StringVector coming = Addresses(new_ips), going = Addresses(old_ips);
   std::erase_if(going, [&](const std::string& address) { return std::erase(coming, address) > 0; });
   for (const std::string& address : going) {
-    const auto successor = std::ranges::find(coming, TypeFor(address), TypeFor);
+    const auto successor = std::ranges::find(coming, AddressType(address), AddressType);
     Replace(zone, address, successor == coming.end() ? "" : *successor);
     if (successor != coming.end()) coming.erase(successor);
   }

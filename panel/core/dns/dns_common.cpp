@@ -1,5 +1,6 @@
 #include "dns_common.h"
 
+#include <dns/tables.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
@@ -52,6 +53,19 @@ std::string GetDomainOwner(const Domain& domain) {
   return tvo_db::GetCache()->Get<tvo_db::User>(domain->Owner.AsString())->Name;
 }
 
+void StoreOwner(const Domain& domain, const std::string& user_id) {
+  if (user_id.empty()) {
+    domain->Owner.SetNull();
+  } else {
+    domain->Owner.Set(user_id);
+  }
+  domain->Post();
+  const auto signing = tvo_db::GetCache()->Get<tvo_dns::DnssecDomainTable>();
+  if (!signing->FindZone(OpenView().Name(), domain->Name)) return;
+  signing->User = GetDomainOwner(domain);
+  signing->Post();
+}
+
 tvo_dns::View OpenView() {
   const auto server = tvo_dns::Connect("");
   const std::string name = axo_cf::GetParam("ViewName");
@@ -79,6 +93,14 @@ void AllowTransfers() {
        slaves->Next())
     str::Split(slaves->AsString(0), " ", peers);
   tvo_dns::Connect("").AllowTransfer(peers);
+}
+
+bool IsAddress(const tvo_dns::RecordSmartPtr& record) {
+  return record.Type() == "A" || record.Type() == "AAAA";
+}
+
+std::string AddressType(const std::string& address) {
+  return address.find(':') == std::string::npos ? "A" : "AAAA";
 }
 
 std::string Readable(const std::string& words) {

@@ -36,6 +36,9 @@ void CheckDnssecAccess(const tvo_api::Session& ses, const std::string& name);
 /// The name of a zone's owner; "root" when it has none.
 std::string GetDomainOwner(const Domain& domain);
 
+/// Stores the row with the user of that id as its owner, or with none. Notices about the zone's keys go to him too.
+void StoreOwner(const Domain& domain, const std::string& user_id);
+
 /// The view in which the panel keeps its zones.
 tvo_dns::View OpenView();
 
@@ -47,6 +50,11 @@ std::string GetMasterIp();
 
 /// Lets the slave name servers and those in the parameter NsIps fetch zones, and nobody else.
 void AllowTransfers();
+
+/// An A or AAAA record.
+bool IsAddress(const tvo_dns::RecordSmartPtr& record);
+/// "A" or "AAAA".
+std::string AddressType(const std::string& address);
 
 /// Each word as people read it, if it is an international name.
 std::string Readable(const std::string& words);

@@ -89,8 +89,9 @@ TEST_F(Neighbours, OthersLearnWhichSitesUseANameOrAnAddress) {
                {"type=ipaddr&name=192.0.2.77", ""}};
   for (const auto& c : cases) {
     const std::string ask = "sbin/axoctl -m panvera -o xml sitepeer.call call=objbusy query=" + Quote(c.question);
-    EXPECT_EQ(Sh(ask + "'&precision=object' | grep -o '[a-z.]*busy.test<' | tr -d '<' | xargs"),
-              c.sites + std::string("\n"))
+    EXPECT_EQ(
+        Sh(ask + "'&precision=object' | grep -o 'webdomain[^<]*<' | grep -o '[a-z.]*busy.test<' | tr -d '<' | xargs"),
+        c.sites + std::string("\n"))
         << c.question;
     EXPECT_EQ(Sh(ask + "'&precision=object_type'").find("webdomain") != std::string::npos, *c.sites != 0) << c.question;
   }

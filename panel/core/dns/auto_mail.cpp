@@ -1,0 +1,220 @@
+// The records of a mail domain: the addresses of its hosts, SPF, DKIM and DMARC.
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "event_dns.h"
+
+namespace tvopriv_event_dns {
+namespace {
+
+using tvopriv_action_dns::AddressType;
+using tvopriv_action_dns::logger;
+using tvopriv_action_dns::Words;
+
+/// With the final dot, as all names below.
+std::string MailDomain(const Session& ses) {
+  return tvo_dns::AppendLastDot(ses.Param("email_record"));
+}
+
+StringSet UsualHosts(const std::string& domain) {
+  return {"mail." + domain, "smtp." + domain, "pop." + domain};
+}
+
+// SPF. What the owner has added to the record stays, and so do the name's other texts.
+
+std::string Mechanism(const std::string& address) {
+  return (AddressType(address) == "A" ? "ip4:" : "ip6:") + address;
+}
+
+/// Empty for a word that allows no single address.
+std::string AllowedAddress(std::string word) {
+  const std::string kind = str::Lower(str::GetWord(word, ':'));
+  return StringSet{"ip4", "ip6", "+ip4", "+ip6"}.contains(kind) && test::Ip(word) ? word : "";
+}
+
+std::string GetSPFAutoRecord(const StringSet& addresses) {
+  std::string mechanisms;
+  for (const std::string& address : addresses) str::inpl::Append(mechanisms, Mechanism(address), " ");
+  return str::Replace(axo_cf::GetParam("DefaultSPF"), "_ip_", mechanisms);
+}
+
+/// The name's SPF record. The addresses that it allows are added to the set.
+std::optional<ZoneRecords::Row> GetSPFAddress(ZoneRecords& records, const std::string& name, StringSet& addresses) {
+  for (const auto& row : records.Find(name, {"TXT"})) {
+    if (str::Lower(str::CGetWord(row.value)) != "v=spf1") continue;
+    for (const std::string& word : Words(row.value))
+      if (const std::string address = AllowedAddress(word); !address.empty()) addresses.insert(address);
+    return row;
+  }
+  return {};
+}
+
+void AddToSpf(ZoneRecords& records, const std::string& domain, const StringSet& addresses) {
+  StringSet listed;
+  const auto spf = GetSPFAddress(records, domain, listed);
+  if (!spf) {
+    const std::string text = GetSPFAutoRecord(addresses);
+    if (!text.empty() && !std::ranges::count(records.Find(domain, {"TXT"}), text, &ZoneRecords::Row::value))
+      records.Add(domain, "TXT", text);
+    return;
+  }
+  // The administrator wants no addresses in these records, as when all mail goes through a relay.
+  if (axo_cf::GetParam("DefaultSPF").find("_ip_") == std::string::npos) return;
+  if (std::ranges::includes(listed, addresses)) return;
+
+  StringVector words = Words(spf->value);
+  for (const std::string& address : addresses) {
+    if (listed.contains(address)) continue;
+    auto place = words.begin() + 1;
+    while (place != words.end() && !AllowedAddress(*place).empty() && AllowedAddress(*place) < address) ++place;
+    words.insert(place, Mechanism(address));
+  }
+  records.Change(*spf, str::Join(words, " "));
+}
+
+void DropFromSpf(ZoneRecords& records, const std::string& domain, const std::string& address) {
+  StringSet listed;
+  const auto spf = GetSPFAddress(records, domain, listed);
+  if (!spf) return;
+  StringVector words = Words(spf->value);
+  std::erase_if(words, [&](const std::string& word) { return AllowedAddress(word) == address; });
+  if (words == Words(GetSPFAutoRecord({}))) return records.Delete({*spf});
+  if (listed.contains(address)) records.Change(*spf, str::Join(words, " "));
+}
+
+// DKIM and DMARC.
+
+/// Never the domain itself, whose texts are about other things.
+std::string Below(const std::string& domain, const std::string& labels) {
+  if (labels.empty()) throw axo_err::Value("dkim_domkey", labels);
+  return labels + '.' + domain;
+}
+
+void DeleteTXTAutorecord(ZoneRecords& records, const std::string& name) {
+  records.Delete(records.Find(name, {"TXT"}));
+}
+
+/// Leaves the name this one text.
+void Publish(ZoneRecords& records, const std::string& name, const std::string& text) {
+  auto others = records.Find(name, {"TXT"});
+  const bool stands = std::erase_if(others, [&](const ZoneRecords::Row& row) { return row.value == text; });
+  records.Delete(others);
+  if (!stands) records.Add(name, "TXT", text);
+}
+
+void DropTexts(const Session& ses, ZoneRecords& records) {
+  if (ses.Checked("drop_dkim")) {
+    AXO_DEBUG(logger, "dkim_domkey %s", ses.Param("dkim_domkey.delete").c_str());
+    DeleteTXTAutorecord(records, Below(MailDomain(ses), ses.Param("dkim_domkey.delete")));
+  }
+  if (ses.Checked("drop_dmarc")) {
+    AXO_DEBUG(logger, "drop dmarc");
+    DeleteTXTAutorecord(records, Below(MailDomain(ses), "_dmarc"));
+  }
+}
+
+/// With the texts that the request wants removed.
+StringMap MailRequest(const Session& ses, const std::string& type, const std::string& owner, const std::string& zone,
+                      const std::string& domain, const std::string& ip) {
+  StringMap params = {{"email", "on"},          {"type", type},    {"elid", zone},
+                      {"email_record", domain}, {"email_ips", ip}, {"owner", owner}};
+  if (ses.Has("dkim.autotxt.delete"))
+    params.insert({{"drop_dkim", "on"}, {"dkim_domkey.delete", ses.Param("dkim_domkey.delete")}});
+  if (ses.Has("dmarc.autotxt.delete")) params["drop_dmarc"] = "on";
+  return params;
+}
+
+}  // namespace
+
+void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
+                           Session& ses) {
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", __func__, owner.c_str(),
+          zone.c_str(), domain.c_str(), ip.c_str());
+  // A key can come and another go in one request, when the selector changes. The two texts arrive URL-encoded.
+  StringMap params = MailRequest(ses, "create", owner, zone, domain, ip);
+  if (ses.Has("dkim.autotxt"))
+    params.insert(
+        {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
+  if (ses.Has("dmarc.autotxt")) params["add_dmarc"] = str::url::Decode(ses.Param("dmarc.autotxt"));
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain_auto WHERE base=" + tvo_db::Escape(zone));
+       !rows->Eof(); rows->Next())
+    str::inpl::Append(params["existing_recs"], rows->AsString(0), " ");
+  SesCatchAutoDomain(CallAsOwner(ses, owner, "domain.autorecords", std::move(params)));
+}
+
+void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
+                           const std::string& ip, Session& ses) {
+  CallAsOwner(ses, owner, "domain.autorecords", MailRequest(ses, "delete", owner, zone, domain, ip));
+}
+
+void CreateAutoAMailRecords_s(Session& ses) {
+  ZoneRecords records(ses);
+  const std::string domain = MailDomain(ses), address = NormalAddress(ses.Param("email_ips"));
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s', ex_recs = '%s'", __func__,
+          records.owner().c_str(), records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str(),
+          ses.Param("existing_recs").c_str());
+  const StringVector remembered = Words(ses.Param("existing_recs"));
+  const auto row_name = [](const ZoneRecords::Row& row) { return row.name + '-' + row.value; };
+  const auto by_hand = [&](const ZoneRecords::Row& row) { return !std::ranges::count(remembered, row_name(row)); };
+
+  StringSet hosts = UsualHosts(domain);
+  for (const auto& exchanger : records.Find(domain, {"MX"}))
+    if (tvo_dns::IsSubDomainOf(exchanger.value, domain)) hosts.insert(exchanger.value);
+
+  const std::string type = AddressType(address);
+  for (const std::string& host : hosts) {
+    if (!records.Find(host, {"CNAME"}).empty()) continue;  // its owner has led it elsewhere
+    const auto present = records.Find(host, {type});
+    if (present.empty()) {
+      records.Add(host, type, address);
+      SesAddAutoDomain(ses, records.zone(), host + '-' + address);
+      SesAddAutoDomain(ses, records.zone(), EmailAutoRecordsName(domain));
+    } else if (present.size() == 1 && present.front().value != address) {
+      records.Change(present.front(), address);
+      if (!by_hand(present.front())) {
+        SesAddAutoDomainDel(ses, records.zone(), row_name(present.front()));
+        SesAddAutoDomain(ses, records.zone(), host + '-' + address);
+      }
+    }
+    auto other_family = records.Find(host, {type == "A" ? "AAAA" : "A"});
+    std::erase_if(other_family, by_hand);
+    for (const auto& row : other_family) SesAddAutoDomainDel(ses, records.zone(), row_name(row));
+    records.Delete(other_family);
+  }
+}
+
+void CreateAutoTXTRecords_s(Session& ses) {
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  ZoneRecords records(ses);
+  const std::string domain = MailDomain(ses);
+  StringSet addresses;
+  for (const std::string& word : Words(ses.Param("email_ips"))) addresses.insert(NormalAddress(word));
+  AddToSpf(records, domain, addresses);
+  SesAddAutoDomain(ses, records.zone(), domain + '-' + ses.Param("email_ips"));
+  SesAddAutoDomain(ses, records.zone(), EmailAutoRecordsName(domain));
+
+  DropTexts(ses, records);
+  if (ses.Has("add_dkim")) {
+    AXO_DEBUG(logger, "dkim_domkey %s", ses.Param("dkim_domkey").c_str());
+    Publish(records, Below(domain, ses.Param("dkim_domkey")), ses.Param("add_dkim"));
+  }
+  if (ses.Has("add_dmarc")) {
+    AXO_DEBUG(logger, "Add dmarc %s", ses.Param("add_dmarc").c_str());
+    Publish(records, Below(domain, "_dmarc"), ses.Param("add_dmarc"));
+  }
+}
+
+void DeleteAutoMailRecords_s(Session& ses) {
+  ZoneRecords records(ses);
+  const std::string domain = MailDomain(ses);
+  if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
+  for (const std::string& host : UsualHosts(domain)) records.Delete(records.Find(host, {"A", "AAAA"}));
+  DropTexts(ses, records);
+}
+
+}  // namespace tvopriv_event_dns

@@ -1,0 +1,102 @@
+// The address records of a site's names.
+#include <libaxo/axotest.h>
+
+#include "event_dns.h"
+
+namespace tvopriv_event_dns {
+namespace {
+
+using tvopriv_action_dns::AddressType;
+using tvopriv_action_dns::logger;
+
+const char* ValueField(const std::string& type) {
+  return type == "TXT" ? "value" : "ip";
+}
+
+void Trace(const char* step, const std::string& owner, const std::string& zone, const std::string& name,
+           const std::string& ips) {
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", step, owner.c_str(), zone.c_str(),
+          name.c_str(), ips.c_str());
+}
+
+}  // namespace
+
+std::string NormalAddress(std::string address) {
+  if (const std::string asked = address; !test::Ip(address)) throw axo_err::Value("ip", asked);
+  return address;
+}
+
+ZoneRecords::ZoneRecords(const Session& ses)
+    : ses_(ses), zone_(ses.Param("elid")), owner_(ses.auth.level() == axo_access::User ? "" : ses.Param("owner")) {}
+
+ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& types) {
+  if (rows_.empty()) {
+    const auto list = CallAsOwner(ses_, owner_, "domain.record", {{"elid", zone_}});
+    for (const auto& row : list.GetNodes("/doc/elem")) {
+      const auto cell = [&](const char* column) { return row.FindNode(column).Str(); };
+      rows_.push_back({cell("name"), cell("rtype_hidden"), cell("value"), cell("rkey")});
+    }
+  }
+  std::string normal = name;
+  test::DomainRecordName(normal);  // the zone says what is wrong with a name when it gets a record
+  Rows found;
+  for (const Row& row : rows_)
+    if (row.name == normal && types.contains(row.type)) found.push_back(row);
+  return found;
+}
+
+void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value) {
+  Call("domain.record.edit", {{"name", name}, {"rtype", str::Lower(type)}, {ValueField(type), value}});
+}
+
+void ZoneRecords::Change(const Row& row, const std::string& value) {
+  if (row.value != value) Call("domain.record.edit", {{"elid", row.key}, {ValueField(row.type), value}});
+}
+
+void ZoneRecords::Delete(const Rows& rows) {
+  std::string keys;
+  for (const Row& row : rows) keys = axo_session::AppendElid(keys, row.key);
+  if (!keys.empty()) Call("domain.record.delete", {{"elid", keys}});
+}
+
+void ZoneRecords::Call(const std::string& func, StringMap params) {
+  params.insert({{"plid", zone_}, {"sok", "ok"}});
+  CallAsOwner(ses_, owner_, func, std::move(params));
+  rows_.clear();
+}
+
+void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
+                       Session& ses) {
+  Trace(__func__, owner, zone, name, ips);
+  SesCatchAutoDomain(CallAsOwner(
+      ses, owner, "domain.autorecords",
+      {{"web", "on"}, {"type", "create"}, {"elid", zone}, {"web_record", name}, {"web_ips", ips}, {"owner", owner}}));
+}
+
+void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, Session& ses) {
+  CallAsOwner(ses, owner, "domain.autorecords",
+              {{"web", "on"}, {"type", "delete"}, {"elid", zone}, {"web_record", name}, {"owner", owner}});
+}
+
+void CreateAutoRecords_s(Session& ses) {
+  ZoneRecords records(ses);
+  const std::string name = ses.Param("web_record");
+  Trace(__func__, records.owner(), records.zone(), name, ses.Param("web_ips"));
+  StringSet lacking;
+  for (const std::string& word : tvopriv_action_dns::Words(ses.Param("web_ips"))) lacking.insert(NormalAddress(word));
+
+  auto stale = records.Find(name + '.', {"A", "AAAA"});
+  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0; });
+  // The new ones first: a zone is refused while one of its name servers has no address.
+  for (const std::string& address : lacking) records.Add(name + '.', AddressType(address), address);
+  records.Delete(stale);
+  SesAddAutoDomain(ses, records.zone(), name);
+}
+
+void DeleteAutoRecords_s(Session& ses) {
+  ZoneRecords records(ses);
+  const std::string name = ses.Param("web_record");
+  if (name != records.zone()) records.Delete(records.Find(name + '.', {"A", "AAAA"}));
+}
+
+}  // namespace tvopriv_event_dns

@@ -1,0 +1,234 @@
+// In which zone a name gets its records, and what is remembered of it.
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/objbusy.h>
+#include <tvodb/tvodb.h>
+
+#include "event_dns.h"
+
+namespace tvopriv_event_dns {
+namespace {
+
+using tvo_db::Escape;
+using tvo_db::GetCache;
+using tvopriv_action_dns::logger;
+
+using Row = std::shared_ptr<AutoDomain>;
+
+bool Owns(const std::string& owner, const std::string& zone) {
+  const auto domain = GetCache()->Get<dns_db::DomainTable>();
+  return domain->FindByName(zone) && !domain->Owner.IsNull() && tvopriv_action_dns::GetDomainOwner(domain) == owner;
+}
+
+/// Null when there is none. A site and its zone can be handed over one without the other, so a row counts only in a
+/// zone of the owner.
+Row OwnRow(const std::string& owner, const std::string& name) {
+  const Row row = GetCache()->Get<AutoDomain>();
+  return row->DbFind("name=" + Escape(name)) && Owns(owner, row->Zone()) ? row : nullptr;
+}
+
+/// Empty when he has none that the name lies in.
+std::string NearestZone(const std::string& owner, std::string name) {
+  for (; !name.empty(); str::GetWord(name, '.')) {
+    AXO_DEBUG(logger, "Lookup '%s'", name.c_str());
+    if (Owns(owner, name)) break;
+  }
+  return name;
+}
+
+/// The records of a slave zone are somebody else's business, and a site in it is none the worse for that.
+bool TakesRecords(const std::string& zone) {
+  const auto domain = GetCache()->Get<dns_db::DomainTable>();
+  return domain->FindByName(zone) && !domain->IsSlave();
+}
+
+/// An empty base makes it a zone. What is one stays one.
+void Remember(const std::string& name, const std::string& base) {
+  const Row row = GetCache()->Get<AutoDomain>();
+  if (!row->DbFind("name=" + Escape(name))) {
+    row->New();
+    row->Name = name;
+  } else if (row->Base.IsNull()) {
+    return;
+  }
+  if (base.empty()) {
+    row->Base.SetNull();
+  } else {
+    row->Base = base;
+  }
+  row->Post();
+}
+
+/// False when the owner may have no zones.
+bool CreateZone(const std::string& owner, const std::string& zone, const std::string& ips, Session& ses) {
+  const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
+  if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;
+  AddAutoCreateDomain(ses, owner, zone, ips);
+  Remember(zone, "");
+  return true;
+}
+
+void DeleteZone(const std::string& owner, const std::string& zone, Session& ses) {
+  if (CallAsOwner(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
+    AddAutoDeleteDomain(ses, owner, zone);
+}
+
+/// Takes the name's row out of the table and returns it, unless something else of that name still needs it.
+Row Release(const std::string& owner, const std::string& name, Session& ses) {
+  const Row row = OwnRow(owner, name);
+  if (!row) return nullptr;
+  if (std::string users; ExactDomainOccupied(name, ses, users)) {
+    AXO_LOG(logger, EXT, "Domain '%s' busy %s", name.c_str(), users.c_str());
+    return nullptr;
+  }
+  row->Delete();
+  return row;
+}
+
+/// A site is reported under its own name, whichever of its names was asked for.
+bool HasAlias(const objbusy::ObjectDesc& object, const std::string& name) {
+  if (object.type != "webdomain") return false;
+  const std::string alias = "webdomain=" + Escape(object.id) + " AND name=" + Escape(name);
+  return !GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE " + alias)->Eof();
+}
+
+std::string BeginsWith(const std::string& text) {
+  return "SUBSTR(name, 1, " + str::Str(static_cast<long>(text.size())) + ")=" + Escape(text);
+}
+
+/// Those that its SPF record has got in the course of time.
+StringSet MailAddresses(const std::string& zone, const std::string& domain) {
+  const std::string start = domain + ".-";
+  StringSet addresses;
+  for (auto rows = GetCache()->Query("SELECT name FROM domain_auto WHERE base=" + Escape(zone) + " AND " +
+                                     BeginsWith(start) + " AND name<>" + Escape(EmailAutoRecordsName(domain)));
+       !rows->Eof(); rows->Next())
+    str::Split(rows->AsString(0).substr(start.size()), " ", addresses);
+  return addresses;
+}
+
+void DeleteMail(const std::string& owner, const std::string& zone, const std::string& domain, const std::string& ip,
+                Session& ses) {
+  StringSet addresses = MailAddresses(zone, domain);
+  addresses.insert(ip);
+  for (const std::string& address : addresses) DeleteAutoMailRecords(owner, zone, domain, address, ses);
+
+  std::string rows = BeginsWith(domain + ".-");
+  for (const char* host : {"mail.", "smtp.", "pop."})
+    rows += " OR name=" + Escape(host + domain) + " OR " + BeginsWith(host + domain + ".-");
+  GetCache()->Get<AutoDomain>()->DbDelete("base=" + Escape(zone) + " AND (" + rows + ")");
+}
+
+void Trace(const char* step, const std::string& owner, const std::string& name, const std::string& ips) {
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', ips = '%s'", step, owner.c_str(), name.c_str(), ips.c_str());
+}
+
+}  // namespace
+
+AutoDomain::AutoDomain() : CustomTable("domain_auto"), Name(this, "name", 255), Base(this, "base", 255) {
+  Name.info().primary = true;
+  Name.info().nullable = false;
+  Base.info().nullable = true;
+  AddIndex(axo_db::IndexType::Plain, Base);
+}
+
+std::string EmailAutoRecordsName(const std::string& domain) {
+  return tvo_dns::AppendLastDot(domain) + "-emailauto";
+}
+
+axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params) {
+  if (!owner.empty()) params["su"] = owner;
+  return tvo_api::InternalCall(ses, func, params);
+}
+
+// Sites.
+
+void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses) {
+  Trace(__func__, owner, name, ips);
+  std::string zone = NearestZone(owner, name);
+  if (zone.empty()) {
+    for (zone = name; zone.starts_with('*');) str::GetWord(zone, '.');
+    if (!CreateZone(owner, zone, ips, ses) || zone == name) return;
+  }
+  if (TakesRecords(zone)) CreateAutoRecords(owner, zone, name, std::move(ips), ses);
+}
+
+void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses) {
+  Trace(__func__, owner, name, ips);
+  if (const Row row = OwnRow(owner, name)) CreateAutoRecords(owner, row->Zone(), name, ips, ses);
+}
+
+void DeleteAutoDomain(const std::string& owner, const std::string& name, Session& ses) {
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s'", __func__, owner.c_str(), name.c_str());
+  if (const Row row = Release(owner, name, ses))
+    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteAutoRecords(owner, row->Base, name, ses);
+}
+
+// Mail domains.
+
+void CreateAutoMailDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses) {
+  Trace(__func__, owner, name, ips);
+  std::string zone = NearestZone(owner, name);
+  if (zone.empty() && !CreateZone(owner, zone = name, ips, ses)) return;
+  if (tvo_api::HasFeature("emailipbind") && TakesRecords(zone))
+    CreateAutoMailRecords(owner, zone, name, std::move(ips), ses);
+}
+
+void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses) {
+  Trace(__func__, owner, name, ips);
+  Row row = OwnRow(owner, name);
+  if (!row) row = OwnRow(owner, EmailAutoRecordsName(name));
+  if (row) CreateAutoMailRecords(owner, row->Zone(), name, ips, ses);
+}
+
+void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std::string ip, Session& ses) {
+  AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s'", __func__, owner.c_str(), name.c_str());
+  if (const Row row = Release(owner, name, ses)) {
+    AXO_LOG(logger, TRACE, "%s Find domain %s", __func__, name.c_str());
+    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteMail(owner, row->Base, name, ip, ses);
+  }
+  Row row = OwnRow(owner, EmailAutoRecordsName(name));
+  if (!row) row = OwnRow(owner, name + ".-" + ip);
+  if (!row) return;
+  AXO_LOG(logger, TRACE, "%s Find record %s", __func__, row->Name.AsString().c_str());
+  DeleteMail(owner, row->Zone(), name, ip, ses);
+}
+
+bool ExactDomainOccupied(const std::string& zone, Session& ses, std::string& message) {
+  std::list<objbusy::ObjectDesc> objects;
+  objbusy::GetDetailedOccupy(objbusy::domainname, zone, objects);
+  std::erase_if(objects, [&](const objbusy::ObjectDesc& object) {
+    return object.type == "domain" || (object.name != zone && !HasAlias(object, zone));
+  });
+  if (objects.empty()) return false;
+  message = objbusy::Localize(objects, ses.conn.lang());
+  return true;
+}
+
+// Replies.
+
+void AddAutoCreateDomain(Session& ses, const std::string& user, const std::string& zone, const std::string& ips) {
+  const auto marker = ses.NewNode("id", zone);
+  marker.SetProp("func", "domain.edit").SetProp("ip", ips).SetProp("user", user).SetProp("type", "master");
+}
+
+void AddAutoDeleteDomain(Session& ses, const std::string& user, const std::string& zone) {
+  ses.NewNode("id", zone).SetProp("func", "domain.delete").SetProp("user", user);
+}
+
+void SesAddAutoDomain(Session& ses, const std::string& zone, const std::string& record) {
+  ses.NewNode("id", zone).SetProp("func", "domain.autorecords").SetProp("record", record);
+}
+
+void SesAddAutoDomainDel(Session& ses, const std::string& zone, const std::string& record) {
+  ses.NewNode("id", zone).SetProp("func", "domain.autorecords.delete").SetProp("record", record);
+}
+
+void SesCatchAutoDomain(const axo_xml::Xml& reply) {
+  for (const auto& made : reply.GetNodes("/doc/id[@func='domain.autorecords' and @record!='' and .!='']"))
+    Remember(made.GetProp("record"), made.Str());
+  for (const auto& gone : reply.GetNodes("/doc/id[@func='domain.autorecords.delete' and @record!='' and .!='']"))
+    GetCache()->Get<AutoDomain>()->DbDelete("name=" + Escape(gone.GetProp("record")) +
+                                            " AND base=" + Escape(gone.Str()));
+}
+
+}  // namespace tvopriv_event_dns

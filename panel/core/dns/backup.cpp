@@ -1,0 +1,207 @@
+// Zones in backups, and zones that the name server had before the panel.
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/ipdb/ipbind.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <algorithm>
+
+#include "action_domain.h"
+#include "action_record.h"
+
+namespace tvopriv_action_dns {
+namespace {
+
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+constexpr char DataFile[] = "domain_data.xml";
+
+/// What the file has of a record's form, under the same names.
+constexpr const char* RecordFields[] = {
+    "ip",        "domain",  "srvdomain",        "priority",        "weight",     "port",         "value",
+    "caa_flags", "caa_tag", "caa_value_domain", "caa_value_email", "ds_key_tag", "ds_algorithm", "ds_digest_type",
+    "ds_digest", "ttl"};
+
+std::string Text(const XmlNode& parent, const std::string& child) {
+  return parent.FindNode(child).Str();
+}
+
+/// As the table has it.
+std::string AskedZone(const Session& ses) {
+  std::string name = ses.Param("name");
+  return test::Domain(name) ? name : str::puny::Encode(ses.Param("name"));
+}
+
+void DumpRecord(const XmlNode& dump, const std::string& zone, const XmlNode& row) {
+  const auto form = tvo_api::InternalCall("domain.record.edit", StringMap{{"elid", Text(row, "rkey")}, {"plid", zone}});
+  const auto record = dump.AppendChild("record");
+  const auto add = [&](const std::string& name, const std::string& text) {
+    if (!text.empty()) record.AppendChild(name, text);
+  };
+  add("name", Text(row, "name"));
+  add("rkey", Text(row, "rkey"));
+  add("type", Text(row, "rtype_hidden"));
+  for (const char* field : RecordFields) add(field, Text(form.GetRoot(), field));
+  add("custom", Text(row, "custom"));
+}
+
+class EventDomainBackup : public tvo_api::Event {
+ public:
+  explicit EventDomainBackup(const std::string& kind)
+      : Event("backup.list", kind + ".backup", After, ""), of_admins_(kind == "admindnsdomain") {}
+
+  void AfterExecute(Session& ses) const override {
+    const std::string type = of_admins_ ? "admindomain" : "domain";
+    const auto module = ses.NewNode("module");
+    module.SetProp("name", type).SetProp(of_admins_ ? "auto_filter_default" : "showowner", "on");
+    module.AppendChild("type").SetProp("name", type).SetProp("prepfunc", "domain.dump").SetProp("rootarchiver", "on");
+
+    const bool filtered = ses.Checked("filter") && ses.Has("username");
+    const auto list = tvo_api::InternalCall("domain");
+    for (const auto& row : list.GetNodes("/doc/elem[dtype='master']")) {
+      const std::string owner = Text(row, "user");
+      if ((owner == NoOwner) != of_admins_ || (filtered && owner != ses.Param("username"))) continue;
+      const auto backup = ses.NewNode("elem").AppendChild("backup");
+      backup.AppendChild("type", type);
+      backup.AppendChild("name", Text(row, "name"));
+      backup.AppendChild("display_name", Text(row, "displayname"));
+      backup.AppendChild("user", owner);
+      backup.AppendChild("owner", owner);
+      if (!of_admins_)
+        backup.AppendChild("depend").SetProp("type", "user").SetProp("name", owner).SetProp("inside", "on");
+    }
+  }
+
+ private:
+  bool of_admins_;
+};
+
+void RestoreByXmlRecord(const std::string& name, const XmlNode& record, tvo_dns::Zone& zone) {
+  if (record.FindNode("custom")) {
+    if (!zone.Find(Text(record, "rkey")))
+      AXO_LOG(logger, WARNING, "Record '%s' was written by hand and can't be restored", Text(record, "rkey").c_str());
+    return;
+  }
+  StringMap fields = {{"name", Text(record, "name")}};
+  for (const char* field : RecordFields) fields[field] = Text(record, field);
+  if (fields["ttl"] == tvo_dns::GetDefaultTTL()) fields.erase("ttl");  // it goes on following the setting
+  AddRecord(zone, name, Text(record, "type"), fields);
+}
+
+class ActionDomainRestore : public tvo_api::Action {
+ public:
+  explicit ActionDomainRestore(const std::string& type) : Action("restore." + type, axo_access::AccessSuper) {}
+
+  void Execute(Session& ses) const override {
+    if (ses.Has("backup_files")) RestoreFromFile(ses, axo_file::ConcatPath(ses.Param("backup_files"), DataFile));
+    ses.Ok();
+  }
+
+ private:
+  static void RestoreFromFile(Session& ses, const std::string& path) {
+    const std::string name = AskedZone(ses);
+    if (!axo_file::Exists(path)) {
+      AXO_LOG(logger, WARNING, "Not exists file: %s", path.c_str());
+      return;
+    }
+    const axo_xml::XmlFile dump(path);
+    if (ses.Param("user").empty()) throw axo_err::Value("user", "");
+    tvo_dns::LockZones();
+    if (!Stands(name, Text(dump.GetRoot(), "owner_admins") == "on" ? "" : ses.Param("user")))
+      CreateZone(ses, name, dump.GetRoot());
+
+    // Records of kinds that the panel can't write stay if the backup had them.
+    StringSet kept = {"SOA"};
+    for (const auto& key : dump.GetNodes("/doc/record[custom]/rkey")) kept.insert(key.Str());
+    auto zone = OpenView().GetZone(name);
+    while (!zone.Eof()) kept.contains(zone.Current().Key()) ? zone.Next() : zone.Delete();
+    for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, zone);
+    zone.Commit();
+  }
+
+  /// Whether that user, or for an empty name the administrators, has such a master zone.
+  static bool Stands(const std::string& name, const std::string& owner) {
+    const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+    return domain->FindByName(name) && !domain->IsSlave() &&
+           owner == (domain->Owner.IsNull() ? "" : GetDomainOwner(domain));
+  }
+
+  static void CreateZone(const Session& ses, const std::string& name, const XmlNode& dump) {
+    tvo_api::SessionConnection form(ses);
+    form.del_param("elid");
+    form.set_param("sok", "ok");
+    form.set_param("name", name);
+    form.set_param("owner", ses.Param("user"));
+    for (const char* field : {"reversezone", "owner_admins"}) form.set_param(field, Text(dump, field));
+    // A zone's own name need not point anywhere, but the form wants an address. No record with it remains.
+    form.set_param("ip", Text(dump, "ip").empty() ? ip_bind::GetDefaultIP() : Text(dump, "ip"));
+    tvo_api::InternalCall(form, ses.auth, tvo_api::GetAction("domain.edit"));
+  }
+};
+
+class LoadDNSZone : public tvo_api::Action {
+ public:
+  LoadDNSZone() : Action("load_dns_zone", axo_access::AccessAdmin) {}
+
+  void Execute(Session& ses) const override {
+    const std::string name = AskedZone(ses), type = ses.Param("type"), owner = ses.Param("owner");
+    if (name.empty()) throw axo_err::Missed("name", "");
+    if (type.empty()) throw axo_err::Missed("type", "");
+    if (type != "master" && type != "slave") throw axo_err::Value("type", type);
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!owner.empty() && !user->Name.Lookup(owner)) throw axo_err::Missed("owner", owner);
+
+    tvo_dns::LockZones();
+    auto view = OpenView();
+    if (!view.SelectZone(name)) throw axo_err::Missed("name", ses.Param("name"));
+    if (view.ZoneType() != type) throw axo_err::Error("dns", "zone_type_mismatch", type);
+    const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+    if (!domain->FindByName(name)) {
+      domain->New();
+      domain->Name = name;
+    }
+    domain->Type = type;
+    StoreOwner(domain, owner.empty() ? "" : user->Id.AsString());
+    ses.Ok();
+  }
+};
+
+TVO_MODULE(dnsbackup, "dnsdomain") {
+  if (!tvo_api::HasFeature("dns")) return;
+  new LoadDNSZone;
+  for (const char* type : {"domain", "admindomain"}) new ActionDomainRestore(type);
+  for (const char* kind : {"dnsdomain", "admindnsdomain"}) new EventDomainBackup(kind);
+}
+
+}  // namespace
+
+void DomainManagement::Dump::Execute(Session& ses) const {
+  for (const char* param : {"name", "backuptmpdir"})
+    if (ses.Param(param).empty()) throw axo_err::Value(param, "");
+  const std::string name = AskedZone(ses);
+  StringVector wanted;
+  axo_session::SplitElid(ses.Param("keyvalues"), wanted);
+
+  tvo_dns::LockZones();  // a record of the list is still there when its form is read
+  const auto form = tvo_api::InternalCall("domain.edit", StringMap{{"elid", name}});
+  const auto list = tvo_api::InternalCall("domain.record", StringMap{{"elid", name}});
+  const axo_xml::Xml dump;
+  const auto data = ses.NewNode("data");
+  for (const char* field : {"dtype", "ip", "reversezone"})
+    for (const auto& parent : {dump.GetRoot(), data}) parent.AppendChild(field, Text(form.GetRoot(), field));
+  dump.GetRoot().AppendChild("owner_admins", Text(form.GetRoot(), "owner_admins"));
+  for (const auto& row : list.GetNodes("/doc/elem[rtype_hidden!='SOA' and rtype_hidden!='DNSKEY']"))
+    if (!ses.Has("keyvalues") || std::ranges::count(wanted, Text(row, "rkey"))) DumpRecord(dump.GetRoot(), name, row);
+
+  const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), DataFile);
+  new axo_job::CreateFile(path, dump.Str(true));
+  ses.NewNode("path", path);
+}
+
+}  // namespace tvopriv_action_dns

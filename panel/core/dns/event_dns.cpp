@@ -1,0 +1,153 @@
+// What sites, mail domains and users do to zones.
+#include "event_dns.h"
+
+#include <tvoapi/action.h>
+#include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+#include <ranges>
+#include <set>
+
+namespace tvopriv_event_dns {
+namespace {
+
+using tvo_api::Event;
+using tvo_db::Escape;
+using tvopriv_action_dns::logger;
+using tvopriv_action_dns::Words;
+
+/// Parents first: a name below one of them then finds its zone.
+struct DomainLess {
+  bool operator()(const std::string& a, const std::string& b) const {
+    return std::pair(std::ranges::count(a, '.'), a) < std::pair(std::ranges::count(b, '.'), b);
+  }
+};
+using Names = std::set<std::string, DomainLess>;
+
+Names SiteNames(const Session& ses, const std::string& aliases) {
+  const StringVector names = Words(ses.Param("name") + ' ' + aliases);
+  return {names.begin(), names.end()};
+}
+
+struct EventWebDomainEdit : Event {
+  EventWebDomainEdit() : Event("webdomain.edit", "domain", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted()) return;
+    const std::string owner = ses.Param("owner"), ips = ses.Param("ipaddrs");
+    const Names now = SiteNames(ses, ses.Param("aliases"));
+    const Names before = ses.Param("elid").empty() ? Names() : SiteNames(ses, ses.OldValue("aliases"));
+    for (const std::string& name : before | std::views::reverse)
+      if (!now.contains(name)) DeleteAutoDomain(owner, name, ses);
+    for (const std::string& name : now) {
+      try {
+        before.contains(name) ? ChangeAutoDomain(owner, name, ips, ses) : CreateAutoDomain(owner, name, ips, ses);
+      } catch (const axo_err::Error& error) {
+        if (error.type() != "exists" && error.object() != "dns_cname_record") throw;
+        AXO_LOG(logger, WARNING,
+                "A and AAAA records for domain '%s' wasn't create, because it conflict with existing record '%s'",
+                name.c_str(), error.value().c_str());
+      }
+    }
+  }
+};
+
+struct EventWebDomainDelete : Event {
+  EventWebDomainDelete() : Event("webdomain.delete.one", "domainwebdel", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.Checked("just_clear_db")) return;
+    if (ses.Checked("webreconfigure")) {
+      AXO_DEBUG(logger, "skipping event '%s' - web reconfigure in process", name().c_str());
+      return;
+    }
+    const Names names = SiteNames(ses, ses.Param("aliases"));
+    for (const std::string& name : names | std::views::reverse) DeleteAutoDomain(ses.Param("owner"), name, ses);
+  }
+};
+
+struct EventDomainDelete : Event {
+  EventDomainDelete() : Event("domain.delete.one", "domaindel", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const std::string zone = Escape(ses.Param("elid"));
+    // A name that has a base lies in another zone, which may be somebody else's.
+    tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = " + zone + " OR (name = " + zone + " AND base IS NULL)");
+  }
+};
+
+// These two run behind the hooks of DKIM, which say in the request what is to become of the key's record.
+
+struct EventMailDomainEdit : Event {
+  EventMailDomainEdit() : Event("emaildomain.edit", "domainauto.emaildomain.edit", After, "#5") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted()) return;
+    const std::string owner = ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner");
+    const std::string name = ses.Param("name"), ip = ses.Param("ipsrc");
+    if (!ses.Param("elid").empty()) {
+      if (!ip.empty()) ChangeAutoMailDomain(owner, name, ip, ses);
+    } else if (ses.conn.env("REMOTE_ADDR") != "installer") {
+      CreateAutoMailDomain(owner, name, ip, ses);
+    }
+  }
+};
+
+struct EventMailDomainDelete : Event {
+  EventMailDomainDelete() : Event("emaildomain.delete.one", "domainauto.emaildomain.delete", After, "#5") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (ses.Checked("just_clear_db")) return;
+    if (!tvo_api::HasFeature("email")) {
+      AXO_DEBUG(logger, "skipping event '%s' - email reconfigure in process", name().c_str());
+      return;
+    }
+    const std::string owner = ses.Param("owner").empty() ? ses.auth.name() : ses.Param("owner");
+    if (!ses.Param("ipsrc").empty()) DeleteMailAutoDomain(owner, ses.Param("elid"), ses.Param("ipsrc"), ses);
+  }
+};
+
+/// The rows would go with their owner by themselves, but not the zones.
+struct EventUserDelete : Event {
+  EventUserDelete() : Event("user.delete.one", "domainuserdel", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    std::string zones;
+    for (auto rows = tvo_db::GetCache()->Query(
+             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=" + Escape(ses.Param("elid")));
+         !rows->Eof(); rows->Next())
+      zones = axo_session::AppendElid(zones, rows->AsString(0));
+    if (!zones.empty()) tvo_api::InternalCall("domain.delete", StringMap{{"elid", zones}});
+  }
+};
+
+struct EventAutoRecords : Event {
+  EventAutoRecords() : Event("domain.autorecords", "domain_autorecords", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const bool create = ses.Param("type") == "create";
+    if (!create && ses.Param("type") != "delete") return;
+    tvo_dns::LockZones();
+    if (ses.Checked("web")) create ? CreateAutoRecords_s(ses) : DeleteAutoRecords_s(ses);
+    if (!ses.Checked("email")) return;
+    if (!create) return DeleteAutoMailRecords_s(ses);
+    CreateAutoAMailRecords_s(ses);
+    CreateAutoTXTRecords_s(ses);
+  }
+};
+
+TVO_MODULE(dnsevent, "dnsdomain") {
+  if (!tvo_api::HasFeature("dns")) return;
+  tvo_db::GetCache()->Register<AutoDomain>();
+  new EventWebDomainEdit;
+  new EventWebDomainDelete;
+  new EventDomainDelete;
+  new EventMailDomainEdit;
+  new EventMailDomainDelete;
+  new EventUserDelete;
+  new EventAutoRecords;
+}
+
+}  // namespace
+}  // namespace tvopriv_event_dns

@@ -1,0 +1,108 @@
+#pragma once
+#include <libaxo/axoxml.h>
+
+#include <vector>
+
+#include "dns_common.h"
+
+/// Zones and records that come and go with sites and mail domains. All of it is done through the DNS pages' functions
+/// and in the owner's name, so his rights and limits hold. Names are ASCII without a final dot; several addresses have
+/// blanks between them.
+namespace tvopriv_event_dns {
+
+using tvo_api::Session;
+
+/// What was made by itself. A row without a base is a zone. The others say in which zone these lie:
+///
+///   www.example.com                  the addresses of a site's name
+///   example.com.-emailauto           the records of a mail domain
+///   example.com.-192.0.2.1           an address in its SPF record
+///   mail.example.com.-192.0.2.1      an address of one of its hosts
+class AutoDomain : public axo_db::CustomTable {
+ public:
+  AutoDomain();
+  std::string Zone() const { return Base.IsNull() ? Name : Base; }
+
+  axo_db::StringField Name;
+  axo_db::StringField Base;
+};
+
+std::string EmailAutoRecordsName(const std::string& domain);
+
+/// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
+axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
+
+// Zones: auto_zones.cpp. A name gets its records in the nearest of the owner's zones, and a zone of its own where he
+// has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more.
+
+void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);
+void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses);
+void DeleteAutoDomain(const std::string& owner, const std::string& name, Session& ses);
+
+void CreateAutoMailDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);
+void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses);
+void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std::string ip, Session& ses);
+
+/// Whether something other than a zone has just this name; the message then says what.
+bool ExactDomainOccupied(const std::string& zone, Session& ses, std::string& message);
+
+// Replies say in elements "id" what was made or removed.
+
+void AddAutoCreateDomain(Session& ses, const std::string& user, const std::string& zone, const std::string& ips);
+void AddAutoDeleteDomain(Session& ses, const std::string& user, const std::string& zone);
+void SesAddAutoDomain(Session& ses, const std::string& zone, const std::string& record);
+void SesAddAutoDomainDel(Session& ses, const std::string& zone, const std::string& record);
+/// Brings what a reply of "domain.autorecords" says into the table.
+void SesCatchAutoDomain(const axo_xml::Xml& reply);
+
+// Records. Each of these four calls "domain.autorecords", in which those with "_s" do the work.
+
+/// Leaves the name just these addresses.
+void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
+                       Session& ses);
+/// A zone's own name keeps its addresses.
+void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, Session& ses);
+/// The mail hosts and SPF; DKIM and DMARC as the request's parameters "dkim.autotxt" and "dmarc.autotxt" say.
+void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
+                           Session& ses);
+void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
+                           const std::string& ip, Session& ses);
+
+void CreateAutoRecords_s(Session& ses);
+void DeleteAutoRecords_s(Session& ses);
+void CreateAutoAMailRecords_s(Session& ses);
+void CreateAutoTXTRecords_s(Session& ses);
+void DeleteAutoMailRecords_s(Session& ses);
+
+/// The zone of a request to "domain.autorecords", as its owner reads and changes it. Names have their final dot.
+class ZoneRecords {
+ public:
+  struct Row {
+    std::string name, type, value, key;
+  };
+  using Rows = std::vector<Row>;
+
+  explicit ZoneRecords(const Session& ses);
+
+  const std::string& zone() const { return zone_; }
+  const std::string& owner() const { return owner_; }
+
+  /// As they are now.
+  Rows Find(const std::string& name, const StringSet& types);
+  /// The value is an address or a text.
+  void Add(const std::string& name, const std::string& type, const std::string& value);
+  void Change(const Row& row, const std::string& value);
+  void Delete(const Rows& rows);
+
+ private:
+  void Call(const std::string& func, StringMap params);
+
+  const Session& ses_;
+  std::string zone_, owner_;
+  Rows rows_;  // empty until they are read, and after a change
+};
+
+/// In the form that records have. Throws axo_err::Value("ip").
+std::string NormalAddress(std::string address);
+
+}  // namespace tvopriv_event_dns

@@ -1,0 +1,153 @@
+// Brings the zones that exist in line with new settings.
+#include <libaxo/axotest.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+
+#include <algorithm>
+
+#include "dns_common.h"
+
+namespace tvopriv_action_dnsparam {
+namespace {
+
+using namespace tvopriv_action_dns;
+using tvo_api::Session;
+using tvo_dns::RecordSmartPtr;
+using tvo_dns::Zone;
+
+/// An empty one is no wish to change anything.
+struct Settings {
+  std::string mailbox, dmarc, spf;
+  StringVector name_servers;
+};
+
+void Store(Zone& zone, const std::string& field, const std::string& value) {
+  if (value.empty() || zone.Current().GetValue(field) == value) return;
+  zone.Current().SetValue(field, value);
+  zone.Post();
+}
+
+void FixSoaAndTexts(Zone& zone, const Settings& settings) {
+  for (zone.First(); !zone.Eof(); zone.Next()) {
+    const RecordSmartPtr record = zone.Current();
+    const auto rewrite = [&](const char* kind, const std::string& text) {
+      AXO_DEBUG(logger, "%s record [%s]%s='%s'", kind, record.Type().c_str(), record.Name().c_str(),
+                record.Addr().c_str());
+      Store(zone, "addr", text);
+    };
+    if (record.Type() == "SOA") {
+      Store(zone, "mname", tvo_dns::AppendLastDot(tvo_dns::GetHostName()));
+      Store(zone, "addr", settings.mailbox);
+    } else if (record.Type() == "TXT" && !record.IsCustom()) {
+      if (record.Name().find("_dmarc") != std::string::npos) rewrite("dmarc", settings.dmarc);
+      // A DKIM key may well have these four signs somewhere.
+      if (str::Lower(str::CGetWord(record.Addr())) == "v=spf1") rewrite("spf", settings.spf);
+    }
+  }
+}
+
+/// Stands at the name's first address record, or at the end.
+bool FindAddress(Zone& zone, const std::string& name) {
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (IsAddress(zone.Current()) && zone.Current().Name() == name) return true;
+  return false;
+}
+
+/// What its NS records point to: those of its own name, or all.
+StringVector NameServers(Zone& zone, bool delegations_too) {
+  StringVector servers;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const auto record = zone.Current(); record.Type() == "NS" && (delegations_too || record.Name() == zone.Name()))
+      servers.push_back(record.Addr());
+  return servers;
+}
+
+/// A name server that lies in the zone takes over the address records of its predecessor, and gets the zone's own
+/// addresses where those are too few.
+void GiveAddresses(Zone& zone, const std::string& server, const std::string& predecessor) {
+  if (!tvo_dns::IsSubDomainOf(server, zone.Name()) || FindAddress(zone, server)) return;
+  std::vector<RecordSmartPtr> own;
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (IsAddress(zone.Current()) && zone.Current().Name() == zone.Name()) own.push_back(zone.Current());
+  if (own.empty() && FindAddress(zone, predecessor)) own.push_back(zone.Current());
+
+  for (const auto& address : own) {
+    if (FindAddress(zone, predecessor)) {
+      zone.Current().SetName(server);
+      zone.Post();
+    } else {
+      zone.Append(server, address.Type(), address.Addr());
+    }
+  }
+}
+
+/// Names that the zone delegates keep their servers, and a server that is still named keeps its addresses.
+void FixNameServers(Zone& zone, const StringVector& wanted) {
+  StringVector going = NameServers(zone, false), coming;
+  for (const std::string& name : wanted)
+    if (const std::string server = tvo_dns::toFQDN(name, zone.Name()); !std::ranges::count(coming, server))
+      coming.push_back(server);
+  std::erase_if(going, [&](const std::string& server) { return std::erase(coming, server) > 0; });
+
+  // The new ones first, for they take the old ones' TTL.
+  for (const std::string& server : coming) zone.Append("@", "NS", server);
+  for (const std::string& server : going)
+    if (zone.Find(zone.Name() + " NS  " + server)) zone.Delete();
+
+  const StringVector named = NameServers(zone, true);
+  for (std::string& server : going)
+    if (server == zone.Name() || std::ranges::count(named, server)) server.clear();
+  going.resize(std::max(going.size(), coming.size()));
+  for (size_t i = 0; i < going.size(); ++i) {
+    if (i < coming.size()) GiveAddresses(zone, coming[i], going[i]);
+    while (FindAddress(zone, going[i])) zone.Delete();
+  }
+}
+
+Settings SentSettings(const Session& ses) {
+  Settings settings{.mailbox = ses.Param("email").empty() ? "" : ToMailbox(ses.Param("email")),
+                    .dmarc = ses.Param("dmarc"),
+                    .spf = str::Replace(ses.Param("spf"), "_ip_", dns_common::GetSPFIpString())};
+  AXO_DEBUG(logger, "new spf %s", settings.spf.c_str());
+  for (const std::string& word : Words(ses.Param("ns"))) {
+    std::string server = ToNameServer(word);
+    if (!test::SubDomain(server)) throw axo_err::Value("ns", word);
+    settings.name_servers.push_back(server);
+  }
+  return settings;
+}
+
+struct FixAll : tvo_api::Action {
+  FixAll() : Action("fixall", axo_access::AccessAdmin, &tvo_api::GetAction("dnsparam")) {}
+
+  void Execute(Session& ses) const override {
+    const Settings settings = SentSettings(ses);
+    StringVector names;
+    str::Split(ses.Param("domains"), ", ", names);
+    auto view = OpenView();
+    tvo_dns::LockZones();
+    for (const std::string& name : names) {
+      auto zone = view.GetZone(name);
+      FixSoaAndTexts(zone, settings);
+      if (!settings.name_servers.empty()) FixNameServers(zone, settings.name_servers);
+      zone.Commit();
+    }
+    ses.Ok();
+  }
+};
+
+struct EventDnsTurnoff : tvo_api::Event {
+  EventDnsTurnoff() : Event("feature.suspend.one", "dns_after_turnoff", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (axo_cf::FindOption("DNSSEC") && ses.Param("elid") == "dns") tvo_dns::Connect("").DisableDnssec();
+  }
+};
+
+TVO_MODULE(dnsfixall, "dnsparam") {
+  new FixAll;
+  new EventDnsTurnoff;
+}
+
+}  // namespace
+}  // namespace tvopriv_action_dnsparam

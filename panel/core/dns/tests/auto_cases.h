@@ -1,0 +1,185 @@
+#pragma once
+#include <gmock/gmock.h>
+#include <tvocommonbase/datapass/tests/transfers.h>
+
+#include "dnskit.h"
+
+// The zones and records of sites and mail domains. A test program includes this and names its server as `Server`.
+namespace dnskit {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Automatic : public datapass::tests::Transfers<DnsTest> {
+ protected:
+  static void SetUpTestSuite() {
+    const std::string others =
+        " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert";
+    if (!Host({.installed = Server::debs + others})) return;
+    InPanel("ip addr add 192.0.2.7/24 dev eth0");
+    Software("+nginx +dovecot +exim +" + Server::package);
+    for (const char* user : {"ann", "bob"}) AddUser(user, Limits);
+  }
+
+  static constexpr char Limits[] = "limit_domains=100 limit_webdomains= limit_emaildomains=";
+
+  static std::string Site(const std::string& fields) { return "webdomain.edit sok=ok " + fields; }
+  static std::string Mail(const std::string& fields) { return "emaildomain.edit sok=ok " + fields; }
+
+  static std::string Remembered(const std::string& zone) {
+    return Line("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"SELECT name FROM domain_auto WHERE '" + zone +
+                "' IN (name, base) ORDER BY 1\" | xargs");
+  }
+};
+
+TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
+  Must(Site("su=ann name=www.shop.example 'aliases=shop.example *.магазин.example' ipaddrs=192.0.2.1"));
+  EXPECT_TRUE(Answers("www.shop.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("any.xn--80aairftm.example A", "192.0.2.1"));
+  EXPECT_THAT(Must("domain su=ann"), Not(HasSubstr("www.shop.example")));
+
+  Must(Site("elid=www.shop.example 'ipaddrs=192.0.2.7 2001:db8::1'"));
+  for (const std::string name : {"shop.example", "www.shop.example", "any.xn--80aairftm.example"}) {
+    EXPECT_TRUE(Answers(name + " A", "192.0.2.7"));
+    EXPECT_TRUE(Answers(name + " AAAA", "2001:db8::1"));
+  }
+  Must(Site("elid=www.shop.example aliases=shop.example"));
+  EXPECT_TRUE(Answers("any.xn--80aairftm.example A", ""));
+
+  Must("user.suspend elid=ann");
+  Must("webdomain.delete elid=www.shop.example");
+  Must("user.resume elid=ann");
+  EXPECT_TRUE(Unknown("shop.example"));
+  EXPECT_EQ(Remembered("shop.example"), "");
+}
+
+TEST_F(Automatic, AZoneMadeByHandKeepsWhatIsItsOwn) {
+  AddZone("hand.example", "ann", "ns=hand.example");
+  Must(Record("hand.example", "name=blog rtype=txt value=mine"));
+  Must(Record("hand.example", "name=far rtype=cname domain=elsewhere.example."));
+  Must(Site("owner=ann name=hand.example 'aliases=blog.hand.example far.hand.example' ipaddrs=192.0.2.7"));
+  for (const std::string name : {"hand.example", "blog.hand.example"}) EXPECT_TRUE(Answers(name + " A", "192.0.2.7"));
+
+  Must("webdomain.delete su=ann elid=hand.example");
+  EXPECT_TRUE(Answers("blog.hand.example A", ""));
+  EXPECT_TRUE(Answers("blog.hand.example TXT", "\"mine\""));
+  EXPECT_TRUE(Answers("far.hand.example CNAME", "elsewhere.example."));
+  EXPECT_TRUE(Answers("hand.example A", "192.0.2.7"));
+}
+
+TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
+  Must(Site("su=ann name=both.example aliases=alias.example ipaddrs=192.0.2.1"));
+  for (const std::string name : {"both.example", "alias.example"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name));
+  Must("emaildomain.delete su=ann elid=alias.example");
+  EXPECT_TRUE(Answers("mail.alias.example A", ""));
+  EXPECT_TRUE(Answers("alias.example A", "192.0.2.1"));
+
+  Must("webdomain.delete su=ann elid=both.example");
+  EXPECT_TRUE(Unknown("alias.example"));
+  EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.1"));
+  Must("emaildomain.delete su=ann elid=both.example");
+  EXPECT_TRUE(Unknown("both.example"));
+}
+
+TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
+  AddZone("corp.example", "ann");
+  const std::string key(400, 'K'), verify = "\"verify=1, 2\"";
+  Must(Record("corp.example", "name=eu rtype=txt 'value=v=spf1 include:relay.example -all'"));
+  Must(Record("corp.example", "name=eu rtype=txt 'value=verify=1, 2'"));
+  Must(Record("corp.example", "name=pop.eu rtype=cname domain=elsewhere.example."));
+  Must(Mail("su=ann name=eu.corp.example ipsrc=192.0.2.1 dkim_domkey=s._domainkey dkim.autotxt=p%3D%2B%2520" + key));
+  EXPECT_TRUE(Answers("smtp.eu.corp.example A", "192.0.2.1"));
+  EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 ip4:192.0.2.1 include:relay.example -all\"|" + verify));
+  EXPECT_TRUE(Soon(Dig("+short s._domainkey.eu.corp.example TXT") + " | tr -d '\" '", "p=+%20" + key + "\n"));
+
+  Must(Mail("elid=eu.corp.example ipsrc=192.0.2.7"));
+  EXPECT_TRUE(Answers("mail.eu.corp.example A", "192.0.2.7"));
+  Must(Mail("elid=eu.corp.example ipsrc=2001:db8::1"));
+  EXPECT_TRUE(Answers("mail.eu.corp.example AAAA", "2001:db8::1"));
+  EXPECT_TRUE(Answers("mail.eu.corp.example A", ""));
+
+  Must("emaildomain.delete su=ann elid=eu.corp.example dkim.autotxt.delete=on dkim_domkey.delete=s._domainkey");
+  EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 include:relay.example -all\"|" + verify));
+  for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT"})
+    EXPECT_TRUE(Answers(gone, ""));
+  EXPECT_TRUE(Answers("mail.corp.example A", "192.0.2.1"));
+  EXPECT_EQ(Remembered("corp.example"), "");
+
+  // DMARC is replaced, and an SPF record that is nothing but ours goes as a whole.
+  const std::string records = "domain.autorecords su=ann elid=corp.example email=on email_record=us.corp.example ";
+  for (const std::string policy : {"none", "reject"})
+    Must(records + "type=create email_ips=192.0.2.7 'add_dmarc=v=DMARC1; p=" + policy + "'");
+  EXPECT_TRUE(Answers("_dmarc.us.corp.example TXT", "\"v=DMARC1; p=reject\""));
+  EXPECT_TRUE(Answers("us.corp.example TXT", "\"v=spf1 ip4:192.0.2.7 a mx ~all\""));
+  Must(records + "type=delete email_ips=192.0.2.7 drop_dmarc=on");
+  for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
+}
+
+TEST_F(Automatic, ADomainBringsItsMailDomainAndTakesItAlong) {
+  AddZone("post.example", "ann", "maildomain=on");
+  EXPECT_THAT(Must("emaildomain su=ann"), HasSubstr("post.example"));
+  AddZone("plain.example", "ann");
+  Must("domain.delete.request sok=ok su=ann maildomain=on 'elid=plain.example, post.example'");
+  EXPECT_THAT(Must("emaildomain"), Not(HasSubstr("post.example")));
+}
+
+TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
+  AddZone("bobs.example", "bob");
+  AddZone("anns.example", "ann");
+  const std::string before = Must("domain.record elid=bobs.example");
+  EXPECT_TRUE(Refused(Site("su=ann name=first.example aliases=x.bobs.example ipaddrs=192.0.2.1"), "another account"));
+  EXPECT_TRUE(Unknown("first.example"));
+  EXPECT_EQ(Line("grep -rl first.example " + Server::folder + "; find " + Server::folder + " -name '*first*'"), "");
+  EXPECT_EQ(Remembered("first.example"), "");
+
+  const std::string records = "domain.autorecords su=ann type=create email=on email_record=bobs.example ";
+  EXPECT_EQ(Refusal(records + "elid=bobs.example email_ips=192.0.2.66 owner=bob"), "missed elid");
+  EXPECT_NE(Refusal(records + "elid=anns.example 'email_ips=192.0.2.66&plid=bobs.example'"), "");
+  Must(Site("su=ann name=bobs.example ipaddrs=192.0.2.7"));
+  Must("webdomain.delete su=ann elid=bobs.example");
+  EXPECT_EQ(Must("domain.record elid=bobs.example"), before);
+
+  // Nor into one that only the name server knows.
+  AddZone("roots.example", "bob");
+  Sql("DELETE FROM domain WHERE name='roots.example'");
+  Must(Site("su=ann name=roots.example ipaddrs=192.0.2.7"));
+  EXPECT_THAT(Must("domain"), Not(HasSubstr("roots.example")));
+
+  // Who may have no domain names still has his sites.
+  AddUser("sam", "limit_domains=0 limit_webdomains=");
+  Must(Site("su=sam name=sam.example ipaddrs=192.0.2.1"));
+  EXPECT_THAT(Must("domain"), Not(HasSubstr("sam.example")));
+}
+
+TEST_F(Automatic, AZoneIsHandedOverAndThenFollowsItsNewOwnerOnly) {
+  AddUser("cid", Limits);
+  Must(Site("su=ann name=gift.example ipaddrs=192.0.2.1"));
+  EXPECT_THAT(Value("domain.passredirect elid=gift.example", "string(/doc/ok)"),
+              HasSubstr("func=passdomain&name=gift%2Eexample&owner=ann"));
+  EXPECT_THAT(Must("passdomain name=gift.example owner=ann"), HasSubstr("domains: gift.example"));
+  const std::string cid = Line("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"SELECT id FROM users WHERE name='cid'\"");
+  Must("passdomain sok=ok name=gift.example owner=ann domains=gift.example maxtrys=1 new_owner=" + cid);
+  ASSERT_EQ(End(), "done");
+  EXPECT_THAT(Must("domain su=cid"), HasSubstr("gift.example"));
+
+  Must(Site("elid=gift.example ipaddrs=192.0.2.7"));
+  Must("webdomain.delete elid=gift.example");
+  EXPECT_TRUE(Answers("gift.example A", "192.0.2.1"));
+  Must("user.delete elid=cid");
+  EXPECT_TRUE(Unknown("gift.example"));
+  EXPECT_EQ(Remembered("gift.example"), "");
+}
+
+TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
+  AddModule("sitepeer");
+  Restart();
+  for (const char* zone : {"busy.example", "a.mid.busy.example", "amid.busy.example"}) AddZone(zone, "ann");
+  const auto ask = [](const std::string& name, const std::string& precision, const std::string& xpath) {
+    return Value("sitepeer.call call=objbusy 'query=type=domainname&name=" + name + "&precision=" + precision + "'",
+                 xpath);
+  };
+  EXPECT_EQ(ask("mid.busy.example", "object", "//occupy/text()"), "a.mid.busy.example\nbusy.example");
+  EXPECT_EQ(ask("b_sy.example", "object_type", "count(//otype)"), "0");
+}
+
+}  // namespace dnskit

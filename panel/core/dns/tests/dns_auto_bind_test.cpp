@@ -1,0 +1,4 @@
+#include "dnskit.h"
+
+using Server = dnskit::Bind;
+#include "auto_cases.h"

@@ -1,0 +1,4 @@
+#include "dnskit.h"
+
+using Server = dnskit::PowerDns;
+#include "auto_cases.h"

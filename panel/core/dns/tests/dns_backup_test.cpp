@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+#include <tvocommonbase/datapass/tests/transfers.h>
+
+#include "dnskit.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// What is done to zones as a whole: backups and new settings.
+class WholeZones : public datapass::tests::Transfers<dnskit::On<dnskit::Bind>> {
+ protected:
+  static std::string Records(const std::string& zone) {
+    return Line("sbin/axoctl -m panvera domain.record elid=" + zone + " | grep -v ^SOA | tr -s ' '");
+  }
+
+  static void Dump(const std::string& zone) { Must("domain.dump backuptmpdir=/tmp name=" + zone); }
+  static std::string Restore(const std::string& zone, const std::string& user) {
+    return "restore.domain backup_files=/tmp name=" + zone + " 'user=" + user + "'";
+  }
+};
+
+TEST_F(WholeZones, ComeBackFromTheirDumpAsTheyWere) {
+  const std::string zone = "xn--80aairftm.example";
+  AddZone(zone, "ann");
+  for (const std::string& fields : std::vector<std::string>{
+           "name=t rtype=txt ttl=60 'value=a \"b\", <c> & d; e'",
+           "name=_s._tcp rtype=srv priority=0 weight=5 port=1 srvdomain=www",
+           "name=@ rtype=caa caa_flags=0 caa_tag=iodef caa_value_email=mailto:a@b.example",
+           "name=sub rtype=ns domain=ns.elsewhere.example.",
+           "name=sub rtype=ds ds_key_tag=1 ds_algorithm=13 ds_digest_type=2 ds_digest=" + std::string(64, 'A')})
+    Must(Record(zone, fields));
+  Must("domain.record.delete plid=" + zone + " 'elid=" + zone + ". A  192.0.2.1'");
+  const std::string before = Records(zone);
+  ASSERT_THAT(before, HasSubstr(" 60 txt "));
+  Dump("магазин.example");
+
+  Must(Record(zone, "name=later rtype=a ip=192.0.2.9"));
+  EXPECT_EQ(Refusal(Restore(zone, "bob")), "exists name");
+  Must(Restore(zone, "ann"));
+  EXPECT_EQ(Records(zone), before);
+
+  Must("domain.delete elid=" + zone);
+  Must(Restore("магазин.example", "bob"));
+  EXPECT_EQ(Records(zone), before);
+  EXPECT_THAT(Must("domain su=bob"), HasSubstr(zone));
+  EXPECT_TRUE(Answers("t." + zone + " TXT", R"("a \"b\", <c> & d; e")"));
+
+  // A dump that the name server would refuse changes nothing.
+  Must("domain.dump backuptmpdir=/tmp keyvalues= name=" + zone);
+  EXPECT_NE(Refusal(Restore(zone, "bob")), "");
+  EXPECT_EQ(Records(zone), before);
+}
+
+TEST_F(WholeZones, OfAdministratorsAreListedApartAndStayTheirs) {
+  AddModule("neighbours");  // it has the function "backup.list"
+  Restart();
+  const std::string zone = "2.0.192.in-addr.arpa";
+  Must("domain.edit sok=ok owner_admins=on name=" + zone);
+  Must(Record(zone, "name=7 rtype=ptr domain=seven.example."));
+  AddZone("listed.example", "ann");
+  const std::string kinds = "concat(//backup[name='" + zone + "']/type, count(//backup[name='" + zone +
+                            "']), //backup[name='listed.example'][type='domain']/depend/@name)";
+  EXPECT_EQ(Value("backup.list", kinds), "admindomain1ann");
+  EXPECT_EQ(Value("backup.list filter=on username=bob", kinds), "0");
+
+  Dump(zone);
+  Must("domain.delete elid=" + zone);
+  Must("restore.admindomain backup_files=/tmp 'user=owner*admins' name=" + zone);
+  EXPECT_TRUE(Answers("-x 192.0.2.7", "seven.example."));
+  EXPECT_EQ(Value("backup.list", kinds), "admindomain1ann");
+}
+
+TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
+  AddZone("fix.example", "ann", "'ns=ns1.fix.example ns2.fix.example fix.example'");
+  Must("domain.record.edit sok=ok plid=fix.example 'elid=ns1.fix.example. A  192.0.2.1' ip=192.0.2.51");
+  Must(Record("fix.example", "name=sub rtype=ns domain=ns.elsewhere.example."));
+  Must(Record("fix.example", "name=_dmarc rtype=txt 'value=v=DMARC1; p=none'"));
+  Must(Record("fix.example", "name=k._domainkey rtype=txt value=p=AAspf1AA"));
+  Must(
+      "dnsparam sok=ok fixall=on 'ns=ns0.fix.example NS2.fix.example ns3.fix.example' email=dns@host.example "
+      "'default_dmarc=v=DMARC1; p=reject' 'default_spf=v=spf1 _ip_ -all'");
+  const std::pair<const char*, const char*> answers[] = {
+      {"fix.example NS", "ns0.fix.example.|ns2.fix.example.|ns3.fix.example."},
+      {"ns0.fix.example A", "192.0.2.51"},
+      {"ns1.fix.example A", ""},
+      {"ns2.fix.example A", "192.0.2.1"},
+      {"ns3.fix.example A", "192.0.2.1"},
+      {"fix.example A", "192.0.2.1"},
+      {"fix.example TXT", "\"v=spf1 ip4:192.0.2.1 -all\""},
+      {"_dmarc.fix.example TXT", "\"v=DMARC1; p=reject\""},
+      {"k._domainkey.fix.example TXT", "\"p=AAspf1AA\""}};
+  for (const auto& [question, answer] : answers) EXPECT_TRUE(Answers(question, answer)) << question;
+  EXPECT_TRUE(Soon(Dig("sub.fix.example NS"), "ns.elsewhere.example."));
+  EXPECT_TRUE(Soon(Dig("+short fix.example SOA"), " dns.host.example. "));
+
+  const std::string settled = Must("domain.record elid=fix.example");
+  Must("dnsparam sok=ok fixall=on");
+  EXPECT_EQ(Must("domain.record elid=fix.example"), settled) << "with the same serial number";
+}
+
+TEST_F(WholeZones, ThatThePanelHasForgottenAreTakenInAgain) {
+  AddZone("old.example", "ann");
+  Must("dnsconfigure.dropall");
+  EXPECT_NE(Must("domain"), "");
+  Must("dnsconfigure.dropall confirm=on");
+  EXPECT_EQ(Must("domain"), "");
+  EXPECT_TRUE(Answers("old.example A", "192.0.2.1"));
+
+  EXPECT_EQ(Refusal("load_dns_zone name=old.example type=slave"), "dns zone_type_mismatch");
+  EXPECT_EQ(Refusal("load_dns_zone name=none.example type=master"), "missed name");
+  Must("load_dns_zone name=Old.Example type=master owner=bob");
+  EXPECT_THAT(Must("domain su=bob"), HasSubstr("old.example"));
+  Must("load_dns_zone name=old.example type=master");
+  EXPECT_THAT(Must("domain"), AllOf(HasSubstr("old.example"), Not(HasSubstr("bob"))));
+}
