@@ -14,10 +14,11 @@ class Automatic : public datapass::tests::Transfers<DnsTest> {
  protected:
   static void SetUpTestSuite() {
     const std::string others =
-        " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert";
+        " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert"
+        " opendkim opendkim-tools";
     if (!Host({.installed = Server::debs + others})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0");
-    Software("+nginx +dovecot +exim +" + Server::package);
+    Software("+nginx +dovecot +exim +opendkim +" + Server::package);
     for (const char* user : {"ann", "bob"}) AddUser(user, Limits);
   }
 
@@ -83,14 +84,21 @@ TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
 
 TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   AddZone("corp.example", "ann");
-  const std::string key(400, 'K'), verify = "\"verify=1, 2\"";
+  const std::string verify = "\"verify=1, 2\"";
   Must(Record("corp.example", "name=eu rtype=txt 'value=v=spf1 include:relay.example -all'"));
   Must(Record("corp.example", "name=eu rtype=txt 'value=verify=1, 2'"));
   Must(Record("corp.example", "name=pop.eu rtype=cname domain=elsewhere.example."));
-  Must(Mail("su=ann name=eu.corp.example ipsrc=192.0.2.1 dkim_domkey=s._domainkey dkim.autotxt=p%3D%2B%2520" + key));
+  Must(Mail("su=ann name=eu.corp.example ipsrc=192.0.2.1 dkim=on dkim_selector=old"));
   EXPECT_TRUE(Answers("smtp.eu.corp.example A", "192.0.2.1"));
   EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 ip4:192.0.2.1 include:relay.example -all\"|" + verify));
-  EXPECT_TRUE(Soon(Dig("+short s._domainkey.eu.corp.example TXT") + " | tr -d '\" '", "p=+%20" + key + "\n"));
+  EXPECT_TRUE(Soon(Dig("+short old._domainkey.eu.corp.example TXT"), "v=DKIM1;"));
+
+  Must(Mail("elid=eu.corp.example dkim_selector=s"));
+  const std::string key =
+      Line("openssl rsa -pubout -in $(find /etc -name eu.corp.example.private) 2>&- | grep -v ^- | tr -d '\\n'");
+  ASSERT_GT(key.size(), 255u);
+  EXPECT_TRUE(Soon(Dig("+short s._domainkey.eu.corp.example TXT") + " | tr -d '\" '", "p=" + key + "\n"));
+  EXPECT_TRUE(Answers("old._domainkey.eu.corp.example TXT", ""));
 
   Must(Mail("elid=eu.corp.example ipsrc=192.0.2.7"));
   EXPECT_TRUE(Answers("mail.eu.corp.example A", "192.0.2.7"));
@@ -98,7 +106,7 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   EXPECT_TRUE(Answers("mail.eu.corp.example AAAA", "2001:db8::1"));
   EXPECT_TRUE(Answers("mail.eu.corp.example A", ""));
 
-  Must("emaildomain.delete su=ann elid=eu.corp.example dkim.autotxt.delete=on dkim_domkey.delete=s._domainkey");
+  Must("emaildomain.delete su=ann elid=eu.corp.example");
   EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 include:relay.example -all\"|" + verify));
   for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT"})
     EXPECT_TRUE(Answers(gone, ""));
@@ -165,6 +173,17 @@ TEST_F(Automatic, AZoneIsHandedOverAndThenFollowsItsNewOwnerOnly) {
   Must(Site("elid=gift.example ipaddrs=192.0.2.7"));
   Must("webdomain.delete elid=gift.example");
   EXPECT_TRUE(Answers("gift.example A", "192.0.2.1"));
+
+  // With its site it goes on following that.
+  Must(Site("su=ann name=pair.example ipaddrs=192.0.2.1"));
+  Must(
+      "passdomain sok=ok name=pair.example owner=ann domains=pair.example webdomains=pair.example maxtrys=1 "
+      "new_owner=" +
+      cid);
+  ASSERT_EQ(End(), "done");
+  Must(Site("su=cid elid=pair.example ipaddrs=192.0.2.7"));
+  EXPECT_TRUE(Answers("pair.example A", "192.0.2.7"));
+
   Must("user.delete elid=cid");
   EXPECT_TRUE(Unknown("gift.example"));
   EXPECT_EQ(Remembered("gift.example"), "");
