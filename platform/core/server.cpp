@@ -42,7 +42,8 @@ constexpr time_t LastSeconds = 5;      // and how long the request may take to c
 constexpr time_t RestSeconds = 21600;  // how long answers and downloads are still sent after that
 constexpr time_t ShortSeconds = 2;     // for how long a request may keep others waiting before the end
 constexpr time_t LateSeconds = 10;     // how long one may run when the end is overdue
-constexpr time_t PlaceSeconds = 3;     // how long a client may say nothing when others need his place
+constexpr size_t UsableRate = 2048;    // bytes a second: who sends less loses his place when others need it
+constexpr time_t PlaceSeconds = 3;     // for how long he can send ahead
 constexpr size_t SmallRequest = 64 << 10;
 constexpr size_t MaxHeld = 512 << 20;  // what all large requests may take of the memory together
 constexpr size_t DiskThreads = 2;
@@ -96,6 +97,13 @@ struct Server::Impl {
     }
     Client(const Client&) = delete;
 
+    void Heard(size_t received) {
+      heard = Now();
+      const auto earned = static_cast<time_t>(received / UsableRate - total / UsableRate);
+      if (earned) placed = std::min(std::max(placed, heard - 1) + earned, heard + PlaceSeconds);
+      total = received;
+    }
+
     Workers& disk;
     const int fd;
     const Door door;
@@ -110,7 +118,9 @@ struct Server::Impl {
     // In Storing, Working and Sending the client is a thread's, and stays.
     enum { Reading, Storing, Working, Writing, Sending } phase = Reading;
     time_t heard = Now();
-    time_t began = 0;  // the upload, then the work
+    size_t total = 0;       // of the request, so far
+    time_t placed = Now();  // until when that secures his place
+    time_t began = 0;       // the upload, then the work
   };
   /// What a thread has to tell about its client.
   struct News {
@@ -215,20 +225,20 @@ bool Server::Impl::Accept(int listener) {
 }
 
 // One user of this machine can't take all places, but for root, as whom the front server comes. When there is none
-// left, the client who has been silent in his request for the longest time makes room.
+// left, the client who is slowest in sending his request makes room.
 bool Server::Impl::HasPlace(uid_t user) {
   const auto same = [user](const auto& entry) { return entry.second->user == user; };
   const bool greedy = user && clients.size() >= MaxClients / 4 &&
                       std::count_if(clients.begin(), clients.end(), same) >= static_cast<long>(MaxClients / 4);
   if (!greedy && clients.size() < MaxClients) return true;
   if (parking) return false;  // it is us who keep them waiting
-  Client* silent = nullptr;
+  Client* slowest = nullptr;
   for (const auto& [fd, client] : clients) {
     if (client->phase != Client::Reading || (greedy && client->user != user)) continue;
-    if (!silent || client->heard < silent->heard) silent = client.get();
+    if (!slowest || client->placed < slowest->placed) slowest = client.get();
   }
-  if (!silent || Now() - silent->heard < PlaceSeconds) return false;
-  Refuse(*silent);
+  if (!slowest || slowest->placed > Now()) return false;
+  Refuse(*slowest);
   return true;
 }
 
@@ -255,7 +265,7 @@ void Server::Impl::Read(Client& client) {
     client.data.append(buffer, static_cast<size_t>(got));
     state = client.framing.Look(client.data);
   }
-  client.heard = Now();
+  client.Heard(client.data.size());
   client.held = client.data.size();
   if (!HasRoom(client)) return Refuse(client);
   switch (state) {
@@ -292,7 +302,7 @@ void Server::Impl::Store(Client& client) {
 
 void Server::Impl::Stored(Client& client, Upload::State state) {
   client.phase = Client::Reading;
-  client.heard = Now();
+  client.Heard(client.data.size() + client.upload->stored());
   if (state == Upload::More) return Watch(client.fd, EPOLLIN, EPOLL_CTL_MOD);
   if (state == Upload::Cut) return Cut(client);
   Start(client);  // without space, it says so

@@ -23,6 +23,7 @@ class Upload {
 
   /// What has come. Throws when there was no space for it.
   tvo_api::Body Result() const;
+  size_t stored() const { return stored_; }
 
  private:
   void Open();

@@ -13,6 +13,7 @@ class Children {
  public:
   /// Starts a worker unless one accepts. The descriptor tells it where to listen.
   void Start(int fd);
+  size_t Count() const { return children_.size(); }
   /// Whether a worker takes new connections.
   bool Accepting() const;
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "connection.h"
+#include "crowd.h"
 #include "http.h"
 #include "service.h"
 #include "tls.h"
@@ -103,6 +104,7 @@ Daemon::Daemon(const Binding& binding, bool tls) : binding_(binding), tls_(tls) 
   }
   if (binding.ip.find(':') != std::string::npos) flags |= MHD_USE_IPv6;
   options.Add(MHD_OPTION_NOTIFY_COMPLETED, reinterpret_cast<intptr_t>(&ConnectionData::Free));
+  options.Add(MHD_OPTION_NOTIFY_CONNECTION, reinterpret_cast<intptr_t>(&crowd::Notify));
   options.Add(MHD_OPTION_CONNECTION_TIMEOUT, binding.timeout);
   options.Add(MHD_OPTION_CONNECTION_MEMORY_LIMIT, kConnectionMemory);
   options.Add(MHD_OPTION_SIGPIPE_HANDLED_BY_APP, 1);

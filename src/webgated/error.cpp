@@ -72,7 +72,8 @@ std::string GetLocalizedError(MHD_Connection* connection, const std::string& wor
 }
 
 MHD_Result QueueError(MHD_Connection* connection, bool close, int status, const std::string& word) {
-  if (const sockaddr* client = ClientAddress(connection))
+  // Who has gone is no error: an idle terminal asks anew twice a minute.
+  if (const sockaddr* client = ClientAddress(connection); client && word != "gone")
     AXO_LOG(logger, ERROR, "Error [%s]: %s (%d)", axo_net::SockAddr(client).ip().c_str(), word.c_str(), status);
   const Response response =
       MakeResponse(WantsJson(connection) ? R"({ "error": { "type": "webgated", "code": ")" + word + R"(" } })"

@@ -122,7 +122,9 @@ void AddCorsHeader(MHD_Connection* connection, const Response& response, const B
   const std::string origin = Header(connection, "Origin");
   const Origin allowed(origin);
   if (std::none_of(binding.allow_origin.begin(), binding.allow_origin.end(), allowed)) {
-    if (!origin.empty()) AXO_LOG(logger, WARNING, "Cross-origin request from '%s' denied", origin.c_str());
+    // Browsers name the origin of a form also to the server that it came from.
+    if (!origin.empty() && SplitOrigin(origin).second != Header(connection, "Host"))
+      AXO_LOG(logger, WARNING, "Cross-origin request from '%s' denied", origin.c_str());
     return;
   }
   AddHeader(response, "Access-Control-Allow-Origin", origin);

@@ -26,6 +26,7 @@
 
 #include "child.h"
 #include "config.h"
+#include "crowd.h"
 #include "http.h"
 #include "pages.h"
 #include "port.h"
@@ -38,6 +39,7 @@ const std::string kPidFile = "var/webgated.pid";
 constexpr char kSettings[] = "SETTINGS";         // names the descriptor of the text that tells where to listen
 constexpr char kOptions[] = "WEBGATED_OPTIONS";  // what the master's command line says for all bindings
 constexpr int kWorkerLife = 600000;
+constexpr size_t kMostWorkers = 4;
 constexpr int kCountAgain = 20;
 constexpr int kTryAgain = 1000;
 
@@ -327,7 +329,12 @@ bool Server::StartNext(Main& main) {
 void Server::DecideListening(Main& main, Events& events, int load) {
   if (load > kMaxLoad) {
     if (IsMaster()) {
-      StartWorker(main);
+      if (children_.Count() < kMostWorkers) {
+        StartWorker(main);
+      } else if (!Finish && !children_.Accepting()) {
+        if (load <= kCrowdedLoad) main.GetListen(events);
+        events.SetTimeout(Events::CurrentTime() + kCountAgain);
+      }
     } else if (!Finish) {
       Finish = true;
       AXO_LOG(logger, INFO, "%s", "Hi load. Finish child");
@@ -386,6 +393,7 @@ void Server::Run() {
     const int load = Load();
     DecideListening(main, events, load);
     if (Finish && !listen_stopped_) StopListening(main);
+    crowd::Thin(events, !IsMaster() && Finish);
     main.GetEvents(events);
     if (events.empty() && !IsMaster()) break;
     events.Expect(wake, Events::In);
@@ -404,6 +412,7 @@ void Server::Run() {
   }
   AXO_LOG(logger, INFO, "%s", "Exit. All connections was processed");
   AXO_LOG(logger, INFO, "%s", "Stop");
+  ShellFinish();
   CgiFinish();
   children_.WaitAll();
 }

@@ -34,6 +34,8 @@ Page ShellPage(MHD_Connection* connection, const std::string& url, const std::st
                const std::string& version, const Binding& binding);
 void ShellGetEvents(Events& events);
 void ShellProcess(const Events& events);
+/// Ends all terminals.
+void ShellFinish();
 
 /// The web interface of a server's own management board.
 Page IpmiPage(MHD_Connection* connection, const std::string& url, const std::string& method, const std::string& version,

@@ -11,6 +11,7 @@
 #include <stdexcept>
 
 #include "config.h"
+#include "crowd.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ constexpr int kBacklog = 500;
 constexpr int kPause = 1000;  // milliseconds without accepting after the system had no room for a connection
 
 void Drop(int fd) {
+  crowd::Remove(fd);
   shutdown(fd, SHUT_RDWR);
   close(fd);
 }
@@ -88,16 +90,21 @@ void Main::Port::GetEvents(Events& events) {
 void Main::Port::Process(const Events& events, int& load) {
   plain_->ProcessConnections(events);
   tls_->ProcessConnections(events);
-  if (fd && events.HasIn(fd) && load <= kMaxLoad) Accept(load);
   std::erase_if(waiting_, [&](ConnDesc& connection) { return Sort(events, connection); });
+  if (fd && events.HasIn(fd)) Accept(load);
 }
 
 void Main::Port::Accept(int& load) {
-  while (load <= kMaxLoad) {
+  // A process that listens beyond its load does so because nobody else does. Those who are sent away for newcomers
+  // take some turns of the loop to go.
+  const bool crowded = load > kMaxLoad;
+  while (load <= (crowded ? kCrowdedLoad : kMaxLoad)) {
     const int socket = accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (socket >= 0) {
       waiting_.push_back({socket, Events::CurrentTime() + timeout * 1000LL});
       ++load;
+      if (crowded) crowd::MakeRoom();
+      crowd::Add(socket);
       continue;
     }
     // The client went before we came, or another process was faster.
@@ -122,6 +129,7 @@ bool Main::Port::Sort(const Events& events, ConnDesc& connection) {
   if (recv(connection.fd, &first, 1, MSG_PEEK) == 1) {
     AXO_LOG(logger, TRACE, "%s Recv %d: %02X", "Process", connection.fd, static_cast<unsigned>(first));
     const bool plain = first == 'G' || first == 'O' || first == 'P';
+    crowd::Remove(connection.fd);  // until the library has taken it
     (plain ? plain_ : tls_)->AddConnection(connection.fd);
     return true;
   }

@@ -36,3 +36,5 @@ class Main {
 
 /// How many descriptors a process may have open before it takes no more connections.
 constexpr int kMaxLoad = 256;
+/// And how many the master may have when no worker can take them.
+constexpr int kCrowdedLoad = 2 * kMaxLoad;

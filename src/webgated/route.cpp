@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "connection.h"
+#include "crowd.h"
 #include "daemon.h"
 #include "http.h"
 #include "pages.h"
@@ -21,6 +22,16 @@ MHD_Result AnswerOptions(MHD_Connection* connection, const Binding& binding) {
   if (!response) return MHD_NO;
   AddCorsHeader(connection, response, binding);
   return MHD_queue_response(connection, MHD_HTTP_OK, response.get());
+}
+
+/// The address without what opens a terminal or a management board.
+std::string Masked(const std::string& url) {
+  const int before = url.starts_with("/shell/") ? 4 : url.starts_with("/ipmi/") ? 2 : 0;
+  if (!before) return url;
+  size_t begin = 0;
+  for (int slashes = 0; slashes < before; ++slashes)
+    if (!(begin = url.find('/', begin) + 1)) return url;
+  return url.substr(0, begin) + "*" + url.substr(std::min(url.find('/', begin), url.size()));
 }
 
 /// Files that are served whatever else is installed.
@@ -50,6 +61,7 @@ const Back kRoutes[] = {
 
 void ConnectionData::Free(void*, MHD_Connection* connection, void** context, MHD_RequestTerminationCode code) {
   Release(connection);
+  crowd::SetServed(connection, false);
   const void* request = *context;
   delete static_cast<ConnectionData*>(*context);
   *context = nullptr;
@@ -96,6 +108,7 @@ MHD_Result Daemon::Run(MHD_Connection* connection, const char* url, const char* 
     if (!*upload_size) {
       if (request.answer) return request.answer();
       if (request.service->error()) return refuse(request.service->error());
+      crowd::SetServed(connection, true);
       return request.service->RequestComplete(*this, connection);
     }
     if (request.answer || request.reattached || request.service->error()) {
@@ -125,7 +138,7 @@ void Daemon::Route(MHD_Connection* connection, const std::string& url, const std
     }
   }
   // Escaped again: a line feed in it would begin a line of the client's own in the log.
-  AXO_LOG(logger, INFO, "Request: %s %s %s", EscapePath(url).c_str(), method.c_str(), version.c_str());
+  AXO_LOG(logger, INFO, "Request: %s %s %s", EscapePath(Masked(url)).c_str(), method.c_str(), version.c_str());
   if (!url.starts_with('/')) throw std::runtime_error("Bad address");
   const std::string path = url.substr(1);
   if (!CheckIpAccess(binding_, path, connection)) {

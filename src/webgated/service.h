@@ -96,6 +96,10 @@ class Service {
   /// The back end wants no more of what the client sends; the client may send it all the same.
   void IgnoreBody();
 
+  /// The client waits as long as it takes, and is not told to come back.
+  void NeverSendAway() { callback_.clear(); }
+  bool IsRequestComplete() const { return complete_; }
+
   const Binding& binding() const { return binding_; }
   /// What the client has sent and the back end has not taken yet.
   std::string& outgoing() { return outgoing_; }

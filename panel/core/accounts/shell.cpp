@@ -11,6 +11,8 @@
 #include <sys/ioctl.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/auth.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -28,9 +30,10 @@ std::string WrapperPath(const std::string& session) {
   return Folder + "/" + tvo_api::GetAxoName() + "." + session + ".1";
 }
 
-// What the front server runs in the browser's terminal. Whoever reaches it must know the code.
+// What the front server runs in the browser's terminal. Whoever reaches it must know the code, which the front server
+// types when it has seen the prompt.
 std::string Wrapper(const std::string& secret, const std::string& user) {
-  return "#!/bin/bash\n" + Mark + secret + "\nread -r -s -n " + str::Str(static_cast<long>(secret.size())) +
+  return "#!/bin/bash\n" + Mark + secret + "\nread -r -s -p ' ' -n " + str::Str(static_cast<long>(secret.size())) +
          " PWD\nif [ \"$PWD\" = \"$SECRET\" ]; then\n/bin/su - " + axo_proc::Escape(user) +
          "\nelse\necho 'Access denied'\nfi\n";
 }
@@ -68,7 +71,10 @@ class ActionUserShell : public tvo_api::FormAction {
       // Nobody else ever sees the code, and no terminal half a program.
       axo_file::Replace(path, Wrapper(secret, user), &closed);
     }
-    ses.NewNode("secret", "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/");
+    const std::string address = "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/";
+    ses.NewNode("secret", address);
+    // Without the daemon the page stays, and says so.
+    if (ses.conn.format().IsHtml() && axo_file::Exists("/usr/bin/shellinaboxd")) ses.Ok(Session::OkUrl, address);
   }
 };
 
@@ -88,8 +94,14 @@ void HangUp(const std::string& wrapper) {
 void EndTerminal(const std::string& session) {
   const std::string wrapper = WrapperPath(session);
   if (!axo_file::Exists(wrapper)) return;
-  axo_file::RemoveFile(wrapper);
-  HangUp(wrapper);
+  // The front server runs it by a second name.
+  const axo_file::Info file(wrapper, axo_file::NoFollow);
+  for (axo_file::Dir other(Folder); other.Read();) {
+    const auto info = other.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (info.IsMissed() || !info.IsSame(file)) continue;
+    axo_file::RemoveFile(other.FullName());
+    HangUp(other.FullName());
+  }
 }
 
 /// A terminal ends with the session that has opened it: when its user logs out, is suspended or deleted, or gets

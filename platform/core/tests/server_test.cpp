@@ -103,10 +103,14 @@ TEST_F(ServerTest, TakesUploadsOfAnySize) {
 TEST_F(ServerTest, LetsNobodyHoldItUp) {
   const Socket half("tmp/trial.sock");
   half.Send(Bytes("func=auth&out=xml").substr(0, 20));
+  usleep(1100000);
+  // All places are taken by those who have just sent another byte of their forms.
   std::vector<std::unique_ptr<Socket>> silent;
-  for (int i = 0; i < 2000; ++i) silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
-  EXPECT_THAT(Raw("func=auth"), testing::HasSubstr("busy"));
-  usleep(4000000);
+  for (int i = 0; i < 1999; ++i) {
+    silent.push_back(std::make_unique<Socket>("tmp/trial.sock"));
+    silent.back()->Send(Bytes("", {{"REQUEST_METHOD", "POST"}, {"CONTENT_LENGTH", "9999"}}));
+  }
+  for (const auto& client : silent) client->Send("x");
   EXPECT_TRUE(Ask("func=auth").GetNode("/doc[@binary]"));
   EXPECT_THAT(half.Receive(), testing::HasSubstr("unavailable"));
   silent.resize(1000);
@@ -124,11 +128,12 @@ TEST_F(ServerTest, LetsNobodyHoldItUp) {
   // The others are served while the end waits for a long request. When that has had its time, it alone is stopped.
   std::vector<std::thread> others;
   for (int i = 0; i < 20; ++i) {
-    others.emplace_back([&restarted] {
+    others.emplace_back([&restarted, i] {
       while (!restarted) {
         const auto asked = std::chrono::steady_clock::now();
         const Socket core("tmp/trial.sock");
-        core.Send(Bytes("func=auth&out=xml&username=sloth&password=x"));
+        core.Send(Bytes("func=auth&out=xml&username=sloth&password=x",
+                        {{"REMOTE_ADDR", "192.0.2." + std::to_string(10 + i)}}));
         EXPECT_THAT(core.Receive(), testing::HasSubstr(core.Connected() ? "badpassword" : ""));
         EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(6));
         usleep(100000);

@@ -84,6 +84,32 @@ TEST(Process, LeavesMoreConnectionsToWorkers) {
   EXPECT_TRUE(Soon([] { return Front::Processes().size() == 1; })) << Front::Log();
 }
 
+TEST(Process, AnswersAmongThousandsWhoOnlyHoldAPlace) {
+  const rlimit files{16384, 16384};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+  const Front front;
+  const int crowd = getenv("CROWD") ? std::stoi(getenv("CROWD")) : 3000;
+  std::list<Client> slow;
+  auto longest = std::chrono::steady_clock::duration::zero();
+  for (int i = 0; i < crowd; ++i) {
+    // One half comes from a single address, and every other one says nothing at all.
+    slow.emplace_back(Front::Ip(), i < crowd / 2 ? "127.0.1.1" : str::Format("127.0.%d.%d", 2 + i / 250, 1 + i % 250));
+    if (i % 2) slow.back().Send("POST /none HTTP/1.1\r\nContent-Length: 9999\r\n\r\nx");
+    if (i % 100) continue;
+    const auto asked = std::chrono::steady_clock::now();
+    ASSERT_THAT(Front::Get("/none"), StartsWith("HTTP/1.1 404 ")) << i;
+    longest = std::max(longest, std::chrono::steady_clock::now() - asked);
+  }
+  long kib = 0;
+  for (const int pid : Front::Processes()) {
+    const std::string status = axo_file::ReadE(str::Format("/proc/%d/status", pid));
+    kib += str::Int(str::Trim(status.substr(status.find("VmRSS:") + 6, 12)));
+  }
+  std::cout << "longest answer " << longest / std::chrono::milliseconds(1) << " ms, " << kib / 1024 << " MiB\n";
+  EXPECT_LT(longest, std::chrono::seconds(10));
+  EXPECT_LT(kib, 200 << 10);
+}
+
 TEST(Process, GoesOnWithoutRoomForAnother) {
   const Front front;
   const int master = Front::Pid();

@@ -1,0 +1,84 @@
+#include <kit/browser.h>
+#include <kit/panel.h>
+
+#include <chrono>
+#include <thread>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+const std::string Server = "https://127.0.0.1:1500";
+
+class TerminalTest : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "openssh-server", .offered = "shellinabox"})) return;
+    AddUser("bob", "limit_shell=on");
+    InPanel("sbin/webgated 127.0.0.1 1500");
+  }
+
+  static void Enter(testkit::Browser& browser) {
+    ASSERT_TRUE(Soon("curl -ks " + Server + "/panvera"));
+    Must("session.newkey username=bob key=0123456789abcdef");
+    browser.Open(Server + "/panvera?func=auth&key=0123456789abcdef");
+    browser.Press("a[href*='func=usershell']");
+  }
+
+  static testing::AssertionResult Shows(testkit::Browser& browser, const std::string& text) {
+    for (int tries = 0; tries < 300; ++tries, std::this_thread::sleep_for(std::chrono::milliseconds(100)))
+      if (browser.Text("#console").find(text) != std::string::npos) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << browser.Text("body") << InPanel("tail var/webgated.log").text;
+  }
+};
+
+TEST_F(TerminalTest, SaysThatItIsNotInstalled) {
+  testkit::Browser browser(system());
+  Enter(browser);
+  EXPECT_THAT(browser.Text("main"), HasSubstr("not installed"));
+  Software("+shellinabox");
+  EXPECT_EQ(InPanel("ss -Hltn sport 4200").text, "");
+}
+
+TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
+  testkit::Browser browser(system());
+  Enter(browser);
+  ASSERT_TRUE(Shows(browser, "bob@"));
+  const std::string address = browser.Eval("location.href"), code = address.substr(address.size() - 33, 32);
+  const std::string session = InPanel("basename shell/panvera.*.1 | cut -d. -f2 | tr -d '\\n'").text;
+  browser.Eval(R"js(const keys = document.getElementById('input');
+    keys.value = 'id';
+    for (const type of ['keydown', 'keypress', 'keyup']) keys.dispatchEvent(new KeyboardEvent(type, {keyCode: 13, which: 13}));
+    '')js");
+  EXPECT_TRUE(Shows(browser, "(bob) gid="));
+  EXPECT_THAT(browser.Text("#console"), Not(HasSubstr(code.substr(8, 8))));
+  EXPECT_THAT(InPanel("ps -eww -o args; cat var/*.log").text, AllOf(Not(HasSubstr(code)), Not(HasSubstr(session))));
+
+  const auto status = [](const std::string& cookie, const std::string& url) {
+    return InPanel("curl -ks -o /dev/null -w '%{http_code}' -b panverases5=" + cookie + " " + url).text;
+  };
+  EXPECT_EQ(status(session, address), "200");
+  EXPECT_EQ(status("0123456789abcdef01234567", address), "404");
+  EXPECT_EQ(status(session, Server + "/shell/panvera/1/other/"), "404");
+
+  Must("user.suspend elid=bob");
+  EXPECT_TRUE(Soon("! pgrep -u bob && ! pgrep -x shellinaboxd -r S,R && ! ls shell/*"));
+  EXPECT_EQ(status(session, address), "404");
+}
+
+TEST_F(TerminalTest, RunsOnAnotherNodeThatIsKnown) {
+  InPanel(R"sh(mkdir -p /usr/local/axo5/sbin ~/.ssh shell && ln -s $PWD/sbin/getport /usr/local/axo5/sbin/ &&
+    ssh-keygen -qN '' -f etc/id && cp etc/id.pub ~/.ssh/authorized_keys && systemctl start ssh
+    printf '%s\n' 'root root 192.0.2.1:22 etc/id' '#!/bin/bash' "read -rsp ' ' -n 2 code; echo \"got \$code on \`id -un\`\"; sleep 60" >shell/m.s.1)sh");
+  const std::string post = "curl -ks -b mses5=s " + Server + "/shell/m/1/pw/ -d 'width=80&height=24'";
+  EXPECT_THAT(InPanel(post + " -i").text, HasSubstr(" 500 ")) << "its key isn't known";
+  InPanel("ssh-keyscan 192.0.2.1 >~/.ssh/known_hosts");
+  const std::string id = InPanel(post + " | sed 's/.*\"session\":\"\\([^\"]*\\)\".*/\\1/'").text;
+  EXPECT_TRUE(Soon(post + " -m 2 --data-urlencode session=" + id, "got pw on root"));
+  InPanel("rm shell/m.s.1");
+  EXPECT_TRUE(Soon("! pgrep -x shellinaboxd -r S,R && ! ls /usr/local/axo5/shell/*"));
+}
+
+}  // namespace
