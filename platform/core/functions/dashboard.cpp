@@ -31,11 +31,12 @@ class ActionDashboard : public tvo_api::ConstAction {
   }
 
  private:
-  // A list without rows has nothing to say here. One block that fails must not take the page away.
+  // A list without rows, of its own or of its description, has nothing to say here. One block that fails must not take
+  // the page away.
   static void Fill(const tvo_api::Session& ses, const std::string& func, const axo_xml::XmlNode& block) {
     try {
       const auto reply = InternalCall(ses, func, "out=devel&" + block.GetProp("query"));
-      if (reply.GetNode("/doc/metadata[@type='list']") && !reply.GetNode("/doc/elem")) {
+      if (reply.GetNode("/doc[metadata/@type='list' and not(elem or metadata/rowdata/rowgroup/row)]")) {
         block.Unlink();
       } else {
         block.AppendChild(reply.GetRoot());

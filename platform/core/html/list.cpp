@@ -54,13 +54,7 @@ void Sort(std::vector<XmlNode>& rows, StringVector order) {
   }
 }
 
-// What a row's name leads to: the page that a double click opens too.
-void LinkRows(const axo_xml::Xml& page) {
-  XmlNode open;
-  for (const char* kind : {"@default", "@type='edit'", "@type='list'"})
-    if (!open)
-      open = page.GetNode("/doc/metadata/toolbar//toolbtn[@func and @type!='group' and " + std::string(kind) + "]");
-  if (!open) return;
+void LinkRows(const axo_xml::Xml& page, const XmlNode& open) {
   std::string key = page.GetNode("/doc/metadata").GetProp("key");
   if (key.empty()) key = "id";
   std::string address = "?func=" + str::url::Encode(open.GetProp("func"));
@@ -68,7 +62,7 @@ void LinkRows(const axo_xml::Xml& page) {
     address += "&plid=" + str::url::Encode(way.Str());
   for (const auto& row : page.GetNodes("/doc/elem")) {
     const auto id = row.FindNode(key);
-    bool hidden = !id || id.Str().empty();
+    bool hidden = !id || id.Str().empty() || !row.GetProp("href").empty();
     for (auto rule = open.FirstChild(); rule && !hidden; rule = rule.Next())
       if (rule.Name() == "hide")
         if (const auto value = row.FindNode(rule.GetProp("name"))) hidden = value.Str() == rule.GetProp("value");
@@ -76,6 +70,16 @@ void LinkRows(const axo_xml::Xml& page) {
     const std::string whole = id.GetProp("orig");  // the key, where the cell shows only a part of it
     row.SetProp("href", address + "&elid=" + str::url::Encode(whole.empty() ? id.Str() : whole));
   }
+}
+
+// What a row's name leads to: the page that a double click opens too. A list with several kinds of rows has a default
+// button for each, which is hidden for the others.
+void LinkRows(const axo_xml::Xml& page) {
+  const std::string buttons = "/doc/metadata/toolbar//toolbtn[@func and @type!='group']";
+  for (const auto& open : page.GetNodes(buttons + "[@default]")) LinkRows(page, open);
+  if (page.GetNode(buttons + "[@default]")) return;
+  for (const char* kind : {"[@type='edit']", "[@type='list']"})
+    if (const auto open = page.GetNode(buttons + kind)) return LinkRows(page, open);
 }
 
 }  // namespace
@@ -93,7 +97,7 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   str::Split(order, ",", columns);
   // What the list is about stays when it is sorted anew.
   std::string address = "?func=" + str::url::Encode(func);
-  for (const std::string name : {"elid", "plid", "action", "p_cnt"})
+  for (const std::string name : {"elid", "plid", "path", "action", "p_cnt"})
     if (connection.has_param(name)) address += "&" + name + "=" + str::url::Encode(connection.param(name));
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col")) {
     col.DropProp("sorted");

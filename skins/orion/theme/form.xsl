@@ -180,7 +180,11 @@
   </xsl:template>
 
   <xsl:template match="textarea" mode="input">
-    <textarea rows="6"><xsl:call-template name="common"/><xsl:if test="@fontfamily"><xsl:attribute name="class">fixed</xsl:attribute></xsl:if><xsl:if test="@rows"><xsl:attribute name="rows"><xsl:value-of select="@rows"/></xsl:attribute></xsl:if><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></textarea>
+    <textarea rows="6"><xsl:call-template name="common"/><xsl:if test="@fontfamily"><xsl:attribute name="class">fixed</xsl:attribute></xsl:if><xsl:if test="@rows"><xsl:attribute name="rows"><xsl:value-of select="@rows"/></xsl:attribute></xsl:if>
+      <!-- A browser drops a line end at the start. -->
+      <xsl:if test="starts-with(translate(/doc/*[name() = current()/@name][1], '&#13;', '&#10;'), '&#10;')"><xsl:text>&#10;</xsl:text></xsl:if>
+      <xsl:value-of select="/doc/*[name() = current()/@name][1]"/>
+    </textarea>
   </xsl:template>
 
   <xsl:template match="select" mode="input">

@@ -72,7 +72,8 @@ for (const list of all('form.list')) {
     }
     for (const button of all('.toolbar button:not([data-always])', list)) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
-      const fits = tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`));
+      const has = (tick, rule) => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`);
+      const fits = tick => !hides.some(rule => has(tick, rule)) && (!button.dataset.show || has(tick, button.dataset.show));
       const enough = button.matches('.editlist, .group:not(.do-su, .do-happyfilter, .do-passredirect)') ? chosen.length > 0 : chosen.length === 1;
       button.hidden = !enough || !chosen.some(fits);
     }
