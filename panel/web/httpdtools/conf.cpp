@@ -36,6 +36,7 @@ Conf::Conf()
   Add<TopDataSet<ApacheTop>>();
   Add<Alias>();
   Add<Include>();
+  Add<IncludeOptional>();
   Add<DavLock>();
   Add<ExternalAuth>();
   Add<ExternalAuthMethod>();

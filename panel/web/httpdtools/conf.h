@@ -51,6 +51,11 @@ struct Include : LineDataSet {
   dd::Field file{this, "file"};
 };
 
+struct IncludeOptional : LineDataSet {
+  IncludeOptional() : LineDataSet("IncludeOptional") {}
+  dd::Field file{this, "file"};
+};
+
 struct DavLock : LineDataSet {
   DavLock() : LineDataSet("DAVLockDB") {}
   dd::Field name{this, "name"};

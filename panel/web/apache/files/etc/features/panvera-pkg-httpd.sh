@@ -22,6 +22,7 @@ if is_on httpd-itk; then
   load mpm_itk
 else
   unload mpm_itk
+  rm -f $root/vhosts-default/webdisk.conf # the WebDAV disk needs ITK, and comes back with it
   load suexec
 fi
 

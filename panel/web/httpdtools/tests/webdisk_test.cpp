@@ -1,0 +1,110 @@
+#include <gmock/gmock.h>
+#include <web/tests/sites.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class WebDisk : public web::tests::SiteTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Serve(web::tests::Apache)) return;
+    AddSite("a.example", "secure=on", "eve");
+    As("eve", "mkdir ~/webdav && echo mine >~/webdav/kept");
+    Must("webdisk sok=ok enable=on maxbodysize=104857600");
+    SetPassword("bob");
+  }
+
+  static void SetPassword(const std::string& user, const std::string& password = "dav-secret") {
+    Must("user.edit sok=ok limit_webdomains= limit_ssl=on elid=" + user + " passwd=" + password);
+  }
+  static std::string Login(const std::string& user, const std::string& password = "dav-secret") {
+    return "--digest -u " + user + ":" + password + " ";
+  }
+  static std::string Disk(const std::string& user) { return "http://a.example/webdav/" + user + "/"; }
+  static testing::AssertionResult Opens(const std::string& user, const std::string& password = "dav-secret") {
+    return Answers(Disk(user), "207 Multi-Status", Login(user, password) + "-X PROPFIND -H 'Depth: 0'");
+  }
+};
+
+TEST_F(WebDisk, StoresAUsersFilesAsHisAndHandsThemOutUnchanged) {
+  ASSERT_TRUE(Opens("bob"));
+  for (const std::string file : {"a.txt", "a.php", ".htpasswd"}) {
+    EXPECT_THAT(Get(Disk("bob") + file, Login("bob") + "-X PUT -d '<?php 1;'"), HasSubstr("201 Created")) << file;
+    EXPECT_EQ(Sh("stat -c %U /var/www/bob/data/" + file), "bob\n");
+    EXPECT_THAT(Get(Disk("bob") + file, Login("bob")), HasSubstr("<?php 1;")) << file;
+    EXPECT_THAT(Get(Disk("bob") + file), Not(HasSubstr("<?php 1;"))) << file;
+    EXPECT_THAT(Get(Disk("bob") + file, Login("bob") + "-X DELETE"), HasSubstr("204 No Content")) << file;
+  }
+  EXPECT_THAT(Must("dashboard.webdisk su=bob"),
+              testing::AllOf(HasSubstr("https://192.0.2.1/webdav/bob"), HasSubstr("100 Mb")));
+}
+
+TEST_F(WebDisk, OpensToNobodyElseAndLeadsToNoNeighbour) {
+  EXPECT_THAT(Must("-o xml dashboard content=on su=eve"), HasSubstr("webdisk_warning"));
+  Sh("echo root:x:0 >/tmp/victim; ln -s /tmp/victim /var/www/eve/data/passwd.dav");
+  SetPassword("eve");
+  EXPECT_EQ(Sh("cat /tmp/victim"), "root:x:0\n");
+  EXPECT_TRUE(Answers(Disk("eve") + "kept", "mine", Login("eve")));
+
+  As("bob", "echo private >~/private");
+  As("eve", "ln -s /var/www/bob/data/private ~/webdav/link");
+  EXPECT_THAT(Get(Disk("bob") + "private", Login("eve")), Not(HasSubstr("200 OK")));
+  EXPECT_THAT(Get(Disk("eve") + "link", Login("eve")), Not(HasSubstr("200 OK")));
+  for (const std::string request : {"webdisk.user sok=ok su=eve owner=bob path=x", "webdisk.user sok=ok path=x",
+                                    "webdisk.user sok=ok su=eve path=../../bob", "webdisk sok=ok su=eve",
+                                    "webdav.remoteip su=eve elid=bob command=add passwd=x"})
+    EXPECT_NE(Call(request).code, 0) << request;
+}
+
+TEST_F(WebDisk, FollowsAUsersLife) {
+  const std::string before = Configuration();
+  AddUser("ann");
+  Must("webdisk.user sok=ok su=ann path=pub%2Fin");
+  EXPECT_TRUE(Answers(Disk("ann") + "f", "201 Created", Login("ann", "ann-secret") + "-X PUT -d 1"));
+  Sh("test -f /var/www/ann/data/pub/in/f");
+
+  // As a backup sends it.
+  Must("user.edit sok=ok elid=ann 'passwd=*' safepasswd=\"$(openssl passwd -6 other)\"");
+  EXPECT_THAT(Get(Disk("ann") + "f", Login("ann", "'*'")), Not(HasSubstr("200 OK")));
+
+  Must("user.suspend elid=ann");
+  Must("webdisk.user sok=ok owner=ann path=pub");
+  EXPECT_TRUE(Answers(Disk("ann"), "404 Not Found", Login("ann", "ann-secret")));
+  Must("user.resume elid=ann");
+  EXPECT_TRUE(Opens("ann", "ann-secret"));
+  Must("user.delete elid=ann");
+  EXPECT_EQ(Configuration(), before);
+}
+
+TEST_F(WebDisk, ARefusedChangeLeavesAllAsItWas) {
+  const std::string before = Configuration();
+  Sh("echo Nonsense >/etc/apache2/conf-enabled/broken.conf");
+  EXPECT_NE(Call("webdisk sok=ok enable=on").code, 0);
+  EXPECT_NE(Call("webdisk.user sok=ok su=bob path=new").code, 0);
+  Sh("rm /etc/apache2/conf-enabled/broken.conf; test ! -e /var/www/bob/data/new");
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_EQ(Sh("readlink /var/www/bob/data/webdav"), "/var/www/bob/data\n");
+}
+
+TEST_F(WebDisk, SurvivesAReconfigurationAndClosesWhenSwitchedOff) {
+  Must("webreconfigure.initialize shutdown=on");
+  Must("webreconfigure.restore");
+  EXPECT_THAT(Must("webdisk syncquery=on"), testing::AllOf(HasSubstr("enable: on"), HasSubstr("104857600")));
+  EXPECT_TRUE(Opens("bob"));
+  Must("webdisk sok=ok enable=off");
+  EXPECT_TRUE(Answers(Disk("bob"), "404 Not Found", Login("bob")));
+}
+
+TEST_F(WebDisk, PasswordsOfTheFormerSharedFileGoOnWorking) {
+  Must("webdisk sok=ok enable=on");
+  Sh("rm /var/www/bob/data/passwd.dav; for u in gone bob; do "
+     "echo \"$u:Restricted Area:$(printf %s \"$u:Restricted Area:old\" | md5sum | cut -c-32)\"; "
+     "done >/var/www/passwd.dav");
+  Restart();
+  EXPECT_TRUE(Opens("bob", "old"));
+  Sh("test ! -e /var/www/passwd.dav");
+}
+
+}  // namespace
