@@ -147,22 +147,7 @@ TEST_F(SystemPages, UsageIsSummedOverUsers) {
   InPanel("rm var/db");
 }
 
-TEST_F(SystemPages, ASearchForVirusesRunsNowOrAsAJobOfItsUser) {
-  InPanel("rm -f var/calls");
-  EXPECT_EQ(Call("'file.avcheckparams' su=alice sok=ok optype=now 'plid=/a b&c' 'elid=x=1'").code, 0);
-  EXPECT_EQ(InPanel("cat var/calls").text, "file.avcheck alice sok=ok plid=/a b&c elid=x=1 id=\n");
-  EXPECT_EQ(
-      Call("file.avcheckparams su=alice sok=ok optype=schedule elid=x run_every=every_day time_hour=4 time_min=5").code,
-      0);
-  const auto jobs = Ask("scheduler su=alice");
-  EXPECT_THAT(Text(jobs, "/doc/elem/command"), HasSubstr("scan /home"));
-  EXPECT_THAT(Text(jobs, "/doc/elem/description"), HasSubstr("with scanner, since 20"));
-  EXPECT_EQ(Call("file.avcheckparams su=alice sok=ok optype=later").code, 1);
-
-  InPanel("rm -f var/calls");
-  Call("dismiss id=fileaxo_avreport_7");
-  Call("dismiss id=my_fileaxo_avreport");
-  EXPECT_EQ(InPanel("cat var/calls").text, "file.avreport.dismiss root sok= plid= elid= id=fileaxo_avreport_7\n");
+TEST_F(SystemPages, TheFileManagerLearnsWhoAsks) {
   EXPECT_EQ(Text(Ask("file.authinfo auth_user=zoe"), "/doc/username"), "zoe");
   EXPECT_FALSE(Ask("file.authinfo").GetNode("/doc/username"));
 }

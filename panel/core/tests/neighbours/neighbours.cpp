@@ -76,9 +76,6 @@ TVO_MODULE(neighbours, "tvolimit objbusy periodic") {
   new Counted("memory", true);
   new Databases;
   new Witness("backup.list", {});
-  new Witness("file.avcheck", {{"command", "scan /home"}, {"avname", "scanner"}});
-  new Witness("file.avreport.dismiss", {});
-  new Witness("file.authinfo", {});
   new Busy;
   tvo_api::AddFeature("ftp");
   new FtpAccount;

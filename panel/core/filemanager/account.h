@@ -1,0 +1,34 @@
+#pragma once
+#include <sys/types.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace filemanager {
+
+/// A user of the system, with all his groups.
+struct Account {
+  /// Throws axo_user::Fail for an unknown one.
+  explicit Account(const std::string& user);
+
+  std::string name;
+  uid_t uid;
+  gid_t gid;
+  std::vector<gid_t> groups;
+};
+
+/// While it lives, this thread has that user's rights and his quota, and so can't use the panel's database or files.
+/// Other threads stay root. Throws axo_err::Error when the system refuses.
+class ActAs {
+ public:
+  explicit ActAs(const Account& account);
+  ~ActAs();
+  ActAs(const ActAs&) = delete;
+  ActAs& operator=(const ActAs&) = delete;
+};
+
+/// Runs a step with the user's rights. The jobs that it makes are committed and rolled back with them too.
+void ChangeAs(const Account& account, const std::function<void()>& step);
+
+}  // namespace filemanager

@@ -1,0 +1,109 @@
+#include <core/filemanager/avcheck.h>
+#include <core/filemanager/place.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/action_group.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+namespace filemanager {
+namespace {
+
+using tvo_api::Session;
+
+const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh", Queue = "avcheck";
+
+/// Its first line is the scanner's exit status, the rest what it said. It goes with the user.
+std::string ReportFile(const Session& ses) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  return user->Name.Lookup(ses.auth.name()) ? axo_file::ConcatPath(user->GetAxoUserTmp(), "avreport")
+                                            : "var/avreport." + axo_file::Name(ses.auth.name());
+}
+
+bool IsSearching(const Session& ses) {
+  return axo_task::IsRuning(Task, ses.auth.name(), Queue);
+}
+
+struct Search {
+  std::string user, paths;  // these as words of a shell line
+};
+
+/// The chosen entries, or without any the folder.
+Search ChosenFiles(const Session& ses) {
+  StringVector names;
+  axo_session::SplitElid(ses.Param("elid"), names);
+  if (names.empty()) names.emplace_back();
+  Search search;
+  for (const auto& name : names) {
+    const Place place = Place::Require(ses, CleanPath(ses.Param("plid"), name));
+    if (!search.user.empty() && search.user != place.account().name) throw axo_err::Value("elid", name);
+    // It would end the line of a scheduled job.
+    if (place.Absolute().find('\n') != std::string::npos) throw axo_err::Value("elid", name);
+    search.user = place.account().name;
+    search.paths += " " + axo_proc::Escape(place.Absolute());
+    const ActAs acting(place.account());
+    if (!place.IsTop() && place.OpenParent().Info(place.name()).IsMissed()) throw axo_file::Fail("stat", name);
+  }
+  return search;
+}
+
+struct ActionAvCheck : tvo_api::Action {
+  ActionAvCheck() : Action("file.avcheck", axo_access::AccessUser) {}
+
+  bool CheckAccess(const tvo_api::Authen& who) const override { return HasFiles(who); }
+  bool IsModify(const Session& ses) const override { return ses.IsSubmitted(); }
+
+  void Execute(Session& ses) const override {
+    const Search search = ChosenFiles(ses);
+    std::string command = axo_file::GetFullPath(Scanner);
+    if (!command.empty())
+      command += " --recursive --infected --no-summary --follow-dir-symlinks=0 --follow-file-symlinks=0" + search.paths;
+    if (!ses.IsSubmitted()) {
+      ses.NewNode("command", command);
+      ses.NewNode("avname", Scanner);
+      return;
+    }
+
+    if (command.empty()) throw axo_err::Error("fileaxo", "no_scanner", Scanner);
+    if (IsSearching(ses)) throw axo_err::Error("fileaxo", "searching");
+    const std::string report = ReportFile(ses);
+    new axo_job::RemoveFile(report);
+    axo_task::LongTask(Task, ses.auth.name(), Queue)
+        .SetParams({report, search.user, command})
+        .Start(axo_task::AtCommit | axo_task::Reenter);
+    ses.Ok();
+  }
+};
+
+struct ActionDismissReport : tvo_api::Action {
+  ActionDismissReport() : Action("file.avreport.dismiss", axo_access::AccessUser) {}
+
+  void Execute(Session& ses) const override {
+    if (ses.Param("id").starts_with("fileaxo_avreport")) new axo_job::RemoveFile(ReportFile(ses));
+    ses.Ok();
+  }
+};
+
+}  // namespace
+
+void MakeAvCheck() {
+  new ActionAvCheck;
+  new ActionDismissReport;
+}
+
+void ShowAvReport(Session& ses) {
+  const std::string file = ReportFile(ses);
+  if (!axo_file::Exists(file)) {
+    if (IsSearching(ses)) ses.NewBanner("fileaxo_avsearching", Session::Banner::Info);
+    return;
+  }
+  std::string words = axo_file::Read(file);
+  const std::string status = str::GetWord(words, '\n');
+  const std::string outcome = status == "0" ? "clean" : status == "1" ? "found" : "failed";
+  ses.NewBanner("fileaxo_avreport_" + outcome, Session::Banner::Warning)
+      .SetParam("value", str::Replace(str::Trim(words), "\n", "; "));
+}
+
+}  // namespace filemanager

@@ -1,0 +1,16 @@
+#!/bin/sh
+# avcheck.sh REPORT USER COMMAND: runs that line of shell as the user. The report gets its exit status and the beginning
+# of what it said, and is there only when it is whole.
+set -eu
+umask 077
+
+mkdir -p "$(dirname "$1")"
+status=0
+(cd / && nice runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null || status=$?
+{
+  echo "$status"
+  head -n 50 "$1.words"
+  [ "$(wc -l <"$1.words")" -le 50 ] || echo ...
+} >"$1.new"
+rm "$1.words"
+mv "$1.new" "$1"
