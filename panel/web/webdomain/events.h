@@ -105,6 +105,29 @@ struct WebSpecStatEvent : specstat::EventSpecStat {
   void Collect(specstat::StatRawData& data) const override;
 };
 
+// -- file_events.cpp
+
+/// Marks the folders of the file manager's list that can be protected.
+struct EventFileList : tvo_api::Event {
+  EventFileList() : Event("file", "docroot.file.list", After, "") {}
+  void AfterExecute(Session& ses) const override;
+};
+
+/// Protects such a folder, or gives one that is protected another user.
+struct ActionFileDirAccess : tvo_api::FormAction {
+  ActionFileDirAccess() : FormAction("file.diraccess", axo_access::AccessUser) {}
+  void Get(Session& ses, const std::string& elid) const override;
+  void Set(Session& ses, const std::string& elid) const override;
+};
+
+// -- form.cpp
+
+/// Offers the character sets of a site's form in that of a user or a preset.
+struct EventFillEncode : tvo_api::Event {
+  explicit EventFillEncode(const std::string& form) : Event(form, "preset.fillencode", After, "") {}
+  void BeforeExecute(Session& ses) const override;
+};
+
 // -- php_events.cpp. A mode of PHP has got the version `elid`, for all users or for one: the sites' rows say so too.
 
 struct EventApacheVerChange : tvo_api::Event {

@@ -6,6 +6,7 @@
 #include <tvodb/tvodb.h>
 #include <web/php/php.h>
 #include <web/webdomain/action_webdomain.h>
+#include <web/webdomain/events.h>
 #include <web/webdomain/request.h>
 
 #include <algorithm>
@@ -55,8 +56,8 @@ StringVector PossibleOwners(Session& ses, const SiteCursor& site) {
   return owners;
 }
 
-void OfferCharsets(Session& ses) {
-  ses.NewSelect("charset");
+void OfferCharsets(Session& ses, const std::string& field) {
+  ses.NewSelect(field);
   ses.AddChildNode("msg", "charset_off").SetProp("key", "off");
   const std::string file = "etc/charset";
   for (std::string lines = axo_file::Exists(file) ? axo_file::Read(file) : "UTF-8"; !lines.empty();)
@@ -144,11 +145,17 @@ void ActionWebDomain::TableFormTune(Session& ses, const Record& site) const {
   AddSelect(ses, "ipaddrs", "msg", addresses);
   for (const char* field : {"ipsrc", "autosubdomain", "expire_times"}) AddSelect(ses, field, "msg", Choices(field));
   if (ses.auth.level() == axo_access::User && !site->Eof() && site->Foreground) ses.NewNode("hide_autosubdomain", "on");
-  OfferCharsets(ses);
+  OfferCharsets(ses, "charset");
   if (!site->Eof()) OfferStored(ses, "charset", ses.GetNode("charset").Str());
   if (!site->Eof() && site->Secure) OfferStored(ses, "ssl_cert", site->SslCert);
   OfferServerPhpVersion(ses);
   ses.NewNode("show_cache", HasFeature("nginx") ? "on" : "");
+}
+
+void EventFillEncode::BeforeExecute(Session& ses) const {
+  if (!ses.IsGet()) return;
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  OfferCharsets(ses, "limit_charset");
 }
 
 }  // namespace tvopriv_action_webdomain

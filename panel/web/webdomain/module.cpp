@@ -58,6 +58,7 @@ void MakeFunctions() {
   new ActionWebDomain;
   new ActionWebDomainBad;
   new ActionWebdomainFileManage;
+  new ActionFileDirAccess;
   for (const char* name : {"web.restart", "web.configtest", "webdomain.chown"}) new tvo_api::EventEntry(name);
 }
 
@@ -86,6 +87,8 @@ void MakeEvents() {
   new EventApacheCloudLinux;
   new SslListBusyEvent;
   new EventUpdateWebdomainOnResume;
+  new EventFileList;
+  for (const char* form : {"preset.edit", "user.edit"}) new EventFillEncode(form);
 }
 
 class __webdomainModule : public tvo_api::Module {
