@@ -140,7 +140,6 @@ class ActionFile : public tvo_api::StdListAction {
     if (elid.empty()) return;
     const Place file = Entry(ses, elid);
     ses.xml.RemoveNodes("/doc/metadata/form/field[@name='name']");
-    ses.NewNode("elid", elid);
     ses.NewNode("highlight_content", ses.Param("highlight_content"));
     const ActAs acting(file.account());
     ses.NewNode("file_text", ReadText(file.OpenParent(), file.name()));
