@@ -165,13 +165,14 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
                              ".map(e => e.textContent.trim()).filter(t => /^[a-z]/.test(t)).join(' ')"),
                 "");
       EXPECT_EQ(browser.Errors(), "");
-      // And what its buttons open, for the first row but one's own: nobody changes his own rights.
+      // And what its buttons open, for the first row that fits but one's own: nobody changes his own rights.
       if (link.find("elid=") == std::string::npos)
         links += browser.Eval(
             "[...document.querySelectorAll('.toolbar button:not(.group)')].map(button => {"
-            "  const row = document.querySelector('tbody [name=elid]:not([value=" +
+            "  const hides = (button.dataset.hide || '').split(';').filter(Boolean);"
+            "  const row = [...document.querySelectorAll('tbody [name=elid]:not([value=" +
             user +
-            "])');"
+            "])')].find(tick => !hides.some(rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`)));"
             "  if (!button.dataset.always && !row) return '';"
             "  return location.pathname + '?func=' + button.value + '&elid=' +"
             "         (button.dataset.always ? '' : encodeURIComponent(row.value)) + ' ';"
