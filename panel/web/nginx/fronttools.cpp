@@ -8,6 +8,7 @@
 #include <tvodb/user.h>
 #include <web/fpm_pool.h>
 #include <web/nginx/fronttools.h>
+#include <web/php/fpm.h>
 #include <web/web_misc.h>
 
 #include <optional>
@@ -89,15 +90,17 @@ class Pool {
  public:
   explicit Pool(const std::string& name) : user_(tvo_db::GetCache()->Get<tvo_db::User>()) {
     user_->AssertByName(name);
+    version_ = php::GetCurrentUserFPMVersion(user_);
     active_ = ConcatPath(web::GetValidConfPath("fpm-pool.d"), name + ".conf");
     parked_ = ConcatPath(user_->GetAxoUserTmp(), "native", name + ".conf");
     web::LockConfig();
   }
 
   void Activate() const {
-    if (axo_file::Exists(active_)) return;
     const axo_file::Attrs passable(0711);
     axo_file::MkDir(web::GetValidConfPath("fpm-sock.d"), &passable);
+    if (version_ != php::Native) return php::ActivateFpmPool(user_, version_);
+    if (axo_file::Exists(active_)) return;
     if (axo_file::Exists(parked_)) {
       new axo_job::MoveFile(parked_, active_);
     } else {
@@ -107,6 +110,8 @@ class Pool {
   }
 
   void Park() const {
+    if (version_ != php::Native && php::GetPHPVersionKeys().contains(version_))
+      return php::ParkFpmPool(user_, version_);
     if (!axo_file::Exists(active_)) return;
     axo_file::MkDir(axo_file::SplitPath(parked_).first);
     new axo_job::MoveFile(active_, parked_);
@@ -115,7 +120,8 @@ class Pool {
 
  private:
   std::shared_ptr<tvo_db::User> user_;
-  std::string active_;
+  std::string version_;
+  std::string active_;  // these two are those of the system's PHP
   std::string parked_;
 };
 

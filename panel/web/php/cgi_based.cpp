@@ -7,6 +7,7 @@
 #include <web/php/cgi_modules.h>
 #include <web/php/fpm.h>
 #include <web/php/log.h>
+#include <web/php/mode_changer.h>
 #include <web/php/reload_queue.h>
 #include <web/php/user_env.h>
 #include <web/php/version_events.h>
@@ -77,6 +78,7 @@ TVO_MODULE(php_cgi_based, "php tvodb") {
   tvo_api::_RegisterComponent(std::make_shared<php::PhpReloadQueue>());
   php::RegisterMergeRepair();
 
+  MakeModeActions();
   new tvo_api::AltPhpVersionsEvent;
   new EventUserDelete;
   new ActionRestoreLinks;

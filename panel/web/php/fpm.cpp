@@ -60,6 +60,25 @@ std::string GetUserFPMPath(const UserCursor& user, const std::string& version) {
   return parked;
 }
 
+void ActivateFpmPool(const UserCursor& user, const std::string& version) {
+  web::LockConfig();
+  const std::string pool = GetUserFPMPath(user, version), active = GetActiveFPMPath(user->Name, version);
+  if (pool == active) return;
+  TestPool(version, pool);
+  // A restart would cut off the requests of those who are there.
+  IsPoolConfigured(version) ? ReloadPhp(version) : ConfigureAndStartFpmPool(version);
+  new axo_job::MoveFile(pool, active);
+}
+
+void ParkFpmPool(const UserCursor& user, const std::string& version) {
+  web::LockConfig();
+  const std::string active = GetActiveFPMPath(user->Name, version), parked = GetParkedFPMPath(user, version);
+  if (!axo_file::Exists(active)) return;
+  axo_file::MkDir(axo_file::SplitPath(parked).first);
+  new axo_job::MoveFile(active, parked);
+  CheckDeconfigureOrReloadFpmPool(version);
+}
+
 bool IsPoolConfigured(const std::string& version) {
   for (axo_file::Dir dir(PoolFolder(version), axo_file::IgnoreMissed); dir.Read();) {
     if (!dir.HasExt(".conf")) continue;

@@ -18,6 +18,9 @@ std::string GetUserFPMPath(const UserCursor& user, const std::string& version);
 /// The two places, whether a file is there or not.
 std::string GetActiveFPMPath(const std::string& user, const std::string& version);
 std::string GetParkedFPMPath(const UserCursor& user, const std::string& version);
+/// Move his pool between them, as jobs, and have the service take that up. One that is there already stays as it is.
+void ActivateFpmPool(const UserCursor& user, const std::string& version);
+void ParkFpmPool(const UserCursor& user, const std::string& version);
 /// Whether the version has any active pool.
 bool IsPoolConfigured(const std::string& version);
 

@@ -58,6 +58,15 @@ void GetIniFiles(const std::string& folder, StringSet& files) {
   }
 }
 
+void ForEachLine(const ConfRef& conf, const std::function<void(misc_cf::DataSet&)>& visit) {
+  const auto walk = [&visit](misc_cf::DataSet& lines) {
+    for (lines.First(); !lines.Eof(); lines.Next()) visit(lines);
+  };
+  walk(*conf.Get<misc_cf::MultiOption>());
+  const auto section = conf.Get<misc_cf::Section>();
+  for (section->First(); !section->Eof(); section->Next()) walk(section->lines);
+}
+
 StringMap ReadDirectives(const ConfRef& conf) {
   StringMap all;
   const auto add = [&all](misc_cf::DataSet& lines) {

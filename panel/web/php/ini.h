@@ -1,7 +1,9 @@
 #pragma once
 #include <conf/config.h>
 #include <libaxo/axotypes.h>
+#include <tvoapi/misc_cf.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -20,6 +22,8 @@ bool IsExtensionLine(const std::string& name);
 std::string GetConfdPathByIni(const std::string& ini, const std::string& name);
 void GetIniFiles(const std::string& folder, StringSet& files);
 
+/// Visits the directives of a file, within sections and before them. It may delete the one that it is given.
+void ForEachLine(const ConfRef& conf, const std::function<void(misc_cf::DataSet&)>& visit);
 /// The directives of a file, with their values as they are written. Of several sections the first counts.
 StringMap ReadDirectives(const ConfRef& conf);
 /// Those of a php.ini, and over them those of the folder `confd` beside it, which PHP reads later.

@@ -6,6 +6,7 @@
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
+#include <web/php/action_phpconf.h>
 #include <web/php/ini.h>
 #include <web/php/interface.h>
 #include <web/php/log.h>
@@ -30,6 +31,40 @@ void FixPhpParamLocation() {
       php::AddToRecommend(row->AsString(0));
   } catch (const axo_err::Error&) {  // the administrator can choose them again
   }
+}
+
+/// What users may change on a new server.
+void OpenUsualDirectives() {
+  const tvo_api::Fix fix("php_usual_directives", true);
+  if (!fix) return;
+  StringSet open;
+  php::GetRecommend(open);
+  if (!open.empty()) return;
+  for (const char* name : {"date.timezone",
+                           "max_execution_time",
+                           "post_max_size",
+                           "upload_max_filesize",
+                           "memory_limit",
+                           "register_globals",
+                           "display_errors",
+                           "log_errors",
+                           "error_reporting",
+                           "max_input_vars",
+                           "max_input_time",
+                           "short_open_tag",
+                           "default_charset",
+                           "session.auto_start",
+                           "session.cookie_httponly",
+                           "session.cookie_lifetime",
+                           "session.cookie_samesite",
+                           "session.cookie_secure",
+                           "session.gc_maxlifetime",
+                           "session.name",
+                           "session.use_strict_mode",
+                           "mbstring.detect_order",
+                           "mbstring.encoding_translation",
+                           "mbstring.language"})
+    php::AddToRecommend(name);
 }
 
 void AddSoToExtensions(const std::string& file) {
@@ -66,6 +101,12 @@ TVO_MODULE(php_interface, "php tvodb") {
   new UserListEvent;
   if (!tvo_api::HasFeature("php_load")) return;
   ConvertSOExtensions();
+  OpenUsualDirectives();
+  MakeVersionsPage();
+  new ActionPHPConf;
+  MakeExtensionsPage();
+  new CheckBadSymbol;
+  new EventChangeTimeZone;
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/misc_cf.h>
@@ -9,9 +8,11 @@
 #include <tvoapi/xmlcache.h>
 #include <web/php/fpm.h>
 #include <web/php/log.h>
+#include <web/php/mode_changer.h>
 #include <web/php/native.h>
+#include <web/php/native_extensions.h>
 #include <web/php/readers.h>
-#include <web/php/writers.h>
+#include <web/php/report.h>
 
 namespace tvopriv_php_native {
 namespace {
@@ -20,16 +21,7 @@ using axo_cf::GetPath;
 using php::logger;
 using tvo_api::HasFeature;
 
-class NativeRootWriter : public php::CgiBasedRootWriter {
- public:
-  using CgiBasedRootWriter::CgiBasedRootWriter;
-
- private:
-  void ProcessExtsOnPost(const php::CgiMainValues&, const php::Extensions&, const php::Extensions&,
-                         const php::Extensions&) override {}
-};
-
-void RegisterModule(const StringSet& /*modes*/, const std::string& confdir) {
+void RegisterModule(const StringSet& modes, const std::string& confdir) {
   php::CgiMainValues main;
   main.bin_folder = "php-bin";
   main.wrapper_cgi = main.cgi_bin = GetPath("php-cgi");
@@ -38,7 +30,8 @@ void RegisterModule(const StringSet& /*modes*/, const std::string& confdir) {
   main.confd_name = confdir;
   main.fpm_service = GetPath("fpm-service");
   php::SetServiceCommands(main);
-  php::RegisterCgiModule(php::Native, main, nullptr, nullptr);
+  php::RegisterCgiModule(php::Native, main, std::make_shared<NativeExtensions>(main),
+                         std::make_shared<php::ModeChanger>(php::Native, modes, GetPath("nativeconf")));
 }
 
 class NativePHP : public php::PHPModule {
@@ -132,15 +125,7 @@ TVO_MODULE(php_fix, "axo:services") {
 std::string AskVersion() {
   const std::string program = GetPath("php_bin");
   if (program.empty()) throw axo_err::Missed("path", "php_bin");
-  axo_proc::Execute php({program, "-nv"}, axo_proc::Execute::OutAndErr);
-  std::string output = php.Str();
-  AXO_LOG(logger, INFO, "GetNativePHPVersion %s", output.c_str());
-  if (php.Result() != 0) {
-    AXO_LOG(logger, ERROR, "Failed to call to php_bin: %s", output.c_str());
-    throw axo_err::Error("execute", program + " -nv");
-  }
-  str::GetWord(output);  // "PHP 7.4.3-4ubuntu2.19 (cli)"
-  return str::CGetWord(str::GetWord(output), '-');
+  return php::AskVersion(program, "GetNativePHPVersion");
 }
 
 }  // namespace

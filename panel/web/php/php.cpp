@@ -60,6 +60,13 @@ void RegisterPHPModule(const std::shared_ptr<PHPModule>& module) {
   if (!php_modules->emplace(key, module).second) throw axo_err::Exists("phpconfig", key);
 }
 
+StringSet GetPHPVersionKeys() {
+  CheckModules();
+  StringSet keys;
+  for (const auto& [key, module] : *php_modules) keys.insert(key);
+  return keys;
+}
+
 void GetPHPVersions(StringMap& versions) {
   CheckModules();
   for (const auto& [key, module] : *php_modules) versions[key] = module->GetDecoratedVersion();

@@ -39,6 +39,8 @@ void CheckModules();
 /// For a module's constructor. Throws axo_err::Exists when the key is taken.
 void RegisterPHPModule(const std::shared_ptr<PHPModule>& module);
 
+/// The keys of all versions. No program is started for this.
+StringSet GetPHPVersionKeys();
 /// Sets the entry of each version's key to its text for people. Other entries stay.
 void GetPHPVersions(StringMap& versions);
 

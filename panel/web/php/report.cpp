@@ -62,6 +62,17 @@ Answer RunPhp(const std::string& user, const StringVector& command) {
   return {php.Result() == 0, std::move(text)};
 }
 
+std::string AskVersion(const std::string& program, const char* asker) {
+  auto [ok, output] = RunPhp(RootOwner, {program, "-nv"});
+  AXO_LOG(logger, INFO, "%s %s", asker, output.c_str());
+  if (!ok) {
+    AXO_LOG(logger, ERROR, "Failed to call to php_bin: %s", output.c_str());
+    throw axo_err::Error("execute", program + " -nv");
+  }
+  str::GetWord(output);  // "PHP 7.4.3-4ubuntu2.19 (cli)"
+  return str::CGetWord(str::GetWord(output), '-');
+}
+
 StringVector GetConfigReadCommand(const std::string& binary, const std::string& ini) {
   if (ini.empty() || !axo_file::Exists(ini)) return {binary, "-i"};
   return {binary, "-c", ini, "-i"};

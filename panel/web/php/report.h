@@ -13,6 +13,9 @@ struct Answer {
 };
 Answer RunPhp(const std::string& user, const StringVector& command);
 
+/// "8.2.7"; `asker` is for the log. Throws the error "execute" when the program fails.
+std::string AskVersion(const std::string& program, const char* asker);
+
 /// What has PHP print its settings; a missing php.ini is not named.
 StringVector GetConfigReadCommand(const std::string& binary, const std::string& ini);
 

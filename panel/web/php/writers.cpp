@@ -8,6 +8,7 @@
 #include <web/php/log.h>
 #include <web/php/readers.h>
 #include <web/php/report.h>
+#include <web/php/rules.h>
 #include <web/php/user_env.h>
 #include <web/php/writers.h>
 #include <web/web_server.h>
@@ -64,10 +65,8 @@ struct UserDotINIWriter {
 
   void DisableExtension(const std::string& library) const {
     const auto line = conf.Get<misc_cf::MultiOption>();
-    for (line->First(); !line->Eof(); line->Next()) {
-      const std::string value = Dequote(line->value.Str());
-      if (IsExtensionLine(line->name.Str()) && (value == library || value + ".so" == library)) line->Delete();
-    }
+    for (line->First(); !line->Eof(); line->Next())
+      if (IsExtensionLine(line->name.Str()) && LibraryName(line->value.Str()) == library) line->Delete();
   }
 
   ConfRef conf;

@@ -58,12 +58,12 @@ class CgiBasedRootWriter : public CgiBasedWriter {
                                  const Extensions& disable) = 0;
   /// The last step of Post.
   virtual void onPost() {}
+  const Extensions& Known() const;
 
   StringMap modes;
   StringSet duty;
 
  private:
-  const Extensions& Known() const;
   bool PostMode(const std::string& mode, const CgiMainValues& main) const;
 };
 

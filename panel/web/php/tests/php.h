@@ -13,6 +13,25 @@ class PhpTest : public SiteTest {
       Must("user.edit sok=ok elid=" + user + " limit_webdomains= limit_ssl=on " + rights);
   }
 
+  /// For a SetUpTestSuite: a server with the modes "mod", "cgi" and "fcgi_nginxfpm", and the rights to them.
+  static bool ServeThreeModes() {
+    if (!Host({.installed = "nginx apache2 libapache2-mpm-itk php8.2-cgi php8.2-cli php8.2-fpm libapache2-mod-php8.2",
+               .offered = "php8.2-bcmath php8.2-mysql"}))
+      return false;
+    Software("+httpd-itk +nginx +php +phpfpm");
+    for (const char* user : {"bob", "eve"})
+      AddUser(user, "limit_webdomains= limit_php_mode_mod=on limit_php_mode_cgi=on limit_php_mode_fcgi_nginxfpm=on");
+    return true;
+  }
+
+  /// The row of a list that has the cell, in XML without blanks; empty when there is none.
+  static std::string Row(const std::string& list, const std::string& cell) {
+    std::string all = Must("-o xml " + list);
+    std::erase_if(all, [](char letter) { return letter == ' ' || letter == '\n'; });
+    const size_t at = all.find("<elem>" + cell);
+    return at == std::string::npos ? "" : all.substr(at, all.find("</elem>", at) - at);
+  }
+
   /// A site of each, bob.NAME and eve.NAME, with the scripts that the tests ask.
   static void AddSites(const std::string& name, const std::string& mode) {
     for (const std::string user : {"bob", "eve"}) {
@@ -22,6 +41,7 @@ class PhpTest : public SiteTest {
           "<?php session_start(); file_put_contents(__DIR__ . '/written', 'x');"
           "echo 'Run by ', posix_getpwuid(posix_geteuid())['name'], ' in ', PHP_SAPI;",
           user);
+      Put(site, "info.php", "<?php phpinfo();", user);
       Put(site, "ini.php", "<?php echo '[', ini_get($_GET['name']), ']';", user);
     }
   }

@@ -1,0 +1,91 @@
+#include "php.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class Extensions : public web::tests::PhpTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!ServeThreeModes()) return;
+    AddSites("fpm", "php_mode_fcgi_nginxfpm");
+    AddSites("cgi", "php_mode_cgi");
+    AddSites("mod", "php_mode_mod");
+  }
+
+  static std::string Extension(const std::string& name, const std::string& more = "") {
+    return Row("phpextensions " + more, "<name>" + name + "<");
+  }
+
+  /// Has a package installed or removed, and waits for the task.
+  static void Package(const std::string& work, const std::string& name) {
+    Must("phpextensions." + work + " elid=" + name);
+    for (int waited = 0; Must("phpextensions").find("unknown") != std::string::npos; waited += 3) {
+      ASSERT_LT(waited, 300);
+      Sh("sleep 3");
+    }
+  }
+
+  static testing::AssertionResult Loads(const std::string& site, const std::string& name, bool loaded = true) {
+    return Soon("page=$(" + Curl("http://" + site + "/info.php") + ") && echo \"$page\" | grep -q module_core && " +
+                "echo \"$page\" | grep -c 'name=\"module_" + name + "\"' | grep -x " + (loaded ? "1" : "0"));
+  }
+
+  /// What PHP says at its start with the files of each mode.
+  static std::string Warnings() {
+    return Sh("for mode in cgi fpm apache2; do PHP_INI_SCAN_DIR=/etc/php/8.2/$mode/conf.d php -r ''; done 2>&1");
+  }
+};
+
+TEST_F(Extensions, ComeAndGoWithAllThatBelongsToThem) {
+  EXPECT_THAT(Extension("mysql"), HasSubstr("<package_uninstalled>on<"));
+  Package("install", "mysql");
+  for (const char* site : {"bob.fpm", "bob.cgi", "bob.mod"}) EXPECT_TRUE(Loads(site, "mysqli")) << site;
+
+  Must("phpextensions.suspend elid=mysqlnd");
+  for (const char* site : {"bob.fpm", "bob.cgi", "bob.mod"}) EXPECT_TRUE(Loads(site, "mysqli", false)) << site;
+  EXPECT_THAT(Extension("pdo_mysql"), HasSubstr("<enabled>off<"));
+  EXPECT_NE(Call("phpextensions.resume su=bob elid=mysqli").code, 0);  // it needs another
+
+  Must("phpextensions.resume 'elid=mysqli, pdo_mysql'");
+  for (const char* site : {"bob.fpm", "bob.cgi"}) EXPECT_TRUE(Loads(site, "pdo_mysql")) << site;
+  EXPECT_EQ(Warnings(), "");
+
+  Package("uninstall", "mysqli");
+  EXPECT_THAT(Extension("mysql"), AllOf(HasSubstr("<package_uninstalled>on<"), Not(HasSubstr("failed"))));
+  EXPECT_EQ(Warnings(), "");
+}
+
+TEST_F(Extensions, AUserSwitchesOnForHimselfWhatTheServerDoesNotLoad) {
+  Package("install", "bcmath");
+  EXPECT_NE(Call("phpextensions.suspend su=bob elid=bcmath").code, 0);
+  Must("phpextensions.suspend elid=bcmath");
+  Must("phpextensions.resume su=bob elid=bcmath");
+  EXPECT_THAT(Extension("bcmath", "su=bob"), AllOf(HasSubstr("<user_included>on<"), HasSubstr("<state>enable<")));
+  EXPECT_TRUE(Loads("bob.cgi", "bcmath"));
+  EXPECT_TRUE(Loads("eve.cgi", "bcmath", false));
+  Must("phpextensions.suspend su=bob elid=bcmath");
+  EXPECT_TRUE(Loads("bob.cgi", "bcmath", false));
+}
+
+TEST_F(Extensions, AZendExtensionComesBackAsOne) {
+  Must("phpextensions.suspend elid=opcache");
+  EXPECT_THAT(Extension("opcache", "su=bob"), HasSubstr("<enabled>off</enabled><button_enabled>none<"));
+  Must("phpextensions.resume elid=opcache");
+  EXPECT_EQ(Warnings(), "");
+  EXPECT_TRUE(Loads("bob.cgi", "zend+opcache"));
+}
+
+TEST_F(Extensions, WhatCannotBeDoneIsSaid) {
+  EXPECT_THAT(Call("phpextensions.uninstall elid=opcache").text, HasSubstr("php8.2-cgi"));
+  EXPECT_THAT(Extension("opcache"), HasSubstr("<enabled>on<"));
+  for (const std::string attempt :
+       {"suspend elid=json", "resume elid=gd", "resume elid=../x", "install elid=gd su=bob"})
+    EXPECT_NE(Call("phpextensions." + attempt).code, 0) << attempt;
+  Package("install", "gd");  // no source has it
+  EXPECT_THAT(Extension("gd"), HasSubstr("<failed>on<"));
+}
+
+}  // namespace

@@ -1,0 +1,112 @@
+#include <kit/browser.h>
+
+#include "php.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class Settings : public web::tests::PhpTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!ServeThreeModes()) return;
+    AddSites("fpm", "php_mode_fcgi_nginxfpm");
+    AddSites("cgi", "php_mode_cgi");
+    AddSites("mod", "php_mode_mod");
+  }
+
+  static testing::AssertionResult Shows(const std::string& site, const std::string& name, const std::string& value) {
+    return Answers("http://" + site + "/info.php", ">" + name + "</td><td class=\"v\">" + value + "<");
+  }
+  static std::string Directive(const std::string& name, const std::string& more = "") {
+    return Row("phpconf " + more, "<name>" + name + "<");
+  }
+  static std::string OwnValues(const std::string& user) {
+    return Sh("cat /var/www/" + user + "/data/php-bin/.php.ini /etc/php/8.2/fpm/pool.d/" + user + ".conf");
+  }
+};
+
+TEST_F(Settings, EachValueReachesJustThoseWhomItConcerns) {
+  Must("phpconf.settings sok=ok su=bob memory_limit=77");
+  Must("phpconf.edit sok=ok elid=memory_limit apache_value=201M cgi_value=202M fpm_value=203M");
+  Must("phpconf.set_param elid=memory_limit cgi_value=204M");  // the other modes keep theirs
+  for (const auto& [site, value] :
+       {std::pair{"bob.fpm", "77M"}, {"bob.cgi", "77M"}, {"bob.mod", "201M"}, {"eve.fpm", "203M"}, {"eve.cgi", "204M"}})
+    EXPECT_TRUE(Shows(site, "memory_limit", value)) << site;
+  EXPECT_THAT(Directive("memory_limit", "su=bob"), HasSubstr("<cgi_value>77M</cgi_value><cgi_default>no<"));
+
+  Must("phpconf.default su=bob elid=memory_limit");
+  Must("srvparam sok=ok region=Europe location=Berlin");
+  EXPECT_TRUE(Shows("bob.fpm", "date.timezone", "Europe/Berlin"));
+  EXPECT_TRUE(Shows("bob.cgi", "memory_limit", "204M"));
+  EXPECT_THAT(Must("phpconf.settings"), HasSubstr("time_zone: Europe/Berlin"));
+}
+
+TEST_F(Settings, AUserChangesOnlyWhatIsOpenToHim) {
+  const std::string before = OwnValues("eve");
+  EXPECT_EQ(Directive("open_basedir", "su=eve"), "");
+  EXPECT_THAT(Directive("open_basedir", "su=eve show=all"), HasSubstr("<available>no<"));
+  Must("phpconf.suspend elid=max_execution_time");
+  for (const std::string attempt :
+       {"edit elid=open_basedir fpm_value=/", "edit elid=max_input_vars 'fpm_value=1;2'",
+        "edit elid=nothing cgi_value=1", "settings max_execution_time=999", "settings time_zone=../../etc/passwd",
+        "settings time_zone=Europe", "settings memory_limit=1x", "settings error_include_flags=E_MINE",
+        "resume elid=open_basedir", "setavail params=open_basedir", "set_param elid=open_basedir fpm_value=/"})
+    EXPECT_NE(Call("phpconf." + attempt + " sok=ok su=eve").code, 0) << attempt;
+  EXPECT_EQ(OwnValues("eve"), before);
+  EXPECT_THAT(Must("phpconf.settings su=eve"), HasSubstr("max_execution_time_locked: on"));
+
+  Must("phpconf.resume 'elid=open_basedir, max_execution_time'");
+  Must("phpconf.edit sok=ok su=eve elid=open_basedir cgi_value=/var/www/eve");
+  EXPECT_THAT(Directive("open_basedir", "su=eve"), HasSubstr("<cgi_value>/var/www/eve<"));
+
+  AddUser("sam");
+  for (const std::string page : {"phpversions", "phpconf", "phpconf.settings", "phpextensions"})
+    EXPECT_NE(Call(page + " su=sam").code, 0) << page;
+}
+
+TEST_F(Settings, TheListIsFiltered) {
+  const struct {
+    const char *filter, *kept, *dropped;
+  } cases[] = {{"name=memory", "memory_limit", "precision"},
+               {"module=session", "session.name", "precision"},
+               {"value=PHPSESS", "session.name", "precision"},
+               {"hide_default=yes", "precision", "error_log"},
+               {"state=yes", "precision", "memory_limit"}};
+  for (const auto& c : cases) {
+    const std::string list = Must(std::string("-o xml phpconf filter=on ") + c.filter);
+    EXPECT_THAT(list,
+                AllOf(HasSubstr(c.kept + std::string("</name>")), Not(HasSubstr(std::string(">") + c.dropped + "<"))))
+        << c.filter;
+  }
+}
+
+TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
+  Must("phpconf.edit sok=ok su=bob elid=post_max_size cgi_value=1G fpm_value=1G");
+  Must("phpconf.edit sok=ok su=bob elid=memory_limit cgi_value=-1 fpm_value=-1");
+  Must("phpconf.edit sok=ok su=bob elid=display_errors cgi_value=1 fpm_value=1");
+  const std::string before = OwnValues("bob"), panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=bob key=" + key);
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=" + key);
+  browser.Press("nav a[href='?func=phpversions']");
+  browser.Press("tbody a");
+  browser.Press(".do-settings");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(OwnValues("bob"), before);
+
+  browser.Press(".do-settings");
+  browser.Type("[name=upload_max_filesize]", "64");
+  browser.Await("#field-same_sizes:not([hidden])");
+  browser.Tick("#in-all_php_errors");
+  browser.Eval("String(document.querySelector('#in-error_include_flags').value = 'E_ERROR')");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(OwnValues("bob"), AllOf(HasSubstr("[post_max_size] = 64M"), HasSubstr("error_reporting = E_ERROR\n")));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+#include "php.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// The system's PHP, and beside it that of stand_in.sh.
+class Versions : public web::tests::PhpTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!ServeThreeModes()) return;
+    Sh("sh " + testkit::Quote(testkit::SourceDir() + "/panel/web/php/tests/stand_in.sh"));
+    Sh("sbin/feature +tvo-php82 +tvo-php82-fpm +tvo-php82-mod-apache");
+    AddSites("fpm", "php_mode_fcgi_nginxfpm");
+  }
+
+  static testing::AssertionResult Runs(const std::string& site, bool alternative) {
+    return Has(site, "user_agent", alternative ? "alternative" : "");
+  }
+  static std::string Refusal(const std::string& fields) {
+    return Call("feature.edit sok=ok elid=altphp82 " + fields).text;
+  }
+};
+
+TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
+  Must("phpconf.settings sok=ok su=bob memory_limit=77");
+  ASSERT_TRUE(Runs("bob.fpm", false));
+  Must("setuserfpm su=bob elid=tvo-php82 user=eve");
+  EXPECT_TRUE(Runs("bob.fpm", true));
+  EXPECT_TRUE(Runs("eve.fpm", false));
+  EXPECT_THAT(Get("http://bob.fpm/who.php"), HasSubstr("Run by bob in fpm-fcgi"));
+  EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
+  EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
+  EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
+  EXPECT_THAT(Must("-o xml feature.edit elid=altphp82"), HasSubstr("<fpm_users>bob<"));
+
+  // His last site takes the pool with it, and his first brings it to the version that he has then.
+  Edit("bob.fpm", "php=off");
+  EXPECT_TRUE(Soon("! systemctl is-active php-fpm82"));
+  Edit("bob.fpm", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  EXPECT_TRUE(Runs("bob.fpm", true));
+
+  Must("user.edit sok=ok elid=bob limit_php_fpm_version=native");
+  EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
+  EXPECT_NE(Call("setuserfpm su=bob elid=tvo-php99").code, 0);
+}
+
+TEST_F(Versions, ASiteHasAVersionWithItsOwnSettingsAndExtensions) {
+  AddSites("cgi", "php_mode_cgi");
+  Edit("bob.cgi", "php_cgi_version=tvo-php82");
+  Must("phpconf.edit sok=ok plid=tvo-php82 elid=precision value=9");
+  EXPECT_TRUE(Runs("bob.cgi", true));
+  EXPECT_TRUE(Has("bob.cgi", "precision", "9"));
+  EXPECT_TRUE(Has("eve.cgi", "precision", "14"));
+
+  Must("phpextensions.resume plid=tvo-php82 elid=ctype");
+  Must("phpextensions.suspend plid=tvo-php82 elid=posix");
+  EXPECT_THAT(Get("http://bob.cgi/info.php"), AllOf(HasSubstr("module_ctype"), Not(HasSubstr("module_posix"))));
+  EXPECT_THAT(Row("phpextensions elid=tvo-php82", "<name>ctype<"), HasSubstr("<enabled>on<"));
+  EXPECT_THAT(Call("feature.suspend elid=altphp82").text, HasSubstr("Sites still run"));
+}
+
+TEST_F(Versions, ApacheRunsOneVersionForAll) {
+  AddSites("mod", "php_mode_mod");
+  Must("setapache elid=tvo-php82");
+  EXPECT_TRUE(Runs("eve.mod", true));
+  EXPECT_THAT(Refusal("package_tvophp82_mod_apache=off"), HasSubstr("Apache runs this version"));
+  EXPECT_THAT(Call("feature.edit sok=ok elid=web packagegroup_apache=httpd").text, HasSubstr("alternative version"));
+  Must("setapache elid=native");
+  EXPECT_TRUE(Runs("eve.mod", false));
+
+  Sh("echo 'LoadModule php_module /nowhere.so' >/etc/apache2/mods-available/php82.load");
+  EXPECT_NE(Call("setapache elid=tvo-php82").code, 0);
+  EXPECT_EQ(Sh("cd /etc/apache2/mods-enabled && echo php*"), "php8.2.conf php8.2.load\n");
+}
+
+}  // namespace
