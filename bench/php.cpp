@@ -1,0 +1,75 @@
+// PHP. The list of settings: at most 3 times one "php-cgi -i". A value of the server for 1,000 users: at most 3 times
+// cp of as many php.ini. And 2,000 pools start and answer.
+#include <benchmark/benchmark.h>
+#include <kit/panel.h>
+#include <web/tests/sites.h>
+
+namespace {
+
+int number = 0;
+
+class PhpBench : public web::tests::SiteTest {
+ public:
+  static void Measure(benchmark::State& state, const std::string& work) {
+    for (auto _ : state) {
+      const auto spent = InPanel("n=" + std::to_string(++number) + "; began=$(date +%s%N); { " + work +
+                                 "; } >/dev/null || exit; echo $(($(date +%s%N) - began))");
+      if (spent.code != 0) throw std::runtime_error(spent.text);
+      state.SetIterationTime(std::stod(spent.text) / 1e9);
+    }
+  }
+
+ protected:
+  static void SetUpTestSuite() { Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm"); }
+
+  static void Add(const char* name, const std::string& work, int iterations) {
+    benchmark::RegisterBenchmark(name, Measure, work)
+        ->Unit(benchmark::kMillisecond)
+        ->UseManualTime()
+        ->Iterations(iterations)
+        ->Repetitions(3)
+        ->ReportAggregatesOnly();
+  }
+};
+
+// Copies of bob, each with his own folders.
+constexpr char MoreUsers[] = R"py(
+import os, sqlite3
+db = sqlite3.connect('etc/panvera.db')
+db.row_factory = sqlite3.Row
+bob = dict(db.execute("SELECT * FROM users WHERE name = 'bob'").fetchone())
+for n in range(1000):
+    row = dict(bob, id=10000 + n, name=f'u{n}', home=f'/var/www/u{n}/data')
+    db.execute(f"INSERT INTO users ({','.join(row)}) VALUES ({','.join('?' * len(row))})", list(row.values()))
+    for folder in row['home'] + '/php-bin', f'/var/www/php-bin/u{n}':
+        os.makedirs(folder)
+    open(row['home'] + '/php-bin/.php.ini', 'w').write('memory_limit = 64M\n')
+db.commit()
+)py";
+
+TEST_F(PhpBench, Speed) {
+  Must("user.edit sok=ok elid=bob limit_php_mode_fcgi_nginxfpm=on");
+  AddSite("bob.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Add("Report/ByHand", "php-cgi -i", 20);
+  Add("Report/Server", "sbin/axoctl -m panvera phpconf", 20);
+  Add("Report/User", "sbin/axoctl -m panvera phpconf su=bob", 20);
+  benchmark::RunSpecifiedBenchmarks("Report");
+
+  Sh("python3 -c " + testkit::Quote(MoreUsers) +
+     " && mkdir /var/www/inis && for n in $(seq 1000); do cat /etc/php/8.2/cgi/php.ini >/var/www/inis/$n; done");
+  Restart();
+  Add("Change/ByHand", "cp -r /var/www/inis /var/www/copies$n", 1);
+  Add("Change/ByPanel", "sbin/axoctl -m panvera phpconf.set_param elid=max_input_vars cgi_value=$n", 1);
+  benchmark::RunSpecifiedBenchmarks("Change");
+  EXPECT_EQ(Sh("grep -l '^max_input_vars' /var/www/php-bin/u*/php.ini | wc -l"), "1000\n");
+
+  // Bob's site is served by the last of them.
+  Put("bob.example", "index.php", "<?php echo 'Pool ', getenv('POOL');");
+  Sh("cd /etc/php/8.2/fpm/pool.d && pool=$(cat bob.conf) && rm bob.conf && for n in $(seq 2000); do "
+     "own=${pool/\\[bob]/[p$n]}; [ $n = 2000 ] || own=${own/bob.sock/p$n.sock}; "
+     "printf '%s\\nenv[POOL] = %s\\n' \"$own\" $n >p$n.conf; done && systemctl restart php8.2-fpm");
+  EXPECT_TRUE(Answers("http://bob.example/index.php", "Pool 2000"));
+  EXPECT_EQ(Sh("ls /var/www/php-fpm | wc -l"), "2000\n");
+}
+
+}  // namespace
