@@ -48,11 +48,11 @@ db.commit()
 )py";
 
 TEST_F(PhpBench, Speed) {
-  Must("user.edit sok=ok elid=bob limit_php_mode_fcgi_nginxfpm=on");
+  Must("user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_fcgi_nginxfpm=on");
   AddSite("bob.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
-  Add("Report/ByHand", "php-cgi -i", 20);
-  Add("Report/Server", "sbin/axoctl -m panvera phpconf", 20);
-  Add("Report/User", "sbin/axoctl -m panvera phpconf su=bob", 20);
+  Add("Report/ByHand", "php-cgi -i", 3);
+  Add("Report/Server", "sbin/axoctl -m panvera phpconf", 3);
+  Add("Report/User", "sbin/axoctl -m panvera phpconf su=bob", 3);
   benchmark::RunSpecifiedBenchmarks("Report");
 
   Sh("python3 -c " + testkit::Quote(MoreUsers) +

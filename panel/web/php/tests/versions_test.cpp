@@ -37,12 +37,14 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_THAT(Must("-o xml feature.edit elid=altphp82"), HasSubstr("<fpm_users>bob<"));
 
   // His last site takes the pool with it, and his first brings it to the version that he has then.
-  Edit("bob.fpm", "php=off");
+  Edit("bob.fpm", "php=on php_mode=php_mode_cgi");
   EXPECT_TRUE(Soon("! systemctl is-active php-fpm82"));
   Edit("bob.fpm", "php=on php_mode=php_mode_fcgi_nginxfpm");
   EXPECT_TRUE(Runs("bob.fpm", true));
 
-  Must("user.edit sok=ok elid=bob limit_php_fpm_version=native");
+  Must(
+      "user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_mod=on limit_php_mode_cgi=on "
+      "limit_php_mode_fcgi_nginxfpm=on limit_php_fpm_version=native");
   EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
   EXPECT_NE(Call("setuserfpm su=bob elid=tvo-php99").code, 0);
 }
