@@ -1,5 +1,4 @@
 #include <libaxo/axonet.h>
-#include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <sys/socket.h>
 #include <tvoapi/stdconfig.h>
@@ -8,13 +7,14 @@
 
 namespace axo_ipdb {
 
+using ippool::Canonical;
 using ippool::IpDb;
 using ippool::IPDBAccessor;
 
 // ---- Allocator
 
 Allocator::Allocator(const std::string& domain, int family)
-    : params_{family, str::EndsWith(domain, ".") ? domain : domain + ".", "", IPDBAccessor::Get().DefaultType()} {
+    : params_{family, ippool::AppendLastDot(domain), "", IPDBAccessor::Get().DefaultType()} {
   params_.external_ip_allocation = axo_cf::FindOption("ExternalIpAllocation");
 }
 
@@ -44,7 +44,7 @@ Allocator& Allocator::SetPrefered(const std::string& network) {
 
 std::string Allocator::Ip(const std::string& address) const {
   axo_err::Assert(params_.prefered.empty() || address.empty(), "You can't specify IP with SetPrefered");
-  return IPDBAccessor::Get().With([&](IpDb& source) { return source.AllocIp(params_, address); });
+  return IPDBAccessor::Get().With([&](IpDb& source) { return source.AllocIp(params_, Canonical(address)); });
 }
 
 void Allocator::IpBlock(std::vector<std::string>* addresses) const {
@@ -69,7 +69,7 @@ Deleter& Deleter::SetExternalIpAllocation(bool on) {
 }
 
 void Deleter::Free(const std::string& address) const {
-  IPDBAccessor::Get().With([&](IpDb& source) { source.FreeIp(params_, address); });
+  IPDBAccessor::Get().With([&](IpDb& source) { source.FreeIp(params_, Canonical(address)); });
 }
 
 // ---- In one call
@@ -106,15 +106,15 @@ void FreeIp(const std::string& address, bool unbind) {
 }
 
 std::string GetDomain(const std::string& address) {
-  return IPDBAccessor::Get().With([&](IpDb& source) { return source.GetDomain(address); });
+  return IPDBAccessor::Get().With([&](IpDb& source) { return source.GetDomain(Canonical(address)); });
 }
 
 void SetDomain(const std::string& address, const std::string& domain) {
-  IPDBAccessor::Get().With([&](IpDb& source) { source.SetDomain(address, domain); });
+  IPDBAccessor::Get().With([&](IpDb& source) { source.SetDomain(Canonical(address), domain); });
 }
 
 void NetworkInfo(const std::string& address, std::string& netmask, std::string& gateway) {
-  IPDBAccessor::Get().With([&](IpDb& source) { source.NetworkInfo(address, netmask, gateway); });
+  IPDBAccessor::Get().With([&](IpDb& source) { source.NetworkInfo(Canonical(address), netmask, gateway); });
 }
 
 StringPairList GetAvailableNetworks() {

@@ -1,6 +1,5 @@
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotest.h>
 #include <sys/socket.h>
 #include <tvoapi/action_kinds.h>
 
@@ -12,18 +11,13 @@ namespace {
 
 using tvo_api::Session;
 
-axo_net::Ip Address(const std::string& name, std::string text) {
-  if (!test::Ip(text)) throw axo_err::Value(name, text);
-  return axo_net::Ip(text);
-}
-
 /// Asks for the net mask and the gateway of an address, which the first one of an interface needs.
 class aSetGateway : public tvo_api::FormAction {
  public:
   aSetGateway() : FormAction("ipdb_set_gateway", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& elid) const override {
-    const bool v4 = Address("elid", elid).Family() == AF_INET;
+    const bool v4 = ParseIp("elid", elid).Family() == AF_INET;
     const auto range = RangeOf(elid);
     std::string mask = range->Eof() ? std::string() : range->Netmask.AsString();
     if (mask.empty()) mask = v4 ? "255.255.255.0" : "64";
@@ -37,7 +31,7 @@ class aSetGateway : public tvo_api::FormAction {
 
   // Networks mostly have their gateway at the first address, or at the last one.
   void SetValues(Session& ses, const std::string&, const std::string& mask) const override {
-    const axo_net::Ip ip = Address("elid", ses.Param("elid"));
+    const axo_net::Ip ip = ParseIp("elid", ses.Param("elid"));
     const int prefix = ToPrefix(ip, mask);
     std::string gateway;
     if (prefix < (ip.Family() == AF_INET ? 31 : 127)) {
@@ -49,7 +43,7 @@ class aSetGateway : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& elid) const override {
-    const axo_net::Ip ip = Address("elid", elid), gateway = Address("gateway", ses.Param("gateway"));
+    const axo_net::Ip ip = ParseIp("elid", elid), gateway = ParseIp("gateway", ses.Param("gateway"));
     const std::string mask = ses.Param("netmask");
     const int prefix = ToPrefix(ip, mask);
     if (gateway == ip || !(ip.FirstByMask(prefix) < gateway) || !(gateway < ip.LastByMask(prefix)))
@@ -57,19 +51,22 @@ class aSetGateway : public tvo_api::FormAction {
     const auto range = RangeOf(elid);
     if (range->Eof()) {
       range->New();
-      range->Name = elid;
+      range->Name = ip.Str();
       range->Family = ip.Family();
       range->Type = IPDBAccessor::Get().DefaultType();
     }
-    range->Netmask = mask;
+    const std::string former = range->Gateway;
+    range->Netmask = GetStringMask(ip.Family(), prefix);
     range->Gateway = gateway.Str();
     range->Post();
+    ReserveGateway(*range, former);
   }
 
  private:
   static int ToPrefix(const axo_net::Ip& ip, const std::string& mask) {
-    const int prefix = ip.Family() == AF_INET ? Address("netmask", mask).ToPrefix() : static_cast<int>(str::Int(mask));
-    if (prefix < 0 || prefix > (ip.Family() == AF_INET ? 32 : 128)) throw axo_err::Value("netmask", mask);
+    const int prefix =
+        ip.Family() == AF_INET ? StrMaskToIntMask(ParseIp("netmask", mask).Str()) : static_cast<int>(str::Int(mask));
+    if (prefix < 1 || prefix > (ip.Family() == AF_INET ? 32 : 128)) throw axo_err::Value("netmask", mask);
     return prefix;
   }
 
@@ -88,7 +85,7 @@ class aSetGateway : public tvo_api::FormAction {
 
 }  // namespace
 
-void MakePages() {
+void MakeGatewayPage() {
   new aSetGateway;
 }
 

@@ -1,4 +1,6 @@
 #pragma once
+#include <libaxo/axotypes.h>
+
 #include <list>
 #include <string>
 #include <utility>
@@ -7,7 +9,8 @@
 /// The addresses that the panel may hand out, in ranges, and the domain to which each is given. All changes belong to
 /// the thread's transaction.
 ///
-/// Failures are errors of type "ipdb": "nofreeip", "busyip", "badip", "baddomain", "badprefnet", "ifaceunbind".
+/// Failures are errors of type "ipdb": "nofreeip", "busyip", "badip", "baddomain", "badprefnet", "ifaceunbind", and
+/// "remote..." when the addresses come from Numarel.
 namespace axo_ipdb {
 
 enum InitFlags : int {
@@ -18,6 +21,15 @@ enum InitFlags : int {
 /// Opens the pool, once, in a module's constructor. Anything else here is an assertion before. `types` names the kinds
 /// of addresses, with blanks between them; the first one is what requests mean that name none.
 void Init(const std::string& types, int flags);
+
+/// Records the server's own addresses as ranges of that type; the pool never binds or unbinds them. Fails when it knows
+/// one of them already.
+void RegisterLocal(const std::string& type);
+/// 1 when addresses come from Numarel, 0 when from the pool's own ranges.
+int GetCurrentType();
+/// Takes over the addresses of the previous version's "zonabel", and gives those of the map to their domains. What
+/// can't be taken is logged and passed over. Does nothing for another source, or with Numarel.
+void Import4(const std::string& source, const StringMap& addresses);
 
 /// Asks for addresses:
 ///

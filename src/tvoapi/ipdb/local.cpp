@@ -11,21 +11,22 @@ namespace ippool {
 
 void IpDb::IncreaseIPCount(const std::string&, const std::string&) {}
 
+std::vector<std::string> IpDb::Allocate(const Params& params, std::vector<Address> list) {
+  IpAllocation(params, list);
+  std::vector<std::string> addresses;
+  for (const auto& [ip, persistent] : list) {
+    if (params.bind && !persistent && !ip.empty()) ip_bind::AddIp(ip, "");
+    addresses.push_back(ip);
+  }
+  return addresses;
+}
+
 std::string IpDb::AllocIp(const Params& params, const std::string& address) {
-  std::vector<std::string> addresses = {address};
-  AllocIpBlock(params, &addresses);
-  return addresses.front();
+  return Allocate(params, {{address}}).front();
 }
 
 void IpDb::AllocIpBlock(const Params& params, std::vector<std::string>* addresses) {
-  std::vector<Address> list;
-  for (const auto& address : *addresses) list.push_back({address});
-  IpAllocation(params, list);
-  addresses->clear();
-  for (const auto& [ip, persistent] : list) {
-    if (params.bind && !persistent && !ip.empty()) ip_bind::AddIp(ip, "");
-    addresses->push_back(ip);
-  }
+  if (!addresses->empty()) *addresses = Allocate(params, std::vector<Address>(addresses->size()));
 }
 
 namespace {
@@ -48,10 +49,6 @@ class IpDbLocal : public IpDb {
   void Take(const Params& params, Address& address);
   const bool any_address_;
 };
-
-std::string Quote(const std::string& value) {
-  return GetCache()->EscapeValue(value);
-}
 
 // Many servers have a name without a domain.
 void CheckDomain(const std::string& domain) {
@@ -134,9 +131,11 @@ void IpDbLocal::IncreaseIPCount(const std::string& range_id, const std::string& 
        rows->Next())
     known.insert(rows->AsString(0));
   const axo_net::IpRange range(range_name);
+  const auto row = GetCache()->Get<IpTable>();
   int budget = 100;
   for (axo_net::Ip ip = range.first; budget > 0; ++ip) {
-    if (!known.contains(ip.Str())) {
+    // A network that came from Numarel can overlap a range, and have the row.
+    if (!known.contains(ip.Str()) && !row->Name.Lookup(ip.Str())) {
       AddIp(ip.Str(), static_cast<int>(str::Int(range_id)), "");
       --budget;
     }
@@ -148,9 +147,7 @@ void IpDbLocal::FreeIp(const axo_ipdb::Deleter::Params& params, const std::strin
   AXO_LOG(logger, TRACE, "%s Freeing IP: ip = %s", "FreeIp", address.c_str());
   const auto row = GetCache()->Get<IpTable>();
   if (row->Name.Lookup(address)) {
-    row->Domain = "";
-    row->Special = false;
-    row->Post();
+    row->Free();
     if (row->Persistent) return;
   } else {
     AXO_LOG(logger, WARNING, "IP '%s' wasn't found", address.c_str());

@@ -1,8 +1,12 @@
 #pragma once
 
+/// These make the pool's panel functions.
 namespace ippool {
 
-/// Makes the pool's panel functions.
-void MakePages();
+/// With `network_settings` ranges show their net mask and gateway, and can be edited.
+void MakeRangePages(bool network_settings);
+void MakeAddressPages();
+void MakeGatewayPage();
+void MakeNumarelPages();
 
 }  // namespace ippool

@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axolog.h>
+#include <libaxo/axonet.h>
 #include <libaxo/axothread.h>
 #include <libaxo/db/cache.h>
 #include <tvoapi/ipdb/ipdb.h>
@@ -31,10 +32,30 @@ struct IpTable : axo_db::IdTable {
   axo_db::StringField Domain;    // empty: it is free
   axo_db::BoolField Special;     // the pool's own, such as a gateway
   axo_db::BoolField Persistent;  // the server's own: never bound or unbound
+
+  bool InUse() const { return !Special && !Domain.AsString().empty(); }
+  void Free();
 };
 
 /// Null before axo_ipdb::Init.
 axo_db::JobCache* GetCache();
+
+/// The value as SQL.
+std::string Quote(const std::string& value);
+
+/// Dotted for IPv4; for IPv6 the length itself.
+std::string GetStringMask(int family, int prefix);
+/// The reverse for IPv4: how many ones the mask begins with.
+int StrMaskToIntMask(const std::string& mask);
+std::string AppendLastDot(const std::string& text);
+/// An address as the system writes it, so that it has one row. Other text stays as it is.
+std::string Canonical(std::string address);
+/// Throws axo_err::Value with that object, also for an empty text.
+axo_net::Ip ParseIp(const std::string& object, std::string text);
+
+/// Keeps the gateway of a stored range from being given out, if it lies in there, and frees the former one. Throws
+/// axo_err::Exists when it is in use.
+void ReserveGateway(const RangeTable& range, const std::string& former);
 
 /// Where addresses come from.
 class IpDb {
@@ -58,6 +79,9 @@ class IpDb {
   // With the interfaces, if the request wants that.
   std::string AllocIp(const Params& params, const std::string& address);
   void AllocIpBlock(const Params& params, std::vector<std::string>* addresses);
+
+ private:
+  std::vector<std::string> Allocate(const Params& params, std::vector<Address> list);
 };
 
 std::unique_ptr<IpDb> MakeLocal(bool any_address);
@@ -74,14 +98,25 @@ class IPDBAccessor {
     return use(*source_);
   }
 
-  IPDBAccessor(std::unique_ptr<IpDb> source, std::vector<std::string> types)
-      : source_(std::move(source)), types_(std::move(types)) {}
+  /// Takes the source that the settings name.
+  IPDBAccessor(bool any_address, std::vector<std::string> types);
+  /// The same after they have changed; waits for the calls into the former one. A failed request takes it back.
+  void FollowSettings();
+
+  /// Reserves an address of a range under the name WORD.INTERNALDOMAIN, unless it is in use.
+  void AddSpecialAddress(const std::string& address, const std::string& word, int range);
+
+  const std::vector<std::string>& Types() const { return types_; }
   const std::string& DefaultType() const { return types_.front(); }
 
  private:
+  std::unique_ptr<IpDb> MakeSource() const;
+  void Exchange(std::unique_ptr<IpDb>& source);
+
   axo_thread::RwLock lock_;
-  std::unique_ptr<IpDb> source_;
+  const bool any_address_;
   const std::vector<std::string> types_;
+  std::unique_ptr<IpDb> source_;
 };
 
 }  // namespace ippool

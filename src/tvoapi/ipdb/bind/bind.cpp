@@ -31,20 +31,23 @@ axo_thread::SafeLock& Turn() {
   return *lock;
 }
 
-// How this server keeps its addresses. It is found out once, under the lock above.
-ippool::NetConfig& Config() {
-  static std::unique_ptr<ippool::NetConfig>& config = *new std::unique_ptr<ippool::NetConfig>;
-  if (config) return *config;
-  axo_proc::Execute networkd({"systemctl", "status", "systemd-networkd"}, axo_proc::Execute::OutAndErr);
-  networkd.Str();
-  if (networkd.Result() == 0) {
-    config = ippool::MakeNetworkdConfig();
-  } else if (axo_file::Exists("/etc/network/interfaces")) {
-    config = ippool::MakeDebianConfig();
-  } else {
-    throw axo_err::Error("unknown_ip_mgmt");
-  }
-  return *config;
+bool NetworkdRuns() {
+  if (axo_file::GetFullPath("systemctl").empty()) return false;
+  axo_proc::Execute status({"systemctl", "status", "systemd-networkd"}, axo_proc::Execute::OutAndErr);
+  status.Str();
+  return status.Result() == 0;
+}
+
+// How this server keeps the addresses of a device. networkd may run for other devices only: a file for one that gets
+// its addresses elsewhere would make networkd take it over, and throw those away.
+std::unique_ptr<ippool::NetConfig> ConfigOf(const std::string& device) {
+  static const bool networkd = NetworkdRuns();
+  const bool unused = !link::HasAddress(device, AF_INET) && !link::HasAddress(device, AF_INET6);
+  if (networkd && (unused || ippool::HasNetworkdFile(device))) return ippool::MakeNetworkdConfig();
+  if (axo_file::Exists("/etc/network/interfaces")) return ippool::MakeDebianConfig();
+  if (axo_file::Exists("/etc/sysconfig/network-scripts"))
+    return ippool::MakeRedHatConfig(str::CGetWord(axo_env::GetOsVersion(), '.') == "7");
+  throw axo_err::Error("unknown_ip_mgmt");
 }
 
 bool IsGuest() {
@@ -98,7 +101,7 @@ void RemoveFromEtcHosts(const std::string& ip) {
 }
 
 int ToPrefix(const std::string& mask) {
-  return mask.find('.') == std::string::npos ? static_cast<int>(str::Int(mask)) : axo_net::Ip(mask).ToPrefix();
+  return mask.find('.') == std::string::npos ? static_cast<int>(str::Int(mask)) : ippool::StrMaskToIntMask(mask);
 }
 
 }  // namespace
@@ -132,11 +135,12 @@ void AddIp(const std::string& ip, const std::string& interface) {
   const std::string device = interface.empty() ? link::Main() : interface;
   if (IsGuest()) throw axo_err::Error("ipbind", "bind_address", ip).add_param("iface", device).set_report();
 
+  const auto config = ConfigOf(device);
   const int family = axo_net::Ip(ip).Family();
   Place place{device, family == AF_INET ? 32 : 128};
   std::string gateway;
   // An interface that got its address elsewhere isn't empty, though its file may say nothing.
-  const bool first = Config().IsEmpty(device, family) && !link::HasAddress(device, family);
+  const bool first = config->IsEmpty(device, family) && !link::HasAddress(device, family);
   if (first) {
     std::string mask;
     axo_ipdb::NetworkInfo(ip, mask, gateway);
@@ -146,7 +150,7 @@ void AddIp(const std::string& ip, const std::string& interface) {
     const auto same = [family](const std::string& other) { return axo_net::Ip(other).Family() == family; };
     if (std::any_of(present.begin(), present.end(), same)) gateway.clear();
   } else if (family == AF_INET) {
-    place.interface = Config().PlaceForNext(device);
+    place.interface = config->PlaceForNext(device);
   }
 
   new AssignIPJob(ip, place);
@@ -154,7 +158,7 @@ void AddIp(const std::string& ip, const std::string& interface) {
     throw axo_err::Error("ipbind", "bind_noresult", ip).add_param("iface", place.interface).set_report();
   if (!gateway.empty()) new AddGatewayJob(gateway);
   AddToEtcHosts(ip);
-  first ? Config().AddFirst(device, ip, place.prefix, gateway) : Config().Add(place.interface, ip);
+  first ? config->AddFirst(device, ip, place.prefix, gateway) : config->Add(place.interface, ip);
 }
 
 int DropIp(const std::string& ip, const std::string& interface) {
@@ -162,10 +166,12 @@ int DropIp(const std::string& ip, const std::string& interface) {
   axo_thread::SafeSection turn(Turn());
   if (!Has(Addresses(), ip)) return Dropped;
   const auto place = link::Find(ip);
-  if (!place || IsGuest() || !Config().IsFurther(place->interface, ip)) return Kept;
+  if (!place || IsGuest()) return Kept;
+  const auto config = ConfigOf(link::Device(place->interface));
+  if (!config->IsFurther(place->interface, ip)) return Kept;
   new UnassignIPJob(ip, *place);
   RemoveFromEtcHosts(ip);
-  Config().Drop(place->interface, ip);
+  config->Drop(place->interface, ip);
   return Dropped;
 }
 

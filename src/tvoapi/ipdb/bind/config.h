@@ -27,5 +27,10 @@ class NetConfig {
 std::unique_ptr<NetConfig> MakeDebianConfig();
 /// The files of systemd-networkd.
 std::unique_ptr<NetConfig> MakeNetworkdConfig();
+/// Whether one of them is for this device.
+bool HasNetworkdFile(const std::string& device);
+/// /etc/sysconfig/network-scripts: further IPv4 addresses are numbered keys of the interface's file, or else labels
+/// with a file each.
+std::unique_ptr<NetConfig> MakeRedHatConfig(bool numbered);
 
 }  // namespace ippool

@@ -1,8 +1,13 @@
 #include <conf/config.h>
+#include <glob.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+
+#include "../pool.h"
 #include "config.h"
 #include "link.h"
 
@@ -14,13 +19,14 @@ constexpr char File[] = "/etc/network/interfaces";
 /// Interfaces that come up with the server.
 struct Auto : LineDataSet {
   Auto() : LineDataSet("auto") {}
-  dd::Field name{this, "name"};
+  dd::ArrayField names{this, "name", ' '};
 };
 
 /// Further IPv6 addresses of a stanza, each added by a command.
 struct IfaceNet6Alias : ConfDataSet {
-  IfaceNet6Alias(ConfDataSet* parent, const dd::Field& interface) : ConfDataSet(parent), interface_(interface) {}
+  explicit IfaceNet6Alias(ConfDataSet* parent) : ConfDataSet(parent) {}
   dd::Field ip{this, "ip"};
+  std::string device;  // for new lines
 
  protected:
   // "up ip addr add ADDRESS/128 dev eth0", and as older tools are called: "up ifconfig eth0 inet6 add ADDRESS/128".
@@ -38,18 +44,13 @@ struct IfaceNet6Alias : ConfDataSet {
     }
     return false;
   }
-  std::string NewRecordTemplate() const override {
-    return "\tup ip addr add __ip__/128 dev " + interface_.Str() + "\n";
-  }
-
- private:
-  const dd::Field& interface_;
+  std::string NewRecordTemplate() const override { return "\tup ip addr add __ip__/128 dev " + device + "\n"; }
 };
 
 struct Iface : HeadDataSet {
-  dd::Field name{this, "name"}, type{this, "type"}, address{this, "address"}, netmask{this, "netmask"},
-      gateway{this, "gateway"};
-  IfaceNet6Alias aliases{this, name};
+  dd::Field name{this, "name"}, type{this, "type"}, method{this, "method"}, address{this, "address"},
+      netmask{this, "netmask"}, gateway{this, "gateway"};
+  IfaceNet6Alias aliases{this};
 
   static std::string Key(const std::string& interface, int family) {
     return interface + (family == AF_INET ? " inet" : " inet6");
@@ -59,6 +60,7 @@ struct Iface : HeadDataSet {
     New();
     name.Set(str::CGetWord(key, ' '));
     type.Set(str::CRGetWord(key, ' '));
+    method.Set("static");
     return true;
   }
 
@@ -67,11 +69,12 @@ struct Iface : HeadDataSet {
     if (cf.token() != "iface" || !cf.NextInLine()) return false;
     cf.CacheField(name);
     if (cf.NextInLine()) cf.CacheField(type);
+    if (cf.NextInLine()) cf.CacheField(method);
     cf.SkipLine();
     while (cf.Next()) {
       const std::string& word = cf.token();
-      if (word == "auto" || word == "iface" || word == "mapping" || str::StartsWith(word, "source") ||
-          str::StartsWith(word, "allow-")) {
+      if (word == "auto" || word == "iface" || word == "mapping" || word == "rename" ||
+          str::StartsWith(word, "source") || str::StartsWith(word, "allow-")) {
         cf.BackToken();
         break;
       }
@@ -79,7 +82,7 @@ struct Iface : HeadDataSet {
     }
     return true;
   }
-  std::string NewRecordTemplate() const override { return "iface __name__ __type__ static\n"; }
+  std::string NewRecordTemplate() const override { return "iface __name__ __type__ __method__\n"; }
   std::string KeyVal(const RecordPtr& record) const override { return record.Get(0) + " " + record.Get(1); }
 };
 
@@ -87,54 +90,156 @@ struct Conf : AxoCachedConfig<Conf> {
   Conf() : AxoCachedConfig({.new_file = axo_file::Attrs(0644)}) { Add<Auto>(), Add<Iface>(); }
 };
 
+StringVector Lines(const std::string& text) {
+  StringVector lines;
+  str::Split(text, "\n", lines);
+  return lines;
+}
+
+StringVector Glob(const std::string& pattern) {
+  glob_t found{};
+  const std::unique_ptr<glob_t, void (*)(glob_t*)> owner(&found, globfree);
+  if (glob(pattern.c_str(), 0, nullptr, &found) != 0) return {};
+  return {found.gl_pathv, found.gl_pathv + found.gl_pathc};
+}
+
+/// The stanzas of the file and of all that it includes. Those are only read: their makers write them anew.
+class Stanzas {
+ public:
+  Stanzas() { Read(File); }
+  StringSet names, keys;
+
+ private:
+  void Read(const std::string& path) {
+    if (!seen_.insert(axo_file::RealPath(path)).second) return;
+    for (std::string line : Lines(axo_file::ReadE(path))) {
+      const std::string word = str::GetWord(line), value = str::GetWord(line);
+      if (word == "iface") {
+        names.insert(value);
+        keys.insert(value + " " + str::GetWord(line));
+      } else if (word == "source" || word == "source-directory") {
+        Include(value.starts_with('/') ? value : axo_file::ConcatPath(axo_file::SplitPath(path).first, value),
+                word == "source-directory");
+      }
+    }
+  }
+
+  // Of a folder only files with plain names count: no "eth0.bak".
+  void Include(const std::string& pattern, bool folder) {
+    const auto plain = [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; };
+    for (const auto& path : Glob(folder ? pattern + "/*" : pattern))
+      if (!folder || std::ranges::all_of(axo_file::Name(path), plain)) Read(path);
+  }
+
+  StringSet seen_;
+};
+
+/// What the stanzas of an interface are called: "auto eth0=uplink" and patterns give them another name.
+std::string StanzaName(const std::string& interface) {
+  for (std::string line : Lines(axo_file::ReadE("/run/network/ifstate")))
+    if (str::GetWord(line, '=') == interface && !line.empty()) return line;
+  return interface;
+}
+
+/// Whether the stanza does nothing but add single addresses.
+bool OnlyAddsAddresses(const Iface& stanza) {
+  return std::ranges::all_of(Lines(stanza.RawRead()), [](const std::string& line) {
+    return line.empty() || line == "netmask 128" || line.starts_with("iface ") || line.starts_with("address ") ||
+           line.starts_with("up ip addr add ");
+  });
+}
+
+/// Leaves the cursor at the stanza that adds this address to the interface's own, and its aliases at the line, if any.
+bool FindFurther(Iface& stanza, const std::string& interface, const std::string& ip) {
+  const bool v4 = axo_net::Ip(ip).Family() == AF_INET;
+  const std::string name = StanzaName(interface);
+  for (stanza.First(); !stanza.Eof(); stanza.Next()) {
+    if (stanza.name.Str() != name) continue;
+    if (!v4 && stanza.aliases.Find(ip)) return true;
+    if (str::CGetWord(stanza.address.Str(), '/') != ip) continue;
+    return v4 ? interface != ippool::link::Device(interface)
+              : stanza.netmask.Str() == "128" && OnlyAddsAddresses(stanza);
+  }
+  return false;
+}
+
+/// An interface that has a stanza comes up in the way that the administrator chose.
+void StartIfNew(const std::string& name) {
+  if (Stanzas().names.contains(name)) return;
+  const auto autos = Conf::Get<Auto>(File, false);
+  if (autos->Create(name)) autos->Post();
+}
+
+/// A name without a stanza would make the start of the network fail.
+void DoNotStart(const std::string& name) {
+  const auto autos = Conf::Get<Auto>(File, false);
+  for (autos->First(); !autos->Eof(); autos->Next()) {
+    if (!autos->names.Has(name)) continue;
+    if (autos->names.Size() == 1) return autos->Delete();
+    autos->names.Delete(name);
+    return autos->Post();
+  }
+}
+
 class DebianIpController : public ippool::NetConfig {
  public:
   bool IsEmpty(const std::string& interface, int family) override {
-    return !Conf::Get<Iface>(File, false)->Find(Iface::Key(interface, family));
+    return !Stanzas().keys.contains(Iface::Key(StanzaName(interface), family));
   }
 
   bool IsFurther(const std::string& interface, const std::string& ip) override {
-    const int family = axo_net::Ip(ip).Family();
-    const auto stanza = Conf::Get<Iface>(File, false);
-    if (!stanza->Find(Iface::Key(interface, family))) return false;
-    if (family == AF_INET6) return stanza->aliases.Find(ip);
-    return interface.find(':') != std::string::npos && str::CGetWord(stanza->address.Str(), '/') == ip;
+    return FindFurther(*Conf::Get<Iface>(File, false), interface, ip);
   }
 
-  std::string PlaceForNext(const std::string& interface) override { return ippool::link::NextLabel(interface); }
+  std::string PlaceForNext(const std::string& interface) override {
+    return ippool::link::NextLabel(interface, Stanzas().names);
+  }
 
   void AddFirst(const std::string& interface, const std::string& ip, int prefix, const std::string& gateway) override {
-    const auto autos = Conf::Get<Auto>(File, false);
-    if (autos->Create(interface)) autos->Post();
+    const std::string name = StanzaName(interface);
+    StartIfNew(name);
     const int family = axo_net::Ip(ip).Family();
     const auto stanza = Conf::Get<Iface>(File, false);
-    stanza->Create(Iface::Key(interface, family));
+    stanza->Create(Iface::Key(name, family));
     stanza->address.Set(ip);
-    stanza->netmask.Set(family == AF_INET ? axo_net::Ip("255.255.255.255").SetMask(prefix).Str() : str::Str(prefix));
+    stanza->netmask.Set(ippool::GetStringMask(family, prefix));
     if (!gateway.empty()) stanza->gateway.Set(gateway);
     stanza->Post();
   }
 
   void Add(const std::string& interface, const std::string& ip) override {
-    const int family = axo_net::Ip(ip).Family();
+    if (axo_net::Ip(ip).Family() == AF_INET) return AddFirst(interface, ip, 32, "");
+    const std::string name = StanzaName(interface);
+    StartIfNew(name);
     const auto stanza = Conf::Get<Iface>(File, false);
-    if (family == AF_INET || !stanza->Find(Iface::Key(interface, family)))
-      return AddFirst(interface, ip, family == AF_INET ? 32 : 128, "");
+    // An interface may have several stanzas. A static one would switch off the addresses that it gets from routers.
+    if (stanza->Create(Iface::Key(name, AF_INET6))) {
+      stanza->method.Set("manual");
+      stanza->Post();
+    }
+    stanza->aliases.device = interface;
     if (stanza->aliases.Create(ip)) stanza->aliases.Post();
   }
 
-  // A label's stanza holds one address.
   void Drop(const std::string& interface, const std::string& ip) override {
-    const int family = axo_net::Ip(ip).Family();
     const auto stanza = Conf::Get<Iface>(File, false);
-    if (!stanza->Find(Iface::Key(interface, family))) return;
-    if (family == AF_INET6) {
-      if (stanza->aliases.Find(ip)) stanza->aliases.Delete();
+    if (!FindFurther(*stanza, interface, ip)) return;
+    const std::string name = stanza->name.Str();
+    if (axo_net::Ip(ip).Family() == AF_INET) {
+      stanza->Delete();  // a label's stanza holds one address
+      if (!Stanzas().names.contains(name)) DoNotStart(name);
       return;
     }
-    stanza->Delete();
-    const auto autos = Conf::Get<Auto>(File, false);
-    if (!stanza->Find(Iface::Key(interface, AF_INET6)) && autos->Find(interface)) autos->Delete();
+    if (stanza->aliases.Find(ip)) {
+      stanza->aliases.Delete();
+    } else {
+      stanza->method.Set("manual");
+      stanza->address.Erase();
+      stanza->netmask.Erase();
+      stanza->Post();
+    }
+    const bool idle = str::Trim(stanza->RawRead()) == "iface " + name + " inet6 manual";
+    if (idle && Stanzas().keys.contains(Iface::Key(name, AF_INET))) stanza->Delete();
   }
 };
 

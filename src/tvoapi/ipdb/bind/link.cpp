@@ -10,16 +10,14 @@
 #include <netdb.h>
 #include <tvoapi/stdconfig.h>
 
+#include <algorithm>
+#include <map>
 #include <memory>
 
 #include "../pool.h"
 
 namespace ippool::link {
 namespace {
-
-std::string Device(const std::string& interface) {
-  return str::CGetWord(interface, ':');
-}
 
 std::string Text(const sockaddr* address) {
   return str::CGetWord(axo_net::SockAddr(address).ip(), '%');  // without the scope
@@ -39,9 +37,8 @@ void EachAddress(Use use) {
   }
 }
 
-bool Ip(std::vector<std::string> arguments) {
-  const std::string program = axo_file::GetFullPath("ip");
-  if (program.empty()) throw axo_err::Missed("cli", "ip");
+bool Run(const std::string& tool, StringVector arguments) {
+  const std::string program = axo_file::GetFullPath(tool);
   arguments.insert(arguments.begin(), program);
   AXO_LOG(logger, EXTINFO, "Run '%s'", str::Join(arguments, " ").c_str());
   axo_proc::Execute run(arguments, axo_proc::Execute::OutAndErr);
@@ -51,22 +48,126 @@ bool Ip(std::vector<std::string> arguments) {
   return false;
 }
 
+bool IsV4(const std::string& ip) {
+  return axo_net::Ip(ip).Family() == AF_INET;
+}
+
+std::string WithPrefix(const std::string& ip, const Place& place) {
+  return ip + "/" + str::Str(place.prefix);
+}
+
+/// The programs that change interfaces. Each call says whether it has worked.
+struct LinuxCli {
+  virtual ~LinuxCli() = default;
+  virtual bool Add(const std::string& ip, const Place& place) const = 0;
+  virtual bool Drop(const std::string& ip, const Place& place) const = 0;
+  /// The verb is "add" or "del".
+  virtual bool Gateway(const std::string& verb, const std::string& gateway) const = 0;
+};
+
+struct LinuxCliIp : LinuxCli {
+  bool Add(const std::string& ip, const Place& place) const override {
+    const std::string device = Device(place.interface);
+    StringVector line = {"addr", "add", WithPrefix(ip, place), "dev", device};
+    if (IsV4(ip)) {
+      line.insert(line.end(), {"broadcast", axo_net::Ip(ip).LastByMask(place.prefix).Str()});
+      if (device != place.interface) line.insert(line.end(), {"label", place.interface});
+    }
+    return Run("ip", line);
+  }
+
+  bool Drop(const std::string& ip, const Place& place) const override {
+    return Run("ip", {"addr", "del", WithPrefix(ip, place), "dev", Device(place.interface)});
+  }
+
+  bool Gateway(const std::string& verb, const std::string& gateway) const override {
+    return Run("ip", {"route", verb, "default", "via", gateway});
+  }
+};
+
+/// ifconfig knows one IPv4 address under each name, the first: whatever it is told about the name happens to that one.
+struct LinuxCliIfconfig : LinuxCli {
+  bool Add(const std::string& ip, const Place& place) const override {
+    if (!IsV4(ip)) return Run("ifconfig", {place.interface, "add", WithPrefix(ip, place)});
+    const std::string name = FirstOf(place.interface).empty() ? place.interface : NextLabel(Device(place.interface));
+    return Run("ifconfig", {name, ip, "netmask", GetStringMask(AF_INET, place.prefix), "broadcast",
+                            axo_net::Ip(ip).LastByMask(place.prefix).Str()});
+  }
+
+  bool Drop(const std::string& ip, const Place& place) const override {
+    if (!IsV4(ip)) return Run("ifconfig", {place.interface, "del", WithPrefix(ip, place)});
+    const auto now = Find(ip);
+    if (!now || FirstOf(now->interface) != ip) return false;
+    return Run("ifconfig", {now->interface, now->interface == Device(now->interface) ? "0" : "down"});
+  }
+
+  bool Gateway(const std::string& verb, const std::string& gateway) const override {
+    return Run("route", {IsV4(gateway) ? "--inet" : "--inet6", verb, "default", "gw", gateway});
+  }
+
+  static std::string FirstOf(const std::string& interface) {
+    std::string first;
+    EachAddress([&](const std::string& name, const std::string& address, int) {
+      if (name == interface && IsV4(address)) first = address;
+      return !first.empty();
+    });
+    return first;
+  }
+};
+
+std::unique_ptr<LinuxCli> Cli() {
+  if (!axo_file::GetFullPath("ip").empty()) return std::make_unique<LinuxCliIp>();
+  for (const char* tool : {"ifconfig", "route"})
+    if (axo_file::GetFullPath(tool).empty()) throw axo_err::Missed("cli", tool);
+  return std::make_unique<LinuxCliIfconfig>();
+}
+
+/// The interface of the best default route, IPv4 before IPv6; empty when there is none.
+std::string WayOut() {
+  const struct {
+    const char* file;
+    size_t name, mask, metric;  // columns
+    int base;                   // of the metric
+  } tables[] = {{"/proc/net/route", 0, 7, 6, 10}, {"/proc/net/ipv6_route", 9, 1, 5, 16}};
+  for (const auto& table : tables) {
+    std::map<unsigned long, std::string> by_metric;
+    StringVector lines;
+    str::Split(str::Replace(axo_file::ReadE(table.file), "\t", " "), "\n", lines);
+    for (const auto& line : lines) {
+      StringVector words;
+      str::Split(line, " ", words);
+      if (words.size() < 10 || words[table.mask].find_first_not_of('0') != std::string::npos) continue;
+      if (words[table.name] == "lo" || words[table.name] == "*") continue;  // routes that refuse
+      by_metric.emplace(std::strtoul(words[table.metric].c_str(), nullptr, table.base), words[table.name]);
+    }
+    if (!by_metric.empty()) return by_metric.begin()->second;
+  }
+  return "";
+}
+
 }  // namespace
 
 std::string Main() {
   if (const std::string wanted = axo_cf::GetParam("DefaultInterface"); !wanted.empty()) return wanted;
+  if (const std::string routed = WayOut(); !routed.empty()) return routed;
   const std::unique_ptr<struct if_nameindex, void (*)(struct if_nameindex*)> list(if_nameindex(), if_freenameindex);
   for (const struct if_nameindex* entry = list.get(); entry && entry->if_name; ++entry)
     if (std::string(entry->if_name) != "lo") return entry->if_name;
   return "eth0";
 }
 
-std::string NextLabel(const std::string& interface) {
-  long last = -1;
-  EachAddress([&](std::string name, const std::string&, int) {
-    if (str::StartsWith(name, interface + ":")) last = std::max(last, str::Int(str::CRGetWord(name, ':')));
+std::string Device(const std::string& interface) {
+  return str::CGetWord(interface, ':');
+}
+
+std::string NextLabel(const std::string& interface, StringSet taken) {
+  EachAddress([&](const std::string& name, const std::string&, int) {
+    taken.insert(name);
     return false;
   });
+  long last = -1;
+  for (const auto& name : taken)
+    if (str::StartsWith(name, interface + ":")) last = std::max(last, str::Int(str::CRGetWord(name, ':')));
   return interface + ":" + str::Str(last + 1);
 }
 
@@ -79,12 +180,12 @@ std::optional<Place> Find(const std::string& ip) {
   return found;
 }
 
-bool HasAddress(const std::string& interface, int family) {
-  bool found = false;
+StringSet Addresses(const std::string& device, int family) {
+  StringSet found;
   EachAddress([&](const std::string& name, const std::string& address, int) {
     const axo_net::Ip ip(address);
-    found = Device(name) == interface && ip.Family() == family && !ip.IsLocal();
-    return found;
+    if (Device(name) == device && ip.Family() == family && !ip.IsLocal()) found.insert(address);
+    return false;
   });
   return found;
 }
@@ -99,26 +200,21 @@ bool Works(const std::string& ip) {
 }
 
 void Add(const std::string& ip, const Place& place) {
-  const std::string device = Device(place.interface);
-  std::vector<std::string> line = {"addr", "add", ip + "/" + str::Str(place.prefix), "dev", device};
-  if (axo_net::Ip(ip).Family() == AF_INET) {
-    line.insert(line.end(), {"broadcast", axo_net::Ip(ip).LastByMask(place.prefix).Str()});
-    if (device != place.interface) line.insert(line.end(), {"label", place.interface});
-  }
-  if (!Ip(line)) throw axo_err::Error("ipbind", "bind_address", ip).add_param("iface", place.interface).set_report();
+  if (!Cli()->Add(ip, place))
+    throw axo_err::Error("ipbind", "bind_address", ip).add_param("iface", place.interface).set_report();
 }
 
 void Drop(const std::string& ip, const Place& place) {
-  Ip({"addr", "del", ip + "/" + str::Str(place.prefix), "dev", Device(place.interface)});
+  if (!Cli()->Drop(ip, place))
+    AXO_LOG(logger, WARNING, "IP-address %s is not binded to interface '%s'", ip.c_str(), place.interface.c_str());
 }
 
 void AddGateway(const std::string& gateway) {
-  if (!Ip({"route", "add", "default", "via", gateway}))
-    throw axo_err::Error("ipbind", "bind_gateway", gateway).set_report();
+  if (!Cli()->Gateway("add", gateway)) throw axo_err::Error("ipbind", "bind_gateway", gateway).set_report();
 }
 
 void DropGateway(const std::string& gateway) {
-  Ip({"route", "del", "default", "via", gateway});
+  Cli()->Gateway("del", gateway);
 }
 
 }  // namespace ippool::link

@@ -2,12 +2,15 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <net/if.h>
 #include <sys/socket.h>
 #include <tvoapi/misc_cf.h>
 
 #include <algorithm>
 
 #include "config.h"
+#include "link.h"
 
 namespace {
 
@@ -16,41 +19,99 @@ using misc_cf::Section;
 
 const std::string Runtime = "/run/systemd/network", Own = "/etc/systemd/network";
 
-bool AppliesTo(const std::string& path, const std::string& interface) {
+bool AppliesTo(const std::string& path, const std::string& device, bool without_match) {
   const auto sections = INIFile::Get<Section>(path, false);
-  return !sections->Find("Match") || (sections->lines.Find("Name") && sections->lines.value.Str() == interface);
+  if (!sections->Find("Match")) return without_match;
+  return sections->lines.Find("Name") && sections->lines.value.Str() == device;
 }
 
-// The file that rules an interface: the first by name; one of the administrator goes before a runtime one of its name.
-std::string FileOf(const std::string& interface) {
+/// The file that rules a device; empty when there is none. A file of the administrator goes before others of its name.
+std::string FileOf(const std::string& device) {
+  // Files choose their devices by patterns, hardware addresses, drivers and more: only networkd knows which one won.
+  StringMap state;
+  str::Split(axo_file::ReadE("/run/systemd/netif/links/" + str::Str(long{if_nametoindex(device.c_str())})), "\n",
+             state);
+  const bool seen = !state.empty();
+  if (const std::string used = state["NETWORK_FILE"]; !used.empty())
+    for (const auto& path : {axo_file::ConcatPath(Own, axo_file::Name(used)), used})
+      if (axo_file::Exists(path)) return path;
+
+  // One that networkd has not read yet: the first by name.
   StringMap files;
   for (const auto& folder : {Runtime, Own})
     for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
-      if (dir.HasExt(".network") && AppliesTo(dir.FullName(), interface)) files[dir.name()] = dir.FullName();
-  return files.empty() ? axo_file::ConcatPath(Own, interface + ".network") : files.begin()->second;
+      if (dir.HasExt(".network")) files[dir.name()] = dir.FullName();
+  for (const auto& [name, path] : files)
+    if (axo_file::Info(path, axo_file::IgnoreMissed).IsFile() && AppliesTo(path, device, !seen)) return path;
+  return "";
+}
+
+/// The device's file where it may be changed. What packages bring and what others keep below /run is copied.
+std::string Editable(const std::string& device) {
+  const std::string used = FileOf(device);
+  if (used.starts_with(Own + "/")) return used;
+  if (!used.empty()) {
+    const std::string copy = axo_file::ConcatPath(Own, axo_file::Name(used));
+    const auto attrs = axo_file::Info(used).GetAttrs();
+    new axo_job::CreateFile(copy, axo_file::Read(used), &attrs);
+    return copy;
+  }
+  std::string path = axo_file::ConcatPath(Own, device + ".network");
+  if (axo_file::Exists(path)) path = axo_file::ConcatPath(Own, device + "-panel.network");  // that is another device's
+  const axo_file::Attrs readable(0644);                                                     // networkd isn't root
+  new axo_job::CreateFile(path, "[Match]\nName=" + device + "\n\n[Network]\n", &readable);
+  return path;
+}
+
+/// The values of a key in all sections of a name.
+StringVector Values(const std::string& path, const std::string& section, const std::string& key) {
+  StringVector values;
+  if (path.empty()) return values;
+  const auto sections = INIFile::Get<Section>(path, false);
+  auto& lines = sections->lines;
+  for (sections->First(); !sections->Eof(); sections->Next())
+    if (sections->name.Str() == section)
+      for (lines.First(); !lines.Eof(); lines.Next())
+        if (lines.name.Str() == key) values.push_back(lines.value.Str());
+  return values;
+}
+
+std::string IpOf(const std::string& value) {
+  std::string ip = str::CGetWord(value, '/');
+  test::Ip(ip);
+  return ip;
+}
+
+/// Whether the device gets an address of this family by other means than the listed ones.
+bool HasAnother(const std::string& device, const std::string& path, int family, const StringVector& listed) {
+  StringSet others = ippool::link::Addresses(device, family);
+  for (const auto& value : listed) others.erase(IpOf(value));
+  if (others.empty()) return false;
+  // An address that somebody has added by hand is gone after the next start.
+  const StringVector dhcp = Values(path, "Network", "DHCP");
+  return family == AF_INET6 || (!dhcp.empty() && dhcp.back() != "no" && dhcp.back() != "ipv6") ||
+         !Values(path, "Address", "Address").empty() || axo_file::Exists(path + ".d");
 }
 
 class NetworkdIpController : public ippool::NetConfig {
  public:
   bool IsEmpty(const std::string& interface, int) override {
-    const std::string path = FileOf(interface);
-    if (!axo_file::Exists(path)) return true;
-    const auto sections = INIFile::Get<Section>(path, false);
-    return !sections->Find("Network") || !sections->lines.Find("Address");
+    return Values(FileOf(interface), "Network", "Address").empty();
   }
 
   bool IsFurther(const std::string& interface, const std::string& ip) override {
-    const std::string path = FileOf(interface);
-    if (!axo_file::Exists(path)) return false;
-    const auto sections = INIFile::Get<Section>(path, false);
-    if (!sections->Find("Network")) return false;
-    StringVector ips;
-    auto& lines = sections->lines;
-    for (lines.First(); !lines.Eof(); lines.Next())
-      if (lines.name.Str() == "Address") ips.push_back(str::CGetWord(lines.value.Str(), '/'));
-    // The first one is the interface's own, unless that comes from the network.
-    const bool dhcp = lines.Find("DHCP") && lines.value.Str() != "no";
-    return std::find(ips.begin(), ips.end(), ip) != ips.end() && (dhcp || ips.front() != ip);
+    const std::string device = ippool::link::Device(interface), path = FileOf(device);
+    const StringVector listed = Values(path, "Network", "Address");
+    const auto entry = std::ranges::find(listed, ip, IpOf);
+    if (entry == listed.end()) return false;
+    const int family = axo_net::Ip(ip).Family();
+    if (entry->ends_with(family == AF_INET ? "/32" : "/128"))
+      return entry != listed.begin() || HasAnother(device, path, family, listed);
+    // The first network of each family is the way out.
+    const auto same = [&](const std::string& value) {
+      return (value.find(':') == std::string::npos) == (family == AF_INET);
+    };
+    return std::any_of(listed.begin(), entry, same);
   }
 
   std::string PlaceForNext(const std::string& interface) override { return interface; }
@@ -65,31 +126,18 @@ class NetworkdIpController : public ippool::NetConfig {
   }
 
   void Drop(const std::string& interface, const std::string& ip) override {
-    const std::string path = FileOf(interface);
-    if (!axo_file::Exists(path)) return;
-    const auto sections = INIFile::Get<Section>(Editable(path), false);
-    if (!sections->Find("Network")) return;
+    const auto sections = INIFile::Get<Section>(Editable(ippool::link::Device(interface)), false);
     auto& lines = sections->lines;
-    for (lines.First(); !lines.Eof();) {
-      const bool gone = lines.name.Str() == "Address" && str::CGetWord(lines.value.Str(), '/') == ip;
-      gone ? lines.Delete() : void(lines.Next());
+    for (sections->First(); !sections->Eof(); sections->Next()) {
+      if (sections->name.Str() != "Network") continue;
+      for (lines.First(); !lines.Eof(); lines.Next())
+        if (lines.name.Str() == "Address" && IpOf(lines.value.Str()) == ip) lines.Delete();
     }
   }
 
  private:
-  // What others keep below /run is copied before it is changed.
-  static std::string Editable(const std::string& path) {
-    if (!str::StartsWith(path, Runtime + "/")) return path;
-    const std::string copy = axo_file::ConcatPath(Own, axo_file::Name(path));
-    new axo_job::CopyFile(path, copy);
-    return copy;
-  }
-
   static void Put(const std::string& interface, const std::string& name, const std::string& value) {
-    const std::string path = Editable(FileOf(interface));
-    const bool fresh = !axo_file::Exists(path);
-    const auto sections = INIFile::Get<Section>(path, true);
-    if (fresh) sections->Get("Match").lines.Set("Name", interface);
+    const auto sections = INIFile::Get<Section>(Editable(interface), false);
     auto& lines = sections->Get("Network").lines;
     for (lines.First(); !lines.Eof(); lines.Next())
       if (lines.name.Str() == name && lines.value.Str() == value) return;
@@ -100,6 +148,10 @@ class NetworkdIpController : public ippool::NetConfig {
 };
 
 }  // namespace
+
+bool ippool::HasNetworkdFile(const std::string& device) {
+  return !FileOf(device).empty();
+}
 
 std::unique_ptr<ippool::NetConfig> ippool::MakeNetworkdConfig() {
   return std::make_unique<NetworkdIpController>();
