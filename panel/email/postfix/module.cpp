@@ -24,8 +24,13 @@ void MasterCf::AfterSave(const ConfRef&, SaveReason) {
   Reload();
 }
 
+// A suspension hides a list's line for the same key, and senders are not asked for suspensions. So that line goes into
+// the map once more, as "from:KEY"; else whoever suspends a domain would lift its ban.
 void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
   Postmap(file);
+  const std::string path = axo_proc::Escape(file.FileName());
+  RunAfterSave("postmap", "awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print \"from:\" $0 }' " +
+                              path + " | " + axo_cf::GetPath("postfix-postmap") + " -i " + path);
 }
 
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {

@@ -12,12 +12,13 @@
 namespace email {
 namespace {
 
-// A key with two lines makes makemap fail, though the map is then whole and has the first of them. That is what a
-// suspended domain on a list needs.
-void Makemap(const ConfRef& file) {
+// A key with two lines makes makemap fail, though the map is then whole and has the first of them. The lines pass sed's
+// script on their way.
+void Makemap(const ConfRef& file, const std::string& script = "") {
   const std::string path = axo_proc::Escape(file.FileName());
   try {
-    RunAfterSave("makemap", "/usr/sbin/makemap hash " + path + " < " + path);
+    RunAfterSave("makemap", "lines=$(sed '" + script + "' " + path +
+                                R"sh() && printf '%s\n' "$lines" | /usr/sbin/makemap hash )sh" + path);
   } catch (const Fail& error) {
     StringVector lines;
     str::Split(error.value(), "\n", lines);
@@ -36,8 +37,9 @@ void AliasTable::AfterSave(const ConfRef&, SaveReason) {
   RunAfterSave("newaliases", axo_cf::GetPath("sendmail-newaliases"));
 }
 
+// In the map a suspension is for recipients only: any user can make a domain and suspend it, and that stops no sender.
 void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
-  Makemap(file);
+  Makemap(file, "/^[^#:]*[[:space:]]550 Account disabled/s/^/To:/");
 }
 
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {

@@ -56,6 +56,27 @@ TEST_F(MailTest, ABanAndASuspensionOfOneDomainLeaveEachOtherAlone) {
   EXPECT_TRUE(Soon(Refusal("ann@target.example", "--from ann@banned.example")));
 }
 
+TEST_F(MailTest, NoUserStopsASenderForEverybody) {
+  AddDomain("victim.example");
+  AddBox("ann@victim.example");
+  AddDomain("famous.example", "", "bob");
+  AddBox("boss@famous.example");
+  const auto welcome = [] {
+    for (const std::string sender : {"boss@famous.example", "news@famous.example", "news@sub.famous.example"})
+      EXPECT_TRUE(Sent("ann@victim.example", "welcome", "--quit-after RCPT --from " + sender)) << sender;
+  };
+  ASSERT_TRUE(Soon(Refusal("news@famous.example"), "No such user"));
+  welcome();
+  Must("email.suspend elid=boss@famous.example su=bob");
+  Must("emaildomain.suspend elid=famous.example su=bob");
+  ASSERT_TRUE(Soon(Refusal("news@famous.example"), "disabled"));
+  welcome();
+
+  Must("blacklist.edit sok=ok name=famous.example");
+  for (const std::string sender : {"boss@famous.example", "news@famous.example"})
+    EXPECT_TRUE(Soon(Refusal("ann@victim.example", "--from " + sender))) << "nor does he lift a ban";
+}
+
 TEST_F(MailTest, ASuspendedBoxTakesNoMailByAnyWay) {
   AddDomain("ways-in.example");
   AddBox("ann@ways-in.example", "aliases=info forward=far@elsewhere.example");

@@ -19,9 +19,9 @@ for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/ma
 sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access; do
-  # 65: a key has two lines, and the first one counts.
-  # shellcheck disable=SC2094  # it writes TABLE.db
-  makemap hash "/etc/mail/$table" <"/etc/mail/$table" >&2 || [ $? = 65 ]
+  # A suspension is for recipients only. 65: a key has two lines, and the first one counts.
+  sed '/^[^#:]*[[:space:]]550 Account disabled/s/^/To:/' "/etc/mail/$table" |
+    makemap hash "/etc/mail/$table" >&2 || [ $? = 65 ]
 done
 newaliases >&2
 
