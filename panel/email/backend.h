@@ -102,6 +102,10 @@ class PasswdInterface {
   virtual std::string Hash(const std::string& address, const std::string& password) = 0;
 };
 
+/// Whether it begins with "{SCHEME}". The rows may hold hashes and passwords side by side, once the setting EmailAuth
+/// has changed; so no password of that shape is ever stored in the clear.
+bool LooksHashed(const std::string& secret);
+
 // For a module's constructor. The object goes with the module.
 void RegisterMta(std::shared_ptr<MtaInterface> mta);
 void RegisterPop3(std::shared_ptr<Pop3Interface> pop3);

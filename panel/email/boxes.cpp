@@ -53,9 +53,7 @@ Domain ChosenDomain(const Session& ses) {
 }
 
 bool IsHash(const std::string& text) {
-  const size_t end = text.find('}');
-  return text.starts_with('{') && end != std::string::npos && end > 1 && end + 1 < text.size() &&
-         std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
+  return email::LooksHashed(text) && std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
 }
 
 /// Empty when the request gives no new password.
@@ -69,8 +67,10 @@ std::string NewSecret(const Session& ses, const std::string& address, bool requi
   if (ses.Has("confirm") && ses.Param("confirm") != password) throw axo_err::Error("emailbox", "confirm");
   if (password.size() > 1000 || password.find_first_of(std::string("\0\r\n", 3)) != std::string::npos)
     throw axo_err::Error("emailbox", "passwd");
-  if (!email::PwdInterface() || (carried && IsHash(password))) return password;
-  return email::PwdInterface()->Hash(address, password);
+  if (carried && IsHash(password)) return password;
+  if (email::PwdInterface()) return email::PwdInterface()->Hash(address, password);
+  if (email::LooksHashed(password)) throw axo_err::Error("emailbox", "hashlike");
+  return password;
 }
 
 void PrepareForm(Session& ses) {

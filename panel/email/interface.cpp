@@ -3,7 +3,9 @@
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <set>
 
 // All of this changes only while modules are made or taken down.
@@ -81,6 +83,13 @@ Pop3Interface* Pop3() {
 
 PasswdInterface* PwdInterface() {
   return passwords;
+}
+
+bool LooksHashed(const std::string& secret) {
+  const auto in_scheme = [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '.'; };
+  if (!secret.starts_with('{')) return false;
+  const auto end = std::find_if_not(secret.begin() + 1, secret.end(), in_scheme);
+  return end - secret.begin() > 1 && secret.end() - end > 1 && *end == '}';
 }
 
 bool box::DelayedStart::EmailDelay() {

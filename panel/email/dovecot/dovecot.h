@@ -63,8 +63,8 @@ class DovecotInterface : public email::Pop3Interface {
 
 class DovecotInterface::DovPwdInterface : public email::PasswdInterface {
  public:
-  /// With `gets_hashes` Create and Update store what they get as it is.
-  DovPwdInterface(const std::string& passwd, const std::string& doveadm, bool gets_hashes);
+  /// Create and Update store a hash as it is.
+  DovPwdInterface(const std::string& passwd, const std::string& doveadm);
 
   void CachePasswords() override;
   void Create(const std::string& address, const std::string& password) override { Update(address, password); }
@@ -80,7 +80,6 @@ class DovecotInterface::DovPwdInterface : public email::PasswdInterface {
   std::string CryptPw(const std::string& user, const std::string& password);
 
   const std::string passwd_, doveadm_;
-  const bool gets_hashes_;
   axo_thread::SafeLock lock_;  // guards the scheme
   std::string scheme_;
 };

@@ -43,7 +43,7 @@ TVO_MODULE(email_pop3, "email_interface") {
 
   const std::string passwd = axo_cf::GetPath("dovecot-passwd"), doveadm = axo_cf::GetPath("dovecot-doveadm");
   const bool registered = axo_cf::GetParam("EmailAuth") == "dovecot";
-  const auto store = std::make_shared<DovecotInterface::DovPwdInterface>(passwd, doveadm, registered);
+  const auto store = std::make_shared<DovecotInterface::DovPwdInterface>(passwd, doveadm);
   apistat::ModuleInterface("mail", "dovecot");
   email::RegisterPop3(std::make_shared<DovecotInterface>(passwd, doveadm, registered, store));
   if (registered) email::RegisterPwdInterface(store);

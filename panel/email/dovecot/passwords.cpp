@@ -40,8 +40,8 @@ void DovPasswdConfig::AfterSave(const ConfRef&, SaveReason reason) {
 
 using Store = DovecotInterface::DovPwdInterface;
 
-Store::DovPwdInterface(const std::string& passwd, const std::string& doveadm, bool gets_hashes)
-    : passwd_(passwd), doveadm_(doveadm), gets_hashes_(gets_hashes), scheme_(ChooseScheme(doveadm)) {}
+Store::DovPwdInterface(const std::string& passwd, const std::string& doveadm)
+    : passwd_(passwd), doveadm_(doveadm), scheme_(ChooseScheme(doveadm)) {}
 
 std::string Store::Scheme() {
   {
@@ -69,8 +69,7 @@ void Store::Update(const std::string& address, const std::string& password) {
   if (password.empty()) return;
   const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
   line->Assert(address);
-  // A row from the time when the rows held passwords still has one.
-  line->passwd.Set(gets_hashes_ && password.starts_with('{') ? password : CryptPw(address, password));
+  line->passwd.Set(email::LooksHashed(password) ? password : CryptPw(address, password));
   line->Post();
 }
 
@@ -85,7 +84,7 @@ void Store::CachePasswords() {
     if (!email::FindByEmailName(line->name.Str(), box)) continue;
     const std::string password = box->Passwd;
     if (password.empty()) continue;
-    const std::string hash = CryptPw(email::GetEmailName(box), password);
+    const std::string hash = email::LooksHashed(password) ? password : CryptPw(email::GetEmailName(box), password);
     if (hash == line->passwd.Str()) continue;
     line->passwd.Set(hash);
     line->Post();
