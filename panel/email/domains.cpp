@@ -45,6 +45,19 @@ UserCursor ChosenOwner(const Session& ses) {
   return GetCache()->Get<tvo_db::User>(ids.front());
 }
 
+/// Returns the one that is chosen. A server without users gets its first one.
+std::string OfferOwners(Session& ses) {
+  StringVector names = Column("SELECT u.name FROM users u WHERE u.level=16 AND " + Managed(ses) + " ORDER BY u.name");
+  if (names.empty() && ses.auth.level() >= axo_access::Admin)
+    names.push_back(tvo_api::UserCheckNotConfigured(ses, "limit_emaildomains=1&limit_emails=1"));
+  ses.NewSelect("owner");
+  for (const std::string& name : names) ses.AddChildNode("val", name);
+  if (names.empty()) return {};
+  const std::string chosen = std::ranges::count(names, ses.Param("owner")) ? ses.Param("owner") : names.front();
+  ses.NewNode("owner", chosen);
+  return chosen;
+}
+
 // Whoever has a mail domain gets all mail that this server sends to it.
 std::string FreeName(const Session& ses, const UserCursor& owner) {
   std::string name = str::Trim(ses.Param("name"));
@@ -167,6 +180,9 @@ class ActionDomains : public tvo_api::ExtListAction {
   bool CheckAccess(const tvo_api::Authen& who) const override { return MayHaveMail(who); }
   void List(Session& ses) const override;
   void Get(Session& ses, const std::string& elid) const override;
+  void FormSetValues(Session& ses, const std::string& field, const std::string&) const override {
+    if (field == "owner") OfferCertificates(ses, ChosenOwner(ses)->Name);
+  }
   void New(Session& ses) const override;
   void Set(Session& ses, const std::string& elid) const override;
   void Del(Session& ses, const std::string& elid) const override;
@@ -222,12 +238,8 @@ void ActionDomains::TuneForm(Session& ses) {
 
 void ActionDomains::Get(Session& ses, const std::string& elid) const {
   TuneForm(ses);
-  const bool chooses = ses.auth.level() > axo_access::User;
   if (elid.empty()) {
-    if (chooses) {
-      const std::string users = "SELECT u.name, u.name FROM users u WHERE u.level=16 AND " + Managed(ses);
-      tvo_api::DbSelect(ses, "owner", GetCache()->Query(users + " ORDER BY u.name"), "");
-    }
+    OfferCertificates(ses, ses.auth.level() > axo_access::User ? OfferOwners(ses) : ses.auth.name());
     ses.NewNode("defaction", "error");
     ses.NewNode("ipsrc", DefaultAddress());
     return;
@@ -239,7 +251,8 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   for (const char* field : {"name", "owner"}) LockField(ses, field);
   ses.NewNode("elid", domain->Name);
   ses.NewNode("owner", owner);
-  for (const char* field : {"name", "defaction", "redirval", "ipsrc", "active"})
+  OfferCertificates(ses, owner);
+  for (const char* field : {"name", "defaction", "redirval", "ipsrc", "active", "secure", "secure_alias", "ssl_name"})
     ses.NewNode(field, domain->FieldByName(field)->AsString());
 }
 
@@ -254,8 +267,10 @@ void ActionDomains::New(Session& ses) const {
   domain->IntSuspend = !owner->Active;
   SetDefAction(ses, domain);
   SetAddress(ses, domain);
+  SetCertificate(ses, domain);
   domain->Post();
   tvo_limit::CheckLimit(owner, "emaildomains");
+  if (domain->Secure) tvo_limit::CheckLimit(owner, "ssl");
   AddDomain(domain);
   TellHooks(ses, domain);
   ses.NewNode("id", name);
@@ -266,8 +281,10 @@ void ActionDomains::Set(Session& ses, const std::string& elid) const {
   const email::domain::Changing changing(domain);
   SetDefAction(ses, domain);
   SetAddress(ses, domain);
+  SetCertificate(ses, domain);
   domain->Post();
-  ChangeDomain(domain);
+  if (domain->Secure && changing.alias.empty()) tvo_limit::CheckLimit(GetOwner(domain), "ssl");
+  ChangeDomain(domain, changing);
   TellHooks(ses, domain);
   ses.NewNode("elid", domain->Name);
 }

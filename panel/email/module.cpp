@@ -27,6 +27,10 @@ TVO_MODULE(email, "email_interface") {
   MakeRepairs();
   MakeDomains();
   MakeBoxes();
+  MakeSorter();
+  MakeCertificateHooks();
+  MakeDmarc();
+  MakeWizardStep();
   MakeLists();
   MakeRecache();
   MakeAccountHooks();

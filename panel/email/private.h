@@ -44,6 +44,11 @@ std::string Sent(const Session& ses, const std::string& field, const std::string
 /// Whether the request wants only rows deleted, and may.
 bool OnlyRows(const Session& ses);
 
+/// Whether the request is one that changes something.
+bool Changes(const Session& ses);
+/// Throws when the caller may not use the function: inside the panel that would look like a success.
+void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
+
 /// A list's filter with the choice of an owner.
 struct OwnerFilter : tvo_api::DbFilterAction {
   using DbFilterAction::DbFilterAction;
@@ -76,13 +81,39 @@ class Guard : public tvo_api::Event {
 /// Guards a list's "delete", "suspend" and "resume". `stored` gives an element's stored name, or throws.
 void GuardGroups(const std::string& list, std::string (*stored)(const Session&, const std::string&));
 
+// -- A domain's own certificate (certificates.cpp).
+
+/// The choice "ssl_name": a new self-signed one, and all that the user has. One who may use none sees no such fields.
+void OfferCertificates(Session& ses, const std::string& owner);
+/// Takes "secure", "secure_alias" and "ssl_name" into the row, and makes a self-signed certificate where none is named.
+void SetCertificate(const Session& ses, const Domain& domain);
+
+struct CertificateFiles {
+  std::string cert, key;  // paths; the certificate with its chain
+};
+/// Throws the store's error.
+CertificateFiles GetCertificateFiles(const Domain& domain);
+
+// -- Sorting rules (sorter/).
+
+/// Makes the box's scripts agree with its rows.
+void WriteRules(const Box& box);
+/// The same for one of many boxes: one without rules is left alone, and what its owner has put in the way is only
+/// logged.
+void RestoreRules(const Box& box);
+
+/// Switches the option "dmarc" as the zones on this server have it.
+void ReadDmarc();
+
 // -- The servers (server.cpp). Rows are stored before; each step notes its object on disk.
 
 /// The folder with a domain's boxes.
 std::string DomainFolder(const Domain& domain);
 
 void AddDomain(const Domain& domain);
-void ChangeDomain(const Domain& domain);
+void ChangeDomain(const Domain& domain, const email::domain::Changing& before);
+/// Gives the servers the certificate of a secure domain.
+void ShowCertificate(const Domain& domain);
 /// Follows a change of its `active`.
 void SwitchDomain(const Domain& domain);
 /// Once its boxes are gone, and while its row is still there.
@@ -111,6 +142,10 @@ void BeginChange();
 void MakeDomains();
 void MakeBoxes();
 void MakeResponder(const tvo_api::Action* boxes);
+void MakeSorter();
+void MakeCertificateHooks();
+void MakeDmarc();
+void MakeWizardStep();
 void MakeLists();
 void MakeZoneHooks();
 void MakeRecache();

@@ -51,11 +51,19 @@ void ReadAliases() {
   }
 }
 
+void RestoreAllRules() {
+  BeginChange();
+  for (const std::string& id : Column("SELECT DISTINCT email FROM emailfilter"))
+    RestoreRules(email::GetBox(static_cast<int>(str::Int(id))));
+}
+
 }  // namespace
 
 void MakeRecache() {
   new ActionRecache("recache.email", ReadAll);
   new ActionRecache("recache.email.alias", ReadAliases);
+  new ActionRecache("recache.email.filter", RestoreAllRules);
+  new ActionRecache("recache.email.dmarc", ReadDmarc);
   new ActionRecache("recache.email.used", ReadSizes);
   if (!tvo_api::HasAction("recache.email.dkim")) new ActionRecache("recache.email.dkim", [] {});
   axo_cf::AddParam("EmailUsedPeriod", "30");

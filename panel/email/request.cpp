@@ -18,11 +18,16 @@ bool Manages(const Session& ses, const Domain& domain) {
   return !GetCache()->Query("SELECT 1 FROM users u WHERE u.id=" + domain->User + " AND " + Managed(ses))->Eof();
 }
 
+}  // namespace
+
 bool Changes(const Session& ses) {
   return ses.action.IsModify(ses) && !ses.IsSetValues();
 }
 
-}  // namespace
+void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
+  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
+    throw axo_err::Access("function", func).add_message("msgval", func);
+}
 
 bool MayHaveMail(const tvo_api::Authen& who) {
   if (who.level() > axo_access::User) return true;

@@ -21,7 +21,8 @@ using tvo_db::GetCache;
 
 const std::string WrittenFor = "email.mta";  // the property with the mail server whose files agree with the rows
 
-void Note(const Domain& domain, const StringMap& facts = {}) {
+void Note(const Domain& domain, StringMap facts = {}) {
+  if (domain->Secure) facts["alias"] = domain->SecureAlias;
   tvo_api::NoteUnfinished("emaildomain", domain->Name, facts);
 }
 
@@ -83,6 +84,23 @@ void RewriteDomain(const Domain& domain) {
   Mta()->DeleteDomain(domain);
   Mta()->CreateDomain(domain);
   if (!domain->Active) Mta()->SuspendDomain(domain);
+  try {
+    ShowCertificate(domain);
+  } catch (const axo_err::Error& error) {  // its mail still comes, under the server's certificate
+    AXO_LOG(logger, WARNING, "The certificate of '%s' is not set: %s", domain->Name.AsString().c_str(), error.what());
+  }
+}
+
+// The servers know a certificate's files only by a row, so one stands in.
+void RemoveStrayCertificate(const std::string& name, const std::string& alias) {
+  if (!Column("SELECT id FROM emaildomain WHERE secure='on' AND secure_alias=" + tvo_db::Escape(alias)).empty()) return;
+  const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
+  domain->New();  // never stored
+  domain->Name = name;
+  domain->Secure = true;
+  domain->SecureAlias = alias;
+  Mta()->DeleteDomain(domain);
+  Pop3()->OnDeleteDomain(domain);
 }
 
 void RewriteAddresses(const Box& box) {
@@ -101,6 +119,8 @@ void RewriteLogin(const Box& box) {
 
 void RepairDomain(const std::string& name, StringMap facts) {
   email::Lock();
+  for (const char* fact : {"alias", "old_alias"})
+    if (!facts[fact].empty()) RemoveStrayCertificate(name, facts[fact]);
   const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
   if (domain->Name.Lookup(name)) {
     RewriteDomain(domain);
@@ -206,12 +226,26 @@ void AddDomain(const Domain& domain) {
   Note(domain);
   Mta()->CreateDomain(domain);
   if (!domain->Active) Mta()->SuspendDomain(domain);
+  ShowCertificate(domain);
 }
 
-void ChangeDomain(const Domain& domain) {
-  Note(domain);
+void ChangeDomain(const Domain& domain, const email::domain::Changing& before) {
+  Note(domain, before.alias.empty() ? StringMap() : StringMap{{"old_alias", before.alias}});
   Mta()->UpdateDomain(domain);
   Pop3()->OnUpdateDomain(domain);
+  if (domain->SecureAlias != before.alias || domain->SslName != before.cert) ShowCertificate(domain);
+}
+
+void ShowCertificate(const Domain& domain) {
+  if (!domain->Secure) return;
+  const CertificateFiles files = GetCertificateFiles(domain);
+  Note(domain);
+  Pop3()->SetSSLCertForDomain(domain->SecureAlias, files.cert, files.key);
+  try {
+    Mta()->SetSSLCertForDomain(domain->SecureAlias, files.cert, files.key);
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "not_supported") throw;  // such a server shows its own for all domains
+  }
 }
 
 void SwitchDomain(const Domain& domain) {

@@ -5,12 +5,6 @@
 namespace tvopriv_email {
 namespace {
 
-/// A call inside the panel that isn't allowed would look like a success.
-void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
-  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
-    throw axo_err::Access("function", func).add_message("msgval", func);
-}
-
 struct EventZoneCreate : tvo_api::Event {
   EventZoneCreate() : Event("domain.edit", "email.autocreate", After, "") {}
 

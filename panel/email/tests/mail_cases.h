@@ -72,6 +72,37 @@ TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
   EXPECT_EQ(LinesWith("'responder away@holiday'"), "");
 }
 
+TEST_F(MailTest, RulesSortMailInTheirOrder) {
+  AddDomain("sort.example");
+  for (const char* name : {"ann", "boss"}) AddBox(std::string(name) + "@sort.example");
+  const std::string box = "ann@sort.example", add = "addsorter sok=ok su=ann pos=pos_last plid=" + box;
+  Must(add + R"( name=bills what_1=subject 'text_1=b"i\ll' deed_1=stop deed_2=fileinto folder_2=Work.Bills)");
+  Must(add +
+       " name=junk allany=anyof what_1=subject match_1=matches 'text_1=*ll' what_2=size size_2=900 deed_1=discard");
+  Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
+       Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
+  Must(add + " name=unfinished deed_1=discard");
+  ASSERT_TRUE(Arrives(box, box, "plain"));
+  ASSERT_TRUE(Sent(box, "swill"));
+  ASSERT_TRUE(Sent(box, R"('b"i\ll')"));
+  ASSERT_TRUE(Sent(box, "urgent", "--h-X-Rank high"));
+  EXPECT_TRUE(Soon(Curl(box, "'imap://198.51.100.1/Work.Bills;UID=1'"), "Subject: b"));
+  EXPECT_TRUE(Holds("boss@sort.example", "Subject: urgent"));
+  EXPECT_TRUE(Holds(box, "Subject: urgent"));
+  EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Subject:"), "2\n");
+}
+
+TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
+  Must("user.edit sok=ok elid=ann limit_emaildomains= limit_emails= limit_ssl=on");
+  AddDomain("tls.example", "secure=on");
+  EXPECT_TRUE(Soon(Shown("mail.tls.example", 993), "mail.tls.example"));
+  if (server.software == "exim") {
+    EXPECT_TRUE(Soon(Shown("mail.tls.example", 465), "mail.tls.example"));
+  }
+  Must("emaildomain.delete elid=tls.example");
+  EXPECT_EQ(Sh("find /etc -name '*tls.example*'"), "");
+}
+
 TEST_F(MailTest, WhatIsSuspendedIsRefusedAndLockedUntilItIsResumed) {
   AddUser("cid", "limit_emaildomains= limit_emails=");
   AddDomain("rest.example", "", "cid");

@@ -95,6 +95,12 @@ class MailTest : public testkit::PanelTest {
     return Curl(address, "imap://198.51.100.1/", password) + "; test $? = 67";
   }
 
+  /// Prints whom the certificate is for that a port shows under that name.
+  static std::string Shown(const std::string& name, int port) {
+    return "ip netns exec outside timeout 20 openssl s_client -connect 198.51.100.1:" + std::to_string(port) +
+           " -servername " + name + " </dev/null 2>/dev/null | grep ^subject=";
+  }
+
   // -- The same as expectations.
 
   static testing::AssertionResult Sent(const std::string& to, const std::string& subject,

@@ -54,6 +54,28 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
   EXPECT_EQ(Remembered("shop.example"), "");
 }
 
+TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
+  const std::string record = "_dmarc.post.example TXT", usual = "\"v=DMARC1; p=none; aspf=r; sp=none\"";
+  const auto box = [] { return Must("emaildomain.edit elid=post.example"); };
+  AddZone("post.example", "ann");
+  Must(Mail("su=ann name=post.example dmarc=on"));
+  Must(Mail("su=ann elid=post.example defaction=ignore"));
+  EXPECT_TRUE(Answers(record, usual));
+  Must(Mail("su=ann elid=post.example dmarc=off"));
+  EXPECT_TRUE(Answers(record, ""));
+  Must("recache.email.dmarc");
+  EXPECT_THAT(box(), HasSubstr("dmarc: off"));
+
+  Must(Record("post.example", "name=_dmarc rtype=txt 'value=v=DMARC1; p=reject'"));
+  Must("recache.email.dmarc");
+  EXPECT_THAT(box(), HasSubstr("dmarc: on"));
+  Must("emaildomain.delete elid=post.example just_clear_db=on");
+  Must(Mail("su=ann name=post.example dmarc=on"));
+  EXPECT_TRUE(Answers(record, "\"v=DMARC1; p=reject\""));
+  Must("emaildomain.delete su=ann elid=post.example");
+  EXPECT_TRUE(Answers(record, ""));
+}
+
 TEST_F(Automatic, AZoneMadeByHandKeepsWhatIsItsOwn) {
   AddZone("hand.example", "ann", "ns=hand.example");
   Must(Record("hand.example", "name=blog rtype=txt value=mine"));

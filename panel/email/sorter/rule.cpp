@@ -1,0 +1,149 @@
+#include <email/sorter/rule.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/unfinished.h>
+#include <tvocommonbase/fileoperations.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_email {
+namespace {
+
+using axo_file::safe::Folder;
+
+const std::string OwnScript = "panvera-rule-";  // and the row's id
+
+std::string Quoted(const std::string& text) {
+  std::string quoted = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\') quoted += '\\';
+    quoted += c;
+  }
+  return quoted + '"';
+}
+
+std::string Test(const Clause& condition) {
+  const std::string what = condition["what"];
+  if (what == "size") return "size :" + condition["compare"] + " " + condition["size"] + "K";
+  std::string match = condition["match"];
+  const bool negated = match.starts_with("not_");
+  if (negated) match.erase(0, 4);
+  const std::string headers = what == "to" ? R"(["to", "cc"])" : Quoted(what == "header" ? condition["header"] : what);
+  // As a whole, a sender is his address, without the name before it.
+  const bool address = (what == "from" || what == "to") && match != "contains";
+  return std::string(negated ? "not " : "") + (address ? "address :" : "header :") + match + " " + headers + " " +
+         Quoted(condition["text"]);
+}
+
+std::string Command(const Clause& action) {
+  const std::string verb = action["deed"];
+  if (verb == "fileinto") return "fileinto :create " + Quoted(action["folder"]);
+  return verb == "redirect" ? "redirect " + Quoted(action["address"]) : verb;
+}
+
+std::string Script(const Rule& rule, bool any) {
+  std::string tests, commands;
+  for (const Clause& condition : rule.conditions) str::inpl::Append(tests, Test(condition), ",\n          ");
+  bool stops = false;  // last, wherever it stands: the rule's own actions are all meant
+  for (const Clause& action : rule.actions) {
+    if (action["deed"] == "stop") {
+      stops = true;
+    } else {
+      commands += "  " + Command(action) + ";\n";
+    }
+  }
+  return "# Written by Panvera, and anew with each change of the box's rules.\n"
+         "require [\"fileinto\", \"mailbox\"];\n" +
+         std::string(any ? "if anyof (" : "if allof (") + tests + ") {\n" + commands + (stops ? "  stop;\n" : "") +
+         "}\n";
+}
+
+/// Whether the file had to be written.
+bool Put(const Folder& folder, const std::string& name, const std::string& text, const axo_file::Attrs& attrs) {
+  const auto info = folder.Info(name);
+  if (!info.IsMissed() && info.IsFile() && info.Size() == static_cast<long>(text.size()) &&
+      folder.GetFile(name).Read() == text)
+    return false;
+  new axo_job::safe::CreateFile(folder, name, text, attrs);
+  return true;
+}
+
+}  // namespace
+
+std::string Clause::operator[](const std::string& field) const {
+  const auto found = fields.find(field);
+  return found == fields.end() ? "" : found->second;
+}
+
+// A line for each clause: "if" or "then", its id, and its fields as NAME=VALUE, URL-encoded.
+Rule::Rule(const std::string& stored) {
+  StringVector lines;
+  str::Split(stored, "\n", lines);
+  for (std::string& line : lines) {
+    const std::string kind = str::GetWord(line, ' ');
+    if (kind != "if" && kind != "then") continue;
+    Clause& clause = (kind == "if" ? conditions : actions).emplace_back();
+    clause.id = static_cast<int>(str::Int(str::GetWord(line, ' ')));
+    while (!line.empty()) {
+      std::string value = str::GetWord(line, ' ');
+      const std::string field = str::GetWord(value, '=');
+      clause.fields[field] = str::url::Decode(value);
+    }
+  }
+}
+
+std::string Rule::Stored() const {
+  std::string text = "rule";
+  for (const Clauses* clauses : {&conditions, &actions}) {
+    for (const Clause& clause : *clauses) {
+      text += (clauses == &conditions ? "\nif " : "\nthen ") + str::Str(clause.id);
+      for (const auto& [field, value] : clause.fields) text += " " + field + "=" + str::url::Encode(value);
+    }
+  }
+  return text;
+}
+
+StringVector RuleIds(const Box& box) {
+  return Column("SELECT id FROM emailfilter WHERE email=" + box->Id + " ORDER BY pos IS NULL, pos, id");
+}
+
+void WriteRules(const Box& box) {
+  StringMap scripts;
+  std::string main = "require [\"include\"];\n";
+  for (const std::string& id : RuleIds(box)) {
+    const auto row = tvo_db::GetCache()->Get<tvo_db::EmailFilterTable>(id);
+    if (!row->Active) continue;
+    if (IsForeign(row)) {
+      main += "include :personal :optional " + Quoted(row->Name) + ";\n";  // one that is gone doesn't stop the others
+    } else if (const Rule rule(row->Rule); rule.IsComplete()) {
+      scripts[OwnScript + id + ".sieve"] = Script(rule, row->AllAny == "anyof");
+      main += "include :personal " + Quoted(OwnScript + id) + ";\n";
+    }
+  }
+
+  tvo_api::NoteUnfinished("emailfilter", email::GetEmailName(box));
+  const UserCursor owner = email::GetEmailOwner(box);
+  const axo_file::Attrs closed(0700, static_cast<uid_t>(int(owner->Uid)), static_cast<gid_t>(int(owner->Gid)));
+  const axo_file::Attrs own(0600, closed.owner(), closed.group());
+  const Folder home = safe_file::JobCreateOddDirAbs(owner, box->Path, closed);
+  const Folder folder = safe_file::JobCreateOddDir(home, ".sieve", closed);
+  StringVector stale;
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (dir.HasPrefix(OwnScript) && !scripts.contains(dir.name())) stale.push_back(dir.name());
+  for (const std::string& name : stale) new axo_job::safe::RemoveFile(folder, name);
+  bool changed = Put(home, ".dovecot.sieve", main, own);
+  for (const auto& [name, text] : scripts) changed |= Put(folder, name, text, own);
+  // Dovecot tells by the files' times whether what it has compiled still holds, and clocks are coarse.
+  if (changed) new axo_job::safe::RemoveFile(home, ".dovecot.svbin");
+}
+
+void RestoreRules(const Box& box) {
+  if (RuleIds(box).empty()) return;
+  try {
+    WriteRules(box);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The rules of '%s' are not written: %s", email::GetEmailName(box).c_str(), error.what());
+  }
+}
+
+}  // namespace tvopriv_email

@@ -1,0 +1,217 @@
+// Mail and the other modules: certificates, transfers, backups and accounts.
+#include <kit/browser.h>
+#include <tvocommonbase/datapass/tests/transfers.h>
+
+#include "mailkit.h"
+
+const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+
+namespace mailkit {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Neighbours : public datapass::tests::Transfers<MailTest> {
+ protected:
+  static constexpr char Limits[] = "limit_emaildomains= limit_emails= limit_ssl=on";
+
+  static void AddCertificate(const std::string& owner, const std::string& name, const std::string& org) {
+    Must("sslcert.add sok=ok crttype=selfsigned code=XX state=XX city=XX department=XX email=a@b.example su=" + owner +
+         " name=" + name + " domain=" + name + ".example org=" + org);
+  }
+
+  static void ExpectShown(const std::string& name, const std::string& text) {
+    for (const int port : {993, 465}) EXPECT_TRUE(Soon(Shown(name, port), text)) << port;
+  }
+};
+
+TEST_F(Neighbours, ADomainFollowsItsCertificate) {
+  AddUser("cat", Limits);
+  AddCertificate("cat", "one", "First");
+  AddCertificate("cat", "two", "Second");
+  AddCertificate("ann", "anns", "Foreign");
+  AddDomain("anns.cert.example");
+  AddDomain("cert.example", "secure=on ssl_name=one secure_alias=imap.cert.example", "cat");
+  ExpectShown("imap.cert.example", "First");
+  EXPECT_EQ(Value("sslcert su=cat", "string(//elem[name='one']/emaildomains)"), "cert.example");
+  EXPECT_EQ(Value("emaildomain.edit su=cat name=other.example", "count(//slist[@name='ssl_name']/*[@key='two'])"), "1");
+
+  const std::string edit = "emaildomain.edit sok=ok su=cat elid=cert.example ";
+  const struct {
+    std::string request, words;
+  } cases[] = {{edit + "ssl_name=anns", "owner's certificates"},
+               {edit + "secure_alias=mail.xcert.example", "name below it"},
+               {edit + "secure_alias=../cert.example", "name below it"},
+               {edit + "secure_alias=mail.anns.cert.example", "another account"},
+               {"emaildomain.edit sok=ok su=cat name=imap.cert.example secure=on secure_alias=imap.cert.example",
+                "for mail already"},
+               {"emaildomain.edit sok=ok elid=anns.cert.example secure=on ssl_name=anns", "allowed HTTPS"},
+               {"sslcert.delete su=cat elid=one", "use"},
+               {"sslcert.delete elid=cat%#%one", "use"}};
+  for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));
+
+  Must("sslcert.replace sok=ok su=cat elid=one ssl_cert=two 'email_domains=cert.example imap.cert.example'");
+  Must("sslcert.delete su=cat elid=one");
+  ExpectShown("imap.cert.example", "Second");
+  Sh("openssl req -x509 -newkey rsa:2048 -nodes -subj /O=Third/CN=two.example -keyout /tmp/key -out /tmp/crt");
+  Must("sslcert.hardreplace elid=cat%#%two \"crt=$(cat /tmp/crt)\" \"key=$(cat /tmp/key)\"");
+  ExpectShown("imap.cert.example", "Third");
+
+  Must(edit + "secure_alias=");
+  ExpectShown("mail.cert.example", "Third");
+  EXPECT_EQ(Sh("find /etc -name 'imap.cert.example*'"), "");
+  Must(edit + "secure=off");
+  EXPECT_EQ(Sh("find /etc -name '*.cert.example*'"), "");
+}
+
+TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
+  for (const char* user : {"giver", "heir"}) AddUser(user, Limits);
+  AddDomain("pass.example", "secure=on", "giver");
+  AddDomain("empty.example", "secure=on ssl_name=mail.pass.example", "giver");
+  const std::string box = "box@pass.example";
+  AddBox(box, "aliases=alias");
+  Must("addsorter name=rule what_1=subject text_1=sorted deed_1=fileinto folder_1=Sorted plid=" + box);
+  ASSERT_TRUE(Arrives(box, box, "before"));
+
+  const std::string form = "passdomain owner=giver name=pass.example";
+  std::string request =
+      form + " sok=ok maxtrys=1 new_owner=" + Line("sqlite3 etc/panvera.db \"SELECT id FROM users WHERE name='heir'\"");
+  for (const std::string field : {"emaildomains", "sslcerts"})
+    request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
+  Must(request);
+  ASSERT_EQ(End(), "done") << Newest("error");
+
+  EXPECT_EQ(Value("emaildomain su=heir", "count(//elem)"), "2");
+  EXPECT_EQ(Must("emaildomain su=giver") + Must("sslcert su=giver") + LinesWith("/giver/"), "");
+  EXPECT_TRUE(Arrives("alias@pass.example", box, "after"));
+  EXPECT_TRUE(Holds(box, "Subject: before"));
+  ASSERT_TRUE(Sent(box, "sorted"));
+  EXPECT_TRUE(Soon(Curl(box, "'imap://198.51.100.1/Sorted;UID=1'"), "Subject: sorted"));
+  ExpectShown("mail.pass.example", "mail.pass.example");
+  EXPECT_EQ(Sh("find ~giver/email -mindepth 1; find ~heir/email ! -user heir; find /etc/dovecot/ssl -xtype l"), "");
+}
+
+TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {
+  AddDomain("rules.example");
+  for (const char* box : {"ann@rules.example", "copy@rules.example"}) AddBox(box);
+  const std::string add = "addsorter su=ann plid=ann@rules.example ", home = "~ann/email/rules.example/";
+  Must(add + "name=own what_1=size compare_1=under size_1=5 deed_1=fileinto folder_1=Small");
+  const std::string id = Value("email.sorter elid=ann@rules.example", "string(//elem/id)");
+  const struct {
+    std::string request, words;
+  } cases[] = {{add + "name=own", "already"},
+               {add + "name=x what_1=subject 'text_1=a\nb'", "one short line"},
+               {add + "name=x what_1=size 'size_1=1) {'", "number of KiB"},
+               {add + "name=x deed_1=pipe", "not valid"},
+               {add + "name=x deed_1=fileinto folder_1=../x", "folder's name"},
+               {add + "name=x deed_1=redirect 'address_1=|id'", "mail address"},
+               {add + "name=../x script=on", "imported script"},
+               {"email.sorter elid=ann@rules.example su=bob", "no mailbox"},
+               {"email.sorter.cond.delete su=bob elid=1 plid=ann@rules.example/" + id, "no mailbox"},
+               {"email.sorter.delete plid=copy@rules.example elid=" + id, "no such rule"}};
+  for (const auto& c : cases) EXPECT_TRUE(Fails(c.request, c.words));
+
+  // As a backup carries them.
+  std::string copy = "addsorter name=own pos=pos_last plid=copy@rules.example";
+  for (const std::string kind : {"cond", "action"}) {
+    const std::string way =
+        Value("email.sorter." + kind + " plid=rules.example/ann@rules.example elid=" + id, "string(/doc/plid)");
+    copy += " " + Line("sbin/axoctl -m panvera email.sorter." + kind + ".edit elid=1 plid=" + way +
+                       " | sed -n 's/^\\([a-z]*\\): \\?/\\1_1=/p' | tr '\\n' ' '");
+  }
+  Must(copy);
+  EXPECT_EQ(Sh("cat " + home + "copy/.sieve/*"), Sh("cat " + home + "ann/.sieve/*"));
+
+  // A script from elsewhere stays as it is, and root follows no link.
+  Sh("cd " + home + "ann; echo 'keep;' >.sieve/old.sieve; ln -sf /etc/hostname .dovecot.sieve");
+  const std::string host = Sh("cat /etc/hostname");
+  Must(add + "name=old script=on pos=" + id);
+  EXPECT_THAT(Sh("cat " + home + "ann/.dovecot.sieve"), testing::ContainsRegex("\"old\";\ninclude .*rule-" + id));
+  EXPECT_EQ(Sh("cat /etc/hostname"), host);
+  Must("email.sorter.delete plid=ann@rules.example elid=" + id);
+  Sh("rm " + home + "ann/.dovecot.sieve");
+  Must("recache.email.filter");
+  EXPECT_EQ(Sh("cd " + home + "ann; ls .sieve; grep -c old .dovecot.sieve"), "old.sieve\n1\n");
+}
+
+TEST_F(Neighbours, TheWizardMakesAMailDomainAndACustomerARule) {
+  testkit::Browser browser(system());
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must(
+      "user.add sok=ok name=wiz passwd=wiz-secret confirm=wiz-secret limit_emaildomains= limit_emails= emaildomain=on "
+      "emaildomain_name=wiz.example");
+  AddBox("wiz@wiz.example", "su=wiz");
+
+  browser.Open(panel);
+  browser.Type("[name=username]", "wiz");
+  browser.Type("[name=password]", "wiz-secret");
+  browser.Press("form.sheet button.main");
+  browser.Open(panel + "?func=email&elid=wiz.example");
+  const auto open = [&browser](const std::string& button) {
+    browser.Tick("tbody [name=elid]");
+    browser.Press(".do-" + button);
+  };
+  const auto add = [&browser](const std::string& field, const std::string& value) {
+    browser.Press(".do-new");
+    browser.Type("[name=" + field + "]", value);
+    browser.Press("form.sheet button.main");
+    EXPECT_THAT(browser.Text("tbody"), HasSubstr(value));
+  };
+  const auto back = [&browser] {
+    browser.Open(browser.Eval("[...document.links].find(link => link.textContent == 'Back').href"));
+  };
+  open("sorter");
+  add("name", "Letters");
+  open("conds");
+  add("text", "weekly");
+  back();
+  open("actions");
+  add("folder", "News");
+  back();
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Works"));
+  back();
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("wiz.example"));
+}
+
+TEST_F(Neighbours, TheDefaultUserMayHaveMailThoughHeWasThereBeforeIt) {
+  AddUser("www-root");
+  Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"DELETE FROM userprops WHERE name LIKE 'limit_email%' AND "
+     "users=(SELECT id FROM users WHERE name='www-root')\"");
+  Restart();
+  AddDomain("default.example", "", "www-root");
+  AddBox("admin@default.example");
+}
+
+TEST_F(Neighbours, BoxesLogInWhicheverWayTheirPasswordsAreKept) {
+  AddDomain("auth.example");
+  AddBox("hashed@auth.example");
+  const auto keep = [](const std::string& way) {
+    Sh("sed -i /^EmailAuth/d etc/panvera.conf; echo EmailAuth " + way + " >>etc/panvera.conf");
+    Restart();
+  };
+  const auto rewrite = [](const std::string& box) {
+    Must("email.suspend elid=" + box);
+    Must("email.resume elid=" + box);
+    Must("email.edit sok=ok maxsize=7 elid=" + box);
+    Must("recache.email");
+    Sh("sleep 1");  // Dovecot looks at the file once a second
+    EXPECT_TRUE(Soon(Inbox(box))) << box;
+  };
+  keep("plain");
+  AddBox("clear@auth.example");
+  EXPECT_TRUE(Fails("email.edit sok=ok elid=clear@auth.example passwd={PLAIN}x", "curly"));
+  rewrite("hashed@auth.example");
+  keep("dovecot");
+  rewrite("clear@auth.example");
+}
+
+TEST_F(Neighbours, AServerWithoutUsersGetsOneWhoMayHaveMail) {
+  Must("user.delete \"elid=$(sqlite3 etc/panvera.db \"SELECT group_concat(name, ', ') FROM users WHERE level=16\")\"");
+  EXPECT_THAT(Must("emaildomain.edit"), HasSubstr("owner: www-root"));
+  AddDomain("first.example", "", "www-root");
+  AddBox("admin@first.example");
+}
+
+}  // namespace mailkit
