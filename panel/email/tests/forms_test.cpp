@@ -66,7 +66,10 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
   EXPECT_TRUE(Fails("whitelist su=bob", "may not"));
 
   Sh("head -c 3000 /dev/zero >~ann/email/anns.example/ann/.maildir/new/roots");
-  EXPECT_EQ(Must("emaildomain.getsize elids=anns.example"), "whole_size: 3000\nowner_size: 0\n");
+  // Dovecot may have written its indexes meanwhile, as the owner.
+  EXPECT_EQ(Sh("sbin/axoctl -m panvera emaildomain.getsize elids=anns.example | "
+               "awk '/^whole/ { n += $2 } /^owner/ { n -= $2 } END { print n }'"),
+            "3000\n");
 
   Must("emaildomain.delete elid=bobs.example just_clear_db=on su=bob");
   EXPECT_EQ(LinesWith("bobs.example"), "");
