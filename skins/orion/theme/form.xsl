@@ -236,10 +236,10 @@
       <xsl:for-each select="/doc/tlist[@name = current()/@name][1]//val">
         <option value="{@key}">
           <xsl:if test="@key = $value"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
-          <xsl:if test="@collapsed"><xsl:attribute name="data-collapsed">yes</xsl:attribute></xsl:if>
+          <xsl:if test="@collapsed and not(tlist/val)"><xsl:attribute name="data-collapsed">yes</xsl:attribute></xsl:if>
           <xsl:for-each select="ancestor::val">&#160;&#160;&#160;</xsl:for-each>
           <xsl:value-of select="text()[1]"/>
-          <xsl:if test="@collapsed">/…</xsl:if>
+          <xsl:if test="@collapsed and not(tlist/val)">/…</xsl:if>
         </option>
       </xsl:for-each>
     </select>
