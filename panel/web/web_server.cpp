@@ -153,8 +153,8 @@ WebRestart::WebRestart(const std::string& group, const std::string& name, const 
     : Reloader(group, name, "WebRestartDelay", Locked(soft_command), Locked(test + " && " + hard_command)) {}
 
 void WebServer::Register() const {
-  new EventTestGroup(*this, "webdomain.suspend");
-  new EventTestGroup(*this, "webdomain.resume");
+  for (const std::string group : {"suspend", "resume", "error.delete", "redirect.delete", "diraccess.delete"})
+    new EventTestGroup(*this, "webdomain." + group);
   new EventTestRestored(*this);
   tvo_api::OnUnfinished(NoteKind(*this),
                         [server = *this](const std::string& live, StringMap) { PutRight(server, live); });
@@ -228,6 +228,33 @@ void WebServer::FinishEdit(Session& ses) const {
     Move(live, parked);
     Finish(standIn, live);
   }
+}
+
+std::string WebServer::ChildTarget(Session& ses, std::string (*stored)(Session&, const std::string&)) const {
+  if (ses.IHas("site_going")) return {};
+  LockConfig();
+  const std::string file = ses.IHas(BasePath(*this)) ? ses.IParam(BasePath(*this)) : stored(ses, ses.Param("plid"));
+  if (axo_file::Exists(file)) return file;
+  AXO_DEBUG(logger, "%s config '%s' does not exists, skip processing '%s'", name, file.c_str(),
+            ses.action.name().c_str());
+  return {};
+}
+
+void WebServer::FinishChild(Session& ses, const std::string& tmp, const std::string& target) const {
+  if (axo_file::Read(tmp) == axo_file::Read(target)) return;
+  if (axo_file::SplitPath(target).first == ConcatPath("tmp", name)) return Move(tmp, target);
+  const std::string live = ConcatPath(VhostsDir(*this), ses.Param("owner"), axo_file::Name(target));
+  BeginChange(*this, live);
+  if (target == live) {
+    Move(tmp, live);
+    return TestOrLeaveToGroup(*this, ses, live);
+  }
+  // What is parked passes the test now, in the place of its stand-in, or the site could not be resumed.
+  const std::string standIn = WriteTmpFile("", ses.Param("name"));
+  Move(live, standIn);
+  Finish(tmp, live);
+  Move(live, target);
+  Move(standIn, live);
 }
 
 bool WebServer::StageSuspend(Session& ses, const ParserTemplate& values) const {

@@ -62,6 +62,13 @@ struct WebServer {
   /// Puts them in place. Nothing when none was staged.
   void FinishEdit(Session& ses) const;
 
+  /// The file into which an error page, a redirect or a protected folder of the site `plid` is merged: the one that a
+  /// running save of the site has staged, else the `stored` one. Empty when that is missing, or when the site is about
+  /// to go. Takes the lock.
+  std::string ChildTarget(Session& ses, std::string (*stored)(Session&, const std::string& site)) const;
+  /// Puts the merged text in its place. A staged file is tested with its save, those of a group at its end.
+  void FinishChild(Session& ses, const std::string& tmp, const std::string& target) const;
+
   /// Parks the real file and leaves a stand-in from these values in a temporary file. False, and nothing done, for a
   /// site that has no file on this server.
   bool StageSuspend(Session& ses, const axo_template::ParserTemplate& values) const;

@@ -142,6 +142,7 @@ TVO_MODULE(apache, "") {
   new FinishEditDomain;
   new FinishSuspendDomain;
   new EventWebFillDbValuesOnGet;
+  RegisterChildEvents();
 
   AddFeature("apache");
   AddFeature("https_redirect");

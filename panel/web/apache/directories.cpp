@@ -27,16 +27,7 @@ std::string Pattern(const std::string& docroot, bool beside) {
   return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0") : ConcatPath(docroot, "%1");
 }
 
-/// The folders through which requests reach the site, with these settings.
-StringSet Roots(const Session& ses, const std::string& mode, const std::string& aliases) {
-  const std::string docroot = Trusted(ses, "docroot"), parent = axo_file::SplitPath(docroot).first;
-  StringSet roots = {docroot};
-  if (mode != Beside) return roots;
-  for (const auto& name : Words(Trusted(ses, "name") + " " + aliases)) roots.insert(ConcatPath(parent, name));
-  return roots;
-}
-
-StringSet Roots(const Session& ses) {
+StringSet NewRoots(const Session& ses) {
   return Roots(ses, Trusted(ses, "autosubdomain"), Trusted(ses, "aliases"));
 }
 
@@ -46,7 +37,7 @@ StringSet OldRoots(const Session& ses) {
 
 StringSet RootsGivenUp(const Session& ses) {
   StringSet roots = OldRoots(ses);
-  for (const auto& root : Roots(ses)) roots.erase(root);
+  for (const auto& root : NewRoots(ses)) roots.erase(root);
   return roots;
 }
 
@@ -56,6 +47,14 @@ bool HasStatistics(const Session& ses) {
 }
 
 }  // namespace
+
+StringSet Roots(const Session& ses, const std::string& mode, const std::string& aliases) {
+  const std::string docroot = Trusted(ses, "docroot"), parent = axo_file::SplitPath(docroot).first;
+  StringSet roots = {docroot};
+  if (mode != Beside) return roots;
+  for (const auto& name : Words(Trusted(ses, "name") + " " + aliases)) roots.insert(ConcatPath(parent, name));
+  return roots;
+}
 
 void VHost::ProcessSubdomain(bool) {
   const std::string mode = Trusted(ses_, "autosubdomain"), old = ses_.OldValue("autosubdomain");
@@ -106,7 +105,7 @@ void VHost::RemoveDirectory() {
 
 void VHost::CreateDirectory() {
   Set("CREATE_DIRECTORY", "");
-  ApplyToEach("LOCATION_PATH", Roots(ses_));
+  ApplyToEach("LOCATION_PATH", NewRoots(ses_));
 }
 
 void VHost::RemoveWebstatDir() {
@@ -121,7 +120,7 @@ void VHost::CreateWebstatDir() {
   const std::string encoding = ses_.IParam("WebstatEncoding");
   Set("CREATE_STATDIR", "");
   Set("WEBSTAT_ENCODING", encoding.empty() ? "utf-8" : encoding);
-  ApplyToEach("STATDIR_LOCATION", Roots(ses_), ses_.IParam("statdir_rel"));
+  ApplyToEach("STATDIR_LOCATION", NewRoots(ses_), ses_.IParam("statdir_rel"));
 }
 
 }  // namespace tvopriv_template_apache

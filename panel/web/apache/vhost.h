@@ -66,6 +66,12 @@ class VHost {
 /// For the module's constructor: after a kill, the link to a default site that never came goes again.
 void RegisterLinkRepair();
 
+/// The same for the hooks on a site's error pages, redirects and certificate.
+void RegisterChildEvents();
+
+/// The folders through which requests reach the request's site, with these automatic subdomains and aliases.
+StringSet Roots(const tvo_api::Session& ses, const std::string& mode, const std::string& aliases);
+
 /// For a template that is merged outside a site's own save: the request's parameters, with `listen_on` and
 /// `listen_on_ssl` as they stand in the site's file. A virtual host is found by that text.
 void FillSiteValues(const tvo_api::Session& ses, axo_template::ParserTemplate& parser);

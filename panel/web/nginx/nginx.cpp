@@ -149,6 +149,7 @@ TVO_MODULE(nginx, "") {
   new EventReconfigureInitialize;
   new FinishNginxEdit;
   new FinishSuspend;
+  RegisterChildEvents();
 
   tvo_api::AddFeature("nginx");
   tvo_api::AddFeature("https_redirect");

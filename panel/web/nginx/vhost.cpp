@@ -49,13 +49,20 @@ std::string SubdomainBase(const std::string& mode, const std::string& docroot) {
   return mode == "autosubdomain_dir" ? axo_file::SplitPath(docroot).first : docroot;
 }
 
+/// The text into which a save merges.
+std::string StoredText(Session& ses) {
+  const std::string stored = Nginx.ReadConfig(ses);
+  if (stored.empty()) ses.SetIParam("nginx_create_config", "on");
+  return stored;
+}
+
 }  // namespace
 
 VHost::VHost(Session& ses)
     : ses_(ses),
       name_(Trusted(ses, "name")),
       owner_(tvo_db::GetCache()->Get<tvo_db::User>(ses.IParam("owner"))),
-      parser_(Nginx.Parser(Nginx.ReadConfig(ses))) {}
+      parser_(Nginx.Parser(StoredText(ses))) {}
 
 void VHost::Create(StringSet& features) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

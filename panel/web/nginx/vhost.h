@@ -45,6 +45,9 @@ class VHost {
 /// includes, the flags of `listen`, the TLS settings and the names of the locations.
 void FillSiteValues(tvo_api::Session& ses, axo_template::ParserTemplate& parser);
 
+/// For the module's constructor: the hooks on a site's error pages, redirects and certificate.
+void RegisterChildEvents();
+
 /// Whether the request's site has PHP on, and wants PHP-FPM to run it.
 bool WantsPhpFpm(const tvo_api::Session& ses);
 

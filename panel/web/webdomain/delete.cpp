@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/connection.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
@@ -40,9 +41,14 @@ void EventWebDomainBeforeDelete::ChildDelete(Session& ses, const std::string& si
   std::string keys;
   for (const auto& child : children.GetNodes("/doc/elem/" + key)) keys = axo_session::AppendElid(keys, child.Str());
   if (keys.empty()) return;
-  StringMap params = {{"plid", site}, {"elid", keys}};
-  if (ses.Checked("webreconfigure")) params["webreconfigure"] = "on";
-  CallAsCaller(ses, list + ".delete", params);
+  const std::string func = list + ".delete";
+  const auto request = tvo_api::InternalConnection(ses.conn, func, "");
+  request->set_param("plid", site);
+  request->set_param("elid", keys);
+  request->set_param("internal_site_going", "on");  // the web servers' files go whole
+  if (ses.Checked("webreconfigure")) request->set_param("webreconfigure", "on");
+  if (!tvo_api::InternalCall(*request, ses.auth, tvo_api::GetAction(func)).GetRoot().FirstChild())
+    throw axo_err::Access("function", func).add_message("msgval", func);
 }
 
 void EventWebDomainBeforeDelete::BeforeExecute(Session& ses) const {

@@ -13,6 +13,8 @@
 #include <web/webdomain/events.h>
 #include <web/webdomain/limits.h>
 #include <web/webdomain/read_back.h>
+#include <web/webdomain/repairs.h>
+#include <web/webdomain/site_lists.h>
 #include <web/webdomain/transfer.h>
 
 // The entry of the whole library, and the table of contents of the sites' module.
@@ -57,6 +59,14 @@ void MakeFunctions() {
   new ActionCheckDdos;
   new ActionWebDomain;
   new ActionWebDomainBad;
+  new ActionWebDomainError;
+  new ActionWebDomainRedirect;
+  new ActionWebDomainAccessDir;
+  new ActionWebDomainAccessUser;
+  new ActionWebdomainAccessDirAdd;
+  new ActionWebDomainAccessUserAdd;
+  new ActionRecacheWebdomain;
+  new ActionDirAccessRepair;
   new ActionWebdomainFileManage;
   new ActionFileDirAccess;
   for (const char* name : {"web.restart", "web.configtest", "webdomain.chown"}) new tvo_api::EventEntry(name);

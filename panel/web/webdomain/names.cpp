@@ -66,10 +66,12 @@ void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
   owner->AssertByName(ses.Param("owner"));
   const std::string elid = ses.Param("elid");
-  if (!list_->FindAndCheck(ses, list_->GetCursor(), elid))
+  const SiteCursor site = list_->GetCursor();
+  if (!list_->FindAndCheck(ses, site, elid))
     throw axo_err::Missed("webdomain", str::puny::TryDecode(elid).value_or(elid));
   ses.SetParam("owner", owner->Name);
   ses.SetIParam("owner", owner->Id);
+  ses.SetParam("active", site->Active);  // the real file of a suspended site is the parked one
 }
 
 }  // namespace tvopriv_action_webdomain

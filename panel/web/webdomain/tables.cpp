@@ -133,7 +133,8 @@ AccessUsers::AccessUsers()
       Active(this, "active") {
   AddIndex(IndexType::Unique, Dir, Name);
   Default("on", {&Active});
-  Readers(axo_access::AccessNone, {&Passwd});
+  Readers(axo_access::AccessNone, {&Passwd, &PwHash});
+  Writers(axo_access::AccessNone, {&Dir, &PwHash, &Active});
 }
 
 void RegisterTables() {

@@ -1,5 +1,5 @@
 #include <libaxo/axoxml.h>
-#include <web/tests/sites.h>
+#include <web/tests/lists.h>
 
 #include <map>
 
@@ -8,7 +8,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testkit::Quote;
 
-class SiteBackup : public web::tests::SiteTest {
+class SiteBackup : public web::tests::ListsOn<web::tests::Nginx> {
  protected:
   static void SetUpTestSuite() {
     if (!Serve(web::tests::Nginx)) return;
@@ -66,6 +66,20 @@ TEST_F(SiteBackup, ASiteComesBackAsItWasButNeverOverAStrangers) {
   As("bob", "echo Restored >" + root + "/start.html");
   EXPECT_TRUE(Answers("https://shop.example/", "Restored", "", Ip6));
   EXPECT_NE(Call(restore + " su=bob").code, 0);
+}
+
+TEST_F(SiteBackup, ErrorPagesRedirectsAndPasswordsComeBack) {
+  const std::string site = "xn--d1acufc.example", folder = " plid=" + site + "/closed";
+  Add(site);
+  AddAll(site);
+  Must("webdomain.diraccess.user.edit sok=ok name=out passwd=out-secret" + folder);
+  Must("webdomain.diraccess.user.suspend elid=out" + folder);
+  const auto restores = Save(site);
+  Must("webdomain.delete elid=" + site);
+  for (int times = 0; times < 2; ++times)
+    for (const auto& restore : restores) Must(restore);
+  ExpectAll("http://" + site);
+  EXPECT_THAT(Get("http://" + site + "/closed/", "-u out:out-secret"), HasSubstr(" 401 "));
 }
 
 TEST_F(SiteBackup, ASuspendedSiteComesBackSuspendedForTheSameReason) {

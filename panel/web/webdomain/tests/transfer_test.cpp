@@ -1,5 +1,5 @@
 #include <tvocommonbase/datapass/tests/transfers.h>
-#include <web/tests/sites.h>
+#include <web/tests/lists.h>
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -7,7 +7,7 @@ using testing::Not;
 using testkit::Quote;
 
 // Sites that an administrator passes from bob to eve; on nginx in front of Apache, which runs scripts as their owner.
-class Transfer : public datapass::tests::Transfers<web::tests::SiteTest> {
+class Transfer : public datapass::tests::Transfers<web::tests::ListsOn<web::tests::NginxBeforeApache>> {
  protected:
   static void SetUpTestSuite() {
     if (!Serve(web::tests::NginxBeforeApache)) return;
@@ -33,13 +33,15 @@ class Transfer : public datapass::tests::Transfers<web::tests::SiteTest> {
 
 TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   const std::string site = "xn--e1afmkfd.example", url = "https://" + site;
-  AddSite(site, "secure=on cgi=on aliases=other.example");
+  Add(site, "secure=on aliases=other.example");
+  AddAll(site);
   AddSite("stays.example");
   AddScript(site);
   ASSERT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am bob"));
 
   ASSERT_EQ(Pass(site), "done") << Newest("error");
   EXPECT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am eve"));
+  ExpectAll(url);
   Put(site, "new.html", "By eve", "eve");
   EXPECT_TRUE(Answers("https://other.example/new.html", "By eve"));
   EXPECT_THAT(Get("http://stays.example/"), HasSubstr("<h1>stays.example"));

@@ -1,0 +1,5 @@
+#include <web/tests/lists.h>
+
+using Lists = web::tests::ListsOn<web::tests::Nginx>;
+
+#include <web/tests/list_cases.h>

@@ -1,0 +1,106 @@
+#pragma once
+#include <web/tests/lists.h>
+
+// Error pages, redirects and protected folders on every set-up. A test program includes this after it has named its
+// fixture `Lists`.
+
+namespace web::tests {
+
+TEST_F(Lists, AllThreeShowInTheAnswerAndLeaveNothingBehind) {
+  const std::string site = "xn--e1afmkfd.example", url = "https://" + site;
+  Add(site, "secure=on");
+  const std::string before = Configuration();
+  AddAll("пример.example");
+  ExpectAll("http://" + site);
+  ExpectAll(url);
+
+  Must("webdomain.error.edit sok=ok elid=404 'uri=http://help.example/#a' plid=" + site);
+  Must("webdomain.redirect.edit sok=ok elid=/old/ status=302 'path=/a (b).html' plid=" + site);
+  Protect(site, "/");
+  ASSERT_TRUE(Answers(url + "/missing.html", " 401 "));
+  EXPECT_THAT(Get(url + "/a%20(b).html"), AllOf(HasSubstr(" 302 "), HasSubstr("Location: http://new.example/\r")));
+  EXPECT_THAT(Get(url + "/old/a", Ann), HasSubstr("Location: http://help.example/#a\r"));
+
+  Must("webdomain.error.delete 'elid=404, 500' plid=" + site);
+  Must("webdomain.redirect.delete 'elid=/a (b).html' plid=" + site);
+  Must("webdomain.diraccess.delete 'elid=/, /closed' plid=" + site);
+  EXPECT_EQ(Configuration(), before);
+  EXPECT_EQ(Sh("find /var/www/bob/data/etc -type f -path '*" + site + "*'"), "");
+  EXPECT_TRUE(Answers(url + "/closed/", "For members"));
+}
+
+TEST_F(Lists, TheyFollowTheirSite) {
+  const std::string before = Configuration(), site = "follow.example";
+  Add(site);
+  Must("webdomain.suspend elid=" + site);
+  AddAll(site);
+  ASSERT_TRUE(Answers("http://follow.example/old/", "has been suspended"));
+  Must("webdomain.resume elid=" + site);
+  ExpectAll("http://" + site);
+
+  Must("webdomain.diraccess.user.edit sok=ok name=out passwd=out-secret plid=follow.example/closed");
+  Must("webdomain.diraccess.user.suspend elid=out plid=follow.example/closed");
+  Edit(site, "su=bob secure=on cgi=off 'ipaddrs=192.0.2.1 2001:db8::1' path=/x uri=/x");
+  ExpectAll("https://" + site);
+  EXPECT_THAT(Get("https://follow.example/closed/", "-u out:out-secret"), HasSubstr(" 401 "));
+
+  Sh("rm -f /etc/nginx/vhosts/bob/follow.example.conf /etc/apache2/vhosts/bob/follow.example");
+  Edit(site, std::string("aliases=anew.example") + (HasApache ? " cgi=on" : ""));
+  ASSERT_TRUE(Answers("https://anew.example/missing.html", "Our own notice"));
+  ExpectAll("https://anew.example");
+
+  As("bob", "cd " + Root("../..") + " && mv data/etc data/etc2 && ln -s /etc data/etc");
+  Must("webdomain.delete elid=" + site);
+  As("bob", "cd " + Root("../..") + " && rm data/etc && mv data/etc2 data/etc");
+  EXPECT_EQ(Configuration(), before);
+}
+
+TEST_F(Lists, AFolderIsProtectedInAutomaticSubdomainsToo) {
+  const std::string site = "auto.example";
+  Add(site, "'aliases=*.auto.example'");
+  Protect(site, "closed");
+  Put(site, "shop/closed/index.html", "Inside");
+  Put("shop.auto.example", "closed/index.html", "Beside");
+  for (const auto& [mode, text] : {std::pair{"subdir", "Inside"}, {"dir", "Beside"}}) {
+    Edit(site, std::string("autosubdomain=autosubdomain_") + mode);
+    ASSERT_TRUE(Answers("http://shop.auto.example/closed/", text, Ann));
+    for (const char* url : {"http://shop.auto.example/closed/", "http://auto.example/closed/"})
+      EXPECT_THAT(Get(url), HasSubstr(" 401 ")) << mode << ' ' << url;
+  }
+  Edit(site, "autosubdomain=off");
+  Must("webdomain.diraccess.delete elid=/closed plid=" + site);
+  EXPECT_EQ(InPanel("grep -rs closed /etc/nginx/vhosts/bob/auto.* /etc/apache2/vhosts/bob/auto.*").text, "");
+}
+
+TEST_F(Lists, WhatTheServerRefusesLeavesNoTraceAlsoOnASuspendedSite) {
+  Add("refuse.example");
+  for (const char* state : {"resume", "suspend"}) {
+    Must(std::string("webdomain.") + state + " elid=refuse.example");
+    const std::string before = Configuration() + Sh("cat var/usrtmp/panvera/bob/*/refuse.example* 2>/dev/null; true");
+    EXPECT_THAT(Call("-o xml webdomain.error.edit sok=ok plid=refuse.example code=499 uri=/a").text,
+                HasSubstr("configtest"));
+    EXPECT_EQ(Configuration() + Sh("cat var/usrtmp/panvera/bob/*/refuse.example* 2>/dev/null; true"), before);
+  }
+  EXPECT_THAT(Must("webdomain.error elid=refuse.example"), Not(HasSubstr("499")));
+}
+
+TEST_F(Lists, AChainComesAndGoesWithTheCertificateOfSeveralSites) {
+  Sh("cd /root && new='openssl req -x509 -newkey rsa:2048 -nodes -days 9' && "
+     "$new -subj /CN=Issuer -keyout ca.key -out ca.crt && $new -subj /CN=Alone -keyout alone.key -out alone.crt && "
+     "$new -subj /CN=Signed -CA ca.crt -CAkey ca.key -keyout signed.key -out signed.crt");
+  const auto replace = [](const std::string& name, const std::string& more) {
+    Must("sslcert.hardreplace elid=bob%#%one.example \"crt=$(cat /root/" + name + ".crt)\" \"key=$(cat /root/" + name +
+         ".key)\" " + more);
+  };
+  const std::string shown = "openssl s_client -connect 192.0.2.1:443 -servername two.example </dev/null 2>&1";
+  AddSite("one.example", "secure=on aliases=*.one.example");
+  for (const char* site : {"two.example", "three.example"}) AddSite(site, "secure=on ssl_cert=one.example");
+  Must("webdomain.suspend elid=three.example");
+  replace("signed", "\"cacrt=$(cat /root/ca.crt)\"");
+  EXPECT_TRUE(Soon(shown, "1 s:CN = Issuer"));
+  replace("alone", "");
+  EXPECT_TRUE(Soon(shown, "0 s:CN = Alone"));
+  Must("webdomain.resume elid=three.example");
+}
+
+}  // namespace web::tests

@@ -1,0 +1,197 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axojob_safe.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <web/webdomain/docroot.h>
+#include <web/webdomain/repairs.h>
+#include <web/webdomain/site_lists.h>
+
+namespace tvopriv_action_webdomain {
+namespace {
+
+using axo_file::ConcatPath;
+using axo_file::safe::Folder;
+
+struct Htaccess {
+  bool basic = false;
+  std::string password_file;
+  std::string kept;
+};
+
+std::string ReadFile(const Folder& folder, const std::string& name) {
+  const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
+  if (!file) throw axo_err::Missed("file", name);
+  return file.Read();
+}
+
+Htaccess ParseHtaccess(std::string text) {
+  Htaccess found;
+  while (!text.empty()) {
+    const std::string line = str::GetWord(text, '\n');
+    std::string value = line;
+    const std::string word = str::GetWord(value);
+    str::inpl::Trim(value);
+    if (word == "AuthType" && line.find("Basic") != std::string::npos) {
+      found.basic = true;
+    } else if (word == "AuthName") {
+      AXO_DEBUG(logger, "AuthName '%s'", value.c_str());
+    } else if (word == "AuthUserFile") {
+      const bool quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
+      found.password_file = quoted ? value.substr(1, value.size() - 2) : value;
+    } else if (line.starts_with("require valid-user")) {
+      found.kept += line + "\n";
+    } else {
+      AXO_DEBUG(logger, "skip .htaccess line '%s'", line.c_str());
+    }
+  }
+  return found;
+}
+
+/// Where a password file of the other server lies here; empty when nowhere.
+std::string LocalPath(std::string path, const std::string& remote_homes, const UserCursor& owner) {
+  const std::string homes = axo_cf::GetPath("DefaultHomeDir");
+  if (!remote_homes.empty() && remote_homes != homes && path.size() > remote_homes.size() &&
+      path.starts_with(remote_homes))
+    path = ConcatPath(homes, path.substr(remote_homes.size()));
+  AXO_DEBUG(logger, "passwd file is looked for at '%s'", path.c_str());
+  for (const auto& place : {path, ConcatPath(owner->Home, "etc", axo_file::Name(path))}) {
+    if (axo_file::Exists(place)) return axo_file::GoodPath(place);
+    AXO_LOG(logger, WARNING, "passwd file '%s' does not exists", place.c_str());
+  }
+  return {};
+}
+
+StringMap ReadUsers(const std::string& path, const UserCursor& owner) {
+  AXO_DEBUG(logger, "reading passwd file '%s'", path.c_str());
+  const auto [folder, file] = axo_file::SplitPath(path);
+  StringMap users;
+  for (std::string text = ReadFile(owner->GetHomeSubdirAbs(folder), file); !text.empty();) {
+    std::string rest = str::GetWord(text, '\n');
+    const bool has_name = rest.find(':') != std::string::npos;
+    std::string name = str::GetWord(rest, ':'), hash = str::Trim(str::CGetWord(rest, ':'));
+    if (IsAccessName(name) && IsAccessHash(hash)) {
+      AXO_DEBUG(logger, "found user '%s'", name.c_str());
+      users[name] = hash;
+    } else {
+      AXO_LOG(logger, WARNING, "pass file '%s': line '%s' '%s' skipped", path.c_str(), has_name ? name.c_str() : "*",
+              rest.empty() ? "" : "*");
+    }
+  }
+  return users;
+}
+
+std::string FreeName(const Folder& folder, const std::string& wanted) {
+  std::string name = wanted;
+  for (long number = 1; !folder.Info(name).IsMissed(); ++number) name = wanted + "." + str::Str(number);
+  return name;
+}
+
+/// A function refuses a value before it changes anything. After its other errors the request must be rolled back.
+bool LeftHalfDone(const axo_err::Error& error) {
+  const StringSet refusals = {"value", "access", "exists", "field_data_too_long"};
+  return error.xml().GetNode("//stack/action") && !refusals.contains(error.type());
+}
+
+Folder OpenRoot(const UserCursor& owner, const std::string& path) {
+  try {
+    return owner->GetHomeSubdirAbs(path);
+  } catch (const axo_err::Error&) {
+    return {};
+  }
+}
+
+}  // namespace
+
+void ActionDirAccessRepair::Execute(Session& ses) const {
+  const std::string user = ses.Param("user");
+  const UserCursor owner = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (!owner->Name.Lookup(user)) throw axo_err::Value("user", user);
+  if (owner->Home.AsString().empty()) throw axo_err::Missed("homedir", user);
+  AXO_LOG(logger, INFO, "Reconstructing directory access restrictions for user '%s'", user.c_str());
+
+  const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
+  for (const auto& row : sites.GetNodes("/doc/elem")) {
+    const std::string site = row.FindNode("name").Str(), docroot = row.FindNode("docroot").Str();
+    const std::string path = ConcatPath(owner->Home, docroot);
+    if (docroot.empty()) {
+      AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
+    } else if (const Folder root = OpenRoot(owner, path)) {
+      ScanDir(ses, root, site, "/");
+    } else {
+      AXO_LOG(logger, WARNING, "missed directory '%s' for webdomain '%s'", path.c_str(), site.c_str());
+    }
+  }
+}
+
+void ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const std::string& site,
+                                    const std::string& path) const {
+  AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
+  for (auto dir = folder.GetDir(); dir.Read();) {
+    const std::string name = dir.name();
+    const auto entry = folder.Info(name);
+    if (entry.IsMissed()) continue;
+    if (entry.IsDir()) {
+      if (const Folder below = folder.GetFolder(name)) ScanDir(ses, below, site, ConcatPath(path, name));
+    } else if (entry.IsFile() && name == ".htaccess") {
+      try {
+        Analyze(ses, site, path, folder, name);
+      } catch (const axo_err::Error& error) {
+        if (LeftHalfDone(error)) throw;
+        AXO_LOG(logger, WARNING, "failed to repair diraccess from '%s'", ConcatPath(folder.name(), name).c_str());
+      }
+    }
+  }
+}
+
+bool ActionDirAccessRepair::Analyze(Session& ses, const std::string& site, const std::string& path,
+                                    const Folder& folder, const std::string& file) const {
+  if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
+  const UserCursor owner = GetUser(ses.Param("user"));
+  const std::string text = ReadFile(folder, file);
+  const Htaccess found = ParseHtaccess(text);
+  if (!found.basic || found.password_file.empty()) return false;
+  const std::string passwords = LocalPath(found.password_file, ses.Param("remotehomedir"), owner);
+  if (passwords.empty()) return false;
+  StringMap users = ReadUsers(passwords, owner);
+  if (users.empty()) {
+    AXO_LOG(logger, WARNING, "there is no users in password hash file '%s', skipping", passwords.c_str());
+    return false;
+  }
+
+  CreateDirAccess(ses, site, path, users);
+  // The copy first: whichever of the two fails, no rule is lost.
+  new axo_job::safe::CreateFile(folder, FreeName(folder, file + ".orig"), text, OwnedBy(owner, 0644));
+  new axo_job::safe::CreateFile(folder, file, found.kept, OwnedBy(owner, 0644));
+  return true;
+}
+
+void ActionDirAccessRepair::CreateDirAccess(Session& ses, const std::string& site, std::string path,
+                                            StringMap& users) const {
+  const std::string user = ses.Param("user");
+  if (path.empty()) path = "/";
+  AXO_DEBUG(logger, "creating diraccess '%s'", path.c_str());
+  StringSet existing;
+  if (tvo_api::InternalCall(ses, "webdomain.diraccess", {{"su", user}, {"elid", site}})
+          .GetNode("/doc/elem[path=" + axo_xml::EscapePropValue(path) + "]")) {
+    const auto list =
+        tvo_api::InternalCall(ses, "webdomain.diraccess.user", {{"su", user}, {"plid", site}, {"elid", path}});
+    for (const auto& name : list.GetNodes("/doc/elem/name")) existing.insert(name.Str());
+  } else {
+    CallAsCaller(ses, "webdomain.diraccess.edit",
+                 {{"sok", "ok"}, {"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
+  }
+
+  for (const auto& [name, hash] : users) {
+    if (existing.contains(name) && !ses.Checked("overwrite")) {
+      AXO_DEBUG(logger, "skipped user '%s' for diraccess '%s%s'", name.c_str(), site.c_str(), path.c_str());
+      continue;
+    }
+    StringMap params = {{"sok", "ok"},  {"hash", "on"},   {"su", user},     {"plid", site + path},
+                        {"name", name}, {"passwd", hash}, {"confirm", hash}};
+    if (existing.contains(name)) params["elid"] = name;
+    CallAsCaller(ses, "webdomain.diraccess.user.edit", params);
+  }
+}
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,37 @@
+#pragma once
+#include <libaxo/axofile_safe.h>
+#include <web/webdomain/action_webdomain.h>
+
+#include <string>
+
+/// The two functions that take into the tables what others have written into files.
+namespace tvopriv_action_webdomain {
+
+/// "recache.webdomain": adds the names, addresses, error pages, redirects and protected folders that its hooks have
+/// found in Apache's files, and that the sites' tables lack. No row is changed or deleted. What a save would refuse is
+/// left out: it would fail every later save of its site.
+struct ActionRecacheWebdomain : tvo_api::Action {
+  ActionRecacheWebdomain() : Action("recache.webdomain", axo_access::AccessAdmin) {}
+  void Execute(Session& ses) const override;
+};
+
+/// "webdomain.diraccess.repair", after an import: each ".htaccess" in the sites of `user` that asks for a password
+/// becomes a protected folder with the users of its password file. It keeps only its "require valid-user"; its old text
+/// stays beside it. `remotehomedir` is where the homes lay on the other server; with `overwrite` users who exist get
+/// the file's passwords.
+class ActionDirAccessRepair : public tvo_api::Action {
+ public:
+  ActionDirAccessRepair() : Action("webdomain.diraccess.repair", axo_access::AccessSuper) {}
+  void Execute(Session& ses) const override;
+
+ private:
+  using Folder = axo_file::safe::Folder;
+
+  void ScanDir(Session& ses, const Folder& folder, const std::string& site, const std::string& path) const;
+  /// Whether the file was turned into a protected folder.
+  bool Analyze(Session& ses, const std::string& site, const std::string& path, const Folder& folder,
+               const std::string& file) const;
+  void CreateDirAccess(Session& ses, const std::string& site, std::string path, StringMap& users) const;
+};
+
+}  // namespace tvopriv_action_webdomain

@@ -1,0 +1,186 @@
+#include <kit/browser.h>
+#include <libaxo/axostr_codec.h>
+#include <web/tests/lists.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class SiteLists : public web::tests::ListsOn<web::tests::NginxBeforeApache> {
+ protected:
+  static std::string Passwords(const std::string& site) {
+    return Sh("find /var/www/bob/data/etc -type f -path '*access." + site + "*' -exec cat {} +");
+  }
+};
+
+TEST_F(SiteLists, BadValuesAndStrangersChangeNothing) {
+  Add("bad.example");
+  AddAll("bad.example");
+  Must("webdomain.redirect.edit sok=ok plid=bad.example path=/b url=http://b.example/");
+  As("bob", "cd " + Root("bad.example") + " && ln -s /etc out && mkdir 'a\"b' && ln -s 'a\"b' quoted");
+  const std::string before = Configuration() + Passwords("bad.example");
+  const std::string etc = str::hex::Encode("/etc"), linked = str::hex::Encode(Root("bad.example") + "/out");
+  const struct {
+    std::string request;
+    const char *type, *object;
+  } cases[] = {
+      {"error.edit code=404 uri=/b", "exists", "code"},
+      {"error.edit code=200 uri=/b", "value", "code"},
+      {"error.edit elid=404 code=403", "value", "code"},
+      {"error.edit code=403 uri=/../../../eve/x", "value", "uri"},
+      {"error.edit code=403 'uri=/a;b'", "value", "uri"},
+      {"error.edit code=403 'uri=http://a.example/\"x'", "value", "uri"},
+      {"error.edit code=403 'uri=/%{file:x}'", "value", "uri"},
+      {"error.edit code=403 uri=/b su=eve", "access", "webdomain"},
+      {"error.delete elid=404 su=eve", "access", "webdomain"},
+      {"redirect.edit path=old/ url=http://a.example/", "exists", "path"},
+      {"redirect.edit elid=/b path=/old/", "exists", "path"},
+      {"redirect.edit 'path=/a\nb' url=nothing", "value", "path"},
+      {"redirect.edit path=/a 'url=http://a.example/$host'", "value", "url"},
+      {"redirect.edit path=/a url=http://a.example/ status=307", "value", "status"},
+      {"diraccess.edit path=/closed/", "exists", "path"},
+      {"diraccess.edit path=/closed/../..", "access", "path"},
+      {"diraccess.edit path=/out", "access", "path"},
+      {"diraccess.edit path=/quoted", "value", "path"},
+      {"diraccess.edit 'path=/*'", "value", "path"},
+      {"diraccess.edit mode=bytree tpath=" + etc, "access", "path"},
+      {"diraccess.edit elid=/closed path=/other", "value", "path"},
+      {"diraccess.add path=/other name=a:b passwd=secret", "value", "name"},
+      {"diraccess.user.edit name=ben passwd=secret", "missed", "webdomain_access_dir"},
+      {"diraccess.user.edit name=ben plid=bad.example/closed", "value", "passwd"},
+      {"diraccess.user.edit name=ben 'pwhash=x\ny:z' plid=bad.example/closed", "value", "passwd"},
+      {"diraccess.user.suspend elid=ann su=eve plid=bad.example/closed", "access", "webdomain"},
+  };
+  for (const auto& [request, type, object] : cases) {
+    const std::string plid = request.find("plid=") == std::string::npos ? " plid=bad.example" : "";
+    EXPECT_THAT(Call("-o xml webdomain." + request + " sok=ok" + plid).text,
+                HasSubstr(std::string("type=\"") + type + "\" object=\"" + object + '"'))
+        << request;
+  }
+  for (const auto& folder : {etc, linked})
+    EXPECT_NE(Call("webdomain.diraccess.edit plid=bad.example sv_field=tpath tpath=" + folder).code, 0);
+  Must("webdomain.error.delete plid=bad.example elid=500 owner=bob name=bad.example code=404 uri=/missing.html");
+  Call("webdomain.error.edit sok=ok plid=bad.example sv_field=uri owner=bob name=bad.example code=403 uri=/x");
+  EXPECT_EQ(Configuration() + Passwords("bad.example"), before);
+}
+
+TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
+  const std::string of = " su=bob plid=users.example/closed", url = "http://users.example/closed/";
+  Add("users.example");
+  Protect("users.example", "closed");
+  const std::string hash = Passwords("users.example").substr(3);
+  Must("webdomain.diraccess.user.edit sok=ok name=ben hash=on passwd=first" + of);
+  Must("webdomain.diraccess.user.edit sok=ok elid=ann name=anna passwd= pwhash= active=off" + of);
+  EXPECT_EQ(Passwords("users.example"), "anna" + hash + "ben:first\n");
+  EXPECT_THAT(Must("webdomain.diraccess.user.edit elid=anna" + of), Not(HasSubstr(hash.substr(1))));
+  EXPECT_NE(Call("webdomain.diraccess.user.edit sok=ok elid=ben name=anna" + of).code, 0);
+  EXPECT_TRUE(Answers(url, "For members", "-u anna:ann-secret"));
+
+  Must("webdomain.diraccess.user.suspend elid=ben" + of);
+  Must("webdomain.diraccess.user.edit sok=ok elid=ben pwhash=second" + of);
+  Must("webdomain.diraccess.user.delete 'elid=nobody, anna'" + of);
+  EXPECT_EQ(Passwords("users.example"), "");
+  Must("webdomain.diraccess.user.resume elid=ben" + of);
+  EXPECT_EQ(Passwords("users.example"), "ben:second\n");
+
+  // From the file manager: a new folder, and then one more user of it.
+  for (const std::string name : {"cat", "dan"})
+    Must(
+        "file.diraccess sok=ok su=bob plid=/www/users.example elid=more webdomain=users.example path=/more "
+        "passwd=secret1 name=" +
+        name);
+  EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("cat:$"), HasSubstr("dan:$")));
+}
+
+TEST_F(SiteLists, WhatWasWrittenByHandIsReadBackOnce) {
+  const std::string site = "hand.example", root = Root(site), file = "/etc/apache2/vhosts/bob/" + site;
+  Add(site, "aliases=www.hand.example");
+  AddAll(site);
+  As("bob", "cd " + root + " && echo old:hash >passwords && ln -s /etc/shadow link");
+  Sh("sed -i 's|^</VirtualHost>|ServerAlias more.example\\nErrorDocument 500 \"/500.html\"\\nErrorDocument 403 \"No "
+     "way\"\\nRedirect 302 \"/h\" \"http://h.example/\"\\n&|' " +
+     file);
+  for (const std::string name : {"passwords", "link"})
+    Sh("printf '<Directory \"%s\">\\nAuthUserFile \"%s\"\\n</Directory>\\n' " + root + "/by-" + name + " " + root +
+       "/" + name + " >>" + file);
+  const auto rows = [&site] {
+    std::string all;
+    for (const std::string list : {"error", "redirect", "diraccess"})
+      all += Must("webdomain." + list + " elid=" + site);
+    for (const std::string dir : {"passwords", "link"})
+      all += Must("webdomain.diraccess.user elid=/by-" + dir + " plid=" + site);
+    return all + Must("webdomain.edit elid=" + site + " | grep -E '^(aliases|ipaddrs)'");
+  };
+  Must("recache.webdomain");
+  const std::string first = rows();
+  for (const char* text : {"/500.html", "http://h.example/", "old", "more.example"})
+    EXPECT_THAT(first, HasSubstr(text));
+  for (const char* text : {"403", "root", "127.0.0.1"}) EXPECT_THAT(first, Not(HasSubstr(text)));
+  Must("recache.webdomain");
+  EXPECT_EQ(rows(), first);
+  Edit(site, "secure=on");
+}
+
+TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
+  const std::string site = "import.example", root = Root(site);
+  const auto rules = [](const std::string& file) {
+    return "AuthType Basic\nAuthName Club\nAuthUserFile " + file + "\nrequire valid-user\nOptions -Indexes\n";
+  };
+  const std::string good = rules("\"/home/bob/data/www/import.example/.htpasswd\"");
+  Add(site);
+  Put(site, ".htpasswd", "ann:" + Sh("openssl passwd -apr1 ann-secret") + ":lost-hash\n");
+  Put(site, "closed/.htaccess", good);
+  Put(site, "closed/.htaccess.orig", "earlier");
+  Put(site, "thief/.htaccess", rules("/etc/shadow"));
+  for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
+
+  EXPECT_THAT(Must("webdomain.diraccess elid=" + site), AllOf(HasSubstr("/closed"), Not(HasSubstr("thief"))));
+  EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
+            "require valid-user\nearlier" + good + "bob\n");
+  EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
+  EXPECT_TRUE(Answers("http://import.example/closed/a.png", " 401 "));
+  EXPECT_TRUE(Answers("http://import.example/closed/", "For members", Ann));
+}
+
+TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
+  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1", site = "pick.example";
+  Add(site);
+  Put(site, "a/b/c/d/e.txt", "Deep");
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=bob key=" + key);
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=" + key);
+  browser.Press("nav a[href='?func=webdomain']");
+  browser.Tick("[name=elid][value='pick.example']");
+  browser.Press("button.do-diraccess");
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=mode]", "bytree");
+  const std::string deep = str::hex::Encode(Root(site) + "/a/b/c/d");
+  browser.Type("[name=tpath]", str::hex::Encode(Root(site) + "/a/b/c"));
+  browser.Await("option[value='" + deep + "']");
+  browser.Type("[name=tpath]", deep);
+  browser.Press("form.sheet button.main");
+  browser.Type("[name=name]", "ann");
+  browser.Type("[name=passwd]", "ann-secret");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("tbody a"), "/a/b/c/d");
+
+  browser.Press("tbody a");
+  browser.Press("tbody a");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("tbody a"), "ann");
+  browser.Press(".toolbar a.back");
+  EXPECT_EQ(browser.Text("tbody a"), "/a/b/c/d");
+  EXPECT_TRUE(Answers("http://pick.example/a/b/c/d/e.txt", " 401 "));
+  EXPECT_THAT(Get("http://pick.example/a/b/c/d/e.txt", Ann), HasSubstr("Deep"));
+
+  browser.Open(panel + "?func=webdomain.error&elid=" + site);
+  browser.Press(".toolbar button.new");
+  browser.Type("[name=uri]", "missing.html");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("tbody a"), "404");
+  browser.Press(".toolbar button.new");
+  EXPECT_FALSE(browser.Has("option[value='404']"));
+  EXPECT_EQ(browser.Errors(), "");
+}
