@@ -32,17 +32,19 @@ class PhpBench : public web::tests::SiteTest {
   }
 };
 
-// Copies of bob, each with his own folders.
+// Copies of bob, each with his own account and folders.
 constexpr char MoreUsers[] = R"py(
 import os, sqlite3
 db = sqlite3.connect('etc/panvera.db')
 db.row_factory = sqlite3.Row
 bob = dict(db.execute("SELECT * FROM users WHERE name = 'bob'").fetchone())
 for n in range(1000):
-    row = dict(bob, id=10000 + n, name=f'u{n}', home=f'/var/www/u{n}/data')
+    row = dict(bob, id=10000 + n, uid=10000 + n, name=f'u{n}', home=f'/var/www/u{n}/data')
     db.execute(f"INSERT INTO users ({','.join(row)}) VALUES ({','.join('?' * len(row))})", list(row.values()))
     for folder in row['home'] + '/php-bin', f'/var/www/php-bin/u{n}':
         os.makedirs(folder)
+    os.chown(row['home'], row['uid'], -1)
+    open('/etc/passwd', 'a').write('{name}:x:{uid}:{gid}::{home}:/bin/false\n'.format(**row))
     open(row['home'] + '/php-bin/.php.ini', 'w').write('memory_limit = 64M\n')
 db.commit()
 )py";
