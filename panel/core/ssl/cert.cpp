@@ -36,6 +36,20 @@ bool Manages(const Session& ses, const std::string& user) {
   return ses.auth.level() >= axo_access::Admin || (!row->Owner.IsNull() && row->Owner.AsString() == ses.auth.ext("id"));
 }
 
+StringVector ManagedUsers(const Session& ses) {
+  StringVector names;
+  if (ses.auth.level() >= axo_access::Admin) {
+    const auto users = tvo_api::InternalCall(ses, "user");
+    for (const auto& user : users.GetNodes("/doc/elem/name")) names.push_back(user.Str());
+    return names;
+  }
+  // That list is not open to resellers.
+  const auto row = tvo_db::GetCache()->Query(
+      "SELECT name FROM users WHERE users=" + tvo_db::Escape(ses.auth.ext("id")) + " ORDER BY name");
+  for (; !row->Eof(); row->Next()) names.push_back(row->AsString(0));
+  return names;
+}
+
 void GetUserName(const Session& ses, std::string& owner, std::string& name) {
   name = ses.Param("elid");
   if (name.empty()) throw axo_err::Value("elid", name);
@@ -134,8 +148,7 @@ std::shared_ptr<SSLUserCertList> SSLCertList::GetUserCertList(const std::string&
 
 void SSLCertList::MakeList(Session& ses, const StringMap& columns) {
   if (ses.auth.level() == axo_access::User) return MakeUserList(ses, columns, ses.auth.name(), true);
-  const auto users = tvo_api::InternalCall(ses, "user");
-  for (const auto& user : users.GetNodes("//elem/name")) MakeUserList(ses, columns, user.Str(), false);
+  for (const std::string& user : ManagedUsers(ses)) MakeUserList(ses, columns, user, false);
 }
 
 void SSLCertList::MakeUserList(Session& ses, const StringMap& columns, const std::string& owner, bool user_view) {

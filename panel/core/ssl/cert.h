@@ -146,6 +146,13 @@ bool IsOwnerName(const std::string& owner);
 /// Whether the user has a row and the caller may act for him; for callers above the level of users.
 bool Manages(const tvo_api::Session& ses, const std::string& user);
 
+/// The names of the users whom he may act for.
+StringVector ManagedUsers(const tvo_api::Session& ses);
+
+/// Whether web and mail servers would start with a certificate and the chain behind it. They refuse short keys, weak
+/// digests and damaged blocks.
+bool ServersAccept(const std::string& text);
+
 /// The certificate that "elid" names: a user's own by its name, for others OWNER%#%NAME. Throws axo_err::Missed when a
 /// reseller names a stranger's.
 void GetUserName(const tvo_api::Session& ses, std::string& owner, std::string& name);

@@ -151,6 +151,11 @@ void CheckTexts(const std::string& crt, const std::string& key, const std::strin
   if (Fits(cert, key) != true) throw axo_err::Value("key", "");
 }
 
+// Files in use are replaced without a server's own test, and one that it refuses stops it for everybody.
+void RequireAccepted(const std::string& crt, const std::string& chain) {
+  if (!ServersAccept(crt + "\n" + chain)) throw axo_err::Error("cert_weak");
+}
+
 std::string RequireFile(const SSLCertParam& cert, const std::string& role, const char* error) {
   const std::string path = cert.Path(role);
   if (!axo_file::Exists(path)) throw axo_err::Error(error);
@@ -299,10 +304,11 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   CheckChain(cacrt);
   const bool keep = cacrt.empty() && axo_file::Exists(old.Path("ssl_cacrt"));
   const std::string chain = keep ? "\n" + axo_file::Read(old.Path("ssl_cacrt")) : cacrt;
+  const std::string text = x509::Encode(cert);
+  RequireAccepted(text, chain);
 
   Note(old);
   new axo_job::ReloadListOnRollback(this);
-  const std::string text = x509::Encode(cert);
   new axo_job::CreateFile(path, text);
   if (!chain.empty()) WriteChain(old, str::Trim(text), chain);
   LoadUserCert();
@@ -314,6 +320,7 @@ void SSLUserCertList::HardReplace(const std::string& crt, const std::string& key
   CheckTexts(crt, key, cacrt);
   const std::string keyPath = RequireFile(old, "ssl_key", "keyfile_not_exists");
   const std::string crtPath = RequireFile(old, "ssl_crt", "crtfile_not_exists");
+  RequireAccepted(crt, cacrt);
 
   Note(old);
   new axo_job::ReloadListOnRollback(this);

@@ -19,12 +19,11 @@ void OfferOwners(Session& ses) {
     ses.xml.RemoveNodes("//form/field[@name='username']");
     return;
   }
-  const auto list = tvo_api::InternalCall(ses, "user");
-  const auto users = list.GetNodes("/doc/elem/name");
-  if (!users) tvo_api::NotConfigured("user_not_configured", "user.add", "");
+  const StringVector users = ManagedUsers(ses);
+  if (users.empty()) tvo_api::NotConfigured("user_not_configured", "user.add", "");
   ses.NewSelect("username");
   // As messages, the users "name" and "city" would read like those fields.
-  for (const auto& user : users) ses.AddChildNode("val", user.Str()).SetProp("key", user.Str());
+  for (const auto& user : users) ses.AddChildNode("val", user).SetProp("key", user);
 }
 
 void OfferKeyLengths(Session& ses) {

@@ -156,6 +156,8 @@ TEST_F(Certs, NobodyReachesAStrangers) {
     EXPECT_THAT(Must("-o xml sslcert.filter su=" + who), Not(HasSubstr("cleo")));
   }
   EXPECT_EQ(Files("cleo"), "shop.crt shop.key");
+  EXPECT_EQ(Row("res"), "gil%#%shop: shop.example www.shop.example *.cdn.example, ssl_existing");
+  EXPECT_EQ(Value("sslcert.csr.edit su=res", "normalize-space(//slist[@name='username'])"), "gil");
   EXPECT_THAT(Must("sslcert.edit elid=gil%#%shop su=res"), HasSubstr("PRIVATE KEY"));
   EXPECT_EQ(Value("sslcert filter=on owner=cleo name=ho", "concat(count(/doc/elem), /doc/elem/key)"), "1cleo%#%shop");
 }

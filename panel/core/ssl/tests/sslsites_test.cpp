@@ -34,6 +34,41 @@ TEST_F(CertsOnSites, ASiteShowsItsOwnOrAnImportedOne) {
   Add("bob", "real", "DNS:a.example");
   Edit("a.example", "ssl_cert=real");
   EXPECT_TRUE(Shows("a.example", "real"));
+
+  Issue("next", "a", "a.example", "DNS:a.example");
+  Must("sslcert.prolong sok=ok su=bob elid=real" + Pem("crt", "next.crt"));
+  EXPECT_TRUE(Shows("a.example", "next"));
+}
+
+TEST_F(CertsOnSites, ASiteShowsOneThatWasApproved) {
+  Must("sslcert.csr.edit sok=ok su=bob name=asked domain='b.example b.example'" + std::string(Subject));
+  Sh("sbin/axoctl -m panvera -o xml sslcert.csr.edit su=bob elid=asked | xmllint --xpath 'string(//csr_req)' - | "
+     "(cd /root/ca; openssl x509 -req -copy_extensions copy -CA chain.crt -CAkey chain.key -out asked.crt)");
+  Must("sslcert.csr.approve sok=ok su=bob elid=asked crtname=asked" + Pem("crt", "asked.crt") +
+       Pem("cacrt", "chain.crt"));
+  AddSite("b.example", "secure=on ssl_cert=asked");
+  EXPECT_TRUE(Shows("b.example", "asked"));
+}
+
+TEST_F(CertsOnSites, NoRenewalStopsTheServer) {
+  Add("bob", "used", "DNS:c.example");
+  AddSite("c.example", "secure=on ssl_cert=used");
+  Sh("cd /root/ca && openssl req -x509 -sha1 -key a.key -out sha1.crt -subj /CN=c.example -CA chain.crt -CAkey "
+     "chain.key && "
+     "openssl req -x509 -newkey rsa:1024 -nodes -keyout short.key -out short.crt -subj /CN=Short && "
+     "(cat chain.crt; printf -- '-----%s X509 CERTIFICATE-----\\nAAAA\\n' BEGIN END) >damaged.crt");
+  for (const std::string& texts : {Pem("crt", "sha1.crt"), Pem("crt", "used.crt") + Pem("cacrt", "short.crt"),
+                                   Pem("crt", "used.crt") + Pem("cacrt", "damaged.crt")}) {
+    EXPECT_EQ(Refusal("sslcert.prolong sok=ok su=bob elid=used" + texts), "cert_weak") << texts;
+    Sh("nginx -t");
+  }
+  // The panel is no stricter than the server.
+  for (const char* chain : {"short", "damaged"})
+    EXPECT_NE(InPanel(std::string("cat /root/ca/used.crt /root/ca/") + chain +
+                      ".crt >/var/www/httpd-cert/bob/used.crtca; nginx -t")
+                  .code,
+              0);
+  Must("sslcert.prolong sok=ok su=bob elid=used" + Pem("crt", "used.crt"));
 }
 
 TEST_F(CertsOnSites, EverySiteAnswersAChallenge) {
