@@ -76,7 +76,7 @@ TVO_MODULE(panvera, "tvodb") {
   axo_cf::SetPathDefault("DefaultHomeDir", home);
   if (axo_cf::GetPath("DefaultHomeDir") != home) apistat::ConfParamUse("DefaultHomeDir");
   // What can't be loaded is in the log already, and the panel works without it.
-  for (const char* module : {"database", "web", "email"}) tvo_api::LoadModule(module);
+  for (const char* module : {"database", "web", "email", "letsencrypt"}) tvo_api::LoadModule(module);
   new DashboardNewFeatEvent;
   new HideKernelcareOn32OSEvent;
   new common_redirect_actions::VideoTutorials("video_tutorials", axo_access::AccessAdmin);

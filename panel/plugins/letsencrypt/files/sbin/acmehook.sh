@@ -1,0 +1,20 @@
+#!/bin/sh
+# acmehook.sh begin|done|failed TYPE NAME TOKEN ANSWER: uacme calls it for each challenge of the authority.
+set -eu
+method=$1 type=$2 name=$3 token=$4 answer=$5
+[ "$type" = http-01 ] || exit 1
+case $token in '' | *[!A-Za-z0-9_-]*) exit 1 ;; esac
+
+challenge() { sbin/axoctl -m panvera letsencrypt_challenge file_name="$token" "$@"; }
+
+[ "$method" = begin ] || { challenge action=delete >/dev/null; exit; }
+challenge action=create content="$answer"
+
+# The authority asks once, and the web servers may not have read a new site or alias yet. Whether the name leads here
+# is still for the authority to say: from outside it may look different.
+until=$(($(date +%s) + 15))
+while [ "$(date +%s)" -lt $until ]; do
+  got=$(curl -sfkL -m 3 --max-redirs 3 --proto-redir =http,https "http://$name/.well-known/acme-challenge/$token" | head -c 200)
+  [ "$got" != "$answer" ] || break
+  sleep 1
+done

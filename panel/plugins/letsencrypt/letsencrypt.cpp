@@ -1,0 +1,222 @@
+// The table, and how it keeps in step with the store of certificates and with backups.
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <plugins/letsencrypt/letsencrypt.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <algorithm>
+
+namespace letsencrypt {
+namespace {
+
+using tvo_api::Session;
+using tvo_db::Escape;
+using tvo_db::GetCache;
+
+std::string UserId(const std::string& name) {
+  const auto user = GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user->Id.AsString();
+}
+
+// Anybody can add a mail domain, and every site answers every challenge: that must not get him the certificate of
+// somebody else's site, or of the server.
+bool IsStrangers(const std::string& user_id, const std::string& name) {
+  for (std::string above = name; !above.empty() && tvo_api::HasAction(Site); str::GetWord(above, '.')) {
+    const auto holder = GetCache()->Query(
+        "SELECT w.users FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name=" + Escape(above));
+    if (!holder->Eof()) {
+      if (holder->AsString(0) != user_id) return true;
+      break;
+    }
+  }
+  return name == str::Lower(axo_net::GetHostName());
+}
+
+/// The row of the certificate that a call to the store names.
+bool FindChosen(const Session& ses, const Cert& cert) {
+  std::string name = ses.Param("elid");
+  const std::string owner = ses.auth.level() == axo_access::User ? ses.auth.name() : str::GetWord(name, Separator);
+  return cert->FindCert(owner, name);
+}
+
+struct EventMarks : tvo_api::Event {
+  EventMarks() : Event("sslcert", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const bool own = ses.auth.level() == axo_access::User;
+    std::map<std::string, StringVector> marks;  // by the list's keys
+    const auto row = GetCache()->Query(
+        "SELECT u.name, l.cert_name, l.verified, l.can_renew, l.failures FROM letsencrypt_ssl l "
+        "JOIN users u ON u.id=l.users" +
+        (own ? " WHERE u.id=" + Escape(ses.auth.ext("id")) : ""));
+    for (; !row->Eof(); row->Next()) {
+      auto& its = marks[(own ? "" : row->AsString(0) + Separator) + row->AsString(1)];
+      its.push_back(row->AsString(2) == "on" ? "letsencrypt" : "letsencrypt_verifying");
+      if (row->AsString(3) != "on") its.push_back("letsencrypt_norenew");
+      if (str::Int(row->AsString(4)) > 0) its.push_back("letsencrypt_failed");
+    }
+    for (const auto& key : ses.xml.GetNodes("/doc/elem/key"))
+      for (const std::string& mark : marks[key.Str()]) key.Parent().AppendChild(mark, "on");
+  }
+};
+
+struct EventDelete : tvo_api::Event {
+  EventDelete() : Event("sslcert.delete.one", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const Cert cert = GetCursor();
+    if (!FindChosen(ses, cert)) return;
+    cert->ClearFailures();
+    cert->Delete();
+  }
+};
+
+struct EventChown : tvo_api::Event {
+  EventChown() : Event("sslcert.chown", "letsencrypt", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const Cert cert = GetCursor();
+    if (!FindChosen(ses, cert)) return;
+    cert->ClearFailures();
+    cert->User.Set(UserId(ses.Param("new_owner")));
+    cert->Post();
+  }
+};
+
+// ---- Backups
+
+constexpr const char* Record[] = {"cert_name",    "domain_name", "csr_req",   "acme_key", "modulus", "verified",
+                                  "time_started", "check_type",  "can_renew", "aliases",  "kind"};
+
+// The record holds a private key, so a reseller has no way to it.
+constexpr axo_access::AccessMask OwnerOrAdmin = 1u << axo_access::User | axo_access::AccessAdmin;
+
+std::string BackupOwner(const Session& ses) {
+  return ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("user_name");
+}
+
+struct BackupGet : tvo_api::ConstAction {
+  BackupGet() : ConstAction("letsencrypt.backup.get", OwnerOrAdmin) {}
+
+  void Execute(Session& ses) const override {
+    const Cert cert = GetCursor();
+    if (!cert->FindCert(BackupOwner(ses), ses.Param("cert_name")))
+      throw axo_err::Missed("sslcert", ses.Param("cert_name"));
+    ses.NewNode("backup");
+    for (const char* field : Record) ses.AddChildNode(field, cert->FieldByName(field)->AsString());
+  }
+};
+
+/// The names are taken as they come: each order asks anew whose they are.
+struct BackupSet : tvo_api::Action {
+  BackupSet() : Action("letsencrypt.backup.set", OwnerOrAdmin) {}
+
+  void Execute(Session& ses) const override {
+    if (!ses.IsSubmitted()) return;
+    const std::string owner = BackupOwner(ses), name = ses.Param("cert_name"), user = UserId(owner);
+    if (!IsInStore(owner, name)) throw axo_err::Missed("sslcert", name);
+    const Cert cert = GetCursor();
+    if (!cert->FindCert(owner, name)) {
+      cert->New();
+      cert->User.Set(user);
+    }
+    for (const char* field : Record) cert->FieldByName(field)->Set(ses.Param(field));
+    cert->Verified = ses.Checked("verified");
+    cert->CanRenew = ses.Checked("can_renew");
+    if (cert->Aliases == "") cert->Aliases = cert->DomainName.AsString();
+    // An import doesn't tell the kind.
+    if (cert->Kind != Site && cert->Kind != Mail) {
+      const bool mail =
+          OwnNames(user, Site, cert->DomainName).empty() && !OwnNames(user, Mail, cert->DomainName).empty();
+      cert->Kind = mail ? Mail : Site;
+    }
+    cert->Post();
+    ses.Ok();
+  }
+};
+
+TVO_MODULE(letsencrypt, "letsencrypt_challenge periodic") {
+  axo_cf::AddParam(DirectoryParam, DefaultDirectory);
+  GetCache()->Register<CertTable>();
+  MakeForm();
+  MakeOrders();
+  new EventMarks;
+  new EventDelete;
+  new EventChown;
+  new BackupGet;
+  new BackupSet;
+}
+
+}  // namespace
+
+CertTable::CertTable()
+    : IdTable("letsencrypt_ssl"),
+      User(this, "users", "users", axo_db::ReferenceType::Cascade),
+      CertName(this, "cert_name", 255),
+      Kind(this, "kind", 16),
+      DomainName(this, "domain_name", 255),
+      Aliases(this, "aliases"),
+      AcmeKey(this, "acme_key", tvo_db::GetPrivateKey()),
+      CsrReq(this, "csr_req"),
+      Modulus(this, "modulus"),
+      Verified(this, "verified"),
+      TimeStarted(this, "time_started", 64),
+      CheckType(this, "check_type", 64),
+      CanRenew(this, "can_renew"),
+      Awaited(this, "awaited"),
+      Failures(this, "failures"),
+      NextTry(this, "next_try"),
+      Reason(this, "reason", 32),
+      Detail(this, "detail") {
+  AddIndex(axo_db::IndexType::Unique, User, CertName);
+}
+
+bool CertTable::FindCert(const std::string& owner, const std::string& name) {
+  return DbFind("cert_name=" + Escape(name) + " AND users IN (SELECT id FROM users WHERE name=" + Escape(owner) + ")");
+}
+
+std::string CertTable::OwnerName() const {
+  return GetCache()->Get<tvo_db::User>(User.AsString())->Name;
+}
+
+Cert GetCursor() {
+  return GetCache()->Get<CertTable>();
+}
+
+bool IsInStore(const std::string& owner, const std::string& name) {
+  const auto list = tvo_api::InternalCall("sslcert", StringMap{{"filter", "on"}, {"owner", owner}, {"name", name}});
+  return bool(list.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(owner + Separator + name) + "]"));
+}
+
+StringVector OwnNames(const std::string& user_id, const std::string& kind, const std::string& domain) {
+  if (!tvo_api::HasAction(kind)) return {};
+  const std::string his = " WHERE d.name=" + Escape(domain) + " AND d.users=" + Escape(user_id);
+  const auto row = GetCache()->Query(
+      kind == Site
+          ? "SELECT a.name FROM webdomain d LEFT JOIN webdomain_alias a ON a.webdomain=d.id" + his + " ORDER BY a.id"
+          : "SELECT d.secure_alias FROM emaildomain d" + his);
+  if (row->Eof()) return {};
+  StringVector names = {domain};
+  for (; !row->Eof(); row->Next()) {
+    std::string name = row->AsString(0);
+    if (name.empty() && kind == Mail) name = "mail." + domain;  // which it gets with its first certificate
+    // No file on a web server proves the right to a wildcard.
+    if (!name.empty() && name != domain && !name.starts_with('*')) names.push_back(name);
+  }
+  if (kind == Mail) std::erase_if(names, [&user_id](const std::string& name) { return IsStrangers(user_id, name); });
+  return names;
+}
+
+StringMap UseParams(const CertTable& cert) {
+  return {{"sok", "ok"},
+          {"su", cert.OwnerName()},
+          {"elid", cert.DomainName},
+          {"secure", "on"},
+          {cert.Kind == Site ? "ssl_cert" : "ssl_name", cert.CertName}};
+}
+
+}  // namespace letsencrypt

@@ -1,0 +1,203 @@
+// What sbin/acmeorder.sh calls before and after its talk with the authority, and the daily round that starts it. No
+// request waits for the authority, and the key never leaves the panel.
+#include <libaxo/axocrypto.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotask.h>
+#include <plugins/letsencrypt/letsencrypt.h>
+#include <tvoapi/action.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/periodic.h>
+#include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+#include <ctime>
+
+namespace letsencrypt {
+namespace {
+
+using axo_crypto::x509;
+using tvo_api::Session;
+
+axo_log::Module logger("letsencrypt", "panvera");
+
+constexpr char Problem[] = "letsencrypt.problem";
+constexpr long Hour = 3600, Day = 24 * Hour;
+
+// People read it.
+std::string ProblemId(const CertTable& cert) {
+  return cert.OwnerName() + "/" + cert.CertName;
+}
+
+void Fail(CertTable& cert, const std::string& reason, const std::string& detail) {
+  cert.Reason = reason;
+  cert.Detail = detail;
+  // One day, two, four, then a week; an hour less, or the daily round would come just too early.
+  const long days = cert.Failures < 3 ? 1 << cert.Failures : 7;
+  cert.NextTry = std::time(nullptr) + days * Day - Hour;
+  cert.Failures += 1;
+  cert.Post();
+  AXO_LOG(logger, INFO, "No certificate for '%s': %s", cert.StoreKey().c_str(), detail.c_str());
+  tvo_api::RegisterProblem(Problem, ProblemId(cert), tvo_api::ProblemWarning, 0)
+      .add_param("name", cert.CertName)
+      .add_message("reason", reason)
+      .add_param("detail", detail)
+      .add_owner(cert.OwnerName())
+      .Post();
+}
+
+/// A step of the task; "elid" is the row's id.
+struct Step : tvo_api::Action {
+  explicit Step(const std::string& name) : Action("letsencrypt.order." + name, axo_access::AccessSuper) {}
+  static Cert Row(const Session& ses) { return tvo_db::GetCache()->Get<CertTable>(ses.Param("elid")); }
+};
+
+/// Makes a key, and answers with the signing request for it; without one there is nothing to order.
+struct Begin : Step {
+  Begin() : Step("begin") {}
+
+  void Execute(Session& ses) const override {
+    const Cert cert = Row(ses);
+    // Since the last time, names may have been given up or have gone to somebody else.
+    const StringVector own = OwnNames(cert->User, cert->Kind, cert->DomainName);
+    StringVector names;
+    str::Split(cert->Aliases, " ", names);
+    std::erase_if(names, [&own](const std::string& name) { return !std::ranges::count(own, name); });
+    if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
+
+    axo_crypto::Request request(2048);
+    constexpr size_t LongestCommonName = 64;
+    if (names[0].size() <= LongestCommonName) request.AddToSubject("CN", names[0]);
+    request.AddToExtensions("subjectAltName", "DNS:" + str::Join(names, ", DNS:"));
+    cert->CsrReq = x509::Encode(request);
+    cert->AcmeKey = axo_crypto::pem_private::Encode(request.key());
+    cert->TimeStarted = str::Str(std::time(nullptr));
+    cert->Post();
+    ses.NewNode("request", str::base64::Encode(cert->CsrReq));
+  }
+};
+
+/// Takes the certificate, with its chain behind it, as "crt".
+struct Done : Step {
+  Done() : Step("done") {}
+
+  void Execute(Session& ses) const override {
+    static const std::string End = "-----END CERTIFICATE-----";
+    const Cert cert = Row(ses);
+    std::string chain = ses.Param("crt");
+    const std::string crt = str::GetWord(chain, End) + End + "\n";
+    if (!str::inpl::Trim(chain).empty()) chain += "\n";
+    tvo_api::InternalCall(
+        "sslcert.hardreplace",
+        StringMap{{"elid", cert->StoreKey()}, {"crt", crt}, {"key", cert->AcmeKey}, {"cacrt", chain}});
+    if (cert->Awaited) {
+      // After the commit: a domain that can't be saved must not cost the certificate.
+      StringMap params = UseParams(*cert);
+      for (auto& [name, value] : params) value = str::url::Encode(value);
+      new axo_job::CallOnCommit(cert->Kind + ".edit", str::Join(params, "&"));
+    }
+    cert->Verified = true;
+    cert->Awaited = false;
+    cert->ClearFailures();
+    cert->Post();
+    AXO_LOG(logger, INFO, "The authority has issued '%s'", cert->StoreKey().c_str());
+    ses.Ok();
+  }
+};
+
+// The message for what the task has printed.
+std::string Reason(const std::string& output) {
+  const struct {
+    const char *word, *reason;
+  } known[] = {{"acme:error:dns", "reason_elsewhere"},
+               {"acme:error:connection", "reason_elsewhere"},
+               {"acme:error:unauthorized", "reason_elsewhere"},
+               {"acme:error:incorrectResponse", "reason_elsewhere"},
+               {"acme:error:tls", "reason_elsewhere"},
+               {"acme:error:caa", "reason_refused"},
+               {"acme:error:rejectedIdentifier", "reason_refused"},
+               {"acme:error:rateLimited", "reason_limit"}};
+  for (const auto& row : known)
+    if (output.find(row.word) != std::string::npos) return row.reason;
+  return "reason_other";
+}
+
+// The authority's own words, or else the last line. They may quote any bytes of a foreign server.
+std::string Detail(const std::string& output) {
+  static const std::string Field = "\"detail\": \"";
+  std::string words = str::CRGetWord(str::Trim(output), '\n');
+  if (const size_t at = output.find(Field); at != std::string::npos) {
+    words = str::CGetWord(output.substr(at + Field.size()), '\n');
+    words = words.substr(0, words.rfind('"'));
+    words = str::Replace(words, "\\u003e", ">");
+    std::erase(words, '\\');
+  }
+  std::erase_if(words, [](unsigned char c) { return c < ' ' || c > '~'; });
+  return words.substr(0, 1000);
+}
+
+/// Takes all that the task has printed as "output".
+struct Failed : Step {
+  Failed() : Step("failed") {}
+
+  void Execute(Session& ses) const override {
+    const Cert cert = GetCursor();
+    if (!cert->Find(ses.Param("elid"))) return;  // deleted meanwhile
+    Fail(*cert, Reason(ses.Param("output")), Detail(ses.Param("output")));
+    ses.Ok();
+  }
+};
+
+struct Periodic : tvo_api::Action {
+  Periodic() : Action("letsencrypt.periodic", axo_access::AccessAdmin) {}
+
+  void Execute(Session& ses) const override {
+    const auto row = tvo_db::GetCache()->Query(
+        "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on') AND COALESCE(next_try, 0)<=" +
+        str::Str(std::time(nullptr)));
+    for (const Cert cert = GetCursor(); !row->Eof(); row->Next()) {
+      try {
+        if (cert->Find(row->AsString(0)) && (!cert->Verified || IsEnding(*cert))) StartOrder(*cert, false);
+      } catch (const axo_err::Error& error) {
+        // One whose files were taken away must not keep the others from their renewal.
+        AXO_LOG(logger, WARNING, "'%s' is not renewed: %s", cert->CertName.AsString().c_str(), error.what());
+      }
+    }
+    ses.Ok();
+  }
+};
+
+}  // namespace
+
+void CertTable::ClearFailures() {
+  if (Failures > 0) tvo_api::DeleteProblem(Problem, ProblemId(*this));
+  Failures = 0;
+  NextTry = 0;
+}
+
+bool IsEnding(const CertTable& cert) {
+  const auto form = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", cert.StoreKey()}});
+  const auto issued = x509::Decode(form.GetNode("/doc/crt").Str());
+  const long from = long(issued.GetNotBefore()), until = long(issued.GetNotAfter());
+  return until - long(axo_date::DateTime()) < (until - from) / 3;
+}
+
+void StartOrder(const CertTable& cert, bool anew) {
+  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt")
+      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam)})
+      .Start(axo_task::AtCommit | (anew ? axo_task::Restart : axo_task::Reenter));
+}
+
+void MakeOrders() {
+  new Begin;
+  new Done;
+  new Failed;
+  new Periodic;
+  axo_cf::AddParam("LetsencryptPeriod", "1440");
+  periodic::RegisterAction("letsencrypt.periodic", "", "LetsencryptPeriod");
+}
+
+}  // namespace letsencrypt

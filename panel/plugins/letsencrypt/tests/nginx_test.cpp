@@ -1,0 +1,85 @@
+#include "pebble.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct Orders : PebbleTest {
+  static void SetUpTestSuite() { ServeWithAuthority(web::tests::Nginx); }
+
+  static std::string Sql(const std::string& statement) {
+    return Sh("sqlite3 -cmd '.timeout 20000' etc/panvera.db " + testkit::Quote(statement));
+  }
+};
+
+TEST_F(Orders, SitesGetTrustedCertificates) {
+  TrySites();
+  EXPECT_EQ(InPanel("grep -rl 'PRIVATE.*KEY' var/*.log etc/panvera.db*").text, "");
+}
+
+TEST_F(Orders, NobodyOrdersAStrangersName) {
+  AddSite("bobs.example", "'aliases=*.bobs.example'");
+  AddSite("eves.example", "", "eve");
+  const struct {
+    std::string request, words;
+  } cases[] = {{Order("bobs.example", "eve"), "There is no domain"},
+               {Order("eves.example", "eve") + "aliases=bobs.example", "another account"},
+               {Order("bobs.example") + "'aliases=*.bobs.example'", "none with a *"},
+               {"letsencrypt.order.begin su=bob elid=1", "You may not"}};
+  for (const auto& c : cases) EXPECT_THAT(Call(c.request).text, HasSubstr(c.words)) << c.request;
+
+  // Nor by a record from a backup.
+  Point("bobs.example");
+  Edit("eves.example", "secure=on");
+  Must("letsencrypt.backup.set sok=ok su=eve cert_name=eves.example domain_name=eves.example aliases=bobs.example");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Marked("eves.example", "letsencrypt_failed"));
+  EXPECT_THAT(Must("problems su=eve"), HasSubstr("no longer has any of the names"));
+  EXPECT_NE(Call("letsencrypt.backup.get su=bob user_name=eve cert_name=eves.example").code, 0);
+}
+
+TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
+  AddSite("away.example", "secure=on");
+  Must(Order("away.example"));
+  ASSERT_TRUE(Marked("away.example_le", "letsencrypt_failed"));
+  const std::string told = Must("problems su=bob");
+  EXPECT_THAT(told, HasSubstr("doesn't lead to this server"));
+  EXPECT_THAT(told, HasSubstr("lookup away.example"));
+  EXPECT_THAT(Must("webdomain.edit elid=away.example"), HasSubstr("ssl_cert: away.example\n"));
+  const std::string row = " WHERE domain_name='away.example'";
+  EXPECT_EQ(Sql("SELECT next_try-strftime('%s') BETWEEN 80000 AND 86400 FROM letsencrypt_ssl" + row), "1\n");
+
+  Point("away.example");
+  Sql("UPDATE letsencrypt_ssl SET next_try=1" + row);
+  Must("letsencrypt.periodic");
+  ASSERT_TRUE(Marked("away.example_le", "letsencrypt"));
+  EXPECT_TRUE(Trusted("away.example"));
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("away.example")));
+}
+
+TEST_F(Orders, WhatEndsSoonIsRenewedAndItsRowGoesWithIt) {
+  const struct {
+    std::string site, from, renew;
+  } certs[] = {{"young.example", "-20", "on"}, {"kept.example", "-70", "off"}, {"old.example", "-70", "on"}};
+  for (const auto& [site, from, renew] : certs) {
+    Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=" + site +
+         " domain=" + site + " start_date=$(date -I -d '" + from + " days') end_date=$(date -I -d '20 days')");
+    AddSite(site, "secure=on ssl_cert=" + site);
+    Point(site);
+    Must("letsencrypt.backup.set sok=ok su=bob verified=on acme_key=secret cert_name=" + site + " domain_name=" + site +
+         " can_renew=" + renew);
+  }
+  Sh("echo LetsencryptPeriod 1 >>etc/panvera.conf");
+  Must("periodic");
+  EXPECT_TRUE(Trusted("old.example"));
+  EXPECT_TRUE(Marked("kept.example", "letsencrypt_norenew"));
+  for (const std::string site : {"young.example", "kept.example"})
+    EXPECT_THAT(Must("-o xml letsencrypt.backup.get su=bob cert_name=" + site), HasSubstr("<acme_key>secret<"));
+
+  Edit("kept.example", "secure=off");
+  Must("sslcert.delete su=bob elid=kept.example");
+  EXPECT_NE(Call("letsencrypt.backup.get su=bob cert_name=kept.example").code, 0);
+}
+
+}  // namespace

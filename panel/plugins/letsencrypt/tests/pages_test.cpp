@@ -1,0 +1,43 @@
+#include "kit/browser.h"
+#include "pebble.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+struct Pages : PebbleTest {
+  static void SetUpTestSuite() { ServeWithAuthority(web::tests::Nginx); }
+};
+
+TEST_F(Pages, ACustomerLearnsWhyAnOrderFailedAndOrdersWithoutThatName) {
+  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
+  AddSite("a.example");
+  AddSite("shop.example", "aliases=www.shop.example");
+  Point("shop.example");
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=bob key=" + key);
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=" + key);
+  browser.Press("nav a[href='?func=webdomain']");
+  browser.Tick("tbody [value='shop.example']");
+  browser.Press(".toolbar .do-letsencrypt");
+  browser.Press("form.sheet button.main");
+  ASSERT_TRUE(Marked("shop.example_le", "letsencrypt_failed"));
+
+  browser.Open(panel + "?func=sslcert");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Order failed"));
+  browser.Press(".toolbar .do-letsencrypt");
+  browser.Type("[name=domain]", "shop.example");
+  browser.Await("#field-failure:not([hidden])");
+  const std::string told = browser.Eval("document.querySelector('[name=failure]').value");
+  EXPECT_THAT(told, HasSubstr("doesn't lead to this server"));
+  EXPECT_THAT(told, HasSubstr("lookup www.shop.example"));
+  browser.Type("[name=aliases]", "shop.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_TRUE(Trusted("shop.example"));
+  EXPECT_EQ(browser.Errors(), "");
+  EXPECT_THAT(Complaints(), testing::Not(HasSubstr("ERROR")));
+}
+
+}  // namespace

@@ -1,0 +1,61 @@
+#pragma once
+#include <gmock/gmock.h>
+
+#include <string>
+
+#include "web/tests/sites.h"
+
+/// A panel that orders from pebble, whose root is /root/root.crt. Names lead to the server by /etc/hosts.
+class PebbleTest : public web::tests::SiteTest {
+ protected:
+  static void ServeWithAuthority(const web::tests::Servers& servers) {
+    if (Serve(servers, "uacme pebble")) StartAuthority();
+  }
+
+  static void StartAuthority() {
+    Sh(R"(cd /root && rm -f /etc/resolv.conf && echo 'nameserver 127.0.0.1' >/etc/resolv.conf &&
+      openssl req -x509 -newkey rsa:2048 -nodes -keyout api.key -out api.crt -subj /CN=localhost \
+        -addext subjectAltName=DNS:localhost && cat api.crt >>/etc/ssl/certs/ca-certificates.crt &&
+      echo '{"pebble": {"listenAddress": "127.0.0.1:14000", "managementListenAddress": "127.0.0.1:15000",
+        "certificate": "/root/api.crt", "privateKey": "/root/api.key", "httpPort": 80, "tlsPort": 443}}' >pebble.json &&
+      systemd-run -E PEBBLE_VA_NOSLEEP=1 -E PEBBLE_WFE_NONCEREJECT=0 pebble -config /root/pebble.json)");
+    Sh("echo LetsencryptDirectory https://localhost:14000/dir >>etc/panvera.conf");
+    EXPECT_TRUE(Soon("curl -sSf -o /root/root.crt https://localhost:15000/roots/0"));
+  }
+
+  static void Point(const std::string& names) { Sh(std::string("echo ") + Ip4 + " " + names + " >>/etc/hosts"); }
+
+  static std::string Order(const std::string& domain, const std::string& user = "bob") {
+    return "letsencrypt.generate sok=ok su=" + user + " domain=" + domain + " ";
+  }
+
+  /// Waits until a certificate has that mark in the list.
+  static testing::AssertionResult Marked(const std::string& cert, const std::string& mark) {
+    // On a loaded machine an order takes longer than Soon waits.
+    InPanel("timeout 180 sh -c 'while pgrep -f sbin/acmeorde[r]; do sleep 0.5; done'");
+    return Soon("sbin/axoctl -m panvera -o xml sslcert | xmllint --xpath \"/doc/elem[name='" + cert + "']\" -",
+                "<" + mark + ">on<");
+  }
+
+  /// Waits until a client that knows only the authority's root trusts the site.
+  static testing::AssertionResult Trusted(const std::string& site) {
+    return Soon("curl -sS -o /dev/null --cacert /root/root.crt --capath /nowhere https://" + site + "/");
+  }
+
+  /// What every set-up of web servers has to do.
+  static void TrySites() {
+    AddSite("plain.example", "aliases=www.plain.example");
+    AddSite("moved.example", "secure=on redirect_http=on");
+    AddSite("locked.example");
+    Must("webdomain.diraccess.add sok=ok su=bob name=ann passwd=ann-secret plid=locked.example path=/");
+    Point("plain.example www.plain.example moved.example locked.example");
+    for (const char* site : {"plain.example", "moved.example", "locked.example"}) Must(Order(site));
+    for (const std::string site : {"plain.example", "moved.example", "locked.example"}) {
+      ASSERT_TRUE(Marked(site + "_le", "letsencrypt"));
+      EXPECT_TRUE(Trusted(site));
+    }
+    EXPECT_TRUE(Trusted("www.plain.example"));
+    EXPECT_TRUE(Answers("https://locked.example/", " 401"));
+    EXPECT_EQ(Sh("ls www/letsencrypt"), "");
+  }
+};
