@@ -45,7 +45,8 @@ out=devel on the server where the file was made, by which ids and choices are tr
   <check class="longtask">ID</check>                                 waits until that task has succeeded
 
 With wait="N" a check or a command gets N tries, a second apart. With --junit, what the requests with modify="yes" have
-made is deleted at the end of each file, however it ends.)";
+made is deleted at the end of each file, however it ends. Without it that stays, noted in var/delete_objects, and the
+next run with --junit deletes it: remove that file to keep it.)";
 
 void ReadOptions(axo_args::Args& args, int argc, char** argv) {
   args.AddOption("html", 'H', "html style new line character");

@@ -111,6 +111,9 @@ void EnvLogger::DeleteFileObjects() const {
 
 void StashDeleteObjects(const Xml& test) {
   const Xml deletions;
+  // Without these they would go to the default manager, as nobody.
+  for (const char* name : {"manager", "username"})
+    deletions.GetRoot().SetNotEmptyProp(name, test.GetRoot().GetProp(name));
   for (const auto& request : test.GetNodes("//request"))
     if (IsDeletion(request)) deletions.GetRoot().AppendChild(request.Clone());
   deletions.Save(std::string(DeletionFile));

@@ -36,7 +36,13 @@ void PrintHtml::Init() {
 
 void PrintJunit::Err(const std::string& text) {
   PrintResult::Err(text);
-  str::inpl::Append(step_errors[current_test], "step: " + current_step + " " + text, "\n");
+  // One colour code in a command's output would make the whole report unreadable.
+  std::string line = "step: " + current_step + " " + text;
+  size_t length = 0;
+  int sequence = 0, expected = 0;
+  axo_xml::RemoveBadChars(line.data(), line.size(), length, sequence, expected);
+  line.resize(length - static_cast<size_t>(sequence - expected));
+  str::inpl::Append(step_errors[current_test], line, "\n");
 }
 
 void PrintJunit::PutTime(int milliseconds) {

@@ -3,6 +3,7 @@
 #include <kit/testkit.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -201,6 +202,61 @@ TEST_F(ReplayTest, AnEnvironmentStandsUntilTheRunEndsAndTheRestIsCleanedUp) {
                                                "func=b.c.delete&elid=9&plid=3", "drop-e", "func=a.delete&elid=9"))
       << run.text;
   EXPECT_THAT(testkit::ReadFile("var/delete_objects"), AllOf(HasSubstr("a.edit"), Not(HasSubstr("b.c.edit"))));
+}
+
+TEST_F(ReplayTest, ADependencyRunLeavesItsDeletionsToALaterOne) {
+  StandIn core("m", {});
+  Play("m", Call(1, "action='a.edit'" + Modify, "make") + Call(2, "action='a.delete'", "drop"), "--depend");
+  EXPECT_THAT(core.asked, AllOf(Contains("make"), Not(Contains("drop"))));
+  const auto later = testkit::Shell("timeout 60 sbin/apiprobe --depend-del 2>&1");
+  EXPECT_EQ(later.code, 0) << later.text;
+  EXPECT_THAT(core.asked, Contains("drop"));
+}
+
+TEST_F(ReplayTest, ABranchsFileIsPlayedOnlyForItUntilItIsMerged) {
+  StandIn core("m", {});
+  const std::string file = "<info><branch>next</branch></info>" + Call(1, "action='a'", "look");
+  EXPECT_THAT(Play("m", file).text, HasSubstr("Total: 0."));
+  EXPECT_THAT(Play("m", file, "--branch next --html").text, HasSubstr("CALL: a<font color='green'> OK</font><br/>"));
+  testkit::WriteFile("sbin/axoctl", "#!/bin/sh\necho \"$@\" >var/called\n");
+  testkit::Shell("chmod +x sbin/axoctl");
+  EXPECT_THAT(Play("m", file, "--branch next --merge").text, HasSubstr("Total: 0."));
+  EXPECT_THAT(testkit::ReadFile("files/a.xml"), AllOf(HasSubstr("revision=\"1\""), HasSubstr("<branch>master<")));
+  EXPECT_EQ(testkit::ReadFile("var/called"), "-m m test.synchronize\n");
+}
+
+TEST_F(ReplayTest, AnIndicatorHasTwoValues) {
+  StandIn core("m", {{"look",
+                      "<metadata key='name'/><elem><name>bob</name><disk_used>10</disk_used>"
+                      "<disk_total>20</disk_total></elem>"}});
+  const auto play = [](const std::string& expected) {
+    return Play("m",
+                Call(1, "action='a'", "look", "",
+                     "<check class='check' colname='disk' coltype='indicator' elid='bob'>" + expected + "</check>"));
+  };
+  EXPECT_EQ(play("10 / 20").code, 0);
+  EXPECT_THAT(play("10/30").text, HasSubstr("indicator total disk_total expected '30' got '20'"));
+}
+
+TEST_F(ReplayTest, FollowsABasketAndAListTwoLevelsDeepThatOnlyAUserHas) {
+  StandIn core("zendrill", {{"func=actionlist", "<elem><type>list</type><axo>zendrill</axo><action>a</action></elem>"},
+                            {"func=desktop", "<mainmenu level='16'><node><node action='a'/></node></mainmenu>"},
+                            {"func=desktop&out=devel&su=admin", "<mainmenu level='29'/>"},
+                            {"func=a", "<toolbtn func='a.edit' type='new'/><toolbtn func='a.sub' type='editlist'/>"},
+                            {"func=a&out=devel&su=admin", ""},
+                            {"func=a.sub", "<toolbtn func='a.sub.edit'/><toolbtn func='a' type='back'/>"},
+                            {"make", "<id>9</id><ok type='form'>func=basket&amp;billorder=55</ok>"}});
+  const auto run =
+      Play("zendrill", Call(1, "action='su'", "switch") + Call(2, "action='a.edit'" + Modify, "make", "<id>1</id>") +
+                           Call(3, "action='a.sub.edit'", "sub=&plid=1/1", "<plid>1/1</plid>") +
+                           Call(4, "action='basket'", "pay=&id=3"));
+  EXPECT_THAT(core.asked, IsSupersetOf({"sub=&plid=9/9", "pay=&id=55"})) << run.text;
+}
+
+TEST_F(ReplayTest, TheReportHoldsWhateverACommandPrints) {
+  StandIn core("m", {});
+  Play("m", R"(<request id='1' type='console' command="printf '\033[1m]]>\377 end'; false"/>)", "--junit");
+  EXPECT_THAT(axo_xml::XmlFile("apiprobeout.xml").GetNode("//failure").Str(), HasSubstr(" end"));
 }
 
 TEST_F(ReplayTest, TheNodesThatRanAreStartedAgainOnEveryWayOut) {
