@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <map>
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace crowd {
@@ -96,12 +97,16 @@ void SetServed(MHD_Connection* connection, bool served) {
   guest.moved_before = Moved(guest.socket);
 }
 
-void MakeRoom() {
-  auto origins = ByOrigin();
-  std::ranges::sort(origins, {}, [](const auto& own) { return std::pair(-std::ssize(own), own.front()->since); });
-  for (const auto& own : origins)
+void MakeRoom(int places) {
+  std::vector<std::tuple<long, long long, int>> turns;
+  for (const auto& own : ByOrigin()) {
+    long left = std::ssize(own);
     for (const Guest* guest : own)
-      if (Stalls(*guest, 0)) return SendAway(guest->socket);
+      if (Stalls(*guest, 0)) turns.emplace_back(-left--, guest->since, guest->socket);
+  }
+  std::ranges::sort(turns);
+  for (const auto& [rank, since, socket] : turns)
+    if (places-- > 0) SendAway(socket);
 }
 
 void Thin(Events& events, bool leaving) {

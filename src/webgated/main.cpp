@@ -23,6 +23,7 @@
 #include <set>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "child.h"
 #include "config.h"
@@ -142,6 +143,7 @@ class Server {
 
   int Load();
   void HandleSignals();
+  void MakeRoom(int load);
   void DecideListening(Main& main, Events& events, int load);
   void StartWorker(Main& main);
   bool StartNext(Main& main);
@@ -165,6 +167,7 @@ class Server {
   long long next_worker_ = 0;  // when the master may try again to start one
   int load_ = 0;
   long long counted_ = 0;
+  long long room_made_ = 0;  // for the count of that time
 };
 
 Server::Role Server::FirstStart() {
@@ -326,12 +329,20 @@ bool Server::StartNext(Main& main) {
   }
 }
 
+// By the load, not one for each newcomer: he may open a second descriptor, to the panel, long after he has come.
+void Server::MakeRoom(int load) {
+  constexpr int wanted = (kMaxLoad + kCrowdedLoad) / 2;
+  if (load <= wanted || std::exchange(room_made_, counted_) == counted_) return;
+  crowd::MakeRoom((load - wanted + 1) / 2);
+}
+
 void Server::DecideListening(Main& main, Events& events, int load) {
   if (load > kMaxLoad) {
     if (IsMaster()) {
       if (children_.Count() < kMostWorkers) {
         StartWorker(main);
       } else if (!Finish && !children_.Accepting()) {
+        MakeRoom(load);
         if (load <= kCrowdedLoad) main.GetListen(events);
         events.SetTimeout(Events::CurrentTime() + kCountAgain);
       }

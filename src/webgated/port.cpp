@@ -95,15 +95,13 @@ void Main::Port::Process(const Events& events, int& load) {
 }
 
 void Main::Port::Accept(int& load) {
-  // A process that listens beyond its load does so because nobody else does. Those who are sent away for newcomers
-  // take some turns of the loop to go.
+  // A process that listens beyond its load does so because nobody else does.
   const bool crowded = load > kMaxLoad;
   while (load <= (crowded ? kCrowdedLoad : kMaxLoad)) {
     const int socket = accept4(fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (socket >= 0) {
       waiting_.push_back({socket, Events::CurrentTime() + timeout * 1000LL});
       ++load;
-      if (crowded) crowd::MakeRoom();
       crowd::Add(socket);
       continue;
     }

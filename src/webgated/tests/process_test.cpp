@@ -87,6 +87,7 @@ TEST(Process, LeavesMoreConnectionsToWorkers) {
 TEST(Process, AnswersAmongThousandsWhoOnlyHoldAPlace) {
   const rlimit files{16384, 16384};
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+  const Core core("panvera", Answer);  // a form that is begun costs a second descriptor
   const Front front;
   const int crowd = getenv("CROWD") ? std::stoi(getenv("CROWD")) : 3000;
   std::list<Client> slow;
@@ -94,10 +95,10 @@ TEST(Process, AnswersAmongThousandsWhoOnlyHoldAPlace) {
   for (int i = 0; i < crowd; ++i) {
     // One half comes from a single address, and every other one says nothing at all.
     slow.emplace_back(Front::Ip(), i < crowd / 2 ? "127.0.1.1" : str::Format("127.0.%d.%d", 2 + i / 250, 1 + i % 250));
-    if (i % 2) slow.back().Send("POST /none HTTP/1.1\r\nContent-Length: 9999\r\n\r\nx");
+    if (i % 2) slow.back().Send("POST /panvera HTTP/1.1\r\nContent-Length: 9999\r\n\r\nx");
     if (i % 100) continue;
     const auto asked = std::chrono::steady_clock::now();
-    ASSERT_THAT(Front::Get("/none"), StartsWith("HTTP/1.1 404 ")) << i;
+    ASSERT_THAT(Front::Get("/panvera"), testing::EndsWith("here")) << i;
     longest = std::max(longest, std::chrono::steady_clock::now() - asked);
   }
   long kib = 0;
