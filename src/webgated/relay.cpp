@@ -69,7 +69,9 @@ Link::Result Link::Process(const Events& events, std::string& out, std::string& 
     if (!got) return Closed;
     if (errno != EAGAIN) return ReceiveFailed;
   }
-  return unsent && room ? SendFailed : Open;
+  if (unsent && room) return SendFailed;
+  if (unsent) out.clear();  // or the loop would spin until there is room to read his end
+  return Open;
 }
 
 // ---- The request
