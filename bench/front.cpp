@@ -1,12 +1,13 @@
 // The front server beside what it stands before. A file over kept HTTPS connections: at least 0.8 times as many a
 // second as nginx with one worker. A panel request: at most 150 us more than the
-// same one on the core's socket.
-// Packages: nginx-light
+// same one on the core's socket. The echo of a key in a terminal: at most twice as long as at the terminal's daemon.
+// Packages: nginx-light shellinabox
 #include <benchmark/benchmark.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <openssl/ssl.h>
 #include <signal.h>
 #include <sys/socket.h>
@@ -45,12 +46,10 @@ class Client {
   }
   Client(const Client&) = delete;
 
-  void Send(const std::string& path) {
-    const std::string request = "GET " + path + " HTTP/1.1\r\nHost: " + kIp + "\r\n\r\n";
-    SSL_write(ssl_, request.data(), static_cast<int>(request.size()));
-  }
+  void Send(const std::string& path) { Write("GET " + path + " HTTP/1.1\r\nHost: " + kIp + "\r\n\r\n"); }
+  void Write(const std::string& request) { SSL_write(ssl_, request.data(), static_cast<int>(request.size())); }
   /// Up to the end of the answer, which is known; one in chunks has another one behind it.
-  void Read(const std::string& end) {
+  std::string Read(const std::string& end) {
     std::string answer;
     char buffer[16384];
     while (!answer.ends_with(end) && !answer.ends_with("\r\n0\r\n\r\n")) {
@@ -58,6 +57,7 @@ class Client {
       if (got <= 0) throw std::runtime_error("the connection broke off");
       answer.append(buffer, static_cast<size_t>(got));
     }
+    return answer;
   }
 
  private:
@@ -96,7 +96,7 @@ class Place {
   Place() : folder_("/tmp/panel-bench") {
     const std::string panel = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "panel";
     std::filesystem::current_path(folder_.path);
-    for (const char* name : {"bin", "sbin", "etc", "tmp", "skins"}) axo_file::MkDir(name);
+    for (const char* name : {"bin", "sbin", "etc", "tmp", "skins", "shell"}) axo_file::MkDir(name);
     axo_file::CopyFile(panel + "/bin/launcher", "bin/launcher");
     axo_file::MkLink(panel + "/lib", "lib");
     axo_file::MkLink("../bin/launcher", "sbin/webgated");
@@ -165,9 +165,70 @@ void PanelOnItsSocket(benchmark::State& state) {
   }
 }
 
+std::string Behind(const std::string& text, const std::string& mark) {
+  return text.substr(text.rfind(mark) + mark.size());
+}
+
+std::string Post(const std::string& path, const char* version, const std::string& form) {
+  return "POST " + path + " " + version + "\r\nHost: " + kIp +
+         "\r\nCookie: mses5=s\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+         std::to_string(form.size()) + "\r\n\r\n" + form;
+}
+
+/// To a terminal through the front server, with a code that is empty.
+struct ThroughFront {
+  void Send(const std::string& form) { client.Write(Post("/shell/m/1//", "HTTP/1.1", form)); }
+  std::string Read(const std::string& end) { return client.Read(end); }
+
+  Client client{kFront};
+};
+
+/// To the daemon that the front server has started, as that speaks to it: a plain connection for each request.
+struct AtDaemon {
+  void Send(const std::string& form) {
+    const std::string request = Post("/", "HTTP/1.0", form);
+    fd = Connect({"127.0.0.1", port});
+    send(fd, request.data(), request.size(), MSG_NOSIGNAL);
+  }
+  std::string Read(const std::string&) {
+    char buffer[1000];
+    while (recv(fd, buffer, sizeof(buffer), 0) > 0) {
+    }
+    close(fd);
+    return {};
+  }
+
+  const int port =
+      static_cast<int>(str::Int(Behind(axo_file::Read("var/webgated.log"), "Start shell daemon on port ")));
+  int fd = -1;
+};
+
+/// As in a browser: one request waits for output while another brings the key.
+template <class Way>
+void Echo(benchmark::State& state) {
+  Prepare();
+  static const std::string terminal = [] {
+    const axo_file::Attrs program(0500, 0, 0);
+    axo_file::Replace("shell/m.s.1", "#!/bin/sh\nstty -icanon\nexec cat >/dev/null\n", &program);
+    ThroughFront opener;
+    opener.Send("width=80&height=24");
+    const std::string id = str::CGetWord(Behind(opener.Read("}"), "\"session\":\""), '"');
+    return "width=80&height=24&session=" + str::url::Encode(id);
+  }();
+  Way screen, keyboard;
+  for (auto _ : state) {
+    screen.Send(terminal);
+    keyboard.Send(terminal + "&keys=78");
+    screen.Read("}");
+    keyboard.Read("</html>\n");
+  }
+}
+
 }  // namespace
 
 BENCHMARK_CAPTURE(File, Front, kFront)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK_CAPTURE(File, Nginx, kNginx)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(PanelThroughFront)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(PanelOnItsSocket)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(Echo<ThroughFront>)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(Echo<AtDaemon>)->Unit(benchmark::kMicrosecond)->UseRealTime();

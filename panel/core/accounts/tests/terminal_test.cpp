@@ -53,6 +53,7 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
     for (const type of ['keydown', 'keypress', 'keyup']) keys.dispatchEvent(new KeyboardEvent(type, {keyCode: 13, which: 13}));
     '')js");
   EXPECT_TRUE(Shows(browser, "(bob) gid="));
+  EXPECT_TRUE(Soon("grep whoami var/panvera.log", "bob")) << "typing keeps his session alive";
   EXPECT_THAT(browser.Text("#console"), Not(HasSubstr(code.substr(8, 8))));
   EXPECT_THAT(InPanel("ps -eww -o args; cat var/*.log").text, AllOf(Not(HasSubstr(code)), Not(HasSubstr(session))));
 
