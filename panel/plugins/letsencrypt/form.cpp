@@ -91,7 +91,12 @@ class OrderForm : public tvo_api::FormAction {
         if (choice.empty()) choice = sign + row->AsString(0);
       }
     }
-    if (choice.empty()) throw axo_err::Error("letsencrypt", "no_domain");
+    if (choice.empty()) {
+      ses.xml.RemoveNodes("/doc/metadata/form/field");
+      if (const auto form = ses.xml.GetNode("/doc/metadata/form")) form.SetProp("nosubmit", "yes");
+      ses.NewBanner("no_domain", Session::Banner::Info);
+      return;
+    }
     ses.NewNode("domain", choice);
     const std::string directory = axo_cf::GetParam(DirectoryParam);
     ses.NewNode("terms",
