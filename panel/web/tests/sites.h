@@ -34,7 +34,8 @@ class SiteTest : public testkit::PanelTest {
 
   /// For a SetUpTestSuite; the further packages and software are such as PHP. False where no system can be started.
   static bool Serve(const Servers& servers, const std::string& packages = "", const std::string& software = "") {
-    if (!Host({.installed = servers.packages + (packages.empty() ? "" : " " + packages)})) return false;
+    const std::string all = servers.packages + (packages.empty() ? "" : " " + packages);
+    if (!Host({.installed = all + " logrotate"})) return false;  // every web server needs it
     Software(servers.software + (" " + software));
     for (const char* user : {"bob", "eve"}) AddUser(user, "limit_webdomains= limit_ssl=on");
     return true;

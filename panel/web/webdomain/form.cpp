@@ -42,7 +42,7 @@ void ShowStatisticsProtection(Session& ses, const SiteCursor& site) {
       !unused && tvo_db::GetCache()->Get<AccessDir>()->DbFind("path = '/webstat' AND webdomain = " + site->Id);
   ses.NewNode("analyzer_secure", unused || has_password ? "on" : "off");
   if (has_password)
-    ses.xml.RemoveNodes("/doc/metadata/form//input[@name='analyzer_passwd' or @name='analyzer_confirm']");
+    ses.xml.RemoveNodes("/doc/metadata/form//field[@name='analyzer_passwd' or @name='analyzer_confirm']");
 }
 
 StringVector PossibleOwners(Session& ses, const SiteCursor& site) {

@@ -40,6 +40,10 @@ bool SslPort(std::string& value) {
   return Number<1, 65535>(value) && value != "80";
 }
 
+bool ArchiveCount(std::string& value) {
+  return value.empty() || Number<0>(value);
+}
+
 bool Certificate(std::string& value) {
   return IsQuotable(value);
 }
@@ -83,11 +87,11 @@ const Rule Rules[] = {
     {"cgi_ext", ".cgi", Words, "site_words"},
     {"log_access", "on", Switch},
     {"log_error", "on", Switch},
-    {"rotation_period", "", Word},
+    {"rotation_period", "every_day", nullptr, "", {"every_day", "every_week", "every_month", "by_size"}},
     {"rotation_size", "100", Number<0>, "int"},
-    {"rotation_count", "10", Number<0>, "int"},
-    {"analyzer", "off", nullptr, "", {"off", "awstats", "webalizer"}},
-    {"analyzer_period", "", Word},
+    {"rotation_count", "10", ArchiveCount, "int"},
+    {"analyzer", "off", Word},
+    {"analyzer_period", "rotate", Word},
     {"analyzer_lang", "", Word},
     {"srv_gzip", "off", Switch},
     {"gzip_level", "5", Number<1, 9>, "site_gzip"},
@@ -163,7 +167,10 @@ void CompleteFields(Session& ses, const SiteCursor& site, const UserCursor& owne
   const StringMap defaults = OwnDefaults(ses, site, owner);
   for (const Rule& rule : Rules) {
     std::string value = Asked(ses, site, rule, unanswered);
-    if (value.empty()) value = defaults.contains(rule.name) ? defaults.at(rule.name) : rule.otherwise;
+    // An empty count keeps all archives.
+    const bool may_be_empty =
+        rule.check == ArchiveCount && !unanswered.contains(rule.name) && (!site->Eof() || ses.Has(rule.name));
+    if (value.empty() && !may_be_empty) value = defaults.contains(rule.name) ? defaults.at(rule.name) : rule.otherwise;
     if (const std::string asked = value; !Passes(rule, value)) throw axo_err::Value(rule.name, asked, rule.desc, "");
     ses.SetParam(rule.name, value);
   }

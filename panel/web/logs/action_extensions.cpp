@@ -1,0 +1,127 @@
+// The pages "perlext" and "pythonext", on which an administrator installs the packages that sites' scripts need.
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/filter.h>
+#include <tvoapi/xmlcache.h>
+#include <web/logs/extension.h>
+
+namespace extension {
+namespace {
+
+using tvo_api::Session;
+
+const char* YesNo(bool yes) {
+  return yes ? "yes" : "no";
+}
+
+StringVector Chosen(const Session& ses) {
+  StringVector packages;
+  str::Split(ses.Param("elid"), ",", packages);
+  if (packages.empty()) throw axo_err::Exists("elid", "");
+  for (auto& package : packages) str::inpl::Trim(package);
+  return packages;
+}
+
+/// What is known of the work on a package.
+struct Work {
+  explicit Work(const std::string& package) {
+    bool error = false;
+    for (const char* program : {Installer, Remover}) {
+      const std::string status = axo_task::GetInfo(program, package, Queue)["status"];
+      running |= status == "PRE" || status == "RUN";
+      error |= status == "ERR";
+    }
+    failed = error && !running;
+  }
+
+  bool running = false, failed = false;
+};
+
+class ActionExtensions : public tvo_api::StdListAction {
+ public:
+  explicit ActionExtensions(const std::string& language)
+      : StdListAction(language + "ext", axo_access::AccessAdmin), language_(language) {
+    tvo_api::AddFeature(name());
+  }
+
+  void List(Session& ses) const override {
+    Extension extension(language_);
+    bool busy = false;
+    for (extension.First(); !extension.Eof(); extension.Next()) {
+      const std::string package = extension.GetName();
+      const bool installed = extension.GetType() != 0;
+      const Work work(package);
+      busy |= work.running;
+      if (Filter::IsSet(ses) &&
+          (ses.Param("install") == YesNo(!installed) || package.find(ses.Param("extname")) == std::string::npos))
+        continue;
+      if (const auto page = ses.xml.GetNode("/doc/metadata"); busy && page) page.SetProp("autoupdate", "30");
+      ses.NewElem();
+      ses.AddChildNode("name", package);
+      ses.AddChildNode("install", YesNo(installed));
+      ses.AddChildNode("instnow", YesNo(work.running));
+      ses.AddChildNode("warning", YesNo(work.failed));
+    }
+  }
+
+ private:
+  struct ActionInstall : tvo_api::ModuleAction {
+    explicit ActionInstall(const ActionExtensions* list) : ModuleAction("install", list), list(*list) {}
+
+    void ModuleExecute(Session& ses) const override {
+      const StringVector packages = Chosen(ses);
+      Extension extension(list.language_);
+      for (const auto& package : packages) {
+        extension.Assert(package);
+        extension.Install();
+      }
+      ses.Ok();
+    }
+
+    const ActionExtensions& list;
+  };
+
+  struct ActionUnInstall : tvo_api::ModuleAction {
+    explicit ActionUnInstall(const ActionExtensions* list) : ModuleAction("uninstall", list), list(*list) {}
+
+    // The first error keeps all the tasks from starting.
+    void ModuleExecute(Session& ses) const override {
+      const StringVector packages = Chosen(ses);
+      Extension extension(list.language_);
+      for (const auto& package : packages) {
+        extension.Assert(package);
+        extension.CheckDepends(package);
+        extension.UnInstall();
+      }
+      ses.Ok();
+    }
+
+    const ActionExtensions& list;
+  };
+
+  struct Filter : tvo_api::FilterAction {
+    using FilterAction::FilterAction;
+
+    void FormTune(Session& ses) const override {
+      ses.NewSelect("install");
+      ses.AddChildNode("val", "*");
+      for (const char* answer : {"yes", "no"}) ses.AddChildNode("msg", answer);
+    }
+  };
+
+  const std::string language_;
+  ActionInstall install_{this};
+  ActionUnInstall uninstall_{this};
+  Filter filter_{this};
+};
+
+TVO_MODULE(perlext, "extension") {
+  new ActionExtensions("perl");
+}
+
+TVO_MODULE(pythonext, "extension") {
+  new ActionExtensions("python");
+}
+
+}  // namespace
+}  // namespace extension

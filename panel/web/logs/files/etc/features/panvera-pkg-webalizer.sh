@@ -1,0 +1,12 @@
+#!/bin/sh
+set -eu
+[ "$1" = on ] || exit 0
+
+echo "Analyzer webalizer {"
+echo "	ConfPath /etc/webanalyzer.conf.d/webalizer/__NAME__.conf"
+echo "	BinPath /usr/bin/webalizer"
+echo "	Lang en"
+for lang in de es fr it nl pl pt ru tr; do
+  [ ! -e "/usr/share/locale/$lang/LC_MESSAGES/webalizer.mo" ] || echo "	Lang $lang"
+done
+echo "}"

@@ -1,0 +1,126 @@
+#include <kit/browser.h>
+
+#include "logs.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+class Analyzers : public web::tests::LogTest {
+ protected:
+  static void SetUpTestSuite() { Serve(web::tests::NginxBeforeApache, "awstats webalizer", "+awstats +webalizer"); }
+
+  static std::string Jobs() { return InPanel("crontab -u bob -l").text; }
+  static std::string Files() { return InPanel("find /etc/webanalyzer*.d -type f -name '*plan*' | sort").text; }
+};
+
+TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
+  const struct {
+    std::string analyzer, word;
+  } cases[] = {{"awstats", "Zugriffe"}, {"webalizer", "Anfragen"}};
+  for (const auto& c : cases)
+    AddSite(c.analyzer + ".example",
+            "analyzer=" + c.analyzer + " analyzer_lang=de analyzer_secure=on analyzer_passwd=open-sesame");
+  for (const auto& c : cases) {
+    Put(c.analyzer + ".example", "counted.html", "Hello");
+    ASSERT_TRUE(Visit(c.analyzer + ".example", "/counted.html"));
+  }
+  EXPECT_EQ(Night(), "");
+  for (const auto& c : cases) {
+    const std::string site = c.analyzer + ".example", url = "http://" + site + "/webstat/";
+    Edit(site, "ssi=off");
+    EXPECT_TRUE(Answers(url, c.word, "-u bob:open-sesame"));
+    EXPECT_THAT(Get(url), HasSubstr(" 401 "));
+    EXPECT_EQ(InPanel("cd " + Root(site) + "/webstat; grep -q counted.html *.html && find ! -user bob").text, "");
+    EXPECT_EQ(InPanel("grep -q counted.html " + Root(site) + "/webstat/*.html").code, 0) << site;
+    EXPECT_EQ(Sh("stat -c %s " + Home(site + ".access.log.1.gz") + " >/dev/null"), "");
+  }
+  EXPECT_THAT(Get("http://awstats.example/awstatsicons/other/vv.png"), HasSubstr("image/png"));
+  EXPECT_THAT(Call("feature.edit sok=ok elid=web package_awstats=off").text, HasSubstr("awstats.example"));
+
+  // The protection outlasts the analyzer, and the next one brings a new password.
+  const std::string url = "http://awstats.example/webstat/";
+  Edit("awstats.example", "analyzer=off");
+  Edit("awstats.example", "analyzer=awstats analyzer_secure=on analyzer_passwd=second-one");
+  EXPECT_TRUE(Answers(url, "Zugriffe", "-u bob:second-one"));
+  Edit("awstats.example", "analyzer_secure=off");
+  EXPECT_TRUE(Answers(url, "Zugriffe"));
+}
+
+TEST_F(Analyzers, AScriptHasOneJobAndGoesWithAllItsFiles) {
+  AddSite("plan.example", "analyzer=awstats analyzer_period=every_day");
+  Edit("plan.example", "analyzer_period=every_hour analyzer=webalizer DOCROOT=/etc");
+  EXPECT_THAT(Jobs(), ContainsRegex("\n[0-9]+ \\* \\* \\* \\* /etc/webanalyzer.d/bob/plan.example\n"));
+  EXPECT_EQ(Sh("crontab -u bob -l | grep -c bob/plan.example"), "1\n");
+  EXPECT_EQ(Files(), "/etc/webanalyzer.conf.d/webalizer/plan.example.conf\n/etc/webanalyzer.d/bob/plan.example\n");
+  ASSERT_TRUE(Visit("plan.example", "/index.html"));
+  EXPECT_EQ(As("bob", "/etc/webanalyzer.d/bob/plan.example"), "");
+  EXPECT_THAT(Sh("cat " + Root("plan.example/webstat/index.html")), HasSubstr("Usage Statistics for plan.example"));
+
+  Edit("plan.example", "analyzer_period=rotate");
+  EXPECT_THAT(Jobs(), Not(HasSubstr("plan.example")));
+  Edit("plan.example", "analyzer=off");
+  EXPECT_THAT(Rules("plan.example"), Not(HasSubstr("prerotate")));
+  EXPECT_EQ(Files(), "");
+
+  AddSite("plan2.example", "analyzer=awstats analyzer_period=every_week", "eve");
+  Must("webdomain.delete elid=plan2.example");
+  EXPECT_EQ(Files(), "");
+  EXPECT_EQ(InPanel("crontab -u eve -l | grep plan2; ls -A /etc/webanalyzer.d | grep eve").text, "");
+}
+
+TEST_F(Analyzers, NoValueBecomesCodeInAScript) {
+  for (const std::string fields : {"home=\"www/a'b\"", "'home=www/a`id`'", "analyzer_lang=xx", "analyzer_period=never",
+                                   "analyzer_secure=on analyzer_passwd=open-sesame analyzer_confirm=other"})
+    EXPECT_NE(Call("webdomain.edit sok=ok name=bad.example owner=bob analyzer=awstats " + fields).code, 0) << fields;
+  EXPECT_EQ(InPanel("find /etc/webanalyzer* /etc/logrotate.d /var/www -name '*bad.example*'").text, "");
+}
+
+TEST_F(Analyzers, AnAdministratorDescribesHisOwn) {
+  const std::string edit = "webanalyzer.edit name=mine binpath=/bin/true confpath=/etc/mine/__NAME__ ";
+  Must(edit + "'langlist=en, de'");
+  Must(edit + "langlist=fr");
+  EXPECT_THAT(Sh("cat etc/panvera.conf"),
+              HasSubstr("Analyzer mine {\n\tConfPath /etc/mine/__NAME__\n\tBinPath /bin/true\n\tLang fr\n}\n"));
+  Sh("printf '#!/bin/sh\\n__BIN__ __EMAIL__ __ANALYZER_PASSWD__\\n' >etc/templates/mine");
+  AddSite("mine.example", "analyzer=mine email=a@b.example analyzer_secure=on analyzer_passwd=open-sesame");
+  EXPECT_EQ(Sh("tail -1 /etc/webanalyzer.d/bob/mine.example"), "/bin/true a@b.example __ANALYZER_PASSWD__\n");
+
+  Must("webanalyzer.delete elid=mine");
+  Edit("mine.example", "analyzer_secure=on");
+  EXPECT_THAT(Rules("mine.example"), Not(HasSubstr("prerotate")));
+  EXPECT_THAT(Must("problems"), HasSubstr("A site gets no statistics"));
+  EXPECT_THAT(Must("webdomain.diraccess elid=mine.example"), HasSubstr("/webstat"));
+}
+
+TEST_F(Analyzers, AUserSwitchesStatisticsOnAndTheirPasswordOffInABrowser) {
+  AddSite("form.example");
+  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
+  Sh("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=bob key=" + key);
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=" + key);
+  const auto open = [&] {
+    browser.Open(panel + "?func=webdomain.edit&elid=form.example");
+    browser.Tick("#page-logs summary");
+  };
+  open();
+  browser.Type("[name=analyzer]", "webalizer");
+  browser.Await("[name=analyzer_lang] option[value=de]");
+  for (const std::string field : {"passwd", "confirm"}) browser.Type("[name=analyzer_" + field + "]", "Open-sesame7");
+  browser.Picture("shot-form.png", 1280, 1700);
+  browser.Press("button.main");
+  EXPECT_TRUE(Answers("http://form.example/webstat/", " 401 "));
+
+  open();
+  EXPECT_FALSE(browser.Has("[name=analyzer_passwd]"));
+  browser.Tick("[type=checkbox][name=analyzer_secure]");
+  browser.Press("button.main");
+  EXPECT_TRUE(Answers("http://form.example/webstat/", "There is no report yet"));
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+#pragma once
+#include <web/tests/sites.h>
+
+namespace web::tests {
+
+class LogTest : public SiteTest {
+ protected:
+  static std::string Live(const std::string& log) { return "/var/www/httpd-logs/" + log; }
+  static std::string Home(const std::string& log, const std::string& owner = "bob") {
+    return "/var/www/" + owner + "/data/logs/" + log;
+  }
+  static std::string Rules(const std::string& site) { return Sh("cat /etc/logrotate.d/web/" + site); }
+
+  /// Asks for a page until it stands in the site's log.
+  static testing::AssertionResult Visit(const std::string& site, const std::string& page) {
+    return Soon(Curl("http://" + site + page, "-A Mozilla/5.0") + " >/dev/null; cat " + Live(site + ".access.log"),
+                page);
+  }
+
+  /// The system's own nightly run, as if the last one were long ago. Returns what it says.
+  static std::string Night() {
+    return InPanel(
+               "(echo 'logrotate state -- version 2'; for log in /var/www/httpd-logs/*.log; do "
+               "echo \"\\\"$log\\\" 2020-1-1-0:0:0\"; done) >/var/lib/logrotate/status; systemctl reset-failed; "
+               "systemctl start logrotate || journalctl -u logrotate -n 20 -o cat")
+        .text;
+  }
+};
+
+}  // namespace web::tests

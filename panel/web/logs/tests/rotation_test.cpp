@@ -1,0 +1,126 @@
+#include <kit/browser.h>
+
+#include "logs.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class Rotation : public web::tests::LogTest {
+ protected:
+  static void SetUpTestSuite() { Serve(web::tests::Nginx); }
+};
+
+TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
+  AddSite("night.new");  // an ending that logrotate takes for a left-over
+  const std::string log = "night.new.access.log";
+  ASSERT_TRUE(Visit("night.new", "/before"));
+  EXPECT_THAT(As("bob", "cat " + Home(log)), HasSubstr("/before"));
+  for (const auto& path : {Home(log), Live(log)}) EXPECT_NE(InPanel("runuser -u eve cat " + path).code, 0) << path;
+
+  EXPECT_EQ(Night(), "");
+  EXPECT_THAT(As("bob", "zcat " + Home(log + ".1.gz")), HasSubstr("/before"));
+  ASSERT_TRUE(Visit("night.new", "/after"));
+  EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("/before"))));
+  EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex("name=" + log + " .* arch=1 .*canclean=on"));
+}
+
+TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
+  AddSite("own.example", "rotation_period=every_week rotation_count=");
+  EXPECT_THAT(Rules("own.example"), AllOf(HasSubstr("\trotate -1\n"), HasSubstr("\tweekly\n")));
+  Sh("sed -i '1a \\\\t# mine\\n\\tnotifempty\\n\\tpostrotate\\n\\t\\ttrue\\n\\tendscript' /etc/logrotate.d/web/own.example");
+  const std::string by_hand = Rules("own.example");
+  Edit("own.example", "ssi=off");
+  EXPECT_EQ(Rules("own.example"), by_hand);
+
+  Edit("own.example", "rotation_period=by_size rotation_size=7 rotation_count=3");
+  EXPECT_THAT(Rules("own.example"),
+              AllOf(HasSubstr("\t# mine\n\tnotifempty\n\tpostrotate\n\t\ttrue\n\tendscript\n\trotate 3\n"),
+                    HasSubstr("\tsize 7M\n"), Not(HasSubstr("weekly"))));
+  Edit("own.example", "rotation_period=every_day");
+  EXPECT_THAT(Rules("own.example"), AllOf(HasSubstr("\tdaily\n"), Not(HasSubstr("size"))));
+
+  const std::string before = Rules("own.example");
+  for (const std::string fields : {"rotation_count=65531", "rotation_count=-1", "rotation_period=by_size rotation_size=0",
+                                   "rotation_count=$'1\\nprerotate'", "rotation_period=hourly"})
+    EXPECT_NE(Call("webdomain.edit sok=ok elid=own.example " + fields).code, 0) << fields;
+  EXPECT_EQ(Rules("own.example"), before);
+}
+
+TEST_F(Rotation, LogsGoWithTheirBoxAndWithTheirSite) {
+  AddSite("gone.example");
+  As("bob", "cd " + Home("") + " && touch gone.example.error.log.1.gz gone.example.error.log.1");
+  const auto files = [] { return InPanel("ls -A " + Home("") + " " + Live("") + " /etc/logrotate.d/web | grep gone").text; };
+  Edit("gone.example", "log_error=off");
+  EXPECT_EQ(files(), "gone.example\ngone.example.access.log\ngone.example.error.log.1\ngone.example.access.log\n");
+  Edit("gone.example", "log_error=on");
+  EXPECT_THAT(Rules("gone.example"), HasSubstr(Live("gone.example.error.log {\n")));
+  Must("webdomain.delete elid=gone.example");
+  EXPECT_EQ(files(), "gone.example.error.log.1\n");
+}
+
+TEST_F(Rotation, ALinkInPlaceOfTheFolderLeadsRootNowhereAndStopsNobodyElse) {
+  AddSite("a-link.example", "", "eve");
+  AddSite("other.example");
+  for (const char* site : {"a-link.example", "other.example"}) ASSERT_TRUE(Visit(site, "/seen"));
+  Sh("mkdir /srv/roots");
+  As("eve", "cd /var/www/eve/data && mv logs aside && ln -s /srv/roots logs");
+  Night();
+  Edit("a-link.example", "ssi=off");
+  EXPECT_EQ(Must("userlogs su=eve").find("name="), std::string::npos);
+  Must("webdomain.delete elid=a-link.example");
+  EXPECT_EQ(Sh("ls -A /srv/roots"), "");
+  EXPECT_THAT(Sh("zcat " + Home("other.example.access.log.1.gz")), HasSubstr("/seen"));
+}
+
+TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
+  As("bob", "mkdir -p " + Home("") + " && cd " + Home("") +
+                " && (seq 40; printf 'bad \\377\\1 bytes\\n') >a.log && seq 400000 >big.log && chmod 660 big.log && "
+                "echo 1 >a.log.1.gz && echo 22 >a.log.2.gz && echo 3 >a.log.3.gz && ln a.log.3.gz twice.gz && "
+                "ln -s /etc/shadow link.log && mkfifo pipe.log && (umask 077; echo >private.log)");
+  Sh("echo secret >" + Home("roots.log"));
+  const std::string list = Must("userlogs su=bob");
+  EXPECT_THAT(list, testing::ContainsRegex("name=a.log [^\n]* arch=2 archsize=5\n"));
+  EXPECT_EQ(Must("userlogs elid=bob | grep name="), Must("userlogs su=bob | grep name="));
+  EXPECT_THAT(Must("userlogs.archive plid=bob elid=a.log"), AllOf(HasSubstr("a.log.2.gz"), Not(HasSubstr("a.log.3.gz"))));
+  for (const std::string name : {"link.log", "pipe.log", "private.log", "roots.log", "a.log.3.gz", "../logs/a.log"}) {
+    EXPECT_THAT(list, Not(HasSubstr(name)));
+    for (const std::string func : {"edit", "download"})
+      EXPECT_NE(Call("userlogs." + func + " su=bob elid=" + name).code, 0) << func << " " << name;
+    Must("userlogs.delete su=bob elid=" + name);
+  }
+  EXPECT_EQ(Sh("cat " + Home("roots.log") + " " + Home("a.log.3.gz")), "secret\n3\n");
+  EXPECT_NE(Call("userlogs.edit su=eve plid=bob elid=a.log").code, 0);
+
+  EXPECT_THAT(Must("-o xml userlogs.edit su=bob elid=a.log"), testing::ContainsRegex("<cont>12\n13\n.*40\nbad .* bytes<"));
+  const std::string end = Must("userlogs.edit su=bob elid=big.log sv_field=strcount strcount=-1");
+  EXPECT_NEAR(end.size(), 1 << 20, 2000);
+
+  Must("userlogs.delete su=bob 'elid=a.log, big.log, a.log.1.gz'");
+  EXPECT_EQ(Sh("cd " + Home("") + "; stat -c '%n %s' a.log a.log.[12].gz big.log"), "a.log 124\na.log.2.gz 3\nbig.log 0\n");
+}
+
+TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
+  AddSite("read.example");
+  ASSERT_TRUE(Visit("read.example", "/first"));
+  Sh("seq 50 >>" + Live("read.example.access.log") + " && sbin/webgated 127.0.0.1 1500");
+  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
+  ASSERT_TRUE(Soon("curl -ks '" + panel + "?authinfo=bob:bob-secret&func=userlogs.download&elid=read.example.access.log'",
+                   "/first"));
+  Must("session.newkey username=bob key=" + key);
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=" + key);
+  browser.Press("#menu a[href*=userlogs]");
+  browser.Picture("shot-list.png");
+  browser.Press("tbody a[href*='read.example.access.log']");
+  const std::string text = "document.querySelector('[name=cont]').value";
+  EXPECT_THAT(browser.Eval(text), AllOf(testing::StartsWith("21\n"), testing::EndsWith("\n50")));
+  browser.Type("[name=strcount]", "100");
+  browser.Eval("new Promise(done => setInterval(() => " + text + ".includes('/first') && done(''), 50))");
+  browser.Picture("shot-view.png");
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+}  // namespace
