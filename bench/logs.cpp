@@ -1,6 +1,7 @@
 // Logs of sites. The hook adds less than 5 ms to a site's save. Rotating 1,000 sites: at most 2 times gzip of the same
 // logs, one process for each.
 #include <benchmark/benchmark.h>
+#include <kit/panel.h>
 #include <web/logs/tests/logs.h>
 
 namespace {
@@ -50,7 +51,13 @@ TEST_F(LogsBench, Speed) {
   benchmark::RunSpecifiedBenchmarks("Rotate");
   EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 
-  // The calls that the hook makes, from its first look at the site's file to the link of the second log.
+  // Without logs the hook has next to nothing to do. The quickest of many saves is the one that others disturbed least.
+  for (const std::string logs : {"off", "on"}) {
+    const std::string save = "sbin/axoctl -m panvera webdomain.edit sok=ok owner=eve ipaddrs=192.0.2.1 "
+                             "name=n$(date +%s%N).example log_access=" + logs + " log_error=" + logs;
+    Add(("NewSite/Logs_" + logs).c_str(), "for n in $(seq 15); do " + Timed(save) + "; done | sort -g | head -1");
+  }
+  benchmark::RunSpecifiedBenchmarks("NewSite");
 }
 
 }  // namespace
