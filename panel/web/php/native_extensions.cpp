@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/misc_cf.h>
+#include <web/logs/extension.h>
 #include <web/php/ini.h>
 #include <web/php/log.h>
 #include <web/php/native.h>
@@ -24,35 +25,9 @@ using php::ExtensionDesc;
 using php::Extensions;
 using php::logger;
 
-constexpr char Offers[] = "etc/templates/extensions.xml";
 constexpr char Installer[] = "sbin/phppkginstall.sh", Remover[] = "sbin/pkgremove.sh", Queue[] = "phpqueue";
 
 // ---- Packages
-
-struct ExtensionInfo {
-  std::string product, name, os, platform;
-};
-
-std::string OsWord() {
-  const auto os = axo_env::GetOsType();
-  if (axo_env::IsDebianFamily(os)) return os == axo_env::Ubuntu ? "ubuntu" : "debian";
-  if (axo_env::IsRedHatFamily(os)) return "centos";
-  return os == axo_env::FreeBSD ? "freebsd" : "";
-}
-
-/// The packages that are offered on this system.
-StringVector LoadXml(const ExtensionInfo& info) {
-  using axo_xml::EscapePropValue;
-  AXO_DEBUG(logger, "Loading extensions from file: '%s'", Offers);
-  if (!axo_file::Exists(Offers)) return {};
-  const std::string mirrors =
-      "/downloads[@product=" + EscapePropValue(info.product) + "]/package[@name=" + EscapePropValue(info.name) +
-      "]/version[@os=" + EscapePropValue(info.os) + " and @platform=" + EscapePropValue(info.platform) + "]/mirror";
-  StringVector packages;
-  for (const auto& node : axo_xml::XmlFile(Offers).GetNodes(mirrors))
-    if (ValidOSVersion(node.Parent().GetProp("osversion"))) packages.push_back(node.Str());
-  return packages;
-}
 
 /// What stands before the extension's name in that of a package.
 StringVector Prefixes() {
@@ -170,7 +145,9 @@ void NativeExtensions::ReadExtensionList(const php::ConfExts& configured, const 
   php::PkgInfo("list -i", pattern, listed);
   const StringVector installed = Lines(listed);
 
-  for (const auto& package : LoadXml({"panvera", "phpext", OsWord(), "any"})) {
+  StringVector offered;
+  extension::LoadXml(extension::ForThisSystem("phpext"), offered, extension::Offers);
+  for (const auto& package : offered) {
     ExtensionDesc extension;
     extension.package = package;
     extension.state = std::ranges::count(installed, package) ? ExtensionDesc::Installed : ExtensionDesc::Uninstalled;
