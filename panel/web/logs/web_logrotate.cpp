@@ -11,6 +11,7 @@
 #include <web/logs/logrotate_conf.h>
 #include <web/logs/web_logrotate.h>
 #include <web/web_misc.h>
+#include <web/web_server.h>
 #include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
@@ -323,6 +324,7 @@ std::string ConfigName(const std::string& site) {
 }
 
 void RemoveLog(const std::string& path, const Folder& logs) {
+  web::LockConfig();  // a reload would make the log again, for all to read
   new axo_job::RemoveFile(path);
   if (!logs) return;
   const std::string name = axo_file::Name(path);

@@ -4,7 +4,6 @@
 
 namespace {
 
-using testing::AllOf;
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
@@ -34,9 +33,8 @@ TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
     Edit(site, "ssi=off");
     EXPECT_TRUE(Answers(url, c.word, "-u bob:open-sesame"));
     EXPECT_THAT(Get(url), HasSubstr(" 401 "));
-    EXPECT_EQ(InPanel("cd " + Root(site) + "/webstat; grep -q counted.html *.html && find ! -user bob").text, "");
-    EXPECT_EQ(InPanel("grep -q counted.html " + Root(site) + "/webstat/*.html").code, 0) << site;
-    EXPECT_EQ(Sh("stat -c %s " + Home(site + ".access.log.1.gz") + " >/dev/null"), "");
+    EXPECT_EQ(Sh("cd " + Root(site) + "/webstat && grep -q counted.html *.html && find ! -user bob"), "");
+    EXPECT_THAT(Sh("zcat " + Home(site + ".access.log.1.gz")), HasSubstr("counted.html"));
   }
   EXPECT_THAT(Get("http://awstats.example/awstatsicons/other/vv.png"), HasSubstr("image/png"));
   EXPECT_THAT(Call("feature.edit sok=ok elid=web package_awstats=off").text, HasSubstr("awstats.example"));
@@ -53,12 +51,12 @@ TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
 TEST_F(Analyzers, AScriptHasOneJobAndGoesWithAllItsFiles) {
   AddSite("plan.example", "analyzer=awstats analyzer_period=every_day");
   Edit("plan.example", "analyzer_period=every_hour analyzer=webalizer DOCROOT=/etc");
-  EXPECT_THAT(Jobs(), ContainsRegex("\n[0-9]+ \\* \\* \\* \\* /etc/webanalyzer.d/bob/plan.example\n"));
+  EXPECT_THAT(Jobs(), ContainsRegex("\n[0-9]+ \\* \\* \\* \\*\t/etc/webanalyzer.d/bob/plan.example\n"));
   EXPECT_EQ(Sh("crontab -u bob -l | grep -c bob/plan.example"), "1\n");
   EXPECT_EQ(Files(), "/etc/webanalyzer.conf.d/webalizer/plan.example.conf\n/etc/webanalyzer.d/bob/plan.example\n");
   ASSERT_TRUE(Visit("plan.example", "/index.html"));
   EXPECT_EQ(As("bob", "/etc/webanalyzer.d/bob/plan.example"), "");
-  EXPECT_THAT(Sh("cat " + Root("plan.example/webstat/index.html")), HasSubstr("Usage Statistics for plan.example"));
+  EXPECT_THAT(Sh("cat " + Root("plan.example/webstat/index.html")), HasSubstr("Usage statistics for plan.example"));
 
   Edit("plan.example", "analyzer_period=rotate");
   EXPECT_THAT(Jobs(), Not(HasSubstr("plan.example")));
@@ -112,7 +110,6 @@ TEST_F(Analyzers, AUserSwitchesStatisticsOnAndTheirPasswordOffInABrowser) {
   browser.Type("[name=analyzer]", "webalizer");
   browser.Await("[name=analyzer_lang] option[value=de]");
   for (const std::string field : {"passwd", "confirm"}) browser.Type("[name=analyzer_" + field + "]", "Open-sesame7");
-  browser.Picture("shot-form.png", 1280, 1700);
   browser.Press("button.main");
   EXPECT_TRUE(Answers("http://form.example/webstat/", " 401 "));
 

@@ -13,7 +13,8 @@ class LogTest : public SiteTest {
 
   /// Asks for a page until it stands in the site's log.
   static testing::AssertionResult Visit(const std::string& site, const std::string& page) {
-    return Soon(Curl("http://" + site + page, "-A Mozilla/5.0") + " >/dev/null; cat " + Live(site + ".access.log"),
+    const std::string person = "-A 'Mozilla/5.0 (X11; Linux x86_64; rv:115.0) Gecko/20100101 Firefox/115.0'";
+    return Soon(Curl("http://" + site + page, person) + " >/dev/null; cat " + Live(site + ".access.log"),
                 page);
   }
 

@@ -24,7 +24,7 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
   EXPECT_THAT(As("bob", "zcat " + Home(log + ".1.gz")), HasSubstr("/before"));
   ASSERT_TRUE(Visit("night.new", "/after"));
   EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("/before"))));
-  EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex("name=" + log + " .* arch=1 .*canclean=on"));
+  EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex(log + " +[0-9]+ +[-0-9]+ [:0-9]+ +1 +[0-9]+ +on\n"));
 }
 
 TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
@@ -69,21 +69,23 @@ TEST_F(Rotation, ALinkInPlaceOfTheFolderLeadsRootNowhereAndStopsNobodyElse) {
   As("eve", "cd /var/www/eve/data && mv logs aside && ln -s /srv/roots logs");
   Night();
   Edit("a-link.example", "ssi=off");
-  EXPECT_EQ(Must("userlogs su=eve").find("name="), std::string::npos);
+  EXPECT_THAT(Must("userlogs su=eve"), Not(HasSubstr(".log")));
   Must("webdomain.delete elid=a-link.example");
   EXPECT_EQ(Sh("ls -A /srv/roots"), "");
   EXPECT_THAT(Sh("zcat " + Home("other.example.access.log.1.gz")), HasSubstr("/seen"));
 }
 
 TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
-  As("bob", "mkdir -p " + Home("") + " && cd " + Home("") +
+  AddSite("pages.example");
+  As("bob", "cd " + Home("") +
                 " && (seq 40; printf 'bad \\377\\1 bytes\\n') >a.log && seq 400000 >big.log && chmod 660 big.log && "
                 "echo 1 >a.log.1.gz && echo 22 >a.log.2.gz && echo 3 >a.log.3.gz && ln a.log.3.gz twice.gz && "
                 "ln -s /etc/shadow link.log && mkfifo pipe.log && (umask 077; echo >private.log)");
   Sh("echo secret >" + Home("roots.log"));
   const std::string list = Must("userlogs su=bob");
-  EXPECT_THAT(list, testing::ContainsRegex("name=a.log [^\n]* arch=2 archsize=5\n"));
-  EXPECT_EQ(Must("userlogs elid=bob | grep name="), Must("userlogs su=bob | grep name="));
+  EXPECT_THAT(list, testing::ContainsRegex("\na.log +124 [^\n]* 2 +5\n"));
+  EXPECT_THAT(Must("userlogs.users"), HasSubstr("bob"));
+  EXPECT_THAT(Must("userlogs elid=bob"), HasSubstr("big.log"));
   EXPECT_THAT(Must("userlogs.archive plid=bob elid=a.log"), AllOf(HasSubstr("a.log.2.gz"), Not(HasSubstr("a.log.3.gz"))));
   for (const std::string name : {"link.log", "pipe.log", "private.log", "roots.log", "a.log.3.gz", "../logs/a.log"}) {
     EXPECT_THAT(list, Not(HasSubstr(name)));
@@ -113,13 +115,14 @@ TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
   testkit::Browser browser(system());
   browser.Open(panel + "?func=auth&key=" + key);
   browser.Press("#menu a[href*=userlogs]");
-  browser.Picture("shot-list.png");
-  browser.Press("tbody a[href*='read.example.access.log']");
+  browser.Tick("tbody input[value='read.example.access.log']");
+  browser.Press(".toolbar button.do-show");
   const std::string text = "document.querySelector('[name=cont]').value";
   EXPECT_THAT(browser.Eval(text), AllOf(testing::StartsWith("21\n"), testing::EndsWith("\n50")));
   browser.Type("[name=strcount]", "100");
-  browser.Eval("new Promise(done => setInterval(() => " + text + ".includes('/first') && done(''), 50))");
-  browser.Picture("shot-view.png");
+  browser.Eval("setInterval(() => document.body.classList.toggle('seen', " + text + ".includes('/first')), 50); ''");
+  browser.Await("body.seen");
+  browser.Picture("/tmp/logs-debs/shot-view.png");
   EXPECT_EQ(browser.Errors(), "");
 }
 
