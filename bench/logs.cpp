@@ -46,15 +46,18 @@ for n in range(1000):
 TEST_F(LogsBench, Speed) {
   AddSite("model.example");
   const std::string fill = "python3 -c " + testkit::Quote(Fill) + "; ";
-  Add("Rotate/Gzip", fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
+  Add("Rotate/Gzip",
+      fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
   Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/panvera-web"));
   benchmark::RunSpecifiedBenchmarks("Rotate");
   EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 
   // Without logs the hook has next to nothing to do. The quickest of many saves is the one that others disturbed least.
   for (const std::string logs : {"off", "on"}) {
-    const std::string save = "sbin/axoctl -m panvera webdomain.edit sok=ok owner=eve ipaddrs=192.0.2.1 "
-                             "name=n$(date +%s%N).example log_access=" + logs + " log_error=" + logs;
+    const std::string save =
+        "sbin/axoctl -m panvera webdomain.edit sok=ok owner=eve ipaddrs=192.0.2.1 "
+        "name=n$(date +%s%N).example log_access=" +
+        logs + " log_error=" + logs;
     Add(("NewSite/Logs_" + logs).c_str(), "for n in $(seq 15); do " + Timed(save) + "; done | sort -g | head -1");
   }
   benchmark::RunSpecifiedBenchmarks("NewSite");

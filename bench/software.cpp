@@ -6,7 +6,7 @@ namespace {
 
 class SoftwareBench : public testkit::PanelTest {
  public:
-  static void SetUpTestSuite() { Host({.offered = "nginx"}); }
+  static void SetUpTestSuite() { Host({.installed = "logrotate", .offered = "nginx"}); }
 
   static void ByHand(benchmark::State& state) {
     Measure(state, "DEBIAN_FRONTEND=noninteractive apt-get -y --no-install-recommends install nginx");

@@ -50,9 +50,9 @@ bool LoadXml(const ExtensionInfo& info, StringVector& names, const std::string& 
   AXO_DEBUG(logger, "File: '%s'", path.c_str());
   if (!axo_file::Exists(path)) return false;
   const axo_xml::XmlFile offers(path);
-  const auto mirrors = offers.GetNodes("/downloads[@product=" + EscapePropValue(info.product) + "]/package[@name=" +
-                                       EscapePropValue(info.name) + "]/version[@os=" + EscapePropValue(info.os) +
-                                       " and @platform=" + EscapePropValue(info.platform) + "]/mirror");
+  const auto mirrors = offers.GetNodes(
+      "/downloads[@product=" + EscapePropValue(info.product) + "]/package[@name=" + EscapePropValue(info.name) +
+      "]/version[@os=" + EscapePropValue(info.os) + " and @platform=" + EscapePropValue(info.platform) + "]/mirror");
   if (mirrors.empty()) return false;
   names.clear();
   for (const auto& mirror : mirrors)

@@ -15,7 +15,7 @@ class Automatic : public datapass::tests::Transfers<DnsTest> {
   static void SetUpTestSuite() {
     const std::string others =
         " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert"
-        " opendkim opendkim-tools";
+        " opendkim opendkim-tools logrotate";
     if (!Host({.installed = Server::debs + others})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0");
     Software("+nginx +dovecot +exim +opendkim +" + Server::package);

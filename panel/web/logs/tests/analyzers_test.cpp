@@ -17,9 +17,7 @@ class Analyzers : public web::tests::LogTest {
 };
 
 TEST_F(Analyzers, EachCountsAVisitBehindThePassword) {
-  const struct {
-    std::string analyzer, word;
-  } cases[] = {{"awstats", "Zugriffe"}, {"webalizer", "Anfragen"}};
+  const struct { std::string analyzer, word; } cases[] = {{"awstats", "Zugriffe"}, {"webalizer", "Anfragen"}};
   for (const auto& c : cases)
     AddSite(c.analyzer + ".example",
             "analyzer=" + c.analyzer + " analyzer_lang=de analyzer_secure=on analyzer_passwd=open-sesame");

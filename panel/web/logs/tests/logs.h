@@ -14,8 +14,7 @@ class LogTest : public SiteTest {
   /// Asks for a page until it stands in the site's log.
   static testing::AssertionResult Visit(const std::string& site, const std::string& page) {
     const std::string person = "-A 'Mozilla/5.0 (X11; Linux x86_64; rv:115.0) Gecko/20100101 Firefox/115.0'";
-    return Soon(Curl("http://" + site + page, person) + " >/dev/null; cat " + Live(site + ".access.log"),
-                page);
+    return Soon(Curl("http://" + site + page, person) + " >/dev/null; cat " + Live(site + ".access.log"), page);
   }
 
   /// The system's own nightly run, as if the last one were long ago. Returns what it says.

@@ -7,7 +7,8 @@ using testing::HasSubstr;
 class Extensions : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "nginx logrotate", .offered = "libjson-xs-perl libxml-simple-perl python3-pymysql"})) return;
+    if (!Host({.installed = "nginx logrotate", .offered = "libjson-xs-perl libxml-simple-perl python3-pymysql"}))
+      return;
     Software("+nginx");
   }
 

@@ -30,7 +30,8 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
 TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
   AddSite("own.example", "rotation_period=every_week rotation_count=");
   EXPECT_THAT(Rules("own.example"), AllOf(HasSubstr("\trotate -1\n"), HasSubstr("\tweekly\n")));
-  Sh("sed -i '1a \\\\t# mine\\n\\tnotifempty\\n\\tpostrotate\\n\\t\\ttrue\\n\\tendscript' /etc/logrotate.d/web/own.example");
+  Sh("sed -i '1a \\\\t# mine\\n\\tnotifempty\\n\\tpostrotate\\n\\t\\ttrue\\n\\tendscript' "
+     "/etc/logrotate.d/web/own.example");
   const std::string by_hand = Rules("own.example");
   Edit("own.example", "ssi=off");
   EXPECT_EQ(Rules("own.example"), by_hand);
@@ -43,8 +44,9 @@ TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
   EXPECT_THAT(Rules("own.example"), AllOf(HasSubstr("\tdaily\n"), Not(HasSubstr("size"))));
 
   const std::string before = Rules("own.example");
-  for (const std::string fields : {"rotation_count=65531", "rotation_count=-1", "rotation_period=by_size rotation_size=0",
-                                   "rotation_count=$'1\\nprerotate'", "rotation_period=hourly"})
+  for (const std::string fields :
+       {"rotation_count=65531", "rotation_count=-1", "rotation_period=by_size rotation_size=0",
+        "rotation_count=$'1\\nprerotate'", "rotation_period=hourly"})
     EXPECT_NE(Call("webdomain.edit sok=ok elid=own.example " + fields).code, 0) << fields;
   EXPECT_EQ(Rules("own.example"), before);
 }
@@ -52,7 +54,9 @@ TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
 TEST_F(Rotation, LogsGoWithTheirBoxAndWithTheirSite) {
   AddSite("gone.example");
   As("bob", "cd " + Home("") + " && touch gone.example.error.log.1.gz gone.example.error.log.1");
-  const auto files = [] { return InPanel("ls -A " + Home("") + " " + Live("") + " /etc/logrotate.d/web | grep gone").text; };
+  const auto files = [] {
+    return InPanel("ls -A " + Home("") + " " + Live("") + " /etc/logrotate.d/web | grep gone").text;
+  };
   Edit("gone.example", "log_error=off");
   EXPECT_EQ(files(), "gone.example\ngone.example.access.log\ngone.example.error.log.1\ngone.example.access.log\n");
   Edit("gone.example", "log_error=on");
@@ -86,7 +90,8 @@ TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
   EXPECT_THAT(list, testing::ContainsRegex("\na.log +124 [^\n]* 2 +5\n"));
   EXPECT_THAT(Must("userlogs.users"), HasSubstr("bob"));
   EXPECT_THAT(Must("userlogs elid=bob"), HasSubstr("big.log"));
-  EXPECT_THAT(Must("userlogs.archive plid=bob elid=a.log"), AllOf(HasSubstr("a.log.2.gz"), Not(HasSubstr("a.log.3.gz"))));
+  EXPECT_THAT(Must("userlogs.archive plid=bob elid=a.log"),
+              AllOf(HasSubstr("a.log.2.gz"), Not(HasSubstr("a.log.3.gz"))));
   for (const std::string name : {"link.log", "pipe.log", "private.log", "roots.log", "a.log.3.gz", "../logs/a.log"}) {
     EXPECT_THAT(list, Not(HasSubstr(name)));
     for (const std::string func : {"edit", "download"})
@@ -96,12 +101,14 @@ TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
   EXPECT_EQ(Sh("cat " + Home("roots.log") + " " + Home("a.log.3.gz")), "secret\n3\n");
   EXPECT_NE(Call("userlogs.edit su=eve plid=bob elid=a.log").code, 0);
 
-  EXPECT_THAT(Must("-o xml userlogs.edit su=bob elid=a.log"), testing::ContainsRegex("<cont>12\n13\n.*40\nbad .* bytes<"));
+  EXPECT_THAT(Must("-o xml userlogs.edit su=bob elid=a.log"),
+              testing::ContainsRegex("<cont>12\n13\n.*40\nbad .* bytes<"));
   const std::string end = Must("userlogs.edit su=bob elid=big.log sv_field=strcount strcount=-1");
   EXPECT_NEAR(end.size(), 1 << 20, 2000);
 
   Must("userlogs.delete su=bob 'elid=a.log, big.log, a.log.1.gz'");
-  EXPECT_EQ(Sh("cd " + Home("") + "; stat -c '%n %s' a.log a.log.[12].gz big.log"), "a.log 124\na.log.2.gz 3\nbig.log 0\n");
+  EXPECT_EQ(Sh("cd " + Home("") + "; stat -c '%n %s' a.log a.log.[12].gz big.log"),
+            "a.log 124\na.log.2.gz 3\nbig.log 0\n");
 }
 
 TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
@@ -109,8 +116,9 @@ TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
   ASSERT_TRUE(Visit("read.example", "/first"));
   Sh("seq 50 >>" + Live("read.example.access.log") + " && sbin/webgated 127.0.0.1 1500");
   const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
-  ASSERT_TRUE(Soon("curl -ks '" + panel + "?authinfo=bob:bob-secret&func=userlogs.download&elid=read.example.access.log'",
-                   "/first"));
+  ASSERT_TRUE(
+      Soon("curl -ks '" + panel + "?authinfo=bob:bob-secret&func=userlogs.download&elid=read.example.access.log'",
+           "/first"));
   Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
   browser.Open(panel + "?func=auth&key=" + key);

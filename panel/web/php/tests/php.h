@@ -15,7 +15,8 @@ class PhpTest : public SiteTest {
 
   /// For a SetUpTestSuite: a server with the modes "mod", "cgi" and "fcgi_nginxfpm", and the rights to them.
   static bool ServeThreeModes() {
-    if (!Host({.installed = "nginx apache2 libapache2-mpm-itk php8.2-cgi php8.2-cli php8.2-fpm libapache2-mod-php8.2",
+    if (!Host({.installed =
+                   "nginx apache2 libapache2-mpm-itk php8.2-cgi php8.2-cli php8.2-fpm libapache2-mod-php8.2 logrotate",
                .offered = "php8.2-bcmath php8.2-mysql"}))
       return false;
     Software("+httpd-itk +nginx +php +phpfpm");

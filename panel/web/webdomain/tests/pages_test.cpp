@@ -110,7 +110,7 @@ TEST_F(Pages, DomainsAreCheckedWhileTheyAreTyped) {
 class NewServer : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (Host({.installed = web::tests::Nginx.packages})) Software(web::tests::Nginx.software);
+    if (Host({.installed = "nginx logrotate"})) Software(web::tests::Nginx.software);
   }
 };
 
