@@ -21,6 +21,8 @@ namespace {
 using tvo_api::Session;
 using UserCursor = std::shared_ptr<tvo_db::User>;
 
+constexpr size_t LongestPassword = 511;  // that crypt(3) takes
+
 bool ChoosesOwner(const Session& ses) {
   return ses.auth.level() > axo_access::User;
 }
@@ -65,9 +67,10 @@ std::string NormalHome(const std::string& given, const UserCursor& owner) {
   const std::string top = axo_file::GoodPath(owner->Home);
   if ((home + "/").starts_with(top + "/")) home.erase(0, top.size());
   if (!home.starts_with('/')) home.insert(0, "/");
-  // The servers resolve dots: ".." leaves the home, and "/./" tells Pure-FTPd where the root is.
+  // The servers resolve dots: ".." leaves the home, and "/./" tells Pure-FTPd where the root is. A blank
+  // at the end doesn't fit into vsftpd's files, and would stop a change to that server for everybody.
   const std::string parts = home + "/";
-  if (parts.find("/../") != std::string::npos || parts.find("/./") != std::string::npos ||
+  if (parts.find("/../") != std::string::npos || parts.find("/./") != std::string::npos || home.ends_with(' ') ||
       std::ranges::any_of(home, BreaksLine))
     throw axo_err::Access("home", home);
   return home;
@@ -90,7 +93,9 @@ void SetPassword(const Session& ses, const Account& account) {
   // An empty hash lets in with any password. "*" and "!" lock the account, and are welcome.
   const bool bad_hash = hash && (std::ranges::any_of(password, BreaksLine) || password.find(' ') != std::string::npos ||
                                  ftp_user::IsHashOf("", password));
-  if (password.empty() || password.find('\0') != std::string::npos || bad_hash) throw axo_err::Value("passwd", "");
+  // One that can't be hashed could be stored with a suspended account, and would then fail everybody's backup.
+  const bool hashable = password.size() <= LongestPassword && password.find('\0') == std::string::npos;
+  if (password.empty() || !hashable || bad_hash) throw axo_err::Value("passwd", "");
   account->Password = password;
   account->Hash = hash;
 }

@@ -26,7 +26,7 @@ void Start(const std::string& server, const std::string& storage, const std::fun
 void CheckLogin(const std::string& name);
 void CheckHome(const std::string& home);
 
-/// Whether the hash is this password's. False also for a hash that names its own cost: trying it could take hours.
+/// Whether the hash is this password's. False also for a hash of unusual kind or cost: trying it could take hours.
 bool IsHashOf(const std::string& password, const std::string& hash);
 
 /// The hash for a user file. The one that stands there stays while it fits, so that the file need not be written.

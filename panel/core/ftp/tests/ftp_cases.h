@@ -46,11 +46,12 @@ TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
 
 TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
   Add("ann");
+  Add("news", "home=" + testkit::Quote("__name__/;'\"$x%u ü\\"));
   Must("ftp.user.edit sok=ok su=bob name=hashed hash=on passwd=\"$(openssl passwd -6 secret3)\"");
   Must("ftp.user.edit sok=ok su=bob elid=hashed name=hashed2");
   Must("ftp.user.edit sok=ok su=bob name=locked hash=on passwd='*'");
-  EXPECT_EQ(Admitted("ann:ann-secret bob:bob-secret ann:secret1 hashed2:secret3 locked:x"),
-            "ann:secret1 hashed2:secret3");
+  EXPECT_EQ(Admitted("ann:ann-secret bob:bob-secret ann:secret1 hashed2:secret3 locked:x news:secret1"),
+            "ann:secret1 hashed2:secret3 news:secret1");
 }
 
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {

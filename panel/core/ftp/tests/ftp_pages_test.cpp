@@ -11,6 +11,15 @@ using testing::Not;
 class FtpPages : public ftpkit::FtpKit {
  protected:
   static void SetUpTestSuite() { Serve("vsftpd", {.installed = "vsftpd libpam-pwdfile"}); }
+
+  static void LogIn(testkit::Browser& browser, const std::string& user) {
+    if (InPanel("curl -ks " + panel).code != 0) InPanel("sbin/webgated 127.0.0.1 1500");
+    ASSERT_TRUE(Soon("curl -ks " + panel));
+    Must("session.newkey username=" + user + " key=0123456789abcdef" + user);
+    browser.Open(panel + "?func=auth&key=0123456789abcdef" + user);
+  }
+
+  static inline const std::string panel = "https://127.0.0.1:1500/panvera";
 };
 
 TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
@@ -25,6 +34,9 @@ TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
                {"su=bob name=x passwd=", "fill this in"},
                {"su=bob name=x hash=on passwd=a:b", "needs a password"},
                {"su=bob name=x hash=on passwd=\"$(openssl passwd -1 '')\"", "needs a password"},
+               {"su=bob name=x hash=on passwd=$(perl -e 'print crypt q(), q($y$j9T$salt)')", "needs a password"},
+               {"su=bob name=x active=off passwd=$(printf %0512d 1)", "needs a password"},
+               {"su=bob name=x passwd=secret1 home='a /'", "has to lie inside"},
                {"su=bob name=x passwd=secret1 home=a/../..", "has to lie inside"},
                {"su=bob name=x passwd=secret1 home=a/./b", "has to lie inside"},
                {"su=bob name=x passwd=secret1 home=link/x", "has to lie inside"},
@@ -74,12 +86,8 @@ TEST_F(FtpPages, ALoginThatAKilledPanelLeftIsGoneAtTheNextStart) {
 }
 
 TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
-  const std::string panel = "https://127.0.0.1:1500/panvera";
-  ASSERT_EQ(InPanel("sbin/webgated 127.0.0.1 1500").code, 0);
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=0123456789abcdef");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  LogIn(browser, "bob");
   browser.Press("nav a[href='?func=ftp.user']");
   browser.Press(".toolbar button.new");
   browser.Type("[name=name]", "designer");
@@ -88,13 +96,60 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
   EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
   browser.Open(panel + "?func=ftp.user.settings&elid=designer");
-  EXPECT_TRUE(browser.Has("button[value=download]"));
+  // What the last button sends, without the browser's saving the file.
+  EXPECT_THAT(browser.Eval(R"js({
+                const button = [...document.querySelectorAll('button[value=download]')].pop(), ask = new XMLHttpRequest;
+                ask.open('POST', button.form.action, false);
+                ask.send(new URLSearchParams(new FormData(button.form, button)));
+                ask.getResponseHeader('Content-Disposition') + ask.responseText; })js"),
+              AllOf(HasSubstr("attachment"), HasSubstr("<string>192.0.2.1</string>")));
   EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
               HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
 
   const std::string fetch = "curl -ks '" + panel + "?func=ftp.user.settings.download&elid=designer&client=filezilla";
   EXPECT_THAT(InPanel(fetch + "&host=a%3Cb&authinfo=bob:bob-secret'").text, HasSubstr("<Name>designer.a&lt;b</Name>"));
   EXPECT_THAT(InPanel(fetch + "&authinfo=ann:ann-secret'").text, Not(HasSubstr("<Host>")));
+}
+
+TEST_F(FtpPages, AnAdministratorMakesAnAccountInTheWizardAndGoesOnAsItsOwner) {
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(panel + "?func=user.add");
+  browser.Type("[name=name]", "dan");
+  for (const char* field : {"[name=passwd]", "[name=confirm]"})
+    if (browser.Has(field)) browser.Type(field, "dan-secret-12");
+  browser.Type("[name=limit_ftp_users]", "2");
+  browser.Press("form.sheet button.main");
+  const std::string login = "document.querySelector('[type=text][name=ftp_user_name]').value";
+  EXPECT_EQ(browser.Eval(login), "dan");
+  browser.Type("[name=ftp_user_name]", "danftp");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Eval(login), "danftp");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(Curl("danftp:dan-secret-12").code, 0);
+
+  browser.Open(panel + "?func=ftp.user");
+  browser.Tick("tbody [type=checkbox][value=danftp]");
+  browser.Press(".toolbar button.do-su");
+  browser.Open(panel + "?func=ftp.user");
+  EXPECT_THAT(browser.Text("tbody"), AllOf(HasSubstr("danftp"), Not(HasSubstr("/var/www"))));
+}
+
+TEST_F(FtpPages, AResellerReachesOnlyHisOwnUsers) {
+  Must("admin.edit sok=ok name=res passwd=secret1");
+  AddUser("hal", "limit_ftp_users=1");
+  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
+                    "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name='hal';"
+                    "INSERT INTO userprops(users,name,value) SELECT id,'limit_ftp_users',5 FROM users WHERE level=24\"")
+                .code,
+            0);
+  Restart();
+  const std::string reseller = " authinfo=res:secret1", add = "ftp.user.edit sok=ok name=sold passwd=secret1 owner=";
+  EXPECT_THAT(Must("-o xml ftp.user.edit" + reseller), AllOf(HasSubstr(">hal<"), Not(HasSubstr(">bob<"))));
+  EXPECT_THAT(Call(add + "bob" + reseller).text, HasSubstr("no user"));
+  Must(add + "hal" + reseller);
+  EXPECT_EQ(Must("ftp.user" + reseller), "");
+  EXPECT_THAT(Call("ftp.user.edit elid=sold backup2=on" + reseller).text, HasSubstr("may not"));
 }
 
 TEST_F(FtpPages, OneClickShowsAllOfAnOwner) {
