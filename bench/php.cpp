@@ -55,14 +55,15 @@ TEST_F(PhpBench, Speed) {
   Add("Report/ByHand", "php-cgi -i", 3);
   Add("Report/Server", "sbin/axoctl -m panvera phpconf", 3);
   Add("Report/User", "sbin/axoctl -m panvera phpconf su=bob", 3);
-  benchmark::RunSpecifiedBenchmarks("Report");
+  benchmark::ConsoleReporter reporter;  // the library frees its own after the first run, and then uses it again
+  benchmark::RunSpecifiedBenchmarks(&reporter, "Report");
 
   Sh("python3 -c " + testkit::Quote(MoreUsers) +
      " && mkdir /var/www/inis && for n in $(seq 1000); do cat /etc/php/8.2/cgi/php.ini >/var/www/inis/$n; done");
   Restart();
   Add("Change/ByHand", "cp -r /var/www/inis /var/www/copies$n", 1);
   Add("Change/ByPanel", "sbin/axoctl -m panvera phpconf.set_param elid=max_input_vars cgi_value=$n", 1);
-  benchmark::RunSpecifiedBenchmarks("Change");
+  benchmark::RunSpecifiedBenchmarks(&reporter, "Change");
   EXPECT_EQ(Sh("grep -l '^max_input_vars' /var/www/php-bin/u*/php.ini | wc -l"), "1000\n");
 
   // Bob's site is served by the last of them.
