@@ -4,6 +4,7 @@
 //   feature --resume                     goes on with a change that was cut off
 //   feature --knows SYSNAME              only says by its status whether there is such a package
 //
+// It does as it is told: only the page refuses to remove what sites, mail or databases still use.
 // Status 0 means that the panel runs with the new software. After a failure, what ran before runs again. It may be
 // killed at any moment and asked again. var/feature.log has all that apt and the scripts have said.
 #include <core/feature/catalog/change.h>
@@ -23,6 +24,10 @@ namespace tvo_features {
 namespace {
 
 axo_log::Module logger("feature", "panvera");
+
+/// Descriptions name these, but they outlast their packages: the panel itself calls the first three, and the server's
+/// other software counts on the rest.
+const StringSet LastingDebs = {"bind9-dnsutils", "curl", "quota", "logrotate", "ssl-cert"};
 
 StringSet operator+(StringSet a, const StringSet& b) {
   a.insert(b.begin(), b.end());
@@ -79,7 +84,7 @@ class Change {
   void Forward() {
     const StringSet wanted_debs = DebsOf(catalog_, goal_);
     const apt::Order order{.install = wanted_debs - old_debs_,
-                           .remove = (DebsOf(catalog_, origin_ + going_) & old_debs_) - wanted_debs};
+                           .remove = (DebsOf(catalog_, origin_ + going_) & old_debs_) - wanted_debs - LastingDebs};
     const StringSet rival_debs = DebsOf(catalog_, Choices());
     new_debs_ = order.install + apt::Prepare(order, rival_debs) - old_debs_;
 
@@ -193,6 +198,9 @@ std::string Words(const axo_err::Error& error) {
 StringVector Work(const StringVector& args) {
   axo_file::Lock lock;
   lock.DoLock(TaskLock, true);
+  // The monitor of services would start a daemon that was stopped to make room for another.
+  axo_file::Lock monitor;
+  monitor.DoLock("var/srvmon.lock", true);
   if (axo_file::Exists(UnfinishedFile)) apt::Repair();
   const Catalog catalog;
   const StringVector unfinished = UnfinishedWishes(catalog);

@@ -140,6 +140,12 @@ TEST_F(FeatureTest, RemovesNothingThatWasNotNamed) {
   EXPECT_EQ(InPanel("sbin/pkgremove.sh tool-user").code, 0);
 }
 
+TEST_F(FeatureTest, LeavesThePanelTheProgramsThatItCalls) {
+  const auto done = InPanel("sbin/feature +pkg-lookup && sbin/feature -pkg-lookup && command -v dig");
+  EXPECT_EQ(done.code, 0) << done.text;
+  EXPECT_THAT(Must("feature.edit elid=lookup"), HasSubstr("package_lookup: off"));
+}
+
 TEST_F(FeatureTest, ADatabaseServerGetsOneRowWithASecretPassword) {
   Calls();
   Send("db", "package_store=on");

@@ -15,8 +15,11 @@ class ShopTest : public testkit::PanelTest {
 
   /// Waits until no row of the list is busy, and returns the list.
   static std::string Settled() {
-    EXPECT_TRUE(Soon("cd " + testkit::Quote(testkit::PanelDir()) +
-                     " && list=$(sbin/axoctl -m panvera -o xml feature) && case $list in *'<busy>'*) false; esac"));
+    const std::string idle = "list=$(sbin/axoctl -m panvera -o xml feature) && case $list in *'<busy>'*) false; esac";
+    // A change that is taken back runs apt many times, which takes minutes on a loaded machine.
+    bool ended = false;
+    for (int round = 0; round < 6 && !ended; ++round) ended = Soon(idle);
+    EXPECT_TRUE(ended) << InPanel("tail -n 30 var/feature.log").text;
     return Call("feature").text;
   }
 

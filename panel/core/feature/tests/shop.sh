@@ -107,6 +107,7 @@ cat >etc/features/a.xml <<'EOF'
     <package name="tool" sysname="pkg-tool" debs="tool-rpm" os="redhat"/>
     <package name="absent" sysname="pkg-absent" debs="too."/>
   </feature>
+  <feature name="lookup"><package name="lookup" sysname="pkg-lookup" debs="bind9-dnsutils"/></feature>
   <feature name="db">
     <package name="store" sysname="pkg-store" debs="store" needs="tool"><dbserver name="Store" type="trial" username="boss"/></package>
   </feature>
