@@ -49,8 +49,6 @@ TEST_F(LogsBench, Speed) {
   Add("Rotate/Gzip",
       fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
   Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/panvera-web"));
-  benchmark::RunSpecifiedBenchmarks("Rotate");
-  EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 
   // Without logs the hook has next to nothing to do. The quickest of many saves is the one that others disturbed least.
   for (const std::string logs : {"off", "on"}) {
@@ -60,7 +58,8 @@ TEST_F(LogsBench, Speed) {
         logs + " log_error=" + logs;
     Add(("NewSite/Logs_" + logs).c_str(), "for n in $(seq 15); do " + Timed(save) + "; done | sort -g | head -1");
   }
-  benchmark::RunSpecifiedBenchmarks("NewSite");
+  benchmark::RunSpecifiedBenchmarks();
+  EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 }
 
 }  // namespace
