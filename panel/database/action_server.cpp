@@ -143,7 +143,7 @@ void ActionDbServer::TableDefaults(Session& ses) const {
   ses.NewSelect("type");
   AddTypes(ses);
   ses.NewNode("host", "localhost");
-  ses.xml.RemoveNodes("/doc/metadata/form//field[@name='change_password']");
+  ses.xml.RemoveNodes("/doc/metadata/form//field[@name='change_password' or @name='reinstall']");
   FillBindSelect(ses);
   if (ses.Param("version") == "exist") FormSetValues(ses, "host", ses.Param("host"));
   ses.NewSelect("version");  // last: hooks add their choices to the current element
@@ -154,6 +154,8 @@ void ActionDbServer::TableGet(Session& ses, const ServerCursor& server) const {
   if (ses.auth.level() != axo_access::System) ses.NewNode("password", "");
   ses.NewSelect("type");
   ses.AddChildNode("msg", server->Type);
+  ses.xml.RemoveNodes("/doc/metadata/form//field[@name='version']");
+  if (!InContainer(ses)) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='reinstall']");
   if (!InContainer(ses) && !IsLocalMySQL(server)) {
     ses.NewNode("hide_remote_access", "on");
     return;

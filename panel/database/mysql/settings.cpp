@@ -1,3 +1,4 @@
+#include <core/docker/docker.h>
 #include <database/driver_tools.h>
 #include <database/mysql/mysql.h>
 #include <tvoapi/misc_cf.h>
@@ -34,9 +35,9 @@ std::string OptionFile(const std::string& container) {
     path = tvopriv_dbms::GetValidCfPath("mysqld.ini");
   } else {
     AXO_DEBUG(logger, "container %s", container.c_str());
-    const auto folder = tvo_db::GetCache()->Query("SELECT mount_dir FROM db_mysql_servers WHERE server_name=" +
-                                                  tvo_db::Escape(container));
-    if (!folder->Str().empty()) path = axo_file::ConcatPath(folder->Str(), "custom.cnf");
+    const auto server = tvo_db::GetCache()->Get<docker::DbMySQLServers>();
+    if (server->FindByServer(container) && !server->MountDir.AsString().empty())
+      path = axo_file::ConcatPath(server->MountDir, "custom.cnf");
   }
   AXO_DEBUG(logger, "mysql ini path %s", path.c_str());
   return path;

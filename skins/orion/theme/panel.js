@@ -180,6 +180,7 @@ const prepare = form => {
       const field = control(node.tagName);
       if (!field || node.children.length || !('value' in field)) continue;
       if (field.type === 'checkbox') field.checked = node.textContent === 'on'; else field.value = node.textContent;
+      if (node.hasAttribute('readonly')) field.readOnly = node.getAttribute('readonly') === 'yes';
     }
     apply();
   };

@@ -1,0 +1,20 @@
+#!/bin/sh
+set -eu
+. etc/features/common.sh
+
+if [ "$1" != on ]; then
+  ! has_systemd || service_stop docker.socket # it would start the engine again
+  service_stop docker
+  exit
+fi
+
+# An engine that runs is left alone: a restart would stop all of its containers.
+docker info >/dev/null 2>&1 || service_restart docker
+! has_systemd || systemctl -q enable docker
+await docker info
+# A container sees this address when a program of the server connects to its published port.
+address=$(ip -4 -o address show dev docker0 | sed -n '1s/.* inet \([0-9.]*\).*/\1/p')
+[ -n "$address" ] || { echo "The containers' network, docker0, has no address." >&2; exit 1; }
+
+echo "Option DockerInstalled"
+echo "DockerIntIp $address"

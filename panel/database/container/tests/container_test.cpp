@@ -1,0 +1,185 @@
+// The life of a MariaDB in a container, step by step.
+#include <kit/browser.h>
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Container : public testkit::PanelTest {
+ protected:
+  static inline const std::string image = "127.0.0.1:5000/mariadb:10.11", password = "it's \\ a secret";
+  static inline const std::string panel = "https://127.0.0.1:1500/panvera";
+
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "mariadb-server mariadb-client docker-registry docker.io"})) return;
+    InPanel("sbin/webgated 127.0.0.1 1500");
+    AddUser("ann", "limit_db=5 limit_db_users=5");
+  }
+
+  static void LogIn(testkit::Browser& browser) {
+    ASSERT_TRUE(Soon("curl -ks " + panel));
+    Must("session.newkey username=root key=0123456789abcdef");
+    browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  }
+
+  static std::string Add(const std::string& name, const std::string& version = image) {
+    return "db.server.edit sok=ok type=mysql password=other-secret name=" + name + " version=" + version;
+  }
+  static std::string Client(const std::string& host, const std::string& login, const std::string& sql) {
+    return "mariadb --no-defaults -N --connect-timeout 5 -P 3310 -h " + host + " " + login + " -e " +
+           testkit::Quote(sql);
+  }
+  static std::string Shop(const std::string& sql, const std::string& host = "127.0.0.1") {
+    return Client(host, "-u shop -pshop-secret shop", sql);
+  }
+  static bool ShopWorks(const std::string& host = "127.0.0.1") {
+    return InPanel(Shop("SELECT n FROM t", host)).text == "7\n";
+  }
+  static bool ShopWorksFromOutside() {
+    return InPanel("ip netns exec outside " + Shop("SELECT n FROM t", "192.0.2.1")).text == "7\n";
+  }
+  /// A new server takes minutes on a busy machine.
+  static bool Slowly(const std::string& line) {
+    return InPanel("timeout 400 sh -c " + testkit::Quote("until " + line + "; do sleep 2; done")).code == 0;
+  }
+  static std::string Containers() { return InPanel("docker ps -a --format '{{.Names}} {{.Ports}}'").text; }
+  static std::string Failure(const std::string& request) {
+    const auto reply = Call(request);
+    return reply.code == 0 ? "" : reply.text;
+  }
+};
+
+TEST_F(Container, TheEngineIsInstalledWhenItIsFirstWanted) {
+  testkit::Browser browser(system());
+  LogIn(browser);
+  browser.Open(panel + "?func=db.server.edit");
+  browser.Type("[name=version]", "mariadb:10.11");
+  browser.Await("#field-host[hidden]");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("main"), HasSubstr("needs Docker"));
+  browser.Press(".notice.bad a");
+  EXPECT_THAT(browser.Text("main"), HasSubstr("Install Docker"));
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Software");
+  Software("+docker");  // waits for the task
+  EXPECT_THAT(InPanel("cat etc/panvera.conf.d/*docker.conf").text, HasSubstr("DockerIntIp 172.17.0.1"));
+  const auto made =
+      InPanel("bash " + testkit::Quote(testkit::SourceDir() + "/panel/database/container/tests/image.sh"));
+  ASSERT_EQ(made.code, 0) << made.text;
+}
+
+TEST_F(Container, IsNeverOpenWithoutAPassword) {
+  InPanel("systemd-run -q -u intruder sh -c " +
+          testkit::Quote("for i in $(seq 600); do for to in 127.0.0.1:3310 172.17.0.2:3306; do"
+                         " mariadb --no-defaults --connect-timeout 1 -h $${to%:*} -P $${to#*:} -u root -e 'SELECT 1'"
+                         " >>/tmp/entered 2>>/tmp/refused; done; sleep 0.5; done"));
+  testkit::Browser browser(system());
+  LogIn(browser);
+  browser.Open(panel + "?func=db.server.edit");
+  browser.Type("[name=version]", image);
+  browser.Await("#field-host[hidden]");
+  browser.Type("[name=name]", "box");
+  browser.Type("[name=password]", password);
+  browser.Press("form.sheet button.main");
+  ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep name=box")) << browser.Text("main") << Complaints();
+  browser.Await("tbody");
+  EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("127.0.0.1:3310"), HasSubstr("Docker")))
+      << browser.Text("main");
+  EXPECT_EQ(browser.Errors(), "");
+
+  EXPECT_TRUE(Soon("cat /tmp/refused", "Access denied"));
+  EXPECT_EQ(InPanel("systemctl stop intruder; cat /tmp/entered").text, "");
+  EXPECT_NE(InPanel("docker exec box mysql -e 'SELECT 1'").code, 0);
+  EXPECT_EQ(InPanel(Client("127.0.0.1", "-u root -p" + testkit::Quote(password), "SELECT 1")).text, "1\n");
+  EXPECT_EQ(Containers(), "box 127.0.0.1:3310->3306/tcp\n");
+  EXPECT_EQ(InPanel("ls -A /etc/tvomysql/box; grep -c 'a secret' var/panvera.log").text, "custom.cnf\n0\n");
+}
+
+TEST_F(Container, HoldsDatabasesLikeAnyServer) {
+  Must("db.edit sok=ok su=ann server=box name=shop username=shop password=shop-secret");
+  ASSERT_EQ(InPanel(Shop("CREATE TABLE t (n INT); INSERT INTO t VALUES (7)")).text, "");
+  EXPECT_THAT(Must("db.users.edit su=ann 'plid=shop->box' elid=shop"), Not(HasSubstr("172.17")));
+  Must("db.dump su=ann server=box name=shop backuptmpdir=/var/www/ann/data");
+  InPanel(Shop("DROP TABLE t"));
+  Must("db.restore su=ann type=db server=box name=shop path=/var/www/ann/data/shop.sql");
+  EXPECT_TRUE(ShopWorks());
+  Must("user.suspend elid=ann");
+  EXPECT_FALSE(ShopWorks());
+  Must("user.resume elid=ann");
+  EXPECT_TRUE(ShopWorks());
+}
+
+TEST_F(Container, RestartsForASettingAndOutlivesABadOne) {
+  const std::string set = "db.server.settings.edit sok=ok plid=box use_custom=on ";
+  Must(set + "elid=max-connections str_value=77");
+  EXPECT_THAT(Failure(set + "elid=sql-mode str_value=nonsense"), HasSubstr("running again"));
+  EXPECT_EQ(InPanel(Shop("SELECT @@max_connections")).text, "77\n");
+  EXPECT_THAT(InPanel("cat /etc/tvomysql/box/custom.cnf").text, Not(HasSubstr("nonsense")));
+}
+
+TEST_F(Container, RefusesWhatWouldHarmOthers) {
+  InPanel("docker create --name stranger " + image);
+  const std::pair<std::string, std::string> cases[] = {
+      {Add("twin"), "only once"},
+      {Add("any", "alpine"), "alpine"},
+      {Add("../up"), "only letters"},
+      {Add("absent", "127.0.0.1:5000/mysql:8.0"), "could not be downloaded"},
+      {"db.server.edit sok=ok elid=box name=stranger", "There is a container"},
+      {"docker.exec command=restart container=stranger", "no container"},
+      {"feature.suspend elid=docker", "box"}};
+  for (const auto& [request, words] : cases) EXPECT_THAT(Failure(request), HasSubstr(words)) << request;
+  EXPECT_EQ(InPanel("docker rm stranger").code, 0);
+  EXPECT_NE(InPanel("ls -d /var/lib/mysql-8.0 || ls -d /etc/tvomysql/absent").code, 0);
+  EXPECT_TRUE(ShopWorks());
+}
+
+TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
+  Must("db.server.edit sok=ok elid=box name=crate remote_access=on ip_select=192.0.2.1");
+  EXPECT_EQ(Containers(), "crate 192.0.2.1:3310->3306/tcp\n");
+  EXPECT_FALSE(ShopWorksFromOutside());
+  const std::string user = "db.users.edit su=ann 'plid=shop->crate' elid=shop ";
+  Must(user + "sok=ok remote_access=on addr_list=192.0.2.2");
+  Must(user + "sok=ok password=shop-secret");
+  EXPECT_THAT(Must(user), HasSubstr("addr_list=192.0.2.2\n"));
+  EXPECT_TRUE(ShopWorksFromOutside());
+  EXPECT_TRUE(ShopWorks("192.0.2.1"));
+
+  // The page refuses the password after the rebuilding.
+  EXPECT_NE(Failure("db.server.edit sok=ok elid=crate name=box remote_access=off password=wrong"), "");
+  EXPECT_EQ(Containers(), "crate 192.0.2.1:3310->3306/tcp\n");
+  EXPECT_TRUE(ShopWorksFromOutside());
+}
+
+TEST_F(Container, IsPutBackAfterAKill) {
+  InPanel(
+      "(setsid sbin/axoctl -m panvera db.server.edit sok=ok elid=crate name=half remote_access=off >/dev/null 2>&1 &)");
+  InPanel(
+      "timeout 60 sh -c 'until docker container inspect half; do :; done'; kill -9 $(cat var/panvera.pid); rm "
+      "var/panvera.pid");
+  Restart();
+  const bool renamed = Must("db.server").find("name=half") != std::string::npos;
+  EXPECT_EQ(Containers(), renamed ? "half 127.0.0.1:3310->3306/tcp\n" : "crate 192.0.2.1:3310->3306/tcp\n");
+  EXPECT_TRUE(ShopWorks(renamed ? "127.0.0.1" : "192.0.2.1"));
+}
+
+TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
+  Must("db.server.delete 'elid=crate, half'");
+  EXPECT_EQ(Containers(), "");
+  Must(Add("again") + " 'ip_select=*'");
+  EXPECT_EQ(Containers(), "again 0.0.0.0:3310->3306/tcp\n");
+  EXPECT_TRUE(ShopWorks());
+  EXPECT_THAT(Must("db.server.dbunassigned elid=again"), HasSubstr("shop"));
+
+  // Without its data the image would make a root who needs no password.
+  Must("db.server.delete elid=again");
+  InPanel("rm -r /var/lib/mariadb-10.11");
+  Must(Add("fresh"));
+  EXPECT_THAT(InPanel(Client("127.0.0.1", "-u root", "SELECT 1")).text, HasSubstr("Access denied"));
+  Must("db.server.delete elid=fresh");
+  Software("-docker");
+  EXPECT_NE(InPanel("pidof dockerd").code, 0);
+}
+
+}  // namespace
