@@ -302,7 +302,8 @@ class ActionConfirm : public tvo_api::ConstAction {
   void Execute(tvo_api::Session& ses) const override {
     const std::string func = ses.Param("func");
     const auto dot = func.rfind('.');
-    const tvo_api::Messages words(ses.conn.lang(), ListOf(func), true);
+    const std::string page = ListOf(func);
+    const tvo_api::Messages words(ses.conn.lang(), page.empty() && tvo_api::HasAction(func) ? func : page, true);
     const std::string operation = func.substr(dot == std::string::npos ? 0 : dot + 1);
     const std::string text = words.Msg("msg_confirm_" + operation);
     const auto confirm = ses.NewNode("confirm");
