@@ -44,4 +44,10 @@ TEST_F(MyAdmin, OpensLoggedInOnAnNginxThatCameLater) {
   PressTheButton();
 }
 
+TEST_F(MyAdmin, IsRemovedAndLeavesThePanelItsTools) {
+  Software("-myadmin");
+  EXPECT_TRUE(Soon("curl --version && ! test -e /usr/share/phpmyadmin/index.php"));
+  EXPECT_TRUE(GetsIn("shop", "shop"));
+}
+
 }  // namespace

@@ -19,6 +19,8 @@ take_back() { rm -f $apache $nginx_location $nginx_server $pool; }
 if [ "$1" != on ]; then
   take_back
   rm -f $servers $certificate.key $certificate.crt
+  # dbconfig-no-thanks goes with it. The package would then want to drop a database that it never made, and fail.
+  echo "dbc_install='false'" | put_once - /etc/dbconfig-common/phpmyadmin.conf 600
   reload
   # Without any pool PHP-FPM doesn't run.
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
