@@ -83,6 +83,8 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
     ses.NewNode("plid", server->Name);
     tvo_api::InternalCall("docker.check.restart", StringMap{{"container", server->Name}});
     const auto driver = Connect(server);
+    // MySQL's are read from the program on this machine, which says nothing of a server elsewhere.
+    if (server->Type == "mysql" && !driver->IsLocal()) throw axo_err::Error("dbms", "remote_settings");
     dbms::SrvParams params;
     StringMap custom;
     driver->GetServerParams(params, ContainerOf(ses, server));
