@@ -148,17 +148,23 @@ class ActionRestore : public tvo_api::Action {
   const std::string kind_;
 };
 
-// ---- The present backup. An item is a database, named "TYPE.NAME" with the type of its server.
+// ---- The present backup. An item is a database, named "TYPE.NAME" with the type of its server. A user's further
+// databases of that name and type, such as one in a container, are "TYPE.NAME->SERVER".
 
 class Backup : public backup2::BackupAction {
  public:
   Backup() : BackupAction("db") {}
 
   void List(Session& ses, const std::string& user) const override {
-    const auto rows = tvo_db::GetCache()->Query("SELECT db_server.type, db_assign.name" + Of(user));
+    const auto rows =
+        tvo_db::GetCache()->Query("SELECT db_server.type, db_assign.name, db_server.name" + Of(user) + OldestFirst);
     if (rows->Eof()) return;
-    for (const auto system = ses.NewNode("system"); !rows->Eof(); rows->Next())
-      AddEmpty(system, "spec", {{"type", "db"}, {"name", rows->AsString(0) + "." + rows->AsString(1)}});
+    StringSet taken;
+    for (const auto system = ses.NewNode("system"); !rows->Eof(); rows->Next()) {
+      const std::string item = rows->AsString(0) + "." + rows->AsString(1);
+      AddEmpty(system, "spec",
+               {{"type", "db"}, {"name", taken.insert(item).second ? item : DatabaseKey(item, rows->AsString(2))}});
+    }
   }
 
   void Dump(backup2::BackupContext& context) const override { DumpInto(Find(context), context.filename); }
@@ -169,6 +175,8 @@ class Backup : public backup2::BackupAction {
   }
 
  private:
+  static constexpr char OldestFirst[] = " ORDER BY db_assign.id";
+
   static std::string Of(const std::string& user) {
     return " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id"
            " WHERE users.name=" +
@@ -176,10 +184,12 @@ class Backup : public backup2::BackupAction {
   }
 
   static DatabaseCursor Find(const backup2::BackupContext& context) {
-    std::string name = context.elid;
-    const std::string type = str::GetWord(name, '.');
-    const auto row = tvo_db::GetCache()->Query("SELECT db_assign.id" + Of(context.user) + " AND db_server.type=" +
-                                               tvo_db::Escape(type) + " AND db_assign.name=" + tvo_db::Escape(name));
+    std::string server = context.elid;
+    const std::string type = str::GetWord(server, '.'), name = str::GetWord(server, "->");
+    const std::string there = server.empty() ? "" : " AND db_server.name=" + tvo_db::Escape(server);
+    const auto row = tvo_db::GetCache()->Query("SELECT db_assign.id" + Of(context.user) +
+                                               " AND db_server.type=" + tvo_db::Escape(type) +
+                                               " AND db_assign.name=" + tvo_db::Escape(name) + there + OldestFirst);
     if (row->Eof()) throw axo_err::Missed("database", name);
     return tvo_db::GetCache()->Get<DbAssign>(row->Str());
   }

@@ -1,5 +1,7 @@
 // Whose databases are, and the settings of their server. A test program names its `Server` before it includes this.
 #pragma once
+#include <kit/browser.h>
+
 #include "dbkit.h"
 
 using testing::HasSubstr;
@@ -84,4 +86,48 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
   EXPECT_EQ(Must("db.server.default.mysql") + Must("db.server.get_max_username server_type=mysql"),
             "default_aps: MySQL\nusername_max_len: 32\n");
+}
+
+TEST_F(Owners, AnAdministratorPassesADatabaseAndChangesASettingInTheBrowser) {
+  AddDatabase("gift", "ann");
+  Must("db.edit sok=ok su=ann name=ribbon user=gift server=" + Server::name);
+  const std::string panel = "https://127.0.0.1:1500/panvera";
+  InPanel("sbin/webgated 127.0.0.1 1500");
+  ASSERT_TRUE(Soon("curl -ks " + panel));
+  Must("session.newkey username=root key=0123456789abcdef");
+  testkit::Browser browser(system());
+  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  browser.Open(panel + "?func=passdb&elid=gift->" + Server::name);
+  browser.Type("[name=new_owner]", "bob");
+  browser.Picture("/tmp/cw/pass.png");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(Must("db su=bob"), AllOf(HasSubstr("gift"), HasSubstr("ribbon")));
+
+  browser.Open(panel + "?func=db.server");
+  browser.Tick("tbody input[name=elid]");
+  browser.Press(".toolbar .do-settings");
+  browser.Picture("/tmp/cw/list.png");
+  browser.Open(panel + "?func=db.server.settings.edit&plid=" + Server::name +
+               "&elid=" + (mysql ? "max-connections" : "max_connections"));
+  browser.Type("[name=int_value]", "88");
+  browser.Picture("/tmp/cw/form.png");
+  browser.Press("form.sheet button.main");
+  EXPECT_TRUE(Soon(Server::root + (mysql ? "'SELECT @@max_connections'" : "'SHOW max_connections'"), "88"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(Owners, NamesakesOnTwoServersAreBothBackedUp) {
+  AddUser("sam", "limit_db=2 limit_db_users=2");
+  AddDatabase("twin", "sam");
+  InPanel(
+      "sqlite3 -cmd '.timeout 30000' etc/panvera.db \"INSERT INTO db_server (id, name, type, host, username, password)"
+      " SELECT 99, 'Second', type, host, username, password FROM db_server\"");
+  AddModule("neighbours");  // it has the function "backup2.item.info"
+  Restart();
+  Must("passdb sok=ok new_owner=sam 'elid=twin->Second'");
+  const std::string item = Server::package + ".twin";
+  EXPECT_THAT(Must("-o xml backup2.item.info elid=sam user=sam"),
+              AllOf(HasSubstr('"' + item + '"'), HasSubstr(item + "-&gt;Second")));
+  Must("backup2.db command=dump user=sam filename=/tmp/twin.sql 'elid=" + item + "->Second'");
+  EXPECT_TRUE(Refused("backup2.db command=dump user=sam filename=/tmp/twin.sql 'elid=" + item + "->Third'", "twin"));
 }

@@ -76,6 +76,7 @@ TVO_MODULE(neighbours, "tvolimit objbusy periodic") {
   new Counted("memory", true);
   new Databases;
   new Witness("backup.list", {});
+  if (!tvo_api::HasAction("backup2.item.info")) new Witness("backup2.item.info", {});
   new Busy;
   tvo_api::AddFeature("ftp");
   new FtpAccount;
