@@ -99,18 +99,15 @@ TEST_F(Owners, AnAdministratorPassesADatabaseAndChangesASettingInTheBrowser) {
   browser.Open(panel + "?func=auth&key=0123456789abcdef");
   browser.Open(panel + "?func=passdb&elid=gift->" + Server::name);
   browser.Type("[name=new_owner]", "bob");
-  browser.Picture("/tmp/cw/pass.png");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(Must("db su=bob"), AllOf(HasSubstr("gift"), HasSubstr("ribbon")));
 
   browser.Open(panel + "?func=db.server");
   browser.Tick("tbody input[name=elid]");
   browser.Press(".toolbar .do-settings");
-  browser.Picture("/tmp/cw/list.png");
   browser.Open(panel + "?func=db.server.settings.edit&plid=" + Server::name +
                "&elid=" + (mysql ? "max-connections" : "max_connections"));
   browser.Type("[name=int_value]", "88");
-  browser.Picture("/tmp/cw/form.png");
   browser.Press("form.sheet button.main");
   EXPECT_TRUE(Soon(Server::root + (mysql ? "'SELECT @@max_connections'" : "'SHOW max_connections'"), "88"));
   EXPECT_EQ(browser.Errors(), "");

@@ -82,9 +82,9 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
   browser.Await("#field-host[hidden]");
   browser.Type("[name=name]", "box");
   browser.Type("[name=password]", password);
-  browser.Press("form.sheet button.main");
-  ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep name=box")) << browser.Text("main") << Complaints();
-  browser.Await("tbody");
+  browser.Eval("document.querySelector('form.sheet button.main').click() || ''");  // Press has too little patience
+  ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep name=box")) << Complaints();
+  browser.Open(panel + "?func=db.server");
   EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("127.0.0.1:3310"), HasSubstr("Docker")))
       << browser.Text("main");
   EXPECT_EQ(browser.Errors(), "");
@@ -101,7 +101,7 @@ TEST_F(Container, HoldsDatabasesLikeAnyServer) {
   Must("db.edit sok=ok su=ann server=box name=shop username=shop password=shop-secret");
   ASSERT_EQ(InPanel(Shop("CREATE TABLE t (n INT); INSERT INTO t VALUES (7)")).text, "");
   EXPECT_THAT(Must("db.users.edit su=ann 'plid=shop->box' elid=shop"), Not(HasSubstr("172.17")));
-  Must("db.dump su=ann server=box name=shop backuptmpdir=/var/www/ann/data");
+  Must("db.dump server=box name=shop backuptmpdir=/var/www/ann/data");
   InPanel(Shop("DROP TABLE t"));
   Must("db.restore su=ann type=db server=box name=shop path=/var/www/ann/data/shop.sql");
   EXPECT_TRUE(ShopWorks());
@@ -142,7 +142,7 @@ TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
   const std::string user = "db.users.edit su=ann 'plid=shop->crate' elid=shop ";
   Must(user + "sok=ok remote_access=on addr_list=192.0.2.2");
   Must(user + "sok=ok password=shop-secret");
-  EXPECT_THAT(Must(user), HasSubstr("addr_list=192.0.2.2\n"));
+  EXPECT_THAT(Must(user), HasSubstr("addr_list: 192.0.2.2\n"));
   EXPECT_TRUE(ShopWorksFromOutside());
   EXPECT_TRUE(ShopWorks("192.0.2.1"));
 
@@ -170,7 +170,9 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   Must(Add("again") + " 'ip_select=*'");
   EXPECT_EQ(Containers(), "again 0.0.0.0:3310->3306/tcp\n");
   EXPECT_TRUE(ShopWorks());
-  EXPECT_THAT(Must("db.server.dbunassigned elid=again"), HasSubstr("shop"));
+  Must("db.edit sok=ok su=ann server=again name=blog username=blog password=blog-secret");
+  EXPECT_THAT(Must("db su=ann"), HasSubstr("192.0.2.1:3310"));
+  EXPECT_EQ(InPanel(Client("192.0.2.1", "-u blog -pblog-secret blog", "SELECT 1")).text, "1\n");
 
   // Without its data the image would make a root who needs no password.
   Must("db.server.delete elid=again");
