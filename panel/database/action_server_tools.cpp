@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <tvoapi/output.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -92,13 +93,14 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
     if (std::ranges::all_of(params, [](const auto& param) { return param.second.description.empty(); }))
       ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='addition']");
 
+    const bool page = ses.conn.format().IsHtml();  // its cells show text as it is
     for (const auto& [name, param] : params) {
       ses.NewElem();
       ses.AddChildNode("name", name);
       ses.AddChildNode("value", param.value);
       ses.AddChildNode("default_value", param.default_value);
       ses.AddChildNode("status", param.value == param.default_value ? "default" : "changed");
-      ses.AddChildNode("addition", param.description);
+      ses.AddChildNode("addition", page ? str::Replace(param.description, "<br/>", " ") : param.description);
       if (custom.contains(name) && custom[name] != param.default_value && custom[name] != param.value)
         ses.AddChildNode("notchanged", "on");
     }

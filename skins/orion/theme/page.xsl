@@ -62,7 +62,7 @@
               <xsl:for-each select="node">
                 <li>
                   <a href="?func={@name}">
-                    <xsl:if test="@name = $here or not($known) and starts-with($here, concat(@name, '.'))"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
+                    <xsl:if test="@name = $here or not($known) and starts-with($here, concat(@name, '.')) and not(../node[starts-with($here, concat(@name, '.')) and starts-with(@name, concat(current()/@name, '.'))])"><xsl:attribute name="aria-current">page</xsl:attribute></xsl:if>
                     <xsl:if test="@host"><xsl:attribute name="target">_blank</xsl:attribute></xsl:if>
                     <xsl:call-template name="menu-word"/>
                   </a>
