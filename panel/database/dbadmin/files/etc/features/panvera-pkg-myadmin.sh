@@ -19,12 +19,11 @@ take_back() { rm -f $apache $nginx_location $nginx_server $pool; }
 if [ "$1" != on ]; then
   take_back
   rm -f $servers $certificate.key $certificate.crt
-  # dbconfig-no-thanks goes with it. The package would then want to drop a database that it never made, and fail.
-  echo "dbc_install='false'" | put_once - /etc/dbconfig-common/phpmyadmin.conf 600
   reload
   # Without any pool PHP-FPM doesn't run.
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
-  exit
+  # Before the others: once dbconfig-no-thanks is about to go, the package looks for a database of its own, and fails.
+  exec sbin/pkgapt.sh --keep-down remove -- phpmyadmin
 fi
 
 # The panel fills the list of servers when it finds it empty.
