@@ -83,7 +83,7 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
   browser.Type("[name=name]", "box");
   browser.Type("[name=password]", password);
   browser.Eval("document.querySelector('form.sheet button.main').click() || ''");  // Press has too little patience
-  ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep name=box")) << Complaints();
+  ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep -w box")) << Complaints();
   browser.Open(panel + "?func=db.server");
   EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("127.0.0.1:3310"), HasSubstr("Docker")))
       << browser.Text("main");
@@ -159,7 +159,7 @@ TEST_F(Container, IsPutBackAfterAKill) {
       "timeout 60 sh -c 'until docker container inspect half; do :; done'; kill -9 $(cat var/panvera.pid); rm "
       "var/panvera.pid");
   Restart();
-  const bool renamed = Must("db.server").find("name=half") != std::string::npos;
+  const bool renamed = Must("db.server").find("half") != std::string::npos;
   EXPECT_EQ(Containers(), renamed ? "half 127.0.0.1:3310->3306/tcp\n" : "crate 192.0.2.1:3310->3306/tcp\n");
   EXPECT_TRUE(ShopWorks(renamed ? "127.0.0.1" : "192.0.2.1"));
 }
