@@ -56,12 +56,14 @@ UserCursor Owner(const Session& ses) {
   return tvo_db::GetCache()->Get<tvo_db::User>(ses.IParam("owner"));
 }
 
-/// Also leaves the path in the internal parameter `conf_path`, for the web servers' hooks.
+/// Also leaves the path in the internal parameter `conf_path`, for the web servers' hooks, and that of the whole site's
+/// file in `site_conf_path`.
 std::string AccessConfigPath(Session& ses, const std::string& key, bool create) {
   const UserCursor owner = Owner(ses);
   const std::string path = PasswordFile(owner, key);
   if (create) CreateIfMissing(owner, path);
   ses.SetIParam("conf_path", path);
+  ses.SetIParam("site_conf_path", PasswordFile(owner, str::CGetWord(key, '/')));
   ses.SetParam("owner", owner->Name);
   return path;
 }

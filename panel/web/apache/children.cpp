@@ -4,6 +4,7 @@
 #include <web/apache/vhost.h>
 #include <web/bulk_change.h>
 #include <web/httpdtools/httpdtools.h>
+#include <web/patterns.h>
 #include <web/site_children.h>
 #include <web/web_misc.h>
 
@@ -159,6 +160,10 @@ void MergeAccess(Session& ses, const std::string& file, const StringSet& locatio
   parser.SetValue("AUTH_REALM", NullValue(), locked ? '"' + realm + '"' : realm);
   parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("conf_path")));
   MergeEach(parser, locations, "apache2-access.template");
+  if (const std::string path = ses.Param("path"); path != "/") {
+    parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
+    MergeEach(parser, Roots(ses, ses.Param("autosubdomain"), ses.Param("aliases")), "apache2-detour.template");
+  }
   AccessRoute.Stage(ses, parser, file);
 }
 

@@ -2,7 +2,9 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
 #include <web/apache/vhost.h>
+#include <web/patterns.h>
 #include <web/site_values.h>
 #include <web/web_server.h>
 
@@ -61,6 +63,12 @@ void VHost::ProcessSubdomain(bool) {
   const std::string docroot = Trusted(ses_, "docroot");
   const bool on = mode == Beside || mode == Inside;
   parser_.SetValue("VIRTUAL_DOCROOT", "", web::OnOff(on));
+  parser_.SetValue("AUTOSUBDOMAIN", old, mode);
+  Set("SUBDOMAINS_DIR", axo_file::SplitPath(docroot).first);
+  parser_.SetValue("OWN_HOSTS", web::OwnHostsPattern(name_, ses_.OldValue("aliases")),
+                   web::OwnHostsPattern(name_, Trusted(ses_, "aliases")));
+  const std::string front = axo_cf::GetPath("nginx-vhosts");
+  Set("NGINX_SITES", front.empty() ? "" : ConcatPath(front, owner_->Name));
   if (on) {
     parser_.SetValue("VIRTUAL_DOCROOT_PATH", Pattern(docroot, old != Inside), Pattern(docroot, mode == Beside));
     LinkOwnNames();

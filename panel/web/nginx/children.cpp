@@ -3,8 +3,10 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
 #include <web/nginx/fronttools.h>
 #include <web/nginx/vhost.h>
+#include <web/patterns.h>
 #include <web/site_children.h>
 #include <web/web_misc.h>
 
@@ -144,15 +146,48 @@ struct EventGetWebdomainConfigValues : Event {
 
 // ---- Protected folders
 
-void MergeAccess(Session& ses, bool locked, bool location) {
-  const std::string file = FileToChange(ses);
-  if (file.empty()) return;
-  ParserTemplate parser = Open(ses, file);
+void MergeLocation(ParserTemplate& parser, bool locked, bool location, const std::string& passwords) {
   parser.SetValue("ACCESS", NullValue(), locked ? "on" : "off");
   parser.SetValue("CREATE_ACCESS_LOCATION", NullValue(), location ? "on" : "off");
-  parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("conf_path")));
+  parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(passwords));
   parser.SetValue("AUTH_REALM", NullValue(), axo_cf::GetParam("AuthRealm"));
   web::ApplyTemplate(parser, "nginx-access.template");
+}
+
+void MergeDetours(const Session& ses, ParserTemplate& parser) {
+  const std::string path = ses.Param("path");
+  std::string below = path.substr(1) + "/";
+  const std::string label = str::GetWord(below, '/');
+  parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
+  parser.SetValue("AS_SUBDOMAIN", NullValue(),
+                  "^(?!" + web::LiteralPattern(ses.Param("name")) + "/)" + web::LiteralPattern(label) +
+                      "(?:[.][^/]*)?/" + web::LiteralPattern(below));
+  web::ApplyTemplate(parser, "nginx-detour.template");
+}
+
+bool IsProtected(const Session& ses, const std::string& path) {
+  return !tvo_db::GetCache()
+              ->Query("SELECT d.id FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = " +
+                      tvo_db::Escape(ses.Param("name")) + " AND d.path = " + tvo_db::Escape(path))
+              ->Eof();
+}
+
+/// The location of the statistics stands beside that of "/". Without a password of its own it gets the whole site's.
+void MergeStatistics(const Session& ses, ParserTemplate& parser) {
+  if (IsProtected(ses, "/webstat")) return;
+  const std::string analyzer = ses.Param("analyzer");
+  parser.SetValue("LOCATION_PATH", NullValue(), "/webstat/");
+  MergeLocation(parser, IsProtected(ses, "/"), analyzer == "awstats" || analyzer == "webalizer",
+                ses.IParam("site_conf_path"));
+}
+
+void MergeAccess(Session& ses, bool locked, bool location) {
+  const std::string file = FileToChange(ses), path = ses.Param("path");
+  if (file.empty()) return;
+  ParserTemplate parser = Open(ses, file);
+  MergeLocation(parser, locked, location, ses.IParam("conf_path"));
+  if (path != "/") MergeDetours(ses, parser);
+  if (path == "/" || path == "/webstat") MergeStatistics(ses, parser);
   AccessRoute.Stage(ses, parser, file);
 }
 

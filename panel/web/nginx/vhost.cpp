@@ -8,6 +8,7 @@
 #include <web/fpm_pool.h>
 #include <web/nginx/fronttools.h>
 #include <web/nginx/vhost.h>
+#include <web/patterns.h>
 #include <web/site_values.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
@@ -153,6 +154,10 @@ void VHost::AutoSubdomain() {
   Set("ROOT_FOLDER", beside || inside ? "$root_folder" : "");
   Set("OWN_FOLDER", beside ? "/" + folder : "");
   Set("SUBDOMAIN_FOLDER", beside ? "/$host" : "/$1");
+  parser_.SetValue("OWN_HOSTS", web::OwnHostsPattern(name_, ses_.OldValue("aliases")),
+                   web::OwnHostsPattern(name_, Trusted(ses_, "aliases")));
+  // Each site has a folder there. Its file wouldn't do for the test: nginx's workers can't open that.
+  Set("SITE_FOLDERS", web::GetValidConfPath("nginx-vhosts-resources"));
 }
 
 void VHost::CreateWebstatLoc() {

@@ -72,6 +72,61 @@ TEST_F(Lists, AFolderIsProtectedInAutomaticSubdomainsToo) {
   EXPECT_EQ(InPanel("grep -rs closed /etc/nginx/vhosts/bob/auto.* /etc/apache2/vhosts/bob/auto.*").text, "");
 }
 
+TEST_F(Lists, NoDetourLeadsPastAPassword) {
+  const std::string site = "way.example";
+  const auto closed = testing::AnyOf(HasSubstr(" 401 "), HasSubstr(" 403 "));
+  Add(site, "autosubdomain=autosubdomain_subdir 'aliases=www.way.example *.way.example' analyzer=awstats");
+  As("bob", "cd " + Root(site) + " && ln -sfn . way && ln -sfn . www");  // as they stay when Apache has gone
+  for (const char* file : {"shop/a.png", "blog/it+s (x)/a.png", "webstat/a.png"}) Put(site, file, "For members");
+  for (const char* file : {"blog/a.png", "blog/old/closed/a.png"}) Put(site, file, "For all");
+  for (const char* path : {"closed", "shop"}) Protect(site, path);
+  Must("webdomain.diraccess.add sok=ok name=ann passwd=ann-secret plid=way.example \"path=blog/it+s (x)\"");
+  const auto expectNoLinksLead = [&] {
+    for (const char* path : {"/way/closed/a.png", "/www/way/closed/", "//%77ay/./closed/a.png", "/www/shop/a.png",
+                             "/way/blog/it+s%20(x)/a.png"})
+      EXPECT_THAT(Get("http://" + site + path, "--path-as-is"), closed) << path;
+    EXPECT_THAT(Get("http://way.example/closed/a.png", Ann), HasSubstr("For members"));
+    EXPECT_THAT(Get("http://way.example/blog/old/closed/a.png"), HasSubstr("For all"));
+  };
+  ASSERT_TRUE(Answers("http://way.example/blog/it+s%20(x)/a.png", " 401 "));
+  expectNoLinksLead();
+  for (const char* url : {"http://shop.way.example/a.png", "http://blog.way.example/it+s%20(x)/a.png"})
+    EXPECT_THAT(Get(url), closed) << url;
+  EXPECT_THAT(Get("http://blog.way.example/a.png"), HasSubstr("For all"));
+
+  Edit(site, "autosubdomain=off");
+  ASSERT_TRUE(Answers("http://blog.way.example/blog/a.png", "For all"));
+  expectNoLinksLead();
+
+  for (const char* path : {"/", "webstat"}) Protect(site, path);
+  Must("webdomain.diraccess.delete elid=/webstat plid=" + site);
+  ASSERT_TRUE(Answers("http://way.example/blog/a.png", " 401 "));
+  EXPECT_TRUE(Answers("http://way.example/webstat/a.png", "For members", Ann));
+  EXPECT_THAT(Get("http://way.example/webstat/a.png"), closed);
+  Must("webdomain.diraccess.delete elid=/ plid=" + site);
+  EXPECT_TRUE(Answers("http://way.example/webstat/a.png", "For members"));
+}
+
+TEST_F(Lists, NoDetourLeadsThroughTheSubdomainsOfAnotherSite) {
+  // The first site of its address; the others are on another one, and behind nginx unknown to Apache.
+  AddSite("0.example", std::string(HasApache ? "cgi=on " : "") +
+                           "autosubdomain=autosubdomain_dir 'aliases=*.0.example old.example'");
+  for (const std::string site : {"other.example", "own.0.example"}) {
+    AddSite(site, "ipaddrs=2001:db8::1");
+    for (const char* file : {"closed/index.html", "closed/a.png"}) Put(site, file, "For members");
+    Protect(site, "closed");
+  }
+  As("bob", "ln -s other.example " + Root("link.example"));
+  for (const char* folder : {"sub.0.example", "new.example"}) Put(folder, "index.html", "Beside");
+  Edit("0.example", "'aliases=*.0.example new.example'");
+  ASSERT_TRUE(Answers("http://new.example/", "Beside"));
+  EXPECT_THAT(Get("http://sub.0.example/"), HasSubstr("Beside"));
+  for (const std::string host : {"other.example", "own.0.example", "link.example"})
+    for (const char* path : {"/closed/", "/closed/a.png"})
+      EXPECT_THAT(Get("http://" + host + path), Not(HasSubstr("For members"))) << host << path;
+  Must("webdomain.delete 'elid=0.example, own.0.example, other.example'");
+}
+
 TEST_F(Lists, WhatTheServerRefusesLeavesNoTraceAlsoOnASuspendedSite) {
   Add("refuse.example");
   for (const char* state : {"resume", "suspend"}) {
