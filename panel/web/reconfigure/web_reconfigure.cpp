@@ -55,10 +55,15 @@ const Children SiteChildren[] = {
     {"webdomain.diraccess", "edit", "path", "fix_child_diraccess", &DirectoryUsers},
 };
 
-/// Saves the children of one element again, and theirs.
+/// Saves the children of one element again, and theirs. As the panel itself: who may save a site need not have the
+/// right to its lists, and a refused call would leave the site without its passwords, in silence.
 void ChildRestore(Session& ses, const std::string& parent, std::string element, const Children& kind) {
   if (!tvo_api::HasAction(kind.list)) return;
   SessionConnection connection(ses);
+  const auto call = [&connection](const std::string& func) {
+    return tvo_api::InternalCall(connection, tvo_api::Authenticate(), tvo_api::GetAction(func));
+  };
+  connection.del_param("su");
   connection.del_param("restore");
   connection.del_param("tconvert");
   connection.set_param("plid", parent);
@@ -66,15 +71,14 @@ void ChildRestore(Session& ses, const std::string& parent, std::string element, 
   connection.set_param("webreconfigure", "on");
   connection.set_param("child_restore", "on");
   // A suspended user must not get in again.
-  const StringVector keys =
-      Texts(Call(connection, ses, kind.list), std::string("/doc/elem[not(active='off')]/") + kind.key);
+  const StringVector keys = Texts(call(kind.list), std::string("/doc/elem[not(active='off')]/") + kind.key);
 
   if (!parent.empty()) element = parent + (element.empty() || element.starts_with('/') ? "" : "/") + element;
   connection.set_param("plid", element);
   connection.set_param("sok", "ok");
   for (const auto& key : keys) {
     connection.set_param("elid", key);
-    Call(connection, ses, std::string(kind.list) + "." + kind.operation);
+    call(std::string(kind.list) + "." + kind.operation);
     if (kind.below) ChildRestore(ses, element, key, *kind.below);
   }
 }

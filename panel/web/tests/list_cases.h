@@ -127,6 +127,17 @@ TEST_F(Lists, NoDetourLeadsThroughTheSubdomainsOfAnotherSite) {
   Must("webdomain.delete 'elid=0.example, own.0.example, other.example'");
 }
 
+TEST_F(Lists, TheyReachANewTlsBlockThoughTheOwnerMayNotChangeThem) {
+  Add("rights.example");
+  AddAll("rights.example");
+  const std::string rules = " plid=bob 'elid=webdomain.diraccess, webdomain.error, webdomain.redirect'";
+  Must("userrights.suspend" + rules);
+  EXPECT_NE(Call("webdomain.diraccess su=bob elid=rights.example").code, 0);
+  Edit("rights.example", "su=bob secure=on");
+  Must("userrights.resume" + rules);
+  ExpectAll("https://rights.example");
+}
+
 TEST_F(Lists, WhatTheServerRefusesLeavesNoTraceAlsoOnASuspendedSite) {
   Add("refuse.example");
   for (const char* state : {"resume", "suspend"}) {
