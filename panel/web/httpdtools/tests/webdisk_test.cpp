@@ -78,6 +78,13 @@ TEST_F(WebDisk, FollowsAUsersLife) {
   EXPECT_EQ(Configuration(), before);
 }
 
+TEST_F(WebDisk, FollowsAUsersOwnChangeOfHisPassword) {
+  Must("authenticate.system.setpass authinfo=bob:dav-secret password=own-secret");
+  EXPECT_TRUE(Opens("bob", "own-secret"));
+  EXPECT_THAT(Get(Disk("bob"), Login("bob") + "-X PROPFIND -H 'Depth: 0'"), Not(HasSubstr("207 Multi-Status")));
+  SetPassword("bob");
+}
+
 TEST_F(WebDisk, ARefusedChangeLeavesAllAsItWas) {
   const std::string before = Configuration();
   Sh("echo Nonsense >/etc/apache2/conf-enabled/broken.conf");
