@@ -1,6 +1,7 @@
 #include <libaxo/axoclient.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/default_user.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/user_events.h>
 
@@ -35,6 +36,7 @@ TVO_MODULE(database, "tvolimit") {
   AddEvents();
   new DatabaseLimit;
   new DbUsersLimit;
+  tvo_api::GrantDefaultUser("db", {"limit_db", "limit_db_users"});
   new CheckDBName;
   new CheckDBAddr;
 

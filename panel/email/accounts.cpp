@@ -2,7 +2,7 @@
 #include <core/feature/catalog/in_use.h>
 #include <email/private.h>
 #include <libaxo/axostr.h>
-#include <tvoapi/connection.h>
+#include <tvocommonbase/default_user.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvocommonbase/user_events.h>
 #include <tvodb/limit.h>
@@ -69,34 +69,6 @@ struct EventUserResume : tvo_api::Event {
   }
 };
 
-// The panel makes this user by itself, for an administrator who has no customers. Nobody is asked for his limits.
-const std::string DefaultUser = "www-root";
-const StringVector DefaultUserLimits = {"limit_emaildomains", "limit_emails"};
-
-struct EventDefaultUser : tvo_api::Event {
-  EventDefaultUser() : Event("user.edit", "email.defaultuser", After, "") {}
-  void BeforeExecute(Session& ses) const override {
-    if (!ses.conn.isInternal() || !ses.Param("elid").empty() || ses.Param("name") != DefaultUser) return;
-    for (const std::string& limit : DefaultUserLimits)
-      if (!ses.Has(limit)) ses.SetParam(limit, "");
-  }
-};
-
-/// For one who was made before the server had mail. What an administrator has set stays.
-void GrantDefaultUser() {
-  const auto prop = GetCache()->Get<tvo_db::UserProps>();
-  for (const std::string& id : Column("SELECT id FROM users WHERE level=16 AND name=" + Escape(DefaultUser))) {
-    for (const std::string& limit : DefaultUserLimits) {
-      if (prop->DbFind("users=" + id + " AND name=" + Escape(limit))) continue;
-      prop->New();
-      prop->User.Set(id);
-      prop->Name = limit;
-      prop->Value = "";
-      prop->Post();
-    }
-  }
-}
-
 /// The mail domains that send from an address, or have a name.
 class EventBusy : public objbusy::BusyEvent {
  public:
@@ -131,8 +103,7 @@ void MakeAccountHooks() {
   new CountLimit("emaildomains", "SELECT COUNT(*) FROM emaildomain WHERE users=");
   new CountLimit("emails", "SELECT COUNT(*)" + OwnedBoxes);
   new SizeLimit;
-  new EventDefaultUser;
-  GrantDefaultUser();
+  tvo_api::GrantDefaultUser("email", {"limit_emaildomains", "limit_emails"});
   new EventUserDelete;
   new EventUserSuspend;
   new EventUserResume;

@@ -5,6 +5,7 @@
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
+#include <tvocommonbase/default_user.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/user_add_event.h>
 #include <tvodb/limit.h>
@@ -181,6 +182,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   new EventBackupList;
   new ActionRestoreFTPUsers;
   new FTPUsersLimit;
+  tvo_api::GrantDefaultUser("ftp", {"limit_ftp_users"});
 
   tvo_api::AddFeature("ftpuser");
   tvo_api::AddFeature("ftp");

@@ -5,6 +5,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/default_user.h>
 #include <tvocommonbase/ssl_replace.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
@@ -111,6 +112,7 @@ class __webdomainModule : public tvo_api::Module {
     MakeFunctions();
     MakeEvents();
     new WebDomainsLimit;
+    tvo_api::GrantDefaultUser("webdomain", {"limit_webdomains"});
     tvo_api::OnUnfinished("webdomain", RepairSite);
     AddFeature("web");
     RepairNames();

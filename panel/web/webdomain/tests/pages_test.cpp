@@ -119,3 +119,18 @@ TEST_F(NewServer, TheFirstSiteGetsAnOwnerWhoMayHaveIt) {
   AddSite("first.example", "secure=on", "www-root");
   EXPECT_TRUE(Answers("https://first.example/", "<h1>first.example</h1>"));
 }
+
+TEST_F(NewServer, TheDefaultUserMayHaveSitesAndDatabasesWhateverHeWasMadeFor) {
+  const std::string sql = "sqlite3 -cmd '.timeout 9000' etc/panvera.db ";
+  const std::string limits =
+      " FROM userprops WHERE name IN ('limit_webdomains', 'limit_db', 'limit_db_users') AND "
+      "users=(SELECT id FROM users WHERE name='www-root')";
+  const auto lifted = [&] { return Sh(sql + "\"SELECT COUNT(*)" + limits + " AND COALESCE(value, '')=''\""); };
+  Must("webdomain.edit");
+  EXPECT_EQ(lifted(), "3\n");
+  // As one who was there before those modules.
+  Sh(sql + "\"DELETE" + limits + "\"");
+  Restart();
+  EXPECT_EQ(lifted(), "3\n");
+  AddSite("second.example", "", "www-root");
+}
