@@ -73,7 +73,7 @@ void FillFromRoot(Session& ses, const ConfRef& conf, const std::string& docroot)
   } else if (!root->Options.Has("-ExecCGI")) {
     Fill(ses, "cgi_ext", "");
   }
-  Fill(ses, "ssi", root->Options.Has("+Includes") ? "on" : "off");
+  Fill(ses, "ssi", root->Options.Has("+Includes") || root->Options.Has("+IncludesNOEXEC") ? "on" : "off");
 }
 
 // ---- Single values

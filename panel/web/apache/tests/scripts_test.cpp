@@ -23,6 +23,16 @@ TEST_F(ApacheItk, CgiRunsAsTheOwner) {
   EXPECT_THAT(Sh("cat /var/www/httpd-logs/cgi.example.error.log"), Not(HasSubstr(":error]")));
 }
 
+TEST_F(ApacheItk, IncludesRunProgramsOnlyWithCgi) {
+  AddSite("ssi.example", "cgi=on");
+  Put("ssi.example", "part.txt", "Included");
+  Put("ssi.example", "page.shtml", R"(<!--#include virtual="/part.txt" --> [<!--#exec cmd="id -un" -->])");
+  ASSERT_TRUE(Answers("http://ssi.example/page.shtml", "Included [bob"));
+  Edit("ssi.example", "cgi=off");
+  EXPECT_TRUE(Answers("http://ssi.example/page.shtml", "Included [[an error occurred"));
+  EXPECT_THAT(Must("webdomain.edit elid=ssi.example"), HasSubstr("\nssi: on"));
+}
+
 TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   AddSite("php.example", "php=on php_mode=php_mode_mod");
   AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off", "eve");
