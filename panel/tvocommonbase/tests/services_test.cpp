@@ -103,12 +103,13 @@ TEST_F(ServicesTest, FollowsNoLinkAndReplacesNothingInAHome) {
 }
 
 TEST_F(ServicesTest, AFixThatFailsStaysOnItsListAndNoneIsMadeTwice) {
-  InPanel("touch var/stuck");
-  Must("repairs.run");
-  EXPECT_EQ(Calls(), "fixed a\nfixed c\n");
-  InPanel("rm var/stuck");
+  const std::string run = "sbin/axoctl -m panvera repairs.run && ";
+  InPanel("echo a c >var/fixable");
+  EXPECT_TRUE(Soon(run + "grep -x b var/repairs && ! grep '[ac]' var/repairs"));
+  EXPECT_THAT(Calls(), testing::AnyOf("fixed a\nfixed c\n", "fixed c\nfixed a\n"));
   Restart();
-  Must("repairs.run");
+  InPanel("echo a b c >var/fixable");
+  EXPECT_TRUE(Soon(run + "! test -e var/repairs"));
   Restart();
   Must("repairs.run");
   EXPECT_EQ(Calls(), "fixed b\n");

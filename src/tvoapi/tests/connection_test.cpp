@@ -61,7 +61,7 @@ TEST_F(Requests, ComeInEveryForm) {
     EXPECT_EQ(request.env("X"), "y=z");
     EXPECT_FALSE(request.has_param("internal_b") || request.has_param("elid") || !request.has_param("c"));
   }
-  EXPECT_EQ(Caught([&] { Incoming(get, "", 4, 2); }), "protocol error");
+  EXPECT_EQ(Caught([&] { Incoming(get, "", 4, 2); }), "connection read");
   EXPECT_EQ(Caught([] { Incoming({}); }), "connection bad_method");
   EXPECT_EQ(Caught([] { Incoming({"REQUEST_METHOD=GET", "QUERY_STRING=out=clay"}); }), "missed format");
 

@@ -23,7 +23,10 @@ class PebbleTest : public web::tests::SiteTest {
     EXPECT_TRUE(Soon("curl -sSf -o /root/root.crt https://localhost:15000/roots/0"));
   }
 
-  static void Point(const std::string& names) { Sh(std::string("echo ") + Ip4 + " " + names + " >>/etc/hosts"); }
+  // pebble keeps what it has read of that file for five seconds.
+  static void Point(const std::string& names) {
+    Sh(std::string("echo ") + Ip4 + " " + names + " >>/etc/hosts && sleep 5");
+  }
 
   static std::string Order(const std::string& domain, const std::string& user = "bob") {
     return "letsencrypt.generate sok=ok su=" + user + " domain=" + domain + " ";

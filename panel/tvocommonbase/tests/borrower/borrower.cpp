@@ -121,13 +121,13 @@ struct Databases : tvo_limit::Limit {
   std::string GetUsed(const tvo_limit::UserCursor&) const override { return "0"; }
 };
 
-/// Its fix "b" fails as long as var/stuck is there.
+/// A fix fails until var/fixable names it. Cron tries them too, each minute.
 struct Repairs : tvo_update::FixByList {
   Repairs() : FixByList("borrower_repairs", "repairs.run", "RepairsPeriod") {}
   std::string Filename() const override { return "var/repairs"; }
   void GetFixlist(StringList& fixes) const override { fixes = {"a", "b", "c"}; }
   bool ProcessFix(const std::string& fix) const override {
-    if (fix == "b" && axo_file::Exists("var/stuck")) throw axo_err::Conflict("fix", fix);
+    if (axo_file::ReadE("var/fixable").find(fix) == std::string::npos) throw axo_err::Conflict("fix", fix);
     Tell("fixed " + fix);
     return true;
   }
