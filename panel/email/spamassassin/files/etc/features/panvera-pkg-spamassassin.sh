@@ -21,6 +21,7 @@ keep_copy $settings
 # What the panel's form shows for a file without that line.
 grep -qs '^rewrite_header' $settings || printf '\nrewrite_header\tSubject ****SPAM*****\n' >>$settings
 take_over $ours/spamd /etc/default/spamd
+put $ours/stop.conf /etc/systemd/system/spamd.service.d/panvera-stop.conf
 restarts_freely spamd
 service_restart spamd
 await spamc -d 127.0.0.1 -K
