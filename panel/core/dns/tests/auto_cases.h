@@ -55,24 +55,24 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
 }
 
 TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
-  const std::string record = "_dmarc.post.example TXT", usual = "\"v=DMARC1; p=none; aspf=r; sp=none\"";
-  const auto box = [] { return Must("emaildomain.edit elid=post.example"); };
-  AddZone("post.example", "ann");
-  Must(Mail("su=ann name=post.example dmarc=on"));
-  Must(Mail("su=ann elid=post.example defaction=ignore"));
+  const std::string record = "_dmarc.dmarc.example TXT", usual = "\"v=DMARC1; p=none; aspf=r; sp=none\"";
+  const auto box = [] { return Must("emaildomain.edit elid=dmarc.example"); };
+  AddZone("dmarc.example", "ann");
+  Must(Mail("su=ann name=dmarc.example dmarc=on"));
+  Must(Mail("su=ann elid=dmarc.example defaction=ignore"));
   EXPECT_TRUE(Answers(record, usual));
-  Must(Mail("su=ann elid=post.example dmarc=off"));
+  Must(Mail("su=ann elid=dmarc.example dmarc=off"));
   EXPECT_TRUE(Answers(record, ""));
   Must("recache.email.dmarc");
   EXPECT_THAT(box(), HasSubstr("dmarc: off"));
 
-  Must(Record("post.example", "name=_dmarc rtype=txt 'value=v=DMARC1; p=reject'"));
+  Must(Record("dmarc.example", "name=_dmarc rtype=txt 'value=v=DMARC1; p=reject'"));
   Must("recache.email.dmarc");
   EXPECT_THAT(box(), HasSubstr("dmarc: on"));
-  Must("emaildomain.delete elid=post.example just_clear_db=on");
-  Must(Mail("su=ann name=post.example dmarc=on"));
+  Must("emaildomain.delete elid=dmarc.example just_clear_db=on");
+  Must(Mail("su=ann name=dmarc.example dmarc=on"));
   EXPECT_TRUE(Answers(record, "\"v=DMARC1; p=reject\""));
-  Must("emaildomain.delete su=ann elid=post.example");
+  Must("emaildomain.delete su=ann elid=dmarc.example");
   EXPECT_TRUE(Answers(record, ""));
 }
 
