@@ -10,7 +10,9 @@ namespace {
 class Service : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (Boot({})) system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
+    // What only a server needs is not on the machine, and the system has no network to fetch it.
+    if (!Boot({.installed = "uacme"})) return;
+    system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
   }
 
   /// Returns what it printed.
