@@ -5,6 +5,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "kit/browser.h"
+
 namespace testkit {
 
 namespace {
@@ -67,6 +69,15 @@ testing::AssertionResult PanelTest::Soon(const std::string& line, const std::str
     if (std::chrono::steady_clock::now() > end)
       return testing::AssertionFailure() << line << " ends with " << last.code << " and prints: " << last.text;
   }
+}
+
+void PanelTest::LogIn(Browser& browser, const std::string& user) {
+  static int logins = 0;
+  const std::string ask = "curl -ksS " + PanelUrl, key = "0123456789abcdef" + std::to_string(++logins);
+  if (InPanel(ask).code != 0) InPanel("sbin/webgated 127.0.0.1 1500");
+  if (const auto up = Soon(ask); !up) throw std::runtime_error(up.message());
+  Must("session.newkey username=" + user + " key=" + key);
+  browser.Open(PanelUrl + "?func=auth&key=" + key);
 }
 
 std::string PanelTest::Complaints() {

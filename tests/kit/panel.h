@@ -5,6 +5,8 @@
 
 namespace testkit {
 
+class Browser;
+
 /// Tests of the real panel. It manages the server as root, so it runs in a system that vanishes: a new installation, in
 /// which nobody but root has an account.
 ///
@@ -50,6 +52,11 @@ class PanelTest : public SystemTest {
   /// Runs a line of shell again and again until it succeeds and prints that text, for daemons read their files a moment
   /// after a change. Fails with what it printed last.
   static testing::AssertionResult Soon(const std::string& line, const std::string& text = "");
+
+  /// Opens the panel in a browser as that user, the way the address does that ./run prints. Starts the front server
+  /// unless it runs.
+  static void LogIn(Browser& browser, const std::string& user);
+  static inline const std::string PanelUrl = "https://127.0.0.1:1500/panvera";
 
   /// The lines of the core's log that are warnings or worse.
   static std::string Complaints();
