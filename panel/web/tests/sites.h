@@ -25,8 +25,8 @@ inline constexpr char PhpFpmPackages[] = "php8.2-cgi php8.2-cli php8.2-fpm";
 ///     EXPECT_TRUE(Answers("https://a.example/page.html", "Hello"));
 ///   }
 ///
-/// A server reads its files two seconds after a change. So change all that a test needs, wait once with Answers, and
-/// ask the rest with Get.
+/// A server reads its files two seconds after a change, and Get and Answers wait for that. So change all that a test
+/// needs before the first question.
 class SiteTest : public testkit::PanelTest {
  protected:
   static constexpr char Ip4[] = "192.0.2.1";
@@ -79,18 +79,43 @@ class SiteTest : public testkit::PanelTest {
            options + " " + testkit::Quote(url);
   }
 
-  /// The answer as it is now, or curl's complaint.
+  /// Waits until the servers answer by all changes made so far: the panel owes them no reload (it keeps a note of each
+  /// until it is done), and nginx's old workers, which take requests beside the new ones for a moment, have stopped.
+  /// One awaited answer doesn't show that: a reload can fall between two changes, and each server has its own.
+  static void Settle() {
+    EXPECT_TRUE(
+        Soon("! grep -rsE '^(nginx|apache)[^ ]*restart ' var/unfinished | grep . && "
+             "[ $(ps -o args= --ppid \"$(cat /run/nginx.pid)\" 2>/dev/null | grep -vc 'shutting down') -le "
+             "$(getconf _NPROCESSORS_ONLN) ]"));
+  }
+
+  /// The answer after all changes made so far, or curl's complaint.
   static std::string Get(const std::string& url, const std::string& options = "", const std::string& address = Ip4) {
+    Settle();
     return InPanel(Curl(url, options, address)).text;
   }
 
   /// Waits until the answer has that text, in its headers or its body.
   static testing::AssertionResult Answers(const std::string& url, const std::string& text,
                                           const std::string& options = "", const std::string& address = Ip4) {
-    const auto answered = Soon(Curl(url, options, address), text);
-    // For a moment after a reload nginx's old workers take requests beside the new ones.
-    return !answered ? answered : Soon("[ $(pgrep -cxf 'nginx: worker process') -le $(getconf _NPROCESSORS_ONLN) ]");
+    Settle();
+    return Soon(Curl(url, options, address), text);
   }
+
+  /// While it lives, a server's test refuses everything, with the word "Nonsense". No reload that is still owed meets
+  /// the file: it would be lost, or end Apache.
+  class Broken {
+   public:
+    explicit Broken(const Servers& server)
+        : file_(&server == &Nginx ? "/etc/nginx/conf.d/broken.conf" : "/etc/apache2/conf-enabled/broken.conf") {
+      Settle();
+      Sh("echo 'Nonsense here;' >" + file_);
+    }
+    ~Broken() { Sh("rm " + file_); }
+
+   private:
+    const std::string file_;
+  };
 
   /// Names and digests of all that the web servers read, for a comparison of before and after.
   static std::string Configuration() {

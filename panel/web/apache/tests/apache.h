@@ -20,12 +20,6 @@ class ApacheTest : public SiteTest {
         "echo \"Run by $(id -un) for $REMOTE_ADDR, HTTPS ${HTTPS:-off}\"\n");
     As("bob", "chmod 755 " + Root(site) + "/" + file);
   }
-
-  /// While it lives, Apache's test refuses everything.
-  struct Broken {
-    Broken() { Sh("echo Nonsense >/etc/apache2/conf-enabled/broken.conf"); }
-    ~Broken() { Sh("rm /etc/apache2/conf-enabled/broken.conf"); }
-  };
 };
 
 }  // namespace web::tests

@@ -17,6 +17,7 @@ class ApacheFiles : public web::tests::ApacheTest {
 
   /// Puts lines by hand into the plain host, and behind all.
   static void Write(const std::string& site, const std::string& in_host, const std::string& behind = "") {
+    Settle();  // Apache must not read half of the file
     std::string text = Text(site);
     text.insert(text.find("</VirtualHost>"), in_host);
     Sh("printf %s " + Quote(text + behind) + " >" + File(site));
@@ -74,7 +75,7 @@ TEST_F(ApacheFiles, WhatItsTestRefusesLeavesNothing) {
   AddSite("awake.example", "foreground=on");
   AddSite("asleep.example");
   Must("webdomain.suspend elid=asleep.example");
-  const Broken broken;
+  const Broken broken(web::tests::Apache);
   const auto state = [] {
     return Configuration() + Must("webdomain") +
            Sh("find /var/www/*/ /etc/apache2/vhosts* | sort; find tmp/apache var/usrtmp -type f -exec md5sum {} + | "
@@ -168,7 +169,7 @@ TEST_F(ApacheFiles, AChangeOfTheWebServersTakesItsPortsAndGivesThemBack) {
   const auto ports = [] { return InPanel("grep -o '^[[:space:]]*Listen.*' /etc/apache2/ports.conf").text; };
   AddSite("again.example", "secure=on");
   const std::string before = ports();
-  const size_t earlier = Complaints().size();  // a restart can have met another test's broken file
+  const size_t earlier = Complaints().size();
   Must("ask call=webreconfigure.initialize");
   EXPECT_EQ(ports(), before);
 

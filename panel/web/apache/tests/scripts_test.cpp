@@ -66,7 +66,7 @@ TEST_F(ApacheItk, StaysTheSystemsServiceAndIsNotRestartedIntoABrokenConfiguratio
   ASSERT_TRUE(Answers("http://stay.example/", "<h1>stay.example"));
   EXPECT_THAT(Complaints(), testing::AllOf(Not(HasSubstr(" web ")), Not(HasSubstr("apache"))));
   {
-    const Broken broken;
+    const Broken broken(web::tests::Apache);
     Must("apache.restart hard=on");
     ASSERT_TRUE(Soon("grep \"Failed to call 'apache.restart' (hard)\" var/panvera.log"));
     EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example"));

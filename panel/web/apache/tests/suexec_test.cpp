@@ -44,7 +44,7 @@ TEST_F(SuexecBehindNginx, AScriptRunsAsTheOwnerAndSeesTheRealClient) {
 }
 
 TEST_F(SuexecBehindNginx, ASiteWithoutScriptsNeverTroublesApache) {
-  const Broken broken;
+  const Broken broken(web::tests::Apache);
   AddSite("static.example", "secure=on ssl_port=8443");
   for (const std::string step : {"suspend", "resume", "delete"}) Must("webdomain." + step + " elid=static.example");
 }

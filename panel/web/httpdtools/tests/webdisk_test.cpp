@@ -86,11 +86,11 @@ TEST_F(WebDisk, FollowsAUsersOwnChangeOfHisPassword) {
 }
 
 TEST_F(WebDisk, ARefusedChangeLeavesAllAsItWas) {
+  const Broken broken(web::tests::Apache);
   const std::string before = Configuration();
-  Sh("echo Nonsense >/etc/apache2/conf-enabled/broken.conf");
   EXPECT_NE(Call("webdisk sok=ok enable=on").code, 0);
   EXPECT_NE(Call("webdisk.user sok=ok su=bob path=new").code, 0);
-  Sh("rm /etc/apache2/conf-enabled/broken.conf; test ! -e /var/www/bob/data/new");
+  Sh("test ! -e /var/www/bob/data/new");
   EXPECT_EQ(Configuration(), before);
   EXPECT_EQ(Sh("readlink /var/www/bob/data/webdav"), "/var/www/bob/data\n");
 }

@@ -9,12 +9,6 @@ class Nginx : public web::tests::SitesOn<web::tests::Nginx> {
  protected:
   static std::string File(const std::string& site) { return "/etc/nginx/vhosts/bob/" + site + ".conf"; }
   static std::string Text(const std::string& site) { return Sh("cat " + File(site)); }
-
-  /// While it lives, nginx's test refuses everything.
-  struct Broken {
-    Broken() { Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf"); }
-    ~Broken() { Sh("rm /etc/nginx/conf.d/broken.conf"); }
-  };
 };
 
 TEST_F(Nginx, EverySettingGoesAsItCame) {
@@ -61,7 +55,7 @@ TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
   AddSite("awake.example");
   AddSite("asleep.example");
   Must("webdomain.suspend elid=asleep.example");
-  const Broken broken;
+  const Broken broken(web::tests::Nginx);
   const auto state = [] {
     return Configuration() + Must("webdomain") +
            Sh("find /var/www -name '*.example*' | sort; find tmp/nginx var/usrtmp -type f -exec md5sum {} + | sort");
@@ -71,7 +65,7 @@ TEST_F(Nginx, WhatItsTestRefusesLeavesNothing) {
                               "webdomain.edit sok=ok elid=awake.example aliases=x.example",
                               "webdomain.edit sok=ok elid=asleep.example aliases=x.example",
                               "webdomain.suspend elid=awake.example", "webdomain.resume elid=asleep.example"}) {
-    EXPECT_THAT(Call(request).text, HasSubstr("unknown directive \"nonsense\"")) << request;
+    EXPECT_THAT(Call(request).text, HasSubstr("unknown directive \"Nonsense\"")) << request;
     EXPECT_EQ(state(), before) << request;
   }
 }
@@ -80,7 +74,7 @@ TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
   AddSite("stay.example");
   ASSERT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
   {
-    const Broken broken;
+    const Broken broken(web::tests::Nginx);
     Must("nginx.restart hard=on");
     ASSERT_TRUE(Soon("grep \"Failed to call 'nginx.restart' (hard)\" var/panvera.log"));
     EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example</h1>"));

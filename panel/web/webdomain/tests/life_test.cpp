@@ -42,10 +42,9 @@ TEST_F(Life, SitesRestWithTheirOwnerButOneThatHeStoppedStaysStopped) {
 TEST_F(Life, AGroupThatTheServerRefusesChangesNothing) {
   AddSite("first.example");
   AddSite("second.example", "secure=on");
+  const Broken broken(web::tests::Nginx);
   const std::string before = Configuration();
-  Sh("echo nonsense >/etc/nginx/conf.d/broken.conf");
   EXPECT_NE(Call("webdomain.suspend 'elid=first.example, second.example'").code, 0);
-  Sh("rm /etc/nginx/conf.d/broken.conf");
   EXPECT_EQ(Configuration(), before);
   EXPECT_TRUE(Active("first.example"));
 }

@@ -136,11 +136,10 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
 
 TEST_F(Save, WhatTheServerRefusesLeavesNothingBehind) {
   const std::string all = "find /var/www/eve /var/www/httpd-cert /etc/nginx | sort";
-  Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf");
+  const Broken broken(web::tests::Nginx);
   const std::string before = InPanel(all).text;
   EXPECT_EQ(Refusal("owner=eve name=отказ.example secure=on"), "web/configtest");
   EXPECT_EQ(InPanel(all).text, before);
-  Sh("rm /etc/nginx/conf.d/broken.conf");
   EXPECT_THAT(Must("webdomain.aliases") + Must("sslcert su=eve"), Not(testing::ContainsRegex("xn--80a|отказ")));
 }
 

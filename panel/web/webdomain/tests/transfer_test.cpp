@@ -68,12 +68,14 @@ TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
 
 TEST_F(Transfer, ASiteStaysAsItWasWhenTheWebServerRefuses) {
   AddSite("back.example", "secure=on");
-  Sh("echo 'nonsense;' >/etc/nginx/conf.d/broken.conf");
-  const std::string before = Configuration();
-  EXPECT_EQ(Pass("back.example"), "failed");
-  EXPECT_THAT(Newest("error"), HasSubstr("nonsense"));
-  EXPECT_EQ(Configuration(), before);
-  Sh("rm /etc/nginx/conf.d/broken.conf; test ! -e " + Root("back.example", "eve"));
+  {
+    const Broken broken(web::tests::Nginx);
+    const std::string before = Configuration();
+    EXPECT_EQ(Pass("back.example"), "failed");
+    EXPECT_THAT(Newest("error"), HasSubstr("Nonsense"));
+    EXPECT_EQ(Configuration(), before);
+  }
+  Sh("test ! -e " + Root("back.example", "eve"));
   Edit("back.example", "su=bob aliases=again.example");
   EXPECT_TRUE(Answers("https://again.example/", "<h1>back.example"));
 }

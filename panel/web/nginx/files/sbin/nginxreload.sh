@@ -14,7 +14,7 @@ sh -c "$1"
 
 # The command has read the configuration too, which tells how long that takes.
 now=$(date +%s)
-until=$((now + 2 * (now - began) + 3))
+until=$((now + 2 * (now - began) + 10))
 while [ "$(date +%s)" -le "$until" ]; do
   for pid in $(pidof nginx); do
     case " $before " in *" $pid "*) ;; *) exit 0 ;; esac
