@@ -19,6 +19,7 @@ struct TextBuffer : std::streambuf {
     char* const start = const_cast<char*>(text.data());
     setg(start, start, start + text.size());
   }
+  size_t Seen() const { return gptr() - eback() + (gptr() == egptr()); }
 };
 
 bool IsGap(const Token& token) {
@@ -47,10 +48,10 @@ size_t LineStart(const std::string& text, size_t position) {
 }  // namespace
 
 struct Cf::Data {
-  Data(const conf::Format& format, const std::string& content)
+  Data(const conf::Format& format, std::string content)
       : format(format),
-        text(WithLineEnd(content)),
         size(content.size()),
+        text(WithLineEnd(std::move(content))),
         memory(text),
         stream(&memory),
         input(stream) {}
@@ -62,6 +63,11 @@ struct Cf::Data {
   bool IsLineEnd() { return IsNextLine() || (Peek().text == "\n" && !IsJoined(Peek().pos)); }
   bool IsNextLine() {
     return Peek().type == Token::ttEnd || (Peek().type == Token::ttLineEnd && !IsJoined(Peek().pos - 1));
+  }
+  // Behind a backslash a line may go on, or a word in quotes.
+  bool IsFreshLine() {
+    const Token& next = Peek();
+    return next.type == Token::ttLineEnd && next.pos <= size && (next.pos < 2 || text[next.pos - 2] != '\\');
   }
   bool IsJoined(size_t line_end) const { return format.joined_lines && line_end > 0 && text[line_end - 1] == '\\'; }
   bool IsQuote(const Token& token) const {
@@ -122,8 +128,8 @@ struct Cf::Data {
   }
 
   const conf::Format& format;
-  const std::string text;
   const size_t size;  // without a line end that it lacks
+  const std::string text;
   TextBuffer memory;
   std::istream stream;
   axo_token::TokenizerBuffer input;
@@ -134,6 +140,7 @@ struct Cf::Data {
 
   const ConfDataSet* set = nullptr;  // the one that reads its record now
   conf::Record* record = nullptr;
+  conf::Record::Content* content = nullptr;
   bool ends_here = false;
 };
 
@@ -251,14 +258,14 @@ void Cf::BackToken() {
 }
 
 void Cf::CacheField(const dd::Field& field) {
-  auto& values = data_.record->values;
+  auto& values = data_.content->values;
   values.resize(data_.set->fields().size());
   values[field.index()] = data_.current;
 }
 
 void Cf::CacheField(const dd::Field& field, size_t from, size_t length) {
   CacheField(field);
-  conf::Value& value = data_.record->values[field.index()];
+  conf::Value& value = data_.content->values[field.index()];
   value.text.assign(data_.current.text, from, length);
   value.begin += from;
   value.end = value.begin + value.text.size();
@@ -267,7 +274,7 @@ void Cf::CacheField(const dd::Field& field, size_t from, size_t length) {
 
 void Cf::CacheMissing(const dd::Field& field, const std::string& before) {
   CacheField(field);
-  conf::Value& value = data_.record->values[field.index()];
+  conf::Value& value = data_.content->values[field.index()];
   const size_t end = value.end + value.quoted;
   value = {"", end, end, None, None, false, before};
 }
@@ -283,7 +290,7 @@ bool Cf::CacheLine(const std::string& end) {
     return false;
   }
   CacheField(**field);
-  conf::Value& value = data_.record->values[(*field)->index()];
+  conf::Value& value = data_.content->values[(*field)->index()];
   std::tie(value.line, value.line_end) = TakeSpan(word, !end.empty());
   return true;
 }
@@ -310,9 +317,9 @@ std::pair<size_t, size_t> Cf::TakeSpan(size_t word, bool in_line) {
 
 bool Cf::ParseSlaves() {
   const auto& slaves = data_.set->slaves_;
-  data_.record->slaves.resize(slaves.size());
+  data_.content->slaves.resize(slaves.size());
   for (size_t i = 0; i < slaves.size(); ++i) {
-    if (Offer(*slaves[i], data_.record->slaves[i])) return true;
+    if (Offer(*slaves[i], data_.content->slaves[i])) return true;
   }
   return false;
 }
@@ -320,10 +327,12 @@ bool Cf::ParseSlaves() {
 // Lets a set read a record at the current word. Otherwise the reader stands there again.
 bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
   conf::Record record;
+  conf::Record::Content content;
   const size_t word = data_.current.begin - data_.current.quoted;
-  const auto outer = std::tuple(data_.set, data_.record, data_.ends_here, data_.reads);
+  const auto outer = std::tuple(data_.set, data_.record, data_.content, data_.ends_here, data_.reads);
   data_.set = &set;
   data_.record = &record;
+  data_.content = &content;
   data_.ends_here = false;
   data_.input.CloneMarker();
 
@@ -331,13 +340,14 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
   if (taken) {
     std::tie(record.begin, record.end) = TakeSpan(word, data_.ends_here);
     if (record.insert == None) record.insert = record.end;
-    record.values.resize(set.fields().size());
-    record.slaves.resize(set.slaves_.size());
+    content.values.resize(set.fields().size());
+    content.slaves.resize(set.slaves_.size());
+    record.content = std::make_shared<conf::Record::Content>(std::move(content));
     records.push_back(std::move(record));
     if (data_.marked) data_.input.DropMarker();
     data_.input.DropMarker();
     data_.marked = false;
-  } else if (data_.reads == std::get<3>(outer)) {
+  } else if (data_.reads == std::get<4>(outer)) {
     data_.input.DropMarker();
   } else {
     if (data_.marked) data_.input.BackToMarker();
@@ -345,30 +355,37 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
     data_.marked = false;
     Next();
   }
-  std::tie(data_.set, data_.record, data_.ends_here, std::ignore) = outer;
+  std::tie(data_.set, data_.record, data_.content, data_.ends_here, std::ignore) = outer;
   return taken;
 }
 
 namespace conf {
 
-Document::Document(std::shared_ptr<const Format> known, std::string content)
-    : format(std::move(known)), text(std::move(content)), records(format->kinds.size()) {
-  Cf::Data data(*format, text);
+// Reads on from the last stop, to the end or to a stop that is enough.
+void Document::Read(const std::function<bool(const Stop&)>& enough) {
+  const Stop from = stops_.back();
+  Cf::Data data(*format, text.substr(from.position));
   Cf cf(data);
   const auto& [open, close] = format->sections;
-  for (size_t depth = 0; cf.Next();) {
+  for (size_t depth = from.depth; cf.Next();) {
     bool taken = false;
     for (size_t i = 0; i < records.size() && !taken; ++i) {
       taken = cf.Offer(*format->kinds[i].parser, records[i]);
-      if (taken) records[i].back().in_section = depth > 0;
+      if (!taken) continue;
+      records[i].back().in_section = depth > 0;
+      Move(records[i].back(), from.position);
     }
-    if (taken) continue;
-    if (!close.empty() && cf.token().starts_with(close)) {
-      depth -= depth > 0;
-    } else if (!open.empty() && cf.token().starts_with(open)) {
-      ++depth;
+    if (!taken) {
+      if (!close.empty() && cf.token().starts_with(close)) {
+        depth -= depth > 0;
+      } else if (!open.empty() && cf.token().starts_with(open)) {
+        ++depth;
+      }
+      cf.SkipLine();
     }
-    cf.SkipLine();
+    if (!data.IsFreshLine()) continue;
+    stops_.push_back({from.position + data.Position(), std::max(from.seen, from.position + data.memory.Seen()), depth});
+    if (enough(stops_.back())) return;
   }
 }
 

@@ -13,16 +13,16 @@ bool SameLists(const Records& a, const Records& b) {
 }
 
 bool SameValues(const Record& a, const Record& b) {
-  return std::equal(a.values.begin(), a.values.end(), b.values.begin(), b.values.end(),
+  return std::equal(a.values().begin(), a.values().end(), b.values().begin(), b.values().end(),
                     [](const Value& x, const Value& y) { return x.text == y.text; });
 }
 
 bool SameSlaves(const Record& a, const Record& b) {
-  return std::equal(a.slaves.begin(), a.slaves.end(), b.slaves.begin(), b.slaves.end(), SameLists);
+  return std::equal(a.slaves().begin(), a.slaves().end(), b.slaves().begin(), b.slaves().end(), SameLists);
 }
 
 bool Same(const Record& a, const Record& b) {
-  return SameValues(a, b) && SameSlaves(a, b);
+  return a.content == b.content || (SameValues(a, b) && SameSlaves(a, b));
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ Change::Splices Change::Rewrite(const Record& record, const Quoted& quoted) cons
   Splices splices;
   std::string lines;
   for (const dd::Field* field : set_.fields_) {
-    const Value& old = record.values[field->index()];
+    const Value& old = record.values()[field->index()];
     const std::string value = field->Str();
     if (value == old.text) continue;
     if (!old.IsHere()) {
@@ -173,7 +173,7 @@ bool Change::Add(size_t place, const std::function<std::string(const Quoted&)>& 
     if (const auto record = Document::ReadRecord(*now_->format, set_, added)) {
       std::string lines;
       for (const dd::Field* field : set_.fields_) {
-        const bool missing = !record->values[field->index()].IsHere() && !field->Str().empty();
+        const bool missing = !record->values()[field->index()].IsHere() && !field->Str().empty();
         if (missing) lines += Line(*field, quoted);
       }
       added.insert(record->insert, lines);
@@ -189,13 +189,14 @@ bool Change::Write(What what, size_t index, const std::function<Splices(const Qu
     if (set_.changes_[field] && what != Removed) changed.push_back(field);
   }
   for (Quoted quoted(set_.fields_.size());;) {
-    const std::string text = Apply(now_->text, edit(quoted));
+    std::string text = Apply(now_->text, edit(quoted));
     if (text == now_->text) break;
-    const auto next = std::make_shared<Document>(now_->format, text);
+    const auto next = std::make_shared<Document>(*now_, std::move(text));
     refused_ = changed;
     const Records* const list = FindList(*next, what, index);
     if (list) {
-      std::erase_if(refused_, [&](size_t field) { return (*list)[index].values[field].text == *set_.changes_[field]; });
+      std::erase_if(refused_,
+                    [&](size_t field) { return (*list)[index].values()[field].text == *set_.changes_[field]; });
       if (refused_.empty()) {
         file_->Write(*now_, next);
         root_.document_ = next;
@@ -234,8 +235,8 @@ const Records* Change::FindList(const Document& next, What what, size_t index) c
     if (!std::equal(a.begin() + at + gone, a.end(), b.begin() + at + added, Same)) return nullptr;
     if (last) return what != Changed || SameSlaves(a[at], b[at]) ? &b : nullptr;
     if (!SameValues(a[at], b[at])) return nullptr;
-    before = &a[at].slaves;
-    now = &b[at].slaves;
+    before = &a[at].slaves();
+    now = &b[at].slaves();
   }
   return nullptr;
 }

@@ -7,7 +7,7 @@
 using conf::Record;
 
 std::string RecordPtr::Get(size_t field) const {
-  return record_->values.at(field).text;
+  return record_->values().at(field).text;
 }
 
 // Fields.
@@ -94,7 +94,7 @@ ConfRef ConfDataSet::File() const {
 const ConfDataSet::Records* ConfDataSet::List() const {
   if (!parent_) return document_ ? &document_->records[slot_] : nullptr;
   const Record* const around = parent_->Current();
-  return around ? &around->slaves[slot_] : nullptr;
+  return around ? &around->slaves()[slot_] : nullptr;
 }
 
 const Record* ConfDataSet::Current() const {
@@ -104,7 +104,7 @@ const Record* ConfDataSet::Current() const {
 std::string ConfDataSet::Value(size_t field) const {
   if (field < changes_.size() && changes_[field]) return *changes_[field];
   const Record* const record = Current();
-  return record ? record->values[field].text : "";
+  return record ? record->values()[field].text : "";
 }
 
 std::string ConfDataSet::Key() const {
@@ -226,6 +226,6 @@ void ConfDataSet::Follow(const Records* before, const Records* now) {
     index_ = std::min(index_, now ? now->size() : 0);
   }
   for (ConfDataSet* slave : slaves_) {
-    slave->Follow(record ? &record->slaves[slave->slot_] : nullptr, found ? &found->slaves[slave->slot_] : nullptr);
+    slave->Follow(record ? &record->slaves()[slave->slot_] : nullptr, found ? &found->slaves()[slave->slot_] : nullptr);
   }
 }

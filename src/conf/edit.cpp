@@ -19,10 +19,7 @@ size_t LineAfter(const std::string& text, size_t position) {
 }  // namespace
 
 Patch::Patch(const std::string& before, const std::string& after) {
-  const size_t shorter = std::min(before.size(), after.size());
-  const size_t same = std::mismatch(before.begin(), before.begin() + shorter, after.begin()).first - before.begin();
-  const size_t left = shorter - same;
-  const size_t rest = std::mismatch(before.rbegin(), before.rbegin() + left, after.rbegin()).first - before.rbegin();
+  const auto [same, rest] = SameEnds(before, after);
   // Whole lines, and one more on each side to find the place by.
   const size_t begin = same ? after.rfind('\n', same - 1) + 1 : 0;
   const size_t end = rest ? LineAfter(after, after.size() - rest) : after.size();

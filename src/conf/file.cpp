@@ -28,8 +28,12 @@ std::shared_ptr<const Document> File::Read() {
   }
   const std::int64_t now = Now();
   Version version;
-  const std::string text = place_.Read(version).value_or("");
-  if (!known || known->text != text) known = std::make_shared<Document>(format, text);
+  std::string text = place_.Read(version).value_or("");
+  if (!known) {
+    known = std::make_shared<Document>(format, std::move(text));
+  } else if (known->text != text) {
+    known = std::make_shared<Document>(*known, std::move(text));
+  }
   const axo_thread::SafeSection section(lock_);
   return Keep(known, version, now);
 }
