@@ -1,0 +1,238 @@
+// 1,000 customers (or as many as CUSTOMERS says), each with site, zone, database, mail box and FTP account.
+// The panel's own share of each operation, which is the core's CPU time: at the last at most 1.5 times that at the
+// 10th. Every list of the menus: below 30 ms a page, also while customers are made. The core: starts in less than 2 s,
+// and stays below 150 MB. And the first customer's site and zone, asked all the time, never miss an answer.
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <kit/panel.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/reshandle.h>
+#include <sched.h>
+#include <trials/hosting.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Times = std::vector<double>;  // milliseconds
+
+constexpr int Early = 10, Rounds = 9;
+
+// "#" is the customer's name. He stays when the first table is done; the second leaves nothing of him.
+struct Operation {
+  std::string name, query;
+};
+const std::vector<Operation> Making = {
+    {"new customer",
+     "user.edit&sok=ok&name=#&passwd=#-secret&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5"
+     "&limit_db=5&limit_db_users=5&limit_ftp_users=5"},
+    {"new zone", "domain.edit&sok=ok&su=#&name=#.example&ip_existing=192.0.2.1"},
+    {"new site", "webdomain.edit&sok=ok&su=#&name=#.example&ipaddrs=192.0.2.1&log_access=off"},
+    {"new database", "db.edit&sok=ok&su=#&server=MySQL&name=#&username=#&password=#-secret"},
+    {"new mail domain", "emaildomain.edit&sok=ok&su=#&name=#.example"},
+    {"new mail box", "email.edit&sok=ok&su=#&name=info&domainname=#.example&passwd=#-secret"},
+    {"new FTP account", "ftp.user.edit&sok=ok&su=#&name=#ftp&passwd=#-secret"},
+};
+const std::vector<Operation> Using = {
+    {"new record", "domain.record.edit&sok=ok&su=#&plid=#.example&rtype=a&name=shop&ip=192.0.2.1"},
+    {"change site", "webdomain.edit&sok=ok&su=#&elid=#.example&aliases=shop.#.example"},
+    {"change customer", "user.edit&sok=ok&elid=#&fullname=Somebody"},
+    {"suspend customer", "user.suspend&elid=#"},
+    {"resume customer", "user.resume&elid=#"},
+    {"delete customer", "user.delete&elid=#"},
+};
+
+double Now(clockid_t clock = CLOCK_MONOTONIC) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return time.tv_sec * 1e3 + time.tv_nsec / 1e6;
+}
+
+double Median(Times times) {
+  std::sort(times.begin(), times.end());
+  return times.at(times.size() / 2);
+}
+
+std::string Ask(const std::string& query) {
+  const std::string answer = axo_client::Connect("panvera", true)->Ask("func=" + query, "bench");
+  if (answer.find("<error ") != std::string::npos) throw std::runtime_error(query + ": " + answer);
+  return answer;
+}
+
+void Do(const Operation& operation, const std::string& customer) {
+  Ask(str::Replace(operation.query, "#", customer) + "&out=xml");
+}
+
+// What a port of the server answers; empty when it doesn't.
+std::string Exchange(int type, int port, const std::string& question) {
+  const ResHandle peer(socket(AF_INET, type | SOCK_CLOEXEC, 0));
+  const timeval patience{5, 0};
+  for (const int way : {SO_RCVTIMEO, SO_SNDTIMEO}) setsockopt(peer, SOL_SOCKET, way, &patience, sizeof patience);
+  const sockaddr_in server{AF_INET, htons(port), {inet_addr("192.0.2.1")}};
+  if (connect(peer, reinterpret_cast<const sockaddr*>(&server), sizeof server) != 0) return "";
+  send(peer, question.data(), question.size(), MSG_NOSIGNAL);
+  char answer[1024];
+  return std::string(answer, std::max<ssize_t>(recv(peer, answer, sizeof answer, 0), 0));
+}
+
+// Asks for the first customer's site and zone from the other host, until it is destroyed.
+class Visitor {
+ public:
+  explicit Visitor(const std::string& network) : thread_([=, this](std::stop_token stop) { Visit(network, stop); }) {}
+  ~Visitor() {
+    thread_.request_stop();
+    thread_.join();
+    printf("The first customer was asked %d times: his site missed %d, his zone %d\n", asked_, site_, zone_);
+    EXPECT_EQ(site_ + zone_, 0);
+  }
+
+ private:
+  void Visit(const std::string& network, std::stop_token stop) {
+    using namespace std::string_literals;
+    ASSERT_EQ(setns(ResHandle(open(network.c_str(), O_RDONLY | O_CLOEXEC)), CLONE_NEWNET), 0);
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(2ms), ++asked_) {
+      const std::string page = Exchange(SOCK_STREAM, 80, "GET /first.txt HTTP/1.0\r\nHost: c1.example\r\n\r\n");
+      site_ += !page.starts_with("HTTP/1.1 200");
+      const std::string address = Exchange(SOCK_DGRAM, 53, "id\0\0\0\1\0\0\0\0\0\0\2c1\7example\0\0\1\0\1"s);
+      zone_ += address.find("\0\4\300\0\2\1"s) == std::string::npos || address[7] == 0;
+    }
+  }
+
+  int asked_ = 0, site_ = 0, zone_ = 0;
+  std::jthread thread_;
+};
+
+class Customers : public trials::HostingTest {
+ protected:
+  struct Cost {
+    Times own, whole;
+  };
+  using Costs = std::map<std::string, Cost>;
+  using Pages = std::map<std::string, Times>;
+
+  static std::string Root() { return "/proc/" + std::to_string(system().Pid()) + "/root"; }
+
+  // The core's process as this machine sees it.
+  static int Core() {
+    return std::stoi(testkit::Shell("pgrep -o -x core --nslist pid --ns " + std::to_string(system().Pid())).text);
+  }
+
+  void Grow(int count) {
+    while (customers_ < count) {
+      const std::string name = "c" + std::to_string(++customers_);
+      for (const Operation& operation : Making) Do(operation, name);
+      if (customers_ % 100 == 0) printf("%d customers after %.0f s\n", customers_, (Now() - began_) / 1000);
+    }
+  }
+
+  // The next customer comes and goes a few times.
+  Costs Measure() {
+    clockid_t core;
+    if (clock_getcpuclockid(Core(), &core) != 0) throw std::runtime_error("no core");
+    Costs costs;
+    for (int round = 0; round < Rounds; ++round) {
+      const std::string name = "guest" + std::to_string(++guests_);
+      for (const auto* table : {&Making, &Using}) {
+        for (const Operation& operation : *table) {
+          const double own = Now(core), whole = Now();
+          Do(operation, name);
+          costs[operation.name].whole.push_back(Now() - whole);
+          costs[operation.name].own.push_back(Now(core) - own);
+        }
+      }
+    }
+    return costs;
+  }
+
+  void Compare(const Costs& early, const Costs& late) const {
+    printf("%-18s %20s %20s\n", "ms, median", "the panel's own", "programs, daemons");
+    printf("%-18s %9d %10d %9d %10d\n", "at customer", Early, customers_ + 1, Early, customers_ + 1);
+    for (const auto* table : {&Making, &Using}) {
+      for (const Operation& operation : *table) {
+        const Cost &a = early.at(operation.name), &b = late.at(operation.name);
+        const double before = Median(a.own), now = Median(b.own);
+        printf("%-18s %9.1f %10.1f %9.1f %10.1f   own share %.2f times\n", operation.name.c_str(), before, now,
+               Median(a.whole) - before, Median(b.whole) - now, now / before);
+        EXPECT_TRUE(now <= 1.5 * before) << operation.name;
+      }
+    }
+  }
+
+  // Those of the administrator's menu, and of a customer's.
+  static Pages Lists() {
+    Pages lists;
+    for (const std::string who : {"", "&su=c1"}) {
+      const axo_xml::XmlString menu(Ask("menu&out=xml" + who));
+      for (const auto& node : menu.GetNodes("//node[@type='list']")) lists[node.GetProp("name") + who];
+    }
+    return lists;
+  }
+
+  static void Turn(Pages& lists) {
+    for (auto& [list, times] : lists) {
+      const double began = Now();
+      Ask(list + "&out=html&p_cnt=50");
+      times.push_back(Now() - began);
+    }
+  }
+
+  static void Compare(const Pages& quiet, const Pages& busy) {
+    printf("%-28s %9s %14s\n", "a page, ms, median", "quiet", "during changes");
+    for (const auto& [list, times] : quiet) {
+      printf("%-28s %9.1f %14.1f\n", list.c_str(), Median(times), Median(busy.at(list)));
+      EXPECT_TRUE(std::max(Median(times), Median(busy.at(list))) < 30) << list;
+    }
+  }
+
+  static void CheckCore() {
+    const int megabytes = std::stoi(Sh("awk '/VmHWM/ { print $2 }' /proc/$(cat var/panvera.pid)/status")) / 1024;
+    Sh("pid=$(cat var/panvera.pid); kill $pid; tail -s 0.05 --pid=$pid -f /dev/null");
+    const double began = Now();
+    Must("whoami");
+    const double start = Now() - began;
+    printf("The core had %d MB at most, and starts in %.0f ms\n", megabytes, start);
+    EXPECT_LT(megabytes, 150);
+    EXPECT_LT(start, 2000);
+  }
+
+ private:
+  const double began_ = Now();
+  int customers_ = 0, guests_ = 0;
+};
+
+TEST_F(Customers, TheLastCostsLikeTheTenth) {
+  const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, 3 * Early);
+  setlinebuf(stdout);
+  std::filesystem::current_path(Root() + testkit::PanelDir());
+
+  Grow(1);
+  Sh("echo first >/var/www/c1/data/www/c1.example/first.txt");
+  ASSERT_TRUE(Soon("curl -sf -H Host:c1.example http://192.0.2.1/first.txt && dig @192.0.2.1 +short c1.example",
+                   "first\n192.0.2.1"));
+  Grow(Early - 1);  // meanwhile the workers end that don't know the site
+  const Visitor visitor(Root() + "/run/netns/outside");
+  const Costs early = Measure();
+
+  Grow(count - Early);
+  Pages quiet = Lists(), busy = quiet;
+  {
+    const std::jthread reader([&](std::stop_token stop) {
+      do EXPECT_NO_THROW(Turn(busy));
+      while (!stop.stop_requested());
+    });
+    Grow(count - 1);
+  }
+  Compare(early, Measure());
+  Grow(count);
+  for (int round = 0; round < Rounds; ++round) Turn(quiet);
+  Compare(quiet, busy);
+  CheckCore();
+  EXPECT_EQ(Complaints(), "");
+}
+
+}  // namespace
