@@ -3,6 +3,7 @@
 #include <tvodb/user.h>
 #include <web/web_server.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -12,27 +13,44 @@ namespace web {
 /// Whether the request has saved or deleted a child of a site. Only then its parameters are checked ones.
 bool HasChangedChild(const tvo_api::Session& ses);
 
-/// The last hook of a web server on such a function: puts the merged text in place. The two internal parameters name
-/// the temporary file and the file that it was merged from.
+/// The way of such a change into the site's file on one web server: a hook merges it into a temporary file, and the
+/// server's last hook on the function puts that in place.
+struct ChildRoute {
+  using Parser = axo_template::ParserTemplate;
+
+  const WebServer& server;
+  std::string (*stored)(tvo_api::Session&, const std::string& site);  // the path of a site's real file
+  void (*fill)(tvo_api::Session&, Parser&);                           // the values that all templates get
+  const char* finish_order;
+  const char* target_param;  // the internal parameters that name the file and its merged copy meanwhile
+  const char* tmp_param;
+
+  ChildRoute WithTmpParam(const char* name) const { return {server, stored, fill, finish_order, target_param, name}; }
+
+  /// `apply` merges its templates. Nothing when no child has changed, or the site has no file on this server.
+  void Merge(tvo_api::Session& ses, const std::function<void(Parser&)>& apply) const;
+  /// Nothing when nothing was merged.
+  void Finish(tvo_api::Session& ses) const;
+};
+
 class EventFinishChild : public tvo_api::Event {
  public:
-  struct Route {
-    const WebServer& server;
-    const char* order;
-    const char* tmp_param;
-    const char* target_param;
-
-    /// Leaves the parser's text on this route.
-    void Stage(tvo_api::Session& ses, const axo_template::ParserTemplate& parser, const std::string& target) const;
-  };
-
-  EventFinishChild(const std::string& function, const std::string& name, const Route& route)
-      : Event(function, name, After, route.order), route_(route) {}
-  void AfterExecute(tvo_api::Session& ses) const override;
+  EventFinishChild(const std::string& function, const std::string& name, const ChildRoute& route)
+      : Event(function, name, After, route.finish_order), route_(route) {}
+  void AfterExecute(tvo_api::Session& ses) const override { route_.Finish(ses); }
 
  private:
-  const Route route_;
+  const ChildRoute route_;
 };
+
+/// Whether the request saves a site that was there before.
+bool SavesOldSite(const tvo_api::Session& ses);
+/// Has that save write the site's error pages, redirects and protected folders again.
+void RewriteAllChildren(tvo_api::Session& ses);
+
+/// Makes the hooks that call `name_file` when a site's form opens, with that weight, and when values of its
+/// configuration are asked for. Others then read the file.
+void RegisterReadBack(const WebServer& server, const std::string& weight, void (*name_file)(tvo_api::Session&));
 
 /// After the certificate `ssl_cert` of the user `user` was replaced: calls `change` with the live and the parked file
 /// of each site that uses it and meets the SQL condition. The site's name is in the internal parameter webdomain_name.

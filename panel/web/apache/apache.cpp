@@ -71,15 +71,6 @@ struct FinishSuspendDomain : tvo_api::Event {
   }
 };
 
-/// Names the file from which the Apache library reads a site's values back when its form opens.
-struct EventWebFillDbValuesOnGet : tvo_api::Event {
-  EventWebFillDbValuesOnGet()
-      : Event("webdomain.edit", "webdomain.edit.fill_apachepath_to_ses", After, "webdomain.edit.fill_db_to_ses#1100") {}
-  void BeforeExecute(Session& ses) const override {
-    if (ses.IsGet() && ses.Has("elid") && ses.IHas("dbvalue_filled")) GetApacheConfigPath(ses);
-  }
-};
-
 std::string Control(const char* command) {
   return axo_cf::GetPath("apachectl") + " " + command;
 }
@@ -141,7 +132,6 @@ TVO_MODULE(apache, "") {
   new web::WebRestart("web.restart", "apache.restart", Control("graceful"), Control("restart"), Control("configtest"));
   new FinishEditDomain;
   new FinishSuspendDomain;
-  new EventWebFillDbValuesOnGet;
   RegisterChildEvents();
 
   AddFeature("apache");

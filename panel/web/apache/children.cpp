@@ -18,20 +18,11 @@ using httpdtools::Apache;
 using tvo_api::Event;
 using tvo_api::Session;
 using web::EventFinishChild;
+using web::SavesOldSite;
 
-const EventFinishChild::Route PageRoute{Apache, "#10", "tmp_apache_base_path", "curr_confpath"};
-const EventFinishChild::Route AccessRoute{Apache, "#10", "tmp_access_path", "curr_confpath"};
-
-/// Empty when there is nothing to merge, as for a site that nginx serves by itself.
-std::string FileToChange(Session& ses) {
-  return web::HasChangedChild(ses) ? Apache.ChildTarget(ses, web::GetStashApacheConfigPath) : "";
-}
-
-ParserTemplate Open(const Session& ses, const std::string& file) {
-  ParserTemplate parser = Apache.Parser(axo_file::Read(file));
-  FillSiteValues(ses, parser);
-  return parser;
-}
+const web::ChildRoute PageRoute{Apache,          web::GetStashApacheConfigPath, FillSiteValues, "#10",
+                                "curr_confpath", "tmp_apache_base_path"};
+const web::ChildRoute AccessRoute = PageRoute.WithTmpParam("tmp_access_path");
 
 // ---- Error pages and redirects
 
@@ -43,14 +34,12 @@ class EventWebExt : public Event {
 
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    if (const std::string file = FileToChange(ses); !file.empty()) Execute(ses, file);
+    PageRoute.Merge(ses, [this](ParserTemplate& parser) { Execute(parser); });
   }
 
  private:
-  void Execute(Session& ses, const std::string& file) const {
-    ParserTemplate parser = Open(ses, file);
+  void Execute(ParserTemplate& parser) const {
     web::ApplyTemplate(parser.SetValue(value_, NullValue(), state_), template_);
-    PageRoute.Stage(ses, parser, file);
   }
 
   const std::string template_, value_, state_;
@@ -81,16 +70,11 @@ using FinishRedirectDelete = EventFinishChild;
 
 // ---- The site and its certificate
 
-bool SavesOldSite(const Session& ses) {
-  return ses.IsSubmitted() && !ses.Param("elid").empty();
-}
-
 /// A new host for TLS has none of the three.
 struct ApacheFixParams : Event {
   ApacheFixParams() : Event("webdomain.edit", "apache_fix_params", Before, "action_process") {}
   void AfterExecute(Session& ses) const override {
-    if (!SavesOldSite(ses) || ses.IParam("enable_ssl") != "on") return;
-    for (const char* flag : {"fix_child_error", "fix_child_redirect", "fix_child_diraccess"}) ses.SetIParam(flag, "on");
+    if (SavesOldSite(ses) && ses.IParam("enable_ssl") == "on") web::RewriteAllChildren(ses);
   }
 };
 
@@ -123,15 +107,6 @@ struct EventSSLCaCrt : Event {
   }
 };
 
-struct EventGetWebdomainConfigValues : Event {
-  EventGetWebdomainConfigValues()
-      : Event("webdomain.get_conf_values", "webdomain.get_conf_values.apache_path", After, "#1000") {}
-  void AfterExecute(Session& ses) const override {
-    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    if (ses.IsGet() && ses.Has("elid")) GetApacheConfigPath(ses);
-  }
-};
-
 // ---- Protected folders
 
 /// The paths by which requests reach the folder `path`, with these settings of the site. Apache compares them as they
@@ -153,9 +128,8 @@ void MergeEach(ParserTemplate& parser, const StringSet& locations, const char* t
     web::ApplyTemplate(parser.SetValue("LOCATION_PATH", NullValue(), web::SafeInQuotes(location)), text);
 }
 
-void MergeAccess(Session& ses, const std::string& file, const StringSet& locations, bool locked) {
+void MergeAccess(const Session& ses, ParserTemplate& parser, const StringSet& locations, bool locked) {
   const std::string realm = axo_cf::GetParam("AuthRealm");
-  ParserTemplate parser = Open(ses, file);
   parser.SetValue("ACCESS", NullValue(), locked ? "on" : "off");
   parser.SetValue("AUTH_REALM", NullValue(), locked ? '"' + realm + '"' : realm);
   parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("conf_path")));
@@ -164,24 +138,24 @@ void MergeAccess(Session& ses, const std::string& file, const StringSet& locatio
     parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));
     MergeEach(parser, Roots(ses, ses.Param("autosubdomain"), ses.Param("aliases")), "apache2-detour.template");
   }
-  AccessRoute.Stage(ses, parser, file);
 }
 
 struct EventAccessEdit : Event {
   EventAccessEdit() : Event("webdomain.diraccess.edit", "apache", After, "") {}
   void AfterExecute(Session& ses) const override {
-    if (const std::string file = FileToChange(ses); !file.empty()) MergeAccess(ses, file, Locations(ses), true);
+    AccessRoute.Merge(ses, [&ses](ParserTemplate& parser) { MergeAccess(ses, parser, Locations(ses), true); });
   }
 };
 
 struct EventAccessDelete : Event {
   EventAccessDelete() : Event("webdomain.diraccess.delete.one", "apache", After, "") {}
   void AfterExecute(Session& ses) const override {
-    const std::string file = FileToChange(ses);
-    if (file.empty()) return;
-    StringSet locations = Locations(ses);
-    locations.insert(ConcatPath(axo_file::SplitPath(ses.Param("docroot")).first, ses.Param("name"), ses.Param("path")));
-    MergeAccess(ses, file, locations, false);
+    AccessRoute.Merge(ses, [&ses](ParserTemplate& parser) {
+      StringSet locations = Locations(ses);
+      locations.insert(
+          ConcatPath(axo_file::SplitPath(ses.Param("docroot")).first, ses.Param("name"), ses.Param("path")));
+      MergeAccess(ses, parser, locations, false);
+    });
   }
 };
 
@@ -190,14 +164,13 @@ struct FixAccessDir : Event {
   FixAccessDir() : Event("webdomain.diraccess.edit", "fix_access_dir", Before, "apache") {}
 
   void AfterExecute(Session& ses) const override {
-    const std::string file = FileToChange(ses);
-    if (file.empty()) return;
+    if (!web::HasChangedChild(ses)) return;
     StringSet stale = Locations(ses, ses.OldValue("autosubdomain"), ses.OldValue("aliases"));
     for (const auto& location : Locations(ses)) stale.erase(location);
     if (stale.empty()) return;
-    ParserTemplate parser = Open(ses, file);
-    MergeEach(parser, stale, "apache2-directory.template");
-    httpdtools::FinishProcessApache(httpdtools::WriteTmpFile(parser.GetConfig(), ses.Param("name")), file);
+    AccessRoute.Merge(ses,
+                      [&stale](ParserTemplate& parser) { MergeEach(parser, stale, "apache2-directory.template"); });
+    AccessRoute.Finish(ses);
   }
 };
 
@@ -225,7 +198,7 @@ void RegisterChildEvents() {
   new FinishErrorPageDelete("webdomain.error.delete.one", "apachefin_errpage_delete", PageRoute);
   new FinishRedirectEdit("webdomain.redirect.edit", "apachefin_redirect_edit", PageRoute);
   new FinishRedirectDelete("webdomain.redirect.delete.one", "apachefin_redirect_delete", PageRoute);
-  new EventGetWebdomainConfigValues;
+  web::RegisterReadBack(Apache, "#1100", GetApacheConfigPath);
   for (const char* function : {"sslcert.hardreplace", "sslcert.prolong"}) new EventSSLCaCrt(function);
 }
 

@@ -216,7 +216,7 @@ void VHost::ProcessSSL(bool on) {
 
 // ---- For all hooks of the plug-in
 
-void FillSiteValues(const Session& ses, axo_template::ParserTemplate& parser) {
+void FillSiteValues(Session& ses, axo_template::ParserTemplate& parser) {
   web::FillParserValues(ses, parser);
   for (const char* name : {"listen_on", "listen_on_ssl"})
     parser.SetValue(str::Upper(name), NullValue(), OrNull(RegularizeIPAddr(Trusted(ses, name))));

@@ -74,7 +74,7 @@ StringSet Roots(const tvo_api::Session& ses, const std::string& mode, const std:
 
 /// For a template that is merged outside a site's own save: the request's parameters, with `listen_on` and
 /// `listen_on_ssl` as they stand in the site's file. A virtual host is found by that text.
-void FillSiteValues(const tvo_api::Session& ses, axo_template::ParserTemplate& parser);
+void FillSiteValues(tvo_api::Session& ses, axo_template::ParserTemplate& parser);
 
 /// The text of the site's real file, the parked one when the request says that it is not active; empty without one.
 std::string ReadConfig(tvo_api::Session& ses, const std::string& site);

@@ -1,5 +1,4 @@
 // A site's error pages, redirects and protected folders in its nginx file, and what else keeps that file in step.
-#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
@@ -23,19 +22,9 @@ using tvo_api::Event;
 using tvo_api::Session;
 using web::EventFinishChild;
 
-const EventFinishChild::Route PageRoute{Nginx, "#20", "tmp_nginx_base_path", "current_confpath"};
-const EventFinishChild::Route AccessRoute{Nginx, "#20", "tmp_nginx_access_path", "current_confpath"};
-
-/// Empty when there is nothing to merge.
-std::string FileToChange(Session& ses) {
-  return web::HasChangedChild(ses) ? Nginx.ChildTarget(ses, web::GetNginxStashConfigPath) : "";
-}
-
-ParserTemplate Open(Session& ses, const std::string& file) {
-  ParserTemplate parser = Nginx.Parser(axo_file::Read(file));
-  FillSiteValues(ses, parser);
-  return parser;
-}
+const web::ChildRoute PageRoute{Nginx, web::GetNginxStashConfigPath, FillSiteValues,
+                                "#20", "current_confpath",           "tmp_nginx_base_path"};
+const web::ChildRoute AccessRoute = PageRoute.WithTmpParam("tmp_nginx_access_path");
 
 // ---- Error pages and redirects
 
@@ -46,18 +35,16 @@ class EventWebExt : public Event {
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (!web::HasChangedChild(ses)) return;
-    if (const std::string file = FileToChange(ses); !file.empty()) Execute(ses, file);
+    PageRoute.Merge(ses, [&](ParserTemplate& parser) { Execute(ses, parser); });
     SetBackendParams(ses);
   }
 
  protected:
-  virtual void Execute(Session& ses, const std::string& file) const = 0;
+  virtual void Execute(const Session& ses, ParserTemplate& parser) const = 0;
 };
 
-void MergeErrorPage(Session& ses, const std::string& file, const char* state) {
-  ParserTemplate parser = Open(ses, file);
+void MergeErrorPage(ParserTemplate& parser, const char* state) {
   web::ApplyTemplate(parser.SetValue("ERROR", NullValue(), state), "nginx-error-page.template");
-  PageRoute.Stage(ses, parser, file);
 }
 
 std::string Flag(const std::string& status, const std::string& url) {
@@ -66,37 +53,35 @@ std::string Flag(const std::string& status, const std::string& url) {
   return flag != "last" || url.starts_with("http://") || url.starts_with("https://") ? flag : "redirect";
 }
 
-void MergeRewrite(Session& ses, const std::string& file, const char* state) {
+void MergeRewrite(const Session& ses, ParserTemplate& parser, const char* state) {
   const std::string path = ses.Param("path"), url = ses.Param("url");
   const std::string old_path = ses.OldValue("path"), old_status = ses.OldValue("status");
-  ParserTemplate parser = Open(ses, file);
   parser.SetValue("REDIRECT", NullValue(), state);
   parser.SetValue("PATH", old_path.empty() ? Value(NullValue()) : RewritePath(old_path), RewritePath(path));
   parser.SetValue("FLAG", old_status.empty() ? Value(NullValue()) : Flag(old_status, ses.OldValue("url")),
                   Flag(ses.Param("status"), url));
   parser.SetValue("PATH_REST", NullValue(), path.ends_with('/') && url.ends_with('/') ? "$1" : "");
   web::ApplyTemplate(parser, "nginx-rewrite.template");
-  PageRoute.Stage(ses, parser, file);
 }
 
 struct EventCreateErrorPage : EventWebExt {
   EventCreateErrorPage() : EventWebExt("webdomain.error.edit") {}
-  void Execute(Session& ses, const std::string& file) const override { MergeErrorPage(ses, file, "on"); }
+  void Execute(const Session&, ParserTemplate& parser) const override { MergeErrorPage(parser, "on"); }
 };
 
 struct EventDeleteErrorPage : EventWebExt {
   EventDeleteErrorPage() : EventWebExt("webdomain.error.delete.one") {}
-  void Execute(Session& ses, const std::string& file) const override { MergeErrorPage(ses, file, "off"); }
+  void Execute(const Session&, ParserTemplate& parser) const override { MergeErrorPage(parser, "off"); }
 };
 
 struct EventCreateRewrite : EventWebExt {
   EventCreateRewrite() : EventWebExt("webdomain.redirect.edit") {}
-  void Execute(Session& ses, const std::string& file) const override { MergeRewrite(ses, file, "on"); }
+  void Execute(const Session& ses, ParserTemplate& parser) const override { MergeRewrite(ses, parser, "on"); }
 };
 
 struct EventDeleteRewrite : EventWebExt {
   EventDeleteRewrite() : EventWebExt("webdomain.redirect.delete.one") {}
-  void Execute(Session& ses, const std::string& file) const override { MergeRewrite(ses, file, "off"); }
+  void Execute(const Session& ses, ParserTemplate& parser) const override { MergeRewrite(ses, parser, "off"); }
 };
 
 using FinishCreateErrorPage = EventFinishChild;
@@ -111,11 +96,10 @@ struct NginxFixDirAccess : Event {
   NginxFixDirAccess() : Event("webdomain.edit", "nginx_fixdiraccess", Before, "action_process") {}
 
   void AfterExecute(Session& ses) const override {
-    if (!ses.IsSubmitted() || ses.Param("elid").empty()) return;
+    if (!web::SavesOldSite(ses)) return;
     ses.SetIParam("fix_child_diraccess", "on");
     // A new server block has none of the three.
-    if (ses.IParam("enable_ssl") != "on" && !ses.IHas("nginx_create_config")) return;
-    for (const char* flag : {"fix_child_error", "fix_child_redirect"}) ses.SetIParam(flag, "on");
+    if (ses.IParam("enable_ssl") == "on" || ses.IHas("nginx_create_config")) web::RewriteAllChildren(ses);
   }
 };
 
@@ -124,23 +108,6 @@ struct EventSSLCaCrt : Event {
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     web::ChangeChainOfSites(ses, Nginx, "", fronttools::ChangeSSLChainCertificate);
-  }
-};
-
-struct EventWebFillDbValuesOnGet : Event {
-  EventWebFillDbValuesOnGet()
-      : Event("webdomain.edit", "webdomain.edit.fill_nginxpath_to_ses", After, "webdomain.edit.fill_db_to_ses#1000") {}
-  void BeforeExecute(Session& ses) const override {
-    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    if (ses.IsGet() && ses.Has("elid") && ses.IHas("dbvalue_filled")) GetNginxConfigPath(ses);
-  }
-};
-
-struct EventGetWebdomainConfigValues : Event {
-  EventGetWebdomainConfigValues()
-      : Event("webdomain.get_conf_values", "webdomain.get_conf_values.nginx_path", After, "#1000") {}
-  void AfterExecute(Session& ses) const override {
-    if (ses.IsGet() && ses.Has("elid")) GetNginxConfigPath(ses);
   }
 };
 
@@ -182,13 +149,12 @@ void MergeStatistics(const Session& ses, ParserTemplate& parser) {
 }
 
 void MergeAccess(Session& ses, bool locked, bool location) {
-  const std::string file = FileToChange(ses), path = ses.Param("path");
-  if (file.empty()) return;
-  ParserTemplate parser = Open(ses, file);
-  MergeLocation(parser, locked, location, ses.IParam("conf_path"));
-  if (path != "/") MergeDetours(ses, parser);
-  if (path == "/" || path == "/webstat") MergeStatistics(ses, parser);
-  AccessRoute.Stage(ses, parser, file);
+  AccessRoute.Merge(ses, [&](ParserTemplate& parser) {
+    const std::string path = ses.Param("path");
+    MergeLocation(parser, locked, location, ses.IParam("conf_path"));
+    if (path != "/") MergeDetours(ses, parser);
+    if (path == "/" || path == "/webstat") MergeStatistics(ses, parser);
+  });
 }
 
 struct EventAccessEdit : Event {
@@ -227,9 +193,8 @@ void RegisterChildEvents() {
   new FinishCreateErrorPage("webdomain.error.edit", "nginxfin_create_error_page", PageRoute);
   new FinishCreateRewrite("webdomain.redirect.edit", "nginxfin_create_error_page", PageRoute);
   new FinishDeleteRewrite("webdomain.redirect.delete.one", "nginxfin_create_error_page", PageRoute);
-  new EventWebFillDbValuesOnGet;
+  web::RegisterReadBack(Nginx, "#1000", GetNginxConfigPath);
   for (const char* function : {"sslcert.hardreplace", "sslcert.prolong"}) new EventSSLCaCrt(function);
-  new EventGetWebdomainConfigValues;
 }
 
 }  // namespace tvopriv_template_nginx
