@@ -25,6 +25,11 @@ StringSet Words(const std::string& list) {
   return words;
 }
 
+/// As a list in one of Apache's expressions.
+std::string NameList(const std::string& name, const std::string& aliases) {
+  return "{'" + str::Join(Words(name + " " + aliases), "', '") + "'}";
+}
+
 std::string Pattern(const std::string& docroot, bool beside) {
   return beside ? ConcatPath(axo_file::SplitPath(docroot).first, "%0") : ConcatPath(docroot, "%1");
 }
@@ -67,6 +72,7 @@ void VHost::ProcessSubdomain(bool) {
   Set("SUBDOMAINS_DIR", axo_file::SplitPath(docroot).first);
   parser_.SetValue("OWN_HOSTS", web::OwnHostsPattern(name_, ses_.OldValue("aliases")),
                    web::OwnHostsPattern(name_, Trusted(ses_, "aliases")));
+  parser_.SetValue("OWN_NAMES", NameList(name_, ses_.OldValue("aliases")), NameList(name_, Trusted(ses_, "aliases")));
   const std::string front = axo_cf::GetPath("nginx-vhosts");
   Set("NGINX_SITES", front.empty() ? "" : ConcatPath(front, owner_->Name));
   if (on) {

@@ -156,6 +156,7 @@ void VHost::AutoSubdomain() {
   Set("SUBDOMAIN_FOLDER", beside ? "/$host" : "/$1");
   parser_.SetValue("OWN_HOSTS", web::OwnHostsPattern(name_, ses_.OldValue("aliases")),
                    web::OwnHostsPattern(name_, Trusted(ses_, "aliases")));
+  Set("BESIDE_ROOT", "/" + web::LiteralPattern(axo_file::Name(parent)) + "/([^/]+)$");
   // Each site has a folder there. Its file wouldn't do for the test: nginx's workers can't open that.
   Set("SITE_FOLDERS", web::GetValidConfPath("nginx-vhosts-resources"));
 }

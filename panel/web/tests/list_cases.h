@@ -116,14 +116,20 @@ TEST_F(Lists, NoDetourLeadsThroughTheSubdomainsOfAnotherSite) {
     for (const char* file : {"closed/index.html", "closed/a.png"}) Put(site, file, "For members");
     Protect(site, "closed");
   }
-  As("bob", "ln -s other.example " + Root("link.example"));
-  for (const char* folder : {"sub.0.example", "new.example"}) Put(folder, "index.html", "Beside");
-  Edit("0.example", "'aliases=*.0.example new.example'");
+  // The panel makes such links too: for an alias, and for the Unicode form of a name.
+  As("bob", "cd " + Root("") +
+                " && ln -s other.example link.example && ln -s own.0.example www.own.0.example && "
+                "ln -s own.0.example свой.0.example && ln -s ../release app.0.example");
+  for (const char* folder : {"sub.0.example", "new.example", "../release"}) Put(folder, "index.html", "Beside");
+  Edit("0.example", "'aliases=*.0.example new.example www.0.example'");
   ASSERT_TRUE(Answers("http://new.example/", "Beside"));
-  EXPECT_THAT(Get("http://sub.0.example/"), HasSubstr("Beside"));
-  for (const std::string host : {"other.example", "own.0.example", "link.example"})
-    for (const char* path : {"/closed/", "/closed/a.png"})
-      EXPECT_THAT(Get("http://" + host + path), Not(HasSubstr("For members"))) << host << path;
+  for (const char* url : {"http://sub.0.example/", "http://app.0.example/"}) EXPECT_THAT(Get(url), HasSubstr("Beside"));
+  EXPECT_THAT(Get("http://www.0.example/"), HasSubstr("<h1>0.example"));
+  for (const std::string host :
+       {"other.example", "own.0.example", "link.example", "www.own.0.example", "свой.0.example"})
+    for (const std::string path : {"/closed/", "/closed/a.png"})
+      EXPECT_THAT(Get("http://0.example" + path, "-H 'Host: " + host + "'"), Not(HasSubstr("For members")))
+          << host << path;
   Must("webdomain.delete 'elid=0.example, own.0.example, other.example'");
 }
 
