@@ -37,16 +37,8 @@ StringVector SingleAddresses(StringVector peers) {
 }
 
 struct Bind : Server {
-  Bind() {
-    kind = "named";
-    statements = "/etc/bind/named.conf.local";
-    zones = "/etc/bind/zones";
-    slaves = "/var/cache/bind";
-    transfers = "/etc/bind/panvera-transfers.conf";
-    group = "bind";
-  }
+  Bind() : Server("named", "bind", "/etc/bind/", "named.conf.local", "panvera-transfers.conf", "/var/cache/bind") {}
 
-  bool HasViews() const override { return true; }
   std::string CheckConfig() const override { return Complaint({"named-checkconf"}); }
   StringVector ListenAddresses() const override { return ReadListenOn("/etc/bind/named.conf.options"); }
 
@@ -63,16 +55,9 @@ struct Bind : Server {
 };
 
 struct PowerDns : Server {
-  PowerDns() {
-    kind = "pdns";
-    statements = "/etc/powerdns/named.conf";
-    zones = "/etc/powerdns/zones";
-    slaves = "/var/lib/powerdns/zones.slave.d";
-    transfers = "/etc/powerdns/pdns.d/panvera-transfers.conf";
-    group = "pdns";
-  }
-
-  bool HasViews() const override { return false; }
+  PowerDns()
+      : Server("pdns", "pdns", "/etc/powerdns/", "named.conf", "pdns.d/panvera-transfers.conf",
+               "/var/lib/powerdns/zones.slave.d") {}
 
   // The checker is BIND's, and objects to words that PowerDNS understands. Only of doubles it is a judge.
   std::string CheckConfig() const override {
@@ -122,6 +107,15 @@ std::string Order(StringVector argv) {
   if (!good) throw Fail("server", said);
   return said;
 }
+
+Server::Server(const char* kind, const char* group, const std::string& folder, const char* statements,
+               const char* transfers, const char* slaves)
+    : kind(kind),
+      group(group),
+      statements(folder + statements),
+      transfers(folder + transfers),
+      zones(folder + "zones"),
+      slaves(slaves) {}
 
 axo_file::Attrs Server::FileAttrs() const {
   return axo_file::Attrs(0640, 0, axo_user::GroupGid(group));

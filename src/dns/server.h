@@ -13,16 +13,19 @@ inline const std::string DefaultViewName = "_default";
 struct ZoneId;
 
 struct Server {
+  /// The statements and the transfers lie in the server's folder below /etc, and so does our folder of zones.
+  Server(const char* kind, const char* group, const std::string& folder, const char* statements, const char* transfers,
+         const char* slaves);
   virtual ~Server() = default;
 
-  std::string kind;        // "named" or "pdns"
-  std::string statements;  // the file that names the zones
-  std::string zones;       // the folder of ours
-  std::string slaves;      // the folder into which the server may write
-  std::string transfers;   // the file that says who may fetch zones
-  std::string group;
+  const std::string kind;        // "named" or "pdns"
+  const std::string group;       // as which it reads
+  const std::string statements;  // the file that names the zones
+  const std::string transfers;   // the file that says who may fetch zones
+  const std::string zones;       // the folder of ours
+  const std::string slaves;      // the folder into which the server may write
 
-  virtual bool HasViews() const = 0;
+  bool HasViews() const { return kind == "named"; }
   /// PowerDNS keeps the keys and signs what it answers; BIND serves files that were signed for it.
   bool SignsItself() const { return kind == "pdns"; }
   /// What is wrong with the configuration; empty when nothing is.
