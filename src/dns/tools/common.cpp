@@ -1,3 +1,4 @@
+#include <dns/change.h>
 #include <dns/tools/tvodns_dnssec.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axojob.h>
@@ -58,6 +59,9 @@ std::string NamedUser() {
 }
 
 void ReloadNamed() {
+  // A request may have taken out statements that it will put back when it fails. BIND would have dropped those zones.
+  axo_file::Lock lock;
+  lock.DoLock(tvo_dns::ZonesLock, true);
   const char* name = axo_env::IsDebianFamily(axo_env::GetOsType()) ? "bind9" : "named";
   if (const auto reload = RunTool({"service", name, "reload"}); !reload.ok)
     AXO_LOG(dns_logger, WARNING, "Reload: '%s'", reload.output.c_str());
