@@ -221,8 +221,9 @@ struct EventMasterEdits : tvo_api::Event {
   }
 };
 
-struct EventMasterDeletes : tvo_api::Event {
-  EventMasterDeletes() : Event("domain.delete", "tvodns_slave", Before, "") {}
+/// What isn't the master's is missing to it. Else it would delete that zone, or take it for a fresh copy of its own.
+struct EventMasterAsks : tvo_api::Event {
+  explicit EventMasterAsks(const char* function) : Event(function, "tvodns_slave", Before, "") {}
 
   void BeforeExecute(Session& ses) const override {
     if (IsFromMaster(ses) && !IsMastersZone(ses, ses.Param("elid"))) throw axo_err::Missed("domain", ses.Param("elid"));
@@ -269,7 +270,7 @@ TVO_MODULE(dnsslaves, "dnsdomain") {
   new tvo_dns::LocalFunction("slaveserver.byns", TellSlaves);
   new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
   new EventMasterEdits;
-  new EventMasterDeletes;
+  for (const char* function : {"domain.delete", "domain.refresh"}) new EventMasterAsks(function);
   tvo_dns::OnZoneEvent(FollowZone);
 }
 
