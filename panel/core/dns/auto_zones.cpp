@@ -67,7 +67,16 @@ bool CreateZone(const std::string& owner, const std::string& zone, const std::st
   return true;
 }
 
+/// Whether a site or a mail domain of another name has its records in the zone.
+bool ServesOthers(const std::string& zone) {
+  const std::string others = "base=" + Escape(zone) + " AND name<>" + Escape(EmailAutoRecordsName(zone)) +
+                             " AND (name NOT LIKE '%.-%' OR name LIKE '%.-emailauto')";
+  return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE " + others)->Eof();
+}
+
+/// One that others live in stays, and is from then on like a zone that its owner has made by hand.
 void DeleteZone(const std::string& owner, const std::string& zone, Session& ses) {
+  if (ServesOthers(zone)) return;
   if (CallAsOwner(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
     AddAutoDeleteDomain(ses, owner, zone);
 }
