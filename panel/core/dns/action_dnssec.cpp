@@ -120,11 +120,7 @@ struct ActionDnssecBackupSet : BackupAction {
     const std::string name = ses.Param("plid");
     if (!axo_cf::FindOption("DNSSEC") || name.empty()) return;
     auto view = Open(ses, name);
-    StringVector names;
-    ses.GetParams(names);
-    StringMap piece;
-    for (const auto& param : names) piece[param] = ses.Param(param);
-    view.SetDnssecData(piece, GetDomainOwner(OwnDomain(ses, name)));
+    view.SetDnssecData(SentFields(ses), GetDomainOwner(OwnDomain(ses, name)));
     ses.NewNode("ok");
   }
 };

@@ -66,9 +66,7 @@ void Delegate(tvo_dns::Zone& parent, tvo_dns::Zone& child) {
     servers.insert(child.Current().Addr());
   }
   for (child.First(); !child.Eof(); child.Next())
-    if (const auto record = child.Current();
-        servers.contains(record.Name()) && (record.Type() == "A" || record.Type() == "AAAA"))
-      copy(record);
+    if (const auto record = child.Current(); servers.contains(record.Name()) && IsAddress(record)) copy(record);
 }
 
 class DnsseInfoAction : public tvo_api::FormAction {

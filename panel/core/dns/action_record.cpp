@@ -168,14 +168,6 @@ void Show(Session& ses, const RecordSmartPtr& record) {
   ses.NewNode("title", Title(record));
 }
 
-StringMap SentFields(const Session& ses) {
-  StringVector names;
-  ses.GetParams(names);
-  StringMap sent;
-  for (const std::string& name : names) sent[name] = ses.Param(name);
-  return sent;
-}
-
 void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, bool is_new) {
   if (is_new || sent.contains("name")) {
     std::string name = str::Trim(sent["name"]);

@@ -95,6 +95,14 @@ void AllowTransfers() {
   tvo_dns::Connect("").AllowTransfer(peers);
 }
 
+StringMap SentFields(const tvo_api::Session& ses) {
+  StringVector names;
+  ses.GetParams(names);
+  StringMap sent;
+  for (const std::string& name : names) sent[name] = ses.Param(name);
+  return sent;
+}
+
 bool IsAddress(const tvo_dns::RecordSmartPtr& record) {
   return record.Type() == "A" || record.Type() == "AAAA";
 }

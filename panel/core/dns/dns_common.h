@@ -51,6 +51,9 @@ std::string GetMasterIp();
 /// Lets the slave name servers and those in the parameter NsIps fetch zones, and nobody else.
 void AllowTransfers();
 
+/// All parameters of the request.
+StringMap SentFields(const tvo_api::Session& ses);
+
 /// An A or AAAA record.
 bool IsAddress(const tvo_dns::RecordSmartPtr& record);
 /// "A" or "AAAA".
