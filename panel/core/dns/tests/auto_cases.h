@@ -16,7 +16,7 @@ class Automatic : public datapass::tests::Transfers<DnsTest> {
     const std::string others =
         " nginx exim4-daemon-heavy dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert"
         " opendkim opendkim-tools logrotate";
-    if (!Host({.installed = Server::debs + others})) return;
+    if (!Host({.installed = Debs + others})) return;
     InPanel("ip addr add 192.0.2.7/24 dev eth0");
     Software("+nginx +dovecot +exim +opendkim +" + Server::package);
     for (const char* user : {"ann", "bob"}) AddUser(user, Limits);
@@ -28,8 +28,7 @@ class Automatic : public datapass::tests::Transfers<DnsTest> {
   static std::string Mail(const std::string& fields) { return "emaildomain.edit sok=ok " + fields; }
 
   static std::string Remembered(const std::string& zone) {
-    return Line("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"SELECT name FROM domain_auto WHERE '" + zone +
-                "' IN (name, base) ORDER BY 1\" | xargs");
+    return Ask("SELECT name FROM domain_auto WHERE '" + zone + "' IN (name, base)");
   }
 };
 
@@ -52,56 +51,6 @@ TEST_F(Automatic, ASiteBringsItsZoneMovesItAndTakesItAlong) {
   Must("user.resume elid=ann");
   EXPECT_TRUE(Unknown("shop.example"));
   EXPECT_EQ(Remembered("shop.example"), "");
-}
-
-TEST_F(Automatic, DmarcComesAndGoesWithItsBoxAndIsReadBack) {
-  const std::string record = "_dmarc.dmarc.example TXT", usual = "\"v=DMARC1; p=none; aspf=r; sp=none\"";
-  const auto box = [] { return Must("emaildomain.edit elid=dmarc.example"); };
-  AddZone("dmarc.example", "ann");
-  Must(Mail("su=ann name=dmarc.example dmarc=on"));
-  Must(Mail("su=ann elid=dmarc.example defaction=ignore"));
-  EXPECT_TRUE(Answers(record, usual));
-  Must(Mail("su=ann elid=dmarc.example dmarc=off"));
-  EXPECT_TRUE(Answers(record, ""));
-  Must("recache.email.dmarc");
-  EXPECT_THAT(box(), HasSubstr("dmarc: off"));
-
-  Must(Record("dmarc.example", "name=_dmarc rtype=txt 'value=v=DMARC1; p=reject'"));
-  Must("recache.email.dmarc");
-  EXPECT_THAT(box(), HasSubstr("dmarc: on"));
-  Must("emaildomain.delete elid=dmarc.example just_clear_db=on");
-  Must(Mail("su=ann name=dmarc.example dmarc=on"));
-  EXPECT_TRUE(Answers(record, "\"v=DMARC1; p=reject\""));
-  Must("emaildomain.delete su=ann elid=dmarc.example");
-  EXPECT_TRUE(Answers(record, ""));
-}
-
-TEST_F(Automatic, AZoneMadeByHandKeepsWhatIsItsOwn) {
-  AddZone("hand.example", "ann", "ns=hand.example");
-  Must(Record("hand.example", "name=blog rtype=txt value=mine"));
-  Must(Record("hand.example", "name=far rtype=cname domain=elsewhere.example."));
-  Must(Site("owner=ann name=hand.example 'aliases=blog.hand.example far.hand.example' ipaddrs=192.0.2.7"));
-  for (const std::string name : {"hand.example", "blog.hand.example"}) EXPECT_TRUE(Answers(name + " A", "192.0.2.7"));
-
-  Must("webdomain.delete su=ann elid=hand.example");
-  EXPECT_TRUE(Answers("blog.hand.example A", ""));
-  EXPECT_TRUE(Answers("blog.hand.example TXT", "\"mine\""));
-  EXPECT_TRUE(Answers("far.hand.example CNAME", "elsewhere.example."));
-  EXPECT_TRUE(Answers("hand.example A", "192.0.2.7"));
-}
-
-TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
-  Must(Site("su=ann name=both.example aliases=alias.example ipaddrs=192.0.2.1"));
-  for (const std::string name : {"both.example", "alias.example"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name));
-  Must("emaildomain.delete su=ann elid=alias.example");
-  EXPECT_TRUE(Answers("mail.alias.example A", ""));
-  EXPECT_TRUE(Answers("alias.example A", "192.0.2.1"));
-
-  Must("webdomain.delete su=ann elid=both.example");
-  EXPECT_TRUE(Unknown("alias.example"));
-  EXPECT_TRUE(Answers("mail.both.example A", "192.0.2.1"));
-  Must("emaildomain.delete su=ann elid=both.example");
-  EXPECT_TRUE(Unknown("both.example"));
 }
 
 TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
@@ -145,14 +94,6 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
 }
 
-TEST_F(Automatic, ADomainBringsItsMailDomainAndTakesItAlong) {
-  AddZone("post.example", "ann", "maildomain=on");
-  EXPECT_THAT(Must("emaildomain su=ann"), HasSubstr("post.example"));
-  AddZone("plain.example", "ann");
-  Must("domain.delete.request sok=ok su=ann maildomain=on 'elid=plain.example, post.example'");
-  EXPECT_THAT(Must("emaildomain"), Not(HasSubstr("post.example")));
-}
-
 TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   AddZone("bobs.example", "bob");
   AddZone("anns.example", "ann");
@@ -179,48 +120,6 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   AddUser("sam", "limit_domains=0 limit_webdomains=");
   Must(Site("su=sam name=sam.example ipaddrs=192.0.2.1"));
   EXPECT_THAT(Must("domain"), Not(HasSubstr("sam.example")));
-}
-
-TEST_F(Automatic, AZoneIsHandedOverAndThenFollowsItsNewOwnerOnly) {
-  AddUser("cid", Limits);
-  Must(Site("su=ann name=gift.example ipaddrs=192.0.2.1"));
-  EXPECT_THAT(Value("domain.passredirect elid=gift.example", "string(/doc/ok)"),
-              HasSubstr("func=passdomain&name=gift%2Eexample&owner=ann"));
-  EXPECT_THAT(Must("passdomain name=gift.example owner=ann"), HasSubstr("domains: gift.example"));
-  const std::string cid = Line("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"SELECT id FROM users WHERE name='cid'\"");
-  Must("passdomain sok=ok name=gift.example owner=ann domains=gift.example maxtrys=1 new_owner=" + cid);
-  ASSERT_EQ(End(), "done");
-  EXPECT_THAT(Must("domain su=cid"), HasSubstr("gift.example"));
-
-  Must(Site("elid=gift.example ipaddrs=192.0.2.7"));
-  Must("webdomain.delete elid=gift.example");
-  EXPECT_TRUE(Answers("gift.example A", "192.0.2.1"));
-
-  // With its site it goes on following that.
-  Must(Site("su=ann name=pair.example ipaddrs=192.0.2.1"));
-  Must(
-      "passdomain sok=ok name=pair.example owner=ann domains=pair.example webdomains=pair.example maxtrys=1 "
-      "new_owner=" +
-      cid);
-  ASSERT_EQ(End(), "done");
-  Must(Site("su=cid elid=pair.example ipaddrs=192.0.2.7"));
-  EXPECT_TRUE(Answers("pair.example A", "192.0.2.7"));
-
-  Must("user.delete elid=cid");
-  EXPECT_TRUE(Unknown("gift.example"));
-  EXPECT_EQ(Remembered("gift.example"), "");
-}
-
-TEST_F(Automatic, ZonesAreFoundByTheNamesAboveAndBelowThem) {
-  AddModule("sitepeer");
-  Restart();
-  for (const char* zone : {"busy.example", "a.mid.busy.example", "amid.busy.example"}) AddZone(zone, "ann");
-  const auto ask = [](const std::string& name, const std::string& precision, const std::string& xpath) {
-    return Value("sitepeer.call call=objbusy 'query=type=domainname&name=" + name + "&precision=" + precision + "'",
-                 xpath);
-  };
-  EXPECT_EQ(ask("mid.busy.example", "object", "//occupy/text()"), "a.mid.busy.example\nbusy.example");
-  EXPECT_EQ(ask("b_sy.example", "object_type", "count(//otype)"), "0");
 }
 
 }  // namespace dnskit

@@ -1,14 +1,14 @@
 #include <gmock/gmock.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 
-#include "dnskit.h"
+#include "signingkit.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
-// What is done to zones as a whole: backups and new settings.
-class WholeZones : public datapass::tests::Transfers<dnskit::On<dnskit::Bind>> {
+// What is done to zones as a whole: backups, new settings and the daily signing.
+class WholeZones : public datapass::tests::Transfers<dnskit::Signed<dnskit::Bind>> {
  protected:
   static std::string Records(const std::string& zone) {
     return Line("sbin/axoctl -m panvera domain.record elid=" + zone + " | grep -v ^SOA | tr -s ' '");
@@ -99,12 +99,40 @@ TEST_F(WholeZones, FollowNewSettingsButKeepTheirDelegations) {
   EXPECT_EQ(Must("domain.record elid=fix.example"), settled) << "with the same serial number";
 }
 
+TEST_F(WholeZones, ThatCannotBeSignedGoOnAnsweringAndHoldUpNoOther) {
+  for (const char* zone : {"bad.test", "good.test"}) AddZone(zone, "ann", "dnssec=on");
+  for (const char* zone : {"bad.test", "good.test"}) ASSERT_TRUE(Becomes(zone, "signed"));
+  Sql("UPDATE core_dnssec_domain SET published='on'; UPDATE core_dnssec_key SET published='on' WHERE type='ksk'");
+  InPanel("mv /etc/bind/zones/keys/bad.test /run/keys");
+
+  Must(Record("bad.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml domain", "id=\"dnssec_banner_resign_error"));
+  EXPECT_TRUE(Idle());
+  Must(Record("bad.test", "rtype=a name=undone ip=192.0.2.9"));
+  InPanel(
+      "sbin/tvodns_zonesigner -d named -m panvera -z bad.test -v _default -r -c new -t A -k 'undone.bad.test. A  "
+      "192.0.2.9'");
+  EXPECT_THAT(Must("domain.record elid=bad.test"), Not(HasSubstr("undone")));
+  EXPECT_TRUE(Idle());
+
+  // As a crash leaves it.
+  Sql("UPDATE core_dnssec_domain SET status='queue', update_time=0 WHERE domain='good.test'");
+  EXPECT_EQ(Upkeep(), 1);
+  EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "protected0,protected1");
+  EXPECT_TRUE(Validates("bad.test", "www.bad.test"));
+
+  InPanel("mv /run/keys /etc/bind/zones/keys/bad.test");
+  EXPECT_EQ(Upkeep(), 0);
+  EXPECT_TRUE(Answers("new.bad.test A", "192.0.2.9"));
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM core_dnssec_banner WHERE banner LIKE '%error'"), "0");
+}
+
 TEST_F(WholeZones, ThatThePanelHasForgottenAreTakenInAgain) {
   AddZone("old.example", "ann");
   Must("dnsconfigure.dropall");
-  EXPECT_NE(Must("domain"), "");
+  EXPECT_THAT(Must("domain"), HasSubstr("old.example"));
   Must("dnsconfigure.dropall confirm=on");
-  EXPECT_EQ(Must("domain"), "");
+  EXPECT_EQ(Value("domain", "count(/doc/elem)"), "0");
   EXPECT_TRUE(Answers("old.example A", "192.0.2.1"));
 
   EXPECT_EQ(Refusal("load_dns_zone name=old.example type=slave"), "dns zone_type_mismatch");

@@ -9,11 +9,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 template <class Server>
-class Records : public dnskit::DnsTest {
- protected:
-  // nsd is the master of a slave zone.
-  static void SetUpTestSuite() { NameServer(Server::package, {.installed = Server::debs + " nsd"}); }
-};
+class Records : public dnskit::On<Server> {};
 TYPED_TEST_SUITE(Records, dnskit::Both);
 
 TYPED_TEST(Records, ANewZoneAnswersWithItsDefaultsAndGoesWithoutATrace) {
@@ -197,12 +193,12 @@ TYPED_TEST(Records, OnlyNamedServersFetchZones) {
 TYPED_TEST(Records, ASlaveZoneIsFetchedShownAndNotChanged) {
   const std::string master = R"(mkdir -p /run/master && cd /run/master &&
     printf '@ 60 SOA ns root 1 60 60 600 60\n@ 60 NS ns\nns 60 A 192.0.2.2\n' >far.zone &&
-    printf 'server:\n ip-address: 192.0.2.2\n logfile: log\n username: ""\n zonesdir: /run/master\n pidfile: pid\n database: ""\n zonelistfile: list\n xfrdfile: xfrd
-remote-control:\n control-enable: no
-zone:\n name: far.test\n zonefile: far.zone\n provide-xfr: 192.0.2.1 NOKEY\n' >conf &&
-    ip netns exec outside nsd -c conf >log 2>&1 || ! cat log)";
+    echo 'options { directory "/run/master"; pid-file none; session-keyfile none; recursion no; dnssec-validation no; };
+      controls {}; zone "far.test" { type master; file "far.zone"; };' >conf &&
+    ip netns exec outside named -n 1 -c /run/master/conf -L log || ! cat log)";
   const auto started = this->InPanel(master);
   ASSERT_EQ(started.code, 0) << started.text;
+  ASSERT_TRUE(this->Soon("dig @192.0.2.2 +short ns.far.test", "192.0.2.2"));
   EXPECT_TRUE(this->Refused("domain.edit sok=ok name=far.test dtype=slave master=192.0.2.2 su=ann", "administrators"));
   EXPECT_TRUE(this->Refused("domain.edit sok=ok name=far.test dtype=slave master='1.1.1.1; };'", "no IP address"));
   EXPECT_THAT(this->Must("domain.edit sok=ok name=far.test dtype=slave masterip=127.0.0.9"),

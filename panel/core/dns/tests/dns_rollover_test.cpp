@@ -11,19 +11,14 @@ class Rollover : public dnskit::Signed<Server> {
   using Kit = dnskit::Signed<Server>;
   static inline const std::string Zone = "sub.roll.test";
 
-  static int Upkeep() {
-    const std::string driver = Server::package == "bind" ? "named" : "pdns";
-    return Kit::InPanel("sbin/tvodns_dnssec --manager panvera --driver " + driver).code;
-  }
-
   /// Lets days pass for the zone's keys of a type, and returns their states after the next run.
   static std::string After(int days, const std::string& type) {
     std::string times;
     for (const std::string name : {"publish_time", "activate_time", "inactive_time", "delete_time"})
       str::inpl::Append(times, name + "=" + name + "-" + str::Str(days * 86400L), ", ");
     const std::string keys = " WHERE type='" + type + "' AND " + Kit::Of(Zone);
-    Kit::Sql("UPDATE core_dnssec_key SET " + times + keys);
-    EXPECT_EQ(Upkeep(), 0) << Kit::InPanel("tail -n 20 var/dnssec.log").text;
+    Kit::Ask("UPDATE core_dnssec_key SET " + times + keys);  // the core reads keys anew each time
+    EXPECT_EQ(Kit::Upkeep(), 0) << Kit::InPanel("tail -n 20 var/dnssec.log").text;
     EXPECT_TRUE(Kit::Soon(Kit::Dig("+short " + Zone + " DNSKEY") + " | wc -l",
                           Kit::Ask("SELECT COUNT(*) FROM core_dnssec_key WHERE " + Kit::Of(Zone))));
     EXPECT_TRUE(Kit::Validates("roll.test", "www." + Zone)) << type << " after " << days;
@@ -52,36 +47,6 @@ TYPED_TEST(Rollover, KeysAreReplacedInTimeAndMonthsLate) {
   EXPECT_EQ(this->After(500, "ksk"), "current,pending");
   this->Transfer(this->Zone);
   EXPECT_EQ(this->After(1, "ksk"), "old,current");
-}
-
-class Failures : public Rollover<dnskit::Bind> {};
-
-TEST_F(Failures, OneZoneThatCannotBeSignedGoesOnAnsweringAndHoldsUpNoOther) {
-  for (const char* zone : {"bad.test", "good.test"}) AddZone(zone, "ann", "dnssec=on");
-  for (const char* zone : {"bad.test", "good.test"}) ASSERT_TRUE(Becomes(zone, "signed"));
-  Sql("UPDATE core_dnssec_domain SET published='on'; UPDATE core_dnssec_key SET published='on' WHERE type='ksk'");
-  InPanel("mv /etc/bind/zones/keys/bad.test /run/keys");
-
-  Must(Record("bad.test", "rtype=a name=new ip=192.0.2.9"));
-  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml domain", "id=\"dnssec_banner_resign_error"));
-  EXPECT_TRUE(Idle());
-  Must(Record("bad.test", "rtype=a name=undone ip=192.0.2.9"));
-  InPanel(
-      "sbin/tvodns_zonesigner -d named -m panvera -z bad.test -v _default -r -c new -t A -k 'undone.bad.test. A  "
-      "192.0.2.9'");
-  EXPECT_THAT(Must("domain.record elid=bad.test"), testing::Not(HasSubstr("undone")));
-  EXPECT_TRUE(Idle());
-
-  // As a crash leaves it.
-  Sql("UPDATE core_dnssec_domain SET status='queue', update_time=0 WHERE domain='good.test'");
-  EXPECT_EQ(Upkeep(), 1);
-  EXPECT_EQ(Ask("SELECT group_concat(status || (update_time > 0)) FROM core_dnssec_domain"), "protected0,protected1");
-  EXPECT_TRUE(Validates("bad.test", "www.bad.test"));
-
-  InPanel("mv /run/keys /etc/bind/zones/keys/bad.test");
-  EXPECT_EQ(Upkeep(), 0);
-  EXPECT_TRUE(Answers("new.bad.test A", "192.0.2.9"));
-  EXPECT_EQ(Ask("SELECT COUNT(*) FROM core_dnssec_banner WHERE banner LIKE '%error'"), "0");
 }
 
 }  // namespace

@@ -7,11 +7,16 @@ using testing::HasSubstr;
 using testing::Not;
 
 template <class Server>
-class Signing : public dnskit::Signed<Server> {};
+class Signing : public dnskit::Signed<Server> {
+ protected:
+  static void SetUpTestSuite() {
+    dnskit::Signed<Server>::SetUpTestSuite();
+    if (testkit::System::Obstacle().empty()) Signing::AddChain("top.test", "sub.top.test");
+  }
+};
 TYPED_TEST_SUITE(Signing, dnskit::Both);
 
 TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
-  this->AddChain("top.test", "sub.top.test");
   EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
   EXPECT_THAT(this->Call("-o xml domain.dnssecinfo elid=sub.top.test").text, HasSubstr("<status>protected"))
       << this->InPanel("tail -n 40 var/panvera.log").text;
@@ -20,11 +25,38 @@ TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
   EXPECT_TRUE(this->Answers("new.sub.top.test A", "192.0.2.9"));
   EXPECT_TRUE(this->Validates("top.test", "new.sub.top.test"));
   EXPECT_TRUE(this->Idle());
+}
 
+TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
+  for (const char* request : {"dnssec.backup.get elid=", "domain.dnssecinfo elid=", "dnssec.backup.resign domain=",
+                              "dnssec.backup.set elid=params plid="})
+    EXPECT_TRUE(this->Refused(request + std::string("sub.top.test su=bob"), "another account"));
+  EXPECT_NE(this->Call("dnssec.key.delete.all core_dnssec_domain=1 su=ann").code, 0);
+
+  const axo_xml::XmlString saved(this->Must("-o xml dnssec.backup.get elid=sub.top.test su=ann"));
+  this->Must("domain.delete elid=sub.top.test");
+  this->AddZone("sub.top.test", "ann", "'ns=ns1 ns2'");
+  EXPECT_TRUE(this->Answers("sub.top.test DNSKEY", ""));
+  for (const auto& elem : saved.GetNodes("/doc/dnssec//elem")) {
+    std::string request = "dnssec.backup.set su=ann plid=sub.top.test elid=" + elem.GetProp("elid");
+    for (auto param = elem.FirstChild(); param; param = param.Next())
+      if (param.IsNode() && param.Name() == "param") request += " '" + param.GetProp("name") + "=" + param.Str() + "'";
+    if (elem.GetProp("elid") == "key") {
+      EXPECT_NE(this->Call(str::Replace(request, "'public_key=", "'public_key=$INCLUDE /etc/shadow\n")).code, 0);
+    }
+    this->Must(request);
+  }
+  this->Must("dnssec.backup.resign domain=sub.top.test su=ann");
+  EXPECT_TRUE(this->Becomes("sub.top.test", "protected"));
+  EXPECT_TRUE(this->Validates("top.test", "www.sub.top.test"));
+  EXPECT_EQ(this->InPanel("grep -l PrivateKey var/*.log").text, "");
+}
+
+TYPED_TEST(Signing, AZoneThatIsUnsignedOrDeletedLeavesNoKeys) {
   // The parent's DS records are left behind, and the owner hears of it.
   this->Must("domain.edit sok=ok elid=sub.top.test dnssec_turn_off=on su=ann");
   EXPECT_TRUE(this->Answers("sub.top.test DNSKEY", ""));
-  EXPECT_TRUE(this->Answers("new.sub.top.test A", "192.0.2.9"));
+  EXPECT_TRUE(this->Answers("www.sub.top.test A", "192.0.2.1"));
   EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml domain su=ann", "id=\"dnssec_banner_has_ds_records\""));
   EXPECT_THAT(this->Must("-o xml domain su=bob"), Not(HasSubstr("top.test")));
   this->Must("dismiss id=dnssec_banner_has_ds_records su=ann");
@@ -35,31 +67,6 @@ TYPED_TEST(Signing, AZoneValidatesFromItsParentAlsoAfterChanges) {
   this->AddZone("top.test", "bob");
   EXPECT_TRUE(this->Answers("top.test A", "192.0.2.1"));
   EXPECT_TRUE(this->Answers("top.test DNSKEY", ""));
-}
-
-TYPED_TEST(Signing, RestoredKeysValidateUnderTheOldDsAndStayTheirOwners) {
-  this->AddChain("keep.test", "sub.keep.test");
-  for (const char* request : {"dnssec.backup.get elid=", "domain.dnssecinfo elid=", "dnssec.backup.resign domain=",
-                              "dnssec.backup.set elid=params plid="})
-    EXPECT_TRUE(this->Refused(request + std::string("sub.keep.test su=bob"), "another account"));
-  EXPECT_NE(this->Call("dnssec.key.delete.all core_dnssec_domain=1 su=ann").code, 0);
-
-  const axo_xml::XmlString saved(this->Must("-o xml dnssec.backup.get elid=sub.keep.test su=ann"));
-  this->Must("domain.delete elid=sub.keep.test");
-  this->AddZone("sub.keep.test", "ann", "'ns=ns1 ns2'");
-  for (const auto& elem : saved.GetNodes("/doc/dnssec//elem")) {
-    std::string request = "dnssec.backup.set su=ann plid=sub.keep.test elid=" + elem.GetProp("elid");
-    for (auto param = elem.FirstChild(); param; param = param.Next())
-      if (param.IsNode() && param.Name() == "param") request += " '" + param.GetProp("name") + "=" + param.Str() + "'";
-    if (elem.GetProp("elid") == "key") {
-      EXPECT_NE(this->Call(str::Replace(request, "'public_key=", "'public_key=$INCLUDE /etc/shadow\n")).code, 0);
-    }
-    this->Must(request);
-  }
-  this->Must("dnssec.backup.resign domain=sub.keep.test su=ann");
-  EXPECT_TRUE(this->Becomes("sub.keep.test", "protected"));
-  EXPECT_TRUE(this->Validates("keep.test", "www.sub.keep.test"));
-  EXPECT_EQ(this->InPanel("grep -l PrivateKey var/*.log").text, "");
 }
 
 TYPED_TEST(Signing, TheServerSwitchesToRsaAndThenAllOff) {

@@ -13,9 +13,8 @@ class Slaves : public dnskit::Signed<Server> {
   using Kit = dnskit::Signed<Server>;
 
   static void SetUpTestSuite() {
-    if (!Kit::NameServer(Server::package, {.installed = "bind9 " + dnskit::PowerDnsDebs})) return;
-    Kit::InPanel("echo 'DnssecResolver 192.0.2.1' >>etc/panvera.conf");
-    Kit::Must("dnsparam sok=ok usednssec=on");
+    Kit::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
     // What lies in /etc/netns/outside takes the place of /etc over there.
     const auto made = Kit::InPanel(
         "set -e; b=/etc/netns/outside/bind; mkdir -p $b/zones /srv/slave; cp -a /etc/bind/rndc.key $b; "
@@ -67,6 +66,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   this->AddZone("theirs.test", "bob");
   EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml domain", "<state_2>" + Url));
   EXPECT_TRUE(this->Soon("sbin/axoctl -m panvera -o xml problems", "theirs.test could not be added"));
+  this->Must(this->Record("theirs.test", "rtype=a name=again ip=192.0.2.9"));
+  EXPECT_TRUE(this->Idle());
+  EXPECT_THAT(this->Must("-o xml domain"), HasSubstr("<state_2>" + Url));
   this->Must("domain.delete elid=theirs.test");
   EXPECT_TRUE(this->Idle());
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));

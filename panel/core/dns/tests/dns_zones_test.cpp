@@ -11,7 +11,7 @@ using testing::Not;
 
 class Zones : public dnskit::DnsTest {
  protected:
-  static void SetUpTestSuite() { NameServer("bind", {.offered = dnskit::BindDebs + " " + dnskit::PowerDnsDebs}); }
+  static void SetUpTestSuite() { NameServer("bind", {.offered = dnskit::Debs}); }
 
   static void Shell(const std::string& line) {
     const auto result = InPanel(line);
@@ -22,11 +22,11 @@ class Zones : public dnskit::DnsTest {
   /// stood in between.
   static std::string KillAt(const std::string& program, const std::string& request) {
     Shell("p=$(command -v " + program + ") && mv $p $p.real && " +
-          R"(printf '#!/bin/sh\nmv %s.real %s\nkill -9 $PPID\n' $p $p >$p && chmod +x $p)");
+          R"(printf '#!/bin/sh\nmv %s.real %s\ncp /etc/bind/named.conf.local /run/between\nkill -9 $PPID\n' $p $p >$p)"
+          " && chmod +x $p && : >/run/between");
     Call(request);
-    const std::string statements = InPanel("cat /etc/bind/named.conf.local").text;
     Restart();
-    return statements;
+    return InPanel("cat /run/between").text;
   }
 };
 
@@ -109,7 +109,7 @@ TEST_F(Zones, AZoneThatWaitsToBeSignedIsLeftAlone) {
   EXPECT_THAT(Must("-o xml domain.record elid=signed.test"), HasSubstr("while_status_queue_banner"));
   EXPECT_TRUE(Refused("feature.edit sok=ok elid=dns packagegroup_dns=pdns", "signed.test"));
   Must("domain.delete elid=signed.test");
-  EXPECT_EQ(Sql("SELECT * FROM core_dnssec_domain"), "");
+  EXPECT_EQ(Ask("SELECT * FROM core_dnssec_domain"), "");
 }
 
 TEST_F(Zones, WhatWasWrittenByHandIsReadAndSurvivesAChange) {
@@ -156,7 +156,8 @@ TEST_F(Zones, AKilledPanelLeavesEachChangeWholeOrNotAtAll) {
   EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
 
   // The zone's statement is gone and its row isn't, when the owner's account is to be deleted.
-  EXPECT_THAT(KillAt("usermod", "user.delete elid=ann"), Not(HasSubstr("half.test")));
+  EXPECT_THAT(KillAt("usermod", "user.delete elid=ann"),
+              testing::AllOf(HasSubstr("zone"), Not(HasSubstr("half.test"))));
   Shell("rndc reload");
   EXPECT_TRUE(Answers("www.half.test A", "192.0.2.1"));
 

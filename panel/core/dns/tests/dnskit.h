@@ -5,9 +5,8 @@
 
 namespace dnskit {
 
-/// The system packages of each name server. Tests that need more add to them.
-inline const std::string BindDebs = "bind9 bind9-utils bind9-dnsutils";
-inline const std::string PowerDnsDebs = "pdns-server pdns-backend-bind bind9-utils bind9-dnsutils";
+/// The system packages of both name servers: one set serves all tests. The one that isn't switched on stays down.
+inline const std::string Debs = "bind9 pdns-server pdns-backend-bind bind9-utils bind9-dnsutils";
 
 /// A panel with a name server, and the users ann and bob. A suite runs on both servers, one system each:
 ///
@@ -23,7 +22,7 @@ inline const std::string PowerDnsDebs = "pdns-server pdns-backend-bind bind9-uti
 class DnsTest : public testkit::PanelTest {
  protected:
   /// For a SetUpTestSuite: "bind" or "pdns". False where no system can be started.
-  static bool NameServer(const std::string& package, const testkit::Packages& packages) {
+  static bool NameServer(const std::string& package, const testkit::Packages& packages = {.installed = Debs}) {
     if (!Host(packages)) return false;
     Software("+" + package);
     for (const char* user : {"ann", "bob"}) AddUser(user, "limit_domains=100");
@@ -63,29 +62,33 @@ class DnsTest : public testkit::PanelTest {
     return testing::AssertionFailure() << request << " answered: " << reply.text;
   }
 
-  /// What a statement prints in the panel's database; the core is restarted, for it keeps rows in memory.
-  static std::string Sql(const std::string& statement) {
-    const auto result = InPanel("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"" + statement + "\"");
-    EXPECT_EQ(result.code, 0) << statement;
-    Restart();
+  /// What a statement prints in the panel's database, without the last line end.
+  static std::string Ask(const std::string& statement) {
+    auto result = InPanel("sqlite3 -cmd '.timeout 60000' etc/panvera.db \"" + statement + "\"");
+    EXPECT_EQ(result.code, 0) << statement << ": " << result.text;
+    if (result.text.ends_with('\n')) result.text.pop_back();
     return result.text;
+  }
+
+  /// Changes the database; the core is restarted, for it keeps rows in memory.
+  static void Sql(const std::string& statement) {
+    Ask(statement);
+    Restart();
   }
 };
 
 struct Bind {
   static inline const std::string package = "bind", folder = "/etc/bind";
-  static inline const std::string debs = BindDebs;
 };
 struct PowerDns {
   static inline const std::string package = "pdns", folder = "/etc/powerdns";
-  static inline const std::string debs = PowerDnsDebs;
 };
 using Both = testing::Types<Bind, PowerDns>;
 
 template <class Server>
 class On : public DnsTest {
  protected:
-  static void SetUpTestSuite() { NameServer(Server::package, {.installed = Server::debs}); }
+  static void SetUpTestSuite() { NameServer(Server::package); }
 };
 
 }  // namespace dnskit

@@ -12,16 +12,11 @@ template <class Server>
 class Signed : public DnsTest {
  protected:
   static void SetUpTestSuite() {
-    if (!NameServer(Server::package, {.installed = Server::debs})) return;
+    if (!NameServer(Server::package)) return;
     InPanel("echo 'DnssecResolver 192.0.2.1' >>etc/panvera.conf");
     Must("dnsparam sok=ok usednssec=on");
   }
 
-  static std::string Ask(const std::string& sql) {
-    const auto result = InPanel("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"" + sql + "\"");
-    EXPECT_EQ(result.code, 0) << result.text;
-    return str::Trim(result.text);
-  }
   static std::string Of(const std::string& zone) {
     return "core_dnssec_domain=(SELECT id FROM core_dnssec_domain WHERE domain='" + zone + "')";
   }
@@ -43,6 +38,15 @@ class Signed : public DnsTest {
   static void Transfer(const std::string& zone) {
     Must("domain.dnssecinfo sok=ok clicked_button=transfer_ds_records su=ann elid=" + zone);
     EXPECT_TRUE(Idle());
+    const std::string newest =
+        Ask("SELECT key_tag FROM core_dnssec_key WHERE type='ksk' AND " + Of(zone) + " ORDER BY id DESC LIMIT 1");
+    EXPECT_TRUE(Soon(Dig("+short " + zone + " DS") + " | grep '^" + newest + " '"));
+  }
+
+  /// The daily run; returns its status.
+  static int Upkeep() {
+    const std::string driver = Server::package == "bind" ? "named" : "pdns";
+    return InPanel("sbin/tvodns_dnssec --manager panvera --driver " + driver).code;
   }
 
   /// The line with which a resolver that trusts only the first DS record of `top` asks a server for an address.
