@@ -7,7 +7,7 @@
 
 #include <filesystem>
 
-const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+const mailkit::Server mailkit::server = mailkit::Exim;
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include <filesystem>
 
-const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix"};
+const mailkit::Server mailkit::server = mailkit::Postfix;
 
 namespace {
 

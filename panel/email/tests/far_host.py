@@ -37,7 +37,7 @@ class Smtp(socketserver.StreamRequestHandler):
             self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")
 
 
-signal.alarm(900)
+signal.alarm(1200)
 if sys.argv[1] == "dns":
     socketserver.UDPServer(("127.0.0.1", 53), Dns).serve_forever()
 elif sys.argv[1] == "smtp":

@@ -14,9 +14,9 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   Must("emaildomain.edit sok=ok elid=signed.example defaction=ignore");  // keeps the key
 
   ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example")));
-  EXPECT_TRUE(Soon(Far("verify own sel2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
+  EXPECT_TRUE(Delivered(Far("verify own sel2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
   ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --from ann@signed.example"));
-  ASSERT_TRUE(Soon("cat /tmp/far.forged", "From: ann@signed.example"));
+  ASSERT_TRUE(Delivered("cat /tmp/far.forged", "From: ann@signed.example"));
   EXPECT_THAT(Sh("cat /tmp/far.forged"), Not(HasSubstr("DKIM-Signature")));
 
   Must("emaildomain.delete elid=signed.example");
@@ -30,6 +30,8 @@ TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   AddBox("off@spam.example", "aliases=alias");
   AddBox("ann@plain.example", "spamassassin=on");
   Must("spamassassin sok=ok rewrite_subject=[junk] report_safe=0");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
   EXPECT_TRUE(SpamArrives("on@spam.example", "on@spam.example", "[junk] offer"));
   EXPECT_TRUE(SpamArrives("alias@spam.example", "off@spam.example", "offer"));
   EXPECT_TRUE(SpamArrives("ann@plain.example", "ann@plain.example", "offer"));
@@ -40,6 +42,7 @@ TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   AddDomain("virus.ex", "", "bob");  // begins as the other one does
   AddBox("ann@virus.example");
   AddBox("bob@virus.ex");
+  ASSERT_TRUE(Settled());
   const std::string refused = Swaks("ann@virus.example", "sick", Virus) + " 2>&1 | grep -E '^<\\*\\* +55.*virus'";
   ASSERT_TRUE(Soon(refused));
   EXPECT_TRUE(Soon(refused + " && " + Swaks("bob@virus.ex", "sick", Virus) + " && " + refused));

@@ -47,12 +47,12 @@ class FilterTest : public MailTest {
     return reply.substr(begin, reply.find('<', begin) - begin);
   }
 
-  /// Sends spam until the newest message of the box begins its subject so: the filter restarts after a change.
+  /// Sends spam, and waits for the filter's verdict on it. The filter has to be up: else mail passes without one.
   static testing::AssertionResult SpamArrives(const std::string& to, const std::string& box,
                                               const std::string& subject) {
-    return Soon(Swaks(to, "offer", Spam) + " >/dev/null && sleep 2 && { " + Inbox(box) +
-                    "; } | grep -iE '^(X-Spam-Status|Subject):' | grep -iB1 -A1 X-Spam-Status | tail -n 3",
-                "Subject: " + subject);
+    if (auto sent = Sent(to, "offer", Spam); !sent) return sent;
+    if (auto judged = Holds(box, "X-Spam-Status:"); !judged) return judged;
+    return Holds(box, "Subject: " + subject);
   }
 
   /// Succeeds when a sender who is new to the server has to try again.

@@ -11,7 +11,7 @@ TEST_F(FilterTest, KeysAndExemptionsMoveToAnotherServerAndMailPassesWhenTheFilte
   Software("+postfix -exim");
   Must("email.movein");
   ASSERT_TRUE(Sent("you@far.example", "moved", LoggedIn("ann@moved.example")));
-  EXPECT_TRUE(Soon(Far("verify moved kept._domainkey.moved.example " + record)));
+  EXPECT_TRUE(Delivered(Far("verify moved kept._domainkey.moved.example " + record)));
   EXPECT_THAT(Sh("cat /etc/clamav/unchecked-*"), HasSubstr("To:.*@moved\\.example>$\n"));
   Software("-opendkim -spamassassin -postgrey -clamav");
   EXPECT_EQ(Sh("postconf -h panvera_milters panvera_policies"), "\n\n");

@@ -3,7 +3,7 @@
 
 #include "mailkit.h"
 
-const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+const mailkit::Server mailkit::server = mailkit::Exim;
 
 namespace mailkit {
 
@@ -94,12 +94,13 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   EXPECT_THAT(hash, testing::StartsWith("{SHA512-CRYPT}$6$"));
   Must("email.edit sok=ok name=copy plid=hash.example disablepasswordcheck=on 'passwd=" + hash + "'");
   Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
-  EXPECT_TRUE(Soon(Inbox("copy@hash.example")));
-  EXPECT_TRUE(Soon(Curl("typed@hash.example", "imap://198.51.100.1/", "{PLAIN}typed")));
+  EXPECT_TRUE(Soon(LogsIn("copy@hash.example")));
+  EXPECT_TRUE(Soon(LogsIn("typed@hash.example", "{PLAIN}typed")));
   EXPECT_EQ(InPanel("grep -rl " + std::string(Password) + " etc var /etc/dovecot").text, "");
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
+  ASSERT_TRUE(Settled());
   Sh(R"(cd /etc/dovecot/certs; ln -s /nowhere ../ssl/gone.key
     block() { printf 'local_name %s {\n\tssl_cert = </etc/dovecot/private/dovecot.pem\n\tssl_key = <%s\n}\n' $1 $2 >$1.conf; }
     block good /etc/dovecot/private/dovecot.key; block gone /etc/dovecot/ssl/gone.key)");

@@ -11,6 +11,7 @@ TEST_F(MailTest, AMessageFromOutsideIsFetchedOverImapAndPop3) {
   AddDomain("first.example");
   AddBox("ann@first.example");
   EXPECT_TRUE(Arrives("ann@first.example", "ann@first.example", "hello"));
+  EXPECT_TRUE(Soon(Fetch("ann@first.example"), "Subject: hello"));
   EXPECT_TRUE(Soon(Curl("ann@first.example", "pop3://198.51.100.1/1"), "Subject: hello"));
   EXPECT_EQ(Sh("find ~ann/email/first.example/ann/.maildir/cur -type f -printf %u"), "ann");
   EXPECT_TRUE(Soon(LockedOut("ann@first.example", "wrong")));
@@ -30,17 +31,19 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
   AddBox("ann+x@ways.example");
   AddBox("both@ways.example", "forward=bob@other.example");
   AddBox("away@ways.example", "forward=bob@other.example dontsave=on aliases=gone");
+  ASSERT_TRUE(Settled());
+  for (const std::string to : {"anyone@void", "away@ways", "gone@ways", "info@ways", "SALES@Ways", "ann+x@ways",
+                               "both@ways", "anyone@all", "own@all", "ann@twin"})
+    EXPECT_TRUE(Sent(to + ".example", to));
   const struct {
-    const char *to, *box;
-  } ways[] = {{"away@ways.example", "bob@other.example"},   {"gone@ways.example", "bob@other.example"},
-              {"info@ways.example", "ann@ways.example"},    {"SALES@Ways.example", "ann@ways.example"},
-              {"ann+x@ways.example", "ann+x@ways.example"}, {"both@ways.example", "both@ways.example"},
-              {"both@ways.example", "bob@other.example"},   {"anyone@all.example", "bob@other.example"},
-              {"own@all.example", "own@all.example"},       {"ann@twin.example", "ann@ways.example"}};
-  int number = 100;
-  for (const auto& way : ways) EXPECT_TRUE(Arrives(way.to, way.box, "way" + std::to_string(++number))) << way.to;
-  EXPECT_EQ(Sh(Inbox("away@ways.example")), "");
-  EXPECT_TRUE(Sent("anyone@void.example", "lost"));
+    const char *box, *subjects;
+  } boxes[] = {{"bob@other.example", "[anyone@all away@ways both@ways gone@ways]"},
+               {"ann@ways.example", "[ann@twin info@ways SALES@Ways]"},
+               {"ann+x@ways.example", "[ann+x@ways]"},
+               {"both@ways.example", "[both@ways]"},
+               {"own@all.example", "[own@all]"},
+               {"away@ways.example", "[]"}};
+  for (const auto& [box, subjects] : boxes) EXPECT_TRUE(Delivered(Subjects(box), subjects)) << box;
   EXPECT_TRUE(Soon(Refusal("nobody@ways.example")));
 
   // What isn't sent stays.
@@ -48,8 +51,8 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
   Must("email.edit sok=ok elid=both@ways.example maxsize=50");
   Must("emaildomain.edit sok=ok elid=all.example defaction=error");
   for (const char* gone : {"info@ways.example", "anyone@all.example"}) EXPECT_TRUE(Soon(Refusal(gone))) << gone;
-  EXPECT_TRUE(Arrives("sales@ways.example", "ann@ways.example", "kept"));
-  EXPECT_TRUE(Arrives("both@ways.example", "bob@other.example", "still"));
+  EXPECT_TRUE(Sent("sales@ways.example,both@ways.example", "still"));
+  for (const char* box : {"ann@ways.example", "bob@other.example"}) EXPECT_TRUE(Holds(box, "Subject: still")) << box;
 }
 
 TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
@@ -57,7 +60,7 @@ TEST_F(MailTest, TheResponderAnswersPeopleOnceADay) {
   for (const char* name : {"away", "one", "two"}) AddBox(std::string(name) + "@holiday.example");
   Must("email.responder sok=ok elid=away@holiday.example arenable=on arsubj=Away 'arbody=Back in May'");
   Must("email.edit sok=ok elid=away@holiday.example note=keeps-answering");
-  ASSERT_TRUE(Arrives("two@holiday.example", "two@holiday.example", "ready"));
+  ASSERT_TRUE(Settled());
   ASSERT_TRUE(Sent("away@holiday.example", "list", "--from two@holiday.example --h-Precedence bulk"));
   for (const char* subject : {"first", "second"}) {
     ASSERT_TRUE(Sent("away@holiday.example", subject, "--from one@holiday.example"));
@@ -82,14 +85,14 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   Must(add + " name=boss what_1=header header_1=X-Rank match_1=is text_1=high what_2=from match_2=is text_2=" +
        Stranger + " deed_1=redirect address_1=boss@sort.example deed_2=keep");
   Must(add + " name=unfinished deed_1=discard");
-  ASSERT_TRUE(Arrives(box, box, "plain"));
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Sent(box, "plain"));
   ASSERT_TRUE(Sent(box, "swill"));
   ASSERT_TRUE(Sent(box, R"('b"i\ll')"));
   ASSERT_TRUE(Sent(box, "urgent", "--h-X-Rank high"));
-  EXPECT_TRUE(Soon(Curl(box, "'imap://198.51.100.1/Work.Bills;UID=1'"), "Subject: b"));
+  EXPECT_TRUE(Delivered(Fetch(box, "Work.Bills"), "Subject: b"));
   EXPECT_TRUE(Holds("boss@sort.example", "Subject: urgent"));
-  EXPECT_TRUE(Holds(box, "Subject: urgent"));
-  EXPECT_EQ(Sh(Inbox(box) + " | grep -c ^Subject:"), "2\n");
+  EXPECT_TRUE(Delivered(Subjects(box), "[plain urgent]"));
 }
 
 TEST_F(MailTest, ADomainShowsItsOwnCertificate) {
@@ -126,7 +129,7 @@ TEST_F(MailTest, WhatIsSuspendedIsRefusedAndLockedUntilItIsResumed) {
     Must(list + ".resume elid=" + element);
     EXPECT_TRUE(Arrives("alias@rest.example", "box@rest.example", "after-" + list));
   }
-  EXPECT_TRUE(Holds("box@rest.example", "Subject: before"));
+  EXPECT_TRUE(Soon(Fetch("box@rest.example"), "Subject: before"));
   EXPECT_TRUE(Soon(Refusal("shut@rest.example")));
   EXPECT_TRUE(Soon(LockedOut("shut@rest.example")));
   EXPECT_THAT(Must("emaildomain.edit elid=shut.example"), HasSubstr("active: off"));
@@ -139,13 +142,13 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   AddDomain("full.example");
   AddBox("small@full.example", "maxsize=2");
   AddBox("sender@full.example");
-  ASSERT_TRUE(Arrives("sender@full.example", "sender@full.example", "ready"));
   Sh("head -c 1200000 /dev/urandom | base64 >/tmp/large");
+  ASSERT_TRUE(Settled());
   const std::string large = "--from sender@full.example --body @/tmp/large";
   ASSERT_TRUE(Sent("small@full.example", "fits", large));
-  ASSERT_TRUE(Soon(Inbox("small@full.example") + " | grep Subject:", "fits"));
+  ASSERT_TRUE(Delivered(Subjects("small@full.example"), "[fits]"));
   ASSERT_TRUE(Sent("small@full.example", "too-much", large));
-  EXPECT_TRUE(Soon(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
+  EXPECT_TRUE(Delivered(Inbox("sender@full.example") + " | grep -iE 'quota|is full'"));
   Must("recache.email.used");
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
 }
@@ -181,19 +184,20 @@ TEST_F(MailTest, TheBlackListRefusesItsSenders) {
   }
 }
 
-TEST_F(MailTest, ChangingABoxCutsNobodysSession) {
+TEST_F(MailTest, ChangingABoxOrACertificateCutsNobodysSession) {
   AddDomain("open.example");
   AddBox("reader@open.example");
   AddBox("other@open.example");
-  ASSERT_TRUE(Soon(Inbox("reader@open.example")));
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("reader@open.example")));
   Sh("(echo 'a LOGIN reader@open.example " + std::string(Password) +
-     "'; timeout 90 sh -c 'until [ -e /tmp/go ]; do sleep 0.1; done'; echo 'b SELECT INBOX'; echo 'c LOGOUT') 2>&1 | "
-     "timeout 100 openssl s_client -quiet -crlf -connect 127.0.0.1:993 >/tmp/session 2>&1 & true");
+     "'; timeout 300 sh -c 'until [ -e /tmp/go ]; do sleep 0.3; done'; echo 'b SELECT INBOX'; echo 'c LOGOUT') 2>&1 | "
+     "timeout 310 openssl s_client -quiet -crlf -connect 127.0.0.1:993 >/tmp/session 2>&1 & true");
   ASSERT_TRUE(Soon("cat /tmp/session", "a OK"));
-  Sh("pgrep -x -P $(cat /run/dovecot/master.pid) config >/tmp/config.pid");
   Must("email.edit sok=ok elid=other@open.example passwd=new-secret");
-  ASSERT_TRUE(Soon("pgrep -x -P $(cat /run/dovecot/master.pid) config | grep -vxFf /tmp/config.pid || { " +
-                   Curl("other@open.example", "imap://198.51.100.1/", "new-secret") + "; false; }"));
+  Must("dovecot.reload hard=on");  // as a new certificate does
+  ASSERT_TRUE(Settled());
+  EXPECT_TRUE(Soon(LogsIn("other@open.example", "new-secret")));
   EXPECT_TRUE(Soon(LockedOut("other@open.example")));
   Sh("touch /tmp/go");
   EXPECT_TRUE(Soon("cat /tmp/session", "b OK"));
@@ -235,7 +239,7 @@ TEST_F(MailTest, ChangesThatWereCutShortArePutRightAtTheNextStart) {
      "/dev/null; "
      "mkdir -p var/unfinished; printf '%s\\n' 'email whole@cut.example' 'email half@cut.example' "
      "'emaildomain never.example' 'email half@never.example' >var/unfinished/1");
-  Restart();
+  PanelTest::Restart();
   EXPECT_EQ(LinesWith("-e half@ -e halves@ -e never.example -e alias@cut"), "");
   EXPECT_TRUE(Arrives("renamed@cut.example", "whole@cut.example", "mended"));
   EXPECT_THAT(Must("emaildomain") + Must("user"), Not(testing::ContainsRegex("never|repair")));

@@ -2,11 +2,12 @@
 #include <gmock/gmock.h>
 #include <kit/panel.h>
 
+#include <ctime>
 #include <string>
 
 /// A panel with a mail server and Dovecot, and another host that sends and fetches. A test program names its server:
 ///
-///   const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+///   const mailkit::Server mailkit::server = mailkit::Exim;
 namespace mailkit {
 
 struct Server {
@@ -16,7 +17,16 @@ struct Server {
 };
 extern const Server server;
 
+// Each other set of packages would take minutes to make.
+inline const Server Exim = {"exim", "exim4-daemon-heavy", "exim4-daemon-heavy"};
+inline const Server Postfix = {"postfix", "postfix", "postfix sendmail-bin sensible-mda sasl2-bin"};
+inline const std::string SendmailDebs = "sendmail-bin sensible-mda sasl2-bin libsasl2-modules";
+inline const Server Sendmail = {"sendmail", SendmailDebs, SendmailDebs};
+
 /// The users ann and bob may have any mail. Each test takes domains of its own.
+///
+/// Dovecot is reloaded some seconds after each change of a box, and then drops the log-ins and deliveries that are just
+/// beginning. So nothing that asks Dovecot is tried only once.
 class MailTest : public testkit::PanelTest {
  protected:
   using Output = testkit::Output;
@@ -30,14 +40,17 @@ class MailTest : public testkit::PanelTest {
     const std::string dovecot = "dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve ssl-cert";
     if (!Host({.installed = server.debs + " " + dovecot + " swaks libnet-ssleay-perl", .offered = server.offered}))
       return;
-    Sh("ip addr add 198.51.100.1/24 dev eth0 && ip -n outside addr add 198.51.100.2/24 dev "
-       "$(ip -n outside -o route get 192.0.2.1 | sed 's/.* dev \\([^ ]*\\).*/\\1/')");
-    // No name server is there to be waited for, and a refused log-in is not to slow the next ones down.
-    Sh("echo '198.51.100.2 client.outside.example outside.example' >>/etc/hosts; "
-       "rm -f /etc/resolv.conf; printf 'nameserver 127.0.0.1\\noptions timeout:1 attempts:1\\n' >/etc/resolv.conf");
-    Sh("printf 'auth_failure_delay = 0\\nservice anvil {\\n unix_listener anvil-auth-penalty {\\n mode = 0\\n "
-       "}\\n}\\n' "
-       ">/etc/dovecot/local.conf");
+    // The periodic jobs would read files that a test is just changing. No name server is there to be waited for, and a
+    // refused log-in is not to slow the next ones down.
+    Sh(R"(set -e
+      systemctl stop cron
+      ip addr add 198.51.100.1/24 dev eth0
+      ip -n outside addr add 198.51.100.2/24 dev eth0
+      echo '198.51.100.2 client.outside.example outside.example' >>/etc/hosts
+      rm -f /etc/resolv.conf
+      printf 'nameserver 127.0.0.1\noptions timeout:1 attempts:1\n' >/etc/resolv.conf
+      printf '%s\n' 'auth_failure_delay = 0' 'service anvil {' 'unix_listener anvil-auth-penalty {' 'mode = 0' } } \
+        >/etc/dovecot/local.conf)");
     Software("+dovecot +" + server.software);
     for (const char* user : {"ann", "bob"}) AddUser(user, "limit_emaildomains= limit_emails=");
   }
@@ -82,17 +95,31 @@ class MailTest : public testkit::PanelTest {
     return "ip netns exec outside curl -sSk -m 20 --ssl-reqd -u " + address + ":" + password + " " + url;
   }
 
-  /// Prints all messages of a box, fetched over IMAP.
+  /// Succeeds when the box can log in.
+  static std::string LogsIn(const std::string& address, const std::string& password = Password) {
+    return Curl(address, "imap://198.51.100.1/", password);
+  }
+
+  /// Prints one message, fetched over IMAP.
+  static std::string Fetch(const std::string& address, const std::string& folder = "INBOX", int number = 1) {
+    return Curl(address, "'imap://198.51.100.1/" + folder + ";UID=" + std::to_string(number) + "'");
+  }
+
+  /// Prints all messages of an inbox from the disk, oldest first. That costs much less than a log-in.
   static std::string Inbox(const std::string& address) {
-    const std::string inbox = "imap://198.51.100.1/INBOX";
-    return "found=$(" + Curl(address, inbox + " -X 'UID SEARCH ALL'") +
-           ") && for uid in $(echo \"$found\" | tr -dc '0-9 '); do " + Curl(address, "\"" + inbox + ";UID=$uid\"") +
-           "; done";
+    return "(cd \"$(grep -m1 '^" + address +
+           ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)/.maildir\" && "
+           "find cur new -type f | sort -t/ -k2V | xargs -d '\\n' -r cat)";
+  }
+
+  /// Prints their subjects in alphabetical order: "[one two]".
+  static std::string Subjects(const std::string& address) {
+    return "set -f; echo [$(" + Inbox(address) + " | sed -n 's/^Subject: //p' | LC_ALL=C sort -fu)]";
   }
 
   /// Succeeds when Dovecot refuses the log-in.
   static std::string LockedOut(const std::string& address, const std::string& password = Password) {
-    return Curl(address, "imap://198.51.100.1/", password) + "; test $? = 67";
+    return LogsIn(address, password) + "; test $? = 67";
   }
 
   /// Prints whom the certificate is for that a port shows under that name.
@@ -108,13 +135,26 @@ class MailTest : public testkit::PanelTest {
     return Soon(Swaks(to, subject, options));
   }
 
+  /// The panel has carried out all reloads and restarts that it owed.
+  static testing::AssertionResult Settled() { return Soon("! grep -rs . var/unfinished | grep ."); }
+
+  /// Soon, for what a delivery brings about. One that is late has its next try now, and not in minutes.
+  static testing::AssertionResult Delivered(const std::string& line, const std::string& text = "") {
+    return Soon("if [ $EPOCHSECONDS -gt " + std::to_string(std::time(nullptr) + 8) +
+                    " ]; then [ ! -d /var/spool/mqueue-client ] || timeout 20 sendmail -Ac -q; timeout 20 sendmail -q; "
+                    "fi >/dev/null 2>&1; " +
+                    line,
+                text);
+  }
+
   static testing::AssertionResult Holds(const std::string& address, const std::string& text) {
-    return Soon(Inbox(address), text);
+    return Delivered(Inbox(address), text);
   }
 
   /// A message to the first address reaches that box.
   static testing::AssertionResult Arrives(const std::string& to, const std::string& box, const std::string& subject) {
-    if (auto known = Soon(Curl(box, "imap://198.51.100.1/")); !known) return known;
+    // Mail for a box that Dovecot doesn't know yet would be sent back.
+    if (auto known = Soon(LogsIn(box)); !known) return known;
     if (auto sent = Sent(to, subject); !sent) return sent;
     return Holds(box, "Subject: " + subject);
   }
@@ -124,6 +164,12 @@ class MailTest : public testkit::PanelTest {
     const Output output = Call(request);
     if (output.code && output.text.find(words) != std::string::npos) return testing::AssertionSuccess();
     return testing::AssertionFailure() << request << " ends with " << output.code << " and prints: " << output.text;
+  }
+
+  /// A panel that ends first carries out the reloads that it owes, and that may take longer than it is given.
+  static void Restart() {
+    EXPECT_TRUE(Settled());
+    PanelTest::Restart();
   }
 
   /// Prints the lines of all servers' tables in which the text stands.

@@ -4,7 +4,7 @@
 
 #include "mailkit.h"
 
-const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy"};
+const mailkit::Server mailkit::server = mailkit::Exim;
 
 namespace mailkit {
 
@@ -18,6 +18,10 @@ class Neighbours : public datapass::tests::Transfers<MailTest> {
   static void AddCertificate(const std::string& owner, const std::string& name, const std::string& org) {
     Must("sslcert.add sok=ok crttype=selfsigned code=XX state=XX city=XX department=XX email=a@b.example su=" + owner +
          " name=" + name + " domain=" + name + ".example org=" + org);
+  }
+
+  static std::string Query(const std::string& sql) {
+    return Line("sqlite3 -cmd '.timeout 30000' etc/panvera.db " + testkit::Quote(sql));
   }
 
   static void ExpectShown(const std::string& name, const std::string& text) {
@@ -74,21 +78,23 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   ASSERT_TRUE(Arrives(box, box, "before"));
 
   const std::string form = "passdomain owner=giver name=pass.example";
-  std::string request =
-      form + " sok=ok maxtrys=1 new_owner=" + Line("sqlite3 etc/panvera.db \"SELECT id FROM users WHERE name='heir'\"");
+  std::string request = form + " sok=ok maxtrys=1 new_owner=" + Query("SELECT id FROM users WHERE name='heir'");
   for (const std::string field : {"emaildomains", "sslcerts"})
     request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
   Must(request);
   ASSERT_EQ(End(), "done") << Newest("error");
+  ASSERT_TRUE(Settled());
 
   EXPECT_EQ(Value("emaildomain su=heir", "count(//elem)"), "2");
   EXPECT_EQ(Must("emaildomain su=giver") + Must("sslcert su=giver") + LinesWith("/giver/"), "");
   EXPECT_TRUE(Arrives("alias@pass.example", box, "after"));
-  EXPECT_TRUE(Holds(box, "Subject: before"));
+  EXPECT_TRUE(Soon(Fetch(box), "Subject: before"));
   ASSERT_TRUE(Sent(box, "sorted"));
-  EXPECT_TRUE(Soon(Curl(box, "'imap://198.51.100.1/Sorted;UID=1'"), "Subject: sorted"));
+  EXPECT_TRUE(Delivered(Fetch(box, "Sorted"), "Subject: sorted"));
   ExpectShown("mail.pass.example", "mail.pass.example");
-  EXPECT_EQ(Sh("find ~giver/email -mindepth 1; find ~heir/email ! -user heir; find /etc/dovecot/ssl -xtype l"), "");
+  EXPECT_EQ(Sh("find ~giver/email -mindepth 1; find ~heir/email -ignore_readdir_race ! -user heir; find "
+               "/etc/dovecot/ssl -xtype l"),
+            "");
 }
 
 TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {
@@ -177,8 +183,9 @@ TEST_F(Neighbours, TheWizardMakesAMailDomainAndACustomerARule) {
 
 TEST_F(Neighbours, TheDefaultUserMayHaveMailThoughHeWasThereBeforeIt) {
   AddUser("www-root");
-  Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"DELETE FROM userprops WHERE name LIKE 'limit_email%' AND "
-     "users=(SELECT id FROM users WHERE name='www-root')\"");
+  ASSERT_EQ(Query("DELETE FROM userprops WHERE name LIKE 'limit_email%' AND "
+                  "users=(SELECT id FROM users WHERE name='www-root')"),
+            "");
   Restart();
   AddDomain("default.example", "", "www-root");
   AddBox("admin@default.example");
@@ -196,8 +203,8 @@ TEST_F(Neighbours, BoxesLogInWhicheverWayTheirPasswordsAreKept) {
     Must("email.resume elid=" + box);
     Must("email.edit sok=ok maxsize=7 elid=" + box);
     Must("recache.email");
-    Sh("sleep 1");  // Dovecot looks at the file once a second
-    EXPECT_TRUE(Soon(Inbox(box))) << box;
+    ASSERT_TRUE(Settled());  // else Dovecot may still go by the old line
+    EXPECT_TRUE(Soon(LogsIn(box))) << box;
   };
   keep("plain");
   AddBox("clear@auth.example");
@@ -208,7 +215,7 @@ TEST_F(Neighbours, BoxesLogInWhicheverWayTheirPasswordsAreKept) {
 }
 
 TEST_F(Neighbours, AServerWithoutUsersGetsOneWhoMayHaveMail) {
-  Must("user.delete \"elid=$(sqlite3 etc/panvera.db \"SELECT group_concat(name, ', ') FROM users WHERE level=16\")\"");
+  Must("user.delete 'elid=" + Query("SELECT group_concat(name, ', ') FROM users WHERE level=16") + "'");
   EXPECT_THAT(Must("emaildomain.edit"), HasSubstr("owner: www-root"));
   AddDomain("first.example", "", "www-root");
   AddBox("admin@first.example");

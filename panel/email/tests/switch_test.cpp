@@ -1,6 +1,6 @@
 #include "mailkit.h"
 
-const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix sendmail-bin sensible-mda sasl2-bin"};
+const mailkit::Server mailkit::server = mailkit::Postfix;
 
 namespace mailkit {
 

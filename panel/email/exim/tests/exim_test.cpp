@@ -1,6 +1,6 @@
 #include <email/tests/mail_cases.h>
 
-const mailkit::Server mailkit::server = {"exim", "exim4-daemon-heavy", "exim4-daemon-heavy"};
+const mailkit::Server mailkit::server = mailkit::Exim;
 
 namespace mailkit {
 
@@ -34,6 +34,19 @@ TEST_F(MailTest, MailThatIsThrownAwayLeavesTheQueue) {
   AddDomain("bin.example", "defaction=ignore");
   ASSERT_TRUE(Sent("anyone@bin.example", "lost"));
   EXPECT_TRUE(Soon("! exim4 -bp | grep bin.example"));
+}
+
+TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
+  AddDomain("late.example");
+  AddBox("ann@late.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@late.example")));
+  Sh("mv /run/dovecot/lmtp /run/dovecot/away");
+  EXPECT_TRUE(Sent("ann@late.example", "late"));
+  EXPECT_TRUE(Soon("grep 'ann@late.example.*defer' /var/log/exim4/mainlog"));
+  Sh("mv /run/dovecot/away /run/dovecot/lmtp");
+  EXPECT_TRUE(Soon("exim4 -q; " + Inbox("ann@late.example"), "Subject: late"));
+  EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -q1m"));
 }
 
 TEST_F(MailTest, MissingTablesDeleteNoRows) {

@@ -15,7 +15,7 @@ TEST_F(FilterTest, AKillWhileAKeyIsReplacedLeavesTheOldOneAtWork) {
   EXPECT_THAT(Must("emaildomain.edit elid=killed.example"), HasSubstr("dkim_selector: dkim\n"));
   EXPECT_EQ(Sh("ls -A /etc/opendkim/keys"), "killed.example.private\nkilled.example.txt\n");
   ASSERT_TRUE(Sent("you@far.example", "killed", LoggedIn("ann@killed.example")));
-  EXPECT_TRUE(Soon(Far("verify killed dkim._domainkey.killed.example " + record)));
+  EXPECT_TRUE(Delivered(Far("verify killed dkim._domainkey.killed.example " + record)));
 }
 
 }  // namespace mailkit

@@ -1,3 +1,3 @@
 #include <email/tests/mail_cases.h>
 
-const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix"};
+const mailkit::Server mailkit::server = mailkit::Postfix;

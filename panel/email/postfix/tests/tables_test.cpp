@@ -1,6 +1,6 @@
 #include <email/sendmaillike/tests/table_cases.h>
 
-const mailkit::Server mailkit::server = {"postfix", "postfix", "postfix"};
+const mailkit::Server mailkit::server = mailkit::Postfix;
 
 namespace mailkit {
 
@@ -16,11 +16,11 @@ TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
   AddDomain("own.example", "ipsrc=198.51.100.7");
   EXPECT_THAT(Sh("postconf -M smtp_slow/unix"), HasSubstr("smtp_connect_timeout"));
 
-  Sh("ip netns exec outside timeout 60 python3 -c \"import socket; "
+  Sh("postsuper -d ALL; ip netns exec outside timeout 200 python3 -c \"import socket; "
      "print(socket.create_server(('', 2525)).accept()[1][0])\" >/tmp/peer 2>&1 & true");
   ASSERT_TRUE(Soon("ip netns exec outside ss -ltn | grep 2525"));
-  Sh("postsuper -d ALL; echo | sendmail -f ann@own.example far@elsewhere.example");
-  EXPECT_TRUE(Soon("cat /tmp/peer", "198.51.100.7"));
+  Sh("echo | sendmail -f ann@own.example far@elsewhere.example");
+  EXPECT_TRUE(Delivered("cat /tmp/peer", "198.51.100.7"));
 
   Sh("postconf -X relayhost; sed -i s/=2001:db8::1/=2001:db8::9/ /etc/postfix/master.cf; touch "
      "/etc/mail/virtusertable");

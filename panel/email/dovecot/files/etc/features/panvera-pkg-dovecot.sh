@@ -24,9 +24,11 @@ service_restart dovecot
 await listens 143
 await listens 110
 
+# Each new certificate asks for the restart. A reload takes it up as well, and ends no open session.
 cat <<END
 POP3 dovecot
 DovecotPwScheme SHA512-CRYPT
 path dovecot-certconf /etc/dovecot/certs
 path dovecot-ssl-certs /etc/dovecot/ssl
+path dovecot-restart doveadm reload || service dovecot restart
 END
