@@ -129,7 +129,7 @@ void OfferCertificates(Session& ses, const std::string& owner) {
   ses.AddChildNode("msg", SelfSigned);
   if (owner.empty()) return;
   for (const auto& [name, covered] : CertificatesOf(ses, owner))
-    ses.AddChildNode("val", name + " (" + covered + ")").SetProp("key", name);
+    ses.AddChildNode("val", covered == name ? name : name + " (" + covered + ")").SetProp("key", name);
 }
 
 void SetCertificate(const Session& ses, const Domain& domain) {
