@@ -1,16 +1,19 @@
 #!/bin/sh
 set -eu
 . etc/features/common.sh
-. etc/features/php/version.sh
+. etc/features/php/common.sh
 apache=/etc/apache2
 
 unload() { for module; do [ ! -L "$apache/mods-enabled/$module.load" ] || a2dismod -q -f "$module" >&2; done; }
 has_php_module() { grep -qs '^LoadModule php' $apache/mods-enabled/*.load; }
+# phpMyAdmin needs the module also where no site may use it.
+unload_php_module() { is_on myadmin || unload "php$version"; }
 # A reload is not enough for modules that come or go.
 restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_restart apache2; }; }
 
 [ "$1" = on ] || {
-  unload "php$version" fcgid
+  unload_php_module
+  unload fcgid
   restart_apache
   exit
 }
@@ -18,9 +21,12 @@ restart_apache() { ! is_on httpd httpd-itk || { apachectl -t >&2 && service_rest
 # Only with ITK does the module run a site as its owner, and only without it does FastCGI.
 if is_on httpd-itk; then
   unload fcgid
+  share_extensions apache2
   has_php_module || a2enmod -q "php$version" >&2 # the administrator may have chosen another version
 elif is_on httpd; then
-  unload "php$version"
+  unload_php_module
+  # Apache may write to the socket of every pool. With this module a .htaccess could run its scripts in any of them.
+  ! is_on phpfpm myadmin || unload proxy_fcgi
   put_once etc/features/php/fcgid.conf $apache/conf-available/panvera-fcgid.conf
   a2enconf -q panvera-fcgid >&2
   a2enmod -q fcgid >&2

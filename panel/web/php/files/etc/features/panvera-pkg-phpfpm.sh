@@ -1,7 +1,7 @@
 #!/bin/sh
 set -eu
 . etc/features/common.sh
-. etc/features/php/version.sh
+. etc/features/php/common.sh
 service=php$version-fpm
 [ "$1" = on ] || {
   service_stop "$service"
@@ -16,6 +16,7 @@ defaults=/etc/default/php-fpm$version
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
 put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
+share_extensions fpm
 
 # A limit holds only from the next start. The second line is the same for the init script.
 [ -e "$limits" ] && start=service_reload || start=service_restart
