@@ -2,11 +2,10 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
-#include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
-#include <web/fpm_pool.h>
 #include <web/nginx/fronttools.h>
 #include <web/php/fpm.h>
 #include <web/web_misc.h>
@@ -85,53 +84,16 @@ std::string ZoneStart(const std::string& site) {
   return "limit_req_zone $binary_remote_addr zone=" + site + ":";
 }
 
-/// The places of a user's pool, and the way between them.
-class Pool {
- public:
-  explicit Pool(const std::string& name) : user_(tvo_db::GetCache()->Get<tvo_db::User>()) {
-    user_->AssertByName(name);
-    version_ = php::GetCurrentUserFPMVersion(user_);
-    active_ = ConcatPath(web::GetValidConfPath("fpm-pool.d"), name + ".conf");
-    parked_ = ConcatPath(user_->GetAxoUserTmp(), "native", name + ".conf");
-    web::LockConfig();
-  }
-
-  void Activate() const {
-    const axo_file::Attrs passable(0711);
-    axo_file::MkDir(web::GetValidConfPath("fpm-sock.d"), &passable);
-    if (version_ != php::Native) return php::ActivateFpmPool(user_, version_);
-    if (axo_file::Exists(active_)) return;
-    if (axo_file::Exists(parked_)) {
-      new axo_job::MoveFile(parked_, active_);
-    } else {
-      new axo_job::CreateFile(active_, web::NewFpmPool(*user_));
-    }
-    new axo_job::CallOnCommit("nginx.fpm.restart", "");
-  }
-
-  void Park() const {
-    if (version_ != php::Native && php::GetPHPVersionKeys().contains(version_))
-      return php::ParkFpmPool(user_, version_);
-    if (!axo_file::Exists(active_)) return;
-    axo_file::MkDir(axo_file::SplitPath(parked_).first);
-    new axo_job::MoveFile(active_, parked_);
-    new axo_job::CallOnCommit("nginx.fpm.restart", "");
-  }
-
- private:
-  std::shared_ptr<tvo_db::User> user_;
-  std::string version_;
-  std::string active_;  // these two are those of the system's PHP
-  std::string parked_;
-};
-
-TVO_MODULE(fronttools, "nginx") {
-  const std::string service = axo_cf::GetPath("fpm-service"), control = "service " + axo_proc::Escape(service);
-  // PHP-FPM ends when it is told to read a bad pool, and the command that told it succeeds.
-  const std::string test = axo_proc::Escape(web::FpmProgram(service)) + " -t";
-  new web::WebRestart("nginx.fpm", "nginx.fpm.restart", test + " && " + control + " reload", control + " restart",
-                      test);
+/// With the lock, under which nobody changes his version of PHP.
+php::UserCursor PoolOwner(const std::string& name) {
+  web::LockConfig();
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  user->AssertByName(name);
+  return user;
 }
+
+// What needs nginx's helpers depends on this name.
+TVO_MODULE(fronttools, "nginx") {}
 
 }  // namespace
 
@@ -150,11 +112,14 @@ void FinishProcessNginx(const std::string& tmp, const std::string& target) {
 }
 
 void SetupPhpFpm(const std::string& user) {
-  Pool(user).Activate();
+  const auto owner = PoolOwner(user);
+  php::ActivateFpmPool(owner, php::GetCurrentUserFPMVersion(owner));
 }
 
 void DropPhpFpm(const std::string& user) {
-  Pool(user).Park();
+  const auto owner = PoolOwner(user);
+  const std::string version = php::GetCurrentUserFPMVersion(owner);
+  if (php::GetPHPVersionKeys().contains(version)) php::ParkFpmPool(owner, version);  // else it went with its pools
 }
 
 bool SystemCtlEnabledPhpFpm() {

@@ -11,6 +11,7 @@
 #include <web/php/readers.h>
 #include <web/php/reload_queue.h>
 #include <web/php/report.h>
+#include <web/web_misc.h>
 #include <web/web_server.h>
 
 namespace php {
@@ -62,6 +63,8 @@ std::string GetUserFPMPath(const UserCursor& user, const std::string& version) {
 
 void ActivateFpmPool(const UserCursor& user, const std::string& version) {
   web::LockConfig();
+  const axo_file::Attrs passable(0711);
+  axo_file::MkDir(web::GetValidConfPath("fpm-sock.d"), &passable);
   const std::string pool = GetUserFPMPath(user, version), active = GetActiveFPMPath(user->Name, version);
   if (pool == active) return;
   TestPool(version, pool);

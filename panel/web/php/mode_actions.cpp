@@ -61,8 +61,9 @@ struct SetApacheAction : tvo_api::Action {
 /// All versions give a user the same socket. The old one holds it until its running requests are done, and then removes
 /// it; a service that finds it taken ends, for all its users.
 void AwaitFreeSocket(const std::string& user) {
-  new php::PhpReloadJob("for i in $(seq 150); do grep -qF " + axo_proc::Escape(" " + web::GetFpmSocket(user)) +
-                        " /proc/net/unix || break; sleep 0.1; done");
+  const std::string socket = web::GetFpmSocket(user);
+  const std::string held = "grep -qF " + axo_proc::Escape(" " + socket) + " /proc/net/unix";
+  new php::PhpReloadJob("for i in $(seq 150); do " + held + " || break; sleep 0.1; done", true);
 }
 
 struct SetFPMAction : tvo_api::Action {
@@ -89,9 +90,9 @@ struct SetFPMAction : tvo_api::Action {
     if (serves) tvo_api::NoteUnfinished(PoolNote, user->Name);
     from->DisableFPM(user);
     to->EnableFPM(user);
-    if (!serves) return;
-    AwaitFreeSocket(user->Name);
-    php::ActivateFpmPool(user, wanted);
+    // His last site may have gone a moment ago, and a new one may come in the next.
+    if (serves || axo_file::Exists(web::GetFpmSocket(user->Name))) AwaitFreeSocket(user->Name);
+    if (serves) php::ActivateFpmPool(user, wanted);
   }
 };
 

@@ -7,6 +7,7 @@
 #include <web/php/reload_queue.h>
 #include <web/web_server.h>
 
+#include <algorithm>
 #include <chrono>
 
 namespace php {
@@ -46,11 +47,13 @@ PhpReloadQueue::~PhpReloadQueue() {
   thread_.join();
 }
 
-void PhpReloadQueue::Add(const std::string& command) {
+void PhpReloadQueue::Add(const std::string& command, bool barrier) {
   auto note = tvo_api::unfinished::NoteOwed(ReloadNote, command);
   const std::lock_guard lock(mutex_);
-  std::erase_if(commands_, [&command](const Command& waiting) { return waiting.line == command; });
-  commands_.push_back({command, std::move(note)});
+  const auto movable = std::ranges::find_if(commands_.rbegin(), commands_.rend(), &Command::barrier).base();
+  const auto equal = std::ranges::find(movable, commands_.end(), command, &Command::line);
+  if (equal != commands_.end()) commands_.erase(equal);
+  commands_.push_back({command, barrier, std::move(note)});
   wake_.notify_one();
 }
 
@@ -71,7 +74,7 @@ void PhpReloadQueue::operator()() {
 
 void PhpReloadJob::onCommit() {
   axo_err::Assert(php_reload_queue, "Php reload queue not initialized");
-  if (!command_.empty()) php_reload_queue->Add(command_);
+  if (!command_.empty()) php_reload_queue->Add(command_, barrier_);
 }
 
 }  // namespace php

@@ -19,13 +19,15 @@ class PhpReloadQueue {
   ~PhpReloadQueue();
 
   /// A line of the shell. An equal one that waits gives up its place: of a stop and a start, the later must count.
-  void Add(const std::string& command);
+  /// But not one before a `barrier`, which is a line that waits for what those before it have begun.
+  void Add(const std::string& command, bool barrier);
   /// The body of its thread.
   void operator()();
 
  private:
   struct Command {
     std::string line;
+    bool barrier;
     std::shared_ptr<tvo_api::unfinished::NoteFile> note;
   };
 
@@ -39,12 +41,13 @@ class PhpReloadQueue {
 /// Queues a command at the commit.
 class PhpReloadJob : public axo_job::SafeJob {
  public:
-  explicit PhpReloadJob(const std::string& command) : command_(command) {}
+  explicit PhpReloadJob(const std::string& command, bool barrier = false) : command_(command), barrier_(barrier) {}
 
  private:
   void onCommit() override;
 
   std::string command_;
+  bool barrier_;
 };
 
 }  // namespace php
