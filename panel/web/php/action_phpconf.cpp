@@ -176,8 +176,7 @@ void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   if (changed.empty()) return;
   RefuseWithheld(ses, name);
   config->SetParam(name, changed);
-  config->Post();
-  config->CheckParams();
+  config->Post();  // which has PHP test what it has written
 }
 
 void ActionPHPConf::Drop(Session& ses, const std::string& name) const {

@@ -147,6 +147,13 @@ void ObtainIni(const UserCursor& user, const PHPEnvParams& env) {
 
 // ---- A new server's file for everybody
 
+/// As User::GetHome, which reads the system's whole list of users for each of them.
+Folder OpenHome(const UserCursor& user) {
+  const auto [above, name] = axo_file::SplitPath(axo_file::GoodPath(user->Home));
+  const Folder home = OpenFolder(Folder(above.empty() ? "/" : above), name);
+  return home && IsHis(user, home.Info()) ? home : user->GetHome();
+}
+
 class MergeOnCommit : public axo_job::SafeJob {
  public:
   MergeOnCommit(const std::string& version, std::vector<UserCursor> users)
@@ -166,7 +173,7 @@ class MergeOnCommit : public axo_job::SafeJob {
 
   void Merge(const ServerIni& server, const UserCursor& user) const {
     // Without his folder in the home he still gets the server's values: the secure one is what PHP reads.
-    const Folder in_home = OpenFolder(user->GetHome(), main_.bin_folder);
+    const Folder in_home = OpenFolder(OpenHome(user), main_.bin_folder);
     const Folder folder = secure_ ? Folder(GetSecureBinPath(user->Name, version_)) : in_home;
     const File fresh = folder.MkTmpFile(Ini, His(user, 0400));
     fresh.Write(server.MergeDotConf(in_home ? ReadUserFile(in_home, DotIni) : ""));
