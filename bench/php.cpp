@@ -2,13 +2,13 @@
 // cp of as many php.ini. And 2,000 pools start and answer.
 #include <benchmark/benchmark.h>
 #include <kit/panel.h>
-#include <web/tests/sites.h>
+#include <web/php/tests/php.h>
 
 namespace {
 
 int number = 0;
 
-class PhpBench : public web::tests::SiteTest {
+class PhpBench : public web::tests::PhpTest {
  public:
   static void Measure(benchmark::State& state, const std::string& work) {
     for (auto _ : state) {
@@ -20,7 +20,7 @@ class PhpBench : public web::tests::SiteTest {
   }
 
  protected:
-  static void SetUpTestSuite() { Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm"); }
+  static void SetUpTestSuite() { ServeFpm(); }
 
   static void Add(const char* name, const std::string& work, int iterations) {
     benchmark::RegisterBenchmark(name, Measure, work)
@@ -50,7 +50,6 @@ db.commit()
 )py";
 
 TEST_F(PhpBench, Speed) {
-  Must("user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_fcgi_nginxfpm=on");
   AddSite("bob.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   Add("Report/ByHand", "php-cgi -i", 3);
   Add("Report/Server", "sbin/axoctl -m panvera phpconf", 3);

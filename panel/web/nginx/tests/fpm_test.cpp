@@ -1,15 +1,12 @@
-#include <web/tests/sites.h>
+#include <web/php/tests/php.h>
 
 namespace {
 
 using testing::HasSubstr;
 
-class PhpFpm : public web::tests::SiteTest {
+class PhpFpm : public web::tests::PhpTest {
  protected:
-  static void SetUpTestSuite() {
-    if (!Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm")) return;
-    Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_php_mode_fcgi_nginxfpm=on");
-  }
+  static void SetUpTestSuite() { ServeFpm(); }
 
   static bool HasPool() { return InPanel("test -e /etc/php/8.2/fpm/pool.d/bob.conf").code == 0; }
 };

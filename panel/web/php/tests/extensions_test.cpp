@@ -10,9 +10,9 @@ class Extensions : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
     if (!ServeThreeModes()) return;
-    AddSites("fpm", "php_mode_fcgi_nginxfpm");
+    AddSites("fpm", "php_mode_fcgi_nginxfpm", {"bob"});
     AddSites("cgi", "php_mode_cgi");
-    AddSites("mod", "php_mode_mod");
+    AddSites("mod", "php_mode_mod", {"bob"});
   }
 
   static std::string Extension(const std::string& name, const std::string& more = "") {
@@ -59,15 +59,16 @@ TEST_F(Extensions, ComeAndGoWithAllThatBelongsToThem) {
 }
 
 TEST_F(Extensions, AUserSwitchesOnForHimselfWhatTheServerDoesNotLoad) {
-  Package("install", "bcmath");
-  EXPECT_NE(Call("phpextensions.suspend su=bob elid=bcmath").code, 0);
-  Must("phpextensions.suspend elid=bcmath");
-  Must("phpextensions.resume su=bob elid=bcmath");
-  EXPECT_THAT(Extension("bcmath", "su=bob"), AllOf(HasSubstr("<user_included>on<"), HasSubstr("<state>enable<")));
-  EXPECT_TRUE(Loads("bob.cgi", "bcmath"));
-  EXPECT_TRUE(Loads("eve.cgi", "bcmath", false));
-  Must("phpextensions.suspend su=bob elid=bcmath");
-  EXPECT_TRUE(Loads("bob.cgi", "bcmath", false));
+  Sh("rm /etc/php/8.2/*/conf.d/20-calendar.ini");  // leaves a library that nothing loads
+  Must("phpextensions.resume elid=calendar");
+  EXPECT_NE(Call("phpextensions.suspend su=bob elid=calendar").code, 0);
+  Must("phpextensions.suspend elid=calendar");
+  Must("phpextensions.resume su=bob elid=calendar");
+  EXPECT_THAT(Extension("calendar", "su=bob"), AllOf(HasSubstr("<user_included>on<"), HasSubstr("<state>enable<")));
+  EXPECT_TRUE(Loads("bob.cgi", "calendar"));
+  EXPECT_TRUE(Loads("eve.cgi", "calendar", false));
+  Must("phpextensions.suspend su=bob elid=calendar");
+  EXPECT_TRUE(Loads("bob.cgi", "calendar", false));
 }
 
 TEST_F(Extensions, AZendExtensionComesBackAsOne) {

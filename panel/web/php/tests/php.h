@@ -5,24 +5,27 @@ namespace web::tests {
 
 class PhpTest : public SiteTest {
  protected:
-  /// For a SetUpTestSuite. Gives bob and eve those rights, and the panel the function "directive".
-  static void Prepare(const std::string& rights) {
+  /// Gives the panel the function "directive".
+  static void AddSetter() {
     AddModule("php_setter");
     Restart();
-    for (const std::string user : {"bob", "eve"})
-      Must("user.edit sok=ok elid=" + user + " limit_webdomains= limit_ssl=on " + rights);
   }
 
-  /// For a SetUpTestSuite: a server with the modes "mod", "cgi" and "fcgi_nginxfpm", and the rights to them.
-  static bool ServeThreeModes() {
+  /// For a SetUpTestSuite: a server with that software, and bob and eve with those rights. All get the same packages,
+  /// for a set with PHP takes minutes to install.
+  static bool ServePhp(const std::string& software, const std::string& rights) {
     if (!Host({.installed =
                    "nginx apache2 libapache2-mpm-itk php8.2-cgi php8.2-cli php8.2-fpm libapache2-mod-php8.2 logrotate",
                .offered = "php8.2-bcmath php8.2-mysql"}))
       return false;
-    Software("+httpd-itk +nginx +php +phpfpm");
-    for (const char* user : {"bob", "eve"})
-      AddUser(user, "limit_webdomains= limit_php_mode_mod=on limit_php_mode_cgi=on limit_php_mode_fcgi_nginxfpm=on");
+    Software(software);
+    for (const char* user : {"bob", "eve"}) AddUser(user, "limit_webdomains= limit_ssl=on " + rights);
     return true;
+  }
+  static bool ServeFpm() { return ServePhp("+nginx +php +phpfpm", "limit_php_mode_fcgi_nginxfpm=on"); }
+  static bool ServeThreeModes() {
+    return ServePhp("+httpd-itk +nginx +php +phpfpm",
+                    "limit_php_mode_mod=on limit_php_mode_cgi=on limit_php_mode_fcgi_nginxfpm=on");
   }
 
   /// The row of a list that has the cell, in XML without blanks; empty when there is none.
@@ -34,8 +37,9 @@ class PhpTest : public SiteTest {
   }
 
   /// A site of each, bob.NAME and eve.NAME, with the scripts that the tests ask.
-  static void AddSites(const std::string& name, const std::string& mode) {
-    for (const std::string user : {"bob", "eve"}) {
+  static void AddSites(const std::string& name, const std::string& mode,
+                       const std::vector<std::string>& users = {"bob", "eve"}) {
+    for (const auto& user : users) {
       const std::string site = user + "." + name;
       AddSite(site, "php=on basedir=off php_mode=" + mode, user);
       Put(site, "who.php",
@@ -63,9 +67,14 @@ class PhpTest : public SiteTest {
     Put(bobs, "secret.php", "<?php echo 'The password';");
     Put(bobs, "reader.php", "<?php include '" + secret + "';");
     As("bob", "chmod 600 " + secret + " && touch -d yesterday " + secret);
-    EXPECT_THAT(Get("http://" + bobs + "/reader.php"), HasSubstr("The password"));
-    Put(eves, "thief.php", "<?php @include '" + secret + "'; @readfile('" + secret + "'); echo 'Tried';", "eve");
-    EXPECT_THAT(Get("http://" + eves + "/thief.php"), AllOf(HasSubstr("Tried"), Not(HasSubstr("password"))));
+    EXPECT_TRUE(Answers("http://" + bobs + "/reader.php", "The password"));
+    Put(eves, "thief.php",
+        "<?php ob_start(); @include '" + secret + "'; @readfile('" + secret +
+            "'); "
+            "$cached = array_keys(@opcache_get_status()['scripts'] ?? []);"
+            "echo 'Got [', ob_get_clean(), join(preg_grep('/bob/', $cached)), ']';",
+        "eve");
+    EXPECT_TRUE(Answers("http://" + eves + "/thief.php", "Got []"));
 
     Edit(bobs, "php=off");
     EXPECT_TRUE(Soon(Curl("http://" + bobs + "/who.php") + " | grep -E '^HTTP.* 40[34] '"));

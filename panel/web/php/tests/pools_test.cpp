@@ -8,8 +8,8 @@ using testing::Not;
 class Pools : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve(web::tests::Nginx, web::tests::PhpFpmPackages, "+php +phpfpm")) return;
-    Prepare("limit_php_mode_fcgi_nginxfpm=on");
+    if (!ServeFpm()) return;
+    AddSetter();
     Must("directive user=bob name=memory_limit value=77M");  // while his pool is parked
     AddSites("example", "php_mode_fcgi_nginxfpm");
   }
@@ -20,6 +20,8 @@ class Pools : public web::tests::PhpTest {
 TEST_F(Pools, RunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   AddSites("apart", "php_mode_fcgi_nginxfpm");
   ExpectSitesApart("apart", "fpm-fcgi");
+  // Through his socket he could set any value, also the one that guards the cache.
+  EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/eve.sock").code, 0);
 }
 
 TEST_F(Pools, AValueOfTheServerReachesThoseWhoHaveNoneOfTheirOwn) {
@@ -56,14 +58,13 @@ TEST_F(Pools, NoValueOfAUserStopsPhpOrChangesHisPool) {
 
 TEST_F(Pools, ARunningRequestSurvivesAReload) {
   Put("bob.example", "slow.php",
-      "<?php touch('begun'); for ($i = 0; $i < 600 && !file_exists('go'); ++$i) usleep(50000); echo 'Finished';");
-  const std::string reloads = "grep -c 'Reloading in progress' /var/log/php8.2-fpm.log";
-  const std::string before = InPanel(reloads + " | tr -d '\\n'").text;
-  Sh(Curl("http://bob.example/slow.php") + " >/tmp/slow 2>&1 & true");
+      "<?php touch('begun'); for ($i = 0; $i < 2400 && !file_exists('go'); ++$i) usleep(50000); echo 'Finished';");
+  // It may end as soon as the reload has begun, which has only so much patience.
+  Sh("log=/var/log/php8.2-fpm.log; seen=$(wc -c <$log); { timeout 120 tail -c +$((seen + 1)) -f $log | "
+     "{ grep -q 'Reloading in progress' && touch " +
+     Root("bob.example") + "/go; } & " + Curl("http://bob.example/slow.php", "-m 120") + " & } >/tmp/slow 2>&1");
   ASSERT_TRUE(Soon("test -e " + Root("bob.example") + "/begun"));
   Must("directive user=eve name=memory_limit value=55M");
-  ASSERT_TRUE(Soon("[ $(" + reloads + ") -gt " + before + " ]"));
-  Put("bob.example", "go", "");
   EXPECT_TRUE(Soon("cat /tmp/slow", "Finished"));
   EXPECT_TRUE(Has("eve.example", "memory_limit", "55M"));
 }

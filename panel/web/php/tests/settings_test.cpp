@@ -87,12 +87,9 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
   Must("phpconf.edit sok=ok su=bob elid=post_max_size cgi_value=1G fpm_value=1G");
   Must("phpconf.edit sok=ok su=bob elid=memory_limit cgi_value=-1 fpm_value=-1");
   Must("phpconf.edit sok=ok su=bob elid=display_errors cgi_value=1 fpm_value=1");
-  const std::string before = OwnValues("bob"), panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=" + key);
+  const std::string before = OwnValues("bob");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   browser.Press("nav a[href='?func=phpversions']");
   browser.Press("tbody a");
   browser.Press(".do-settings");
@@ -107,6 +104,12 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(OwnValues("bob"), AllOf(HasSubstr("[post_max_size] = 64M"), HasSubstr("error_reporting = E_ERROR\n")));
   EXPECT_EQ(browser.Errors(), "");
+}
+
+TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
+  Must("phpconf.default su=eve elid=open_basedir");
+  ExpectSitesApart("mod", "apache2handler");
+  ExpectSitesApart("cgi", "cgi-fcgi");
 }
 
 }  // namespace

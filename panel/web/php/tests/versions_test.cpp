@@ -28,9 +28,10 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   Must("phpconf.settings sok=ok su=bob memory_limit=77");
   ASSERT_TRUE(Runs("bob.fpm", false));
   Must("setuserfpm su=bob elid=tvo-php82 user=eve");
+  Must("phpconf.settings sok=ok su=eve memory_limit=78");  // her reload must not put off the one that frees his socket
   EXPECT_TRUE(Runs("bob.fpm", true));
   EXPECT_TRUE(Runs("eve.fpm", false));
-  EXPECT_THAT(Get("http://bob.fpm/who.php"), HasSubstr("Run by bob in fpm-fcgi"));
+  EXPECT_TRUE(Answers("http://bob.fpm/who.php", "Run by bob in fpm-fcgi"));
   EXPECT_THAT(Row("phpversions su=bob", "<key>tvo-php82<"), AllOf(HasSubstr("(alt)"), HasSubstr("<default_fpm>")));
   EXPECT_EQ(Sh("systemctl is-enabled php-fpm82"), "enabled\n");
   EXPECT_THAT(Refusal("package_tvophp82_fpm=off"), HasSubstr("bob"));
@@ -65,7 +66,7 @@ TEST_F(Versions, ASiteHasAVersionWithItsOwnSettingsAndExtensions) {
 }
 
 TEST_F(Versions, ApacheRunsOneVersionForAll) {
-  AddSites("mod", "php_mode_mod");
+  AddSites("mod", "php_mode_mod", {"eve"});
   Must("setapache elid=tvo-php82");
   EXPECT_TRUE(Runs("eve.mod", true));
   EXPECT_THAT(Refusal("package_tvophp82_mod_apache=off"), HasSubstr("Apache runs this version"));

@@ -8,9 +8,14 @@ using testing::Not;
 class Wrappers : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Serve({"apache2 apache2-suexec-pristine", "+httpd"}, "php8.2-cgi php8.2-cli libapache2-mod-fcgid", "+php"))
+    if (!Host({.installed = "nginx apache2 apache2-suexec-pristine php8.2-cgi php8.2-cli php8.2-fpm "
+                            "libapache2-mod-fcgid logrotate"}))
       return;
-    Prepare("limit_php_mode_cgi=on limit_php_mode_fcgi_apache=on");
+    Sh("a2enmod -q proxy_fcgi");  // as the package of PHP-FPM advises
+    Software("+httpd +nginx +php +phpfpm");
+    AddSetter();
+    for (const char* user : {"bob", "eve"})
+      AddUser(user, "limit_webdomains= limit_php_mode_cgi=on limit_php_mode_fcgi_apache=on");
     AddSites("cgi", "php_mode_cgi");
     AddSites("fcgi", "php_mode_fcgi_apache");
   }
@@ -62,6 +67,14 @@ TEST_F(Wrappers, RootFollowsNoLinkThatAUserPlants) {
   EXPECT_EQ(Sh("cat /root/secret.ini; grep -rlE '^user_agent|= 9M' /var/www || true"), "user_agent = secret\n");
 }
 
+TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
+  Put("eve.cgi", "pool/who.php", "<?php echo 'Run by ', posix_getpwuid(posix_geteuid())['name'];", "eve");
+  Put("eve.cgi", "pool/.htaccess",
+      "<If \"true\">\nSetHandler \"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://x\"\n</If>\n", "eve");
+  ASSERT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
+  EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
+}
+
 TEST_F(Wrappers, ARestoredHomeGetsItsSecureFolderBack) {
   Sh("rm -r /var/www/php-bin/bob");
   Must("phpconf.restorelinks username=bob");
@@ -80,7 +93,7 @@ TEST_F(Wrappers, CgiAndFastCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   Put("eve.fcgi", "role.php", "<?php echo 'As ', $_SERVER['FCGI_ROLE'] ?? 'CGI', ' ', strlen($_POST['a'] ?? '');",
       "eve");
   Sh("{ printf a=; head -c 500000 /dev/zero | tr '\\0' x; } >/tmp/upload");
-  EXPECT_THAT(Get("http://eve.fcgi/role.php", "-d @/tmp/upload"), HasSubstr("As RESPONDER 500000"));
+  EXPECT_TRUE(Answers("http://eve.fcgi/role.php", "As RESPONDER 500000", "-d @/tmp/upload"));
   Edit("eve.fcgi", "php=on php_mode=php_mode_cgi");
   EXPECT_TRUE(Answers("http://eve.fcgi/role.php", "As CGI"));
 }
