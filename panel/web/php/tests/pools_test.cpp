@@ -60,9 +60,9 @@ TEST_F(Pools, ARunningRequestSurvivesAReload) {
   Put("bob.example", "slow.php",
       "<?php touch('begun'); for ($i = 0; $i < 2400 && !file_exists('go'); ++$i) usleep(50000); echo 'Finished';");
   // It may end as soon as the reload has begun, which has only so much patience.
-  Sh("log=/var/log/php8.2-fpm.log; seen=$(wc -c <$log); { timeout 120 tail -c +$((seen + 1)) -f $log | "
-     "{ grep -q 'Reloading in progress' && touch " +
-     Root("bob.example") + "/go; } & " + Curl("http://bob.example/slow.php", "-m 120") + " & } >/tmp/slow 2>&1");
+  Sh("exec >/tmp/slow 2>&1; log=/var/log/php8.2-fpm.log; seen=$(wc -c <$log); "
+     "timeout 120 tail -c +$((seen + 1)) -f $log | { grep -q 'Reloading in progress' && touch " +
+     Root("bob.example") + "/go; } & " + Curl("http://bob.example/slow.php", "-m 120") + " & true");
   ASSERT_TRUE(Soon("test -e " + Root("bob.example") + "/begun"));
   Must("directive user=eve name=memory_limit value=55M");
   EXPECT_TRUE(Soon("cat /tmp/slow", "Finished"));
