@@ -174,13 +174,13 @@ void WizardAction::Show(Session& ses, const axo_xml::Xml& page, const std::strin
     AXO_LOG(logger, ERROR, "Wizard metadata '%s' have no form in it", step.c_str());
     throw axo_err::Missed("metadata", step);
   }
-  // One that the user sees: what he may not see is taken out of the page.
-  auto carrier = page.GetNode("/doc/metadata/form//field[not(@level='31')]");
-  if (!carrier) carrier = page.GetNode("/doc/metadata/form//field");
-  if (!carrier) {
+  if (!page.GetNode("/doc/metadata/form//field")) {
     AXO_LOG(logger, ERROR, "Wizard form '%s' have no fields", step.c_str());
     throw axo_err::Missed("function_field", step);
   }
+  // One that every user sees: what he may not see is taken out of the page.
+  auto carrier = page.GetNode("/doc/metadata/form//field[not(@level or parent::page/@level)]");
+  if (!carrier) carrier = form.AppendChild("field").SetProp("name", "wizard_values").SetProp("noname", "yes");
   ses.xml = page;
 
   const StringSet hidden = GetHiddenSet(ses);
