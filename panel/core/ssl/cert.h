@@ -6,6 +6,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 /// The store of certificates: files in /var/www/httpd-cert/OWNER, and what the panel keeps of them in memory. Other
@@ -152,6 +153,10 @@ StringVector ManagedUsers(const tvo_api::Session& ses);
 /// Whether web and mail servers would start with a certificate and the chain behind it. They refuse short keys, weak
 /// digests and damaged blocks.
 bool ServersAccept(const std::string& text);
+
+/// Whether the first certificate of a text is for this private key, an RSA key or one on an elliptic curve. Nothing
+/// when it is neither, or has a pass phrase.
+std::optional<bool> KeyFits(const std::string& crt, const std::string& key);
 
 /// The certificate that "elid" names: a user's own by its name, for others OWNER%#%NAME. Throws axo_err::Missed when a
 /// reseller names a stranger's.

@@ -4,17 +4,39 @@
 #include <openssl/ssl.h>
 
 namespace sslcert {
+namespace {
+
+char NoPhrase[] = "";  // without one the library would ask a terminal
+
+auto Reader(const std::string& text) {
+  return std::unique_ptr<BIO, decltype(&BIO_free)>(BIO_new_mem_buf(text.data(), int(text.size())), BIO_free);
+}
+
+auto NextCert(BIO* in) {
+  return std::unique_ptr<X509, decltype(&X509_free)>(PEM_read_bio_X509(in, nullptr, nullptr, NoPhrase), X509_free);
+}
+
+}  // namespace
+
+std::optional<bool> KeyFits(const std::string& crt, const std::string& key) {
+  const auto cert = NextCert(Reader(crt).get());
+  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> pair(
+      PEM_read_bio_PrivateKey(Reader(key).get(), nullptr, nullptr, NoPhrase), EVP_PKEY_free);
+  std::optional<bool> fits;
+  if (pair && (EVP_PKEY_is_a(pair.get(), "RSA") || EVP_PKEY_is_a(pair.get(), "EC")))
+    fits = cert && X509_check_private_key(cert.get(), pair.get());
+  ERR_clear_error();
+  return fits;
+}
 
 // Reads the text as the servers do, under the same settings of the system's TLS library.
 bool ServersAccept(const std::string& text) {
   const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> server(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-  const std::unique_ptr<BIO, decltype(&BIO_free)> in(BIO_new_mem_buf(text.data(), int(text.size())), BIO_free);
-  char no_phrase[] = "";  // without one the library would ask a terminal
+  const auto in = Reader(text);
   bool accepted = server && in;
   ERR_clear_error();
   for (bool first = true; accepted; first = false) {
-    const std::unique_ptr<X509, decltype(&X509_free)> cert(PEM_read_bio_X509(in.get(), nullptr, nullptr, no_phrase),
-                                                           X509_free);
+    const auto cert = NextCert(in.get());
     if (!cert) {
       accepted = !first && ERR_GET_REASON(ERR_peek_last_error()) == PEM_R_NO_START_LINE;
       break;

@@ -116,16 +116,15 @@ void CheckName(const std::string& name) {
     if (!IsOwnerName(spelling) || spelling.size() > Longest) throw axo_err::Value("name", name, "certname", "");
 }
 
-// The first certificate of a text. Servers read all of them, and don't start when one is damaged.
-axo_crypto::Cert DecodeAll(const std::string& text) {
+// Servers read all certificates of a text, and don't start when one is damaged.
+void DecodeAll(const std::string& text) {
   static const std::string Begin = "-----BEGIN CERTIFICATE-----";
-  const auto first = x509::Decode(text);
+  x509::Decode(text);
   for (size_t at = text.find(Begin); at != std::string::npos;) {
     const size_t next = text.find(Begin, at + 1);
     x509::Decode(text.substr(at, next - at));
     at = next;
   }
-  return first;
 }
 
 void CheckChain(const std::string& cacrt) {
@@ -136,19 +135,10 @@ void CheckChain(const std::string& cacrt) {
   }
 }
 
-// Nothing when the key can't be read.
-std::optional<bool> Fits(const axo_crypto::Cert& cert, const std::string& key) {
-  try {
-    return cert.VerifyPrivateKey(pem_private::Decode(key));
-  } catch (const axo_err::Error&) {
-    return std::nullopt;
-  }
-}
-
 void CheckTexts(const std::string& crt, const std::string& key, const std::string& cacrt) {
-  const auto cert = DecodeAll(crt);
+  DecodeAll(crt);
   CheckChain(cacrt);
-  if (Fits(cert, key) != true) throw axo_err::Value("key", "");
+  if (KeyFits(crt, key) != true) throw axo_err::Value("key", "");
 }
 
 // Files in use are replaced without a server's own test, and one that it refuses stops it for everybody.
@@ -298,7 +288,7 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   const std::string path = RequireFile(old, "ssl_crt", "crtfile_not_exists");
   RequireFile(old, "ssl_key", "keyfile_not_exists");
   const auto cert = x509::Decode(crt);
-  const auto fits = Fits(cert, old.Text("ssl_key"));
+  const auto fits = KeyFits(crt, old.Text("ssl_key"));
   if (!fits) throw axo_err::Error("cert", "key");
   if (!*fits) throw axo_err::Error("not_valid_private_key");
   CheckChain(cacrt);
@@ -357,7 +347,7 @@ void SSLUserCertList::Repair(const std::string& name, const StringMap& facts) {
   SafeSection section(lock_);
   if (Find(name)) {
     const SSLCertParam cert = GetCertParam();
-    if (Fits(cert, cert.Text("ssl_key")) == true && HasOwnChain(cert)) return;
+    if (KeyFits(cert.crt, cert.Text("ssl_key")) == true && HasOwnChain(cert)) return;
   }
   for (const char* extension : Written)
     if (const auto made = facts.find(extension); made != facts.end()) axo_file::RemoveFile(made->second);

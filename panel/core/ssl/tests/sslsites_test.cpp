@@ -40,6 +40,20 @@ TEST_F(CertsOnSites, ASiteShowsItsOwnOrAnImportedOne) {
   EXPECT_TRUE(Shows("a.example", "next"));
 }
 
+TEST_F(CertsOnSites, AKeyOnAnEllipticCurveServesToo) {
+  Sh("cd /root/ca && for key in ec other; do openssl ecparam -name prime256v1 -genkey -out $key.key; done && "
+     "openssl pkey -in ec.key -aes128 -passout pass:secret -out locked.key");
+  for (const char* file : {"curve", "renewed"}) Issue(file, "ec", "ec.example", "DNS:ec.example");
+  Must(Import("bob", "curve", "curve", "ec") + Pem("cacrt", "chain.crt"));
+  AddSite("ec.example", "secure=on ssl_cert=curve");
+  Must("sslcert.prolong sok=ok su=bob elid=curve" + Pem("crt", "renewed.crt"));
+  for (const char* key : {"other.key", "a.key", "locked.key"})
+    EXPECT_THAT(Call("sslcert.hardreplace elid=bob%#%curve" + Pem("crt", "curve.crt") + Pem("key", key)).text,
+                HasSubstr("don't belong together"))
+        << key;
+  EXPECT_TRUE(Shows("ec.example", "renewed"));
+}
+
 TEST_F(CertsOnSites, ASiteShowsOneThatWasApproved) {
   Must("sslcert.csr.edit sok=ok su=bob name=asked domain='b.example b.example'" + std::string(Subject));
   Sh("sbin/axoctl -m panvera -o xml sslcert.csr.edit su=bob elid=asked | xmllint --xpath 'string(//csr_req)' - | "
