@@ -85,7 +85,7 @@ void ActionWebDomain::CheckSslPort(const Record& site, const StringSet& old_addr
   StringSet served = port == old_port ? old_addresses : StringSet();  // there the web server itself holds the port
   const auto row = tvo_db::GetCache()->Query(
       "SELECT DISTINCT value FROM webdomain_ipaddr wip INNER JOIN webdomain w ON w.id=wip.webdomain WHERE w.id<>" +
-      site->Id + " AND w.ssl_port=" + Escape(port));
+      site->Id + " AND w.secure='on' AND w.ssl_port=" + Escape(port));
   for (; !row->Eof(); row->Next()) served.insert(row->AsString(0));
 
   std::string busy;

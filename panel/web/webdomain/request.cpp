@@ -214,6 +214,7 @@ void SetOldValues(Session& ses, const SiteCursor& site, const UserCursor& owner)
 void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   // With it the plug-ins take the site's names for unchanged, and would go on serving those that it gives up.
   if (!ses.conn.isInternal() && ses.auth.level() < axo_access::Super) ses.DelParam("webreconfigure");
+  DropListenWishes(ses);
   SetOldValues(ses, site, owner);
   CompleteName(ses, site);
   CompleteAliases(ses, site);
@@ -222,6 +223,12 @@ void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& own
   ses.SetParam("owner", owner->Name);
   // A box that these hide asks no web server for its feature. What is on must be served; the limits say who may.
   for (const char* flag : {"limit_ssl", "limit_cgi", "php_enable"}) ses.SetParam(flag, "on");
+}
+
+void DropListenWishes(Session& ses) {
+  if (ses.auth.level() >= axo_access::Admin) return;
+  for (const char* name : {"nginx_proxy_local", "nginx_proxy_local_old", "nginx_proxy_local_domains", "http2_on"})
+    ses.DelParam(name);
 }
 
 std::string DefaultValue(const std::string& field) {

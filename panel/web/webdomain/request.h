@@ -14,6 +14,10 @@ namespace tvopriv_action_webdomain {
 /// Throws axo_err::Value with the field's name. The addresses are left to ActionWebDomain::GetIpAddrs.
 void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& owner);
 
+/// Takes out what only an administrator may say of how nginx listens. On the loopback address a site could have the
+/// port of Apache or of a database, and HTTP/2 holds for all sites of an address.
+void DropListenWishes(Session& ses);
+
 /// A field's default as far as it depends on neither name nor owner, and its choices where they are always the same.
 std::string DefaultValue(const std::string& field);
 StringVector Choices(const std::string& field);
