@@ -2,6 +2,7 @@
 #include <tvoapi/action.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
+#include <web/webdomain/certificate.h>
 
 namespace web {
 
@@ -26,8 +27,8 @@ CertificateFiles PreviousCertificate(const tvo_api::Session& ses, const tvo_db::
   if (ses.Param("elid").empty() || ses.OldValue("secure") != "on" || previous.empty() || previous == "selfsigned")
     return {};
   try {
-    const auto cert = tvo_api::InternalCall("sslcert.edit", StringMap{{"su", owner.Name}, {"elid", previous}});
-    return {QuotePath(cert.GetNode("/doc/ssl_crt").Str()), QuotePath(cert.GetNode("/doc/ssl_key").Str())};
+    const StringMap files = tvopriv_action_webdomain::GetCertificateFiles(owner.Name, previous);
+    return {QuotePath(files.at("ssl_crt")), QuotePath(files.at("ssl_key"))};
   } catch (const axo_err::Error& error) {
     // A site whose certificate is gone must be able to get another one.
     if (error.type() != "missed") throw;

@@ -166,7 +166,7 @@ void ChangeSSLChainCertificate(tvo_api::Session& ses, const std::shared_ptr<tvo_
   web::LockConfig();
   if (!axo_file::Exists(file)) return;
   const auto cert =
-      tvo_api::InternalCall("sslcert.edit", StringMap{{"su", owner->Name}, {"elid", ses.Param("ssl_cert")}});
+      tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", owner->Name + "%#%" + ses.Param("ssl_cert")}});
   std::string path = str::Trim(cert.GetNode("/doc/ssl_crtbundle").Str());
   if (path.empty()) path = cert.GetNode("/doc/ssl_crt").Str();
 

@@ -24,7 +24,9 @@ std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std
                       {"domain", str::Append(site->Name, ses.Param("aliases"), " ")},
                       {"email", site->Email}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) params[unknown] = "XX";
-  tvo_api::InternalCall(ses, "sslcert.add", params);
+  // A call that the owner may not make answers nothing.
+  if (!tvo_api::InternalCall(ses, "sslcert.add", params).GetRoot().FirstChild())
+    throw axo_err::Value("ssl_cert", name, "site_certificate", "");
   return name;
 }
 
@@ -35,12 +37,11 @@ axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, 
   return tvo_api::InternalCall(ses, "sslcert.domain.getlist", params).GetNode("/doc/slist[@name='ssl_cert']");
 }
 
-StringMap GetCertificateFiles(const Session& ses, const UserCursor& owner, const std::string& name) {
-  const auto reply = tvo_api::InternalCall(ses, "sslcert.edit", {{"su", owner->Name}, {"elid", name}});
+StringMap GetCertificateFiles(const std::string& owner, const std::string& name) {
+  const auto reply = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", owner + "%#%" + name}});
   StringMap files;
   for (const std::string file : {"ssl_key", "ssl_crt", "ssl_bundle", "ssl_crtbundle"})
     if (const auto path = reply.GetNode("/doc/" + file); path && !path.Str().empty()) files[file] = path.Str();
-  // A call that the owner may not make answers nothing.
   if (!files.contains("ssl_key") || !files.contains("ssl_crt"))
     throw axo_err::Value("ssl_cert", name, "site_certificate", "");
   return files;
@@ -51,7 +52,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   const std::string name = site->SslCert;
   ses.SetIParam("ssl_cert_name", name);
 
-  for (const auto& [file, path] : GetCertificateFiles(ses, owner, name)) ses.SetIParam(file, path);
+  for (const auto& [file, path] : GetCertificateFiles(owner->Name, name)) ses.SetIParam(file, path);
 
   const std::string http2 = tvo_db::GetProp("http2_global");
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());

@@ -3,15 +3,16 @@
 
 #include <string>
 
-/// Sites and the store of certificates, which they reach by its functions, as the site's owner.
+/// Sites and the store of certificates, which they reach by its functions.
 namespace tvopriv_action_webdomain {
 
 /// The choice "ssl_cert" of the owner's certificates for any of these names; an empty node when there is none.
 axo_xml::XmlNode ListCertificates(const Session& ses, const std::string& owner, const std::string& names);
 
 /// The files of the owner's certificate: "ssl_crt" and "ssl_key", and with a chain "ssl_bundle" and, for both in one,
-/// "ssl_crtbundle". Throws the store's error, and axo_err::Value when he may not use it.
-StringMap GetCertificateFiles(const Session& ses, const UserCursor& owner, const std::string& name);
+/// "ssl_crtbundle". Throws the store's error. The panel asks in its own name: a site has to be saved and suspended also
+/// when its owner may not open the page of a certificate.
+StringMap GetCertificateFiles(const std::string& owner, const std::string& name);
 
 /// For the save of a site with HTTPS: makes the certificate when the site asks for a "selfsigned" one, and leaves the
 /// paths of its files in the internal parameters `ssl_crt`, `ssl_key`, and with a chain `ssl_bundle`, `ssl_crtbundle`.

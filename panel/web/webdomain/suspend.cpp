@@ -8,6 +8,7 @@
 #include <web/webdomain/certificate.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/events.h>
+#include <web/webdomain/request.h>
 
 #include <initializer_list>
 
@@ -29,6 +30,7 @@ void DescribeIdentity(Session& ses, const SiteCursor& site, const UserCursor& ow
 }
 
 void DescribeAddresses(Session& ses, const SiteCursor& site) {
+  DropListenWishes(ses);
   const DomainAddrs addresses = GetAddrsDomain(site);
   const bool proxied = web::IsNginxProxyLocal(ses);
   ses.SetParam("listen_on", addresses.listen_on);
@@ -44,7 +46,7 @@ void DescribeTls(Session& ses, const SiteCursor& site, const UserCursor& owner) 
       ses.DelParam(name);
     return;
   }
-  StringMap files = GetCertificateFiles(ses, owner, site->SslCert);
+  StringMap files = GetCertificateFiles(owner->Name, site->SslCert);
   ses.SetParam("ssl_port", site->SslPort);
   ses.SetParam("ssl_crt_bundle_path",
                web::QuotePath(files[files.contains("ssl_crtbundle") ? "ssl_crtbundle" : "ssl_crt"]));

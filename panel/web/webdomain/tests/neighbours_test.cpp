@@ -76,6 +76,19 @@ TEST_F(Neighbours, ACertificateStaysWhileASiteUsesItAndIsReplacedThere) {
   Must("sslcert.delete su=bob elid=a.example");
 }
 
+TEST_F(Neighbours, ASiteIsSavedAndSuspendedThoughItsOwnerMayNotSeeCertificates) {
+  AddUser("ida", "limit_webdomains= limit_ssl=on");
+  AddSite("ida.example", "secure=on", "ida");
+  Must("userrights.suspend plid=ida elid=sslcert.edit");
+  const std::string file = "cat /etc/nginx/vhosts/ida/ida.example.conf", before = Sh(file);
+  Edit("ida.example", "");
+  EXPECT_EQ(Sh(file), before);
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=eve name=eve.example secure=on ssl_cert=ida%#%ida.example").text,
+              HasSubstr("no certificate"));
+  Must("user.suspend elid=ida");
+  EXPECT_TRUE(Answers("https://ida.example/", "has been suspended"));
+}
+
 TEST_F(Neighbours, OthersLearnWhichSitesUseANameOrAnAddress) {
   AddSite("mid.busy.test", "aliases=www.mid.busy.test ipaddrs=2001:db8::1");
   AddSite("notbusy.test", "ipaddrs=2001:db8::1", "eve");
