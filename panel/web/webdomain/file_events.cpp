@@ -66,6 +66,12 @@ void EventFileList::AfterExecute(Session& ses) const {
 
 void ActionFileDirAccess::Get(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  // A save opens the form too, and one that doesn't come from the file manager names only the site and its folder.
+  if (elid.empty() && ses.Param("plid").empty() && ses.Has("webdomain")) {
+    ses.NewNode("webdomain", str::puny::Decode(GetDomain(ses, ses.Param("webdomain"))->Name));
+    ses.NewNode("path", ses.Param("path"));
+    return;
+  }
   const std::string path = Absolute(ses, ConcatPath(ses.Param("plid"), elid));
   const auto sites = SitesByRoot(ses);
   const std::string root = RootOf(sites, path);

@@ -36,7 +36,17 @@ TEST_F(SiteFiles, OnlyFoldersOfASiteCanBeProtected) {
   EXPECT_THAT(Must(form + "a.example"), AllOf(HasSubstr("webdomain: a.example\n"), HasSubstr("path: /\n")));
   EXPECT_THAT(Must(form + "a.example/inner/sub"), AllOf(HasSubstr(": inner.example\n"), HasSubstr("path: /sub\n")));
   EXPECT_THAT(Call(form + "a.example2").text, HasSubstr("none of your sites"));
-  EXPECT_NE(Call("file.diraccess su=eve sok=ok webdomain=a.example path=/ name=x passwd=secret1").code, 0);
+}
+
+TEST_F(SiteFiles, AFolderGetsItsPasswordAndThenAnotherUser) {
+  const std::string save = "file.diraccess sok=ok webdomain=a.example path=/sub 'passwd=a&b=%c secret'";
+  Put("a.example", "sub/index.html", "For members");
+  EXPECT_THAT(Call(save + " su=eve name=eve").text, HasSubstr("isn't yours"));
+  Must(save + " su=bob name=ann plid=/www/a.example elid=sub");
+  Must(save + " su=bob name=sam");
+  ASSERT_TRUE(Answers("http://a.example/sub/", " 401 "));
+  for (const std::string name : {"ann", "sam"})
+    EXPECT_THAT(Get("http://a.example/sub/", "-u '" + name + ":a&b=%c secret'"), HasSubstr("For members")) << name;
 }
 
 TEST_F(SiteFiles, AUsersFormOffersTheServersCharacterSets) {
