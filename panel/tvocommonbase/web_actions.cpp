@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/ses_connection.h>
 #include <tvocommonbase/web_actions.h>
 #include <tvodb/tvodb.h>
@@ -31,7 +32,12 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
   const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid);
   ses.NewNode("remove_directory", harmless ? "on" : "off");
-  ses.NewNode("elid", elid);  // for the title
+  std::string title;
+  for (std::string names = elid; !names.empty();) {
+    const std::string name = str::GetWord(names, ", ");
+    str::inpl::Append(title, str::puny::TryDecode(name).value_or(name), ", ");
+  }
+  ses.NewNode("sites", title);
 }
 
 void DomainDelConfirm::Set(tvo_api::Session& ses, const std::string&) const {

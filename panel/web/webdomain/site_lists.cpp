@@ -394,6 +394,8 @@ void ActionWebDomainAccessUser::TableSet(Session& ses, const Record& user) const
   const Record stored = GetCursor();
   if (!user->IsNew()) Find(ses, stored, ses.Param("elid"));
   Fill(ses, user->Name, *stored, IsAccessName, "site_login");
+  if ((stored->Eof() || stored->Name != user->Name.AsString()) && Find(ses, GetCursor(), user->Name))
+    throw axo_err::Exists("name", user->Name);
   ses.SetParam("name", user->Name);
 
   std::string hash = AskedHash(ses);

@@ -73,7 +73,7 @@ TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
   Must("webdomain.diraccess.user.edit sok=ok elid=ann name=anna passwd= pwhash= active=off" + of);
   EXPECT_EQ(Passwords("users.example"), "anna" + hash + "ben:first\n");
   EXPECT_THAT(Must("webdomain.diraccess.user.edit elid=anna" + of), Not(HasSubstr(hash.substr(1))));
-  EXPECT_NE(Call("webdomain.diraccess.user.edit sok=ok elid=ben name=anna" + of).code, 0);
+  EXPECT_THAT(Call("webdomain.diraccess.user.edit sok=ok elid=ben name=anna" + of).text, HasSubstr("login \"anna\""));
   EXPECT_TRUE(Answers(url, "For members", "-u anna:ann-secret"));
 
   Must("webdomain.diraccess.user.suspend elid=ben" + of);
