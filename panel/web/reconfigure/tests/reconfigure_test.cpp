@@ -17,12 +17,24 @@ class Reconfigure : public web::tests::SiteTest {
     AddSite("bücher.example");
     AddSite(std::string(60, 'x') + ".long.example");
     AddSite("asleep.example");
+    Put("tls.example", "missing.html", "Our own notice");
+    Put("tls.example", "closed/index.html", "For members");
+    Must("webdomain.error.edit sok=ok plid=tls.example code=404 uri=/missing.html");
+    Must("webdomain.redirect.edit sok=ok plid=tls.example path=/old url=http://new.example/");
+    Must("webdomain.diraccess.add sok=ok plid=tls.example path=closed name=ann passwd=ann-secret");
+    Must("webdomain.diraccess.user.edit sok=ok plid=tls.example/closed name=out passwd=out-secret");
+    Must("webdomain.diraccess.user.suspend plid=tls.example/closed elid=out");
     Must("webdomain.suspend elid=asleep.example");
   }
 
   static void ExpectAllServed() {
     EXPECT_TRUE(Answers("https://other.example:8443/", "<h1>tls.example"));
     EXPECT_TRUE(Answers("http://asleep.example/", "suspended"));
+    const std::string tls = "https://tls.example:8443";
+    EXPECT_TRUE(Answers(tls + "/none", "Our own notice"));
+    EXPECT_THAT(Get(tls + "/old"), HasSubstr("Location: http://new.example/"));
+    EXPECT_THAT(Get(tls + "/closed/", "-u out:out-secret"), HasSubstr(" 401 "));
+    EXPECT_THAT(Get(tls + "/closed/", "-u ann:ann-secret"), HasSubstr("For members"));
     EXPECT_THAT(Get("http://xn--bcher-kva.example/"), HasSubstr("cher.example"));
     for (int n = 1; n <= Plain; ++n) {
       const std::string site = "n" + std::to_string(n) + ".example";
