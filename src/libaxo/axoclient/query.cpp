@@ -80,6 +80,8 @@ bool ParamIsHidden(const std::string& name) {
   if (HiddenParams().Has(name)) return true;
   for (const char* end : {"Pass", "Password", "Secret", "Token"})  // of settings' names
     if (name.ends_with(end)) return true;
+  for (const char* end : {"_pass", "_passwd", "_password", "_confirm"})  // of fields that are made at run time
+    if (name.ends_with(end)) return true;
   return false;
 }
 
