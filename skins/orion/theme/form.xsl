@@ -169,7 +169,7 @@
           <xsl:if test="/doc/metadata/form/@wizard and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
           <xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if>
         </input>
-        <xsl:if test="@checkpasswd"><button type="button" class="suggest" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_suggest</xsl:with-param></xsl:call-template></button></xsl:if>
+        <xsl:if test="@checkpasswd"><button type="button" class="suggest" data-again="{@checkpasswd}" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_suggest</xsl:with-param></xsl:call-template></button></xsl:if>
       </xsl:when>
       <xsl:when test="@type = 'file'"><input type="file"><xsl:call-template name="common"/></input></xsl:when>
       <xsl:when test="@type = 'hidden'"/>
@@ -192,6 +192,7 @@
     <xsl:variable name="value" select="/doc/*[name() = current()/@name][$multiple or position() = 1]"/>
     <select>
       <xsl:call-template name="common"/>
+      <xsl:if test="@depend"><xsl:attribute name="data-depend"><xsl:value-of select="@depend"/></xsl:attribute></xsl:if>
       <!-- Under such a name all values count, not only the last. -->
       <xsl:if test="$multiple"><xsl:attribute name="name"><xsl:value-of select="@name"/>[]</xsl:attribute><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
       <!-- Browsers know no select that is only read: it gets no other choice. -->
@@ -199,6 +200,7 @@
       <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*[not($fixed) or @key = $value or not(@key) and . = $value]">
         <xsl:variable name="key"><xsl:choose><xsl:when test="@key"><xsl:value-of select="@key"/></xsl:when><xsl:otherwise><xsl:value-of select="."/></xsl:otherwise></xsl:choose></xsl:variable>
         <option value="{$key}">
+          <xsl:if test="@depend"><xsl:attribute name="data-for"><xsl:value-of select="@depend"/></xsl:attribute></xsl:if>
           <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
             <xsl:when test="self::msg"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
@@ -222,6 +224,16 @@
         <xsl:otherwise><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></xsl:otherwise>
       </xsl:choose>
     </output>
+  </xsl:template>
+
+  <xsl:template match="textdata[starts-with(@href, 'http')]" mode="input">
+    <a href="{@href}" target="_blank" rel="noopener noreferrer"><xsl:value-of select="@words"/></a>
+  </xsl:template>
+
+  <!-- A mark beside a value, in words. -->
+  <xsl:template match="img[@name]" mode="input">
+    <xsl:text> </xsl:text>
+    <span class="state {@img}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></span>
   </xsl:template>
 
   <xsl:template match="slider" mode="input">

@@ -152,6 +152,13 @@ const prepare = form => {
       for (const [, name] of met) hide(name);
       if (!met.length) for (const name of (input.dataset.else || '').split(';').filter(Boolean)) hide(name);
     }
+    // Choices that go with one value of another field, such as the sites of an owner.
+    for (const select of all('select[data-depend]', form)) {
+      const leader = control(select.dataset.depend);
+      if (!leader) continue;
+      for (const option of all('[data-for]', select)) option.hidden = option.disabled = option.dataset.for !== leader.value;
+      if (select.selectedOptions[0]?.hidden !== false) select.selectedIndex = [...select.options].findIndex(option => !option.hidden);
+    }
     for (const select of all('select', form)) if (!select.options.length) select.closest('.field').hidden = true;
     // What nobody sees can't be wanted: the browser would refuse to send the form, and not say why.
     for (const input of all('[required], [data-required]', form)) {
@@ -222,7 +229,9 @@ const prepare = form => {
     button.addEventListener('click', () => {
       const letters = 'abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789-+=_%@#*';
       const password = [...crypto.getRandomValues(new Uint8Array(16))].map(byte => letters[byte % letters.length]).join('');
-      for (const field of all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
+      // A form may ask for several passwords, each with a field that repeats it.
+      const again = control(button.dataset.again);
+      for (const field of again ? [button.previousElementSibling, again] : all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
     });
   }
   form.addEventListener('change', event => {
