@@ -1,0 +1,130 @@
+// What comes from the catalogue's servers.
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axorpc.h>
+#include <libaxo/axostr.h>
+#include <web/aps/action_aps.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace tvopriv_action_aps {
+namespace {
+
+using axo_file::safe::Folder;
+using axo_proc::Execute;
+namespace fs = std::filesystem;
+
+constexpr int MaxRedirects = 5, PackageSeconds = 20 * 60, UnpackSeconds = 10 * 60;
+constexpr int64_t MaxArchive = int64_t(1) << 30, MaxUnpacked = int64_t(2) << 30;
+
+axo_rpc::HttpQuery Client(int64_t limit, int seconds) {
+  axo_rpc::HttpQuery client;
+  client.SetFollowRedirect(false).AcceptAnyResponse().SetMaxSize(limit).SetTimeout(seconds);
+  return client;
+}
+
+// The client itself would follow a redirect to plain HTTP too.
+std::string Location(const std::string& url, int seconds) {
+  std::stringstream answer;
+  Client(64 << 10, seconds).AcceptHeader().Get(url, answer);
+  answer.clear();
+  for (std::string line; std::getline(answer, line) && !str::Trim(line).empty();) {
+    if (str::Lower(str::GetWord(line, ':')) != "location") continue;
+    const std::string target = str::Trim(line);
+    return target.starts_with('/') ? url.substr(0, url.find('/', sizeof "https://")) + target : target;
+  }
+  return {};
+}
+
+bool IsPresent(const Folder& packages, const std::string& path) {
+  const auto package = packages.GetFolder(path);
+  return package && package.Info(MetaFile).IsFile();
+}
+
+void Fetch(Session& ses, const ApsCursor& version, const std::string& archive) {
+  const std::string url = GetEntry(version, "file");
+  const int64_t size = str::Int64(GetEntry(version, "size"));
+  ses.ProgressAddSteps(101);
+  ses.ProgressAddFile(archive, size, 100, "downloading");
+  ses.ProgressSetComment("downloading");
+  // One byte more than is announced tells a longer file from the right one.
+  const bool came = size > 0 && size <= MaxArchive && Download(url, archive, size + 1, PackageSeconds) == 200;
+  const int64_t got = axo_file::Info(archive).Size();
+  if (!came && got <= size) throw axo_err::Error("fail_to_fetch", "", url);
+  if (got != size) throw axo_err::Error("bad_size", "", str::Str(got) + "(" + str::Str(size) + ")");
+}
+
+// An archive can lie about its size, so it is unpacked once to nowhere.
+bool FitsOnDisk(const std::string& unzip, const std::string& archive) {
+  Execute trial({unzip, "-p", archive}, Execute::OutPipe);
+  trial.SetTimeout(UnpackSeconds);
+  std::string buffer(1 << 16, '\0');
+  for (int64_t total = 0; trial.Out();) {
+    total += trial.Out().read(buffer.data(), buffer.size()).gcount();
+    if (total <= MaxUnpacked) continue;
+    trial.Terminate();
+    return false;
+  }
+  return trial.Result() == 0;
+}
+
+void Unpack(const std::string& archive, const std::string& folder) {
+  const std::string unzip = axo_file::GetFullPath("unzip");
+  if (unzip.empty()) throw axo_err::Error("unzip_path");
+  if (!FitsOnDisk(unzip, archive)) throw axo_err::Error("unzip_proc");
+  if (Execute({unzip, "-q", archive, "-d", folder}, 0).SetTimeout(UnpackSeconds).Result() != 0 ||
+      !Folder(folder).Info(MetaFile).IsFile())
+    throw axo_err::Error("unzip_proc");
+  // The copies in the sites get these modes.
+  using enum fs::perms;
+  for (const auto& entry : fs::recursive_directory_iterator(folder))
+    if (!entry.is_symlink())
+      fs::permissions(entry, group_write | others_write | set_uid | set_gid, fs::perm_options::remove);
+}
+
+}  // namespace
+
+int Download(const std::string& url, const std::string& path, int64_t limit, int seconds) {
+  try {
+    std::string address = url;
+    for (int redirects = 0; redirects <= MaxRedirects && str::Lower(address).starts_with("https://"); ++redirects) {
+      std::ofstream file(path, std::ios::binary | std::ios::trunc);
+      auto client = Client(limit, seconds);
+      client.Get(address, file);
+      if (client.Status() / 100 != 3) return file.flush() ? client.Status() : 0;
+      axo_file::Truncate(path, 0);
+      address = Location(address, seconds);
+    }
+    AXO_LOG(logger, WARNING, "Unable to download '%s'%s", url.c_str(), ": it doesn't lead to an HTTPS address");
+  } catch (const axo_err::Error&) {
+    AXO_LOG(logger, WARNING, "Unable to download '%s'%s", url.c_str(), "");
+  }
+  return 0;
+}
+
+void APSInstall(Session& ses, const ApsCursor& version) {
+  const std::string path = GetRelativePath(version);
+  const axo_file::Attrs closed(0700);
+  axo_file::MkDir(PackagesDir, &closed);
+  // One package's folder may lie in another's, which can hold links.
+  const Folder packages(PackagesDir);
+  if (IsPresent(packages, path)) return;
+
+  const auto work = packages.MkTmpFolder(".unpack", closed);
+  const std::string archive = work.RealName() + "/package.zip";
+  work.MkFile("package.zip");
+  Fetch(ses, version, archive);
+  ses.ProgressSetComment("extracting");
+  Unpack(archive, work.MkFolder("package", axo_file::Attrs(0755)).RealName());
+
+  const auto [above, name] = axo_file::SplitPath(path);
+  const Folder parent = above.empty() ? packages : packages.MkFolder(above, closed);
+  // Fails when another request was faster.
+  const bool moved = renameat(work.fd(), "package", parent.fd(), name.c_str()) == 0;
+  if (!moved && !IsPresent(packages, path)) throw axo_file::Fail("move", GetPath(version));
+  ses.ProgressAddDone(1);
+}
+
+}  // namespace tvopriv_action_aps

@@ -1,0 +1,121 @@
+// The catalogue, and what a bad feed can do to it.
+#include "aps.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class ApsFeed : public web::tests::ApsTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Prepare("")) return;
+    AddModule("sitepeer");  // it has "backup.list"
+    Restart();
+    AddSite("a.example", Php);
+  }
+
+  void SetUp() override {
+    ApsTest::SetUp();
+    if (IsSkipped()) return;
+    Feed("{ entry Blog 1.0; entry Blog 2.0; } | page 1 3; entry Shop 1.0 | page 2 3; entry Wiki 1.0 | page 3 3");
+    Must("aps.cache");
+  }
+
+  /// Each version, with "+" when it is enabled and "!" when it is the default.
+  static std::string Catalogue() {
+    return Sql(
+        "SELECT group_concat(v, ' ') FROM (SELECT substr(catalog_id, 6) || iif(userusable = 'on', '+', '') ||"
+        " iif(userdefault = 'on', '!', '') AS v FROM aps ORDER BY catalog_id)");
+  }
+};
+
+TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
+  EXPECT_EQ(Catalogue(), "Blog/1.0 Blog/2.0 Shop/1.0 Wiki/1.0\n");
+  EXPECT_THAT(Must("aps.catalog.apps elid=Blog"), testing::ContainsRegex("Blog .2.0-1. +A Blog"));
+  EXPECT_THAT(Refusal("aps.install.start elid=feed/Blog/1.0 su=bob"), HasSubstr("ERROR missed(aps)"));
+  Must("aps.catalog.apps.resume 'elid=feed/Blog/1.0, feed/Blog/2.0, feed/Shop/1.0'");
+  EXPECT_EQ(Catalogue(), "Blog/1.0+! Blog/2.0+ Shop/1.0+! Wiki/1.0\n");
+  Must("aps.catalog.apps.default elid=feed/Blog/2.0");
+  EXPECT_THAT(Must("-o xml aps.user_catalog su=bob"), HasSubstr("<version>2.0-1*</version>"));
+  EXPECT_THAT(Refusal("aps.user_catalog elid=a.example su=eve"), HasSubstr("ERROR access"));
+  Must("aps.catalog.apps.suspend elid=feed/Blog/2.0");
+
+  const std::string entries = Sql("SELECT * FROM aps_entry");
+  Must("aps.cache");
+  EXPECT_EQ(Sql("SELECT * FROM aps_entry"), entries);
+
+  // What has left the feed goes, unless it is installed. A rule enables the newest of the others.
+  Must("restore.aps webdomain=a.example catalog_id=feed/Shop/1.0 path=/shop");
+  Sh("echo '<doc><updaterules><onupdate name=\"Blog\" quantity=\"2\" force=\"yes\"/></updaterules></doc>' "
+     ">etc/templates/aps_settings.xml");
+  Feed("entry Blog 3.0 | page 2 3; rm /srv/feed/all.atom3");
+  Must("aps.cache");
+  Sh("rm etc/templates/aps_settings.xml");
+  EXPECT_EQ(Catalogue(), "Blog/1.0 Blog/2.0+ Blog/3.0+! Shop/1.0\n");
+  EXPECT_THAT(Must("-o xml backup.list alldata=on"), HasSubstr("<entry_summary_de>Ein Shop</entry_summary_de>"));
+}
+
+TEST_F(ApsFeed, OneThatIsDownOrCutOffTakesNothingAway) {
+  const std::string before = Catalogue();
+  for (const char* damage : {"truncate -s 150 all.atom2", "echo '<html/>' >all.atom2", "rm all.atom2"}) {
+    Sh(std::string("cd /srv/feed && ") + damage);
+    EXPECT_THAT(Must("-o xml aps.cache"), HasSubstr("aps_incomplete")) << damage;
+    EXPECT_EQ(Catalogue(), before) << damage;
+    EXPECT_THAT(Must("aps.catalog.apps elid=Shop"), HasSubstr("feed/Shop/1.0")) << damage;
+  }
+  for (const char* damage : {"sed -i s/page=3/page=999999999/ all.atom", "truncate -s 150 all.atom", "rm all.atom"}) {
+    Sh(std::string("cd /srv/feed && ") + damage);
+    EXPECT_THAT(Refusal("aps.cache"), HasSubstr("failed_fetch_aps")) << damage;
+    EXPECT_EQ(Catalogue(), before) << damage;
+  }
+}
+
+TEST_F(ApsFeed, AHostilePackageGetsNothingOfTheServer) {
+  Feed(R"(
+    pack meta 'ln -sf /etc/shadow APP-META.xml'
+    pack licence 'ln -sf /etc/shadow LICENSE; ln -s /srv out'
+    pack climbs 'touch ../aps-climbed; zip -q /srv/feed/climbs.zip ../aps-climbed'
+    head -c 500 /srv/feed/blog.zip >/srv/feed/cut.zip
+    whole=$(stat -c %s /srv/feed/blog.zip)
+    { for bad in meta licence climbs cut; do entry $bad 1 $bad; done
+      size=100 entry long 1; size=999999 entry short 1; size=$whole entry plain 1 plain; size=$whole entry moved 1 moved
+      id=feed/licence/1/out/through entry through 1
+      id=feed/../../etc entry Up 1; id=feed%2F..%2Fetc entry Up 2; id=alone entry Up 3; id=feed/ entry Up 4
+      format=2.0 entry Up 5; platform=Windows entry Up 6
+    } | page 2 3)");
+  Must("aps.cache");
+  EXPECT_THAT(Must("aps.catalog"), Not(HasSubstr("Up")));
+
+  const std::string open = "aps.install.license quick=on owner=bob webdomain=a.example elid=feed/";
+  EXPECT_THAT(Must(open + "moved/1"), HasSubstr("Be kind"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"meta/1", "unzip_proc"},     {"cut/1", "unzip_proc"}, {"long/1", "bad_size"},           {"short/1", "bad_size"},
+      {"plain/1", "fail_to_fetch"}, {"licence/1", "file"},   {"licence/1/out/through", "file"}};
+  for (const auto& [id, error] : cases) EXPECT_THAT(Refusal(open + id), HasSubstr(std::string("ERROR ") + error)) << id;
+  EXPECT_EQ(Sh("ls -A var/aps | grep -v Blog"), "licence\nmoved\n");
+  Call(open + "climbs/1");
+  EXPECT_EQ(Sh("find . -name aps-climbed ! -path './var/aps/climbs/1/*'"), "");
+  EXPECT_THAT(Sh("ls /srv"), Not(HasSubstr("through")));
+}
+
+TEST_F(ApsFeed, InstallsTheOlderFormats) {
+  Feed(R"(
+    old() { echo "<application xmlns='urn:aps'>$1</application>" >APP-META.xml
+            echo '<?php file_put_contents(getenv("WEB__data_DIR") . "/said", getenv("SETTINGS_word"));' >scripts/configure
+            mkdir htdocs/data; }
+    settings="<settings><setting id='word'/></settings>"
+    mapping="<mapping url='/' path='htdocs'><mapping url='data'/></mapping>"
+    language="<configuration-script-language>php</configuration-script-language>"
+    pack one 'old "$settings$mapping$language"'
+    pack eleven 'old "<service id=\"common\">$settings<provision><url-mapping>$mapping</url-mapping>
+      <configuration-script name=\"configure\">$language</configuration-script></provision></service>"'
+    { format=1 entry one 1 one; format=1.1 entry eleven 1 eleven; } | page 2 3)");
+  Must("aps.cache");
+  for (const std::string name : {"one", "eleven"}) {
+    Must("aps.install sok=ok owner=bob webdomain=a.example common_word=hello path=old/" + name + " name=" + name);
+    EXPECT_EQ(As("bob", "cat " + Root("a.example") + "/old/" + name + "/data/said"), "hello");
+  }
+}
+
+}  // namespace
