@@ -64,7 +64,8 @@ void Send(const std::string& title, const std::string& body, const std::string& 
 void SendTXTMessage(const std::string& title, const std::string& text, const std::string& user) {
   std::string address;
   if (!Preparation(address, user)) return;
-  AXO_DEBUG(logger, "send user '%s' txt email:\n title '%s'\nmessage '%s'", user.c_str(), title.c_str(), text.c_str());
+  // The text may tell him passwords.
+  AXO_DEBUG(logger, "send user '%s' txt email:\n title '%s'\nmessage '%s'", user.c_str(), title.c_str(), "***");
   Send(title, text, address, "text/plain");
 }
 

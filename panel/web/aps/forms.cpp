@@ -1,4 +1,5 @@
 // The pages that a package's description asks for: its licence and its settings.
+#include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <web/aps/package.h>
@@ -109,6 +110,7 @@ Session::Field AppStd1::AddField(Session& ses, const std::string& service, Sessi
     const std::string bounds = setting.GetProp("min") + "," + setting.GetProp("max");
     field.SetCheck(type == "integer" ? "int" : "float", bounds == "," ? "" : bounds);
   } else if (type == "password") {
+    axo_client::ParamHide(name);  // the log can't tell by a name that the package has chosen
     field.SetRequired().SetCheckpasswd(name + "_confirm");
     page.NewField("password", name + "_confirm", Message(ses.xml, "confirm"), Message(ses.xml, "hint_confirm"))
         .SetRequired();

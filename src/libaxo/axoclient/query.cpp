@@ -5,12 +5,15 @@
 #include <libaxo/axostr_codec.h>
 
 #include <algorithm>
+#include <mutex>
 
 namespace axo_client {
 
 namespace {
 
 axo_log::Module logger("rpc", "core");
+
+constinit std::mutex hidden_lock;  // forms that are made at run time add names while others are logged
 
 str::Enum& HiddenParams() {
   // Never freed: errors are made, and ask here, until the process ends.
@@ -73,11 +76,12 @@ Fail::Fail(const std::string& object) : Error("client", object) {}
 Fail::Fail(const std::string& object, const std::string& value) : Error("client", object, value) {}
 
 void ParamHide(const std::string& name) {
+  const std::lock_guard lock(hidden_lock);
   HiddenParams().Add(name);
 }
 
 bool ParamIsHidden(const std::string& name) {
-  if (HiddenParams().Has(name)) return true;
+  if (const std::lock_guard lock(hidden_lock); HiddenParams().Has(name)) return true;
   for (const char* end : {"Pass", "Password", "Secret", "Token"})  // of settings' names
     if (name.ends_with(end)) return true;
   for (const char* end : {"_pass", "_passwd", "_password", "_confirm"})  // of fields that are made at run time
