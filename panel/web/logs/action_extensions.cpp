@@ -65,38 +65,36 @@ class ActionExtensions : public tvo_api::StdListAction {
   }
 
  private:
-  struct ActionInstall : tvo_api::ModuleAction {
-    explicit ActionInstall(const ActionExtensions* list) : ModuleAction("install", list), list(*list) {}
+  /// Its tasks start when the request has succeeded, so the first error keeps all of them from starting.
+  struct Operation : tvo_api::ModuleAction {
+    Operation(const std::string& name, const ActionExtensions* list) : ModuleAction(name, list), list(*list) {}
 
     void ModuleExecute(Session& ses) const override {
       const StringVector packages = Chosen(ses);
       Extension extension(list.language_);
       for (const auto& package : packages) {
         extension.Assert(package);
-        extension.Install();
+        Enqueue(extension);
       }
       ses.Ok();
     }
+
+    virtual void Enqueue(Extension& at_package) const = 0;
 
     const ActionExtensions& list;
   };
 
-  struct ActionUnInstall : tvo_api::ModuleAction {
-    explicit ActionUnInstall(const ActionExtensions* list) : ModuleAction("uninstall", list), list(*list) {}
+  struct ActionInstall : Operation {
+    using Operation::Operation;
+    void Enqueue(Extension& at_package) const override { at_package.Install(); }
+  };
 
-    // The first error keeps all the tasks from starting.
-    void ModuleExecute(Session& ses) const override {
-      const StringVector packages = Chosen(ses);
-      Extension extension(list.language_);
-      for (const auto& package : packages) {
-        extension.Assert(package);
-        extension.CheckDepends(package);
-        extension.UnInstall();
-      }
-      ses.Ok();
+  struct ActionUnInstall : Operation {
+    using Operation::Operation;
+    void Enqueue(Extension& at_package) const override {
+      at_package.CheckDepends(at_package.GetName());
+      at_package.UnInstall();
     }
-
-    const ActionExtensions& list;
   };
 
   struct Filter : tvo_api::FilterAction {
@@ -110,8 +108,8 @@ class ActionExtensions : public tvo_api::StdListAction {
   };
 
   const std::string language_;
-  ActionInstall install_{this};
-  ActionUnInstall uninstall_{this};
+  ActionInstall install_{"install", this};
+  ActionUnInstall uninstall_{"uninstall", this};
   Filter filter_{this};
 };
 
