@@ -79,6 +79,18 @@ TEST_F(Rotation, ALinkInPlaceOfTheFolderLeadsRootNowhereAndStopsNobodyElse) {
   EXPECT_THAT(Sh("zcat " + Home("other.example.access.log.1.gz")), HasSubstr("/seen"));
 }
 
+TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
+  AddSite("huge.example");
+  ASSERT_TRUE(Visit("huge.example", "/seen"));
+  const std::string log = Home("huge.example.access.log");
+  As("bob", "echo mine >" + log + ".2000000000.gz");
+  Sh("printf '[Service]\\nTimeoutStartSec=200\\n' >/etc/systemd/system/logrotate.service.d/limit.conf && "
+     "systemctl daemon-reload");
+  EXPECT_EQ(Night(), "");
+  EXPECT_THAT(Sh("zcat " + log + ".1.gz"), HasSubstr("/seen"));
+  EXPECT_EQ(Sh("cat " + log + ".2000000000-kept.gz"), "mine\n");
+}
+
 TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
   AddSite("pages.example");
   As("bob", "cd " + Home("") +
@@ -130,7 +142,6 @@ TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
   browser.Type("[name=strcount]", "100");
   browser.Eval("setInterval(() => document.body.classList.toggle('seen', " + text + ".includes('/first')), 50); ''");
   browser.Await("body.seen");
-  browser.Picture("/tmp/logs-debs/shot-view.png");
   EXPECT_EQ(browser.Errors(), "");
 }
 
