@@ -18,6 +18,9 @@ inline const std::string ProgressIdFile = "var/.aps.cache.progressid";
 int Download(const std::string& url, const std::string& path, int64_t limit, int seconds);
 /// Makes sure that a version's package lies unpacked in its folder: all of it, or after an error none.
 void APSInstall(Session& ses, const ApsCursor& version);
+/// For the start after a kill: remove the folders of MkTmpFolder with that name, and what was being fetched.
+void DropTemporary(const axo_file::safe::Folder& parent, const std::string& prefix);
+void DropHalfUnpacked();
 
 // -- catalog.cpp
 

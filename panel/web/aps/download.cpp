@@ -16,6 +16,7 @@ using axo_file::safe::Folder;
 using axo_proc::Execute;
 namespace fs = std::filesystem;
 
+const std::string UnpackPrefix = ".unpack";
 constexpr int MaxRedirects = 5, PackageSeconds = 20 * 60, UnpackSeconds = 10 * 60;
 constexpr int64_t MaxArchive = int64_t(1) << 30, MaxUnpacked = int64_t(2) << 30;
 
@@ -93,6 +94,8 @@ int Download(const std::string& url, const std::string& path, int64_t limit, int
       std::ofstream file(path, std::ios::binary | std::ios::trunc);
       auto client = Client(limit, seconds);
       client.Get(address, file);
+      if (client.Status() >= 400)
+        AXO_LOG(logger, WARNING, "Unable to download '%s'%s", url.c_str(), (": " + str::Str(client.Status())).c_str());
       if (client.Status() / 100 != 3) return file.flush() ? client.Status() : 0;
       axo_file::Truncate(path, 0);
       address = Location(address, seconds);
@@ -104,6 +107,18 @@ int Download(const std::string& url, const std::string& path, int64_t limit, int
   return 0;
 }
 
+void DropTemporary(const Folder& parent, const std::string& prefix) {
+  if (!parent) return;
+  StringVector names;
+  for (auto dir = parent.GetDir(); dir.Read();)
+    if (dir.name().starts_with(prefix + ".") && dir.name().ends_with(".tmp")) names.push_back(dir.name());
+  for (const auto& name : names) parent.Remove(name, true);
+}
+
+void DropHalfUnpacked() {
+  if (axo_file::Exists(PackagesDir)) DropTemporary(Folder(PackagesDir), UnpackPrefix);
+}
+
 void APSInstall(Session& ses, const ApsCursor& version) {
   const std::string path = GetRelativePath(version);
   const axo_file::Attrs closed(0700);
@@ -112,7 +127,7 @@ void APSInstall(Session& ses, const ApsCursor& version) {
   const Folder packages(PackagesDir);
   if (IsPresent(packages, path)) return;
 
-  const auto work = packages.MkTmpFolder(".unpack", closed);
+  const auto work = packages.MkTmpFolder(UnpackPrefix, closed);
   const std::string archive = work.RealName() + "/package.zip";
   work.MkFile("package.zip");
   Fetch(ses, version, archive);

@@ -50,7 +50,8 @@ void MakeDatabase(Session& ses, const UserCursor& owner, const DatabaseChoice& d
   if (database.is_new_user) {
     if (database.user.empty()) throw axo_err::Value(database.prefix + "newusername", "");
     params.insert({{"username", database.user}, {"password", database.password}});
-    ses.SetParam(database.prefix + "newusername", dbms::NameInAllowedCase(database.user));
+    for (const auto& param : {database.prefix + "newusername", std::string("newuser")})
+      ses.SetParam(param, dbms::NameInAllowedCase(database.user));
   } else if (const std::string stored = StoredPassword(ses, owner->Name, server, database.user); !stored.empty()) {
     ses.SetParam(database.prefix + "dbuser_passwd", stored);
   }
@@ -60,13 +61,15 @@ void MakeDatabase(Session& ses, const UserCursor& owner, const DatabaseChoice& d
     params.insert({{"server", server}, {"name", database.name}});
     if (!database.is_new_user) params["user"] = database.user;
     const std::string key = Text(CallAsCaller(ses, "db.edit", params).GetNode("/doc/id"));
-    ses.SetParam(database.prefix + "newname", str::CGetWord(key, "->"));  // as the server spells it
+    for (const auto& param : {database.prefix + "newname", std::string("newdb")})
+      ses.SetParam(param, str::CGetWord(key, "->"));  // as the server spells it
     made.push_back({key});
     tvo_limit::CheckLimit(owner, "db");
   } else if (database.is_new_user) {
     params["plid"] = database.name + "->" + server;
     CallAsCaller(ses, "db.users.edit", params);
-    made.push_back({params["plid"], database.user});
+    ses.SetParam("db_for_user", database.name);
+    made.push_back({params["plid"], ses.Param("newuser")});
   }
   if (database.is_new_user) tvo_limit::CheckLimit(owner, "db_users");
 }
@@ -90,6 +93,7 @@ struct ActionAPSInstallExecute : Step {
   ActionAPSInstallExecute() : Step("aps.install.execute", "aps.install.settings") {}
 
   void WizGet(Session& ses) const override {
+    Trace();
     SetWizardTitle(ses);
     if (const auto info = ses.xml.GetNode("/doc/messages/msg[@name='info']")) {
       const std::string folder = axo_file::ConcatPath(Text(SiteForm(ses), "docroot"), ses.Param("path"));
@@ -98,10 +102,12 @@ struct ActionAPSInstallExecute : Step {
   }
 
   void EndOfStep(Session& ses) const override {
+    Trace();
     if (ses.Checked("requirements_failed")) throw axo_err::Error("requirements_failed").add_param("value", "");
   }
 
   void WizDone(Session& ses) const override {
+    Trace();
     const auto version = GetVersionForWiz(ses);
     const auto owner = GetOwner(ses);
     tvo_limit::CheckLimit(owner, "quota");
@@ -117,7 +123,7 @@ struct ActionAPSInstallExecute : Step {
     CommitSoFar();
 
     try {
-      tvo_api::NoteUnfinished(Unfinished, site_id);
+      tvo_api::NoteUnfinished(Unfinished, site_id, {{"owner", owner_name}});
       if (package->Install(ses, source)) {
         tvo_db::GetCache()->Get<APSAssign>()->Add(version_id, site_id, folder);
         CommitSoFar();  // the script has filled the databases: the files belong to them now
@@ -174,7 +180,12 @@ void CheckAndCleen(const Session& ses, const std::string& owner) {
 void AddExecuteStep() {
   new ActionAPSInstallExecute;
   // The note alone brings back the files that were set aside. The new databases are whole, and in their owner's list.
-  tvo_api::OnUnfinished(Unfinished, [](const std::string&, StringMap) {});
+  tvo_api::OnUnfinished(Unfinished, [](const std::string&, StringMap facts) {
+    const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!owner->Name.Lookup(facts["owner"]) || !owner->HomeExists()) return;
+    if (const auto home = owner->GetHome(); home.Info(WorkDir).IsDir())
+      DropTemporary(home.GetFolder(WorkDir), WorkPrefix);
+  });
 }
 
 }  // namespace tvopriv_action_aps

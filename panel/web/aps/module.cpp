@@ -18,6 +18,7 @@ TVO_MODULE(aps, "webdomain php") {
   axo_cf::AddParam("ApsExtRepository", "");
   apistat::ConfParamCheck("ApsExtRepository");
   RegisterTables();
+  DropHalfUnpacked();
   AddCatalogPages();
   AddRefresh();
   AddWizardPages();

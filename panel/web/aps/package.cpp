@@ -18,9 +18,6 @@ ApplicationPtr Make() {
   return std::make_shared<Handler>();
 }
 
-const std::map<std::string, ApplicationPtr (*)()> repos = {
-    {"1", Make<AppStd1>}, {"1.1", Make<AppStd1_1>}, {"1.2", Make<AppStd1_2>}};
-
 std::string ScriptLine(const XmlNode& provision, const std::string& interpreter, const char* language) {
   const auto script = provision.FindNode("configuration-script");
   if (!script) return {};
@@ -101,16 +98,15 @@ std::string AppStd1_2::GetScript(const XmlNode& element, const std::string& inte
 
 // ---- From the catalogue to the package
 
-bool IsKnownRepo(const std::string& format) {
-  return repos.contains(format);
-}
+const std::map<std::string, ApplicationPtr (*)()> APSInfo::repos = {
+    {"1", Make<AppStd1>}, {"1.1", Make<AppStd1_1>}, {"1.2", Make<AppStd1_2>}};
 
-ApplicationPtr GetInstanceByRepo(const std::string& format) {
-  if (!IsKnownRepo(format)) throw axo_err::Error("unknown_aps_version", format);
+ApplicationPtr APSInfo::GetInstanceByRepo(const std::string& format) {
+  if (!repos.contains(format)) throw axo_err::Error("unknown_aps_version", format);
   return repos.at(format)();
 }
 
-ApplicationPtr GetInstance(const ApsCursor& version) {
+ApplicationPtr APSInfo::GetInstance(const ApsCursor& version) {
   return GetInstanceByRepo(str::Trim(GetEntry(version, "repository")));
 }
 
@@ -130,11 +126,11 @@ std::string GetRelativePath(const ApsCursor& version) {
   return axo_file::GoodPath(id.substr(id.find_first_not_of('/', id.find('/'))));
 }
 
-std::string GetPath(const ApsCursor& version) {
+std::string APSInfo::GetPath(const ApsCursor& version) {
   return axo_file::ConcatPath(PackagesDir, GetRelativePath(version));
 }
 
-std::string GetEntry(const ApsCursor& version, const std::string& name) {
+std::string APSInfo::GetEntry(const ApsCursor& version, const std::string& name) {
   axo_err::Assert(!version->Eof(), "Try to get APS entry by dummy cursor");
   return tvo_db::GetCache()
       ->Query("SELECT value FROM aps_entry WHERE aps = " + version->Id + " AND name = " + tvo_db::Escape(name) +

@@ -12,6 +12,8 @@
 namespace aps_common {
 
 inline const std::string PackagesDir = "var/aps", MetaFile = "APP-META.xml";
+/// In a home: holds a copy of the package while its script runs.
+inline const std::string WorkDir = "aps_tmp", WorkPrefix = "inst";
 
 /// A package's description. It is empty until Load, and belongs to one request.
 class Application : public axo_xml::Xml {
@@ -166,18 +168,28 @@ class AppStd1_2 : public AppStd1_1 {
 
 using ApplicationPtr = std::shared_ptr<Application>;
 
-/// Whether there is a handler for that format.
-bool IsKnownRepo(const std::string& format);
-/// An empty handler. Throw an error of type "unknown_aps_version".
-ApplicationPtr GetInstanceByRepo(const std::string& format);
-ApplicationPtr GetInstance(const ApsCursor& version);
+/// From a version in the catalogue to its package, and to the handler of its format.
+struct APSInfo {
+  /// The package's folder, from the installation. Throws Value("catalog_id").
+  static std::string GetPath(const ApsCursor& version);
+  /// What the catalogue says of a version under that name; empty when nothing.
+  static std::string GetEntry(const ApsCursor& version, const std::string& name);
+  /// An empty handler. Throw an error of type "unknown_aps_version".
+  static ApplicationPtr GetInstance(const ApsCursor& version);
+  static ApplicationPtr GetInstanceByRepo(const std::string& format);
+
+  /// What makes a handler, for each known format.
+  static const std::map<std::string, ApplicationPtr (*)()> repos;
+};
+
+inline constexpr auto& GetPath = APSInfo::GetPath;
+inline constexpr auto& GetEntry = APSInfo::GetEntry;
+inline constexpr auto& GetInstance = APSInfo::GetInstance;
+inline constexpr auto& GetInstanceByRepo = APSInfo::GetInstanceByRepo;
 
 /// Whether a catalogue id names a folder of its own below var/aps: by what follows its first "/".
 bool IsGoodCatalogId(const std::string& catalog_id);
-/// That folder, from var/aps and from the installation. Throw Value("catalog_id").
+/// That folder, from var/aps. Throws Value("catalog_id").
 std::string GetRelativePath(const ApsCursor& version);
-std::string GetPath(const ApsCursor& version);
-/// What the catalogue says of a version under that name; empty when nothing.
-std::string GetEntry(const ApsCursor& version, const std::string& name);
 
 }  // namespace aps_common

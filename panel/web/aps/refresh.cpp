@@ -110,7 +110,7 @@ bool ReadEntry(const XmlNode& entry, std::string& title, Items& items) {
     const std::string name = str::CRGetWord(child.Name(), ':'), text = child.Str();
     if (name == "name") title = text;
     if (name == "name" && (str::Lower(text).find("plesk") != std::string::npos || text.size() > MaxText)) return false;
-    if (name == "repository" && !IsKnownRepo(str::Trim(text))) {
+    if (name == "repository" && !APSInfo::repos.contains(str::Trim(text))) {
       AXO_DEBUG(logger, "Skip unsupported APS repository '%s'", str::Trim(text).c_str());
       return false;
     }

@@ -2,6 +2,8 @@
 #include <tvoapi/wizard.h>
 #include <web/aps/action_aps.h>
 
+#include <source_location>
+
 namespace tvopriv_action_aps {
 
 /// A step of the wizard "aps.install". It checks the same when it is left and when the wizard ends.
@@ -15,6 +17,9 @@ class Step : public tvo_api::Wizard {
   void WizDone(Session& ses) const override { EndOfStep(ses); }
 
  protected:
+  static void Trace(const std::source_location& caller = std::source_location::current()) {
+    AXO_LOG(logger, TRACE, "%s", caller.function_name());
+  }
   virtual void EndOfStep(Session& ses) const = 0;
 };
 

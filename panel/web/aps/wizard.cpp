@@ -49,6 +49,7 @@ struct ActionAPSInstall : Step {
   bool Relevant(Session& ses) const override { return !ses.Checked("quick"); }
 
   void WizGet(Session& ses) const override {
+    Trace();
     SetWizardTitle(ses);
     if (ses.auth.level() > axo_access::User) {
       StringVector owners = Texts(InternalCall(ses, "user", "out=xml"), "/doc/elem/name");
@@ -68,7 +69,10 @@ struct ActionAPSInstall : Step {
     if (server && !ses.Has("server")) ses.NewNode("server", server.Str());
   }
 
-  void EndOfStep(Session& ses) const override { APSInstall(ses, GetVersionForWiz(ses)); }
+  void EndOfStep(Session& ses) const override {
+    Trace();
+    APSInstall(ses, GetVersionForWiz(ses));
+  }
 };
 
 struct ActionAPSLicense : Step {
@@ -80,6 +84,7 @@ struct ActionAPSLicense : Step {
   }
 
   void WizGet(Session& ses) const override {
+    Trace();
     SetWizardTitle(ses);
     const auto package = GetInstanceForWiz(ses);
     const std::string service = GetService(ses, *package);
@@ -88,6 +93,7 @@ struct ActionAPSLicense : Step {
   }
 
   void EndOfStep(Session& ses) const override {
+    Trace();
     const std::string box = EscapeApsField(GetService(ses, *GetInstanceForWiz(ses))) + "_must_accept";
     if (ses.Has(box) && !ses.Checked(box)) throw axo_err::Error("must_accept");
   }
@@ -99,6 +105,7 @@ struct ActionAPSInstallSettings : Step {
   bool Relevant(Session& ses) const override { return !ServicesOf(*GetInstanceForWiz(ses)).empty(); }
 
   void WizGet(Session& ses) const override {
+    Trace();
     SetWizardTitle(ses);
     const auto package = GetInstanceForWiz(ses);
     const std::string service = GetService(ses, *package), type = RequirementPrefix(service) + "type";
@@ -114,6 +121,7 @@ struct ActionAPSInstallSettings : Step {
   }
 
   void SetValues(Session& ses, const std::string& field, const std::string& value) const override {
+    Trace();
     AXO_DEBUG(logger, "set valuels name %s, value %s", field.c_str(), value.c_str());
     const std::string service = GetService(ses, *GetInstanceForWiz(ses));
     ses.NewNode("script_service_name", EscapeApsField(service));
@@ -121,6 +129,7 @@ struct ActionAPSInstallSettings : Step {
   }
 
   void EndOfStep(Session& ses) const override {
+    Trace();
     // The form as the panel has built it just now: what the site lacks doesn't travel with the pages.
     const auto form = ses.xml.GetRoot().FindNode("doc");
     if (ses.Checked("requirements_failed") || Text(form, "requirements_failed") == "on") {
@@ -142,6 +151,7 @@ struct ActionAPSInstallSettings : Step {
  private:
   /// The owner's users there, whom he may give a new database.
   static StringVector GetDbUsers(const Session& ses, const std::string& server) {
+    Trace();
     StringVector users;
     const auto form = InternalCall(ses, "db.edit", {{"server", server}, {"su", OwnerName(ses)}});
     for (const auto& user : form.GetNodes("/doc/slist[@name='user']/val"))

@@ -34,4 +34,29 @@ class ApsTest : public SiteTest {
   }
 };
 
+/// MariaDB runs, and the feed has Blog, and Picky, which needs what the server lacks.
+class ApsWithDatabase : public ApsTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Prepare("+mysql")) return;
+    Feed("pack picky 'sed -i s/mysqli/nosuch/ APP-META.xml'; { entry Blog 1.0; entry Picky 1.0 picky; } | page 1 1");
+    AddSite("a.example", Php);
+    Put("a.example", "images/mine.txt", "Mine");
+    AddSite("eve.example", "", "eve");
+  }
+
+  static void Enable() {
+    Must("aps.cache");
+    Must("aps.catalog.apps.resume 'elid=feed/Blog/1.0, feed/Picky/1.0'");
+  }
+
+  /// bob's files, and the databases and their users.
+  static std::string State() {
+    return Sh("find /var/www/bob/data/www /var/www/bob/data/aps_tmp/* -type d -print -o -exec md5sum {} + 2>/dev/null "
+              "| sort;"
+              "mariadb -Ne 'SHOW DATABASES; SELECT user, host FROM mysql.user'") +
+           Sql("SELECT name FROM db_assign; SELECT name FROM webdomain; SELECT path FROM aps_assign");
+  }
+};
+
 }  // namespace web::tests

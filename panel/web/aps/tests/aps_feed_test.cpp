@@ -99,6 +99,35 @@ TEST_F(ApsFeed, AHostilePackageGetsNothingOfTheServer) {
   EXPECT_THAT(Sh("ls /srv"), Not(HasSubstr("through")));
 }
 
+TEST_F(ApsFeed, IsFetchedAtTheStartUntilItHasComeWithTheExtraOne) {
+  Feed("entry Extra 1.0 | page 9 9");
+  Sh("sed -i /ApsRepositoryUpdated/d etc/panvera.conf && "
+     "echo 'ApsExtRepository https://127.0.0.1:8443/all.atom9' >>etc/panvera.conf");
+  Restart();
+  EXPECT_TRUE(Soon("grep -q ApsRepositoryUpdated etc/panvera.conf && sbin/axoctl -m panvera aps.catalog", "Extra"));
+  Sh("sed -i /ApsExtRepository/d etc/panvera.conf");
+}
+
+TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
+  Feed(R"(
+    slow() { echo "<application xmlns='urn:aps'><settings><setting id='pin' type='password'/></settings>
+               <mapping url='/' path='htdocs'/><configuration-script-language/></application>" >APP-META.xml
+             echo '<?php touch(getenv("HOME") . "/running"); sleep(60);' >scripts/configure; }
+    pack slow slow; format=1 entry slow 1 slow | page 2 3)");
+  Must("aps.cache");
+  Put("a.example", "kill/index.php", "The old page");
+  const std::string fields = " owner=bob webdomain=a.example path=kill name=slow";
+  Must("aps.install.settings" + fields);
+  Sh("sbin/axoctl -m panvera aps.install sok=ok common_pin=pin-secret" + fields + " >/dev/null 2>&1 &");
+  ASSERT_TRUE(Soon("test -e /var/www/bob/data/running"));
+  AddUser("meanwhile");  // the script keeps nobody waiting
+  Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  Restart();
+  EXPECT_EQ(Sh("cat " + Root("a.example") + "/kill/index.php"), "The old page");
+  EXPECT_EQ(Sh("find var/aps /var/www/bob/data/aps_tmp -name '*.tmp'"), "");
+  EXPECT_EQ(InPanel("grep -ra pin-secret var/*.log").text, "");
+}
+
 TEST_F(ApsFeed, InstallsTheOlderFormats) {
   Feed(R"(
     old() { echo "<application xmlns='urn:aps'>$1</application>" >APP-META.xml

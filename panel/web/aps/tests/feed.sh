@@ -6,7 +6,7 @@ serve() {
   mkdir -p /srv/feed
   openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=feed -addext subjectAltName=IP:127.0.0.1 \
     -keyout /srv/feed.key -out /srv/feed.crt
-  cat /srv/feed.crt >>/etc/ssl/certs/ca-certificates.crt
+  cp /srv/feed.crt /etc/ssl/certs/ca-certificates.crt # alone: each download reads all of them
   cat >/srv/feed.conf <<'END'
 pid /srv/feed.pid;
 error_log /srv/feed.log;
