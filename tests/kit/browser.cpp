@@ -105,12 +105,15 @@ struct Browser::Impl {
     return result["result"]["value"].asString();
   }
 
-  // The old page is marked: when the mark is gone and all is loaded, the next one is there.
+  // The old page is marked: when the mark is gone and all is loaded, the next one is there. Not so the one
+  // with which the front server tells a slow request to come back.
   void WaitForPage() {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(kPatience);
     while (std::chrono::steady_clock::now() < end) {
       try {
-        if (Eval("String(!window.oldPage && document.readyState === 'complete')") == "true") return;
+        if (Eval("String(!window.oldPage && document.readyState === 'complete' && "
+                 "!document.scripts[0]?.text.startsWith('window.location.href'))") == "true")
+          return;
       } catch (const std::runtime_error&) {  // between two pages there is none to ask
       }
       usleep(10000);
