@@ -180,5 +180,6 @@ void aps::AddAdminPasswordToXml(tvo_api::Session& ses) {
   if (site->Eof()) return;
   const int level = ses.auth.level();
   if (level >= axo_access::Admin || (level == axo_access::Reseller && site->AsString(0) == ses.auth.ext("id")))
-    ses.NewNode("aps_admin_password", site->IsNull(1) ? "" : tvo_db::Decode(site->AsString(1)));
+    ses.NewNode("aps_admin_password", site->IsNull(1) ? "" : tvo_db::Decode(site->AsString(1)))
+        .SetProp("saveoutput", "yes");  // else the wizard keeps it from its caller
 }

@@ -118,7 +118,7 @@ TEST_F(ApsFeed, AKillDuringTheScriptBringsBackWhatWasReplaced) {
   Put("a.example", "kill/index.php", "The old page");
   const std::string fields = " owner=bob webdomain=a.example path=kill name=slow";
   Must("aps.install.settings" + fields);
-  Sh("sbin/axoctl -m panvera aps.install sok=ok common_pin=pin-secret" + fields + " >/dev/null 2>&1 &");
+  Sh("(sbin/axoctl -m panvera aps.install sok=ok common_pin=pin-secret" + fields + " >/dev/null 2>&1 &)");
   ASSERT_TRUE(Soon("test -e /var/www/bob/data/running"));
   AddUser("meanwhile");  // the script keeps nobody waiting
   Sh("mkdir var/aps/.unpack.01234567.tmp && kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
