@@ -112,7 +112,7 @@ struct Browser::Impl {
     while (std::chrono::steady_clock::now() < end) {
       try {
         if (Eval("String(!window.oldPage && document.readyState === 'complete' && "
-                 "!document.scripts[0]?.text.startsWith('window.location.href'))") == "true")
+                 "![...document.scripts].some(one => one.text.startsWith('window.location.href')))") == "true")
           return;
       } catch (const std::runtime_error&) {  // between two pages there is none to ask
       }
