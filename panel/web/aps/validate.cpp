@@ -7,6 +7,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
 #include <web/aps/package.h>
+#include <web/php/php.h>
 
 #include <climits>
 
@@ -55,7 +56,10 @@ class SitePhp {
     if (mode.empty()) throw axo_err::Error("aps_install", "missed_php_mode", str::puny::Decode(ses.Param("webdomain")));
     StringMap fields;
     GetPhpModeMap(fields);
-    const std::string field = fields[mode], id = field.empty() ? "" : Text(site, field);
+    const std::string field = fields[mode];
+    std::string id = field.empty() ? "" : Text(site, field);
+    // Apache has one module for all sites, whatever a site's row remembers.
+    if (field == "php_apache_version") id = php::GetApacheVersion();
     ses.SetParam("php_elid", id);
     ses.GetNode("php_elid").SetContent(id);
 
@@ -63,6 +67,7 @@ class SitePhp {
     for (const auto& list : Children(site, "slist"))
       for (const auto& choice : Children(list, "val"))
         if (list.GetProp("name") == field && choice.GetProp("key") == id) version_ = choice.Str();
+    if (version_.empty() && php::GetPHPVersionKeys().contains(id)) version_ = php::GetVersionNumber(id);
     version_ = str::CGetWord(version_);
     AXO_DEBUG(logger, "domain php version %s", version_.c_str());
     ses.SetParam("current_php", version_);
