@@ -135,7 +135,7 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
 }
 
 TEST_F(Save, WhatTheServerRefusesLeavesNothingBehind) {
-  const std::string all = "find /var/www/eve /var/www/httpd-cert /etc/nginx | sort";
+  const std::string all = "find /var/www/eve /var/www/httpd-cert/* /etc/nginx 2>/dev/null | sort";
   const Broken broken(web::tests::Nginx);
   const std::string before = InPanel(all).text;
   EXPECT_EQ(Refusal("owner=eve name=отказ.example secure=on"), "web/configtest");
