@@ -22,6 +22,10 @@ std::string NameOf(const std::string& line) {
   return str::Lower(str::Trim(str::CGetWord(line, ':')));
 }
 
+std::string ValueOf(const std::string& line) {
+  return str::Trim(line.substr(line.find(':') + 1));
+}
+
 StringVector Pieces(const std::string& text, const std::string& separator) {
   StringVector pieces;
   str::Split(text, separator, pieces);
@@ -97,9 +101,11 @@ Link::Result Relay::Pump(const Events& events) {
     ProcessBody(outgoing());
     request += std::exchange(outgoing(), {});
   }
-  const auto result = link.Process(events, request, received_, AnswerCapacity());
+  auto result = link.Process(events, request, received_, AnswerCapacity());
   if (!in_body_) TakeHead();
   if (in_body_) TakeBody();
+  // An answer that is whole goes out in one piece, without waiting for the end of its connection.
+  if (trusts_length && length_ && taken_ >= length_) result = Link::Closed;
   if (result == Link::Closed) AnswerSetState(chunked_ && !last_chunk_ ? Failed : Complete);
   if (result == Link::SendFailed || result == Link::ReceiveFailed) AnswerSetState(Failed);
   return result;
@@ -113,15 +119,23 @@ void Relay::TakeHead() {
   received_.erase(0, end + 4);
   if (!ProcessHead(head)) return;
   in_body_ = true;
-  chunked_ = str::Lower(HeaderOf(head, "Transfer-Encoding").value_or("")).ends_with("chunked");
-  for (const auto& line : Pieces(head, "\n"))
-    if (!line.empty() && NameOf(line) != "content-length" && !kOwnHeaders.contains(NameOf(line)))
+  for (const auto& line : Pieces(head, "\n")) {
+    const std::string name = NameOf(line);
+    if (name == "transfer-encoding") chunked_ = str::Lower(ValueOf(line)).ends_with("chunked");
+    if (name == "content-length") {
+      length_ = std::strtoul(ValueOf(line).c_str(), nullptr, 10);
+    } else if (!line.empty() && !kOwnHeaders.contains(name)) {
       AnswerAdd(line + "\n");
+    }
+  }
   AnswerAdd("\n");
 }
 
 void Relay::TakeBody() {
-  if (!chunked_) return AnswerAdd(std::exchange(received_, {}));
+  if (!chunked_) {
+    taken_ += received_.size();
+    return AnswerAdd(std::exchange(received_, {}));
+  }
   while (!received_.empty() && !last_chunk_) {
     const size_t size = std::min(chunk_left_, received_.size());
     AnswerAdd(received_.data(), size);
@@ -142,7 +156,7 @@ void Relay::TakeBody() {
 std::optional<std::string> HeaderOf(const std::string& head, const std::string& name) {
   std::optional<std::string> value;
   for (const auto& line : Pieces(head, "\n"))
-    if (NameOf(line) == str::Lower(name)) value = str::Trim(line.substr(line.find(':') + 1));
+    if (NameOf(line) == str::Lower(name)) value = ValueOf(line);
   return value;
 }
 

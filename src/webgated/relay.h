@@ -55,7 +55,8 @@ class Relay : public Service {
   virtual void ProcessBody(const std::string& /*piece*/) {}
 
   Link link;
-  std::string request;  // what is still to be sent
+  std::string request;         // what is still to be sent
+  bool trusts_length = false;  // else an answer ends with its connection, whatever its head says
 
  private:
   void TakeHead();
@@ -64,6 +65,7 @@ class Relay : public Service {
   const char* const word_;
   std::string received_;
   bool in_body_ = false;
+  size_t length_ = 0, taken_ = 0;  // of a body that isn't in chunks: as its head says, if it does, and so far
   bool chunked_ = false;
   size_t chunk_left_ = 0;
   bool last_chunk_ = false;

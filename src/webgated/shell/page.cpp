@@ -51,6 +51,7 @@ class ShellInfo : public Relay {
   ShellInfo(const Binding& binding, MHD_Connection* connection, const std::string& method, const std::string& path,
             std::shared_ptr<ShellDaemon> daemon, Visitor visitor)
       : Relay(binding, connection, "shell"), daemon_(std::move(daemon)), visitor_(std::move(visitor)) {
+    trusts_length = true;
     // The daemon would write the referring address into its log, and the password with it.
     request = method + " /" + EscapePath(path) + " HTTP/1.0\r\n" + ForwardedHeaders(connection, {"cookie", "referer"}) +
               "Connection: close\r\n\r\n";
@@ -145,12 +146,12 @@ Page ShellPage(MHD_Connection* connection, const std::string& url, const std::st
   const StringVector sessions = Cookies(connection, manager + "ses5");
   if (sessions.empty() || sessions.back().empty()) return nullptr;
   const std::string name = manager + "." + sessions.back() + "." + key, script = "shell/" + name;
-  if (!ReadGrant("shell", name)) return nullptr;
+  auto running = shell_daemons.find(script);
+  const bool runs = running != shell_daemons.end() && running->second->IsAllowed();
+  if (!runs && !ReadGrant("shell", name)) return nullptr;
   AXO_LOG(logger, EXT, "Shell request %s from manager '%s'", EscapePath(rest).c_str(), EscapePath(manager).c_str());
 
-  auto running = shell_daemons.find(script);
-  if (running == shell_daemons.end() || !running->second->IsAllowed())
-    running = shell_daemons.insert_or_assign(script, std::make_shared<ShellDaemon>(script, password)).first;
+  if (!runs) running = shell_daemons.insert_or_assign(script, std::make_shared<ShellDaemon>(script, password)).first;
   if (running->second->password != password) return nullptr;
   return std::make_shared<ShellInfo>(
       binding, connection, method, rest, running->second,
