@@ -71,7 +71,7 @@ class ActionAPSCatalogApps : public tvo_api::ExtListAction {
       const std::string id = rows->AsString(0), usable = rows->AsString(4), is_default = rows->AsString(5);
       const Description about(*rows, ses.conn.lang());
       ses.NewElem();
-      if (!about.repository.empty()) ses.AddChildNode("repository", about.repository);
+      if (!about.repository.empty()) ses.AddChildNode("specification", about.repository);
       ses.AddChildNode("id", id);
       ses.AddChildNode("name", about.name);
       ses.AddChildNode("version", about.version);
