@@ -23,14 +23,16 @@ using Times = std::vector<double>;  // milliseconds
 
 constexpr int Early = 10, Rounds = 9;
 
+const std::string Limits =
+    "&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5&limit_db=5&limit_db_users=5"
+    "&limit_ftp_users=5";
+
 // "#" is the customer's name. He stays when the first table is done; the second leaves nothing of him.
 struct Operation {
   std::string name, query;
 };
 const std::vector<Operation> Making = {
-    {"new customer",
-     "user.edit&sok=ok&name=#&passwd=#-secret&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5"
-     "&limit_db=5&limit_db_users=5&limit_ftp_users=5"},
+    {"new customer", "user.edit&sok=ok&name=#&passwd=#-secret" + Limits},
     {"new zone", "domain.edit&sok=ok&su=#&name=#.example&ip_existing=192.0.2.1"},
     {"new site", "webdomain.edit&sok=ok&su=#&name=#.example&ipaddrs=192.0.2.1&log_access=off"},
     {"new database", "db.edit&sok=ok&su=#&server=MySQL&name=#&username=#&password=#-secret"},
@@ -41,7 +43,7 @@ const std::vector<Operation> Making = {
 const std::vector<Operation> Using = {
     {"new record", "domain.record.edit&sok=ok&su=#&plid=#.example&rtype=a&name=shop&ip=192.0.2.1"},
     {"change site", "webdomain.edit&sok=ok&su=#&elid=#.example&aliases=shop.#.example"},
-    {"change customer", "user.edit&sok=ok&elid=#&fullname=Somebody"},
+    {"change customer", "user.edit&sok=ok&elid=#&fullname=Somebody" + Limits},
     {"suspend customer", "user.suspend&elid=#"},
     {"resume customer", "user.resume&elid=#"},
     {"delete customer", "user.delete&elid=#"},
@@ -208,7 +210,9 @@ class Customers : public trials::HostingTest {
 TEST_F(Customers, TheLastCostsLikeTheTenth) {
   const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, 3 * Early);
   setlinebuf(stdout);
-  std::filesystem::current_path(Root() + testkit::PanelDir());
+  // Only its socket: within the installation a client would start a core that has died, and on this machine.
+  std::filesystem::remove_all("tmp");
+  std::filesystem::create_symlink(Root() + testkit::PanelDir() + "/tmp", "tmp");
 
   Grow(1);
   Sh("echo first >/var/www/c1/data/www/c1.example/first.txt");

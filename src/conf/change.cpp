@@ -49,7 +49,10 @@ Change::Change(ConfDataSet& set)
 // Texts.
 
 std::string Change::Apply(const std::string& text, const Splices& splices) {
+  size_t room = text.size();
+  for (const Splice& splice : splices) room += splice.text.size();
   std::string result;
+  result.reserve(room);
   size_t at = 0;
   for (const Splice& splice : splices) {
     result.append(text, at, splice.begin - at).append(splice.text);

@@ -28,11 +28,11 @@ std::shared_ptr<const Document> File::Read() {
   }
   const std::int64_t now = Now();
   Version version;
-  std::string text = place_.Read(version).value_or("");
   if (!known) {
-    known = std::make_shared<Document>(format, std::move(text));
-  } else if (known->text != text) {
-    known = std::make_shared<Document>(*known, std::move(text));
+    known = std::make_shared<Document>(format, place_.Read(version).value_or(""));
+  } else if (!place_.Holds(known->text, version)) {
+    std::string text = place_.Read(version).value_or("");
+    if (text != known->text) known = std::make_shared<Document>(*known, std::move(text));
   }
   const axo_thread::SafeSection section(lock_);
   return Keep(known, version, now);

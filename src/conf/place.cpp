@@ -94,6 +94,21 @@ std::optional<std::string> Place::Read(Version& version) const {
   return text;
 }
 
+bool Place::Holds(std::string_view text, Version& version) const {
+  const Entry entry = Find(false);
+  const raw::Descriptor file(
+      openat(entry.at, entry.name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | (folder_ ? O_NOFOLLOW : 0)));
+  struct stat status;
+  if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  version = VersionOf(status);
+  if (version.size != text.size()) return false;
+  char piece[32 << 10];
+  ssize_t count;
+  while ((count = read(file.get(), piece, sizeof piece)) > 0 && text.starts_with(std::string_view(piece, count)))
+    text.remove_prefix(count);
+  return count == 0 && text.empty();
+}
+
 Version Place::Replace(const std::string& text, const axo_file::Attrs& new_file) const {
   const Entry entry = Find(true);
   const auto [folder, name] = axo_file::SplitPath(entry.name);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace conf {
 
@@ -26,6 +27,8 @@ class Place {
   Version Look() const;
   /// None when nothing is there.
   std::optional<std::string> Read(Version& version) const;
+  /// Whether a file is there and has this text. For a long one that is much cheaper than to get its text.
+  bool Holds(std::string_view text, Version& version) const;
 
   /// Puts a text in place of the file's, which keeps its owner, permissions and other attributes; a new file gets the
   /// given ones. Readers, and a crash, find the old text or the new one. Throws Fail("write"); the old one then stands.
