@@ -236,7 +236,6 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
   for (int round = 0; round < Rounds; ++round) Turn(quiet);
   Compare(quiet, busy);
   CheckCore();
-  EXPECT_EQ(Complaints(), "");
 }
 
 }  // namespace

@@ -8,14 +8,20 @@
 namespace tvopriv_action_database {
 namespace {
 
+const std::string AllAccounted = " FROM db_assign WHERE unaccounted != 'on'";
+
 std::string Accounted(const tvo_limit::UserCursor& user) {
-  return " FROM db_assign WHERE unaccounted != 'on' AND users = " + user->Id.AsString();
+  return AllAccounted + " AND users = " + user->Id.AsString();
 }
 
 }  // namespace
 
 std::string DatabaseLimit::GetUsed(const tvo_limit::UserCursor& user) const {
   return tvo_db::GetCache()->Query("SELECT COUNT(*)" + Accounted(user))->Str();
+}
+
+tvo_limit::UsedByUser DatabaseLimit::GetUsedByAll() const {
+  return ByUser("SELECT users, COUNT(*)" + AllAccounted + " GROUP BY users");
 }
 
 std::string DbUsersLimit::GetUsed(const tvo_limit::UserCursor& user) const {
@@ -34,6 +40,23 @@ std::string DbUsersLimit::GetUsed(const tvo_limit::UserCursor& user) const {
     total += count;
   }
   return str::Str(total);
+}
+
+tvo_limit::UsedByUser DbUsersLimit::GetUsedByAll() const {
+  std::map<std::string, std::map<std::string, int>> owners;  // by server and database
+  const auto rows =
+      tvo_db::GetCache()->Query("SELECT db_server, name, users" + AllAccounted + " AND users IS NOT NULL");
+  for (; !rows->Eof(); rows->Next()) owners[rows->AsString(0)][rows->AsString(1)] = rows->AsInt(2);
+
+  tvo_limit::UsedByUser used;
+  for (const auto& [server_id, databases] : owners) {
+    std::map<std::string, StringSet> users;
+    Connect(tvo_db::GetCache()->Get<DbServer>(server_id))->GetAllDatabaseUsers(users);
+    std::map<int, StringSet> accounts;
+    for (const auto& [database, owner] : databases) accounts[owner].merge(users[database]);
+    for (const auto& [owner, names] : accounts) used[owner] += std::ssize(names);
+  }
+  return used;
 }
 
 }  // namespace tvopriv_action_database

@@ -5,7 +5,7 @@
 #include <tvocommonbase/default_user.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvocommonbase/user_events.h>
-#include <tvodb/limit.h>
+#include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_email {
@@ -14,13 +14,17 @@ namespace {
 using tvo_db::Escape;
 using tvo_db::GetCache;
 
-const std::string OwnedBoxes = " FROM email e JOIN emaildomain d ON d.id=e.domain WHERE d.users=";
+const std::string OwnedBoxes = "email e JOIN emaildomain d ON d.id=e.domain";
 
-class CountLimit : public tvo_limit::Limit {
+class CountLimit : public tvo_limit::Limit, public tvo_limit::CountsAll {
  public:
-  /// The query lacks only the user's id.
-  CountLimit(const std::string& name, const std::string& query) : Limit(name, 1u << axo_access::User), query_(query) {}
-  std::string GetUsed(const UserCursor& user) const override { return GetCache()->Query(query_ + user->Id)->Str(); }
+  /// `amount` is made of all rows of a user's domains "d" in `tables`.
+  CountLimit(const std::string& name, const std::string& amount, const std::string& tables)
+      : Limit(name, 1u << axo_access::User), query_("SELECT d.users, " + amount + " FROM " + tables) {}
+  std::string GetUsed(const UserCursor& user) const override {
+    return str::Str(ByUser(query_ + " WHERE d.users=" + user->Id + " GROUP BY d.users")[user->Id]);
+  }
+  tvo_limit::UsedByUser GetUsedByAll() const override { return ByUser(query_ + " GROUP BY d.users"); }
 
  private:
   const std::string query_;
@@ -28,7 +32,7 @@ class CountLimit : public tvo_limit::Limit {
 
 /// How large one box may be made.
 struct SizeLimit : CountLimit {
-  SizeLimit() : CountLimit("email_quota", "SELECT COALESCE(MAX(e.maxsize), 0)" + OwnedBoxes) { SetIsResource(); }
+  SizeLimit() : CountLimit("email_quota", "COALESCE(MAX(e.maxsize), 0)", OwnedBoxes) { SetIsResource(); }
   bool IsLess(const std::string& limit, const std::string& used) const override {
     return limit != "0" && Limit::IsLess(limit, used);
   }
@@ -100,8 +104,8 @@ StringVector DomainNames() {
 }  // namespace
 
 void MakeAccountHooks() {
-  new CountLimit("emaildomains", "SELECT COUNT(*) FROM emaildomain WHERE users=");
-  new CountLimit("emails", "SELECT COUNT(*)" + OwnedBoxes);
+  new CountLimit("emaildomains", "COUNT(*)", "emaildomain d");
+  new CountLimit("emails", "COUNT(*)", OwnedBoxes);
   new SizeLimit;
   tvo_api::GrantDefaultUser("email", {"limit_emaildomains", "limit_emails"});
   new EventUserDelete;

@@ -5,7 +5,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/happyfilter.h>
-#include <tvodb/limit.h>
+#include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
 
 #include "action_domain.h"
@@ -22,12 +22,15 @@ StringVector ZoneNames(const std::string& query) {
   return names;
 }
 
-class DomainsLimit : public tvo_limit::Limit {
+class DomainsLimit : public tvo_limit::Limit, public tvo_limit::CountsAll {
  public:
   DomainsLimit() : Limit("domains", 1u << axo_access::User) {}
 
   std::string GetUsed(const tvo_limit::UserCursor& user) const override {
     return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM domain WHERE users=" + tvo_db::Escape(user->Id))->Str();
+  }
+  tvo_limit::UsedByUser GetUsedByAll() const override {
+    return ByUser("SELECT users, COUNT(*) FROM domain GROUP BY users");
   }
 };
 

@@ -8,7 +8,7 @@
 #include <tvocommonbase/default_user.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/user_add_event.h>
-#include <tvodb/limit.h>
+#include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
 
 #include "action_ftp_user.h"
@@ -27,11 +27,14 @@ const tvo_api::Action& EditAction(const Session& ses) {
   return edit;
 }
 
-struct FTPUsersLimit : tvo_limit::Limit {
+struct FTPUsersLimit : tvo_limit::Limit, tvo_limit::CountsAll {
   FTPUsersLimit() : Limit("ftp_users", 1u << axo_access::User) {}
 
   std::string GetUsed(const tvo_limit::UserCursor& user) const override {
     return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM ftp_users WHERE users = " + tvo_db::Escape(user->Id))->Str();
+  }
+  tvo_limit::UsedByUser GetUsedByAll() const override {
+    return ByUser("SELECT users, COUNT(*) FROM ftp_users GROUP BY users");
   }
 };
 

@@ -4,6 +4,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/userrights/store.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -38,14 +39,16 @@ bool Manages(const Session& ses, const std::string& user) {
 
 StringVector ManagedUsers(const Session& ses) {
   StringVector names;
-  if (ses.auth.level() >= axo_access::Admin) {
+  const bool admin = ses.auth.level() >= axo_access::Admin;
+  if (admin && tvo_api::userrights::IsLimited(ses.auth.name(), ses.auth.level())) {
     const auto users = tvo_api::InternalCall(ses, "user");
     for (const auto& user : users.GetNodes("/doc/elem/name")) names.push_back(user.Str());
     return names;
   }
-  // That list is not open to resellers.
-  const auto row = tvo_db::GetCache()->Query(
-      "SELECT name FROM users WHERE users=" + tvo_db::Escape(ses.auth.ext("id")) + " ORDER BY name");
+  // That list is not open to resellers, and tells much more than is needed.
+  const std::string whose =
+      admin ? "level=" + str::Str(int(axo_access::User)) : "users=" + tvo_db::Escape(ses.auth.ext("id"));
+  const auto row = tvo_db::GetCache()->Query("SELECT name FROM users WHERE " + whose + " ORDER BY name");
   for (; !row->Eof(); row->Next()) names.push_back(row->AsString(0));
   return names;
 }

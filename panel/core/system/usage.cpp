@@ -5,7 +5,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
-#include <tvodb/limit.h>
+#include <tvodb/limit_totals.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_action_usage_resources {
@@ -33,18 +33,16 @@ Usages UsageOf(const UserCursor& user, const std::string& limit) {
   return {str::Int64(tvo_limit::GetUsed(user, name)), str::Int64(granted)};
 }
 
-/// Calls `use` with every hosting user whom no filter hides from the caller.
-template <class Use>
-void ForEachUser(const Session& ses, Use use) {
-  const bool filtered = tvo_api::userrights::HasFilters(ses.auth.name(), ses.auth.level());
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  const auto users = filtered ? InternalCall(ses, "user", "") : tvo_api::InternalCall("user");
-  const auto names = users.GetNodes("/doc/elem/name");
-  const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
-  for (const auto& name : names) {
-    if (!user->Name.Lookup(name.Str())) throw axo_err::Missed(user->name(), name.Str());
-    use(user);
-  }
+/// The ids of the hosting users whom no filter hides from the caller, by their names.
+std::map<std::string, int> VisibleUsers(const Session& ses) {
+  std::map<std::string, int> all, shown;
+  const auto row =
+      tvo_db::GetCache()->Query("SELECT name, id FROM users WHERE level=" + str::Str(int(axo_access::User)));
+  for (; !row->Eof(); row->Next()) all[row->AsString(0)] = row->AsInt(1);
+  if (!tvo_api::userrights::HasFilters(ses.auth.name(), ses.auth.level())) return all;
+  const auto users = InternalCall(ses, "user", "");
+  for (const auto& name : users.GetNodes("/doc/elem/name")) shown.insert(all.extract(name.Str()));
+  return shown;
 }
 
 void AddUsage(Session& ses, const Usages& usage) {
@@ -97,14 +95,9 @@ class ActionAdminStat : public tvo_api::StdListAction {
   ActionAdminStat() : StdListAction("adminstat", axo_access::AccessAdmin), details_(this) {}
 
   void List(Session& ses) const override {
-    UserUsages total;
-    ForEachUser(ses, [&total](const UserCursor& user) {
-      for (const auto& [name, usage] : UsagesOf(user)) {
-        total[name].used += usage.used;
-        total[name].limit += usage.limit;
-      }
-    });
-    for (const auto& [name, usage] : total) {
+    std::set<int> users;
+    for (const auto& [name, id] : VisibleUsers(ses)) users.insert(id);
+    for (const auto& [name, usage] : tvo_limit::GetTotals(users)) {
       ses.NewElem();
       ses.AddChildNode("key", name);
       AddLimit(ses, name, usage);
@@ -120,11 +113,15 @@ class ActionAdminStat : public tvo_api::StdListAction {
       if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
       const std::string limit = ses.Param("elid");
       AddToTitle(ses, " \"" + tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit) + "\"");
-      ForEachUser(ses, [&](const UserCursor& user) {
+      const auto users = VisibleUsers(ses);
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
+      for (const auto& [name, id] : users) {
+        if (!user->Find(str::Str(id))) continue;
         ses.NewElem();
         ses.AddChildNode("uname", user->Name);
         AddUsage(ses, UsageOf(user, limit));
-      });
+      }
     }
   };
 

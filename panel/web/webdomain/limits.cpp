@@ -28,6 +28,10 @@ std::string WebDomainsLimit::GetUsed(const UserCursor& user) const {
   return CountSites(user, "");
 }
 
+tvo_limit::UsedByUser WebDomainsLimit::GetUsedByAll() const {
+  return ByUser("SELECT users, COUNT(*) FROM webdomain GROUP BY users");
+}
+
 std::string CheckboxLimit::GetUsed(const UserCursor& user) const {
   return CountSites(user, " AND " + column_ + " = 'on'");
 }

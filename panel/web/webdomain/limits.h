@@ -1,17 +1,18 @@
 #pragma once
 #include <libaxo/axotypes.h>
 #include <tvoapi/action.h>
-#include <tvodb/limit.h>
+#include <tvodb/limit_totals.h>
 
 #include <string>
 
 /// How many sites a user has, and how many of them use what needs a right. Suspended and dropped sites count too.
 namespace tvopriv_action_webdomain {
 
-class WebDomainsLimit : public tvo_limit::Limit {
+class WebDomainsLimit : public tvo_limit::Limit, public tvo_limit::CountsAll {
  public:
   WebDomainsLimit() : Limit("webdomains", 1u << axo_access::User) {}
   std::string GetUsed(const tvo_limit::UserCursor& user) const override;
+  tvo_limit::UsedByUser GetUsedByAll() const override;
 };
 
 /// Named like a switch of the sites' table.
