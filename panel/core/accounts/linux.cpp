@@ -610,7 +610,11 @@ void GuardHomes() {
   path = axo_file::RealPath(path);
   const auto attrs = axo_file::Info(path).GetAttrs();
   if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0751) return;
-  AXO_LOG(logger, WARNING, "%s", "Fixing DefaultHomeDir rights");
+  // So a web server's package leaves it: nothing is wrong with that server.
+  if (attrs.owner() == 0 && attrs.group() == 0 && attrs.mode() == 0755)
+    AXO_LOG(logger, INFO, "%s", "Fixing DefaultHomeDir rights");
+  else
+    AXO_LOG(logger, WARNING, "%s", "Fixing DefaultHomeDir rights");
   passable.SafeSet(path);
 }
 
