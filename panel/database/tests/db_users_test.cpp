@@ -11,12 +11,8 @@ using testing::Not;
 class DbUsers : public dbkit::On<dbkit::MariaDb> {};
 
 TEST_F(DbUsers, MayDoWhatIsTickedInTheBrowser) {
-  const std::string panel = "https://127.0.0.1:1500/panvera";
-  InPanel("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=ann key=0123456789abcdef");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  LogIn(browser, "ann");
   browser.Press("nav a[href='?func=db']");
   browser.Press(".toolbar button.new");
   for (const char* field : {"[name=name]", "[name=username]"}) browser.Type(field, "shop");

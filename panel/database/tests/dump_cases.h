@@ -48,14 +48,10 @@ TEST_F(Dumps, AreDownloadedAndUploadedInTheBrowser) {
   ASSERT_EQ(As("shop", "shop", objects + "UPDATE t SET word = '😀'; CREATE VIEW v AS SELECT twice(n) AS m FROM t").code,
             0);
 
-  const std::string panel = "https://127.0.0.1:1500/panvera";
-  InPanel("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=ann key=0123456789abcdef");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  LogIn(browser, "ann");
   const auto press = [&](const std::string& button) {
-    browser.Open(panel + "?func=db");
+    browser.Open(PanelUrl + "?func=db");
     browser.Tick("tbody input[name=elid]");
     browser.Press(".toolbar .do-" + button);
   };

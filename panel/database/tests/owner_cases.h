@@ -91,21 +91,17 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
 TEST_F(Owners, AnAdministratorPassesADatabaseAndChangesASettingInTheBrowser) {
   AddDatabase("gift", "ann");
   Must("db.edit sok=ok su=ann name=ribbon user=gift server=" + Server::name);
-  const std::string panel = "https://127.0.0.1:1500/panvera";
-  InPanel("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=root key=0123456789abcdef");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=0123456789abcdef");
-  browser.Open(panel + "?func=passdb&elid=gift->" + Server::name);
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=passdb&elid=gift->" + Server::name);
   browser.Type("[name=new_owner]", "bob");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(Must("db su=bob"), AllOf(HasSubstr("gift"), HasSubstr("ribbon")));
 
-  browser.Open(panel + "?func=db.server");
+  browser.Open(PanelUrl + "?func=db.server");
   browser.Tick("tbody input[name=elid]");
   browser.Press(".toolbar .do-settings");
-  browser.Open(panel + "?func=db.server.settings.edit&plid=" + Server::name +
+  browser.Open(PanelUrl + "?func=db.server.settings.edit&plid=" + Server::name +
                "&elid=" + (mysql ? "max-connections" : "max_connections"));
   browser.Type("[name=int_value]", "88");
   browser.Press("form.sheet button.main");

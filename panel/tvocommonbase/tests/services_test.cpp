@@ -32,13 +32,6 @@ class ServicesTest : public testkit::PanelTest {
   /// What the module has told since this was last asked.
   static std::string Calls() { return InPanel("cat var/calls 2>/dev/null; rm -f var/calls").text; }
 
-  static void Enter(testkit::Browser& browser, const std::string& user) {
-    ASSERT_TRUE(Soon("curl -ks " + Panel));
-    const std::string key = "0123456789abcdef" + user;
-    Must("session.newkey username=" + user + " key=" + key);
-    browser.Open(Panel + "?func=auth&key=" + key);
-  }
-
   static std::string Answer(const std::string& request) {
     const std::string reply = Must(request);
     return reply.substr(Label.size(), reply.size() - Label.size() - 1);
@@ -257,7 +250,7 @@ TEST_F(ServicesTest, OnlyWhoMayHaveDatabasesSeesTheirWebInterface) {
   }
   for (const std::string user : {"bob", "ann"}) {
     testkit::Browser browser(system());
-    Enter(browser, user);
+    LogIn(browser, user);
     browser.Press("nav a[href='?func=usrparam']");
     EXPECT_EQ(browser.Has("nav a[href='?func=phpmyadmin']"), user == "ann");
   }
@@ -268,7 +261,7 @@ TEST_F(ServicesTest, ShowsWhyAModuleDidNotStartAndRestartsThePanel) {
   EXPECT_NE(Call("notloaded.show elid=webdomain su=bob").code, 0);
 
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   browser.Press("nav a[href='?func=notloaded']");
   browser.Press("tbody a");
   EXPECT_EQ(browser.Text("h1"), "Not running: Web sites");

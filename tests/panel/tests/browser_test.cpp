@@ -9,26 +9,15 @@ class BrowserTest : public testkit::PanelTest {
   static void SetUpTestSuite() {
     PanelTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
-    const auto started = InPanel("sbin/webgated 127.0.0.1 1500 && for i in $(seq 50); do curl -ks " + Panel +
+    const auto started = InPanel("sbin/webgated 127.0.0.1 1500 && for i in $(seq 50); do curl -ks " + PanelUrl +
                                  " >/dev/null && exit; sleep 0.1; done; exit 1");
     ASSERT_EQ(started.code, 0) << started.text;
   }
-
-  // As the address that ./run prints.
-  static void Enter(testkit::Browser& browser, const std::string& user) {
-    static int number = 0;
-    const std::string key = "0123456789abcdef" + std::to_string(++number);
-    ASSERT_EQ(Call("session.newkey username=" + user + " key=" + key).code, 0);
-    browser.Open(Panel + "?func=auth&key=" + key);
-  }
-
-  static const std::string Panel;
 };
-const std::string BrowserTest::Panel = "https://127.0.0.1:1500/panvera";
 
 TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   EXPECT_EQ(browser.Text("h1"), "Start");
 
   browser.Press("nav a[href='?func=user']");
@@ -73,7 +62,7 @@ TEST_F(BrowserTest, CreatesChangesAndDeletesAUser) {
 
 TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
   testkit::Browser browser(system());
-  browser.Open(Panel + "?func=session.filter&plid=a%26b");
+  browser.Open(PanelUrl + "?func=session.filter&plid=a%26b");
   for (const std::string password : {"wrong", RootPassword}) {
     browser.Type("[name=username]", "root");
     browser.Type("[name=password]", password);
@@ -86,8 +75,8 @@ TEST_F(BrowserTest, LeadsToThePageThatWasWantedBeforeTheLogin) {
 
 TEST_F(BrowserTest, SaysThatALoginHasEnded) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=preset.edit");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=preset.edit");
   browser.Type("[name=name]", "late");
   ASSERT_EQ(Call("session.delete elid=\"$(sbin/axoctl -m panvera -o xml session | grep -o '<id>[^<]*' | cut -c5- | "
                  "paste -sd, | sed 's/,/, /g')\"")
@@ -104,8 +93,8 @@ TEST_F(BrowserTest, SaysThatALoginHasEnded) {
 // A choice in one field changes what others offer.
 TEST_F(BrowserTest, ComputesFieldsAnew) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=srvparam");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=srvparam");
   browser.Type("[name=region]", "Europe");
   browser.Await("option[value=Berlin]");
   browser.Type("[name=location]", "Berlin");
@@ -116,8 +105,8 @@ TEST_F(BrowserTest, ComputesFieldsAnew) {
 
 TEST_F(BrowserTest, ChecksFieldsThatAreSeen) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=problems.settings");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=problems.settings");
   browser.Type("[name=keep_solved]", "0");
   browser.Await(".wrong");
   EXPECT_THAT(browser.Text(".wrong"), testing::HasSubstr("from 1 to 3650"));
@@ -146,13 +135,13 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
   Restart();
   for (const std::string user : {"root", "rex", "ann"}) {
     testkit::Browser browser(system());
-    Enter(browser, user);
+    LogIn(browser, user);
     std::string links = browser.Eval("[...document.querySelectorAll('nav a')].map(a => a.href).join(' ') + ' '");
     EXPECT_GT(links.size(), 10u) << user;
     while (!links.empty()) {
       const std::string link = links.substr(0, links.find(' '));
       links.erase(0, link.size() + 1);
-      browser.Open(link[0] == '/' ? Panel.substr(0, Panel.rfind('/')) + link : link);
+      browser.Open(link[0] == '/' ? PanelUrl.substr(0, PanelUrl.rfind('/')) + link : link);
       SCOPED_TRACE(user + " " + link);
       EXPECT_TRUE(browser.Has("main h1"));
       EXPECT_FALSE(browser.Has("x-mark"));
@@ -184,7 +173,7 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
 TEST_F(BrowserTest, TakesAPageAwayFromAnAdministrator) {
   ASSERT_EQ(Call("admin.edit sok=ok name=amy passwd=secret-two").code, 0);
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   browser.Press("nav a[href='?func=admin']");
   browser.Tick("tbody [value=amy]");
   browser.Press(".toolbar [value=userrights]");
@@ -197,15 +186,15 @@ TEST_F(BrowserTest, TakesAPageAwayFromAnAdministrator) {
   EXPECT_EQ(browser.Text("h1"), "Administrators");
   EXPECT_EQ(browser.Errors(), "");
 
-  Enter(browser, "amy");
+  LogIn(browser, "amy");
   EXPECT_TRUE(browser.Has("nav a[href='?func=session']"));
   EXPECT_FALSE(browser.Has("nav a[href='?func=user']"));
 }
 
 TEST_F(BrowserTest, GoesThroughAWizardAndBack) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=user.add");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user.add");
   browser.Type("[name=name]", "wim");
   browser.Type("[name=fullname]", "Wim <i>W</i>");
   browser.Type("[name=passwd]", "secret-two");
@@ -226,8 +215,8 @@ TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
   for (const std::string name : {"fay", "flo", "gus"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=user");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user");
   browser.Tick(".toolbar button.filter");
   browser.Await("dialog [name=name]");
   browser.Type("[name=name]", "f");
@@ -247,7 +236,7 @@ TEST_F(BrowserTest, LeadsToANewProblem) {
   ASSERT_EQ(Call("problems").code, 0);  // there are no older notices
   ASSERT_EQ(Call("problems.register name=disk.fails id='sda & sdb'").code, 0);
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   browser.Await("header .count");
   EXPECT_EQ(browser.Eval("document.querySelector('header .count').title"), "disk.fails sda & sdb");
   browser.Press("header .count");
@@ -259,8 +248,8 @@ TEST_F(BrowserTest, ReturnsToTheListWhoseOperationWasRefused) {
   for (const std::string name : {"ida", "ivo"})
     ASSERT_EQ(Call("user.edit sok=ok passwd=secret-two name=" + name).code, 0);
   testkit::Browser browser(system());
-  Enter(browser, "root");
-  browser.Open(Panel + "?func=user");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user");
   browser.Tick("tbody [value=ida]");
   ASSERT_EQ(Call("user.delete elid=ida").code, 0);  // somebody was faster
   browser.Press(".toolbar [value='user.suspend']");
@@ -272,7 +261,7 @@ TEST_F(BrowserTest, ReturnsToTheListWhoseOperationWasRefused) {
 TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
   ASSERT_EQ(Call("user.edit sok=ok name=pia passwd=secret-two").code, 0);
   testkit::Browser browser(system());
-  Enter(browser, "pia");
+  LogIn(browser, "pia");
   browser.Press("nav a[href='?func=totp']");
   const auto scan = [&browser](int width) {
     browser.Picture("page.png", width, 800);
@@ -295,12 +284,12 @@ TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
   browser.Press("form.sheet button.main");
   EXPECT_FALSE(browser.Has(".field.bad"));
 
-  Enter(browser, "pia");
+  LogIn(browser, "pia");
   EXPECT_FALSE(browser.Has("nav"));
   browser.Type("[name=code]", show("now + 30 seconds"));
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Start");
-  browser.Open(Panel + "?func=totp");
+  browser.Open(PanelUrl + "?func=totp");
   EXPECT_FALSE(browser.Has("svg.code"));
   EXPECT_EQ(browser.Errors(), "");
 }
@@ -315,14 +304,14 @@ TEST_F(BrowserTest, RemovesAPlugin) {
     done)");
   ASSERT_EQ(installed.code, 0) << installed.text;
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   browser.Press("nav a[href='?func=plugin']");
   EXPECT_EQ(browser.Text("tbody td"), "panvera-plugin-one");
   browser.Press("tbody tr:nth-child(2) button");
   EXPECT_THAT(browser.Text(".notice.good"), testing::HasSubstr("panvera-plugin-two"));
   for (int i = 0; i < 200 && browser.Text("tbody").find("two") != std::string::npos; ++i) {
     usleep(100000);
-    browser.Open(Panel + "?func=plugin");
+    browser.Open(PanelUrl + "?func=plugin");
   }
   EXPECT_EQ(browser.Text("tbody tr:last-child td"), "panvera-plugin-one");
   EXPECT_EQ(browser.Errors(), "");
@@ -333,7 +322,7 @@ TEST_F(BrowserTest, RemovesAPlugin) {
 // histories.
 TEST_F(BrowserTest, ShowsMarkupAsText) {
   testkit::Browser browser(system());
-  Enter(browser, "root");
+  LogIn(browser, "root");
   const std::string fill =
       "for (const field of document.querySelectorAll('form.sheet input[type=text], form.sheet textarea'))"
       "  if (!field.readOnly) field.value = '\"><x-mark>' + field.name;"

@@ -11,11 +11,7 @@ using testing::HasSubstr;
 class DnsPages : public dnskit::On<dnskit::Bind> {
  protected:
   static void Enter(testkit::Browser& browser, const std::string& user) {
-    const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef" + user;
-    InPanel("sbin/webgated 127.0.0.1 1500");
-    ASSERT_TRUE(Soon("curl -ks " + panel));
-    Must("session.newkey username=" + user + " key=" + key);
-    browser.Open(panel + "?func=auth&key=" + key);
+    LogIn(browser, user);
     browser.Press("nav a[href='?func=domain']");
   }
 

@@ -11,12 +11,8 @@ using testing::Not;
 using FeatureTest = ShopTest;
 
 TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
-  const std::string panel = "https://127.0.0.1:1500/panvera";
-  ASSERT_EQ(InPanel("sbin/webgated 127.0.0.1 1500").code, 0);
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=root key=0123456789abcdef");
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=0123456789abcdef");
+  LogIn(browser, "root");
   EXPECT_THAT(browser.Text(".notice"), HasSubstr("No software is installed"));
   browser.Press(".notice a");
   const auto choose = [&] {
@@ -30,19 +26,19 @@ TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Working"));
   EXPECT_TRUE(browser.Has("meta[http-equiv=refresh]"));
   Settled();
-  browser.Open(panel + "?func=feature");
+  browser.Open(PanelUrl + "?func=feature");
   EXPECT_THAT(browser.Text(".notice.bad"), HasSubstr("ftpa is out of order"));
   EXPECT_EQ(Debs(), "");
 
   InPanel("rm /run/break-ftpa");
   choose();
   Settled();
-  browser.Open(panel + "?func=feature");
+  browser.Open(PanelUrl + "?func=feature");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("First FTP 1.5"));
   EXPECT_FALSE(browser.Has(".notice.bad, meta[http-equiv=refresh]"));
   EXPECT_THAT(browser.Text("nav"), HasSubstr("A page of FTP"));
   EXPECT_EQ(InPanel("cat /run/ftpa.ports").text, "7021\n") << "it must never run with its stock settings";
-  browser.Open(panel + "?func=desktop");
+  browser.Open(PanelUrl + "?func=desktop");
   EXPECT_FALSE(browser.Has(".notice a[href='?func=feature']"));
 }
 

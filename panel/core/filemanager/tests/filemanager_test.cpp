@@ -126,13 +126,9 @@ TEST_F(Files, ASearchForVirusesRunsAsTheOwnerNowOrAsHisJob) {
 }
 
 TEST_F(Files, SomebodyWalksToAFileAndChangesIt) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
   As("bob", "mkdir -p walk/in && printf '\\n<b>&amp;\\n' >walk/in/page.html");
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   browser.Press("nav a[href='?func=file']");
   for (const std::string name : {"walk", "in", "page.html"}) browser.Press("tr:has([value='" + name + "']) a");
   EXPECT_THAT(browser.Text("h1"), HasSubstr("page.html"));

@@ -11,15 +11,6 @@ using testing::Not;
 class FtpPages : public ftpkit::FtpKit {
  protected:
   static void SetUpTestSuite() { Serve("vsftpd", {.installed = "vsftpd libpam-pwdfile"}); }
-
-  static void LogIn(testkit::Browser& browser, const std::string& user) {
-    if (InPanel("curl -ks " + panel).code != 0) InPanel("sbin/webgated 127.0.0.1 1500");
-    ASSERT_TRUE(Soon("curl -ks " + panel));
-    Must("session.newkey username=" + user + " key=0123456789abcdef" + user);
-    browser.Open(panel + "?func=auth&key=0123456789abcdef" + user);
-  }
-
-  static inline const std::string panel = "https://127.0.0.1:1500/panvera";
 };
 
 TEST_F(FtpPages, RefusesWhatWouldOpenMoreThanTheOwnersFolder) {
@@ -95,7 +86,7 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("designer"));
   EXPECT_EQ(Curl("designer:long-Secret-17").code, 0);
-  browser.Open(panel + "?func=ftp.user.settings&elid=designer");
+  browser.Open(PanelUrl + "?func=ftp.user.settings&elid=designer");
   // What the last button sends, without the browser's saving the file.
   EXPECT_THAT(browser.Eval(R"js({
                 const button = [...document.querySelectorAll('button[value=download]')].pop(), ask = new XMLHttpRequest;
@@ -106,7 +97,7 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   EXPECT_THAT(Must("-o xml ftp.user.settings sok=ok elid=designer id=filezilla server=h"),
               HasSubstr("client=filezilla&amp;elid=designer&amp;host=h"));
 
-  const std::string fetch = "curl -ks '" + panel + "?func=ftp.user.settings.download&elid=designer&client=filezilla";
+  const std::string fetch = "curl -ks '" + PanelUrl + "?func=ftp.user.settings.download&elid=designer&client=filezilla";
   EXPECT_THAT(InPanel(fetch + "&host=a%3Cb&authinfo=bob:bob-secret'").text, HasSubstr("<Name>designer.a&lt;b</Name>"));
   EXPECT_THAT(InPanel(fetch + "&authinfo=ann:ann-secret'").text, Not(HasSubstr("<Host>")));
 }
@@ -114,7 +105,7 @@ TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
 TEST_F(FtpPages, AnAdministratorMakesAnAccountInTheWizardAndGoesOnAsItsOwner) {
   testkit::Browser browser(system());
   LogIn(browser, "root");
-  browser.Open(panel + "?func=user.add");
+  browser.Open(PanelUrl + "?func=user.add");
   browser.Type("[name=name]", "dan");
   for (const char* field : {"[name=passwd]", "[name=confirm]"})
     if (browser.Has(field)) browser.Type(field, "dan-secret-12");
@@ -128,10 +119,10 @@ TEST_F(FtpPages, AnAdministratorMakesAnAccountInTheWizardAndGoesOnAsItsOwner) {
   browser.Press("form.sheet button.main");
   EXPECT_EQ(Curl("danftp:dan-secret-12").code, 0);
 
-  browser.Open(panel + "?func=ftp.user");
+  browser.Open(PanelUrl + "?func=ftp.user");
   browser.Tick("tbody [type=checkbox][value=danftp]");
   browser.Press(".toolbar button.do-su");
-  browser.Open(panel + "?func=ftp.user");
+  browser.Open(PanelUrl + "?func=ftp.user");
   EXPECT_THAT(browser.Text("tbody"), AllOf(HasSubstr("danftp"), Not(HasSubstr("/var/www"))));
 }
 

@@ -10,18 +10,10 @@ namespace {
 class Container : public testkit::PanelTest {
  protected:
   static inline const std::string image = "127.0.0.1:5000/mariadb:10.11", password = "it's \\ a secret";
-  static inline const std::string panel = "https://127.0.0.1:1500/panvera";
 
   static void SetUpTestSuite() {
     if (!Host({.installed = "mariadb-server mariadb-client docker-registry docker.io"})) return;
-    InPanel("sbin/webgated 127.0.0.1 1500");
     AddUser("ann", "limit_db=5 limit_db_users=5");
-  }
-
-  static void LogIn(testkit::Browser& browser) {
-    ASSERT_TRUE(Soon("curl -ks " + panel));
-    Must("session.newkey username=root key=0123456789abcdef");
-    browser.Open(panel + "?func=auth&key=0123456789abcdef");
   }
 
   static std::string Add(const std::string& name, const std::string& version = image) {
@@ -53,8 +45,8 @@ class Container : public testkit::PanelTest {
 
 TEST_F(Container, TheEngineIsInstalledWhenItIsFirstWanted) {
   testkit::Browser browser(system());
-  LogIn(browser);
-  browser.Open(panel + "?func=db.server.edit");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=db.server.edit");
   browser.Type("[name=version]", "mariadb:10.11");
   browser.Await("#field-host[hidden]");
   browser.Press("form.sheet button.main");
@@ -76,15 +68,15 @@ TEST_F(Container, IsNeverOpenWithoutAPassword) {
                          " mariadb --no-defaults --connect-timeout 1 -h $${to%:*} -P $${to#*:} -u root -e 'SELECT 1'"
                          " >>/tmp/entered 2>>/tmp/refused; done; sleep 0.5; done"));
   testkit::Browser browser(system());
-  LogIn(browser);
-  browser.Open(panel + "?func=db.server.edit");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=db.server.edit");
   browser.Type("[name=version]", image);
   browser.Await("#field-host[hidden]");
   browser.Type("[name=name]", "box");
   browser.Type("[name=password]", password);
   browser.Eval("document.querySelector('form.sheet button.main').click() || ''");  // Press has too little patience
   ASSERT_TRUE(Slowly("sbin/axoctl -m panvera db.server | grep -w box")) << Complaints();
-  browser.Open(panel + "?func=db.server");
+  browser.Open(PanelUrl + "?func=db.server");
   EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("127.0.0.1:3310"), HasSubstr("Docker")))
       << browser.Text("main");
   EXPECT_EQ(browser.Errors(), "");

@@ -10,22 +10,18 @@ struct Pages : PebbleTest {
 };
 
 TEST_F(Pages, ACustomerLearnsWhyAnOrderFailedAndOrdersWithoutThatName) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
   AddSite("a.example");
   AddSite("shop.example", "aliases=www.shop.example");
   Point("shop.example");
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   browser.Press("nav a[href='?func=webdomain']");
   browser.Tick("tbody [value='shop.example']");
   browser.Press(".toolbar .do-letsencrypt");
   browser.Press("form.sheet button.main");
   ASSERT_TRUE(Marked("shop.example_le", "letsencrypt_failed"));
 
-  browser.Open(panel + "?func=sslcert");
+  browser.Open(PanelUrl + "?func=sslcert");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Order failed"));
   browser.Press(".toolbar .do-letsencrypt");
   browser.Type("[name=domain]", "shop.example");

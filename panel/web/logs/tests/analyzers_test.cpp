@@ -94,14 +94,10 @@ TEST_F(Analyzers, AnAdministratorDescribesHisOwn) {
 
 TEST_F(Analyzers, AUserSwitchesStatisticsOnAndTheirPasswordOffInABrowser) {
   AddSite("form.example");
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   const auto open = [&] {
-    browser.Open(panel + "?func=webdomain.edit&elid=form.example");
+    browser.Open(PanelUrl + "?func=webdomain.edit&elid=form.example");
     browser.Tick("#page-logs summary");
   };
   open();

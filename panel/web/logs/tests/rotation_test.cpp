@@ -127,13 +127,11 @@ TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
   AddSite("read.example");
   ASSERT_TRUE(Visit("read.example", "/first"));
   Sh("seq 50 >>" + Live("read.example.access.log") + " && sbin/webgated 127.0.0.1 1500");
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
   ASSERT_TRUE(
-      Soon("curl -ks '" + panel + "?authinfo=bob:bob-secret&func=userlogs.download&elid=read.example.access.log'",
+      Soon("curl -ks '" + PanelUrl + "?authinfo=bob:bob-secret&func=userlogs.download&elid=read.example.access.log'",
            "/first"));
-  Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   browser.Press("#menu a[href*=userlogs]");
   browser.Tick("tbody input[value='read.example.access.log']");
   browser.Press(".toolbar button.do-show");

@@ -77,12 +77,8 @@ TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner)
   AddUser("ann", "limit_webdomains=");
   AddSite("one.example", "aliases=лавка.example", "ann");
   AddSite("two.example", "ipaddrs=2001:db8::1", "ann");
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=root key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "root");
   const auto press = [&browser](const std::string& site, const std::string& button) {
     browser.Tick("tbody input[value='" + site + "']");
     browser.Press(".toolbar button.do-" + button);
@@ -91,11 +87,11 @@ TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner)
     return browser.Eval("[...document.querySelectorAll('tbody input')].map(box => box.value).join(' ')");
   };
 
-  browser.Open(panel + "?func=webdomain");
+  browser.Open(PanelUrl + "?func=webdomain");
   press("two.example", "suspend");
   EXPECT_TRUE(Answers("http://two.example/", "has been suspended", "", Ip6));
   press("one.example", "happyfilter");
-  browser.Open(panel + "?func=webdomain");
+  browser.Open(PanelUrl + "?func=webdomain");
   EXPECT_EQ(names(), "one.example two.example");
 
   const struct {
@@ -122,14 +118,14 @@ TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner)
   browser.Press("form.sheet button.main");
   press("one.example", "passredirect");
   EXPECT_TRUE(browser.Has("[name=new_owner]"));
-  browser.Open(panel + "?func=webdomain");
+  browser.Open(PanelUrl + "?func=webdomain");
   press("two.example", "delete");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(names(), "one.example");
   Sh("! test -e " + Root("two.example", "ann"));
 
   press("one.example", "su");
-  browser.Open(panel + "?func=webdomain");
+  browser.Open(PanelUrl + "?func=webdomain");
   browser.Tick("tbody input[value='one.example']");
   EXPECT_TRUE(browser.Has("button.do-go"));
   for (const std::string button : {"plain", "su", "passredirect"}) EXPECT_FALSE(browser.Has("button.do-" + button));

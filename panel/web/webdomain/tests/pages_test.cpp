@@ -73,13 +73,9 @@ TEST_F(Pages, FieldsFollowEachOther) {
 }
 
 TEST_F(Pages, SomebodyTypesANameAndPressesTheButton) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
   AddUser("ann", "limit_webdomains=");
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=ann key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "ann");
   browser.Press("nav a[href='?func=webdomain']");
   browser.Press(".toolbar button.new");
   EXPECT_TRUE(browser.Has("#field-secure[hidden]"));  // she has no right to it

@@ -143,14 +143,11 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
 }
 
 TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1", site = "pick.example";
+  const std::string site = "pick.example";
   Add(site);
   Put(site, "a/b/c/d/e.txt", "Deep");
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=bob key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
+  LogIn(browser, "bob");
   browser.Press("nav a[href='?func=webdomain']");
   browser.Tick("[name=elid][value='pick.example']");
   browser.Press("button.do-diraccess");
@@ -175,7 +172,7 @@ TEST_F(SiteLists, ACustomerPicksAFolderAndFindsHisWayBack) {
   EXPECT_TRUE(Answers("http://pick.example/a/b/c/d/e.txt", " 401 "));
   EXPECT_THAT(Get("http://pick.example/a/b/c/d/e.txt", Ann), HasSubstr("Deep"));
 
-  browser.Open(panel + "?func=webdomain.error&elid=" + site);
+  browser.Open(PanelUrl + "?func=webdomain.error&elid=" + site);
   browser.Press(".toolbar button.new");
   browser.Type("[name=uri]", "missing.html");
   browser.Press("form.sheet button.main");

@@ -7,13 +7,9 @@ using testing::Not;
 using Wizard = web::tests::SitesOn<web::tests::Nginx>;
 
 TEST_F(Wizard, MakesAUserWithHisFirstSite) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdef1";
-  Sh("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=root key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
-  browser.Open(panel + "?func=user.add");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user.add");
   browser.Type("[name=name]", "dan");
   for (const char* field : {"[name=passwd]", "[name=confirm]"})
     if (browser.Has(field)) browser.Type(field, "dan-secret-12");

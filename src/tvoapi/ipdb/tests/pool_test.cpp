@@ -125,14 +125,10 @@ TEST_F(Pool, AnImportPassesOverWhatDoesNotFit) {
 }
 
 TEST_F(Pool, AnAddressIsReservedInTheBrowser) {
-  const std::string panel = "https://127.0.0.1:1500/panvera", key = "0123456789abcdefroot";
   Must("ipdb.edit sok=ok range=10.8.0.0/24");
-  InPanel("sbin/webgated 127.0.0.1 1500");
-  ASSERT_TRUE(Soon("curl -ks " + panel));
-  Must("session.newkey username=root key=" + key);
   testkit::Browser browser(system());
-  browser.Open(panel + "?func=auth&key=" + key);
-  browser.Open(panel + "?func=ipdb.addr&elid=10.8.0.0/24");
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=ipdb.addr&elid=10.8.0.0/24");
   browser.Press(".toolbar button.new");
   browser.Type("[name=ip]", "10.8.0.7");
   browser.Type("[name=domain]", "router.example");
