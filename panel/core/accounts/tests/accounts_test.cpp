@@ -154,7 +154,7 @@ TEST_F(AccountTest, MadeFromAPresetFollowsIt) {
   Must("preset.edit sok=ok elid=small name=tiny");
   EXPECT_THAT(Call("user.edit elid=cid").text, HasSubstr("tiny"));
   EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/bash"));
-  Must("preset.edit sok=ok elid=tiny name=tiny apply=on");
+  Must("preset.edit sok=ok elid=tiny name=tiny apply=on limit_shell=off");
   EXPECT_THAT(InPanel("getent passwd cid").text, HasSubstr(":/bin/date"));
   Must("preset.delete elid=tiny");
   EXPECT_THAT(Call("user.edit elid=cid").text, Not(HasSubstr("tiny")));
