@@ -75,7 +75,10 @@ service_run() {
       journalctl -q -u "$1" -n 10 -o cat --no-pager || true
       return 1
     fi
-    [ "$(systemctl is-enabled "$1")" != disabled ] || systemctl -q enable "$1"
+    # A link of its second name is enough to be called enabled, but starts nothing.
+    case $(systemctl is-enabled "$1"):$(systemctl show --value -p WantedBy "$1") in
+      disabled:* | enabled:) systemctl -q enable "$1" ;;
+    esac
   else
     if service "$1" status >/dev/null 2>&1; then service "$1" "$3"; else service "$1" start; fi &&
       update-rc.d "$1" enable
