@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
 #include <tvoapi/action.h>
+#include <tvoapi/auth/store.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/session.h>
 #include <tvoapi/tvoapi.h>
@@ -168,6 +169,13 @@ ProgressData::~ProgressData() {
   }
 }
 
+bool IsLoggedIn(const std::string& session) {
+  auto& store = AuthenPrivate::Get();
+  axo_thread::LockWrite guard(store.lock);
+  store.Load();
+  return store.sessions.contains(session);
+}
+
 void ProgressData::Init() {
   if (loaded) return;
   loaded = true;
@@ -179,7 +187,9 @@ void ProgressData::Init() {
   for (const auto& node : nodes) {
     try {
       auto record = std::make_shared<Status>(node);
-      if (AuthenById(record->session).name() != record->user) {
+      if (!IsLoggedIn(record->session)) {  // he has logged out since
+        AXO_LOG(logger, INFO, "%s", "Skip progress because bad auth ID");
+      } else if (AuthenById(record->session).name() != record->user) {
         AXO_LOG(logger, WARNING, "Ignore progress '%s' of another user's session", record->id.c_str());
       } else if (records.try_emplace(record->key(), record).second) {
         AXO_LOG(logger, EXTINFO, "Load progress '%s'", record->id.c_str());
@@ -274,7 +284,11 @@ void Session::InitProgress() {
   if (progress_) return;
   std::erase_if(registry->records, [](const auto& entry) {
     if (entry.second->updated >= time(nullptr) - DropAfter) return false;
-    AXO_LOG(logger, WARNING, "Drop old progress '%s'", entry.second->id.c_str());
+    // A browser that has its answer doesn't ask for the end.
+    if (entry.second->done >= entry.second->steps)
+      AXO_LOG(logger, EXTINFO, "Drop old progress '%s'", entry.second->id.c_str());
+    else
+      AXO_LOG(logger, WARNING, "Drop old progress '%s'", entry.second->id.c_str());
     return true;
   });
   AXO_LOG(logger, EXTINFO, "Register progress '%s'", id.c_str());

@@ -59,13 +59,13 @@ struct EventSSLRemove : tvo_api::Event {
     const std::string owner = ses.Param("elid");
     // The deletion passes over a name that is no hosting user's.
     if (!sslcert::IsOwnerName(owner) || tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(owner)) return;
-    AXO_LOG(logger, WARNING, "%s", Summary().c_str());
-    AXO_LOG(logger, WARNING, "Certificate for user %s deleted", owner.c_str());
+    AXO_LOG(logger, INFO, "%s", Summary().c_str());
+    AXO_LOG(logger, INFO, "Certificate for user %s deleted", owner.c_str());
     const auto list = sslcert::GetSslCertList()->GetUserCertList(owner);
     axo_thread::SafeSection section(list->lock());
     for (list->First(); !list->Eof(); list->Delete()) {
       const SSLCertParam cert = list->GetCertParam();
-      AXO_LOG(logger, WARNING, "Certificate : Name - %s, AltName - %s, Domain - %s, PathCrt - %s", cert.name.c_str(),
+      AXO_LOG(logger, INFO, "Certificate : Name - %s, AltName - %s, Domain - %s, PathCrt - %s", cert.name.c_str(),
               cert.altname.c_str(), cert.domain.c_str(), cert.Path("ssl_crt").c_str());
     }
   }
