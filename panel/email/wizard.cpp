@@ -41,6 +41,7 @@ struct EventUserAdd : tvo_api::UserAddEvent {
                  {{"owner", ses.Param("name")},
                   {"name", ses.Param("emaildomain_name")},
                   {"ipsrc", std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : ""},
+                  {"dkim", "on"},  // where a signer is installed
                   {"dmarc", "on"},
                   {"sok", "ok"}});
   }

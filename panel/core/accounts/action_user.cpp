@@ -181,6 +181,7 @@ void ActionUser::TableDefaults(Session& ses) const {
   for (const std::string limit : {"limit_db", "limit_webdomains", "limit_emaildomains"})
     ses.NewNode(limit + "_enabled", ses.Param(limit) == "0" ? "" : "on");
   if (!ses.Has("limit_dirindex")) ses.NewNode("limit_dirindex", "index.php index.html");
+  if (!ses.Has("limit_ssl")) ses.NewNode("limit_ssl", "on");  // browsers warn of a site without it
 }
 
 void ActionUser::TableGet(Session& ses, const Record& user) const {
