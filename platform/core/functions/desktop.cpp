@@ -23,7 +23,7 @@ axo_xml::Xml AllowedMenu(const tvo_api::Authen& who) {
   }
   menu.RemoveNodes("/mainmenu/node[not(node)]");
   // What people manage comes before the means to do it.
-  for (const std::string last : {"tools", "personal"})
+  for (const std::string last : {"work", "tools", "status", "personal"})
     if (const auto section = menu.GetNode("/mainmenu/node[@name='" + last + "']"))
       menu.GetRoot().AppendChild(section.Unlink());
   menu.GetRoot().DropProp("checked");

@@ -33,7 +33,7 @@ Key KeyOf(const XmlNode& row, const std::string& column) {
 
 // "2026-12-26 09:37:41", which is no text to be broken.
 bool IsDate(const std::string& text) {
-  return text.size() == 19 && text[4] == '-' && text[10] == ' ' &&
+  return (text.size() == 10 || (text.size() == 19 && text[10] == ' ')) && text[4] == '-' && text[7] == '-' &&
          text.find_first_not_of("0123456789-: ") == std::string::npos;
 }
 

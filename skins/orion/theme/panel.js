@@ -13,7 +13,8 @@ addEventListener('submit', event => {
   if (event.defaultPrevented || event.target.method !== 'post') return;
   if (Date.now() - sent < 5000) return event.preventDefault();
   sent = Date.now();
-  watch(event.target, event.submitter);
+  // Only a login has work to be asked about.
+  if (document.querySelector('header .who') && event.submitter?.value !== 'logout') watch(event.target, event.submitter);
 });
 addEventListener('pageshow', () => { sent = 0; });
 
@@ -23,6 +24,12 @@ for (const button of all('.menu-button')) {
     const open = document.getElementById('menu').classList.toggle('open');
     button.setAttribute('aria-expanded', open);
   });
+}
+
+// A long menu shows where one is.
+for (const here of all('#menu [aria-current]')) {
+  const menu = here.closest('nav');
+  if (here.offsetTop + here.offsetHeight > menu.clientHeight) menu.scrollTop = here.offsetTop - menu.clientHeight / 2;
 }
 
 // A notice that is closed goes, and the page stays.
