@@ -60,9 +60,10 @@ void AllowManyFiles() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Else each thread keeps as much as the largest thing that it has ever held, such as a file.
+// Else each thread keeps as much as the largest thing that it has ever held, such as a file. The tables of a large
+// server stay below this size: to get their memory from the system at each change costs more than all else in it.
 void GiveLargeBlocksBack() {
-  mallopt(M_MMAP_THRESHOLD, 1 << 20);
+  for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 4 << 20);
 }
 
 // The client that started us goes on: what reads its output must not wait for us.
