@@ -57,8 +57,8 @@ std::string GetLimit(const UserCursor& user, const std::string& name);
 std::string GetUsed(const UserCursor& user, const std::string& name);
 
 // The limits' fields of a user's and a preset's form: shown, and stored when it is sent. With `apply_values` what the
-// request holds is shown as it was typed. Storing leaves a limit that is not sent as it is, checks the user and
-// everybody above him, and throws errors "limit...".
+// request holds is shown as it was typed. Storing checks the user and everybody above him, and throws errors
+// "limit...".
 void GetLimits(const UserCursor& user, tvo_api::Session& ses, bool apply_values);
 void GetLimits(const PresetCursor& preset, tvo_api::Session& ses, bool apply_values);
 void SetLimits(const UserCursor& user, tvo_api::Session& ses);

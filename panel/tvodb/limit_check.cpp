@@ -140,19 +140,15 @@ std::string Store(int owner, const std::string& key, const std::string& value) {
   return before;
 }
 
-// What is not sent stays as it is: whoever changes only a password takes nothing away.
-template <class Props>
-std::string Asked(const tvo_api::Session& ses, int owner, const std::string& key) {
-  if (ses.Has(key)) return ses.Param(key);
-  const auto props = tvo_db::GetCache()->Get<Props>();
-  return props->FindForUpdate(PropKey(owner, key)) ? props->Value.AsString() : "0";
+std::string Asked(const tvo_api::Session& ses, const std::string& key) {
+  return ses.Has(key) ? ses.Param(key) : "0";
 }
 
 // Values that look like limits and are stored like them, but that nobody measures.
 template <class Props>
 void StoreExternal(const tvo_api::Session& ses, int owner) {
   for (const auto& field : ses.xml.GetNodes("/doc/metadata/form//field[@limit='external']"))
-    Store<Props>(owner, field.GetProp("name"), Asked<Props>(ses, owner, field.GetProp("name")));
+    Store<Props>(owner, field.GetProp("name"), Asked(ses, field.GetProp("name")));
 }
 
 // A reseller can't give what he doesn't have at all; his form doesn't offer it. What a user has from somebody else
@@ -215,7 +211,7 @@ void SetLimits(const UserCursor& user, tvo_api::Session& ses) {
   if (ses.auth.level() <= axo_access::User) return;  // nobody raises his own limits
   for (const auto& [key, limit] : registry.limits) {
     if (!limit->IsValidFor(user->Level)) continue;
-    const std::string value = Asked<tvo_db::UserProps>(ses, user->Id, key);
+    const std::string value = Asked(ses, key);
     if (ses.auth.level() == axo_access::Reseller) CheckGiver(ses, user, key, value);
     SetOne(user, *limit, key, value);
   }
@@ -225,8 +221,7 @@ void SetLimits(const PresetCursor& preset, tvo_api::Session& ses) {
   const auto& registry = Registry();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   for (const auto& [key, limit] : registry.limits)
-    if (limit->IsValidFor(preset->Level))
-      Store<tvo_db::PresetProps>(preset->Id, key, Asked<tvo_db::PresetProps>(ses, preset->Id, key));
+    if (limit->IsValidFor(preset->Level)) Store<tvo_db::PresetProps>(preset->Id, key, Asked(ses, key));
   StoreExternal<tvo_db::PresetProps>(ses, preset->Id);
 }
 

@@ -47,7 +47,7 @@ class SystemAuth : public InternalAuth {
     AXO_LOG(auth_log, TRACE, "%s user = '%s'", "SetPassword", name.c_str());
     const auto user = GetCursor();
     if (!user->Name.Lookup(name)) return;
-    // The form as it stands with a new password.
+    // The form as it stands with a new password: what a sent form lacks is taken away.
     const std::string form = user->Level == account::User ? "user.edit" : "admin.edit";
     StringMap values;
     for (const auto& value : tvo_api::InternalCall(form, "elid=" + str::url::Encode(name)).GetNodes("/doc/*[not(*)]"))

@@ -62,6 +62,8 @@ struct Give : tvo_api::Action {
       tvo_db::GetUserProp(user->Owner, "limit_boxes");
       std::exchange(meanwhile, nullptr)();
     }
+    for (const std::string limit : {"boxes", "memory", "ssl"})
+      if (!ses.Has("limit_" + limit)) ses.SetParam("limit_" + limit, tvo_limit::GetLimit(user, limit));
     tvo_limit::SetLimits(user, ses);
   }
   /// What others do once the request has seen the owner's limit.

@@ -40,7 +40,7 @@ TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
 
   Must("user.suspend elid=bob");
   EXPECT_EQ(Admitted("new:secret1 back:secret1"), "");
-  Must("user.edit sok=ok elid=bob active=on");
+  Must("user.edit sok=ok elid=bob active=on limit_ftp_users=100");
   EXPECT_EQ(Admitted("new:secret1 paused:secret1 moved:secret1"), "new:secret1");
 }
 
