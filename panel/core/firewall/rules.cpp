@@ -33,7 +33,7 @@ std::string CheckedSource(const std::string& given) {
   return network.first.Str() + "/" + str::Str(network.prefix);
 }
 
-std::string Line(const Rule& rule) {
+std::string Line(const Rule& rule, const std::string& port_field) {
   std::string line = "    ";
   if (!rule.src_ip.empty())
     line += (rule.src_ip.find(':') == std::string::npos ? "ip saddr " : "ip6 saddr ") + rule.src_ip + " ";
@@ -44,7 +44,7 @@ std::string Line(const Rule& rule) {
   } else if (!rule.port.empty()) {
     line += "meta l4proto { tcp, udp } ";
   }
-  if (!rule.port.empty()) line += "th dport " + rule.port + " ";
+  if (!rule.port.empty()) line += port_field + " " + rule.port + " ";
   return line + (rule.action == "allow" ? "accept\n" : "drop\n");
 }
 
@@ -53,9 +53,12 @@ std::string FromTemplate(const std::string& name, const StringMap& values) {
 }
 
 std::string Script(const Rules& rules) {
-  std::string lines;
-  for (const auto& rule : rules) lines += Line(rule);
-  return FromTemplate("rules.nft", {{"@RULES@\n", lines}});
+  std::string own, published;
+  for (const auto& rule : rules) {
+    own += Line(rule, "th dport");
+    published += Line(rule, "ct original proto-dst");
+  }
+  return FromTemplate("rules.nft", {{"@RULES@\n", own}, {"@PUBLISHED@\n", published}});
 }
 
 void Run(const StringVector& argv) {

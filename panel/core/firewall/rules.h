@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-/// Rules for what comes in. They form the table "inet panvera" of nftables; no other table is touched.
+/// Rules for what comes in, also at a port that a container publishes. They form the table "inet panvera" of nftables;
+/// no other table is touched.
 namespace firewall {
 
 struct Rule {
