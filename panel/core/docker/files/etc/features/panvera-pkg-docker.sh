@@ -8,6 +8,16 @@ if [ "$1" != on ]; then
   exit
 fi
 
+# The images run their server as user 999, and give him the data. The panel counts its users from 500 on, and the one
+# who got that number could read and change every database in a container.
+holder=$(getent passwd 999 | cut -d: -f1)
+if [ -z "$holder" ]; then
+  useradd --system --uid 999 --gid nogroup --home-dir /nonexistent --shell /usr/sbin/nologin container-mysql >&2
+elif getent passwd 999 | cut -d: -f6 | grep -q "/$holder/data\$"; then
+  echo "The user $holder has the number 999, so the databases in containers would be his. He needs another one." >&2
+  exit 1
+fi
+
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
