@@ -181,6 +181,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   const std::string password = Required(ses, "passwd"), name = Required(ses, "name");
   const std::string image = Required(ses, "version"), host = Required(ses, "host");
   ValidateServerName(name);
+  ValidateAddress(host);
   const std::string key = ImageKey(image);
   if (key.empty()) throw axo_err::Value("version", image);
   const std::string data_folder = DataFolder(key);
@@ -202,6 +203,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   server->Hostname = host;
   if (!kept) {
     AXO_DEBUG(logger, "path %s", data_folder.c_str());
+    if (recorded) NoteNewFolder(data_folder);
     const axo_file::Attrs closed(0700);
     new axo_job::CreateDir(data_folder, &closed);
     server->RootPasswd = password;

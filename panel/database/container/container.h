@@ -42,11 +42,16 @@ ContainerCursor KeptServer(const std::string& image);
 
 /// It becomes a container's name, a host name and a folder. Throws Value("name").
 void ValidateServerName(const std::string& name);
+/// Where a port can be published: an IPv4 address. Throws Value("host"), or "mysqlserver" with "ipv6".
+void ValidateAddress(const std::string& address);
 
 /// Before a container is made, replaced or removed; a name is empty where there is no such container. Keeps other
 /// requests from doing the same until this one ends, and notes it on disk. Throws "mysqlserver" with "busy", and
 /// Exists("container") when the new name is taken.
 void BeginChange(const std::string& data_folder, const std::string& old_name, const std::string& new_name);
+/// After that, before a row gets its lost data folder anew: a server without a password that a kill leaves in there
+/// must not pass for the row's.
+void NoteNewFolder(const std::string& data_folder);
 
 /// "docker_add_mysql_container": runs a server, and gives its root the password. The pages then add it to their list.
 class DockerAddMysqlContainer : public tvo_api::Action {

@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
@@ -19,7 +20,8 @@ axo_log::Module logger("auxiliary", "panvera");
 namespace {
 
 constexpr char NoteKind[] = "mysql_container";
-constexpr std::size_t LongestName = 32;  // as in db_server
+constexpr char NewFolder[] = "new_folder";  // a fact of the note; the others are containers' names
+constexpr std::size_t LongestName = 32;     // as in db_server
 
 void Forget(const std::string& name) {
   const auto container = tvo_db::GetCache()->Get<docker::DockerContainers>();
@@ -45,6 +47,7 @@ class jOneAtATime : public axo_job::Job {
 // The old container and the new one share the folder, so both go before the one of the row is run.
 void RepairContainer(const std::string& data_folder, StringMap names) {
   docker::DockerOperation(docker::Operation::ps, "-q");  // while the engine is down, this waits for the next start
+  const bool new_folder = names.erase(NewFolder);
   for (const auto& [unused, name] : names) {
     docker::StopAndRemoveContainer(name);
     Forget(name);
@@ -52,6 +55,8 @@ void RepairContainer(const std::string& data_folder, StringMap names) {
   const auto server = tvo_db::GetCache()->Get<docker::DbMySQLServers>();
   if (server->HomeDir.Lookup(data_folder) && !server->Server.IsNull())
     new docker::SetDockerContainer(server->Parameters(), "", false);
+  else if (new_folder)
+    new axo_job::MoveFile(data_folder, data_folder + ".unfinished");  // not removed: a note can be months old
 }
 
 void DockerContainersFix() {
@@ -136,12 +141,22 @@ void ValidateServerName(const std::string& name) {
     throw axo_err::Value("name", name);
 }
 
+void ValidateAddress(const std::string& address) {
+  if (std::string plain = address; !test::Ip(plain) || plain != address) throw axo_err::Value("host", address);
+  // Docker would relay the connections, and to the server all the world would come from this machine.
+  if (address.find(':') != std::string::npos) throw axo_err::Error("mysqlserver", "ipv6", address);
+}
+
 void BeginChange(const std::string& data_folder, const std::string& old_name, const std::string& new_name) {
   new jOneAtATime;
   StringMap names = {{"old", old_name}, {"new", new_name}};
   std::erase_if(names, [](const auto& entry) { return entry.second.empty(); });
   if (!new_name.empty() && new_name != old_name) docker::RefuseTakenName(new_name);
   tvo_api::NoteUnfinished(NoteKind, data_folder, names);
+}
+
+void NoteNewFolder(const std::string& data_folder) {
+  tvo_api::NoteUnfinished(NoteKind, data_folder, {{NewFolder, "on"}});
 }
 
 }  // namespace tvopriv_docker_mysql

@@ -167,6 +167,7 @@ class EventDockerDbServer : public tvo_api::Event {
   static void Reinstall(const Session& ses, const std::string& address) {
     const std::string name = ses.Param("name"), old_name = ses.Param("elid");
     ValidateServerName(name);
+    ValidateAddress(address);
     const auto server = ContainerOf(old_name);
     StringMap parameters = server->Parameters();
     parameters["name"] = name;
@@ -294,6 +295,8 @@ struct EventDockerMysqlRemove : tvo_api::Event {
     const std::string name = ses.Param("elid");
     const auto server = ContainerOf(name);
     if (!server) return;
+    // Not while the engine is down: it would bring the container back, and no page would know of it.
+    docker::DockerOperation(docker::Operation::ps, "-q");
     BeginChange(server->HomeDir, name, "");
     new docker::RmDockerContainer(name);
     try {

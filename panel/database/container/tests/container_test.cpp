@@ -57,6 +57,7 @@ TEST_F(Container, TheEngineIsInstalledWhenItIsFirstWanted) {
   EXPECT_EQ(browser.Text("h1"), "Software");
   Software("+docker");  // waits for the task
   EXPECT_THAT(InPanel("cat etc/panvera.conf.d/*docker.conf").text, HasSubstr("DockerIntIp 172.17.0.1"));
+  EXPECT_EQ(InPanel("id -nu 999").text, "container-mysql\n");
   const auto made =
       InPanel("bash " + testkit::Quote(testkit::SourceDir() + "/panel/database/container/tests/image.sh"));
   ASSERT_EQ(made.code, 0) << made.text;
@@ -119,6 +120,7 @@ TEST_F(Container, RefusesWhatWouldHarmOthers) {
       {Add("../up"), "only letters"},
       {Add("absent", "127.0.0.1:5000/mysql:8.0"), "could not be downloaded"},
       {"db.server.edit sok=ok elid=box name=stranger", "There is a container"},
+      {"db.server.edit sok=ok elid=box remote_access=on ip_select=2001:db8::1", "choose an IPv4"},
       {"docker.exec command=restart container=stranger", "no container"},
       {"feature.suspend elid=docker", "box"}};
   for (const auto& [request, words] : cases) EXPECT_THAT(Failure(request), HasSubstr(words)) << request;
@@ -157,6 +159,9 @@ TEST_F(Container, IsPutBackAfterAKill) {
 }
 
 TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
+  InPanel("systemctl stop docker.socket docker");
+  Call("db.server.delete 'elid=crate, half'");
+  InPanel("systemctl start docker");
   Must("db.server.delete 'elid=crate, half'");
   EXPECT_EQ(Containers(), "");
   Must(Add("again") + " 'ip_select=*'");
@@ -169,6 +174,12 @@ TEST_F(Container, GoesWithItsServerAndComesBackOnItsData) {
   // Without its data the image would make a root who needs no password.
   Must("db.server.delete elid=again");
   InPanel("rm -r /var/lib/mariadb-10.11");
+  // Nor may what a kill has left of a new server pass for those data.
+  InPanel("(setsid sbin/axoctl -m panvera " + Add("cut") + " >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Slowly("test -d /var/lib/mariadb-10.11"));
+  InPanel("kill -9 $(cat var/panvera.pid); rm var/panvera.pid");
+  Restart();
+  Call("db.server.delete elid=cut");
   Must(Add("fresh"));
   EXPECT_THAT(InPanel(Client("127.0.0.1", "-u root", "SELECT 1")).text, HasSubstr("Access denied"));
   Must("db.server.delete elid=fresh");
