@@ -126,7 +126,8 @@ class OrderForm : public tvo_api::FormAction {
     const Cert& cert = domain.cert;
     const std::string name = cert->Eof() ? FreeCertName(owner, domain) : cert->CertName.AsString();
     const bool stand_by = !IsInStore(owner, name);
-    if (stand_by) plugin_letsencrypt::CreateSelfsigned(ses, owner, name, "", names);
+    const std::string common_name = str::CGetWord(names).size() > LongestCommonName ? "stand-by.invalid " : "";
+    if (stand_by) plugin_letsencrypt::CreateSelfsigned(ses, owner, name, "", common_name + names);
     // A call that the caller may not make is only silent.
     if (!IsInStore(owner, name)) throw axo_err::Access("function", "sslcert.add");
     if (cert->Eof()) {

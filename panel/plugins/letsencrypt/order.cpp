@@ -69,7 +69,6 @@ struct Begin : Step {
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
 
     axo_crypto::Request request(2048);
-    constexpr size_t LongestCommonName = 64;
     if (names[0].size() <= LongestCommonName) request.AddToSubject("CN", names[0]);
     request.AddToExtensions("subjectAltName", "DNS:" + str::Join(names, ", DNS:"));
     cert->CsrReq = x509::Encode(request);

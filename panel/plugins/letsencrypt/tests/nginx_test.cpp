@@ -18,6 +18,16 @@ TEST_F(Orders, SitesGetTrustedCertificates) {
   EXPECT_EQ(InPanel("grep -rl 'PRIVATE.*KEY' var/*.log etc/panvera.db*").text, "");
 }
 
+TEST_F(Orders, ALongNameAndALostAccountAreNoObstacle) {
+  const std::string site = std::string(60, 'a') + ".example";
+  AddSite(site, "aliases=");
+  Point(site);
+  Sh("mkdir -p var/letsencrypt/private && : >var/letsencrypt/private/key.pem");
+  Must(Order(site));
+  ASSERT_TRUE(Marked(site + "_le", "letsencrypt"));
+  EXPECT_TRUE(Trusted(site));
+}
+
 TEST_F(Orders, NobodyOrdersAStrangersName) {
   AddSite("bobs.example", "'aliases=*.bobs.example'");
   AddSite("eves.example", "", "eve");

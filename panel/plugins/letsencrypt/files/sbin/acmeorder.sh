@@ -14,6 +14,8 @@ order() {
   step begin >$work/reply || { cat $work/reply; return 1; }
   sed -n 's/^request: //p' $work/reply | base64 -d >$work/cert.csr
   [ -s $work/cert.csr ] || return 0
+  # A kill or a full disk can leave it empty, and no order would succeed any more.
+  [ -s $account/private/key.pem ] || rm -f $account/private/key.pem
   # Asked each time, for the authority may be another one now.
   client -y new >$work/reply 2>&1 || grep -q 'already exists' $work/reply || { cat $work/reply; return 1; }
   client -h sbin/acmehook.sh issue $work/cert.csr && step 'done' crt="$(cat $work/cert-cert.pem)"
