@@ -134,7 +134,7 @@ void ChangeResponder(const email::Responder& responder);
 /// Gives the server the entry as the rows of the white and the black list have it.
 void WriteSender(const std::string& entry);
 
-/// Takes the mail lock. A mail server that has come in another one's place first gets all that the rows hold.
+/// Takes the mail lock. A mail server whose tables are new first gets all that the rows hold.
 void BeginChange();
 
 // -- What the module's constructor makes.

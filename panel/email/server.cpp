@@ -2,6 +2,7 @@
 #include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
@@ -20,6 +21,7 @@ using email::PwdInterface;
 using tvo_db::GetCache;
 
 const std::string WrittenFor = "email.mta";  // the property with the mail server whose files agree with the rows
+const std::string SetAside = "var/email.set-aside";  // a set-up script has taken those files away
 
 void Note(const Domain& domain, StringMap facts = {}) {
   if (domain->Secure) facts["alias"] = domain->SecureAlias;
@@ -195,7 +197,7 @@ struct ActionMoveIn : tvo_api::Action {
 
 TVO_MODULE(email_movein, "email axo:services") {
   const std::string mta = axo_cf::GetParam("MTA");
-  if (tvo_db::GetProp(WrittenFor) == mta) return;
+  if (tvo_db::GetProp(WrittenFor) == mta && !axo_file::Exists(SetAside)) return;
   const bool empty =
       Column("SELECT id FROM emaildomain UNION SELECT id FROM email_whitelist UNION SELECT id FROM email_blacklist")
           .empty();
@@ -213,8 +215,9 @@ void BeginChange() {
   email::Lock();
   const std::string mta = axo_cf::GetParam("MTA");
   const auto written = GetCache()->Get<tvo_db::Props>();
-  if (written->FindForUpdate(WrittenFor) && written->Value == mta) return;
+  if (written->FindForUpdate(WrittenFor) && written->Value == mta && !axo_file::Exists(SetAside)) return;
   MoveIn();
+  new axo_job::RemoveFile(SetAside);
   tvo_db::SetProp(WrittenFor, mta);
 }
 

@@ -258,4 +258,15 @@ TEST_F(MailTest, ReadingTheFilesBackChangesNothing) {
   EXPECT_EQ(rows(), before);
 }
 
+// As "Software" does it when the server that was to come can't be installed.
+TEST_F(MailTest, AServerThatIsPutBackKeepsItsDomainsAndBoxes) {
+  AddDomain("back.example");
+  AddBox("ann@back.example", "aliases=info");
+  ASSERT_TRUE(Settled());
+  for (const char* step : {"off", "on"})
+    Sh("PACKAGES_ON='dovecot " + server.software + "' etc/features/panvera-pkg-" + server.software + ".sh " + step);
+  Must("recache.email");
+  EXPECT_TRUE(Arrives("info@back.example", "ann@back.example", "back"));
+}
+
 }  // namespace mailkit

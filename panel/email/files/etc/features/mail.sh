@@ -81,6 +81,15 @@ sendmail_configure() (
   text=$(m4 "/etc/mail/$1.mc") && printf '%s\n' "$text" | put - "/etc/mail/$1.cf" 644 root:smmsp
 )
 
+# set_aside FOLDER TABLE...: the panel is to write these anew for the server that comes next. After a failed change that
+# is the same one again, so it has to be told.
+set_aside() (
+  folder=$1
+  shift
+  for table; do [ ! -e "$folder/$table" ] || mv -f "$folder/$table" "$folder/$table.old"; done
+  touch var/email.set-aside
+)
+
 # make_tables: the tables in /etc/mail, which Postfix and Sendmail have in common.
 make_tables() {
   # Debian's Sendmail makes it a link to /etc/aliases. That file stays the administrator's.
@@ -89,12 +98,10 @@ make_tables() {
   for table in virtusertable access aliases; do put_once /dev/null "/etc/mail/$table" 640; done
 }
 
-# retire_tables: sets them aside. The panel writes them anew for the server that comes next, in that one's way.
+# retire_tables: sets them aside.
 retire_tables() {
-  for table in virtusertable aliases local-host-names access; do
-    [ ! -e "/etc/mail/$table" ] || mv -f "/etc/mail/$table" "/etc/mail/$table.old"
-    rm -f "/etc/mail/$table.db"
-  done
+  set_aside /etc/mail virtusertable aliases local-host-names access
+  rm -f /etc/mail/virtusertable.db /etc/mail/aliases.db /etc/mail/access.db
   [ ! -e /etc/mail/access.old ] ||
     sed -E '/^[^[:space:]]+\t(OK|REJECT|550 Account disabled)$/d' /etc/mail/access.old | put - /etc/mail/access 640
 }

@@ -9,11 +9,10 @@ socket=/etc/dovecot/conf.d/99-panvera-exim.conf
 
 if [ "$1" != on ]; then
   service_stop exim4
-  # Dovecot doesn't start with a socket whose user is gone. The panel writes the tables anew when Exim comes back.
+  # Dovecot doesn't start with a socket whose user is gone.
   rm -f "$socket"
-  for table in $tables; do
-    [ ! -e "/etc/exim4/$table" ] || mv -f "/etc/exim4/$table" "/etc/exim4/$table.old"
-  done
+  # shellcheck disable=SC2086
+  set_aside /etc/exim4 $tables
   exit
 fi
 
@@ -22,6 +21,9 @@ put_once "$mail_cert" /etc/exim4/exim.crt
 put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim
 for table in $tables dnsbllist; do
   put_once /dev/null "/etc/exim4/$table" 640 root:Debian-exim
+  # One that the panel has written while Exim was away is root's alone.
+  chgrp Debian-exim "/etc/exim4/$table"
+  chmod g+r "/etc/exim4/$table"
 done
 put_once /dev/null /etc/aliases
 install -d -m 700 -o Debian-exim -g Debian-exim /etc/exim4/ssl
