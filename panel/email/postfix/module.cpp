@@ -50,10 +50,7 @@ namespace {
 TVO_MODULE(email_filter, "email_interface") {
   if (axo_cf::GetParam("MTA") != "postfix") return;
   axo_cf::SetPathDefault("postfix-bin", "/usr/sbin/postfix");
-  axo_cf::SetPathDefault("postfix-virtusertable", "/etc/mail/virtusertable");
-  axo_cf::SetPathDefault("postfix-localhostnames", "/etc/mail/local-host-names");
-  axo_cf::SetPathDefault("postfix-accessdb", "/etc/mail/access");
-  axo_cf::SetPathDefault("postfix-aliases", "/etc/mail/aliases");
+  email::SendmailLikeInterface::SetPathDefaults("postfix");
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
   axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
   email::RegisterMta(std::make_shared<PostfixInterface>());

@@ -37,9 +37,10 @@ void AliasTable::AfterSave(const ConfRef&, SaveReason) {
   RunAfterSave("newaliases", axo_cf::GetPath("sendmail-newaliases"));
 }
 
-// In the map a suspension is for recipients only: any user can make a domain and suspend it, and that stops no sender.
+// Any user can make a domain and suspend it. Sendmail would apply that line to senders too, and to all domains below.
+// So in the map it has a tag that only sendmail.mc asks for.
 void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
-  Makemap(file, "/^[^#:]*[[:space:]]550 Account disabled/s/^/To:/");
+  Makemap(file, "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/");
 }
 
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
@@ -149,10 +150,7 @@ TVO_MODULE(email_mta, "email_interface") {
   if (axo_cf::GetParam("MTA") != "sendmail") return;
   axo_cf::SetPathDefault("sendmail-mc", "/etc/mail/sendmail.mc");
   axo_cf::SetPathDefault("sendmail-restart", "make -C /etc/mail restart");
-  axo_cf::SetPathDefault("sendmail-virtusertable", "/etc/mail/virtusertable");
-  axo_cf::SetPathDefault("sendmail-localhostnames", "/etc/mail/local-host-names");
-  axo_cf::SetPathDefault("sendmail-accessdb", "/etc/mail/access");
-  axo_cf::SetPathDefault("sendmail-aliases", "/etc/mail/aliases");
+  email::SendmailLikeInterface::SetPathDefaults("sendmail");
   const auto sendmail = std::make_shared<SendmailInterface>();
   apistat::ModuleInterface("mail", "sendmail");
   email::RegisterMta(sendmail);

@@ -47,6 +47,13 @@ SendmailLikeInterface::SendmailLikeInterface(const std::string& prefix, const st
       no_user_(no_user),
       disabled_(disabled) {}
 
+void SendmailLikeInterface::SetPathDefaults(const std::string& prefix) {
+  axo_cf::SetPathDefault(prefix + "-virtusertable", "/etc/mail/virtusertable");
+  axo_cf::SetPathDefault(prefix + "-localhostnames", "/etc/mail/local-host-names");
+  axo_cf::SetPathDefault(prefix + "-accessdb", "/etc/mail/access");
+  axo_cf::SetPathDefault(prefix + "-aliases", "/etc/mail/aliases");
+}
+
 ConfRef SendmailLikeInterface::Watched(const ConfRef& file) {
   const auto same = [&](const Watch* watch) { return watch->file.FileName() == file.FileName(); };
   if (std::ranges::none_of(watches, same)) new Watch(file);

@@ -20,6 +20,8 @@ class SendmailLikeInterface : public MtaInterface {
  public:
   /// The tables are at the paths PREFIX-virtusertable, -localhostnames, -accessdb and -aliases.
   SendmailLikeInterface(const std::string& prefix, const std::string& no_user, const std::string& disabled);
+  /// Gives those four paths their defaults in /etc/mail. It comes before the constructor.
+  static void SetPathDefaults(const std::string& prefix);
 
   // boxes.cpp
   void CacheEmails() override;

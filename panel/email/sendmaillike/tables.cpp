@@ -14,12 +14,6 @@ bool ParseTarget(Cf& cf, const dd::Field& target) {
 
 }  // namespace
 
-bool HostNames::Parse(Cf& cf) const {
-  if (!cf.AtLineStart()) return false;
-  cf.CacheField(name);
-  return true;
-}
-
 bool SourceTarget::Parse(Cf& cf) const {
   if (!cf.AtLineStart()) return false;
   cf.CacheField(source);

@@ -1,17 +1,13 @@
 #pragma once
 #include <conf/config.h>
+#include <email/name_lines.h>
 
 /// The four tables of Sendmail, which Postfix reads as well. A line that begins with a blank is no record. What follows
 /// a change, AfterSave, is each server's own and stands in its module.
 namespace email {
 
 /// A domain whose mail ends here.
-struct HostNames : HeadDataSet {
-  dd::Field name{this, "name"};
-
-  bool Parse(Cf& cf) const override;
-  std::string NewRecordTemplate() const override { return "__name__\n"; }
-};
+struct HostNames : NameLines {};
 
 struct SourceTarget : HeadDataSet {
   dd::Field source{this, "source"};

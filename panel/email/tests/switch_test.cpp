@@ -9,6 +9,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddDomain("moved.example");
   AddBox("ann@moved.example");
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
+  Sh("rm -f /etc/aliases /etc/aliases.db");  // as on a server that has begun with Sendmail, which makes its own
   for (const std::string next : {"sendmail", "postfix"}) {
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");

@@ -56,7 +56,9 @@ TEST_F(MailTest, ABanAndASuspensionOfOneDomainLeaveEachOtherAlone) {
   EXPECT_TRUE(Soon(Refusal("ann@target.example", "--from ann@banned.example")));
 }
 
-TEST_F(MailTest, NoUserStopsASenderForEverybody) {
+TEST_F(MailTest, NoUserStopsASenderOrADomainBelowHisOwn) {
+  AddDomain("below.famous.example");
+  AddBox("ann@below.famous.example");
   AddDomain("victim.example");
   AddBox("ann@victim.example");
   AddDomain("famous.example", "", "bob");
@@ -71,6 +73,7 @@ TEST_F(MailTest, NoUserStopsASenderForEverybody) {
   Must("emaildomain.suspend elid=famous.example su=bob");
   ASSERT_TRUE(Soon(Refusal("news@famous.example"), "disabled"));
   welcome();
+  EXPECT_TRUE(Sent("ann@below.famous.example", "welcome", "--quit-after RCPT"));
 
   Must("blacklist.edit sok=ok name=famous.example");
   for (const std::string sender : {"boss@famous.example", "news@famous.example"})

@@ -8,6 +8,9 @@ if [ "$1" != on ]; then
   service_stop sendmail
   service_stop saslauthd
   retire_tables
+  # Debian gives them to Sendmail's user. Postfix would make its maps as that user, and can't even be installed then.
+  rm -f /etc/aliases.db
+  for file in /etc/mail /etc/aliases; do [ ! -e $file ] || chown root:root $file; done
   exit
 fi
 
@@ -19,8 +22,8 @@ for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/ma
 sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access; do
-  # A suspension is for recipients only. 65: a key has two lines, and the first one counts.
-  sed '/^[^#:]*[[:space:]]550 Account disabled/s/^/To:/' "/etc/mail/$table" |
+  # sendmail.mc asks for a suspension by its tag. 65: a key has two lines, and the first one counts.
+  sed '/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/' "/etc/mail/$table" |
     makemap hash "/etc/mail/$table" >&2 || [ $? = 65 ]
 done
 newaliases >&2
