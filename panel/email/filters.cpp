@@ -10,6 +10,7 @@ namespace {
 using tvo_db::Escape;
 using tvo_db::GetCache;
 using tvopriv_email::Column;
+using tvopriv_email::logger;
 
 const std::string ReadBackEntry = "email.readback";
 
@@ -75,7 +76,7 @@ TVO_MODULE(email_filters, "email axo:services") {
   try {
     tvo_api::InternalCall(ReadBackEntry, "");
   } catch (const axo_err::Error& error) {
-    AXO_LOG(tvopriv_email::logger, WARNING, "The files of the mail filters can't be read: %s", error.what());
+    AXO_LOG(logger, WARNING, "The files of the mail filters can't be read: %s", error.what());
   }
 }
 
@@ -167,7 +168,10 @@ void Exemptions::RemoveAddresses(const Domain& domain) {
 void Exemptions::Cache(const Domain& domain) {
   Lock();
   const auto listed = Listed();
-  const bool whole = listed->contains(DomainEntry(domain->Name));
+  const std::string entry = DomainEntry(domain->Name);
+  AXO_LOG(logger, TRACE, "%s Find domain: '%s' in '%s'", __func__, entry.c_str(), path_.c_str());
+  const bool whole = listed->contains(entry);
+  AXO_DEBUG(logger, "\tDomain %s", whole ? "found" : "not found");
   Switch(domain, option_, !whole);
   // One query, and not one for each box: this runs for every form.
   const std::string sql =
@@ -178,7 +182,9 @@ void Exemptions::Cache(const Domain& domain) {
   std::vector<std::pair<std::string, bool>> wrong;
   for (const auto row = GetCache()->Query(sql); !row->Eof(); row->Next()) {
     const std::string address = row->AsString(1) + end;
+    AXO_LOG(logger, TRACE, "%s Find email: '%s' in '%s'", __func__, address.c_str(), path_.c_str());
     const bool own = listed->contains(address), filtered = !own && !whole;
+    AXO_DEBUG(logger, "\tEmail %s", own ? "found" : "not found");
     if (own && whole) List(address, false);
     if (filtered == row->AsString(2).empty()) wrong.emplace_back(row->AsString(0), filtered);
   }

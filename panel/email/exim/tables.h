@@ -1,5 +1,6 @@
 #pragma once
 #include <conf/config.h>
+#include <email/name_lines.h>
 #include <email/open_ended.h>
 #include <libaxo/axotest.h>
 
@@ -35,16 +36,7 @@ struct DomainIps : email::OpenEndedDataSet {
 };
 
 /// Each line is a value, also one that begins with "#".
-struct ListValues : HeadDataSet {
-  dd::Field name{this, "name"};
-
-  bool Parse(Cf& cf) const override {
-    if (!cf.AtLineStart()) return false;
-    cf.CacheField(name);
-    return true;
-  }
-  std::string NewRecordTemplate() const override { return "__name__\n"; }
-};
+struct ListValues : email::NameLines {};
 
 template <class Set>
 struct Table : AxoCachedConfig<Table<Set>> {

@@ -74,6 +74,7 @@ std::string Interface::File(const std::string& name, const char* extension) cons
 
 std::string Interface::GetDkimProp(const std::string& name, const std::string& property,
                                    const std::string& otherwise) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
   if (!domain->Name.Lookup(name)) throw axo_err::Missed(domain->name(), name);
   const auto row = GetCache()->Get<tvo_db::EmailDomainProps>();
@@ -105,6 +106,7 @@ std::string Interface::GetKeyData(const std::string& path) const {
 
 // The generator names its files after the selector, which may be anybody's: it gets a folder of its own.
 void Interface::GenKey(const std::string& name, const std::string& selector, const std::string& bits) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (bits != "1024" && bits != "2048") throw axo_err::Value("dkim_keylen", bits);
   const axo_file::TmpDir workshop(axo_file::ConcatPath(keys_, Workshop));
   axo_file::Attrs(0700, secret_.owner(), secret_.group()).Set(workshop.path);
@@ -145,6 +147,7 @@ void Interface::Remove(const std::string& name) const {
 }
 
 void Interface::Set(tvo_api::Session& ses, const email::Domain& domain) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string name = domain->Name, record = File(name, ".txt");
   const std::string selector = GetDkimProp(name, "dkim_selector", "dkim"),
                     bits = GetDkimProp(name, "dkim_keylen", "1024");

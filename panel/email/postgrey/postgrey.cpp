@@ -1,5 +1,6 @@
 // Greylisting by Postgrey, which has a white list of clients and one of recipients.
 #include <email/greylist/greylist.h>
+#include <email/name_lines.h>
 #include <libaxo/axoenv.h>
 #include <tvoapi/execute.h>
 #include <tvoapi/stdconfig.h>
@@ -10,16 +11,7 @@ namespace {
 
 using axo_cf::GetPath;
 
-struct Values : HeadDataSet {
-  dd::Field name{this, "name"};
-
-  bool Parse(Cf& cf) const override {
-    if (!cf.AtLineStart()) return false;
-    cf.CacheField(name);
-    return true;
-  }
-  std::string NewRecordTemplate() const override { return "__name__\n"; }
-};
+struct Values : email::NameLines {};
 
 struct PostgreyConf : AxoCachedConfig<PostgreyConf> {
   PostgreyConf() : AxoCachedConfig({.new_file = axo_file::Attrs(0644)}) { Add<Values>(); }
