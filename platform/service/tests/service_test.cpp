@@ -11,7 +11,7 @@ class Service : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
     // What only a server needs is not on the machine, and the system has no network to fetch it.
-    if (!Boot({.installed = "uacme"})) return;
+    if (!Boot({.installed = "nftables uacme"})) return;
     system().Run("ln -sf /bin/true /usr/local/bin/ninja; rm -rf /usr/local/axo5");
   }
 
