@@ -56,6 +56,13 @@ has_systemd() {
   [ -d /run/systemd/system ]
 }
 
+# monitoring suspend|resume NAME: tells the monitor of services, if it watches this one. A removed package leaves its
+# unit behind, which would be restarted and reported for ever.
+monitoring() {
+  grep -qsF "<service_name>$2<" var/srvmon_cache.xml || return 0
+  sbin/axoctl -m panvera "services.$1" "elid=$2" >/dev/null || true
+} >&2
+
 # service_restart NAME, service_reload NAME: the service runs with its present configuration, now and after the next
 # boot. One that was down is started. Changed unit files are read.
 service_restart() {
@@ -77,19 +84,23 @@ service_run() {
     fi
     # A link of its second name is enough to be called enabled, but starts nothing.
     case $(systemctl is-enabled "$1"):$(systemctl show --value -p WantedBy "$1") in
-      disabled:* | enabled:) systemctl -q enable "$1" ;;
+      disabled:* | enabled:) systemctl -q enable "$1" || return ;;
     esac
   else
     if service "$1" status >/dev/null 2>&1; then service "$1" "$3"; else service "$1" start; fi &&
-      update-rc.d "$1" enable
+      update-rc.d "$1" enable || return
   fi
+  monitoring resume "$1"
 } >&2
 
 # service_stop NAME: the service is down, now and after the next boot. One that isn't there is no error.
 service_stop() {
   if has_systemd; then
-    [ "$(systemctl show --value -p LoadState "$1")" != loaded ] || systemctl -q disable --now "$1"
+    [ "$(systemctl show --value -p LoadState "$1")" = loaded ] || return 0
+    monitoring suspend "$1"
+    systemctl -q disable --now "$1"
   elif [ -x "/etc/init.d/$1" ]; then
+    monitoring suspend "$1"
     service "$1" stop && update-rc.d "$1" disable
   fi
 } >&2

@@ -19,6 +19,7 @@ on)
   fi
   pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main start >&2
   await pg_isready -q -h localhost
+  monitoring resume postgresql
   ;;
 off)
   [ -z "$version" ] || ! pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main stop >&2
