@@ -3,6 +3,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
+#include <net/if.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -57,11 +58,15 @@ struct Iface : HeadDataSet {
   }
   bool Create(const std::string& key) override {
     if (Find(key)) return false;
+    Begin(key);
+    return true;
+  }
+  /// A new stanza, also beside others of that key.
+  void Begin(const std::string& key) {
     New();
     name.Set(str::CGetWord(key, ' '));
     type.Set(str::CRGetWord(key, ' '));
     method.Set("static");
-    return true;
   }
 
  protected:
@@ -144,8 +149,8 @@ std::string StanzaName(const std::string& interface) {
 /// Whether the stanza does nothing but add single addresses.
 bool OnlyAddsAddresses(const Iface& stanza) {
   return std::ranges::all_of(Lines(stanza.RawRead()), [](const std::string& line) {
-    return line.empty() || line == "netmask 128" || line.starts_with("iface ") || line.starts_with("address ") ||
-           line.starts_with("up ip addr add ");
+    return line.empty() || line == "netmask 128" || line == "netmask 255.255.255.255" || line.starts_with("iface ") ||
+           line.starts_with("address ") || line.starts_with("up ip addr add ");
   });
 }
 
@@ -157,8 +162,11 @@ bool FindFurther(Iface& stanza, const std::string& interface, const std::string&
     if (stanza.name.Str() != name) continue;
     if (!v4 && stanza.aliases.Find(ip)) return true;
     if (str::CGetWord(stanza.address.Str(), '/') != ip) continue;
-    return v4 ? interface != ippool::link::Device(interface)
-              : stanza.netmask.Str() == "128" && OnlyAddsAddresses(stanza);
+    if (!v4) return stanza.netmask.Str() == "128" && OnlyAddsAddresses(stanza);
+    if (interface != ippool::link::Device(interface)) return true;
+    StringSet others = ippool::link::Addresses(interface, AF_INET);
+    others.erase(ip);
+    return !others.empty() && stanza.netmask.Str() == "255.255.255.255" && OnlyAddsAddresses(stanza);
   }
   return false;
 }
@@ -192,7 +200,9 @@ class DebianIpController : public ippool::NetConfig {
   }
 
   std::string PlaceForNext(const std::string& interface) override {
-    return ippool::link::NextLabel(interface, Stanzas().names);
+    // The kernel takes no label that is longer than a name may be, and "enx001122334455" is that long already.
+    const std::string label = ippool::link::NextLabel(interface, Stanzas().names);
+    return label.size() < IFNAMSIZ ? label : interface;
   }
 
   void AddFirst(const std::string& interface, const std::string& ip, int prefix, const std::string& gateway) override {
@@ -208,10 +218,15 @@ class DebianIpController : public ippool::NetConfig {
   }
 
   void Add(const std::string& interface, const std::string& ip) override {
-    if (axo_net::Ip(ip).Family() == AF_INET) return AddFirst(interface, ip, 32, "");
     const std::string name = StanzaName(interface);
     StartIfNew(name);
     const auto stanza = Conf::Get<Iface>(File, false);
+    if (axo_net::Ip(ip).Family() == AF_INET) {
+      stanza->Begin(Iface::Key(name, AF_INET));
+      stanza->address.Set(ip);
+      stanza->netmask.Set("255.255.255.255");
+      return stanza->Post();
+    }
     // An interface may have several stanzas. A static one would switch off the addresses that it gets from routers.
     if (stanza->Create(Iface::Key(name, AF_INET6))) {
       stanza->method.Set("manual");
@@ -226,7 +241,7 @@ class DebianIpController : public ippool::NetConfig {
     if (!FindFurther(*stanza, interface, ip)) return;
     const std::string name = stanza->name.Str();
     if (axo_net::Ip(ip).Family() == AF_INET) {
-      stanza->Delete();  // a label's stanza holds one address
+      stanza->Delete();  // it holds only this address
       if (!Stanzas().names.contains(name)) DoNotStart(name);
       return;
     }

@@ -95,6 +95,20 @@ TEST_F(Bind, ASingleAddressInAStanzaOfItsOwnCanGo) {
   EXPECT_EQ(Sh("ifdown -a; " + Flush + "ifup -a && " + State + "; ifdown -a"), "2001:db8::5/128\n");
 }
 
+TEST_F(Bind, ANameWithoutRoomForALabelGetsAnotherStanza) {
+  const std::string name = "enx020000000001", file = "auto " + name + "\n" + Stanzas(name);
+  const std::string state =
+      "ifdown -a 2>/dev/null; ifup -a && echo $(ip -4 -o addr show dev " + name + " | awk '{ print $4 }')";
+  Write("/etc/network/interfaces", file);
+  Sh(Flush + "ip link add " + name + " type veth peer name far; ip link set far up; ifup -a");
+  for (const std::string ip : {"10.1.2.4", "10.1.2.5"}) Must("ipaddrlist.edit sok=ok name=" + ip);
+  Must("ipaddrlist.delete elid=10.1.2.4");
+  EXPECT_EQ(Sh(state), "10.1.2.3/24 10.1.2.5/32\n");
+  Must("ipaddrlist.delete elid=10.1.2.5");
+  EXPECT_EQ(Sh("grep . /etc/network/interfaces"), file);
+  Sh("ifdown -a; ip link del " + name);
+}
+
 TEST_F(Bind, RedHatFilesSayWhatIsBound) {
   const std::string folder = "/etc/sysconfig/network-scripts/";
   // Neither the longer address nor the gateway is one of ours.
