@@ -145,7 +145,7 @@ class AddMonitoringAction : public tvo_api::FormAction {
   /// A question that the service can't answer, such as IMAP on a TLS port, would have it restarted at every run.
   static void CheckProbe(const Service& entry) {
     std::string host = entry.ip;
-    if (host != "*" && (host.empty() || (!test::Ip(host) && !test::HostName(host))))
+    if (host != "*" && !test::Ip(host) && !test::HostName(host) && !test::Domain(host))
       throw axo_err::Value("service_ip", entry.ip);
     if (!services::check::IsPort(entry.port)) throw axo_err::Value("service_port", str::Str(entry.port));
     if (services::monitoring::Examine(entry) == services::NotResponding)

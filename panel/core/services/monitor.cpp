@@ -76,9 +76,20 @@ class ActionMonitor : public tvo_api::Action {
     for (const auto& [service, entry] : failed) verdicts.emplace(service, Revive(service));
     // Only now: the database has one writer, and a restart can take minutes.
     Report(verdicts);
+    if (!MonitoringPeriod().empty()) Discover();
   }
 
  private:
+  /// A listing puts newly installed daemons under monitoring, and nobody may ever open the page.
+  static void Discover() {
+    try {
+      services::ServiceMap known;
+      interface()->GetServiceList(known, false);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "The monitor can't look for new services: %s", error.what());
+    }
+  }
+
   static void Report(const std::map<std::string, Verdict>& verdicts) {
     StringSet cured;
     tvo_api::GetProblems(NotResponding, cured);

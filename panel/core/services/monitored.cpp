@@ -76,8 +76,14 @@ void ServMonitor::Save() {
   const axo_xml::Xml xml;
   const auto root = xml.SetRoot("services");
   for (const auto& [name, entry] : entries_) WriteEntry(root.AppendChild("service"), entry);
+  const std::string text = xml.Str();
+  try {
+    const axo_xml::XmlString readable(text);
+  } catch (const axo_err::Error&) {
+    throw axo_err::Error("monitoring", "badtext");  // such a file would end the monitor and the page for good
+  }
   const axo_file::Attrs attrs(0640);
-  axo_file::Replace(File, xml.Str(), &attrs);
+  axo_file::Replace(File, text, &attrs);
 }
 
 bool ServMonitor::Add(const std::string& name) {

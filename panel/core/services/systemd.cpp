@@ -50,6 +50,20 @@ Condition Resolve(const Conditions& units, const std::string& name) {
   return Condition::Untold;
 }
 
+/// The end of what a service has logged since that moment: a daemon names the reason last.
+std::string LastWords(const std::string& name, std::time_t since) {
+  constexpr size_t Most = 12;
+  RunTool({"journalctl", "--sync"});  // on a busy server the journal lags behind
+  // Together with --since, --lines would give the first ones.
+  Execute journal({"journalctl", "-q", "-o", "cat", "--since=@" + str::Str(static_cast<long>(since)),
+                   "--unit=" + Unit(name), "--unit=" + Instances(name)},
+                  Execute::OutPipe);
+  StringVector lines;
+  str::Split(journal.Str(), "\n", lines);
+  if (lines.size() > Most) lines.erase(lines.begin(), lines.end() - Most);
+  return str::Join(lines, "\n");
+}
+
 class SystemdServiceList : public services::ServiceList {
  public:
   explicit SystemdServiceList(std::string systemctl) : systemctl_(std::move(systemctl)) {}
@@ -150,16 +164,12 @@ class SystemdServiceList : public services::ServiceList {
   Outcome Launch(const StringVector& words, const std::string& name, const char* warning) const {
     // systemd refuses the sixth start within ten seconds, however good the last repair was.
     RunTool({systemctl_, "reset-failed", "--", Unit(name), Instances(name)});
-    const std::string since = "--since=@" + str::Str(static_cast<long>(std::time(nullptr)));
+    const std::time_t began = std::time(nullptr);
     Outcome outcome = Order(words, name, warning);
     // systemctl says nothing of an instance that fails.
     if (outcome && ConditionOf(name) != Condition::Failed) return outcome;
     // Its own words only send the reader to the journal.
-    const std::string journal = Execute({"journalctl", "-q", "-o", "cat", "-n", "12", since, "--unit=" + Unit(name),
-                                         "--unit=" + Instances(name)},
-                                        Execute::OutPipe)
-                                    .Str();
-    return {false, str::Append(str::CGetWord(outcome.words, "\nSee "), str::Trim(journal), "\n")};
+    return {false, str::Append(str::CGetWord(outcome.words, "\nSee "), LastWords(name, began), "\n")};
   }
 
   const std::string systemctl_;

@@ -63,6 +63,12 @@ TEST_F(FirewallTest, NoChangeShutsTheCallerOut) {
   const std::string caller = " _coretest=on _local_ip=192.0.2.2";
   const std::string deny = "firewall.edit sok=ok action=deny proto=tcp port=1000-2000" + caller;
   EXPECT_NE(Call(deny).text.find("shut your own"), std::string::npos);
+  InPanel("sbin/webgated 192.0.2.1 1600");
+  const std::string ask = "ip netns exec outside curl -ksS https://192.0.2.1:1600/panvera";
+  ASSERT_TRUE(Soon(ask));
+  const std::string own_port = "&out=xml&func=firewall.edit&sok=ok&action=deny&proto=tcp&port=1600'";
+  const std::string reply = InPanel(ask + " -d 'authinfo=root:" + RootPassword + own_port).text;
+  EXPECT_NE(reply.find("shut your own"), std::string::npos) << reply;
   EXPECT_EQ(Must("firewall"), "");
 
   Must("firewall.edit sok=ok action=allow proto=any src_ip=192.0.2.0/24" + caller);

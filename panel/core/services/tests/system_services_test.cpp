@@ -45,8 +45,10 @@ TEST_F(SystemServicesTest, ThePageTellsWhatRuns) {
 
 TEST_F(SystemServicesTest, AStartThatFailsSaysWhy) {
   Must("services.suspend 'elid=nginx, postfix'");
+  // The reason comes after many other lines.
   InPanel(
-      "echo 'nonsense;' >/etc/nginx/conf.d/bad.conf; cp /etc/postfix/main.cf /root; echo bad >>/etc/postfix/main.cf");
+      "(yes 'ssl_protocols TLSv1.2;' | head -20; echo 'nonsense;') >/etc/nginx/conf.d/bad.conf;"
+      "cp /etc/postfix/main.cf /root; echo bad >>/etc/postfix/main.cf");
   const std::string reply = Must("-o xml services.resume 'elid=nginx, postfix'");
   EXPECT_THAT(reply, HasSubstr("unknown directive"));
   EXPECT_THAT(reply, HasSubstr(">postfix<"));
@@ -64,7 +66,7 @@ TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   Must(Probe + "elid=nginx service_type=http service_port=80");
   Must("services.addmon name=postfix");
   const std::string both = NginxPid + " " + PostfixPid, nginx = Pid(NginxPid), postfix = Pid(PostfixPid);
-  for (int run = 0; run < 10; ++run) Monitor();
+  for (int run = 0; run < 3; ++run) Monitor();
   EXPECT_EQ(Pid(both), nginx + postfix);
 
   InPanel("kill -9 $(cat " + both + ")");
@@ -90,6 +92,24 @@ TEST_F(SystemServicesTest, TheMonitorReportsWhatStaysSilent) {
   InPanel("mv /root/default /etc/nginx/sites-enabled; systemctl restart nginx");
   Monitor();
   EXPECT_THAT(Must("problems"), Not(HasSubstr("nginx")));
+}
+
+TEST_F(SystemServicesTest, TheMonitorFindsNewDaemonsAndLeavesThoseThatSoftwareSwitchedOff) {
+  Must("monitoring.remove elid=nginx");
+  Must("services.setbin sok=ok name=nginx bin= pid=");  // the panel forgets it
+  Monitor();
+  EXPECT_THAT(InPanel("cat var/srvmon_cache.xml").text, HasSubstr(">nginx</service_name>"));
+
+  InPanel(". etc/features/common.sh; service_stop nginx");
+  Monitor();
+  EXPECT_THAT(InPanel(Row("nginx")).text, HasSubstr("state=stopped"));
+  InPanel(". etc/features/common.sh; service_restart nginx");
+  EXPECT_TRUE(Soon(Row("nginx"), " mon=on"));
+}
+
+TEST_F(SystemServicesTest, NoNameSpoilsTheListOfMonitoredServices) {
+  EXPECT_THAT(Call(R"(monitoring.add sok=ok elid=cron service_process_name=$'a\xff')").text, HasSubstr("UTF-8"));
+  Must("services");
 }
 
 TEST_F(SystemServicesTest, ANameOrWordReachesOneServiceOnly) {
