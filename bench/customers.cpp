@@ -5,16 +5,16 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/reshandle.h>
 #include <sched.h>
 #include <trials/hosting.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 #include <thread>
+
+#include "ask.h"
 
 namespace {
 
@@ -61,9 +61,7 @@ double Median(Times times) {
 }
 
 std::string Ask(const std::string& query) {
-  const std::string answer = axo_client::Connect("panvera", true)->Ask("func=" + query, "bench");
-  if (answer.find("<error ") != std::string::npos) throw std::runtime_error(query + ": " + answer);
-  return answer;
+  return bench::Ask("func=" + query);
 }
 
 void Do(const Operation& operation, const std::string& customer) {
@@ -116,8 +114,6 @@ class Customers : public trials::HostingTest {
   };
   using Costs = std::map<std::string, Cost>;
   using Pages = std::map<std::string, Times>;
-
-  static std::string Root() { return "/proc/" + std::to_string(system().Pid()) + "/root"; }
 
   // The core's process as this machine sees it.
   static int Core() {
@@ -210,16 +206,14 @@ class Customers : public trials::HostingTest {
 TEST_F(Customers, TheLastCostsLikeTheTenth) {
   const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, 3 * Early);
   setlinebuf(stdout);
-  // Only its socket: within the installation a client would start a core that has died, and on this machine.
-  std::filesystem::remove_all("tmp");
-  std::filesystem::create_symlink(Root() + testkit::PanelDir() + "/tmp", "tmp");
+  bench::Reach(system());
 
   Grow(1);
   Sh("echo first >/var/www/c1/data/www/c1.example/first.txt");
   ASSERT_TRUE(Soon("curl -sf -H Host:c1.example http://192.0.2.1/first.txt && dig @192.0.2.1 +short c1.example",
                    "first\n192.0.2.1"));
   Grow(Early - 1);  // meanwhile the workers end that don't know the site
-  const Visitor visitor(Root() + "/run/netns/outside");
+  const Visitor visitor(bench::RootOf(system()) + "/run/netns/outside");
   const Costs early = Measure();
 
   Grow(count - Early);

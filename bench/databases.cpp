@@ -4,11 +4,12 @@
 #include <benchmark/benchmark.h>
 #include <database/tests/dbkit.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
 
-#include <filesystem>
+#include "ask.h"
 
 namespace {
+
+using bench::Ask;
 
 class DatabaseBench : public dbkit::On<dbkit::MariaDb> {
  public:
@@ -78,11 +79,6 @@ print(time.time() - began)
     return std::stod(InPanel("began=$(date +%s%N); " + line + " >/dev/null; echo $(($(date +%s%N) - began))").text) /
            1e9;
   }
-
-  static void Ask(const std::string& query) {
-    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
-    if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
-  }
 };
 
 BENCHMARK(DatabaseBench::NewByHand)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
@@ -93,7 +89,7 @@ BENCHMARK(DatabaseBench::ListOfDatabases)->Unit(benchmark::kMillisecond)->UseRea
 
 TEST_F(DatabaseBench, Speed) {
   Fill();
-  std::filesystem::current_path("/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir());
+  bench::Reach(system());
   benchmark::RunSpecifiedBenchmarks();
 }
 

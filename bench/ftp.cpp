@@ -3,13 +3,13 @@
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axostr_random.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
+
+#include "ask.h"
 
 namespace {
 
@@ -35,8 +35,7 @@ std::string user_file;  // as it is seen from outside the system
 int number = 0;
 
 void Ask(const std::string& query) {
-  const std::string answer = axo_client::Connect("panvera", true)->Ask(query + "&out=xml", "bench");
-  if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
+  bench::Ask(query + "&out=xml");
 }
 
 void NewByHand(benchmark::State& state) {
@@ -76,7 +75,7 @@ class FtpBench : public testkit::PanelTest {
     Software("+" + package);
     AddUser("bob", "limit_ftp_users=100000");
     Must("ftp.user.edit sok=ok owner=bob passwd=secret1 name=first");
-    user_file = Root() + file;
+    user_file = bench::RootOf(system()) + file;
     Add(file, 0, Reconfigured, Accounts);
     Measure("Reconfigure");
     Add(file, Reconfigured, Accounts, 0);
@@ -84,15 +83,11 @@ class FtpBench : public testkit::PanelTest {
   }
 
  private:
-  static std::string Root() { return "/proc/" + std::to_string(system().Pid()) + "/root"; }
-
   static void Measure(const std::string& names) {
-    const auto before = std::filesystem::current_path();
-    std::filesystem::current_path(Root() + testkit::PanelDir());
+    bench::Reach(system());
     // The library frees its own reporter after the first run, and then uses it again.
     benchmark::ConsoleReporter reporter(benchmark::ConsoleReporter::OO_None);
     benchmark::RunSpecifiedBenchmarks(&reporter, names);
-    std::filesystem::current_path(before);
   }
 
   static void Add(const std::string& file, int begin, int end, int lines) {

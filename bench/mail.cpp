@@ -3,13 +3,14 @@
 #include <benchmark/benchmark.h>
 #include <email/tests/mailkit.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
-
-#include <filesystem>
 
 const mailkit::Server mailkit::server = mailkit::Exim;
 
+#include "ask.h"
+
 namespace {
+
+using bench::Ask;
 
 class MailBench : public mailkit::MailTest {
  public:
@@ -58,12 +59,6 @@ db.commit()
     Sh("python3 " + testkit::WorkDir() + "/fill.py");
     Restart();
   }
-
- private:
-  static void Ask(const std::string& query) {
-    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
-    if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
-  }
 };
 
 BENCHMARK(MailBench::HashByHand)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
@@ -74,7 +69,7 @@ BENCHMARK(MailBench::ReadAliases)->Unit(benchmark::kMillisecond)->UseRealTime()-
 
 TEST_F(MailBench, Speed) {
   Fill();
-  std::filesystem::current_path("/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir());
+  bench::Reach(system());
   benchmark::RunSpecifiedBenchmarks();
 }
 

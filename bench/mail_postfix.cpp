@@ -3,13 +3,14 @@
 #include <benchmark/benchmark.h>
 #include <email/tests/mailkit.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
-
-#include <filesystem>
 
 const mailkit::Server mailkit::server = mailkit::Postfix;
 
+#include "ask.h"
+
 namespace {
+
+using bench::Ask;
 
 class PostfixBench : public mailkit::MailTest {
  public:
@@ -26,10 +27,7 @@ class PostfixBench : public mailkit::MailTest {
     static int number = 0;
     const std::string query =
         "func=email.edit&sok=ok&out=xml&plid=many.example&passwd=secret&forward=a@far.example&name=more";
-    for (auto _ : state) {
-      const std::string answer = axo_client::Connect("panvera", true)->Ask(query + std::to_string(++number), "bench");
-      if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
-    }
+    for (auto _ : state) Ask(query + std::to_string(++number));
   }
 
  protected:
@@ -53,7 +51,7 @@ BENCHMARK(PostfixBench::OneMoreBox)->Unit(benchmark::kMillisecond)->UseRealTime(
 
 TEST_F(PostfixBench, Speed) {
   Fill();
-  std::filesystem::current_path("/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir());
+  bench::Reach(system());
   benchmark::RunSpecifiedBenchmarks();
 }
 

@@ -3,16 +3,18 @@
 // servers: at most a test of one file and 30 ms for each, and one test of all. That takes minutes.
 #include <benchmark/benchmark.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <sqlite3.h>
 #include <web/tests/sites.h>
 
 #include <cstdlib>
-#include <filesystem>
+
+#include "ask.h"
 
 namespace {
+
+using bench::Ask;
 
 // SITES=300 makes a short run.
 const int Many = std::getenv("SITES") ? std::atoi(std::getenv("SITES")) : 10000;
@@ -56,17 +58,6 @@ void BareQuery(const std::string& file) {
 
 class SiteBench : public web::tests::SiteTest {
  protected:
-  static std::string Panel() { return "/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir(); }
-
-  static std::string Ask(const std::string& query) {
-    const auto outside = std::filesystem::current_path();
-    std::filesystem::current_path(Panel());
-    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
-    std::filesystem::current_path(outside);
-    if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
-    return answer;
-  }
-
   static void FillUpTo(int sites) { Sh("python3 -c " + testkit::Quote(CopySite) + " " + std::to_string(sites)); }
 
   /// The processor time of the panel itself, in ms. It tells more on a busy machine.
@@ -76,6 +67,7 @@ class SiteBench : public web::tests::SiteTest {
 
   template <class Work>
   static void Measure(const std::string& name, int iterations, Work work, int repetitions = 3) {
+    bench::Reach(system());
     benchmark::RegisterBenchmark(name.c_str(),
                                  [=](benchmark::State& state) {
                                    const double before = PanelsWork();
@@ -124,7 +116,7 @@ TEST_F(Saves, Speed) {
   }
   const std::string copy = testkit::WorkDir() + "/copy.db";
   Sh("sqlite3 etc/panvera.db '.backup copy.db'");
-  testkit::WriteFile(copy, axo_file::Read(Panel() + "/copy.db"));
+  testkit::WriteFile(copy, axo_file::Read(bench::RootOf(system()) + testkit::PanelDir() + "/copy.db"));
   Measure("List/BareQuery", 10, [&copy] { BareQuery(copy); });
   Measure("List/Page", 10, [] { Ask("func=webdomain&out=html&p_cnt=50"); });
   Measure("List/All", 10, [] { Ask("func=webdomain&out=xml"); });

@@ -2,11 +2,12 @@
 // chpasswd run by hand. A page of the list of 5,000 users: at most 30 ms.
 #include <benchmark/benchmark.h>
 #include <kit/panel.h>
-#include <libaxo/axoclient.h>
 
-#include <filesystem>
+#include "ask.h"
 
 namespace {
+
+using bench::Ask;
 
 const std::string Hash = "$1$GX8lUgwd$Dhp9s0KddL.H5M2cv9ogT/";
 int number = 50000;
@@ -32,14 +33,7 @@ class UserBench : public testkit::PanelTest {
     for (auto _ : state) Ask("func=user&out=html&p_cnt=50");
   }
 
-  static std::string Panel() { return "/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir(); }
-
  private:
-  static void Ask(const std::string& query) {
-    const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
-    if (answer.find("<error ") != std::string::npos) throw std::runtime_error(answer);
-  }
-
   static void Fill() {
     static const int code = [] {
       testkit::WriteFile(testkit::WorkDir() + "/fill.py", R"py(
@@ -62,7 +56,7 @@ BENCHMARK(UserBench::ByPanel)->Unit(benchmark::kMillisecond)->UseRealTime()->Ite
 BENCHMARK(UserBench::List)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 TEST_F(UserBench, Speed) {
-  std::filesystem::current_path(Panel());
+  bench::Reach(system());
   benchmark::RunSpecifiedBenchmarks();
 }
 
