@@ -1,5 +1,7 @@
-// The password files of protected folders: one for each, in its owner's home, with a line for every active user. The
-// web servers read them at each request, so nothing is reloaded.
+// The password files of protected folders: one for each, in its owner's home, with a line for every active user.
+//
+// The web servers read a copy that is out of his reach: at a named pipe in its place their workers would hang, for all
+// sites. They read it at each request, so nothing is reloaded.
 #include <conf/config.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axohash.h>
@@ -8,11 +10,14 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axouser.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
+
+#include <array>
 
 namespace tvopriv_web_access {
 namespace {
@@ -36,10 +41,29 @@ struct PasswdConf : AxoCachedConfig<PasswdConf> {
 };
 
 /// `key` is the site's name with the folder's path behind it. The tag in the file's name can have slashes.
-std::string PasswordFile(const UserCursor& owner, std::string key) {
+std::string FileName(std::string key) {
   const std::string site = str::puny::Encode(str::GetWord(key, '/'));
   const std::string tag = str::base64::Encode(axo_hash::Hash(axo_hash::htMd5).Update(key).Str()).substr(0, 8);
-  return ConcatPath(owner->Home, "etc", "access." + site + "." + tag + ".passwd");
+  return "access." + site + "." + tag + ".passwd";
+}
+
+std::string PasswordFile(const UserCursor& owner, const std::string& key) {
+  return ConcatPath(owner->Home, "etc", FileName(key));
+}
+
+std::string ServedFile(const std::string& key) {
+  return ConcatPath(axo_cf::GetPath("web-passwords"), str::Replace(FileName(key), "/", "_"));
+}
+
+/// For the servers' account, and for the owner's group: Apache with ITK reads it as him. One of another group is left
+/// from an earlier owner of the site.
+void ObtainServedFile(const UserCursor& owner, const std::string& key) {
+  const std::string path = ServedFile(key), web_user = axo_cf::GetParam("WebUser");
+  const axo_file::Attrs passable(0711);
+  const axo_file::Attrs attrs(0440, web_user.empty() ? 0 : axo_user::Uid(web_user), sites::OwnedBy(owner).group());
+  if (const axo_file::Info old(path, axo_file::IgnoreMissed); !old.IsMissed() && old.Group() == attrs.group()) return;
+  axo_file::MkDir(axo_file::SplitPath(path).first, &passable);
+  new axo_job::CreateFile(path, "", &attrs);
 }
 
 void CreateIfMissing(const UserCursor& owner, const std::string& path) {
@@ -52,18 +76,26 @@ Cursor<Passwd> OpenPasswords(const UserCursor& owner, const std::string& path) {
   return PasswdConf::Config(owner->GetHome(), owner->GetHomeRelPath(path), false).Get<Passwd>();
 }
 
+Cursor<Passwd> OpenServed(const std::string& key) {
+  return PasswdConf::Get<Passwd>(ServedFile(key), false);
+}
+
 UserCursor Owner(const Session& ses) {
   return tvo_db::GetCache()->Get<tvo_db::User>(ses.IParam("owner"));
 }
 
-/// Also leaves the path in the internal parameter `conf_path`, for the web servers' hooks, and that of the whole site's
-/// file in `site_conf_path`.
+/// The file in the home. Also leaves its path in the internal parameter `conf_path`; and for the web servers' hooks
+/// that of the copy in `served_path`, and of the whole site's copy in `site_served_path`.
 std::string AccessConfigPath(Session& ses, const std::string& key, bool create) {
   const UserCursor owner = Owner(ses);
   const std::string path = PasswordFile(owner, key);
-  if (create) CreateIfMissing(owner, path);
+  if (create) {
+    CreateIfMissing(owner, path);
+    ObtainServedFile(owner, key);
+  }
   ses.SetIParam("conf_path", path);
-  ses.SetIParam("site_conf_path", PasswordFile(owner, str::CGetWord(key, '/')));
+  ses.SetIParam("served_path", ServedFile(key));
+  ses.SetIParam("site_served_path", ServedFile(str::CGetWord(key, '/')));
   ses.SetParam("owner", owner->Name);
   return path;
 }
@@ -83,6 +115,7 @@ struct EventAccessDelete : Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.IHas("int_checked") || !ses.IHas("owner")) return;
     const std::string path = AccessConfigPath(ses, ses.Param("plid") + ses.Param("path"), false);
+    new axo_job::RemoveFile(ses.IParam("served_path"));
     if (const auto folder = Reach(Owner(ses), path)) new axo_job::safe::RemoveFile(folder, axo_file::Name(path));
   }
 
@@ -99,10 +132,11 @@ struct EventAccessDelete : Event {
 
 // ---- Their users
 
-/// The file of the folder `plid`, in which the lines of these users are about to change.
-Cursor<Passwd> BeginChange(Session& ses, const StringSet& names) {
+/// Both files of the folder `plid`, in which the lines of these users are about to change.
+std::array<Cursor<Passwd>, 2> BeginChange(Session& ses, const StringSet& names) {
   for (const auto& name : names) tvo_api::NoteUnfinished(LineNote, name + ":" + ses.Param("plid"));
-  return OpenPasswords(Owner(ses), AccessConfigPath(ses, ses.Param("plid"), true));
+  const std::string key = ses.Param("plid"), in_home = AccessConfigPath(ses, key, true);
+  return {OpenPasswords(Owner(ses), in_home), OpenServed(key)};
 }
 
 std::string Hash(const Session& ses) {
@@ -127,15 +161,16 @@ struct EventAccessEditUser : Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted() || ses.IParam("active") != "on") return;
     const std::string name = ses.Param("name"), old = ses.Param("elid").empty() ? name : ses.Param("elid");
-    PutLine(*BeginChange(ses, {old, name}), old, name, Hash(ses));
+    const std::string hash = Hash(ses);
+    for (const auto& lines : BeginChange(ses, {old, name})) PutLine(*lines, old, name, hash);
   }
 };
 
 struct EventAccessResumeUser : Event {
   EventAccessResumeUser() : Event("webdomain.diraccess.user.resume.one", "unix", After, "") {}
   void AfterExecute(Session& ses) const override {
-    const std::string name = ses.Param("elid");
-    PutLine(*BeginChange(ses, {name}), name, name, Hash(ses));
+    const std::string name = ses.Param("elid"), hash = Hash(ses);
+    for (const auto& lines : BeginChange(ses, {name})) PutLine(*lines, name, name, hash);
   }
 };
 
@@ -143,7 +178,7 @@ struct EventAccessDeleteUser : Event {
   explicit EventAccessDeleteUser(const std::string& function) : Event(function, "unix", After, "") {}
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("elid");
-    DropLine(*BeginChange(ses, {name}), name);
+    for (const auto& lines : BeginChange(ses, {name})) DropLine(*lines, name);
   }
 };
 
@@ -156,13 +191,15 @@ void RepairLine(std::string key, StringMap) {
   if (!site->Name.Lookup(str::puny::Encode(str::GetWord(path, '/')))) return;
   const UserCursor owner = sites::GetOwner(site);
   const std::string file = PasswordFile(owner, key);
-  if (!axo_file::Exists(file)) return;
   const auto user = tvo_db::GetCache()->Query(
       "SELECT u.pwhash FROM webdomain_access_users AS u JOIN webdomain_access_dir AS d ON u.webdomain_access_dir = d.id"
       " WHERE u.active = 'on' AND u.pwhash <> '' AND d.webdomain = " +
       site->Id + " AND d.path = " + Escape("/" + path) + " AND u.name = " + Escape(name));
-  const auto lines = OpenPasswords(owner, file);
-  user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
+  const auto repair = [&](const Cursor<Passwd>& lines) {
+    user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
+  };
+  if (axo_file::Exists(ServedFile(key))) repair(OpenServed(key));
+  if (axo_file::Exists(file)) repair(OpenPasswords(owner, file));
 }
 
 // ---- Reading back
@@ -173,8 +210,11 @@ struct EventRecacheWebdomainDirAccess : Event {
 
   void BeforeExecute(Session& ses) const override {
     for (const auto& dir : ses.xml.GetNodes("/doc/webdomain/diraccess")) {
-      const std::string file = dir.FindNode("auth_file").Str();
-      const UserCursor owner = sites::GetOwner(tvo_db::GetCache()->Get<sites::Domain>(dir.Parent().GetProp("id")));
+      const auto site = tvo_db::GetCache()->Get<sites::Domain>(dir.Parent().GetProp("id"));
+      const UserCursor owner = sites::GetOwner(site);
+      const std::string key = site->Name.AsString() + dir.FindNode("auth_dir").Str();
+      std::string file = dir.FindNode("auth_file").Str();
+      if (file == ServedFile(key)) file = PasswordFile(owner, key);
       try {
         AddUsers(dir, *OpenPasswords(owner, file));
       } catch (const axo_err::Error&) {
@@ -195,6 +235,7 @@ struct EventRecacheWebdomainDirAccess : Event {
 
 TVO_MODULE(web_access, "") {
   axo_cf::AddParam("AuthRealm", "Access limited by Panvera");
+  axo_cf::SetPathDefault("web-passwords", "/var/lib/panvera-passwords");
   new EventAccessEditUser;
   new EventAccessResumeUser;
   new EventAccessDeleteUser("webdomain.diraccess.user.delete.one");

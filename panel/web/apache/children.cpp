@@ -132,7 +132,7 @@ void MergeAccess(const Session& ses, ParserTemplate& parser, const StringSet& lo
   const std::string realm = axo_cf::GetParam("AuthRealm");
   parser.SetValue("ACCESS", NullValue(), locked ? "on" : "off");
   parser.SetValue("AUTH_REALM", NullValue(), locked ? '"' + realm + '"' : realm);
-  parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("conf_path")));
+  parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("served_path")));
   MergeEach(parser, locations, "apache2-access.template");
   if (const std::string path = ses.Param("path"); path != "/") {
     parser.SetValue("DETOUR", NullValue(), web::DetourPattern(path));

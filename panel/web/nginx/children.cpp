@@ -145,13 +145,13 @@ void MergeStatistics(const Session& ses, ParserTemplate& parser) {
   const std::string analyzer = ses.Param("analyzer");
   parser.SetValue("LOCATION_PATH", NullValue(), "/webstat/");
   MergeLocation(parser, IsProtected(ses, "/"), analyzer == "awstats" || analyzer == "webalizer",
-                ses.IParam("site_conf_path"));
+                ses.IParam("site_served_path"));
 }
 
 void MergeAccess(Session& ses, bool locked, bool location) {
   AccessRoute.Merge(ses, [&](ParserTemplate& parser) {
     const std::string path = ses.Param("path");
-    MergeLocation(parser, locked, location, ses.IParam("conf_path"));
+    MergeLocation(parser, locked, location, ses.IParam("served_path"));
     if (path != "/") MergeDetours(ses, parser);
     if (path == "/" || path == "/webstat") MergeStatistics(ses, parser);
   });
