@@ -13,6 +13,7 @@
 #include <web/webdomain/site_lists.h>
 
 #include <algorithm>
+#include <regex>
 
 bool test::UrlPath(std::string& value) {
   for (std::string rest = value; !rest.empty();)
@@ -31,6 +32,11 @@ const std::string RedirectStatuses[] = {"301", "302", "303"};
 
 bool HasAnyOf(const std::string& text, const char* characters) {
   return text.find_first_of(characters) != std::string::npos;
+}
+
+/// As a field of a password file.
+bool FitsInLine(const std::string& text) {
+  return !text.empty() && std::ranges::none_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F || c == ':'; });
 }
 
 /// Whether the parameter counts for this save, and not the stored value.
@@ -102,13 +108,17 @@ bool IsRedirectUrl(std::string& url) {
   return IsQuotable(url) && !HasAnyOf(url, " ") && test::Const<test::NotEmptyAnd<test::Url>>(url);
 }
 
+// A hash can say how long it takes to check: up to days, in which a worker of nginx serves nobody. All kinds that can
+// begin with "$" or "_"; of those we take MD5, SHA-2, bcrypt and yescrypt, at their usual costs.
 bool IsAccessHash(std::string& hash) {
-  return !hash.empty() && std::ranges::none_of(hash, [](unsigned char c) { return c < ' ' || c == 0x7F || c == ':'; });
+  static const std::regex cheap(
+      R"([^$_]|\$(apr1|1|[56](\$rounds=\d{1,5})?|2[abxy]\$(0\d|1[0-2])|g?y\$j9T)\$(?!rounds=))");
+  return FitsInLine(hash) && std::regex_search(hash, cheap, std::regex_constants::match_continuous);
 }
 
 // The servers pass over blanks at the start of a line, and lines that begin with "#".
 bool IsAccessName(std::string& name) {
-  return IsAccessHash(name) && name == str::Trim(name) && !name.starts_with('#');
+  return FitsInLine(name) && name == str::Trim(name) && !name.starts_with('#');
 }
 
 // ---- What the three lists of a site share

@@ -25,7 +25,7 @@ bool IsErrorUri(std::string& uri);
 bool IsRedirectStatus(std::string& status);
 bool IsRedirectPath(std::string& path);
 bool IsRedirectUrl(std::string& url);
-/// The two halves of a line in a password file.
+/// The two halves of a line in a password file. No hash that takes long to check.
 bool IsAccessName(std::string& name);
 bool IsAccessHash(std::string& hash);
 
