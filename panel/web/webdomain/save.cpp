@@ -136,6 +136,12 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   ses.SetIParam("old_listen_on", web::ListenList(old_list, "80"));
   ses.SetIParam("listen_ips", str::Join(addresses, " "));
   ActionWebDomain::CheckSslPort(site, before, addresses, old_port);
+
+  // Any user can occupy a high port before the web server has opened it, which then fails to reload, for everybody.
+  const std::string port = site->SslPort;
+  const bool held = port == old_port && std::ranges::includes(before, addresses);
+  if (site->Secure && !held && str::Int(port) >= 1024 && ses.auth.level() < axo_access::Admin)
+    throw axo_err::Value("ssl_port", port, "site_high_port", "");
 }
 
 // An address has one site that answers for unknown names.

@@ -161,7 +161,9 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   EXPECT_EQ(Refusal("elid=port.example secure=on"), "web/ssl_port_busy");
   // A site without HTTPS doesn't hold its port, and the loopback address is nobody's to choose.
   EXPECT_EQ(Refusal("su=bob name=port2.example ipaddrs=192.0.2.1 secure=on ssl_port=1500"), "web/ssl_port_busy");
-  EXPECT_EQ(Refusal("su=bob elid=port.example secure=on ipaddrs=2001:db8::1 nginx_proxy_local=on"), "saved");
+  EXPECT_EQ(Refusal("su=bob elid=port.example secure=on ipaddrs=2001:db8::1"), "value/ssl_port");
+  Edit("port.example", "secure=on ipaddrs=2001:db8::1");
+  EXPECT_EQ(Refusal("su=bob elid=port.example nginx_proxy_local=on"), "saved");
   EXPECT_THAT(File("port.example"), Not(HasSubstr("127.0.0.1")));
   Must("webdomain.suspend su=bob elid=port.example nginx_proxy_local=on http2_on=on");
   EXPECT_THAT(File("port.example"), Not(testing::ContainsRegex("127.0.0.1|http2")));
