@@ -57,8 +57,10 @@ void VHost::ProcessPHP(bool on) {
     const bool gone = oldMode == LsapiMode && !IsInstalled(oldVersion);
     parser_.SetValue("PHP_HANDLER", gone ? Value(NullValue()) : Handler(oldMode, oldVersion), handler);
     if (inApache) Set("BASEDIR_PATH", ses_.Checked("basedir") ? Trusted(ses_, "home") + ":." : "none");
-    parser_.SetValue("PHP_BIN_WRAPPER", "", "");
   }
+  // Its section is found by its name, also when it is to go.
+  const std::string oldCgi = OrNative(ses_.OldValue("php_cgi_version"));
+  parser_.SetValue("PHP_BIN_WRAPPER", IsInstalled(oldCgi) ? php::GetWrapperPath(owner_, oldCgi) : "", "");
   if (on) inApache ? PrepareModuleTmp() : PrepareCgiWrapper();
   ConfigureResources(parser_, "", on && inApache);
 }
@@ -83,7 +85,7 @@ void VHost::PrepareModuleTmp() {
   const axo_file::Attrs shared(02770, axo_user::Uid(web::GetValidConfParam("WebUser")),
                                static_cast<axo_file::GidType>(int(owner_->Gid)));
   safe_file::JobCreateOddDir(home, ModuleTmp, shared);
-  if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", ModuleTmp);
+  if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", ModuleTmp, Owners());
 }
 
 void ConfigureResources(axo_template::ParserTemplate&, const std::string&, bool) {}

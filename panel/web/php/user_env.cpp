@@ -72,7 +72,7 @@ Folder OpenFolder(const Folder& parent, const std::string& name) {
 
 Folder ObtainHomeFolder(const UserCursor& user, const Folder& home, const std::string& bin) {
   if (home.Info("bin-tmp").IsMissed()) new axo_job::safe::CreateDir(home, "bin-tmp", His(user, 0700));
-  if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", "bin-tmp");
+  if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", "bin-tmp", His(user, -1));
   if (home.Info(bin).IsMissed()) new axo_job::safe::CreateDir(home, bin, His(user, 0751));
   return OpenFolder(home, bin);
 }
@@ -211,6 +211,11 @@ std::string GetSecureBinPath(const std::string& user, const std::string& version
   return ConcatPath(axo_cf::GetPath("DefaultHomeDir"), GetCgiMainValues(version).bin_folder, user);
 }
 
+std::string GetWrapperPath(const UserCursor& user, const std::string& version) {
+  if (IsSecureLayout()) return ConcatPath(GetSecureBinPath(user->Name, version), Wrapper);
+  return ConcatPath(user->Home, GetCgiMainValues(version).bin_folder, Wrapper);
+}
+
 void GetPhpTemplateContent(StringMap& values) {
   AXO_DEBUG(logger, "Get etc/templates/php.ini template parameters");
   static const StringMap content = ReadTemplate();
@@ -229,7 +234,7 @@ PHPEnvParams ObtainPhpCGIEnv(const UserCursor& user, const std::string& version,
 
   PHPEnvParams env(IsSecureLayout());
   env.bin_dir = env.secure ? GetSecureBinPath(user->Name, version) : in_home;
-  env.wrapper = ConcatPath(env.bin_dir, Wrapper);
+  env.wrapper = GetWrapperPath(user, version);
   env.ini = ConcatPath(env.bin_dir, Ini);
   env.dot_ini = ConcatPath(in_home, DotIni);
   env.server_ini = main.server_ini;

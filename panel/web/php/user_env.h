@@ -58,6 +58,8 @@ void RegisterMergeRepair();
 
 /// DefaultHomeDir/BIN/USER.
 std::string GetSecureBinPath(const std::string& user, const std::string& version);
+/// Where the program lies with which the web servers start his PHP. Makes nothing.
+std::string GetWrapperPath(const UserCursor& user, const std::string& version);
 bool IsSecureLayout();
 
 }  // namespace php

@@ -44,7 +44,7 @@ void MakeDocRoot(const Folder& parent, const std::string& leaf, const SiteCursor
   } else {
     new axo_job::safe::CreateDir(parent, leaf, OwnedBy(owner, 0755));
   }
-  if (linked) new axo_job::safe::SymLink(parent, unicode, leaf);
+  if (linked) new axo_job::safe::SymLink(parent, unicode, leaf, OwnedBy(owner));
 }
 
 void MakeStatistics(const Folder& docroot, const SiteCursor& site, const UserCursor& owner) {

@@ -23,13 +23,14 @@ void ServeAnew(const Session& ses, const std::string& site) {
 }
 
 // Beside the old folder they would lead nowhere.
-void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, const axo_file::safe::Folder& to) {
+void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, const axo_file::safe::Folder& to,
+                   const UserCursor& new_owner) {
   if (!from || !to) return;
   for (const auto& link : NameLinks(from, site)) {
     AXO_DEBUG(logger, "\tlink '%s' destination '%s' is similar to passing webdomain name. Pass it.", link.c_str(),
               site.c_str());
     new axo_job::safe::RemoveFile(from, link);
-    if (to.Info(link).IsMissed()) new axo_job::safe::SymLink(to, link, site);
+    if (to.Info(link).IsMissed()) new axo_job::safe::SymLink(to, link, site, OwnedBy(new_owner));
   }
 }
 
@@ -77,7 +78,7 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
       {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
   ServeAnew(ses, name);
   DefaultLongtaskCommitRemoveOld(params, path);
-  MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot));
+  MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
   return {GetDataType(), PassResultState::Done};
 }
 

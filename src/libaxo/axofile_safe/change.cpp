@@ -106,9 +106,20 @@ void Folder::Keep(bool keep) const {
 }
 
 void Folder::MkSymLink(const std::string& name, const std::string& target, const Attrs& attrs) const {
-  if (symlinkat(target.c_str(), handle_, CheckName(name).c_str()) != 0 && (errno != EEXIST || ReadLink(name) != target))
-    throw Fail("create", name);
-  Attrs(-1, attrs.owner(), attrs.group()).Set(handle_, name);
+  const Attrs owners(-1, attrs.owner(), attrs.group());
+  const std::string leaf = CheckName(name);
+  // Web servers follow a link to whatever its owner has. So a user must not get hold of one while it still is root's:
+  // it gets its owner in a closed folder, and only then its place.
+  const Folder closed = geteuid() == 0 && attrs.has_owner() ? MkTmpFolder("link", Attrs(0700)) : Folder();
+  if (closed) {
+    if (closed.Info().Owner() != 0 || symlinkat(target.c_str(), closed.handle_, leaf.c_str()) != 0)
+      throw Fail("create", name);
+    owners.Set(closed.handle_, leaf);
+  }
+  const int result = closed ? linkat(closed.handle_, leaf.c_str(), handle_, leaf.c_str(), 0)
+                            : symlinkat(target.c_str(), handle_, leaf.c_str());
+  if (result != 0 && (errno != EEXIST || ReadLink(name) != target)) throw Fail("create", name);
+  if (!closed || result != 0) owners.Set(handle_, leaf);
 }
 
 void Folder::Remove(const std::string& name, bool recursive) const {

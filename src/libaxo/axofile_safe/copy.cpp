@@ -51,7 +51,7 @@ struct Folder::Copier {
       attrs.Set(target.handle_);
       for (Dir dir = from.GetFolder(name).GetDir(); dir.Read();) Copy(dir.folder(), dir.name(), target, dir.name());
     } else if (S_ISLNK(status.st_mode)) {
-      to.MkSymLink(newname, from.ReadLink(name), whole ? own : Attrs());
+      to.MkSymLink(newname, from.ReadLink(name), whole ? own : attrs);
     } else if (whole && !raw::MakeSpecial(to.handle_, newname, status)) {
       throw Fail("create", newname);
     }

@@ -15,7 +15,7 @@ class Wrappers : public web::tests::PhpTest {
     Software("+httpd +nginx +php +phpfpm");
     AddSetter();
     for (const char* user : {"bob", "eve"})
-      AddUser(user, "limit_webdomains= limit_php_mode_cgi=on limit_php_mode_fcgi_apache=on");
+      AddUser(user, "limit_webdomains= limit_cgi=on limit_php_mode_cgi=on limit_php_mode_fcgi_apache=on");
     AddSites("cgi", "php_mode_cgi");
     AddSites("fcgi", "php_mode_fcgi_apache");
   }
@@ -73,6 +73,32 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
       "<If \"true\">\nSetHandler \"proxy:unix:/run/php/php8.2-fpm.sock|fcgi://x\"\n</If>\n", "eve");
   ASSERT_TRUE(Answers("http://eve.cgi/who.php", "Run by eve"));
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
+}
+
+TEST_F(Wrappers, NeitherCgiNorHtaccessNorALinkReadsANeighboursFile) {
+  const std::string secret = Root("bob.cgi") + "/secret.png";
+  Edit("eve.cgi", "cgi=on");
+  Put("bob.cgi", "secret.png", "The password");
+  Put("eve.cgi", "cgi-bin/cat.cgi", "#!/bin/sh\necho; id -un; cat " + secret, "eve");
+  Put("eve.cgi", "error/.htaccess", "ErrorDocument 404 \"%{file:" + secret + "}\"\n", "eve");
+  Put("eve.cgi", "follow/.htaccess", "Options +FollowSymLinks\n", "eve");
+  // The link "tmp" is of the panel's making, and leads to whatever is called bin-tmp beside it.
+  As("eve", "cd " + Root("eve.cgi", "eve") + " && chmod +x cgi-bin/cat.cgi && ln -s " + secret +
+                " follow/link.txt && mv ../../tmp out && ln -s / bin-tmp");
+  ASSERT_TRUE(Answers("http://eve.cgi/cgi-bin/cat.cgi", "\neve\n"));
+  for (const std::string& path :
+       std::vector<std::string>{"/cgi-bin/cat.cgi", "/error/x", "/follow/link.txt", "/out" + secret})
+    EXPECT_THAT(Get("http://eve.cgi" + path), Not(HasSubstr("The password"))) << path;
+}
+
+TEST_F(Wrappers, ApacheStartsWithoutAUsersWrapper) {
+  Settle();
+  As("eve", "cd /var/www/php-bin/eve && chmod u+w . && mv php away");
+  Sh("apachectl -t");
+  As("eve", "cd /var/www/php-bin/eve && mv away php");
+  Edit("eve.fcgi", "php=off cgi=on");
+  EXPECT_THAT(Sh("cat /etc/apache2/vhosts/eve/eve.fcgi"), Not(HasSubstr("php-bin")));
+  Edit("eve.fcgi", "php=on php_mode=php_mode_fcgi_apache");
 }
 
 TEST_F(Wrappers, ARestoredHomeGetsItsSecureFolderBack) {
