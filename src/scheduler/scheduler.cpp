@@ -138,9 +138,13 @@ Scheduler& Scheduler::Resume() {
   return *this;
 }
 
-Scheduler& Scheduler::Set(const std::string& time, const std::string& command, const std::string& description) {
+bool Scheduler::IsTime(const std::string& time) {
   std::string none;
-  if (!CronCommand(none).SetTime(time)) throw axo_err::Value("time", time);
+  return CronCommand(none).SetTime(time);
+}
+
+Scheduler& Scheduler::Set(const std::string& time, const std::string& command, const std::string& description) {
+  if (!IsTime(time)) throw axo_err::Value("time", time);
   // A line end would begin another entry.
   if (command.empty() || command.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("command", command);
   if (description.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("description", description);
@@ -213,7 +217,9 @@ std::string Scheduler::GetVariable(const std::string& name) {
 }
 
 void Scheduler::SetVariable(const std::string& name, const std::string& value) {
-  if (value.find_first_of("\"\r\n") != std::string::npos) throw axo_err::Value(name, value);
+  // cron takes what stands behind a variable's first thousand bytes for a line of its own.
+  if (name.size() + value.size() > 990 || value.find_first_of("\"\r\n") != std::string::npos)
+    throw axo_err::Value(name, value);
   Change([&](std::string& table) {
     std::string result = value.empty() ? "" : name + "=\"" + value + "\"\n";
     while (!table.empty()) {

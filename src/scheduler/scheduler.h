@@ -44,6 +44,8 @@ class Scheduler {
   Scheduler& New(bool enabled = true);
   Scheduler& Suspend();
   Scheduler& Resume();
+  /// Whether cron knows such a time.
+  static bool IsTime(const std::string& time);
   /// Throws axo_err::Value for a time that cron doesn't know, and for a command or a description of several lines.
   Scheduler& Set(const std::string& time, const std::string& command, const std::string& description);
   void Post();

@@ -46,12 +46,20 @@ std::string WeekDays(const Session& ses) {
   return days.empty() ? "0" : days;
 }
 
+/// Whether a text can be that one of a time's five fields.
+bool FitsAt(size_t place, const std::string& field) {
+  if (field.empty() || field.size() > 200 || field.find_first_of(" \t\r\n") != std::string::npos) return false;
+  StringVector alone(5, "*");
+  alone[place] = field;
+  return Scheduler::IsTime(str::Join(alone, " "));
+}
+
 std::string ReadTime(const Session& ses) {
   if (ses.Param("schedule_type") == "type_expert") {
     StringVector fields;
     for (const std::string name : {"input_min", "input_hour", "input_dmonth", "input_month", "input_dweek"}) {
       const std::string field = str::Trim(ses.Param(name));
-      if (field.empty() || field.find_first_of(" \t") != std::string::npos) throw axo_err::Value(name, field);
+      if (!FitsAt(fields.size(), field)) throw axo_err::Value(name, field);
       fields.push_back(field);
     }
     return str::Join(fields, " ");
