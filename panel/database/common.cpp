@@ -168,7 +168,8 @@ void CheckNewDatabaseName(const Driver& driver, const std::string& name, const s
 }
 
 void ValidateUserName(const std::string& name, int max_length) {
-  if (std::ssize(name) > max_length) throw axo_err::Error("dbserver", "usernamelen", str::Str(max_length));
+  if (std::ssize(name) > max_length)
+    throw axo_err::Error("dbserver", "usernamelen", str::Str(max_length)).add_param("input", "username");
 }
 
 StringSet ReadAddresses(const std::string& list) {

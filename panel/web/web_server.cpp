@@ -297,7 +297,8 @@ void WebServer::SavePlain(Session& ses) const {
     Finish(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
   } catch (const axo_err::Error& error) {
     if (error.type() != "web" || error.object() != "configtest") throw;
-    throw axo_err::Error("web", "plainconfigtest", error.xml().GetNode("//param[@name='res']").Str());
+    throw axo_err::Error("web", "plainconfigtest", error.xml().GetNode("//param[@name='res']").Str())
+        .add_param("input", field);
   }
 }
 

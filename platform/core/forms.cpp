@@ -127,7 +127,11 @@ struct EventFilter : tvo_api::GlobalEvent {
     const auto restricts = ses.xml.GetNode("/doc/filter[param]");
     if (restricts) filter.SetRoot(restricts.Clone());
     tvo_api::Authen(ses.auth).set_ext("filter_" + list, restricts ? filter.Str() : std::string());
-    if (restricts && ses.auth.ext("filter_" + list).empty()) throw axo_err::Error("filter", "too_long");
+    if (!restricts || !ses.auth.ext("filter_" + list).empty()) return;
+    XmlNode longest;
+    for (const auto& param : filter.GetNodes("/filter/param"))
+      if (!longest || param.Str().size() > longest.Str().size()) longest = param;
+    throw axo_err::Error("filter", "too_long").add_param("input", longest.GetProp("name"));
   }
 };
 

@@ -197,11 +197,13 @@ template <class Step>
 void WithReadableErrors(Step step) {
   try {
     step();
-  } catch (const axo_err::Error& error) {
+  } catch (axo_err::Error& error) {
+    if (error.object() == "record_mailbox") error.add_param("input", "email");  // its value isn't what was typed
     const std::string value = Readable(error.value());
     if (value == error.value() || (error.type() != "exists" && error.type() != "dns")) throw;
     axo_err::Error readable(error.type(), error.object(), value);
-    if (const auto most = error.xml().GetNode("//param[@name='max']")) readable.add_param("max", most.Str());
+    for (const auto& param : error.xml().GetNodes("//param[@name='max' or @name='input']"))
+      readable.add_param(param.GetProp("name"), param.Str());
     throw readable;
   }
 }

@@ -8,6 +8,7 @@
 #include <tvoapi/action_kinds.h>
 #include <unistd.h>
 
+#include <climits>
 #include <cstdio>
 
 namespace filemanager {
@@ -147,7 +148,8 @@ class ActionFile : public tvo_api::StdListAction {
 
   void New(Session& ses) const override {
     const std::string name = ses.Param("name");
-    if (CleanPath(name) == "/" || name.find('/') != std::string::npos) throw axo_err::Value("name", name);
+    if (name.find('/') != std::string::npos || name.size() > NAME_MAX || name == ".." || CleanPath(name) == "/")
+      throw axo_err::Value("name", name);
     const Place file = Entry(ses, name);
     const std::string text = WithLineEndsOf("", ses.Param("file_text"), name);
     ChangeAs(file.account(), [&] {

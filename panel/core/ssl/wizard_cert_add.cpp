@@ -32,6 +32,12 @@ axo_date::DateTime Midnight(const std::string& date) {
   return axo_date::DateTime(date + " 0:0:0");
 }
 
+std::string RequiredDate(const Session& ses, const std::string& field) {
+  std::string date = Required(ses, field);
+  if (!test::Date(date)) throw axo_err::Value(field, ses.Param(field));
+  return date;
+}
+
 std::string YearAfter(axo_date::DateTime start) {
   return start.AddMonth(12).AsDate();
 }
@@ -78,8 +84,8 @@ struct WizardSSLGenSelfSigned : Wizard {
     subject.org = Required(ses, "org");
     subject.state = Required(ses, "state");
     // Who sends no dates gets those with which the form opens.
-    const auto start = Midnight(ses.Has("start_date") ? Required(ses, "start_date") : axo_date::Date().AsDate());
-    const auto end = Midnight(ses.Has("end_date") ? Required(ses, "end_date") : YearAfter(start));
+    const auto start = Midnight(ses.Has("start_date") ? RequiredDate(ses, "start_date") : axo_date::Date().AsDate());
+    const auto end = Midnight(ses.Has("end_date") ? RequiredDate(ses, "end_date") : YearAfter(start));
 
     const auto cert = list->Get(list->Add(name, subject, start, end, sslcert::KeyLength(ses)));
     for (const char* role : {"ssl_crt", "ssl_key"}) ses.NewNode(role, cert.Path(role)).SetProp("saveoutput", "yes");

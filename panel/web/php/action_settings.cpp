@@ -277,6 +277,7 @@ void EventChangeTimeZone::AfterExecute(Session& ses) const {
 
 bool CheckBadSymbol::Check(std::string& value, const std::string& args) const {
   str::inpl::Trim(value);
+  if (value.find_first_of("\r\n") != std::string::npos) return false;
   if (!args.empty()) return value.find_first_of("#;'!()=\"@?,.<>%$+/*:[]{}") == std::string::npos;
   if (value.find_first_of("|#;'~!&()=") != std::string::npos) return false;
   return value.starts_with('"') ? value.find('"', 1) == value.size() - 1 : value.find('"') == std::string::npos;

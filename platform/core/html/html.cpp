@@ -3,6 +3,7 @@
 #include <libaxo/axosession_form.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axoxml_xslt.h>
 #include <tvoapi/action.h>
@@ -216,18 +217,34 @@ class HtmlFormat : public tvo_api::OutputFormat {
     return form;
   }
 
-  // Some errors name the kind of thing, and not the field: the one with the refused value is meant.
+  // Some errors name the kind of thing, and not the field. Meant is the one in their parameter "input"; or else the one
+  // with the refused value, as all of its text or as one of its words; or else one that holds more than it takes.
   static void NameField(const BaseConnection& connection, const Xml& form, const XmlNode& error) {
     const auto inputs = form.GetNodes("/doc/metadata/form//field/*[@name]");
     const std::string object = error.GetProp("object");
-    const auto value = form.GetNode("/doc/error/param[@name='value']");
-    std::string meant;
+    const auto param = [&](const std::string& name) {
+      const auto node = form.GetNode("/doc/error/param[@name='" + name + "']");
+      return node ? node.Str() : std::string();
+    };
+    const std::string value = param("value");
+    std::string told, whole, word, overfull;
     for (const auto& input : inputs) {
       const std::string name = input.GetProp("name");
       if (name == object) return;
-      if (meant.empty() && value && !value.Str().empty() && connection.param(name) == value.Str()) meant = name;
+      if (name == param("input")) told = name;
+      const std::string sent = connection.param(name);
+      if (const size_t most = str::Int(input.GetProp("maxlength")); most && str::utf8::len(sent) > most)
+        overfull = name;
+      if (value.empty()) continue;
+      if (whole.empty() && sent == value) whole = name;
+      if (word.empty() && input.GetProp("type") == "text" && (' ' + sent + ' ').find(' ' + value + ' ') != sent.npos)
+        word = name;
     }
-    if (!meant.empty()) error.SetProp("object", meant);
+    for (const auto& meant : {told, whole, word, overfull})
+      if (!meant.empty()) {
+        error.SetProp("object", meant);
+        return;
+      }
   }
 
   // Everything around the reply: menu, words, notices.

@@ -72,6 +72,9 @@ struct EventImpose : GlobalEvent {
     }
     if (!filter->Eof()) filter->Delete();
     if (!answer || ses.IParam("drop") == "on") return;
+    // It is kept in a line of a file.
+    for (const auto& param : ses.xml.GetNodes("/doc/filter/param"))
+      if (param.Str().find('\n') != std::string::npos) throw axo_err::Value(param.GetProp("name"), param.Str());
     filter->Create(ses.action.parent()->name());
     std::string data;
     for (const auto& condition : SplitConditions(answer.FindNode("data").Str()))
