@@ -1,5 +1,6 @@
 // The addresses of a range that aren't free, and the domain under which the pool reserves its own.
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/stdconfig.h>
 
@@ -74,6 +75,8 @@ class aSpecDomains : public tvo_api::FormAction {
 
   void Set(Session& ses, const std::string&) const override {
     const std::string former = axo_cf::GetParam("InternalDomain"), wanted = AppendLastDot(ses.Param("specdomain"));
+    if (std::string name = wanted; name != "." && !test::SubDomain(name))
+      throw axo_err::Value("specdomain", ses.Param("specdomain"));
     const auto row = GetCache()->Get<IpTable>();
     for (auto rows = GetCache()->Query("SELECT id, domain FROM ips WHERE type='on'"); !rows->Eof(); rows->Next()) {
       const std::string domain = rows->AsString(1);
