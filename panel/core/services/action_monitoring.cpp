@@ -130,7 +130,10 @@ class AddMonitoringAction : public tvo_api::FormAction {
     entry.process_name = str::Trim(ses.Param("service_process_name"));
     entry.type = services::fromString(ses.Param("service_type"));
     entry.ip = str::Trim(ses.Param(custom ? "service_ip" : "service_select_ip"));
-    const long port = str::Int(ses.Param(custom ? "service_port" : "service_select_port"));
+    const std::string digits = str::Trim(ses.Param(custom ? "service_port" : "service_select_port"));
+    const long port = str::Int(digits);
+    if (port > 0 && digits.find_first_not_of("0123456789") != std::string::npos)
+      throw axo_err::Value("service_port", digits);
     entry.port = static_cast<int>(std::clamp(port, -1L, 1000000L));
     if (const auto row = FindRow(name)) {
       entry.pid_file = row->Pid;

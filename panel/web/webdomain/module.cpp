@@ -15,6 +15,7 @@
 #include <web/webdomain/limits.h>
 #include <web/webdomain/read_back.h>
 #include <web/webdomain/repairs.h>
+#include <web/webdomain/request.h>
 #include <web/webdomain/site_lists.h>
 #include <web/webdomain/transfer.h>
 
@@ -56,7 +57,17 @@ void RepairSite(const std::string& name, StringMap facts) {
   if (!site->DroppedDown) tvo_api::InternalCall("webdomain.edit", {{"sok", "ok"}, {"elid", name}});
 }
 
+/// A user's start pages are those of his new sites, which couldn't be made with others than these.
+struct CheckDirIndex : tvo_api::CheckValue {
+  CheckDirIndex() : CheckValue("dirindex", true, axo_access::AccessAll) {}
+  using CheckValue::Check;
+  Result Check(std::string& value, const std::string&, StringMap&) const override {
+    return IsValidValue("dirindex", value) ? "" : "_site_words";
+  }
+};
+
 void MakeFunctions() {
+  new CheckDirIndex;
   new ActionCheckDdos;
   new ActionWebDomain;
   new ActionWebDomainBad;
