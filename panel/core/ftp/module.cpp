@@ -65,12 +65,17 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
 
   void WizDone(Session& ses) const override {
     if (!ses.Checked("ftp_user")) return;
-    tvo_api::InternalCall(ses, EditAction(ses).name(),
-                          StringMap{{"owner", ses.Param("name")},
-                                    {"name", ses.Param("ftp_user_name")},
-                                    {"passwd", ses.Param("passwd")},
-                                    {"home", "/"},
-                                    {"sok", "ok"}});
+    try {
+      tvo_api::InternalCall(ses, EditAction(ses).name(),
+                            StringMap{{"owner", ses.Param("name")},
+                                      {"name", ses.Param("ftp_user_name")},
+                                      {"passwd", ses.Param("passwd")},
+                                      {"home", "/"},
+                                      {"sok", "ok"}});
+    } catch (axo_err::Error& error) {
+      if (error.object() == "name") error.add_param("input", "ftp_user_name");  // here "name" is the user's
+      throw;
+    }
   }
 };
 

@@ -227,10 +227,10 @@ class HtmlFormat : public tvo_api::OutputFormat {
       return node ? node.Str() : std::string();
     };
     const std::string value = param("value");
-    std::string told, whole, word, overfull;
+    std::string told, named, whole, word, overfull;
     for (const auto& input : inputs) {
       const std::string name = input.GetProp("name");
-      if (name == object) return;
+      if (name == object) named = name;
       if (name == param("input")) told = name;
       const std::string sent = connection.param(name);
       if (const size_t most = str::Int(input.GetProp("maxlength")); most && str::utf8::len(sent) > most)
@@ -240,7 +240,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
       if (word.empty() && input.GetProp("type") == "text" && (' ' + sent + ' ').find(' ' + value + ' ') != sent.npos)
         word = name;
     }
-    for (const auto& meant : {told, whole, word, overfull})
+    for (const auto& meant : {told, named, whole, word, overfull})
       if (!meant.empty()) {
         error.SetProp("object", meant);
         return;
