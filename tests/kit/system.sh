@@ -97,7 +97,7 @@ layer() {
   exec 9>"$file.lock"
   flock 9
   if [ ! -e "$file" ]; then
-    find $cache -maxdepth 1 -name '*.tar*' -mtime +2 -delete
+    find $cache -maxdepth 1 -ignore_readdir_race -name '*.tar*' -mtime +2 -delete
     unshare -m "$self" make_layer "$file" "$1" "$2" >"$file.log" 2>&1 9>&- || { tail -n 30 "$file.log" >&2; exit 1; }
   fi
   touch "$file"
