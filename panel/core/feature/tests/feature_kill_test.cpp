@@ -54,4 +54,10 @@ TEST_F(FeatureKillTest, TheNextStartGoesOnWithAChangeThatWasCutOff) {
   EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
 }
 
+// After a kill its package's own script may not run again to stop it.
+TEST_F(FeatureKillTest, ADaemonWithOnlyAnInitScriptIsDownOnceItIsSwitchedOff) {
+  ASSERT_EQ(InPanel("sbin/feature +pkg-ftpb && etc/features/pkg-ftpb.sh off").code, 0);
+  EXPECT_THAT(Daemons(), testing::Not(testing::HasSubstr("ftpb")));
+}
+
 }  // namespace
