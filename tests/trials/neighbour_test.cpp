@@ -292,8 +292,9 @@ TEST_F(Neighbour, NoFunctionGivesHerWhatIsHis) {
   const std::string before = BobsState();
   EXPECT_THAT(Walk("eve", true), testing::IsEmpty());
   EXPECT_EQ(BobsState(), before);
+  // A folder of her own may have that name.
   for (const char* list : {"webdomain", "domain", "emaildomain", "email"})
-    EXPECT_THAT(Must(list + std::string(" su=eve")), Not(HasSubstr("bob.example"))) << list;
+    EXPECT_THAT(Must(list + std::string(" su=eve")), Not(testing::ContainsRegex("[^/]bob\\.example"))) << list;
   ExpectBobServed();
   Sh("nginx -t && php-fpm8.2 -t && named-checkconf -z");
 }
