@@ -51,6 +51,7 @@ TEST_F(SuexecBehindNginx, ASiteWithoutScriptsNeverTroublesApache) {
 
 TEST_F(SuexecBehindNginx, ApacheTakesThePortsWhenNginxGoes) {
   Must("webdomain.delete 'elid=cgi.example, thief.example'");
+  Settle();
   Software("-nginx");
   AddSite("alone.example", "cgi=on secure=on");
   PutScript("alone.example", "who.cgi");

@@ -98,7 +98,8 @@ service_stop() {
   if has_systemd; then
     [ "$(systemctl show --value -p LoadState "$1")" = loaded ] || return 0
     monitoring suspend "$1"
-    systemctl -q disable "$1" && systemctl stop "$1" # "--now" does nothing to one that has only an init script
+    # "--now" does nothing to one that has only an init script. A restart that the panel still owed can cancel a stop.
+    systemctl -q disable "$1" && { systemctl stop "$1" || systemctl stop "$1"; }
   elif [ -x "/etc/init.d/$1" ]; then
     monitoring suspend "$1"
     service "$1" stop && update-rc.d "$1" disable
