@@ -45,10 +45,9 @@ for n in range(1000):
 
 TEST_F(LogsBench, Speed) {
   AddSite("model.example");
-  const std::string fill = "python3 -c " + testkit::Quote(Fill) + "; ";
-  Add("Rotate/Gzip",
-      fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
-  Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/panvera-web"));
+  // nginx's test and its reload open every log, which is not the hook's time.
+  Sh("printf '%s\\n' 'path nginx-configtest true' 'WebRestartDelay 100000' >>etc/panvera.conf");
+  Restart();
 
   // Without logs the hook has next to nothing to do. The quickest of many saves is the one that others disturbed least.
   for (const std::string logs : {"off", "on"}) {
@@ -58,6 +57,11 @@ TEST_F(LogsBench, Speed) {
         logs + " log_error=" + logs;
     Add(("NewSite/Logs_" + logs).c_str(), "for n in $(seq 15); do " + Timed(save) + "; done | sort -g | head -1");
   }
+
+  const std::string fill = "python3 -c " + testkit::Quote(Fill) + "; ";
+  Add("Rotate/Gzip",
+      fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
+  Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/panvera-web"));
   benchmark::RunSpecifiedBenchmarks();
   EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 }
