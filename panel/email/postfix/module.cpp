@@ -1,4 +1,5 @@
 #include <email/postfix/postfix.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
@@ -12,6 +13,15 @@ void Reload() {
 
 void Postmap(const ConfRef& file) {
   RunAfterSave("postmap", axo_cf::GetPath("postfix-postmap") + " " + axo_proc::Escape(file.FileName()));
+}
+
+// A process of Postfix tells a changed map by its time, in whole seconds, and so misses a second change within one.
+// It does see that the file which it holds is gone.
+void RenewMap(const std::string& table) {
+  const std::string map = table + ".db";
+  if (!axo_file::Exists(map)) return;
+  const axo_file::Attrs same = axo_file::Info(map).GetAttrs();
+  axo_file::Replace(map, axo_file::Read(map), &same);
 }
 
 }  // namespace
@@ -31,15 +41,18 @@ void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
   const std::string path = axo_proc::Escape(file.FileName());
   RunAfterSave("postmap", "awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print \"from:\" $0 }' " +
                               path + " | " + axo_cf::GetPath("postfix-postmap") + " -i " + path);
+  RenewMap(file.FileName());
 }
 
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
   Postmap(file);
+  RenewMap(file.FileName());
 }
 
 void AliasTable::AfterSave(const ConfRef&, SaveReason) {
   RunAfterSave("postalias",
                axo_cf::GetPath("postfix-postalias") + " " + axo_proc::Escape(axo_cf::GetPath("postfix-aliases")));
+  RenewMap(axo_cf::GetPath("postfix-aliases"));
 }
 
 }  // namespace email
