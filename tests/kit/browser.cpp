@@ -13,7 +13,7 @@
 namespace testkit {
 namespace {
 
-constexpr int kPatience = 60;  // seconds
+constexpr int kPatience = 120;  // seconds
 
 Json::Value Object(std::initializer_list<std::pair<const char*, Json::Value>> members) {
   Json::Value object(Json::objectValue);

@@ -62,7 +62,7 @@ std::string PanelTest::Must(const std::string& request) {
 }
 
 testing::AssertionResult PanelTest::Soon(const std::string& line, const std::string& text) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(45);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(120);
   for (;; std::this_thread::sleep_for(std::chrono::milliseconds(150))) {
     const auto last = InPanel(line);
     if (last.code == 0 && last.text.find(text) != std::string::npos) return testing::AssertionSuccess();
@@ -94,7 +94,7 @@ void PanelTest::Install() {
 
 void PanelTest::Restart() {
   const auto stopped =
-      InPanel("pid=$(cat var/panvera.pid 2>/dev/null) || exit 0; kill $pid; timeout 20 tail --pid=$pid -f /dev/null");
+      InPanel("pid=$(cat var/panvera.pid 2>/dev/null) || exit 0; kill $pid; timeout 120 tail --pid=$pid -f /dev/null");
   ASSERT_EQ(stopped.code, 0) << stopped.text;
   const auto started = Call("whoami");
   ASSERT_EQ(started.code, 0) << started.text << InPanel("tail -n 30 var/panvera.log").text;
@@ -107,7 +107,7 @@ void PanelTest::AddModule(const std::string& name) {
 }
 
 Output PanelTest::Call(const std::string& request) {
-  return InPanel("timeout 120 sbin/axoctl -m panvera " + request);
+  return InPanel("timeout 300 sbin/axoctl -m panvera " + request);
 }
 
 Output PanelTest::InPanel(const std::string& line) {

@@ -12,6 +12,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "kit/sweeper.h"
+
 namespace {
 
 std::unique_ptr<testkit::System> shared;
@@ -39,6 +41,7 @@ namespace testkit {
 std::string System::Obstacle() {
   static const std::string obstacle = [] {
     if (geteuid() != 0) return std::string("not root");
+    if (ControlGroup().empty()) return std::string("control groups can't be made here");
     const auto tried = Shell("unshare -m -n -p -f -u -i -C --kill-child mount --make-rprivate /");
     return tried.code == 0 ? "" : "name spaces are not allowed here: " + tried.text;
   }();
@@ -51,9 +54,7 @@ System::System(const Packages& packages) {
   if (!packages.installed.empty() || !packages.offered.empty())
     layer = Line(Quote(script) + " layer " + Quote(packages.installed) + " " + Quote(packages.offered));
   // Systems that share a control group see each other's processes in a unit of the same name.
-  group_ = Line(
-      "mktemp -d $(findmnt -n -t cgroup2 -o TARGET | head -1)$(sed -n 's/^0:://p' /proc/self/cgroup)"
-      "/panel-system.XXXXXX");
+  group_ = Line("mktemp -d " + ControlGroup() + "/system.XXXXXX");
   const std::string members = group_ + "/cgroup.procs", log = WorkDir() + "/system.log";
   top_ = fork();
   if (top_ == 0) {

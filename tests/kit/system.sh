@@ -92,7 +92,12 @@ install() {
 
 layer() {
   local name file
-  name=$({ for list in "$1" "$2"; do tr -s ' ' '\n' <<<"$list" | sort -u; echo :; done; cat /var/lib/dpkg/status "$self"; } | md5sum)
+  name=$({
+    for list in "$1" "$2"; do tr -s ' ' '\n' <<<"$list" | sort -u; echo :; done
+    cat /var/lib/dpkg/status
+    declare -p tar apt
+    declare -f overlay own_kernel_files enter download offer make_layer install # what a layer comes from
+  } | md5sum)
   file=$cache/${name%% *}.tar
   exec 9>"$file.lock"
   flock 9
@@ -132,8 +137,10 @@ boot() {
   for unit in systemd-udevd systemd-networkd systemd-resolved systemd-logind getty@tty1; do
     ln -sfn /dev/null /etc/systemd/system/$unit.service
   done
-  # Nothing runs that a test did not ask for, but cron.
-  find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d ! -name cron.service -delete 2>/dev/null || true
+  # Nothing runs that a test did not ask for, but cron, which the machine itself may have switched off.
+  find /etc/systemd/system/{multi-user,timers,sockets}.target.wants ! -type d -delete 2>/dev/null || true
+  mkdir -p /etc/systemd/system/multi-user.target.wants
+  ln -s /lib/systemd/system/cron.service /etc/systemd/system/multi-user.target.wants/
   for link in /etc/rc[2-5].d/S*; do [[ $link == *cron ]] || mv "$link" "${link%/*}/K${link##*/S}"; done
   # There is no network: apt has what was offered, and daemons start as on any server.
   rm -rf /etc/apt/sources.list.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d

@@ -11,6 +11,7 @@
 #include <sstream>
 
 #include "kit/dbserver.h"
+#include "kit/sweeper.h"
 
 namespace fs = std::filesystem;
 
@@ -92,13 +93,11 @@ int main(int argc, char** argv) {
   if (!mkdtemp(folder.data())) Stop("no temporary folder");
   work_dir = fs::canonical(folder);
   fs::current_path(work_dir);
+  testkit::SweepAtEnd(work_dir);
   // Programs that would change this machine are replaced.
   setenv("TEST_DIR", work_dir.c_str(), 1);
   setenv("PATH", (testkit::SourceDir() + "/tests/kit/programs:" + getenv("PATH")).c_str(), 1);
   const int result = RUN_ALL_TESTS();
   testkit::DbServer::EndAll();
-  fs::current_path("/");
-  std::error_code ignored;
-  fs::remove_all(work_dir, ignored);
   return result;
 }

@@ -1,5 +1,12 @@
 #include "kit/system.h"
 
+#include <signal.h>
+
+#include <filesystem>
+#include <sstream>
+
+#include "kit/sweeper.h"
+
 class ThrowawaySystem : public testkit::SystemTest {};
 
 TEST_F(ThrowawaySystem, ChangesLeaveThisMachineAlone) {
@@ -27,4 +34,21 @@ TEST_F(ThrowawaySystem, TwoHaveTheirOwnPackagesAndServices) {
   other.Run("systemd-run --unit=passing sleep 1000");
   other.Reboot();
   EXPECT_EQ(other.Run("systemctl is-active cron pure-ftpd passing").text, "active\nactive\ninactive\n");
+}
+
+TEST(TestProgram, LeavesNothingBehindWhenItIsKilled) {
+  if (const char* note = getenv("KILLED_TEST")) {  // this program once more
+    testkit::WriteFile(note, testkit::WorkDir() + "\n" + testkit::ControlGroup() + "\n" +
+                                 testkit::Shell("setsid sleep 1000 >/dev/null 2>&1 & echo /proc/$!").text);
+    raise(SIGKILL);
+  }
+  const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+  EXPECT_EQ(testkit::Shell("KILLED_TEST=$PWD/note exec " + self + " --gtest_filter=TestProgram.*").code, 128 + SIGKILL);
+  std::istringstream traces(testkit::ReadFile("note"));
+  for (std::string path; std::getline(traces, path);)
+    EXPECT_EQ(testkit::Shell("timeout 30 sh -c 'while [ -n \"$0\" ] && [ -e \"$0\" ]; do sleep 0.1; done' " +
+                             testkit::Quote(path))
+                  .code,
+              0)
+        << path << " is still there";
 }
