@@ -15,13 +15,16 @@ install_packages() {
     return 0
   fi
   say "Installing" $missing
-  # A server that a package brings must not start here: the tests start their own, in a system that vanishes.
+  # A server that a package brings must not start here: the tests start their own, in a system that vanishes. The policy
+  # holds for this run of apt only, so it does no harm when a kill leaves it behind.
   policy=/usr/sbin/policy-rc.d
-  if [ -e $policy ]; then policy=; else printf '#!/bin/sh\nexit 101\n' >$policy; chmod 755 $policy; fi
-  export DEBIAN_FRONTEND=noninteractive
+  if [ -e $policy ]; then policy=; else install -m 755 platform/packages/files/etc/dist/policy-rc.d $policy; fi
+  export DEBIAN_FRONTEND=noninteractive PANVERA_KEEP_DOWN=yes
+  dpkg --configure -a >/dev/null 2>&1 # what a killed run has left
   local get="apt-get -qq -y --no-install-recommends -o DPkg::Lock::Timeout=600"
   $get install $missing >/dev/null 2>&1 || { $get update && $get install $missing >/dev/null; }
   local result=$?
+  unset PANVERA_KEEP_DOWN
   [ -z "$policy" ] || rm -f $policy
   [ $result = 0 ] || die "These packages could not be installed. Look at the message above, then run this command again."
 }
