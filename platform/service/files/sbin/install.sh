@@ -1,8 +1,9 @@
 #!/usr/bin/env bash
 # install.sh BUILT HOME: lays a built installation over the one that runs. What the panel has written there stays, and
 # so does every file outside its programs that an administrator has edited.
+# install.sh --finish HOME: puts the rest of a new version in place, if a kill has stopped that halfway.
 set -euo pipefail
-built=$(readlink -f "$1")
+[ "$1" = --finish ] || built=$(readlink -f "$1")
 umask 022
 mkdir -p "$2"
 cd "$2"
@@ -10,10 +11,26 @@ mkdir -p -m 750 var
 exec 9>var/install.lock
 flock 9
 
+# A new version is first written to $new, so that a full disk leaves the old one whole. Complete, it is called $next, and
+# takes only renames: they can be begun again.
+new=.update.new next=.update
+rm -rf $new
+finish() {
+  [ -d $next ] || return 0
+  (cd $next/files && find . -type d) | while read -r folder; do
+    find "$next/files/$folder" -maxdepth 1 ! -type d -exec mv -ft "$folder" {} +
+  done
+  xargs -rd '\n' rm -f <$next/gone
+  [ ! -f $next/installed ] || mv -f $next/installed var/installed
+  mv $next $new
+  rm -rf $new
+}
+finish
+[ "$1" != --finish ] || exit 0
+
 # What each file was when it was installed, by which an edited one is known.
-list=var/installed
 declare -A was now here
-[ ! -f $list ] || while read -r sum file; do was[$file]=$sum; done <$list
+[ ! -f var/installed ] || while read -r sum file; do was[$file]=$sum; done <var/installed
 
 # sums FIND-ARGUMENT...: "SUM FILE" for each file and link that is found.
 sums() {
@@ -29,33 +46,32 @@ edited() {
   [[ $1 != @(bin|sbin|lib)/* && -n ${here[$1]:-} && ${here[$1]} != "${was[$1]:-}" ]]
 }
 
-# First everything is written aside, so that a full disk leaves the old version whole.
-new=var/install.new
-rm -rf $new
-mkdir $new
 trap 'rm -rf $new' EXIT
+mkdir -p $new/files
 changed=()
 for file in "${!now[@]}"; do
+  echo "${now[$file]} $file" >&3
   [ "${here[$file]:-}" != "${now[$file]}" ] || continue
   if ! edited "$file"; then
     changed+=("$file")
   elif [ "${was[$file]:-}" != "${now[$file]}" ]; then
     echo "You have edited $PWD/$file, so it stays. The new one is $built/$file."
   fi
-done
-[ ${#changed[@]} = 0 ] || tar -C "$built" -cf - "${changed[@]}" | tar -C $new -xmf - --no-same-owner
-chmod -R go=rX $new
-for file in "${!now[@]}"; do echo "${now[$file]} $file"; done >$new/.list
-sync -f .
-
-for file in "${changed[@]}"; do
-  [[ $file != */* || -d ${file%/*} ]] || mkdir -p "${file%/*}"
-  mv -fT "$new/$file" "$file"
-done
+done 3>$new/installed
 for file in "${!was[@]}"; do
-  [ -n "${now[$file]:-}" ] || edited "$file" || rm -f "$file"
-done
-mv -f $new/.list $list
+  [ -z "${now[$file]:-}" ] || continue
+  if ! edited "$file"; then
+    echo "$file" >&3
+  else
+    echo "You have edited $PWD/$file, so it stays. The new version has no such file."
+  fi
+done 3>$new/gone
+[ ${#changed[@]} = 0 ] || tar -C "$built" -cf - "${changed[@]}" | tar -C $new/files -xmf - --no-same-owner
+chmod -R go=rX $new/files
+(cd $new/files && find . -type d -print0) | xargs -0 mkdir -p
+sync -f .
+mv $new $next
+finish
 
 # Where the panel listens: the administrator's from now on.
 [ -f etc/webgated.conf ] || printf 'listen {\n\tip *\n\tport 1500\n\tredirect\n}\n' >etc/webgated.conf
