@@ -1,9 +1,9 @@
 // A mail domain's own certificate. It is one of its owner's, and the store of those is reached by its functions.
 #include <email/backend.h>
 #include <email/private.h>
-#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/ssl_replace.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -40,7 +40,7 @@ std::string FreeAlias(const Session& ses, const Domain& domain) {
   if (alias.empty()) alias = "mail." + domain->Name;
   if (!IsDomain(alias) || !("." + alias).ends_with("." + domain->Name))
     throw axo_err::Value("secure_alias", alias, "mail_alias", "");
-  if (alias == str::Lower(axo_net::GetHostName())) throw axo_err::Error("emaildomain", "alias_taken", alias);
+  if (tvo_api::IsServersName(alias)) throw axo_err::Error("emaildomain", "alias_taken", alias);
   if (!Column("SELECT d.id" + Secured + " AND d.secure_alias=" + Escape(alias) + " AND d.name!=" + Escape(domain->Name))
            .empty())
     throw axo_err::Error("emaildomain", "alias_taken", alias);

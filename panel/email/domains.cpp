@@ -2,7 +2,6 @@
 #include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axofile_safe.h>
-#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
@@ -63,7 +62,7 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   std::string name = str::Trim(ses.Param("name"));
   if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
   if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
-  if (name == str::Lower(axo_net::GetHostName())) throw axo_err::Error("emaildomain", "hostname", name);
+  if (tvo_api::IsServersName(name)) throw axo_err::Error("emaildomain", "hostname", name);
   for (const char* table : {"domain", "webdomain"}) {
     const std::string other = OwnerIn(table, name);
     if (!other.empty() && other != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);

@@ -1,5 +1,7 @@
+#include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
@@ -47,6 +49,13 @@ std::string GetNsForDomain(const std::string& domain) {
     str::inpl::Append(names, str::RGetWord(record), ", ");
   }
   return names;
+}
+
+bool IsServersName(const std::string& name) {
+  // No domain ends in a number.
+  if (test::Const<test::Numeric>(name.substr(name.rfind('.') + 1))) return true;
+  const std::string host = str::Lower(axo_net::GetHostName());
+  return name == host || (name.starts_with("*.") && host.ends_with(name.substr(1)));
 }
 
 void GetIpAddrList(StringList& list) {

@@ -14,6 +14,10 @@ std::string Dig(const std::string& name, const std::string& type, const std::str
 /// PublicResolvers know them.
 std::string GetNsForDomain(const std::string& domain);
 
+/// Whether the name, which can begin with "*.", answers for the server itself: for its own name or an address. Under those
+/// everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
+bool IsServersName(const std::string& name);
+
 /// Appends the panel's addresses.
 void GetIpAddrList(StringList& list);
 void GetIpAddrList(StringVector& list);

@@ -46,6 +46,12 @@ struct Domain {
     cert->DbFind("users=" + Escape(user) + " AND kind=" + Escape(kind) + " AND domain_name=" + Escape(name));
   }
 
+  StringVector Names(const Session& ses) const {
+    StringVector names = OwnNames(user, kind, name);
+    DropServersNames(ses, cert->Eof() ? "" : cert->Aliases.AsString(), names);
+    return names;
+  }
+
   const std::string kind;
   std::string name, user;
   std::string uses;               // the certificate that it has now
@@ -53,7 +59,7 @@ struct Domain {
 };
 
 std::string ChosenNames(const Session& ses, const Domain& domain) {
-  const StringVector own = OwnNames(domain.user, domain.kind, domain.name);
+  const StringVector own = domain.Names(ses);
   StringVector names;
   for (std::string rest = str::Trim(str::Replace(ses.Param("aliases"), ",", " ")); !rest.empty();) {
     const std::string typed = str::GetWord(rest), name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
@@ -108,7 +114,7 @@ class OrderForm : public tvo_api::FormAction {
     if (field != "domain") return;
     const Domain domain(ses, value);
     const Cert& cert = domain.cert;
-    ses.NewNode("aliases", Readable(str::Join(OwnNames(domain.user, domain.kind, domain.name), " ")));
+    ses.NewNode("aliases", Readable(str::Join(domain.Names(ses), " ")));
     ses.NewNode("can_renew", cert->Eof() || cert->CanRenew ? "on" : "off");
     const bool failed = !cert->Eof() && cert->Failures > 0;
     ses.NewNode("failed", failed ? "on" : "off");

@@ -1,9 +1,9 @@
 // The table, and how it keeps in step with the store of certificates and with backups.
-#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <plugins/letsencrypt/letsencrypt.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -33,7 +33,7 @@ bool IsStrangers(const std::string& user_id, const std::string& name) {
       break;
     }
   }
-  return name == str::Lower(axo_net::GetHostName());
+  return tvo_api::IsServersName(name);
 }
 
 /// The row of the certificate that a call to the store names.
@@ -111,7 +111,7 @@ struct BackupGet : tvo_api::ConstAction {
   }
 };
 
-/// The names are taken as they come: each order asks anew whose they are.
+/// Each order asks anew whose the names are; only the server's own are no mere user's to name.
 struct BackupSet : tvo_api::Action {
   BackupSet() : Action("letsencrypt.backup.set", OwnerOrAdmin) {}
 
@@ -124,10 +124,15 @@ struct BackupSet : tvo_api::Action {
       cert->New();
       cert->User.Set(user);
     }
+    const std::string held = cert->Aliases;
     for (const char* field : Record) cert->FieldByName(field)->Set(ses.Param(field));
     cert->Verified = ses.Checked("verified");
     cert->CanRenew = ses.Checked("can_renew");
     if (cert->Aliases == "") cert->Aliases = cert->DomainName.AsString();
+    StringVector names;
+    str::Split(cert->Aliases, " ", names);
+    DropServersNames(ses, held, names);
+    cert->Aliases = str::Join(names, " ");
     // An import doesn't tell the kind.
     if (cert->Kind != Site && cert->Kind != Mail) {
       const bool mail =
@@ -209,6 +214,13 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
   }
   if (kind == Mail) std::erase_if(names, [&user_id](const std::string& name) { return IsStrangers(user_id, name); });
   return names;
+}
+
+void DropServersNames(const Session& ses, const std::string& held, StringVector& names) {
+  if (ses.auth.level() >= axo_access::Admin) return;
+  StringSet kept;
+  str::Split(held, " ", kept);
+  std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsServersName(name); });
 }
 
 StringMap UseParams(const CertTable& cert) {

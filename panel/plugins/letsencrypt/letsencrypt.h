@@ -2,6 +2,7 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/db/crypted.h>
 #include <libaxo/db/table.h>
+#include <tvoapi/session.h>
 
 #include <memory>
 #include <string>
@@ -57,6 +58,10 @@ bool IsInStore(const std::string& owner, const std::string& name);
 /// The names, in ASCII form, that the authority may be asked for on behalf of a user's site or mail domain, its own
 /// first. None when the domain isn't his.
 StringVector OwnNames(const std::string& user_id, const std::string& kind, const std::string& domain);
+
+/// Leaves only names for which the caller may order a certificate. Those of the server itself are an administrator's to
+/// give; in a certificate that has them already, `held`, they stay.
+void DropServersNames(const tvo_api::Session& ses, const std::string& held, StringVector& names);
 
 /// The call of KIND.edit that has a row's domain use its certificate.
 StringMap UseParams(const CertTable& cert);

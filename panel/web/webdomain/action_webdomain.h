@@ -68,8 +68,8 @@ class ActionWebDomain : public tvo_api::ExtTableNameListAction<Domain> {
   void FormValidate(Session& ses) const override;
   void TableSet(Session& ses, const Record& site) const override;
 
-  /// Throws axo_err::Exists when the request's name or one of its aliases would answer for another site. `id` is the
-  /// site's own, empty for a new one.
+  /// Throws axo_err::Exists when the request's name or one of its aliases would answer for another site, and "web" when
+  /// it would for the server itself, but for administrators. `id` is the site's own, empty for a new one.
   static void CheckNames(const Session& ses, const std::string& id, const UserCursor& owner);
 
   // -- suspend.cpp and delete.cpp

@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/request.h>
@@ -32,6 +33,10 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     const std::string name = str::GetWord(names);
     if (AnyAlias("a.name=" + Escape(name) + others) || MeetsStrangersWildcard(name, owner))
       throw axo_err::Exists("aliases", name);
+    // A site that has it already was given it.
+    if (ses.auth.level() < axo_access::Admin && tvo_api::IsServersName(name) &&
+        (id.empty() || !AnyAlias("a.name=" + Escape(name) + " AND a.webdomain=" + id)))
+      throw axo_err::Error("web", "servers_name", name);
   }
 }
 

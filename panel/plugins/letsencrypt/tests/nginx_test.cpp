@@ -31,11 +31,13 @@ TEST_F(Orders, ALongNameAndALostAccountAreNoObstacle) {
 TEST_F(Orders, NobodyOrdersAStrangersName) {
   AddSite("bobs.example", "'aliases=*.bobs.example'");
   AddSite("eves.example", "", "eve");
+  AddSite("given.example", "aliases=server.example");
   const struct {
     std::string request, words;
   } cases[] = {{Order("bobs.example", "eve"), "There is no domain"},
                {Order("eves.example", "eve") + "aliases=bobs.example", "another account"},
                {Order("bobs.example") + "'aliases=*.bobs.example'", "none with a *"},
+               {Order("given.example") + "aliases=server.example", "the server itself"},
                {"letsencrypt.order.begin su=bob elid=1", "You may not"}};
   for (const auto& c : cases) EXPECT_THAT(Call(c.request).text, HasSubstr(c.words)) << c.request;
 

@@ -119,6 +119,25 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
 }
 
+TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameAway) {
+  Sh("hostname panel.host.example");
+  const struct {
+    const char *fields, *outcome;
+  } cases[] = {{"su=eve name=panel.host.example", "web/servers_name"},
+               {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
+               {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
+               {"su=eve name=192.0.2.1", "web/servers_name"},
+               {"su=eve name=host.example aliases=www.panel.host.example", "saved"},
+               {"su=eve elid=host.example 'aliases=*.host.example'", "web/servers_name"},
+               {"owner=bob name=given.example 'aliases=panel.host.example *.host.example'", "exists/aliases"},
+               {"owner=bob name=given.example aliases=panel.host.example", "saved"},
+               {"su=bob elid=given.example charset=UTF-8 'aliases=panel.host.example also.given.example'", "saved"},
+               {"su=bob elid=given.example aliases=also.given.example", "saved"},
+               {"su=bob elid=given.example aliases=panel.host.example", "web/servers_name"}};
+  for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
+  Sh("hostname server.example");
+}
+
 TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
   As("bob", "cd /var/www/bob/data && ln -s /etc out && echo mine >file && mkdir old && echo kept >old/index.html");
   const struct {
