@@ -215,6 +215,7 @@ TEST_F(Neighbour, NoDaemonFollowsHerLinks) {
   ASSERT_TRUE(Soon(Curl("imaps://eve.example/", "-u linked@eve.example:eve-secret"), "INBOX"));
   ASSERT_TRUE(Soon(Curl("ftp://eve.example/", "-u linked:eve-secret")));
   ASSERT_TRUE(Soon(Curl("http://eve.example/index.html"), "eve.example"));
+  As("eve", "ln -s " + BobsRoot + "/config.txt email/eve.example/box/.maildir/cur/1.letter:2,S");
   As("eve", "rm -r pub email/eve.example/linked && ln -s " + BobsRoot + " pub && " +
                 "ln -s /var/www/bob/data/email/bob.example/box email/eve.example/linked && cd www/eve.example && " +
                 "ln -s " + BobsRoot + " bob && ln -s / top && ln -s " + BobsRoot + "/config.txt file.txt && " +
@@ -224,8 +225,21 @@ TEST_F(Neighbour, NoDaemonFollowsHerLinks) {
     EXPECT_THAT(InPanel(Curl("http://eve.example" + path)).text, Not(HasSubstr("topsecret"))) << path;
   for (const std::string& line : {Curl("ftp://eve.example/config.txt", "-u linked:eve-secret"),
                                   Curl("ftp://eve.example/to-bob/config.txt", "-u eve_ftp:eve-secret"),
-                                  Curl("imaps://eve.example/INBOX;UID=1", "-u linked@eve.example:eve-secret")})
+                                  Curl("imaps://eve.example/INBOX;UID=1", "-u linked@eve.example:eve-secret"),
+                                  Curl("imaps://eve.example/INBOX;UID=1", "-u box@eve.example:eve-secret")})
     EXPECT_THAT(InPanel(line).text, Not(HasSubstr("topsecret"))) << line;
+
+  // Her folder can just as well be a link further up.
+  As("eve", "mkdir -p www/bob.example && chmod u+w .. && mv ../data ../away && ln -s /var/www/bob/data ../data");
+  EXPECT_THAT(InPanel(Curl("ftp://eve.example/www/bob.example/config.txt", "-u eve_ftp:eve-secret")).text,
+              Not(HasSubstr("topsecret")));
+  Sh("cd /var/www/eve && rm data && mv away data");
+}
+
+// A log has a name in its owner's home too. nginx would follow a link beside that to whatever has the log's owner.
+TEST_F(Neighbour, NoLogBecomesTheWebServers) {
+  Sh("logrotate -f /etc/logrotate.d/nginx && sleep 1");
+  EXPECT_EQ(Sh("find /var/www/httpd-logs -type f ! -user root"), "");
 }
 
 TEST_F(Neighbour, HerDatabaseLeadsNowhere) {

@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axouser.h>
+#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/fileoperations.h>
 #include <web/apache/vhost.h>
 #include <web/php/cgi_modules.h>
@@ -41,6 +42,11 @@ Value Handler(const std::string& mode, const std::string& lsapi_version) {
   return NullValue();
 }
 
+/// The one for the site's own files.
+Value FileHandler(const std::string& mode, const std::string& lsapi_version) {
+  return Handler(mode == FastCgiMode ? CgiMode : mode, lsapi_version);
+}
+
 }  // namespace
 
 void VHost::ProcessPHP(bool on) {
@@ -56,11 +62,11 @@ void VHost::ProcessPHP(bool on) {
     const std::string oldMode = ses_.OldValue("php_mode"), oldVersion = ses_.OldValue("php_lsapi_version");
     const bool gone = oldMode == LsapiMode && !IsInstalled(oldVersion);
     parser_.SetValue("PHP_HANDLER", gone ? Value(NullValue()) : Handler(oldMode, oldVersion), handler);
+    parser_.SetValue("PHP_FILE_HANDLER", gone ? Value(NullValue()) : FileHandler(oldMode, oldVersion),
+                     FileHandler(mode, Trusted(ses_, "php_lsapi_version")));
     if (inApache) Set("BASEDIR_PATH", ses_.Checked("basedir") ? Trusted(ses_, "home") + ":." : "none");
   }
-  // Its section is found by its name, also when it is to go.
-  const std::string oldCgi = OrNative(ses_.OldValue("php_cgi_version"));
-  parser_.SetValue("PHP_BIN_WRAPPER", IsInstalled(oldCgi) ? php::GetWrapperPath(owner_, oldCgi) : "", "");
+  parser_.SetValue("PHP_BIN_WRAPPER", "", "");
   if (on) inApache ? PrepareModuleTmp() : PrepareCgiWrapper();
   ConfigureResources(parser_, "", on && inApache);
 }
@@ -82,7 +88,10 @@ void VHost::PrepareCgiWrapper() {
 /// For uploads and sessions, which don't belong among those of other users.
 void VHost::PrepareModuleTmp() {
   const auto home = owner_->GetHome();
-  const axo_file::Attrs shared(02770, axo_user::Uid(web::GetValidConfParam("WebUser")),
+  // With ITK the scripts run as the owner. nginx follows his links to whatever belongs to an owner of his own entries,
+  // so none of them may be its account's.
+  const std::string web_user = web::GetValidConfParam("WebUser");
+  const axo_file::Attrs shared(02770, axo_cf::FindOption("ApacheITK") ? int(owner_->Uid) : axo_user::Uid(web_user),
                                static_cast<axo_file::GidType>(int(owner_->Gid)));
   safe_file::JobCreateOddDir(home, ModuleTmp, shared);
   if (home.Info("tmp").IsMissed()) new axo_job::safe::SymLink(home, "tmp", ModuleTmp, Owners());

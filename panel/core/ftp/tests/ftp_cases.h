@@ -19,10 +19,15 @@ TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
 
 TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   Add("linked", "home=linked");
-  const std::string home = InPanel("printf %s ~ann").text;
-  ASSERT_EQ(InPanel("echo private >~ann/note && chmod 644 ~ann/note && rmdir ~bob/linked && ln -s / ~bob/linked").code,
+  Add("below", "home=linked/www");
+  // A path through ann's home is closed to bob, and one that begins in it isn't.
+  ASSERT_EQ(InPanel("mkdir ~ann/www && echo private | tee ~ann/note >~ann/www/note && chmod -R a+rX ~ann/note ~ann/www "
+                    "&& rm -r ~bob/linked && ln -s ~ann ~bob/linked")
+                .code,
             0);
-  EXPECT_NE(InPanel("curl -s -m 60 -u linked:secret1 ftp://192.0.2.1" + home + "/note").code, 0);
+  for (const char* account : {"linked", "below"})
+    EXPECT_THAT(Curl(std::string(account) + ":secret1", "ftp://192.0.2.1/note").text,
+                testing::Not(testing::HasSubstr("private")));
   Must("ftp.reconfigure");
 }
 

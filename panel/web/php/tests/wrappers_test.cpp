@@ -91,14 +91,32 @@ TEST_F(Wrappers, NeitherCgiNorHtaccessNorALinkReadsANeighboursFile) {
     EXPECT_THAT(Get("http://eve.cgi" + path), Not(HasSubstr("The password"))) << path;
 }
 
-TEST_F(Wrappers, ApacheStartsWithoutAUsersWrapper) {
+TEST_F(Wrappers, NoUserEndsApacheByRemovingHisWrapper) {
   Settle();
-  As("eve", "cd /var/www/php-bin/eve && chmod u+w . && mv php away");
-  Sh("apachectl -t");
-  As("eve", "cd /var/www/php-bin/eve && mv away php");
+  As("eve",
+     "cd /var/www/php-bin/eve && chmod u+w . && touch going && "
+     "(while [ -e going ]; do mv php away; mv away php; done >/dev/null 2>&1 &)");
+  Sh("for i in $(seq 20); do apachectl -t || exit 1; done");
+  As("eve", "rm /var/www/php-bin/eve/going");
   Edit("eve.fcgi", "php=off cgi=on");
   EXPECT_THAT(Sh("cat /etc/apache2/vhosts/eve/eve.fcgi"), Not(HasSubstr("php-bin")));
   Edit("eve.fcgi", "php=on php_mode=php_mode_fcgi_apache");
+}
+
+TEST_F(Wrappers, ApacheFollowsNoLinkThatIsSwappedIn) {
+  Put("bob.cgi", "config.php", "<?php // The password");
+  Put("eve.cgi", "swap/file.txt", "Her own", "eve");
+  Put("eve.cgi", "swap/swap.py", R"(import ctypes, os, time
+os.symlink(')" + Root("bob.cgi") + R"(/config.php', 'link')
+exchange, end = ctypes.CDLL(None).renameat2, time.time() + 300
+while not os.path.exists('enough') and time.time() < end: exchange(-100, b'file.txt', -100, b'link', 2)
+)",
+      "eve");
+  As("eve", "cd " + Root("eve.cgi", "eve") + "/swap && (/usr/bin/python3 swap.py >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Answers("http://eve.cgi/swap/file.txt", "Her own"));
+  EXPECT_THAT(Sh("curl -s --connect-to ::192.0.2.1: 'http://eve.cgi/swap/file.txt?[1-2000]'"),
+              testing::AllOf(HasSubstr("Her own"), Not(HasSubstr("The password"))));
+  As("eve", "touch " + Root("eve.cgi", "eve") + "/swap/enough");
 }
 
 TEST_F(Wrappers, ARestoredHomeGetsItsSecureFolderBack) {

@@ -18,6 +18,8 @@ echo yes | put_once - $etc/conf/DisplayDotFiles
 # The panel's users begin below Debian's limit.
 first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panvera.conf 2>/dev/null || echo 500)
 [ "$(cat $etc/conf/MinUID)" -le "$first" ] || echo "$first" | put - $etc/conf/MinUID
+# It enters an account's folder as root, also by a link.
+guard_homes /etc/default/pure-ftpd-common
 
 service_restart pure-ftpd
 [ -e $etc/conf/Bind ] || await listens 21

@@ -23,6 +23,13 @@ grep -qs '^ULIMIT=' /etc/default/nginx || {
   echo 'ULIMIT="-n 65536"' >>/etc/default/nginx
 }
 
+# At the nightly "rotate" nginx would give the logs of all sites to its workers' account, and so to whoever can make them
+# read for him. A reload opens the logs too, and leaves them as they are.
+if grep -qs 'nginx rotate' /etc/logrotate.d/nginx; then
+  keep_copy /etc/logrotate.d/nginx
+  sed -i 's/nginx rotate/nginx reload/' /etc/logrotate.d/nginx
+fi
+
 prlimit --nofile=65536 --pid $$ 2>/dev/null || true # the test opens the logs too
 nginx -t -q >&2
 $start nginx

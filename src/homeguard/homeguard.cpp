@@ -1,0 +1,104 @@
+// Keeps a daemon that serves all users' files from being led astray: a path that goes through a user's folder has to
+// end in that folder. The daemon loads this library first (LD_PRELOAD), and its own calls go by here.
+//
+// Apache and Pure-FTPd look for links before they open a path, or not at all. A user who swaps a folder for a link in
+// between would get his neighbour's files from them. Here it is judged what was really opened.
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+int Open(const char* path, int flags, mode_t mode = 0) {
+  return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+
+/// Where a descriptor's file lies. Empty without /proc, as in a folder that the daemon has made its root: nothing leads
+/// out of that.
+struct Place {
+  explicit Place(int fd) {
+    char link[32];
+    std::snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    const ssize_t size = readlink(link, path, sizeof path - 1);
+    path[size > 0 ? size : 0] = '\0';
+  }
+  bool Holds(const Place& other) const {
+    const size_t size = std::strlen(path);
+    return !std::strncmp(path, other.path, size) && (!size || other.path[size] == '/' || !other.path[size]);
+  }
+  char path[PATH_MAX];
+};
+
+/// Cuts a path after the first folder that is neither root's nor this process's own; false when there is none. Only
+/// root can put anything else in that folder's place.
+bool CutAfterUsersFolder(char* path) {
+  for (char* end = path + 1; path[0] == '/' && (end = std::strchr(end, '/')); *end++ = '/') {
+    *end = '\0';
+    struct stat status;
+    if (stat(path, &status) == 0 && status.st_uid != 0 && status.st_uid != geteuid()) return true;
+  }
+  return false;
+}
+
+bool LeadsAstray(const char* path, int fd) {
+  char top[PATH_MAX];
+  std::strncpy(top, path, sizeof top - 1)[sizeof top - 1] = '\0';
+  if (!CutAfterUsersFolder(top)) return false;
+  const int folder = Open(top, O_PATH | O_DIRECTORY | O_CLOEXEC);
+  const bool astray = folder < 0 || !Place(folder).Holds(Place(fd));
+  if (folder >= 0) close(folder);
+  return astray;
+}
+
+/// Passes a new descriptor on, or refuses it.
+int Judge(const char* path, int fd) {
+  if (fd < 0) return fd;
+  const int error = errno;
+  const bool astray = LeadsAstray(path, fd);
+  if (astray) close(fd);
+  errno = astray ? EACCES : error;
+  return astray ? -1 : fd;
+}
+
+}  // namespace
+
+extern "C" {
+
+int open(const char* path, int flags, ...) {
+  mode_t mode = 0;
+  if ((flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE) {
+    va_list more;
+    va_start(more, flags);
+    mode = va_arg(more, mode_t);
+    va_end(more);
+  }
+  return Judge(path, Open(path, flags, mode));
+}
+
+DIR* opendir(const char* path) {
+  const int folder = Judge(path, Open(path, O_RDONLY | O_DIRECTORY | O_NONBLOCK | O_CLOEXEC));
+  return folder < 0 ? nullptr : fdopendir(folder);
+}
+
+int chdir(const char* path) {
+  const int folder = Judge(path, Open(path, O_PATH | O_DIRECTORY | O_CLOEXEC));
+  if (folder < 0) return -1;
+  const int result = fchdir(folder), error = errno;
+  close(folder);
+  errno = error;
+  return result;
+}
+
+int chroot(const char* path) noexcept {
+  return chdir(path) == 0 ? static_cast<int>(syscall(SYS_chroot, ".")) : -1;
+}
+
+}  // extern "C"
