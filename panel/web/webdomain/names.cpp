@@ -5,6 +5,9 @@
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/request.h>
 
+#include <algorithm>
+#include <array>
+
 namespace tvopriv_action_webdomain {
 namespace {
 
@@ -25,6 +28,14 @@ bool MeetsStrangersWildcard(const std::string& name, const UserCursor& owner) {
   return AnyAlias("a.name IN (" + wildcards + ")" + strangers);
 }
 
+/// Whoever has a zone or the mail of a name counts on what this server answers under it.
+bool HasStrangersDomain(const std::string& name, const UserCursor& owner) {
+  return std::ranges::any_of(std::array{"domain", "emaildomain"}, [&](const std::string& kind) {
+    const std::string strangers = " WHERE name=" + Escape(name) + " AND users<>" + owner->Id;
+    return tvo_api::HasAction(kind) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + kind + strangers)->Eof();
+  });
+}
+
 }  // namespace
 
 void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, const UserCursor& owner) {
@@ -34,9 +45,10 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     if (AnyAlias("a.name=" + Escape(name) + others) || MeetsStrangersWildcard(name, owner))
       throw axo_err::Exists("aliases", name);
     // A site that has it already was given it.
-    if (ses.auth.level() < axo_access::Admin && tvo_api::IsServersName(name) &&
-        (id.empty() || !AnyAlias("a.name=" + Escape(name) + " AND a.webdomain=" + id)))
-      throw axo_err::Error("web", "servers_name", name);
+    const bool given = !id.empty() && AnyAlias("a.name=" + Escape(name) + " AND a.webdomain=" + id);
+    if (given || ses.auth.level() >= axo_access::Admin) continue;
+    if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
+    if (HasStrangersDomain(name, owner)) throw axo_err::Access("domain", str::puny::Decode(name));
   }
 }
 

@@ -32,6 +32,8 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   Must(add + "name=shop.example webdomain=on su=bob");
   Must(add + "name=магазин.example webdomain=on owner=bob");
   for (const char* name : {"news.example", "blog.example", "hers.example"}) Must(add + "su=bob name=" + name);
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=news.example").text,
+              HasSubstr("another account"));
   AddSite("portal.example", "secure=on 'aliases=news.example blog.example mail.example'");
   AddSite("hers.example", "", "eve");
   ASSERT_TRUE(Answers("http://news.example/", "<h1>portal.example"));
