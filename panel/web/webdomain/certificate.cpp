@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/certificate.h>
 
@@ -24,6 +25,7 @@ std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std
                       {"domain", str::Append(site->Name, ses.Param("aliases"), " ")},
                       {"email", site->Email}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) params[unknown] = "XX";
+  tvo_api::NoteUnfinished("webdomain", site->Name, {{"certificate", owner + "%#%" + name}});
   // A call that the owner may not make answers nothing.
   if (!tvo_api::InternalCall(ses, "sslcert.add", params).GetRoot().FirstChild())
     throw axo_err::Value("ssl_cert", name, "site_certificate", "");
@@ -58,6 +60,16 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
   AXO_DEBUG(logger, "Set webdomain HTTP2 %s", http2.c_str());
   ses.SetParam("http2_on", http2);
   AXO_LOG(logger, EXT, "SSL key = '%s' crt = '%s'", ses.IParam("ssl_key").c_str(), ses.IParam("ssl_crt").c_str());
+}
+
+void DropUnfinishedCertificate(const std::string& id) {
+  if (id.empty()) return;
+  try {
+    tvo_api::InternalCall("sslcert.delete", {{"elid", id}});
+  } catch (const axo_err::Error& error) {
+    // A site uses it, or there is only half of it, which the store takes away.
+    AXO_LOG(logger, INFO, "The certificate '%s' of an unfinished change is left: %s", id.c_str(), error.what());
+  }
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -18,4 +18,8 @@ StringMap GetCertificateFiles(const std::string& owner, const std::string& name)
 /// paths of its files in the internal parameters `ssl_crt`, `ssl_key`, and with a chain `ssl_bundle`, `ssl_crtbundle`.
 void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& owner);
 
+/// For the repair of such a save: removes the certificate that it has made, by its key in the store, unless a site uses
+/// it. Nothing for an empty key.
+void DropUnfinishedCertificate(const std::string& id);
+
 }  // namespace tvopriv_action_webdomain

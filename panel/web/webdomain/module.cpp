@@ -10,6 +10,7 @@
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/webdomain/action_webdomain.h>
+#include <web/webdomain/certificate.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/events.h>
 #include <web/webdomain/limits.h>
@@ -53,8 +54,12 @@ void RepairNames() {
 
 void RepairSite(const std::string& name, StringMap facts) {
   const auto site = tvo_db::GetCache()->Get<Domain>();
-  if (!site->Name.Lookup(name)) return DropUnfinishedDocRoot(std::move(facts));
-  if (!site->DroppedDown) tvo_api::InternalCall("webdomain.edit", {{"sok", "ok"}, {"elid", name}});
+  if (!site->Name.Lookup(name)) {
+    DropUnfinishedDocRoot(facts);
+  } else if (!site->DroppedDown) {
+    tvo_api::InternalCall("webdomain.edit", {{"sok", "ok"}, {"elid", name}});
+  }
+  DropUnfinishedCertificate(facts["certificate"]);
 }
 
 /// A user's start pages are those of his new sites, which couldn't be made with others than these.
