@@ -106,7 +106,8 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   const std::string records = "domain.autorecords su=ann type=create email=on email_record=bobs.example ";
   EXPECT_EQ(Refusal(records + "elid=bobs.example email_ips=192.0.2.66 owner=bob"), "missed elid");
   EXPECT_NE(Refusal(records + "elid=anns.example 'email_ips=192.0.2.66&plid=bobs.example'"), "");
-  Must(Site("su=ann name=bobs.example ipaddrs=192.0.2.7"));
+  EXPECT_TRUE(Refused(Site("su=ann name=bobs.example ipaddrs=192.0.2.7"), "another account"));
+  Must(Site("owner=ann name=bobs.example ipaddrs=192.0.2.7"));  // an administrator may give it to her
   Must("webdomain.delete su=ann elid=bobs.example");
   EXPECT_EQ(Must("domain.record elid=bobs.example"), before);
 
