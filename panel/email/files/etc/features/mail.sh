@@ -26,8 +26,8 @@ exim_hook() (
 )
 
 # postfix_hook PLACE NAME [VALUE]: adds a filter to one of the lists in Postfix's main.cf, or takes it out without VALUE.
-# The places are milters ("inet:127.0.0.1:8891") and policies ("check_policy_service inet:127.0.0.1:10023"), which is
-# asked last at RCPT. Filters run in the order of their names. Reloading Postfix is the caller's.
+# The places are milters ("unix:FOLDER/socket", below Postfix's spool) and policies ("check_policy_service unix:..."),
+# which is asked last at RCPT. Filters run in the order of their names. Reloading Postfix is the caller's.
 postfix_hook() (
   folder=/etc/postfix/panvera/$1.d
   if [ $# -gt 2 ]; then printf '%s\n' "$3" | put - "$folder/$2" || exit; else rm -f "$folder/$2"; fi
@@ -51,11 +51,26 @@ sendmail_hook() (
   sendmail_configure sendmail
 )
 
-# milter_hook NAME [PORT]: the same for a milter on 127.0.0.1, with Postfix or Sendmail. Mail passes while it is down.
+# filter_socket NAME USER: prints the path of the socket at which a filter is to listen, and makes its folder: only that
+# user and the mail server can enter it. At a port any customer could ask in the mail server's name; and while the filter
+# restarts he could take its place, and read everybody's mail.
+filter_socket() (
+  folder=/var/spool/panvera-$1 group=root
+  if is_on exim; then group=Debian-exim; fi
+  if is_on postfix; then folder=/var/spool/postfix/panvera-$1 group=postfix; fi
+  install -d -m 2750 -o "$2" -g $group "$folder"
+  echo "$folder/socket"
+)
+
+# milter_hook NAME [SOCKET]: the same for a milter, with Postfix or Sendmail. Mail passes while it is down.
 milter_hook() {
-  if [ $# -gt 1 ] && is_on postfix; then postfix_hook milters "$1" "inet:127.0.0.1:$2"; else postfix_hook milters "$1"; fi
+  if [ $# -gt 1 ] && is_on postfix; then
+    postfix_hook milters "$1" "unix:${2#/var/spool/postfix/}"
+  else
+    postfix_hook milters "$1"
+  fi
   if [ $# -gt 1 ] && is_on sendmail; then
-    echo "INPUT_MAIL_FILTER(\`$1', \`S=inet:$2@127.0.0.1, T=S:4m;R:4m;E:10m')dnl" | sendmail_hook "$1" -
+    echo "INPUT_MAIL_FILTER(\`$1', \`S=local:$2, T=S:4m;R:4m;E:10m')dnl" | sendmail_hook "$1" -
   else
     sendmail_hook "$1"
   fi

@@ -48,12 +48,14 @@ else
   put_once /dev/null $list
   rm -f $names
   take_over $ours/clamav-milter.conf /etc/clamav/clamav-milter.conf
+  socket=$(filter_socket clamav clamav)
+  sed -i "s|^MilterSocket .*|MilterSocket $socket|" /etc/clamav/clamav-milter.conf
   restarts_freely clamav-milter
   service_restart clamav-milter
-  await listens 8893
+  await test -S "$socket"
   exim_hook main clamav
   exim_hook data clamav
-  milter_hook 10-clamav 8893
+  milter_hook 10-clamav "$socket"
 fi
 reload_mta
 

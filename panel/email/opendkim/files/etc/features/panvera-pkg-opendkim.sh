@@ -35,11 +35,13 @@ else
   sed -nE 's/^([^# ]+) ([^:]+):.*/\2 \1/p' /etc/opendkim/KeyTable | put_once - /etc/opendkim/SigningTable
   put etc/features/opendkim/own-domain.lua /etc/opendkim/own-domain.lua
   take_over etc/features/opendkim/opendkim.conf /etc/opendkim.conf
+  socket=$(filter_socket opendkim opendkim)
+  sed -i "s|^Socket[[:space:]].*|Socket			local:$socket|" /etc/opendkim.conf
   restarts_freely opendkim
   service_restart opendkim
-  await listens 8891
+  await test -S "$socket"
   # The last one: what a filter changes after it breaks the signature.
-  milter_hook 90-opendkim 8891
+  milter_hook 90-opendkim "$socket"
   reload_mta
 fi
 

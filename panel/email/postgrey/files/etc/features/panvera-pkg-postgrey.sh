@@ -17,15 +17,17 @@ for list in clients recipients; do
   keep_copy /etc/postgrey/whitelist_$list
 done
 take_over etc/features/postgrey/default /etc/default/postgrey
+socket=$(filter_socket postgrey postgrey)
+sed -i -E "s#--(inet|unix)=[^ \"]*#--unix=$socket#" /etc/default/postgrey
 put etc/features/postgrey/reload.conf /etc/systemd/system/postgrey.service.d/panvera-reload.conf
 restarts_freely postgrey
 service_restart postgrey
-await listens 10023
+await test -S "$socket"
 
 if is_on exim; then
   exim_hook rcpt-last postgrey etc/features/postgrey/exim.conf
 else
-  postfix_hook policies postgrey 'check_policy_service { inet:127.0.0.1:10023, default_action=DUNNO }'
+  postfix_hook policies postgrey "check_policy_service { unix:${socket#/var/spool/postfix/}, default_action=DUNNO }"
 fi
 reload_mta
 

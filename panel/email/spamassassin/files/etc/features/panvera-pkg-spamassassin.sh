@@ -32,10 +32,12 @@ if is_on exim; then
   exim_hook delivery spamassassin $ours/exim.conf
 else
   take_over $ours/spamass-milter /etc/default/spamass-milter
+  socket=$(filter_socket spamassassin spamass-milter)
+  sed -i "s|^SOCKET=.*|SOCKET=$socket|" /etc/default/spamass-milter
   service_restart spamass-milter
-  await listens 8892
+  await test -S "$socket"
   exim_hook delivery spamassassin
-  milter_hook 20-spamassassin 8892
+  milter_hook 20-spamassassin "$socket"
 fi
 reload_mta
 
