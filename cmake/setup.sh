@@ -26,6 +26,7 @@ install_packages() {
   local result=$?
   unset PANVERA_KEEP_DOWN
   [ -z "$policy" ] || rm -f $policy
+  ! grep -qx cron <<<"$missing" || update-rc.d cron disable # only a server needs it: ./run switches it on
   [ $result = 0 ] || die "These packages could not be installed. Look at the message above, then run this command again."
 }
 
