@@ -142,6 +142,7 @@ boot() {
   mkdir -p /etc/systemd/system/multi-user.target.wants
   ln -s /lib/systemd/system/cron.service /etc/systemd/system/multi-user.target.wants/
   for link in /etc/rc[2-5].d/S*; do [[ $link == *cron ]] || mv "$link" "${link%/*}/K${link##*/S}"; done
+  rm -f /var/lib/man-db/auto-update # or each package that comes or goes has all manuals indexed
   # There is no network: apt has what was offered, and daemons start as on any server.
   rm -rf /etc/apt/sources.list.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d
   if [ -d /srv/debs ]; then echo 'deb [trusted=yes] file:/srv/debs ./'; fi >/etc/apt/sources.list

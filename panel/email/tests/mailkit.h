@@ -44,7 +44,6 @@ class MailTest : public testkit::PanelTest {
     // refused log-in is not to slow the next ones down.
     Sh(R"(set -e
       systemctl stop cron
-      rm -f /var/lib/man-db/auto-update  # or each package that comes or goes has all manuals indexed
       ip addr add 198.51.100.1/24 dev eth0
       ip -n outside addr add 198.51.100.2/24 dev eth0
       echo '198.51.100.2 client.outside.example outside.example' >>/etc/hosts

@@ -53,6 +53,17 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_EQ(Home("pgrep -cf '^sleep 1000'"), "1\n") << "what the panel has started goes on";
 }
 
+TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
+  Update();
+  Home(
+      "systemctl stop panvera; mkdir -p .update/files/etc/dist; echo later >.update/files/etc/dist/plain;"
+      "echo etc/dist/edited >.update/gone");
+  Home("$(crontab -l | grep -m1 sbin/metric | cut -f2)");
+  EXPECT_EQ(Home("cat var/panvera.pid 2>&-"), "") << "cron has started the core";
+  Home("systemctl start panvera");
+  EXPECT_EQ(Home("cat etc/dist/plain; ls -d etc/dist/edited .update 2>&-"), "later\n");
+}
+
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {
   Update();
   EXPECT_THAT(Home("systemctl stop cron panvera; rm etc/panvera.pem; bin/core panvera"),
