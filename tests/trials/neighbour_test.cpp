@@ -24,6 +24,9 @@ const struct {
     {"", "elid=bob&plid=bob"},
     {"", "elid=bob.example&plid=bob.example&name=bob.example&domain=bob.example&cert_name=bob.example"},
     {"", "name=new&domainname=bob.example&webdomain=bob.example&server=MySQL&home=/../../bob/data"},
+    {"", "su=bob&elid=bob.example&plid=bob.example"},
+    // What a form does while it is filled in.
+    {"", "sv_field=owner&elid=bob.example&plid=bob.example&name=bob.example"},
     {"webdomain.diraccess", "plid=bob.example&elid=/closed&path=/closed"},
     {"webdomain.diraccess", "plid=bob.example/closed&elid=ann&name=ann"},
     {"webdomain.error", "plid=bob.example&elid=404&code=404&uri=/x"},
@@ -32,6 +35,7 @@ const struct {
     {"webdomain.edit", "elid=eve.example&secure=on&ssl_cert=../bob/bob.example"},
     {"webdomain.edit", "name=inside.example&home=../../bob/data/www/bob.example"},
     {"webdomain.edit", "name=sub.bob.example"},
+    {"webdomain.edit", "name=zone-bob.example&ipaddrs=192.0.2.1"},
     {"domain.edit", "name=sub.bob.example&ip=192.0.2.1"},
     {"domain.record", "plid=bob.example&elid=www.bob.example.+A++192.0.2.1&name=www&rtype=a&ip=192.0.2.9"},
     {"email", "elid=box@bob.example"},
@@ -62,7 +66,8 @@ class Neighbour : public trials::HostingTest {
     AddCustomer("bob", "topsecret-1");
     AddCustomer("eve", "eve-secret");
     for (const std::string request :
-         {"domain.record.edit plid=bob.example name=note rtype=txt ttl=3600 value=topsecret",
+         {"domain.edit ip=192.0.2.1 name=zone-bob.example",
+          "domain.record.edit plid=bob.example name=note rtype=txt ttl=3600 value=topsecret",
           "webdomain.error.edit plid=bob.example code=404 uri=/topsecret",
           "webdomain.redirect.edit plid=bob.example path=/old url=http://topsecret.example/",
           "email.edit elid=box@bob.example note=topsecret", "addsorter plid=box@bob.example name=topsecret",
