@@ -75,12 +75,20 @@ bool BulkChange::IsOn() {
   return current != nullptr;
 }
 
+bool BulkChange::IsTakingAway() {
+  return current && current->tests_ == None;
+}
+
 bool BulkChange::SparesApacheTest(const std::string& file) {
   return current && (current->tests_ == None || ApachePassesAlone(file));
 }
 
 bool BulkChange::SparesNginxTest(const std::string& file) {
   return current && (current->tests_ == None || NginxPassesAlone(file));
+}
+
+std::string KeptFile(const std::string& server, const std::string& site) {
+  return axo_file::ConcatPath("var/webreconfigure", server, site + ".conf");
 }
 
 }  // namespace web

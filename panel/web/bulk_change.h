@@ -20,6 +20,9 @@ class BulkChange {
 
   static bool IsOn();
 
+  /// Whether sites are taken away now, to come back on other servers.
+  static bool IsTakingAway();
+
   /// Whether the change of this file needs no whole test now. It does when it fails by itself, for it may rely on what
   /// the administrator has written elsewhere.
   static bool SparesApacheTest(const std::string& file);
@@ -29,5 +32,9 @@ class BulkChange {
   const Tests tests_;
   const BulkChange* const outer_;
 };
+
+/// Where a site's file is kept while the servers change: an administrator can have written into it, so the new one
+/// begins with it. `server` is the name of a WebServer. The next such change replaces it.
+std::string KeptFile(const std::string& server, const std::string& site);
 
 }  // namespace web

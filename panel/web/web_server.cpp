@@ -126,6 +126,14 @@ class EventTestRestored : public tvo_api::Event {
   WebServer server_;
 };
 
+void Keep(const WebServer& server, const std::string& site, const std::string& text) {
+  if (text.empty()) return;
+  const std::string path = KeptFile(server.name, site);
+  const axo_file::Attrs folder(0700);
+  axo_file::MkDir(axo_file::SplitPath(path).first, &folder);
+  new axo_job::CreateFile(path, text);
+}
+
 void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
   ParserTemplate parser = server.Parser(old);
   parser.SetValue(values).SetValue("DISABLED_PAGE_DIR", axo_template::NullValue(), SafeInQuotes(GetDisabledPageDir()));
@@ -177,6 +185,8 @@ std::string WebServer::ReadConfig(Session& ses) const {
   const std::string live = LiveFile(ses), parked = ParkedFile(ses);
   BeginChange(*this, live);
   if (axo_file::Exists(parked)) return axo_file::Read(parked);
+  if (BulkChange::IsOn() && !BulkChange::IsTakingAway() && !axo_file::Exists(live))
+    return ses.Checked("without_kept") ? "" : axo_file::ReadE(KeptFile(name, ses.Param("name")));
   const std::string text = axo_file::Exists(live) ? axo_file::Read(live) : "";
   return text.starts_with(StandInMark) ? "" : text;
 }
@@ -305,6 +315,7 @@ void WebServer::SavePlain(Session& ses) const {
 bool WebServer::Remove(Session& ses) const {
   const std::string live = LiveFile(ses), folder = axo_file::SplitPath(live).first;
   BeginChange(*this, live);
+  if (BulkChange::IsTakingAway()) Keep(*this, ses.Param("name"), ReadConfig(ses));
   new axo_job::RemoveFile(ParkedFile(ses));
   new axo_job::RemoveFile(live);
   AXO_DEBUG(logger, "Check folder '%s' for files", folder.c_str());

@@ -46,7 +46,8 @@ struct WebServer {
   std::string LiveFile(Session& ses) const;
   std::string ParkedFile(Session& ses) const;
 
-  /// The site's real configuration, wherever it lies; empty when it has none. Takes the lock.
+  /// The site's real configuration, wherever it lies, also where a change of the servers has kept it; empty when it has
+  /// none. Takes the lock.
   std::string ReadConfig(Session& ses) const;
   axo_template::ParserTemplate Parser(const std::string& text) const;
 

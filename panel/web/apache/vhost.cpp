@@ -7,6 +7,7 @@
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/apache/vhost.h>
+#include <web/bulk_change.h>
 #include <web/httpdtools/httpdtools.h>
 #include <web/site_values.h>
 #include <web/web_misc.h>
@@ -47,8 +48,8 @@ std::string Binds(const std::string& addresses, const std::string& port) {
 /// The saved copy of a site's file that a restore begins with. Apache loads it as root, so only root's equals name one.
 std::string CopyToRestore(const Session& ses) {
   const std::string copy = ses.Param("backup_apache_conf");
-  const bool asked = ses.Checked("restore") && !copy.empty() && ses.auth.level() >= axo_access::Super;
-  return asked && axo_file::Exists(copy) ? copy : "";
+  const bool asked = ses.Checked("restore") && !ses.Checked("without_kept") && !copy.empty();
+  return asked && ses.auth.level() >= axo_access::Super && axo_file::Exists(copy) ? copy : "";
 }
 
 /// The text into which a save merges.
@@ -56,6 +57,10 @@ std::string StoredText(Session& ses, bool deleting) {
   const std::string stored = Apache.ReadConfig(ses);
   if (deleting) return {};
   if (stored.empty()) ses.SetIParam("apache_create_config", "on");
+  // Until this change of the servers, it may have been behind nginx.
+  const std::string behind_nginx = axo_cf::GetParam("BackendBind");
+  if (web::BulkChange::IsOn() && stored.find("<VirtualHost " + behind_nginx + ">") != std::string::npos)
+    ses.SetIParam("old_listen_on", behind_nginx);
   const std::string copy = CopyToRestore(ses);
   if (copy.empty()) return stored;
   AXO_DEBUG(logger, "restoring apache config from '%s'", copy.c_str());

@@ -3,6 +3,7 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
@@ -13,6 +14,7 @@
 #include <tvocommonbase/safethread.h>
 #include <web/bulk_change.h>
 
+#include <algorithm>
 #include <optional>
 
 namespace web {
@@ -125,6 +127,7 @@ struct ActionWebReconfigureInitialize : tvo_api::Action {
     for (const auto& site : sites) {
       AXO_LOG(logger, INFO, "dropping web domain '%s' for reconfigure", site.c_str());
       connection.set_param("elid", str::puny::Encode(site));
+      for (const char* server : {"apache", "nginx"}) new axo_job::RemoveFile(KeptFile(server, str::puny::Encode(site)));
       Call(connection, ses, "webdomain.delete");
     }
   }
@@ -182,14 +185,30 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     AXO_LOG(logger, INFO, "%s", "Reconfiguring webdomains");
     tvo_api::NoteUnfinished(name(), "reload");
     std::string bad;
-    for (const auto& site : Finalize(ses, core, sites)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
+    for (const auto& site : BringBack(ses, core, sites)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
     if (!bad.empty()) Report(ses, bad);
   }
 
  private:
-  /// Returns those that failed.
-  static StringVector Finalize(const Session& ses, axo_client::Client& core, const StringVector& sites) {
-    StringMap params = {{"out", "devel"}, {"restore", "on"}, {Bulk, "on"}, {"elid", ""}};
+  // These return the sites that failed.
+
+  /// What was written by hand for the old servers must not keep a site from the new ones.
+  static StringVector BringBack(const Session& ses, axo_client::Client& core, const StringVector& sites) {
+    const StringVector refused = Finalize(ses, core, sites, "off");
+    if (refused.empty()) return {};
+    const StringVector failed = Finalize(ses, core, refused, "on");
+    for (const auto& site : refused)
+      if (!std::ranges::count(failed, site))
+        AXO_LOG(logger, WARNING,
+                "The web servers refuse the old files of '%s', kept in var/webreconfigure. It has new ones.",
+                site.c_str());
+    return failed;
+  }
+
+  static StringVector Finalize(const Session& ses, axo_client::Client& core, const StringVector& sites,
+                               const std::string& without_kept) {
+    StringMap params = {
+        {"out", "devel"}, {"restore", "on"}, {Bulk, "on"}, {"without_kept", without_kept}, {"elid", ""}};
     for (const auto& site : sites) str::inpl::Append(params["elid"], str::puny::Encode(site), ", ");
     StringVector forwarded;
     ses.GetParams(forwarded);

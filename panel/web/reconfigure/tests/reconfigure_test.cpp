@@ -81,16 +81,27 @@ TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
   EXPECT_TRUE(Answers("http://xn--bcher-kva.example/", "cher.example"));
 }
 
-TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServers) {
+TEST_F(Reconfigure, SitesFollowEveryChangeOfTheServersWithTheLinesOfTheAdministrator) {
+  const auto add = [](const std::string& file, const std::string& line) {
+    Sh("sed -i '0,/^\\t/s//\\t" + line + "\\n\\t/' /etc/" + file);
+  };
+  add("nginx/vhosts/bob/n1.example.conf", "add_header X-Mine yes;");
+  add("nginx/vhosts/bob/n5.example.conf", "nonsense;");  // costs the site its lines, but not its place
   for (const auto& [change, server] : {std::pair{"+httpd-itk", "nginx"}, {"-nginx", "Apache"}}) {
     SCOPED_TRACE(change);
     Software(change);
     EXPECT_TRUE(Answers("http://n1.example/", std::string("Server: ") + server));
+    EXPECT_EQ(Get("http://n1.example/").find("X-Mine: yes") != std::string::npos, server == std::string("nginx"));
     ExpectAllServed();
   }
   EXPECT_THAT(Sh("cat var/panvera.log"), Not(HasSubstr("vhosts/bob/n3.example' fails by itself")));
   Must("webdomain.resume elid=asleep.example");
   EXPECT_TRUE(Answers("http://asleep.example/", "<h1>asleep.example"));
+
+  add("apache2/vhosts/bob/n1.example", "# Mine");
+  Must("webreconfigure.initialize shutdown=on");
+  Must("webreconfigure.restore");
+  EXPECT_THAT(Sh("cat /etc/apache2/vhosts/bob/n1.example"), HasSubstr("\t# Mine\n"));
 }
 
 }  // namespace
