@@ -127,6 +127,17 @@ void DecodeAll(const std::string& text) {
   }
 }
 
+/// Reads what the forms' field "crt" holds; a refusal then stands there.
+template <class Read>
+auto ReadCrt(Read read) {
+  try {
+    return read();
+  } catch (axo_err::Error& error) {
+    error.add_param("input", "crt");
+    throw;
+  }
+}
+
 void CheckChain(const std::string& cacrt) {
   try {
     if (!cacrt.empty()) DecodeAll(cacrt);
@@ -136,14 +147,14 @@ void CheckChain(const std::string& cacrt) {
 }
 
 void CheckTexts(const std::string& crt, const std::string& key, const std::string& cacrt) {
-  DecodeAll(crt);
+  ReadCrt([&] { DecodeAll(crt); });
   CheckChain(cacrt);
   if (KeyFits(crt, key) != true) throw axo_err::Value("key", "");
 }
 
 // Files in use are replaced without a server's own test, and one that it refuses stops it for everybody.
 void RequireAccepted(const std::string& crt, const std::string& chain) {
-  if (!ServersAccept(crt + "\n" + chain)) throw axo_err::Error("cert_weak");
+  if (!ServersAccept(crt + "\n" + chain)) throw axo_err::Error("cert_weak").add_param("input", "crt");
 }
 
 std::string RequireFile(const SSLCertParam& cert, const std::string& role, const char* error) {
@@ -287,10 +298,10 @@ void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) 
   const SSLCertParam old = GetCertParam();
   const std::string path = RequireFile(old, "ssl_crt", "crtfile_not_exists");
   RequireFile(old, "ssl_key", "keyfile_not_exists");
-  const auto cert = x509::Decode(crt);
+  const auto cert = ReadCrt([&] { return x509::Decode(crt); });
   const auto fits = KeyFits(crt, old.Text("ssl_key"));
   if (!fits) throw axo_err::Error("cert", "key");
-  if (!*fits) throw axo_err::Error("not_valid_private_key");
+  if (!*fits) throw axo_err::Error("not_valid_private_key").add_param("input", "crt");
   CheckChain(cacrt);
   const bool keep = cacrt.empty() && axo_file::Exists(old.Path("ssl_cacrt"));
   const std::string chain = keep ? "\n" + axo_file::Read(old.Path("ssl_cacrt")) : cacrt;

@@ -63,12 +63,14 @@ std::string ChosenNames(const Session& ses, const Domain& domain) {
   StringVector names;
   for (std::string rest = str::Trim(str::Replace(ses.Param("aliases"), ",", " ")); !rest.empty();) {
     const std::string typed = str::GetWord(rest), name = str::Lower(str::puny::TryEncode(typed).value_or(typed));
-    if (!std::ranges::count(own, name)) throw axo_err::Error("letsencrypt", "foreign", typed);
+    if (!std::ranges::count(own, name))
+      throw axo_err::Error("letsencrypt", "foreign", typed).add_param("input", "aliases");
     if (!std::ranges::count(names, name)) names.push_back(name);
   }
   if (names.empty()) names = own;
   if (names.empty()) throw axo_err::Error("letsencrypt", "foreign", Readable(domain.name));
-  if (names.size() > MostNames) throw axo_err::Error("letsencrypt", "many", str::Str(MostNames));
+  if (names.size() > MostNames)
+    throw axo_err::Error("letsencrypt", "many", str::Str(MostNames)).add_param("input", "aliases");
   return str::Join(names, " ");
 }
 
