@@ -1,9 +1,12 @@
 // The spam filter: its switches in the forms of domains and boxes, and its settings.
 #include <email/spamassassin/localcf.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
+
+#include <algorithm>
 
 namespace tvopriv_mxmod_spamassassin {
 namespace {
@@ -20,6 +23,13 @@ using EventEmailEditSA = email::filter::EventBoxEdit;
 using EventEmailDeleteSA = email::filter::EventBoxDelete;
 
 const std::string Subject = "Subject ";
+
+// SpamAssassin leaves out a line that it can't read, and its own test fails.
+bool IsScore(const std::string& text) {
+  const std::string whole = str::CGetWord(text, '.'), rest = text.substr(std::min(text.size(), whole.size() + 1));
+  const auto is_number = test::Const<&test::NotEmptyAnd<&test::Numeric>>;
+  return is_number(whole.substr(whole.starts_with('-'))) && (whole == text || is_number(rest));
+}
 
 class ActionSpamassConfig : public tvo_api::FormAction {
  public:
@@ -44,10 +54,12 @@ class ActionSpamassConfig : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    const std::string score = str::Trim(ses.Param("required_score"));
+    if (!score.empty() && !IsScore(score)) throw axo_err::Value("required_score", score);
     email::Lock();
     const auto line = Settings();
     const std::string mark = str::Trim(ses.Param("rewrite_subject"));
-    SetVal(line, "required_score", str::Trim(ses.Param("required_score")), "5");
+    SetVal(line, "required_score", score, "5");
     SetVal(line, "report_contact", str::Trim(ses.Param("report_contact")), "");
     SetVal(line, "rewrite_header", mark.empty() ? "" : Subject + mark, "Subject *****SPAM*****");
     SetVal(line, "report_safe", ses.Param("report_safe"), "1");

@@ -29,6 +29,8 @@ TEST_F(FilterTest, SpamIsMarkedForThoseWhoWantIt) {
   AddBox("on@spam.example", "spamassassin=on");
   AddBox("off@spam.example", "aliases=alias");
   AddBox("ann@plain.example", "spamassassin=on");
+  for (const char* score : {"many", "5.", "-", "5;"})
+    EXPECT_EQ(Call("spamassassin sok=ok 'required_score=" + std::string(score) + "'").code, 1) << score;
   Must("spamassassin sok=ok rewrite_subject=[junk] report_safe=0");
   ASSERT_TRUE(Settled());
   ASSERT_TRUE(Soon("spamc -d 127.0.0.1 -K"));
