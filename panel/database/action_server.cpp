@@ -199,7 +199,8 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
     if (!new_password || !TakesAnyPassword(params)) return;
     if (!change) {
       const std::string hash = driver->GetPasswordHash("root");
-      if (hash.empty() || hash != driver->GetStringHash(params.password)) throw axo_err::Error("invalid_password");
+      if (hash.empty() || hash != driver->GetStringHash(params.password))
+        throw axo_err::Error("invalid_password").add_param("input", "password");
       return;
     }
   } catch (const axo_err::Error&) {

@@ -90,7 +90,9 @@ void ShowDnssec(Session& ses) {
 tvo_dns::DnssecParam SentKeys(const Session& ses) {
   auto param = tvo_dns::Connect("").GetDnssecParam();
   const auto take = [&](const std::string& field, std::string& value) {
-    if (ses.Has(field)) value = ses.Param(field);
+    if (!ses.Has(field)) return;
+    value = ses.Param(field);
+    if (!test::Const<&test::Numeric>(value)) throw axo_err::Value(field, value);
   };
   if (ses.Has("zsk_algorithm") && ses.Param("zsk_algorithm") != ses.Param("ksk_algorithm"))
     AXO_LOG(tvopriv_action_dns::logger, WARNING, "Algorithms of keys are not equal");

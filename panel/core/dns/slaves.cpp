@@ -80,7 +80,9 @@ void TryLogin(const std::string& url, const std::string& user, const std::string
                      .Query("func=dnsparam&authinfo=?", user + ':' + password)
                      .value("dnssec_available");
   } catch (const axo_err::Error& error) {
-    throw axo_err::Error("dns", "slave_login", error.what());
+    // The other panel itself says "auth"; all else is about the way to it.
+    throw axo_err::Error("dns", "slave_login", error.what())
+        .add_param("input", error.type() == "auth" ? "password" : "url");
   }
   if (has_server.empty()) throw axo_err::Error("dns", "slave_without_dns");
 }
