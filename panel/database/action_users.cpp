@@ -175,6 +175,7 @@ void ActionDbUsers::List(Session& ses) const {
   std::string database = ses.Param("elid");
   ses.NewNode("plid", database);
   const auto server = ServerByName(str::RGetWord(database, "->"));
+  ses.NewNode("plname", database);
   if (ses.auth.level() < axo_access::Admin) CheckUserAccess(ses, DatabaseByKey(ses.Param("elid")));
   const auto driver = Connect(server);
   if (!driver->DatabaseExists(database)) throw axo_err::Missed("elid", database);

@@ -49,7 +49,7 @@ class ActionLongTask : public tvo_api::StdListAction {
       ses.AddChildNode("id", task.id);
       ses.AddChildNode("queue", task.queue);
       ses.AddChildNode("status", str::Lower(task.info["status"]));
-      ses.AddChildNode("created", task.info["created"]);
+      ses.AddChildNode("created", str::CGetWord(task.info["created"], '.'));
       ses.AddChildNode("startdate", task.info["startdate"]);
     }
   }

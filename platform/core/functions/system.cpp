@@ -64,7 +64,9 @@ std::string Usage(const std::string& total, const std::string& free) {
 
 std::string Uptime() {
   const long seconds = str::Int(str::CGetWord(axo_file::Read("/proc/uptime"), '.'));
-  return str::Str(seconds / 86400) + "d " + str::Str(seconds / 3600 % 24) + "h " + str::Str(seconds / 60 % 60) + "m";
+  const std::string days = str::Str(seconds / 86400) + " d", hours = str::Str(seconds / 3600 % 24) + " h",
+                    minutes = str::Str(seconds / 60 % 60) + " min";
+  return seconds < 3600 ? minutes : seconds < 86400 ? hours + " " + minutes : days + " " + hours;
 }
 
 class ActionSysInfo : public tvo_api::ListAction {

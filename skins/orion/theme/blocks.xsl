@@ -34,10 +34,18 @@
       <dl class="facts">
         <xsl:for-each select="row">
           <xsl:variable name="value" select="$doc/elem/*[name() = current()/@name][1]"/>
+          <xsl:variable name="word" select="$doc/messages/msg[@name = current()/@name]"/>
+          <!-- "1 / no limit (pcs.)" is "1 / no limit", and "5 / 10 (MiB)" is "5 / 10 MiB". -->
+          <xsl:variable name="unit" select="substring-before(substring-after($value, ' ('), ')')"/>
+          <xsl:variable name="number" select="substring-before(concat($value, ' ('), ' (')"/>
+          <xsl:variable name="bare" select="$unit = $doc/messages/msg[@name = 'unit'] or $unit = $doc/messages/msg[@name = 'mib'] and contains($number, $doc/messages/msg[@name = 'unlimited'])"/>
           <div>
-            <dt><xsl:value-of select="$doc/messages/msg[@name = current()/@name]"/></dt>
+            <dt><xsl:choose>
+              <xsl:when test="$value/@func"><a href="?func={$value/@func}"><xsl:value-of select="$word"/></a></xsl:when>
+              <xsl:otherwise><xsl:value-of select="$word"/></xsl:otherwise>
+            </xsl:choose></dt>
             <dd>
-              <xsl:call-template name="amount"><xsl:with-param name="text" select="string($value)"/><xsl:with-param name="color" select="string($value/@color)"/></xsl:call-template>
+              <xsl:call-template name="amount"><xsl:with-param name="text"><xsl:value-of select="$number"/><xsl:if test="$unit and not($bare)"><xsl:value-of select="concat(' ', $unit)"/></xsl:if></xsl:with-param><xsl:with-param name="color" select="string($value/@color)"/></xsl:call-template>
             </dd>
           </div>
         </xsl:for-each>
@@ -105,7 +113,8 @@
         <xsl:when test="count(elem) = 1 and $words[@name = 'nothing']"><figcaption><xsl:value-of select="$words[@name = 'nothing']"/></figcaption></xsl:when>
         <xsl:otherwise>
           <dl class="facts">
-            <xsl:for-each select="elem">
+            <!-- Without a limit nothing is counted as free. -->
+            <xsl:for-each select="elem[not(@key = 'free' and value = 0)]">
               <xsl:sort select="@key = 'free'"/>
               <div>
                 <dt><svg class="dot" viewBox="0 0 10 10" aria-hidden="true"><circle class="part-{@key}" cx="5" cy="5" r="5"/></svg><xsl:value-of select="name"/></dt>

@@ -20,7 +20,7 @@
       <xsl:for-each select="metadata/form/page | metadata/form/field">
         <xsl:choose>
           <!-- What few people change opens on a click, or when something in it was refused. -->
-          <xsl:when test="self::page[@collapsed = 'yes']">
+          <xsl:when test="self::page[@collapsed = 'yes' or @collapsed = 'new' and not(string(/doc/tparams/elid))]">
             <details id="page-{@name}">
               <xsl:if test="field/*/@name = /doc/error/@object"><xsl:attribute name="open">open</xsl:attribute></xsl:if>
               <summary><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></summary>
@@ -40,7 +40,7 @@
         <xsl:variable name="place" select="metadata/form/@wizard"/>
         <xsl:if test="$place = 'middle' or $place = 'last'"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
         <xsl:if test="not(metadata/form/@nosubmit = 'yes')">
-          <button class="main"><xsl:call-template name="word">
+          <button class="main"><xsl:if test="contains(@func, '.delete')"><xsl:attribute name="class">main do-delete</xsl:attribute></xsl:if><xsl:call-template name="word">
             <xsl:with-param name="name"><xsl:choose>
               <xsl:when test="$place = 'first' or $place = 'middle'">msg_next</xsl:when>
               <xsl:when test="$place = 'last'">msg_finish</xsl:when>
@@ -54,7 +54,7 @@
         <xsl:for-each select="metadata/form/buttons/button">
           <button name="clicked_button" value="{@name}" class="do-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="concat('msg_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></button>
         </xsl:for-each>
-        <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></a></xsl:if>
+        <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name"><xsl:choose><xsl:when test="metadata/form/@nosubmit = 'yes'">msg_back</xsl:when><xsl:otherwise>msg_cancel</xsl:otherwise></xsl:choose></xsl:with-param></xsl:call-template></a></xsl:if>
       </p>
     </form>
     <!-- A button in a row sends that row alone. Forms can't stand in each other. -->
@@ -97,7 +97,10 @@
           </tbody>
         </table>
       </xsl:when>
-      <xsl:otherwise><p><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:otherwise>
+      <xsl:otherwise><p><xsl:call-template name="word">
+        <xsl:with-param name="name" select="concat('msg_empty_', @name)"/>
+        <xsl:with-param name="otherwise"><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></xsl:with-param>
+      </xsl:call-template></p></xsl:otherwise>
     </xsl:choose>
   </xsl:template>
 

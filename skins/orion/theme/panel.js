@@ -26,10 +26,12 @@ for (const button of all('.menu-button')) {
   });
 }
 
-// A long menu shows where one is.
-for (const here of all('#menu [aria-current]')) {
-  const menu = here.closest('nav');
-  if (here.offsetTop + here.offsetHeight > menu.clientHeight) menu.scrollTop = here.offsetTop - menu.clientHeight / 2;
+// A long menu stays where it was, and shows where one is.
+for (const menu of all('#menu')) {
+  const here = menu.querySelector('[aria-current]');
+  menu.scrollTop = sessionStorage.getItem('menu') || 0;
+  if (here && (here.offsetTop < menu.scrollTop || here.offsetTop + here.offsetHeight > menu.scrollTop + menu.clientHeight)) menu.scrollTop = here.offsetTop - menu.clientHeight / 2;
+  addEventListener('pagehide', () => sessionStorage.setItem('menu', menu.scrollTop));
 }
 
 // A notice that is closed goes, and the page stays.
