@@ -193,10 +193,13 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
   }
 
   void SuspendAndResume() {
+    const std::string idler = "pgrep -u " + First + " -x sleep";
+    Sh("systemd-run -q -p User=" + First + " sleep infinity && " + idler);
     LogIn(*browser, "root");
     Menu("user");
     Operate(First, "suspend");
     for (const auto& service : Services) EXPECT_TRUE(Soon("! { " + service.line + "; }"));
+    EXPECT_TRUE(Soon("! " + idler));
     Operate(First, "resume");
     ExpectAllWorks();
   }
@@ -236,6 +239,11 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
         "grep -vE 'history| source$| props$' | sort | uniq -c");
   }
 
+  /// The files where customers leave theirs, but for what the first of them brings for all that follow.
+  static constexpr char Files[] =
+      "find /etc /home /run/php /var/www /var/spool/cron /var/mail /var/cache/bind /var/lib/bind /var/lib/dovecot "
+      "/var/lib/php/sessions -type f ! -path '/etc/nginx/vhosts-includes/*' ! -name .waiting | sort";
+
   void DeleteBoth() {
     LogIn(*browser, "root");
     Menu("user");
@@ -274,6 +282,7 @@ TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
   ASSERT_NO_FATAL_FAILURE(ChooseSoftware());
   StartTheWorld();
   const std::string rows = Rows();
+  Sh(std::string(Files) + " >/root/files");
 
   MakeCustomer();
   OrderAsCustomer();
@@ -287,6 +296,7 @@ TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
   DeleteBoth();
 
   EXPECT_EQ(Rows(), rows);
+  EXPECT_EQ(Sh(std::string(Files) + " | comm -13 /root/files -"), "");
   EXPECT_EQ(ComplaintsOfAllLogs(), "");
 }
 

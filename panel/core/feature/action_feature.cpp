@@ -76,7 +76,7 @@ class ActionFeature : public tvo_api::ListAction {
     ses.AddChildNode("packages", installed);
     ses.AddChildNode("active", installed.empty() ? "off" : "on");
     if (IsBusy(feature)) {
-      ses.AddChildNode("busy", "on");
+      ses.AddChildNode("busy", axo_task::GetInfo(Program, feature, Queue)["status"] == "PRE" ? "queued" : "on");
       if (const auto page = ses.xml.GetNode("/doc/metadata")) page.SetProp("autoupdate", "3");
     } else if (const std::string reason = Failure(feature); !reason.empty()) {
       ses.AddChildNode("failed", "on");
