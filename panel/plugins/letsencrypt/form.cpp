@@ -158,6 +158,7 @@ class OrderForm : public tvo_api::FormAction {
     if (domain.uses.empty() || (!order && domain.uses != name))
       tvo_api::InternalCall(ses, domain.kind + ".edit", UseParams(*cert));
     if (order) StartOrder(*cert, true);
+    ses.Ok(Session::OkList, "sslcert");  // which tells how the order goes
   }
 };
 

@@ -198,6 +198,8 @@
       <xsl:if test="@depend"><xsl:attribute name="data-depend"><xsl:value-of select="@depend"/></xsl:attribute></xsl:if>
       <!-- Under such a name all values count, not only the last. -->
       <xsl:if test="$multiple"><xsl:attribute name="name"><xsl:value-of select="@name"/>[]</xsl:attribute><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
+      <xsl:variable name="choices" select="count(/doc/slist[@name = current()/@name][1]/*)"/>
+      <xsl:if test="$multiple and $choices &lt; 4"><xsl:attribute name="size"><xsl:value-of select="$choices + ($choices &lt; 2)"/></xsl:attribute></xsl:if>
       <!-- Browsers know no select that is only read: it gets no other choice. -->
       <xsl:variable name="fixed" select="@readonly = 'yes' and not(@type = 'multiple') and string($value)"/>
       <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*[not($fixed) or @key = $value or not(@key) and . = $value]">
