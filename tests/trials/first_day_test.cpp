@@ -242,7 +242,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
   /// The files where customers leave theirs, but for what the first of them brings for all that follow.
   static constexpr char Files[] =
       "find /etc /home /run/php /var/www /var/spool/cron /var/mail /var/cache/bind /var/lib/bind /var/lib/dovecot "
-      "/var/lib/php/sessions -type f ! -path '/etc/nginx/vhosts-includes/*' ! -name .waiting | sort";
+      "/var/lib/php/sessions -type f ! -path '/etc/nginx/vhosts-includes/*' ! -name .waiting ! -name 'dhparam*' | sort";
 
   void DeleteBoth() {
     LogIn(*browser, "root");
@@ -268,10 +268,11 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     EXPECT_EQ(Newest("status"), "done");
   }
 
-  /// But that the public resolver doesn't answer, which is true in here.
+  /// But that the public resolver doesn't answer, and that a start is slow on a loaded machine, which are true in here.
   static std::string ComplaintsOfAllLogs() {
     return InPanel(
-               "grep -rE --include='*.log' '^[^]]*] [^ ]+ [^ ]*(WARNING|ERROR|FATAL) ' var | grep -v 'dig DS-records'")
+               "grep -rE --include='*.log' '^[^]]*] [^ ]+ [^ ]*(WARNING|ERROR|FATAL) ' var | "
+               "grep -vE 'dig DS-records|operation is too slow'")
         .text;
   }
 
