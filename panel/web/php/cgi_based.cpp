@@ -76,7 +76,7 @@ TVO_MODULE(php_cgi_based, "php tvodb") {
 
   axo_cf::AddParam("PhpReloadDelay", "2");
   tvo_api::_RegisterComponent(std::make_shared<php::PhpReloadQueue>());
-  php::RegisterMergeRepair();
+  php::RegisterSettingsRepair();
 
   MakeModeActions();
   new tvo_api::AltPhpVersionsEvent;

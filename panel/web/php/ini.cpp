@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axoregex.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/misc_cf.h>
@@ -89,6 +90,12 @@ StringMap ReadDirectives(const std::string& ini, const std::string& confd) {
   return all;
 }
 
+void KeepForUndo(const std::string& path) {
+  const std::string file = axo_file::RealPath(path);
+  const axo_file::Attrs same = axo_file::Info(file).GetAttrs();
+  new axo_job::CreateFile(file, axo_file::Read(file), &same);
+}
+
 void CheckDirectiveName(const std::string& name) {
   static const RegEx word("^[A-Za-z_][A-Za-z0-9_.-]*$", REG_EXTENDED);
   // A library in a pool would reach the cache of scripts that all pools share.
@@ -129,7 +136,7 @@ std::vector<ServerIni::Line> ServerIni::Lines(const std::string& text) {
   return lines;
 }
 
-std::string ServerIni::MergeDotConf(const std::string& dot_ini) const {
+std::string ServerIni::MergeDotConf(const std::string& dot_ini, const std::string& more) const {
   StringSet loaded;
   for (const auto& line : lines_)
     if (IsExtensionLine(line.name)) loaded.insert(line.value);
@@ -137,12 +144,14 @@ std::string ServerIni::MergeDotConf(const std::string& dot_ini) const {
   std::string result;
   result.reserve(text_.size() + 2 * dot_ini.size());
   StringMap own;
-  for (const auto& line : Lines(dot_ini)) {
-    if (line.name == "[") break;
-    if (!IsExtensionLine(line.name)) {
-      own[line.name] = line.value;
-    } else if (loaded.insert(line.value).second) {
-      result += line.name + " = " + line.value + "\n";
+  for (const auto& text : {dot_ini, more}) {
+    for (const auto& line : Lines(text)) {
+      if (line.name == "[") break;
+      if (!IsExtensionLine(line.name)) {
+        own[line.name] = line.value;
+      } else if (loaded.insert(line.value).second) {
+        result += line.name + " = " + line.value + "\n";
+      }
     }
   }
 

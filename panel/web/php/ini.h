@@ -29,6 +29,10 @@ StringMap ReadDirectives(const ConfRef& conf);
 /// Those of a php.ini, and over them those of the folder `confd` beside it, which PHP reads later.
 StringMap ReadDirectives(const std::string& ini, const std::string& confd);
 
+/// To be called before the edit of a file that servers read, and after a note of unfinished.h: should the panel be
+/// killed before the request has ended, the file comes back as it is now. The edit alone would stay, perhaps untested.
+void KeepForUndo(const std::string& path);
+
 /// Throws axo_err::Value for what is no name of a directive, or one that loads a library.
 void CheckDirectiveName(const std::string& name);
 /// A value as it is to be written, so that PHP reads this one value and nothing else: in double quotes unless it is a
@@ -42,8 +46,8 @@ class ServerIni {
  public:
   explicit ServerIni(std::string text);
   /// The text with the directives of a .php.ini. Each takes the place of all lines of its name, or else comes into the
-  /// panel's section. Extensions come first, each once.
-  std::string MergeDotConf(const std::string& dot_ini) const;
+  /// panel's section. Extensions come first, each once. `more` are lines that are about to come into that file.
+  std::string MergeDotConf(const std::string& dot_ini, const std::string& more = "") const;
 
  private:
   struct Line {

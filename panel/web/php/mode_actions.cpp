@@ -60,10 +60,14 @@ struct SetApacheAction : tvo_api::Action {
 
 /// All versions give a user the same socket. The old one holds it until its running requests are done, and then removes
 /// it; a service that finds it taken ends, for all its users.
-void AwaitFreeSocket(const std::string& user) {
+std::string SocketWait(const std::string& user) {
   const std::string socket = web::GetFpmSocket(user);
   const std::string held = "grep -qF " + axo_proc::Escape(" " + socket) + " /proc/net/unix";
-  new php::PhpReloadJob("for i in $(seq 150); do " + held + " || break; sleep 0.1; done", true);
+  return "for i in $(seq 150); do " + held + " || break; sleep 0.1; done";
+}
+
+void AwaitFreeSocket(const std::string& user) {
+  new php::PhpReloadJob(SocketWait(user), true);
 }
 
 struct SetFPMAction : tvo_api::Action {
@@ -85,6 +89,8 @@ struct SetFPMAction : tvo_api::Action {
   }
 
   static void Switch(const php::UserCursor& user, const std::string& current, const std::string& wanted) {
+    // Each change holds up those of all other users for seconds, and he could ask for thousands.
+    if (php::IsWaiting(SocketWait(user->Name))) throw axo_err::Error("php", "version_busy");
     const auto from = php::GetModeChanger(current), to = php::GetModeChanger(wanted);
     const bool serves = axo_file::Exists(php::GetActiveFPMPath(user->Name, current));
     if (serves) tvo_api::NoteUnfinished(PoolNote, user->Name);

@@ -94,13 +94,14 @@ void AddLine(const std::string& file, const ExtensionDesc& extension) {
     return;
   }
   const axo_file::Attrs readable(0644);  // as CGI, PHP reads it as each user
-  if (!axo_file::Exists(file)) new axo_job::CreateFile(file, "", &readable);
+  axo_file::Exists(file) ? php::KeepForUndo(file) : void(new axo_job::CreateFile(file, "", &readable));
   INIFile::Get<misc_cf::MultiOption>(file, false)
       ->Set(extension.zend ? "zend_extension" : "extension", extension.library);
 }
 
 void RemoveLines(const std::string& file, const ExtensionDesc& extension) {
   if (!axo_file::Exists(file)) return;
+  php::KeepForUndo(file);
   php::ForEachLine(INIFile::Config(file, false), [&](misc_cf::DataSet& line) {
     if (php::IsExtensionLine(line.name.Str()) && php::LibraryName(line.value.Str()) == extension.library) line.Delete();
   });

@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/misc_cf.h>
+#include <web/fpm_pool.h>
 #include <web/php/cache.h>
 #include <web/php/cgi_modules.h>
 #include <web/php/extensions.h>
@@ -9,6 +10,7 @@
 #include <web/php/log.h>
 #include <web/php/readers.h>
 #include <web/php/report.h>
+#include <web/php/server_report.h>
 
 namespace php {
 namespace {
@@ -40,8 +42,17 @@ StringMap PoolValues(const StringMap& pool, const std::string& kind) {
   return values;
 }
 
-void ParsePool(const std::string& version, const std::string& fpm_pool, const std::string& fpm_conf, Params& params) {
-  const StringMap pool = ReadDirectives(misc_cf::INIFile::Config(fpm_pool, false));
+/// The lines of his pool. None is made for a look at it: that takes the lock, and his PHP may have to run yet.
+StringMap ReadPool(const UserCursor& user, const std::string& version) {
+  for (const auto& pool : {GetActiveFPMPath(user->Name, version), GetParkedFPMPath(user, version)})
+    if (axo_file::Exists(pool)) return ReadDirectives(misc_cf::INIFile::Config(pool, false));
+  const axo_file::Tmp fresh("tmp/pool");
+  axo_file::Write(fresh.path, web::NewFpmPool(*user));
+  return ReadDirectives(misc_cf::INIFile::Config(fresh.path, false));
+}
+
+void ParsePool(const UserCursor& user, const std::string& version, const std::string& fpm_conf, Params& params) {
+  const StringMap pool = ReadPool(user, version);
   const StringMap fixed = PoolValues(pool, "php_admin_value"), own = PoolValues(pool, "php_value");
   StringMap server;
   ProcessFPMAdminConf(version, fpm_conf, server);
@@ -83,7 +94,12 @@ void ParseDotIni(const PHPEnvParams& env, Params& params, const StringSet& modes
 Params& GetCgiParams(const std::string& version, const std::string& owner, const std::string& binary,
                      const std::string& ini) {
   Params& params = GetCachedParams(version, owner);
-  if (params.empty()) CGIParamParse(owner == FpmOwner ? RootOwner : owner, binary, ini, params);
+  if (!params.empty()) return params;
+  if (owner == RootOwner || owner == FpmOwner) {
+    params = GetServerReport(version);
+  } else {
+    CGIParamParse(owner, binary, ini, params);
+  }
   return params;
 }
 
@@ -109,11 +125,11 @@ Params& CheckAndFillRootParams(const std::string& version, const StringMap& mode
 }
 
 Params& CheckAndFillUserParams(const UserCursor& user, const std::string& version, const StringSet& modes,
-                               const std::string& fpm_pool, const std::string& fpm_conf) {
+                               const std::string& fpm_conf) {
   if (Params& known = GetCachedParams(version, user->Name); !known.empty()) return known;
   const PHPEnvParams env = ObtainPhpCGIEnv(user, version, obtain);
   Params& params = GetCgiParams(version, user->Name, env.check_binary, env.ini);
-  if (modes.contains("fpm")) ParsePool(version, fpm_pool, fpm_conf, params);
+  if (modes.contains("fpm")) ParsePool(user, version, fpm_conf, params);
   ParseDotIni(env, params, modes);
   return params;
 }
@@ -129,8 +145,7 @@ ParamDesc CgiBasedRootReader::GetParam(const std::string& name) {
 }
 
 void CgiBasedRootReader::CheckParams() {
-  const CgiMainValues main = GetCgiMainValues(version_);
-  CheckPhpConfig(RootOwner, main.cgi_bin, main.server_ini);
+  CheckServerConfig(version_, GetCgiMainValues(version_).server_ini);
 }
 
 void CgiBasedRootReader::ListExtensions(Extensions& extensions) {
@@ -154,15 +169,14 @@ CgiBasedUserReader::CgiBasedUserReader(const std::string& version, const StringS
   modes_.erase("apache");
   if (!UserHasFpmRights(user)) modes_.erase("fpm");
   if (!UserHasCgiRights(user)) modes_.erase("cgi");
-  if (modes_.contains("fpm")) fpm_pool_ = GetUserFPMPath(user, version);
 }
 
 void CgiBasedUserReader::ListParams(Params& params) {
-  params = CheckAndFillUserParams(user_, version_, modes_, fpm_pool_, fpm_conf_);
+  params = CheckAndFillUserParams(user_, version_, modes_, fpm_conf_);
 }
 
 ParamDesc CgiBasedUserReader::GetParam(const std::string& name) {
-  return Find(CheckAndFillUserParams(user_, version_, modes_, fpm_pool_, fpm_conf_), name);
+  return Find(CheckAndFillUserParams(user_, version_, modes_, fpm_conf_), name);
 }
 
 void CgiBasedUserReader::CheckParams() {

@@ -49,7 +49,6 @@ class CgiBasedUserReader : public PHPConfReader {
   std::string version_;
   UserCursor user_;
   StringSet modes_;
-  std::string fpm_pool_;
   std::string fpm_conf_;
 };
 
@@ -60,7 +59,7 @@ Params& GetCgiParams(const std::string& version, const std::string& owner, const
                      const std::string& ini);
 Params& CheckAndFillRootParams(const std::string& version, const StringMap& modes);
 Params& CheckAndFillUserParams(const UserCursor& user, const std::string& version, const StringSet& modes,
-                               const std::string& fpm_pool, const std::string& fpm_conf);
+                               const std::string& fpm_conf);
 
 /// Gives a directive its value for a mode: the one among the `directives` of that mode's files, or else that of "cgi".
 void ConfParseParam(const StringMap& directives, const std::string& mode, const std::string& name, ParamDesc& param);

@@ -57,6 +57,11 @@ void PhpReloadQueue::Add(const std::string& command, bool barrier) {
   wake_.notify_one();
 }
 
+bool PhpReloadQueue::Has(const std::string& command) {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::count(commands_, command, &Command::line) > 0;
+}
+
 void PhpReloadQueue::operator()() {
   axo_thread::InitState("php_fpm_reload", "started");
   const std::chrono::seconds pause(str::Int(axo_cf::GetParam("PhpReloadDelay")));
@@ -70,6 +75,10 @@ void PhpReloadQueue::operator()() {
     lock.lock();
     wake_.wait_for(lock, pause, [this] { return !running_; });
   }
+}
+
+bool IsWaiting(const std::string& command) {
+  return php_reload_queue && php_reload_queue->Has(command);
 }
 
 void PhpReloadJob::onCommit() {

@@ -21,6 +21,7 @@ class PhpReloadQueue {
   /// A line of the shell. An equal one that waits gives up its place: of a stop and a start, the later must count.
   /// But not one before a `barrier`, which is a line that waits for what those before it have begun.
   void Add(const std::string& command, bool barrier);
+  bool Has(const std::string& command);
   /// The body of its thread.
   void operator()();
 
@@ -37,6 +38,9 @@ class PhpReloadQueue {
   bool running_ = true;
   axo_thread::Handle thread_;
 };
+
+/// Whether that command has been queued and didn't begin yet.
+bool IsWaiting(const std::string& command);
 
 /// Queues a command at the commit.
 class PhpReloadJob : public axo_job::SafeJob {

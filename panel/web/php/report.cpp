@@ -1,18 +1,23 @@
+#include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <web/php/cache.h>
 #include <web/php/log.h>
 #include <web/php/report.h>
 
-#include <istream>
+#include <algorithm>
+#include <cerrno>
 #include <sstream>
 
 namespace php {
 namespace {
 
 constexpr int Patience = 20;
-constexpr size_t LongestAnswer = 4 << 20;
+constexpr off_t LongestAnswer = 4 << 20;
 
 std::string Decode(const std::string& html) {
   static const StringMap entities = {{"&amp;", "&"},   {"&lt;", "<"},   {"&gt;", ">"},
@@ -46,20 +51,40 @@ void ParseRow(std::string row, const std::string& section, Params& params) {
   params[Decode(name)] = {section, value, {{"cgi", {value, none ? ValueState::NoValue : ValueState::Default}}}};
 }
 
+ResHandle MakeMemoryFile() {
+  ResHandle file = memfd_create("php", MFD_CLOEXEC | MFD_ALLOW_SEALING);
+  if (!file) throw axo_err::System("memfd", errno);
+  return file;
+}
+
+std::string Checked(Answer answer) {
+  const std::string& text = answer.text;
+  if (!answer.ok) {
+    const std::string fatal = "PHP Fatal error:";
+    const size_t at = text.rfind(fatal);
+    throw axo_err::Error("php", "conf_check",
+                         at == std::string::npos ? "unknown" : str::Trim(text.substr(at + fatal.size())));
+  }
+  // PHP says this before its report, drops the rest of the file, and succeeds.
+  if (const size_t at = text.find("syntax error"); at < text.find("<html"))
+    throw axo_err::Error("php", "conf_check", Text(text.substr(at, text.find('\n', at) - at)));
+  return std::move(answer.text);
+}
+
 }  // namespace
 
-Answer RunPhp(const std::string& user, const StringVector& command) {
-  axo_proc::Execute php(command, axo_proc::Execute::OutAndErr);
-  php.SetEnv(StringMap()).SetDir("/").SetTimeout(Patience);
+Answer RunPhp(const std::string& user, const StringVector& command, const std::string& input) {
+  const ResHandle in = MakeMemoryFile(), out = MakeMemoryFile();
+  // No pipe: a library of the user's that keeps its end open and is silent would make us wait for ever.
+  if (!axo_file::raw::WriteAll(in, input) || ftruncate(out, LongestAnswer) || fcntl(out, F_ADD_SEALS, F_SEAL_GROW))
+    throw axo_err::System("memfd", errno);
+  axo_proc::Execute php(command, 0);
+  php.RedirectInTo(in).RedirectOutTo(out).RedirectErrTo(out).SetEnv(StringMap()).SetDir("/").SetTimeout(Patience);
   if (!user.empty() && user != RootOwner) php.SetUser(user);
-  std::string text;
-  for (char buffer[16384]; php.Out().read(buffer, sizeof buffer), php.Out().gcount() > 0;) {
-    text.append(buffer, static_cast<size_t>(php.Out().gcount()));
-    if (text.size() <= LongestAnswer) continue;
-    php.Terminate();
-    return {false, "The output is too long"};
-  }
-  return {php.Result() == 0, std::move(text)};
+  const bool ok = php.Result() == 0;
+  std::string text(static_cast<size_t>(std::clamp<off_t>(lseek(out, 0, SEEK_CUR), 0, LongestAnswer)), '\0');
+  text.resize(static_cast<size_t>(std::max<ssize_t>(pread(out, text.data(), text.size(), 0), 0)));
+  return {ok, std::move(text)};
 }
 
 std::string AskVersion(const std::string& program, const char* asker) {
@@ -102,18 +127,13 @@ void CGIParamParse(const std::string& user, const std::string& binary, const std
   AXO_LOG(logger, ERROR, "CGIParamParse failed on cgi-bin read with: %s", answer.text.c_str());
 }
 
-void CheckPhpConfig(const std::string& user, const std::string& binary, const std::string& ini) {
+std::string CheckPhpConfig(const std::string& user, const std::string& binary, const std::string& ini) {
   AXO_LOG(logger, TRACE, "%s", __func__);
-  const auto [ok, text] = RunPhp(user, GetConfigReadCommand(binary, ini));
-  if (!ok) {
-    const std::string fatal = "PHP Fatal error:";
-    const size_t at = text.rfind(fatal);
-    throw axo_err::Error("php", "conf_check",
-                         at == std::string::npos ? "unknown" : str::Trim(text.substr(at + fatal.size())));
-  }
-  // PHP says this before its report, drops the rest of the file, and succeeds.
-  if (const size_t at = text.find("syntax error"); at < text.find("<html"))
-    throw axo_err::Error("php", "conf_check", Text(text.substr(at, text.find('\n', at) - at)));
+  return Checked(RunPhp(user, GetConfigReadCommand(binary, ini)));
+}
+
+void CheckNewPhpConfig(const std::string& user, const std::string& binary, const std::string& text) {
+  Checked(RunPhp(user, {binary, "-c", "/dev/stdin", "-i"}, text));
 }
 
 }  // namespace php

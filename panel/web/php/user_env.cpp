@@ -1,5 +1,6 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <sys/statvfs.h>
 #include <tvoapi/action.h>
 #include <tvoapi/misc_cf.h>
 #include <tvoapi/stdconfig.h>
@@ -9,10 +10,16 @@
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 #include <web/php/cgi_modules.h>
+#include <web/php/fpm.h>
 #include <web/php/ini.h>
 #include <web/php/log.h>
+#include <web/php/report.h>
 #include <web/php/user_env.h>
 #include <web/web_server.h>
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
 
 namespace php {
 namespace {
@@ -23,8 +30,9 @@ using axo_file::safe::Folder;
 
 constexpr char Wrapper[] = "php", Ini[] = "php.ini", DotIni[] = ".php.ini";
 constexpr char Template[] = "etc/templates/php.ini";
-constexpr char MergeNote[] = "php.merge";
+constexpr char ServerNote[] = "php.merge", UserNote[] = "php.user";
 constexpr std::int64_t LargestIni = 1 << 20;
+constexpr size_t Helpers = 3;
 
 axo_file::Attrs His(const UserCursor& user, int mode) {
   return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(user->Uid)),
@@ -157,37 +165,57 @@ Folder OpenHome(const UserCursor& user) {
 class MergeOnCommit : public axo_job::SafeJob {
  public:
   MergeOnCommit(const std::string& version, std::vector<UserCursor> users)
-      : version_(version), main_(GetCgiMainValues(version)), secure_(IsSecureLayout()), users_(std::move(users)) {}
+      : main_(GetCgiMainValues(version)),
+        secure_(IsSecureLayout() ? GetSecureBinPath("", version) : ""),
+        users_(std::move(users)) {}
 
  private:
   void onCommit() override {
     const ServerIni server(axo_file::Read(main_.server_ini));
-    for (const auto& user : users_) {
-      try {
-        Merge(server, user);
-      } catch (const std::exception&) {
-        AXO_LOG(logger, WARNING, "Failed to merge php ini for user: %s", user->Name.AsString().c_str());
-      }
+    std::atomic<size_t> next = 0;
+    const auto work = [&] {
+      for (size_t i; (i = next++) < users_.size();) TryMerge(server, users_[i]);
+    };
+    // Most of it is waiting for the system's calls, and no two users have a file in common.
+    std::vector<std::jthread> helpers(std::min<size_t>(users_.size() / 16, Helpers));
+    for (auto& helper : helpers) helper = std::jthread(work);
+    work();
+  }
+
+  void TryMerge(const ServerIni& server, const UserCursor& user) const {
+    try {
+      Merge(server, user);
+    } catch (const std::exception&) {
+      AXO_LOG(logger, WARNING, "Failed to merge php ini for user: %s", user->Name.AsString().c_str());
     }
   }
 
   void Merge(const ServerIni& server, const UserCursor& user) const {
     // Without his folder in the home he still gets the server's values: the secure one is what PHP reads.
     const Folder in_home = OpenFolder(OpenHome(user), main_.bin_folder);
-    const Folder folder = secure_ ? Folder(GetSecureBinPath(user->Name, version_)) : in_home;
+    const Folder folder = secure_.empty() ? in_home : Folder(ConcatPath(secure_, user->Name));
     const File fresh = folder.MkTmpFile(Ini, His(user, 0400));
     fresh.Write(server.MergeDotConf(in_home ? ReadUserFile(in_home, DotIni) : ""));
     // The old name goes first. Left as the file's only one, it would pass for a php.ini that is to be kept.
-    if (secure_ && in_home) in_home.Remove(Ini, true);
+    const bool linked = !secure_.empty() && in_home;
+    if (linked) in_home.Remove(Ini, true);
     const File ini = fresh.Move(folder, Ini);
-    if (secure_ && in_home) ini.MkHardLink(in_home, Ini);
+    if (linked) ini.MkHardLink(in_home, Ini);
   }
 
-  std::string version_;
   CgiMainValues main_;
-  bool secure_;
+  std::string secure_;  // the folder of all secure ones, if they are in use
   std::vector<UserCursor> users_;
 };
+
+/// At the commit it would be too late to refuse the change, and users would keep the old values.
+void RefuseFullDisk(const std::string& folder, size_t users) {
+  constexpr unsigned long growth = 4096, at_once = 1 << 20;  // a file may need one more block
+  struct statvfs disk;
+  if (users && statvfs(folder.c_str(), &disk) == 0 && disk.f_blocks &&
+      disk.f_bavail * disk.f_frsize < at_once + users * growth)
+    throw axo_file::Fail("write", folder);
+}
 
 StringMap ReadTemplate() {
   StringMap values;
@@ -262,8 +290,20 @@ ConfRef GetUserDotIni(const PHPEnvParams& env) {
   return OpenUserFile(env.home_bin_folder, env.dot_ini_name);
 }
 
+ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env) {
+  const std::string text = ReadUserFile(env.home_bin_folder, DotIni);
+  new axo_job::safe::CreateFile(env.home_bin_folder, DotIni, text, His(user, 0400));
+  return GetUserDotIni(env);
+}
+
 ConfRef GetUserIni(const PHPEnvParams& env) {
   return OpenUserFile(env.bin_folder, env.ini_name);
+}
+
+void TestNewLines(const UserCursor& user, const PHPEnvParams& env, const std::string& lines) {
+  const ServerIni server(axo_file::Read(env.server_ini));
+  CheckNewPhpConfig(user->Name, env.check_binary,
+                    server.MergeDotConf(ReadUserFile(env.home_bin_folder, DotIni), lines));
 }
 
 void UpdateFromMainINI(const UserCursor& user, const PHPEnvParams& env) {
@@ -273,7 +313,7 @@ void UpdateFromMainINI(const UserCursor& user, const PHPEnvParams& env) {
 
 void MergeUserINIs(const std::string& version) {
   web::LockConfig();
-  tvo_api::NoteUnfinished(MergeNote, version);
+  NoteServerChange(version);
   const std::string bin = GetCgiMainValues(version).bin_folder;
   const std::string secure = IsSecureLayout() ? GetSecureBinPath("", version) : "";
   quota::UserExceeded skipped;
@@ -292,13 +332,30 @@ void MergeUserINIs(const std::string& version) {
     }
   }
   skipped.Save();
+  RefuseFullDisk(axo_cf::GetPath("DefaultHomeDir"), users.size());
   new MergeOnCommit(version, std::move(users));
 }
 
-void RegisterMergeRepair() {
-  tvo_api::OnUnfinished(MergeNote, [](const std::string& version, StringMap) {
+void NoteServerChange(const std::string& version) {
+  tvo_api::NoteUnfinished(ServerNote, version);
+}
+
+void NoteUserChange(const UserCursor& user, const std::string& version) {
+  tvo_api::NoteUnfinished(UserNote, user->Name, {{"version", version}});
+}
+
+void RegisterSettingsRepair() {
+  tvo_api::OnUnfinished(ServerNote, [](const std::string& version, StringMap) {
     if (!cgi_modules->contains(version)) return;
     MergeUserINIs(version);
+    new axo_job::CallOnCommit("web.restart", "");
+  });
+  tvo_api::OnUnfinished(UserNote, [](const std::string& name, StringMap facts) {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!user->Name.Lookup(name) || !cgi_modules->contains(facts["version"])) return;
+    web::LockConfig();
+    UpdateFromMainINI(user, ObtainPhpCGIEnv(user, facts["version"], obtain));
+    if (!GetCgiMainValues(facts["version"]).fpm_service.empty()) FpmReloadCheck(facts["version"]);
     new axo_job::CallOnCommit("web.restart", "");
   });
 }

@@ -44,17 +44,25 @@ PHPEnvParams ObtainPhpCGIEnv(const UserCursor& user, const std::string& version,
 void GetPhpTemplateContent(StringMap& values);
 void GetDefaultCgiParams(const UserCursor& user, StringMap& values);
 
-/// The two files, as misc_cf::INIFile reads them. The second is only for reading.
+/// The two files, as misc_cf::INIFile reads them, for reading.
 ConfRef GetUserDotIni(const PHPEnvParams& env);
 ConfRef GetUserIni(const PHPEnvParams& env);
+/// .php.ini for an edit, which a kill takes back.
+ConfRef EditUserDotIni(const UserCursor& user, const PHPEnvParams& env);
 
+/// Has PHP test the php.ini that he would get with these further lines in .php.ini. To be called without any lock.
+void TestNewLines(const UserCursor& user, const PHPEnvParams& env, const std::string& lines);
 /// Builds the user's php.ini anew, as jobs: the server's with his own values. To be called after .php.ini was changed.
 void UpdateFromMainINI(const UserCursor& user, const PHPEnvParams& env);
 /// The same for all users who have one, after the server's file was changed. It is done at the commit, so that no old
 /// file has to be kept for a rollback. Those over their quota are passed over, and one user's failure is only logged.
 void MergeUserINIs(const std::string& version);
-/// For the module's constructor: finishes that after a kill.
-void RegisterMergeRepair();
+/// To be called before the first change of the server's settings, or of a user's: after a kill they are as they were,
+/// and every php.ini agrees with them.
+void NoteServerChange(const std::string& version);
+void NoteUserChange(const UserCursor& user, const std::string& version);
+/// For the module's constructor: does that.
+void RegisterSettingsRepair();
 
 /// DefaultHomeDir/BIN/USER.
 std::string GetSecureBinPath(const std::string& user, const std::string& version);

@@ -7,8 +7,8 @@
 #include <web/php/ini.h>
 #include <web/php/log.h>
 #include <web/php/readers.h>
-#include <web/php/report.h>
 #include <web/php/rules.h>
+#include <web/php/server_report.h>
 #include <web/php/user_env.h>
 #include <web/php/writers.h>
 #include <web/web_server.h>
@@ -39,6 +39,8 @@ bool UpdateLine(misc_cf::DataSet& lines, const std::string& name, const std::str
 
 /// The same for the first section that has it, or else for the lines before all sections.
 bool UpdateFile(const std::string& path, const std::string& name, const std::string& value, bool drop) {
+  if (!ReadDirectives(INIFile::Config(path, false)).contains(name)) return false;
+  KeepForUndo(path);
   const ConfRef conf = INIFile::Config(path, false);
   const auto section = conf.Get<misc_cf::Section>();
   for (section->First(); !section->Eof(); section->Next())
@@ -100,7 +102,9 @@ void INIDirWriter::UpdateParam(const std::string& name, const std::string& value
     const bool linked = axo_file::Info(file, axo_file::NoFollow).IsLink();
     if (UpdateFile(file, name, value, drop || linked) && !linked) found = true;
   }
-  if (!found && !drop) INIFile::Get<misc_cf::Section>(ini, false)->Get(OwnSection).lines.Set(name, value);
+  if (found || drop) return;
+  KeepForUndo(ini);
+  INIFile::Get<misc_cf::Section>(ini, false)->Get(OwnSection).lines.Set(name, value);
 }
 
 // ---- Both writers
@@ -202,7 +206,7 @@ bool CgiBasedRootWriter::PostMode(const std::string& mode, const CgiMainValues& 
     AXO_DEBUG(logger, "INIDirWriter SetParam('%s', '%s')", name.c_str(), value.c_str());
     writer.UpdateParam(name, value, false);
   }
-  CheckPhpConfig(RootOwner, main.cgi_bin, writer.ini);
+  CheckServerConfig(version, writer.ini);
   if (mode == "cgi") MergeUserINIs(version);
   return true;
 }
@@ -210,6 +214,7 @@ bool CgiBasedRootWriter::PostMode(const std::string& mode, const CgiMainValues& 
 void CgiBasedRootWriter::Post() {
   const CgiMainValues main = GetCgiMainValues(version);
   web::LockConfig();
+  NoteServerChange(version);
   bool changed = false;
   for (const auto& [mode, ini] : modes) changed |= PostMode(mode, main);
   if (!enable_exts.empty() || !disable_exts.empty()) {
@@ -273,9 +278,17 @@ void CgiBasedUserWriter::UninstallExtension(const std::string& name, const Exten
   InstallExtension(name, extension);
 }
 
+void CgiBasedUserWriter::TestCgi() const {
+  std::string lines;
+  for (const auto& [name, value] : ValuesFor("cgi")) lines += name + " = " + value + "\n";
+  for (const auto& [name, extension] : enable_exts) lines += "extension = " + extension.library + "\n";
+  // Taking out is always allowed: it may be the way back from a file that PHP refuses.
+  if (!lines.empty()) TestNewLines(user_, ObtainPhpCGIEnv(user_, version, obtain), lines);
+}
+
 void CgiBasedUserWriter::PostCgi() const {
   const PHPEnvParams env = ObtainPhpCGIEnv(user_, version, obtain);
-  const UserDotINIWriter writer{GetUserDotIni(env)};
+  const UserDotINIWriter writer{EditUserDotIni(user_, env)};
   const StringMap values = ValuesFor("cgi");
   for (const auto& name : drop_params) writer.DropParam(name);
   for (const auto& [name, value] : values) {
@@ -286,16 +299,14 @@ void CgiBasedUserWriter::PostCgi() const {
   for (const auto& [name, extension] : disable_exts) writer.DisableExtension(extension.library);
   UpdateFromMainINI(user_, env);
 
-  if (values.empty() && drop_params.empty() && enable_exts.empty() && disable_exts.empty()) return;
-  // Taking out is always allowed: it may be the way back from a file that PHP refuses.
-  if (!values.empty() || !enable_exts.empty()) CheckPhpConfig(user_->Name, env.check_binary, env.ini);
-  RestartWebOnCommit();
+  if (!values.empty() || !drop_params.empty() || !enable_exts.empty() || !disable_exts.empty()) RestartWebOnCommit();
 }
 
 void CgiBasedUserWriter::PostFpm() const {
   const StringMap values = ValuesFor("fpm");
   if (values.empty() && drop_params.empty()) return;
   const std::string pool = GetUserFPMPath(user_, version);
+  KeepForUndo(pool);
   const FpmINIWriter writer{INIFile::Config(pool, false), user_->Name};
   for (const auto& name : drop_params) writer.UpdateParam("php_value[" + name + "]", "", true);
   for (const auto& [name, value] : values) writer.UpdateParam("php_value[" + name + "]", value, false);
@@ -304,7 +315,9 @@ void CgiBasedUserWriter::PostFpm() const {
 }
 
 void CgiBasedUserWriter::Post() {
+  if (modes_.contains("cgi")) TestCgi();
   web::LockConfig();  // also keeps his pool where it is
+  NoteUserChange(user_, version);
   if (modes_.contains("cgi")) PostCgi();
   if (modes_.contains("fpm")) PostFpm();
 }

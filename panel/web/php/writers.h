@@ -85,6 +85,7 @@ class CgiBasedUserWriter : public CgiBasedWriter {
 
  private:
   const Extensions& Known() const;
+  void TestCgi() const;
   void PostCgi() const;
   void PostFpm() const;
 

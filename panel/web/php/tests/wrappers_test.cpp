@@ -46,8 +46,10 @@ TEST_F(Wrappers, AFailedRequestLeavesEveryFileAsItWas) {
       "stat -c '%U %a' bob/data/php-bin/.php.ini";
   const std::string before = Sh(files);
   for (const std::string who : {"", "user=bob "})
-    for (const std::string change : {"name=memory_limit value=9M fail=on", "name=error_reporting value=%28E_ALL"})
+    for (const std::string change : {"name=memory_limit value=9M fail=on", "name=error_reporting value=%28E_ALL",
+                                     "name=memory_limit value=9M die=on"})
       EXPECT_NE(Call("directive " + who + change).code, 0) << who << change;
+  Restart();
   EXPECT_EQ(Sh(files), before);
   EXPECT_THAT(before, HasSubstr("bob 400"));
   EXPECT_TRUE(IsOneFile("bob"));
@@ -65,6 +67,16 @@ TEST_F(Wrappers, RootFollowsNoLinkThatAUserPlants) {
     As("eve", "rm -f " + place + " && mv " + place + ".away " + place);
   }
   EXPECT_EQ(Sh("cat /root/secret.ini; grep -rlE '^user_agent|= 9M' /var/www || true"), "user_agent = secret\n");
+}
+
+TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
+  const std::string own = "/var/www/eve/data/php-bin/.php.ini", change = "sbin/axoctl -m panvera directive user=eve ";
+  As("eve", "mkfifo /tmp/library; chmod u+w " + own + "; echo extension=/tmp/library >>" + own);
+  Sh("(" + change + "name=memory_limit value=9M; touch /tmp/given-up) >/dev/null 2>&1 &");
+  ASSERT_TRUE(Soon("pgrep -u eve php-cgi"));
+  EXPECT_EQ(InPanel("timeout 10 sbin/axoctl -m panvera directive user=bob name=memory_limit value=77M").code, 0);
+  EXPECT_TRUE(Soon("test -e /tmp/given-up"));
+  As("eve", "sed -i /library/d " + own);
 }
 
 TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {

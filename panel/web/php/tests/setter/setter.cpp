@@ -1,4 +1,5 @@
 #include <libaxo/axostr_codec.h>
+#include <signal.h>
 #include <tvoapi/action.h>
 #include <tvodb/tvodb.h>
 #include <web/php/config.h>
@@ -24,6 +25,7 @@ struct Directive : tvo_api::Action {
     }
     if (ses.Has("drop")) config->DropParam(name);
     if (ses.Has("value") || ses.Has("drop")) config->Post();
+    if (ses.Has("die")) raise(SIGKILL);
     if (ses.Has("fail")) throw axo_err::Error("asked_to_fail");
     for (const auto& [mode, value] : config->GetParam(name).values)
       ses.NewNode(mode, value.value + " " + php::ToSesValue(value.state));
