@@ -91,10 +91,12 @@ struct SetFPMAction : tvo_api::Action {
   static void Switch(const php::UserCursor& user, const std::string& current, const std::string& wanted) {
     // Each change holds up those of all other users for seconds, and he could ask for thousands.
     if (php::IsWaiting(SocketWait(user->Name))) throw axo_err::Error("php", "version_busy");
-    const auto from = php::GetModeChanger(current), to = php::GetModeChanger(wanted);
-    const bool serves = axo_file::Exists(php::GetActiveFPMPath(user->Name, current));
+    const auto to = php::GetModeChanger(wanted);
+    const bool gone = !php::cgi_modules->contains(current);  // somebody has removed its package by hand
+    const bool serves =
+        axo_file::Exists(gone ? web::GetFpmSocket(user->Name) : php::GetActiveFPMPath(user->Name, current));
     if (serves) tvo_api::NoteUnfinished(PoolNote, user->Name);
-    from->DisableFPM(user);
+    if (!gone) php::GetModeChanger(current)->DisableFPM(user);
     to->EnableFPM(user);
     // His last site may have gone a moment ago, and a new one may come in the next.
     if (serves || axo_file::Exists(web::GetFpmSocket(user->Name))) AwaitFreeSocket(user->Name);

@@ -72,7 +72,7 @@ TEST_F(Wrappers, RootFollowsNoLinkThatAUserPlants) {
 TEST_F(Wrappers, AUsersPhpThatNeverAnswersHoldsNobodyUp) {
   const std::string own = "/var/www/eve/data/php-bin/.php.ini", change = "sbin/axoctl -m panvera directive user=eve ";
   As("eve", "mkfifo /tmp/library; chmod u+w " + own + "; echo extension=/tmp/library >>" + own);
-  Sh("(" + change + "name=memory_limit value=9M; touch /tmp/given-up) >/dev/null 2>&1 &");
+  Sh("(" + change + "name=memory_limit value=9M; touch /tmp/given-up) >/dev/null 2>&1 & true");
   ASSERT_TRUE(Soon("pgrep -u eve php-cgi"));
   EXPECT_EQ(InPanel("timeout 10 sbin/axoctl -m panvera directive user=bob name=memory_limit value=77M").code, 0);
   EXPECT_TRUE(Soon("test -e /tmp/given-up"));
