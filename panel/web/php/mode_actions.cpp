@@ -63,7 +63,8 @@ struct SetApacheAction : tvo_api::Action {
 std::string SocketWait(const std::string& user) {
   const std::string socket = web::GetFpmSocket(user);
   const std::string held = "grep -qF " + axo_proc::Escape(" " + socket) + " /proc/net/unix";
-  return "for i in $(seq 150); do " + held + " || break; sleep 0.1; done";
+  // Without its name the socket of one that never ends is in nobody's way.
+  return "for i in $(seq 150); do " + held + " || exit 0; sleep 0.1; done; rm -f " + axo_proc::Escape(socket);
 }
 
 void AwaitFreeSocket(const std::string& user) {
