@@ -56,9 +56,10 @@ class ActionSpamassConfig : public tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     const std::string score = str::Trim(ses.Param("required_score"));
     if (!score.empty() && !IsScore(score)) throw axo_err::Value("required_score", score);
+    const std::string mark = str::Trim(ses.Param("rewrite_subject"));
+    if (mark.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("rewrite_subject", mark);
     email::Lock();
     const auto line = Settings();
-    const std::string mark = str::Trim(ses.Param("rewrite_subject"));
     SetVal(line, "required_score", score, "5");
     SetVal(line, "report_contact", str::Trim(ses.Param("report_contact")), "");
     SetVal(line, "rewrite_header", mark.empty() ? "" : Subject + mark, "Subject *****SPAM*****");
