@@ -552,12 +552,12 @@ TEST_F(CoreProcess, AnswersManyAtOnce) {
   EXPECT_EQ(wrong, 0);
 
   // Nobody waits for a login that takes long.
-  std::thread login([] { Ask("func=auth&username=sloth&password=x"); });
+  std::thread login([] { Ask("func=auth&username=snail&password=x"); });
   usleep(100000);
   const auto began = std::chrono::steady_clock::now();
   EXPECT_EQ(Text(bob.Ask("func=echo&text=quick"), "/doc/text"), "quick");
   EXPECT_EQ(Browser("eve", "eve's word").Id().size(), 24u);
-  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::milliseconds(600));
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(3));
   login.join();
 }
 

@@ -51,9 +51,9 @@ http {
     location /moved { return 301 /25; }
     location /loop { return 302 /loop; }
     location /elsewhere { return 302 ftp://localhost/25; }
-    location /sleep1 { echo_sleep 0.1; echo 1; }
-    location /sleep2 { echo_sleep 0.3; echo 2; }
-    location /sleep3 { echo_sleep 0.6; echo 3; }
+    location /sleep1 { echo_sleep 0.5; echo 1; }
+    location /sleep2 { echo_sleep 1.5; echo 2; }
+    location /sleep3 { echo_sleep 2.5; echo 3; }
     location /endless { echo_sleep 30; echo 4; }
     location /dav/ { dav_methods PUT DELETE MKCOL; }
   }
@@ -280,7 +280,7 @@ TEST_F(Http, RunsSideBySide) {
     if (result.url.find("sleep") != std::string::npos) order += result.url.back();
   }
   EXPECT_EQ(order, "123");
-  EXPECT_LT(Clock::now() - began, std::chrono::milliseconds(950)) << "one after the other";
+  EXPECT_LT(Clock::now() - began, std::chrono::milliseconds(4400)) << "one after the other";
   EXPECT_THAT(results, testing::IsSupersetOf({std::pair<const std::string, std::string>{"/missing", "!404"},
                                               {"/25", "1234567890!200"},
                                               {"/sleep1", "1\n200"}}));

@@ -42,7 +42,8 @@ class Accounts : public tvo_api::AuthMethod {
       if (name == account.name) Accept(reply, account);
   }
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
-    if (name == "sloth") axo_proc::Sleep(1000);                             // as when another server is asked
+    if (name == "sloth") axo_proc::Sleep(1000);  // as when another server is asked
+    if (name == "snail") axo_proc::Sleep(4000);
     for (int i = 0; name == "stone" && i < 600; ++i) axo_proc::Sleep(100);  // and that one hangs
     for (const auto& account : accounts)
       if (name == account.name && password == account.password) Accept(reply, account);
