@@ -1,6 +1,8 @@
+#include <core/services/loaded_units.h>
 #include <core/services/log.h>
 #include <core/services/managers.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_kept.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
@@ -13,6 +15,12 @@ using axo_proc::Execute;
 using services::Condition;
 using services::logger;
 using services::Outcome;
+
+/// Where units and their start at boot are written.
+const StringVector UnitFolders = {
+    "/etc/systemd/system",         "/run/systemd/system",           "/run/systemd/system.control",
+    "/run/systemd/transient",      "/run/systemd/generator",        "/run/systemd/generator.early",
+    "/run/systemd/generator.late", "/usr/local/lib/systemd/system", "/usr/lib/systemd/system"};
 
 std::string Unit(const std::string& name) {
   return name + ".service";
@@ -119,39 +127,36 @@ class SystemdServiceList : public services::ServiceList {
 
  private:
   /// Whether each service starts at boot.
-  void GetServiceFilesList(std::map<std::string, bool>& files) const {
+  void GetServiceFilesList(std::map<std::string, bool>& files) {
     const StringSet linked = StartLinks(axo_file::IgnoreMissed);
-    for (const auto& columns : Table("list-unit-files", 2)) {
-      const std::string name = NameOf(columns[0]);
-      const std::string& state = columns[1];
-      if (state == "alias" || name.ends_with('@')) continue;
+    StringVector lines;
+    str::Split(files_.Get("", UnitFolders, [this](std::string& text) { return ListUnitFiles(text); }), "\n", lines);
+    for (auto& line : lines) {
+      const std::string unit = str::GetWord(line), state = str::GetWord(line), name = NameOf(unit);
+      if (!unit.ends_with(".service") || state == "alias" || name.ends_with('@')) continue;
       files.emplace(name, state == "enabled" || state == "enabled-runtime" || state == "static" ||
                               (state == "generated" && linked.contains(name)));
     }
   }
 
-  void GetSrvList(Conditions& units) const {
-    for (const auto& columns : Table("list-units", 4))
-      if (columns[1] == "loaded") units[NameOf(columns[0])] = ToCondition(columns[1], columns[2], columns[3]);
+  bool ListUnitFiles(std::string& text) const {
+    Execute tool({systemctl_, "list-unit-files", "-t", "service", "-a", "--plain", "--no-legend"}, Execute::OutAndErr);
+    text = tool.Str();
+    if (tool.Result() == 0) return true;
+    AXO_LOG(logger, ERROR, "Fail to get services list: %s", text.c_str());
+    throw axo_err::Error("systemctl_call_fail");
   }
 
-  /// The first columns of a listing. Without --plain the line of a failed unit begins with a bullet.
-  std::vector<StringVector> Table(const char* command, size_t width) const {
-    Execute tool({systemctl_, command, "-t", "service", "-a", "--plain", "--no-legend"}, Execute::OutAndErr);
-    const std::string text = tool.Str();
-    if (tool.Result() != 0) {
-      AXO_LOG(logger, ERROR, "Fail to get services list: %s", text.c_str());
+  /// Those of the services that systemd has loaded.
+  static void GetSrvList(Conditions& units) {
+    try {
+      for (const auto& unit : GetLoadedUnits())
+        if (unit.load == "loaded" && unit.name.ends_with(".service"))
+          units[NameOf(unit.name)] = ToCondition(unit.load, unit.active, unit.sub);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, ERROR, "Fail to get services list: %s", error.what());
       throw axo_err::Error("systemctl_call_fail");
     }
-    StringVector lines;
-    str::Split(text, "\n", lines);
-    std::vector<StringVector> rows;
-    for (auto& line : lines) {
-      StringVector columns;
-      while (columns.size() < width) columns.push_back(str::GetWord(line));
-      if (columns[0].ends_with(".service")) rows.push_back(std::move(columns));
-    }
-    return rows;
   }
 
   Outcome Order(StringVector words, const std::string& name, const char* warning) const {
@@ -173,6 +178,7 @@ class SystemdServiceList : public services::ServiceList {
   }
 
   const std::string systemctl_;
+  axo_file::Kept files_;  // systemd looks through all its folders for this list
 };
 
 }  // namespace
