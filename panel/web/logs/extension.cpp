@@ -1,3 +1,4 @@
+#include <core/feature/catalog/catalog.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -23,15 +24,6 @@ std::string OsWord() {
   if (axo_env::IsDebianFamily(os)) return os == axo_env::Ubuntu ? "ubuntu" : "debian";
   if (axo_env::IsRedHatFamily(os)) return "centos";
   return os == axo_env::FreeBSD ? "freebsd" : "";
-}
-
-bool Run(const std::string& program, const std::string& command, const std::string& argument, std::string& output) {
-  StringVector words = {program};
-  for (std::string rest = str::Trim(command); !rest.empty();) words.push_back(str::GetWord(rest));
-  if (!argument.empty()) words.push_back(argument);
-  axo_proc::Execute child(words, axo_proc::Execute::OutPipe);
-  output = child.Str();
-  return child.Result() == 0;
 }
 
 }  // namespace
@@ -123,11 +115,16 @@ void Extension::UnInstall() {
 }
 
 bool Extension::PkgInfo(const std::string& command, const std::string& argument, std::string& output) {
-  return Run("sbin/pkginfo.sh", command, argument, output);
+  return tvo_features::PkgInfo(command + (argument.empty() ? "" : " " + axo_proc::Escape(argument)), output);
 }
 
 bool Extension::PkgCtl(const std::string& command, const std::string& argument, std::string& output) {
-  return Run("sbin/pkgctl", command, argument, output);
+  StringVector words = {"sbin/pkgctl"};
+  for (std::string rest = str::Trim(command); !rest.empty();) words.push_back(str::GetWord(rest));
+  if (!argument.empty()) words.push_back(argument);
+  axo_proc::Execute child(words, axo_proc::Execute::OutPipe);
+  output = child.Str();
+  return child.Result() == 0;
 }
 
 StringSet Extension::HasInstalled(const std::string& packages) {

@@ -1,5 +1,5 @@
+#include <core/feature/catalog/catalog.h>
 #include <libaxo/axoerr.h>
-#include <libaxo/axoproc.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <web/php/cgi_modules.h>
@@ -51,9 +51,7 @@ bool NativePhpEnabled() {
 }
 
 bool PkgInfo(const std::string& operation, const std::string& argument, std::string& output) {
-  axo_proc::Execute query("sbin/pkginfo.sh " + operation + " " + argument, axo_proc::Execute::OutPipe);
-  output = query.Str();
-  return query.Result() == 0;
+  return tvo_features::PkgInfo(operation + " " + argument, output);
 }
 
 }  // namespace php

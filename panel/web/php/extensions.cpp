@@ -1,4 +1,5 @@
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_kept.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/misc_cf.h>
 #include <web/php/cache.h>
@@ -63,10 +64,18 @@ void ExtensionReader::FindExtensions(const StringSet& files, ConfExts& out) {
 
 void ExtensionReader::ReadIncExt(Extensions& out, const StringMap& subst) const {
   AXO_DEBUG(logger, "Get compiled modules");
-  const Answer answer = RunPhp(RootOwner, {values.cgi_bin, "-m"});
-  if (!answer.ok) throw axo_err::Unavailable("php_getmodule", "");
+  static axo_file::Kept known;
+  const StringVector read_at_start = {values.cgi_bin, values.server_ini, values.ext_dir,
+                                      GetConfdPathByIni(values.server_ini, values.confd_name)};
   StringVector lines;
-  str::Split(answer.text, "\n", lines);
+  str::Split(known.Get(values.cgi_bin, read_at_start,
+                       [this](std::string& text) {
+                         Answer answer = RunPhp(RootOwner, {values.cgi_bin, "-m"});
+                         if (!answer.ok) throw axo_err::Unavailable("php_getmodule", "");
+                         text = std::move(answer.text);
+                         return true;
+                       }),
+             "\n", lines);
   bool begun = false;
   for (const auto& line : lines) {
     if (line.empty() || line.find("warning") != std::string::npos) continue;

@@ -1,14 +1,13 @@
 #include "catalog.h"
 
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_kept.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml_merge.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <mutex>
 #include <sstream>
 
 namespace tvo_features {
@@ -133,24 +132,29 @@ std::string SwitchFile(const PackageInfo& package) {
   return "etc/panvera.conf.d/" + package.sysname + ".conf";
 }
 
+bool PkgInfo(const std::string& question, std::string& answer) {
+  static axo_file::Kept known;
+  static const StringVector databases = {"/var/lib/dpkg/status", "/var/lib/dpkg/updates", "/var/lib/rpm",
+                                         "/usr/lib/sysimage/rpm"};
+  bool answered = true;
+  answer = known.Get(question, databases, [&](std::string& text) {
+    axo_proc::Execute query("sbin/pkginfo.sh " + question, axo_proc::Execute::OutPipe);
+    text = query.Str();
+    return answered = query.Result() == 0;
+  });
+  return answered;
+}
+
 StringMap InstalledDebs() {
-  static std::mutex mutex;
-  static std::filesystem::file_time_type known_at;
-  static StringMap known;
-
-  std::error_code no_dpkg;
-  const auto changed_at = std::filesystem::last_write_time("/var/lib/dpkg/status", no_dpkg);
-  if (const std::lock_guard lock(mutex); !no_dpkg && changed_at == known_at && !known.empty()) return known;
-
+  std::string answer;
+  PkgInfo("show '*'", answer);
   StringMap debs;
-  std::istringstream answer(axo_proc::Execute({"sbin/pkginfo.sh", "show", "*"}, axo_proc::Execute::OutPipe).Str());
-  for (std::string line; std::getline(answer, line);) {
+  std::istringstream lines(answer);
+  for (std::string line; std::getline(lines, line);) {
     const std::string name = str::GetWord(line, '\t');
     debs[name] = line;
   }
-  const std::lock_guard lock(mutex);
-  known_at = changed_at;
-  return known = debs;
+  return debs;
 }
 
 }  // namespace tvo_features

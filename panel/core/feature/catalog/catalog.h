@@ -86,7 +86,11 @@ class Catalog {
 
 std::string SwitchFile(const PackageInfo& package);
 
-/// The installed system packages with their versions. The package manager is asked again only when it has worked since.
+/// What sbin/pkginfo.sh prints; false when it fails. The question is for the shell. The package manager is asked again
+/// only when it has worked since.
+bool PkgInfo(const std::string& question, std::string& answer);
+
+/// The installed system packages with their versions.
 StringMap InstalledDebs();
 
 }  // namespace tvo_features
