@@ -1,5 +1,6 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_kept.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -17,11 +18,17 @@ axo_log::Module logger("scheduler", "core");
 using tvo_api::task::CronCommand;
 using tvo_api::task::Crontab;
 
+/// The program is asked again only when cron's own file has changed, for it can take longer than the rest of a page.
 std::string Read(const std::string& user) {
-  const Crontab table = tvo_api::task::ReadCrontab(user);
-  if (table.status == Crontab::NoProgram) return {};
-  if (table.status) throw axo_err::Error("scheduler", "read", user).add_param("output", table.errors);
-  return table.text;
+  static axo_file::Kept tables;
+  const std::string folder = "/var/spool/cron/crontabs";
+  return tables.Get(user, {axo_file::ConcatPath(folder, user)}, [&](std::string& text) {
+    const Crontab table = tvo_api::task::ReadCrontab(user);
+    if (table.status == Crontab::NoProgram) return false;
+    if (table.status) throw axo_err::Error("scheduler", "read", user).add_param("output", table.errors);
+    text = table.text;
+    return axo_file::Exists(folder);  // other systems have it elsewhere
+  });
 }
 
 void Write(const std::string& user, const std::string& text) {

@@ -1,7 +1,9 @@
 #include <core/docker/docker.h>
 #include <database/driver_tools.h>
 #include <database/mysql/mysql.h>
+#include <libaxo/axofile_kept.h>
 #include <tvoapi/misc_cf.h>
+#include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
 #include <sstream>
@@ -43,10 +45,27 @@ std::string OptionFile(const std::string& container) {
   return path;
 }
 
+/// What the server program prints. That takes it a second, so on this machine it is asked again only when it or its
+/// settings have changed.
+std::string Help(const StringVector& command, const std::string& container) {
+  static axo_file::Kept known;
+  const auto ask = [&](std::string& text) {
+    axo_proc::Execute program(command, axo_proc::Execute::OutPipe);
+    text = program.Str();
+    return program.Result() == 0;
+  };
+  std::string text;
+  if (!container.empty()) return ask(text), text;
+  return known.Get(str::Join(command, " "),
+                   {command[0], axo_file::GetFullPath(command[0]), "/etc/mysql", "/etc/my.cnf", "/etc/my.cnf.d",
+                    "/root/.my.cnf", axo_cf::GetPath("mysqld.ini")},
+                   ask);
+}
+
 /// The table at the end of the server program's help.
-StringMap OptionsInHelp(StringVector command) {
+StringMap OptionsInHelp(StringVector command, const std::string& container) {
   command.insert(command.end(), {"--verbose", "--help"});
-  std::istringstream lines(axo_proc::Execute(command, axo_proc::Execute::OutPipe).Str());
+  std::istringstream lines(Help(command, container));
   std::string line;
   while (std::getline(lines, line) && !str::Trim(line).starts_with("---")) continue;
   StringMap options;
@@ -115,9 +134,9 @@ namespace dbms {
 void MySQL::GetServerParams(SrvParams& params, const std::string& container) {
   StringVector program = container.empty() ? tvopriv_dbms::SplitArguments(tvopriv_dbms::GetValidCfPath("mysqld"))
                                            : StringVector{"docker", "exec", "-i", container, "mysqld"};
-  for (const auto& [name, value] : OptionsInHelp(program)) params[name].value = value;
+  for (const auto& [name, value] : OptionsInHelp(program, container)) params[name].value = value;
   program.push_back("--no-defaults");
-  for (const auto& [name, value] : OptionsInHelp(program)) params[name].default_value = value;
+  for (const auto& [name, value] : OptionsInHelp(program, container)) params[name].default_value = value;
 }
 
 void MySQL::SetServerParam(const std::string& name, const std::string& value, const std::string& container) {
