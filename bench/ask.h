@@ -21,9 +21,14 @@ inline void Reach(const testkit::System& system) {
   std::filesystem::create_symlink(RootOf(system) + testkit::PanelDir() + "/tmp", "tmp");
 }
 
-/// As root. An error is thrown.
+/// As root, whatever the answer is.
+inline std::string Answer(const std::string& query) {
+  return axo_client::Connect("panvera", true)->Ask(query, "bench");
+}
+
+/// An error is thrown.
 inline std::string Ask(const std::string& query) {
-  const std::string answer = axo_client::Connect("panvera", true)->Ask(query, "bench");
+  const std::string answer = Answer(query);
   if (answer.find("<error ") != std::string::npos) throw std::runtime_error(query + ": " + answer);
   return answer;
 }

@@ -1,16 +1,20 @@
 // 1,000 customers (or as many as CUSTOMERS says), each with site, zone, database, mail box and FTP account.
 // The panel's own share of each operation, which is the core's CPU time: at the last at most 1.5 times that at the
-// 10th. Every list of the menus: below 30 ms a page, also while customers are made. The core: starts in less than 2 s,
-// and stays below 150 MB. And the first customer's site and zone, asked all the time, never miss an answer.
+// 10th. Every list of the menus, and those of its first row: below 30 ms a page, also while customers are made. The
+// core: starts in less than 2 s, and stays below 150 MB. And the first customer's site and zone, asked all the time,
+// never miss an answer.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <kit/panel.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/reshandle.h>
 #include <sched.h>
 #include <trials/hosting.h>
 
 #include <algorithm>
+#include <atomic>
+#include <future>
 #include <map>
 #include <thread>
 
@@ -21,7 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 using Times = std::vector<double>;  // milliseconds
 
-constexpr int Early = 10, Rounds = 9;
+constexpr int Early = 10, Rounds = 9, Clients = 4;
 
 const std::string Limits =
     "&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5&limit_db=5&limit_db_users=5"
@@ -88,6 +92,7 @@ class Visitor {
     thread_.request_stop();
     thread_.join();
     printf("The first customer was asked %d times: his site missed %d, his zone %d\n", asked_, site_, zone_);
+    EXPECT_GT(asked_, 0);
     EXPECT_EQ(site_ + zone_, 0);
   }
 
@@ -120,12 +125,17 @@ class Customers : public trials::HostingTest {
     return std::stoi(testkit::Shell("pgrep -o -x core --nslist pid --ns " + std::to_string(system().Pid())).text);
   }
 
-  void Grow(int count) {
-    while (customers_ < count) {
-      const std::string name = "c" + std::to_string(++customers_);
-      for (const Operation& operation : Making) Do(operation, name);
-      if (customers_ % 100 == 0) printf("%d customers after %.0f s\n", customers_, (Now() - began_) / 1000);
-    }
+  void Grow(int count, int clients = 1) {
+    const auto make = [this, count] {
+      for (int number; (number = ++customers_) <= count;) {
+        for (const Operation& operation : Making) Do(operation, "c" + std::to_string(number));
+        if (number % 100 == 0) printf("%d customers after %.0f s\n", number, (Now() - began_) / 1000);
+      }
+    };
+    std::vector<std::future<void>> all;
+    while (clients-- > 0) all.push_back(std::async(std::launch::async, make));
+    for (auto& client : all) client.get();
+    customers_ = count;
   }
 
   // The next customer comes and goes a few times.
@@ -148,8 +158,9 @@ class Customers : public trials::HostingTest {
   }
 
   void Compare(const Costs& early, const Costs& late) const {
+    const int last = customers_ + 1;
     printf("%-18s %20s %20s\n", "ms, median", "the panel's own", "programs, daemons");
-    printf("%-18s %9d %10d %9d %10d\n", "at customer", Early, customers_ + 1, Early, customers_ + 1);
+    printf("%-18s %9d %10d %9d %10d\n", "at customer", Early, last, Early, last);
     for (const auto* table : {&Making, &Using}) {
       for (const Operation& operation : *table) {
         const Cost &a = early.at(operation.name), &b = late.at(operation.name);
@@ -166,9 +177,24 @@ class Customers : public trials::HostingTest {
     Pages lists;
     for (const std::string who : {"", "&su=c1"}) {
       const axo_xml::XmlString menu(Ask("menu&out=xml" + who));
-      for (const auto& node : menu.GetNodes("//node[@type='list']")) lists[node.GetProp("name") + who];
+      for (const auto& node : menu.GetNodes("//node[@type='list']")) {
+        lists[node.GetProp("name") + who];
+        AddListsOfRow(lists, node.GetProp("name"), who);
+      }
     }
     return lists;
+  }
+
+  static void AddListsOfRow(Pages& lists, const std::string& list, const std::string& who) {
+    const axo_xml::XmlString page(Ask(list + "&out=devel" + who));
+    const std::string key = page.GetNode("/doc/metadata").GetProp("key");
+    const auto row = page.GetNode("/doc/elem[1]/" + (key.empty() ? "id" : key));
+    if (!row) return;
+    for (const auto& button : page.GetNodes("//toolbtn[@type='edit' or @type='editlist']")) {
+      const std::string query = button.GetProp("func") + who + "&elid=" + str::url::Encode(row.Str());
+      const axo_xml::XmlString behind(bench::Answer("func=" + query + "&out=devel"));
+      if (behind.GetNode("/doc[not(error)]/metadata[@type='list']")) lists[query];
+    }
   }
 
   static void Turn(Pages& lists) {
@@ -180,9 +206,9 @@ class Customers : public trials::HostingTest {
   }
 
   static void Compare(const Pages& quiet, const Pages& busy) {
-    printf("%-28s %9s %14s\n", "a page, ms, median", "quiet", "during changes");
+    printf("%-56s %9s %14s\n", "a page, ms, median", "quiet", "during changes");
     for (const auto& [list, times] : quiet) {
-      printf("%-28s %9.1f %14.1f\n", list.c_str(), Median(times), Median(busy.at(list)));
+      printf("%-56s %9.1f %14.1f\n", list.c_str(), Median(times), Median(busy.at(list)));
       EXPECT_TRUE(std::max(Median(times), Median(busy.at(list))) < 30) << list;
     }
   }
@@ -200,7 +226,8 @@ class Customers : public trials::HostingTest {
 
  private:
   const double began_ = Now();
-  int customers_ = 0, guests_ = 0;
+  std::atomic<int> customers_ = 0;
+  int guests_ = 0;
 };
 
 TEST_F(Customers, TheLastCostsLikeTheTenth) {
@@ -212,11 +239,12 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
   Sh("echo first >/var/www/c1/data/www/c1.example/first.txt");
   ASSERT_TRUE(Soon("curl -sf -H Host:c1.example http://192.0.2.1/first.txt && dig @192.0.2.1 +short c1.example",
                    "first\n192.0.2.1"));
-  Grow(Early - 1);  // meanwhile the workers end that don't know the site
+  Grow(2);  // meanwhile the workers end that don't know the site
   const Visitor visitor(bench::RootOf(system()) + "/run/netns/outside");
+  Grow(Early - 1);
   const Costs early = Measure();
 
-  Grow(count - Early);
+  Grow(count - Early, Clients);
   Pages quiet = Lists(), busy = quiet;
   {
     const std::jthread reader([&](std::stop_token stop) {
