@@ -32,7 +32,7 @@ constexpr char Wrapper[] = "php", Ini[] = "php.ini", DotIni[] = ".php.ini";
 constexpr char Template[] = "etc/templates/php.ini";
 constexpr char ServerNote[] = "php.merge", UserNote[] = "php.user";
 constexpr std::int64_t LargestIni = 1 << 20;
-constexpr size_t Helpers = 3;
+constexpr size_t Helpers = 7;
 
 axo_file::Attrs His(const UserCursor& user, int mode) {
   return axo_file::Attrs(mode, static_cast<axo_file::UidType>(int(user->Uid)),
