@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <ostream>
+#include <utility>
 
 namespace core {
 namespace {
@@ -80,17 +81,17 @@ class JsonFormat : public OutputFormat {
     return value;
   }
 
-  static void Add(Json::Value& place, const Json::Value& value, bool list) {
+  static void Add(Json::Value& place, Json::Value value, bool list) {
     if (place.isNull() && !list) {
-      place = value;
+      place = std::move(value);
       return;
     }
     if (!place.isArray()) {
       Json::Value all(Json::arrayValue);
-      if (!place.isNull()) all.append(place);
-      place = all;
+      if (!place.isNull()) all.append(std::move(place));
+      place = std::move(all);
     }
-    place.append(value);
+    place.append(std::move(value));
   }
 };
 

@@ -60,10 +60,13 @@ void AllowManyFiles() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Else each thread keeps as much as the largest thing that it has ever held, such as a file. The tables of a large
-// server stay below this size: to get their memory from the system at each change costs more than all else in it.
-void GiveLargeBlocksBack() {
-  for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 4 << 20);
+// What a large answer took is kept for the next one, for to get memory from the system costs more than to draw a page:
+// the rows of 10,000 sites stay below this size. Larger things, such as a file, go back at once. Threads share what is
+// kept, or each would have as much as the largest answer that it has ever made.
+void LimitKeptMemory() {
+  mallopt(M_ARENA_MAX, 4);
+  mallopt(M_TRIM_THRESHOLD, 32 << 20);
+  mallopt(M_MMAP_THRESHOLD, 8 << 20);
 }
 
 // The client that started us goes on: what reads its output must not wait for us.
@@ -119,7 +122,7 @@ int main(int argc, char** argv) {
     for (const char* folder : {"etc", "tmp", "var"}) fs::create_directories(folder);
     CatchSignals();
     AllowManyFiles();
-    GiveLargeBlocksBack();
+    LimitKeptMemory();
     axo_log::Init(name, axo_log::INFO);
     return Run(name);
   } catch (const std::exception& e) {

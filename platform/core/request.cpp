@@ -186,7 +186,7 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
   reply.RemoveNodes("/*/cookies");
   tvo_api::HideFrom(who, reply);
   if (location.empty()) format.Write(out, request, who, reply);
-  return out.str();
+  return std::move(out).str();
 }
 
 }  // namespace

@@ -11,13 +11,11 @@ namespace {
 
 using tvo_db::Escape;
 
-// A site has a row for each of its addresses.
 const std::string Sites =
     "SELECT webdomain.id, webdomain.name, users.name, webdomain.docroot, users.home, webdomain.php, "
     "webdomain.php_mode, webdomain.secure, webdomain.cgi, webdomain.active, webdomain.analyzer, webdomain.foreground, "
-    "webdomain.php_cgi_version, iw.value FROM webdomain LEFT JOIN users ON webdomain.users = users.id "
-    "LEFT JOIN webdomain_ipaddr iw ON iw.webdomain = webdomain.id";
-enum Column { Id, Name, Owner, DocRoot, Home, Php, PhpMode, Secure, Cgi, Active, Analyzer, Foreground, Version, Ip };
+    "webdomain.php_cgi_version FROM webdomain LEFT JOIN users ON webdomain.users = users.id";
+enum Column { Id, Name, Owner, DocRoot, Home, Php, PhpMode, Secure, Cgi, Active, Analyzer, Foreground, Version };
 
 void AddSite(Session& ses, const axo_db::QueryPtr& row, const StringMap& php_versions) {
   const auto on = [&row](Column column) { return row->AsString(column) == "on"; };
@@ -74,11 +72,13 @@ void ActionWebDomain::List(Session& ses) const {
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);
 
-  for (const auto row = cache().Query(AddFilter(ses, sql) + " ORDER BY webdomain.id"); !row->Eof();) {
+  const auto row = cache().Query(AddLimit(ses, AddFilter(ses, sql) + " ORDER BY webdomain.id"));
+  const auto address = cache().Query("SELECT webdomain, value FROM webdomain_ipaddr ORDER BY webdomain");
+  for (; !row->Eof(); row->Next()) {
     AddSite(ses, row, php_versions);
     StringSet addresses;
-    for (const std::string id = row->AsString(Id); !row->Eof() && row->AsString(Id) == id; row->Next())
-      if (!row->IsNull(Ip)) addresses.insert(row->AsString(Ip));
+    for (const auto id = row->AsLong(Id); !address->Eof() && address->AsLong(0) <= id; address->Next())
+      if (address->AsLong(0) == id) addresses.insert(address->AsString(1));
     if (!addresses.empty()) ses.AddChildNode("ipaddr", str::Join(addresses, ", "));
   }
 }

@@ -251,6 +251,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
   static void Furnish(const BaseConnection& connection, const Authen& who, const Xml& page) {
     const auto root = page.GetRoot();
     const std::string func = root.GetProp("func");
+    ArrangeList(connection, who, page);  // first: all that follows would pass by the rows of the other pages
     const std::string list = ListOf(func);
     root.SetProp("list", list).SetProp("lang", connection.lang());
     // Browsers keep the files that pages need. After an update they have to get the new ones.
@@ -279,7 +280,6 @@ class HtmlFormat : public tvo_api::OutputFormat {
     for (const std::string name : {"elid", "plid"})
       if (connection.has_param(name)) params.AppendChild(name, connection.param(name));
     LeadBack(page);
-    ArrangeList(connection, who, page);
   }
 
   static void LeadBack(const Xml& page) {

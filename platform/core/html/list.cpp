@@ -86,6 +86,9 @@ void LinkRows(const axo_xml::Xml& page) {
 
 void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who, const axo_xml::Xml& page) {
   if (!page.GetNode("/doc/metadata[@type='list']")) return;
+  // Without its rows the rest of the page is found quickly.
+  std::vector<XmlNode> rows;
+  for (const auto& row : page.GetNodes("/doc/elem")) rows.push_back(row.Unlink());
   const auto root = page.GetRoot();
   const std::string func = root.GetProp("func");
   std::string order = sort::GetSessionOrder(connection);
@@ -115,8 +118,6 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
     col.SetProp("href", address + "&p_col=" + str::url::Encode(sign + name));
   }
 
-  std::vector<XmlNode> rows;
-  for (const auto& row : page.GetNodes("/doc/elem")) rows.push_back(row.Unlink());
   Sort(rows, columns);
 
   std::string size = page::GetSessionPerPageCount(connection);

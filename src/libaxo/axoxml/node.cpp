@@ -32,6 +32,17 @@ std::string TextOf(xmlDocPtr doc, const xmlNode* list) {
   return Take(xmlNodeListGetString(doc, list, 1));
 }
 
+// A short text stands in the node itself, where the parser puts it too: a long list has many of them.
+xmlNodePtr NewText(xmlDocPtr doc, const std::string& text) {
+  const xmlNodePtr node = xmlNewDocText(doc, nullptr);
+  if (!node) return nullptr;
+  const auto place = reinterpret_cast<xmlChar*>(&node->properties);
+  const bool fits = text.size() < sizeof node->properties + sizeof node->psvi;
+  node->content = fits ? place : xmlStrdup(Utf8(text));
+  if (fits) std::memcpy(place, text.c_str(), text.size() + 1);
+  return node;
+}
+
 bool HasName(const xmlNode* node, const std::string& name) {
   if (!node->ns || !node->ns->prefix) return name == Chars(node->name);
   const std::string_view prefix = Chars(node->ns->prefix);
@@ -272,11 +283,10 @@ XmlNode XmlNode::AppendChild(axo_xml::Name name, const std::string& text) const 
     child.AppendCData(text);
     return child;
   }
-  const Data& data = Get(*this, "apped child for dummy node");
-  axo_err::Assert(name && *name, "try to create node with empty name");
-  const xmlNodePtr child = xmlNewTextChild(data.node, nullptr, Utf8(name), text.empty() ? nullptr : Utf8(text));
-  if (!child) throw Fail("new_node", std::string(name));
-  return MakeNode(child, data.doc);
+  const XmlNode child = AppendChild(name);
+  if (!text.empty() && !xmlAddChild(child.data_->node, NewText(data_->doc->doc, text)))
+    throw Fail("new_node", std::string(name));
+  return child;
 }
 
 XmlNode XmlNode::AppendCData(const std::string& text) const {

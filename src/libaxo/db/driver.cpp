@@ -21,34 +21,34 @@ Rows::Rows(Connection* connection, std::shared_ptr<Store> store, Names names, st
 
 Rows::~Rows() {
   constexpr std::size_t WorthKeeping = 4 << 20;
-  if (store_->text.capacity() + store_->cells.capacity() * sizeof(Cell) > WorthKeeping) *store_ = {};
+  if (store_->text.capacity() + store_->cells.capacity() * sizeof(std::size_t) > WorthKeeping) *store_ = {};
 }
 
 void Rows::Add(std::string_view value) {
-  store_->cells.push_back({store_->text.size(), value.size()});
   store_->text.append(value);
   store_->text.push_back('\0');
+  store_->cells.push_back(store_->text.size());
 }
 
-const Rows::Cell& Rows::Get(int column) const {
+std::size_t Rows::Cell(int column) const {
   axo_err::Assert(column >= 0 && column < static_cast<int>(names_->size()), "No such column in the result");
   axo_err::Assert(row_ < store_->cells.size(), "No row is left in the result");
-  return store_->cells[row_ + column];
+  return row_ + column;
 }
 
 std::string Rows::AsString(int column) {
-  const auto& cell = Get(column);
-  return cell.size == Null ? std::string() : store_->text.substr(cell.begin, cell.size);
+  const auto cell = Cell(column);
+  if (store_->cells[cell] & Null) return {};
+  const auto begin = store_->Begin(cell);
+  return store_->text.substr(begin, store_->cells[cell] - begin - 1);
 }
 
 std::int64_t Rows::AsLong(int column) {
-  const auto& cell = Get(column);
-  return cell.size == Null ? 0 : std::strtoll(store_->text.c_str() + cell.begin, nullptr, 10);
+  return IsNull(column) ? 0 : std::strtoll(store_->text.c_str() + store_->Begin(Cell(column)), nullptr, 10);
 }
 
 double Rows::AsDouble(int column) {
-  const auto& cell = Get(column);
-  return cell.size == Null ? 0 : std::strtod(store_->text.c_str() + cell.begin, nullptr);
+  return IsNull(column) ? 0 : std::strtod(store_->text.c_str() + store_->Begin(Cell(column)), nullptr);
 }
 
 std::string Rows::ColName(int column) {

@@ -15,15 +15,12 @@ namespace axo_db {
 class Rows : public Query {
  public:
   using Names = std::shared_ptr<const std::vector<std::string>>;
-  struct Cell {
-    std::size_t begin;
-    std::size_t size;
-  };
   /// What the rows are kept in. A connection uses it again: asking the system for memory takes longer than reading a
   /// row.
   struct Store {
-    std::string text;  // all values, each closed by a zero byte
-    std::vector<Cell> cells;
+    std::string text;                // all values, each closed by a zero byte
+    std::vector<std::size_t> cells;  // where each value ends, behind that byte; NULL has no text, and a mark
+    std::size_t Begin(std::size_t cell) const { return cell == 0 ? 0 : cells[cell - 1] & ~Null; }
   };
 
   /// `affected`: see Query::Affected.
@@ -32,7 +29,7 @@ class Rows : public Query {
 
   // Row after row, value after value.
   void Add(std::string_view value);
-  void AddNull() { store_->cells.push_back({0, Null}); }
+  void AddNull() { store_->cells.push_back(store_->text.size() | Null); }
 
   bool Eof() override { return row_ >= store_->cells.size(); }
   void Next() override { row_ += names_->size(); }
@@ -42,13 +39,13 @@ class Rows : public Query {
   int AsInt(int column) override { return static_cast<int>(AsLong(column)); }
   std::int64_t AsLong(int column) override;
   double AsDouble(int column) override;
-  bool IsNull(int column) override { return Get(column).size == Null; }
+  bool IsNull(int column) override { return store_->cells[Cell(column)] & Null; }
   std::string ColName(int column) override;
   std::int64_t Affected() override { return affected_; }
 
  private:
-  static constexpr std::size_t Null = -1;
-  const Cell& Get(int column) const;
+  static constexpr std::size_t Null = ~(~std::size_t{0} >> 1);
+  std::size_t Cell(int column) const;
 
   std::shared_ptr<Store> store_;
   Names names_;
