@@ -190,7 +190,7 @@ class Customers : public trials::HostingTest {
     const std::string key = page.GetNode("/doc/metadata").GetProp("key");
     const auto row = page.GetNode("/doc/elem[1]/" + (key.empty() ? "id" : key));
     if (!row) return;
-    for (const auto& button : page.GetNodes("//toolbtn[@type='edit' or @type='editlist']")) {
+    for (const auto& button : page.GetNodes("//toolbtn[@type='list' or @type='editlist']")) {
       const std::string query = button.GetProp("func") + who + "&elid=" + str::url::Encode(row.Str());
       const axo_xml::XmlString behind(bench::Answer("func=" + query + "&out=devel"));
       if (behind.GetNode("/doc[not(error)]/metadata[@type='list']")) lists[query];
