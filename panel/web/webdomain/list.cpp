@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/ses_connection.h>
+#include <tvoapi/sort.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/php/php.h>
@@ -11,10 +12,10 @@ namespace {
 
 using tvo_db::Escape;
 
-const std::string Sites =
-    "SELECT webdomain.id, webdomain.name, users.name, webdomain.docroot, users.home, webdomain.php, "
+const std::string Columns =
+    "webdomain.id, webdomain.name, users.name, webdomain.docroot, users.home, webdomain.php, "
     "webdomain.php_mode, webdomain.secure, webdomain.cgi, webdomain.active, webdomain.analyzer, webdomain.foreground, "
-    "webdomain.php_cgi_version FROM webdomain LEFT JOIN users ON webdomain.users = users.id";
+    "webdomain.php_cgi_version";
 enum Column { Id, Name, Owner, DocRoot, Home, Php, PhpMode, Secure, Cgi, Active, Analyzer, Foreground, Version };
 
 void AddSite(Session& ses, const axo_db::QueryPtr& row, const StringMap& php_versions) {
@@ -67,13 +68,25 @@ void ActionWebDomain::List(Session& ses) const {
   if (dropped && !super) throw axo_err::Access("function", name()).add_message("msgval", name());
   if (!dropped && super) TellOfDroppedSites(ses);
 
-  std::string sql = Sites + " WHERE webdomain.dropped_down=" + Escape(dropped ? "on" : "off") + " AND users.level = 16";
-  if (ses.auth.level() < axo_access::Admin) sql += " AND users.name = " + Escape(ses.auth.name());
+  std::string which = " FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=" +
+                      Escape(dropped ? "on" : "off") + " AND users.level = 16";
+  if (ses.auth.level() < axo_access::Admin) which += " AND users.name = " + Escape(ses.auth.name());
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);
 
-  const auto row = cache().Query(AddLimit(ses, AddFilter(ses, sql) + " ORDER BY webdomain.id"));
-  const auto address = cache().Query("SELECT webdomain, value FROM webdomain_ipaddr ORDER BY webdomain");
+  const auto find = [&](const std::string& columns) {
+    return cache().Query(AddLimit(ses, AddFilter(ses, "SELECT " + columns + which) + " ORDER BY webdomain.id"));
+  };
+  std::string of_page;
+  const StringMap cells = {{"name", "webdomain.name"}, {"owner", "users.name"}};
+  if (const auto cell = cells.find(page::GetColumn(ses)); cell != cells.end()) {
+    const StringVector sites = page::Choose(ses, *find("webdomain.id, " + cell->second));
+    of_page = sites.empty() ? " IS NULL" : " IN (" + str::Join(sites, ",") + ")";
+    which += " AND webdomain.id" + of_page;
+  }
+  const auto row = find(Columns);
+  const auto address = cache().Query("SELECT webdomain, value FROM webdomain_ipaddr" +
+                                     (of_page.empty() ? "" : " WHERE webdomain" + of_page) + " ORDER BY webdomain");
   for (; !row->Eof(); row->Next()) {
     AddSite(ses, row, php_versions);
     StringSet addresses;

@@ -7,8 +7,6 @@
 
 #include "../page.h"
 
-#include <string.h>
-
 #include <algorithm>
 #include <vector>
 
@@ -17,18 +15,10 @@ namespace {
 
 using axo_xml::XmlNode;
 
-struct Key {
-  std::string text;
-  double number;
-  bool numeric;
-};
-
-Key KeyOf(const XmlNode& row, const std::string& column) {
+std::string CellOf(const XmlNode& row, const std::string& column) {
   auto cell = row.FindNode(column);
   if (!cell) cell = row.FindNode(column + "_used");
-  const std::string text = cell ? cell.Str() : std::string();
-  const bool numeric = !text.empty() && text.find_first_not_of("0123456789.-") == std::string::npos;
-  return {str::Lower(text), numeric ? str::Double(text) : 0, numeric};
+  return cell ? cell.Str() : std::string();
 }
 
 // "2026-12-26 09:37:41", which is no text to be broken.
@@ -37,19 +27,14 @@ bool IsDate(const std::string& text) {
          text.find_first_not_of("0123456789-: ") == std::string::npos;
 }
 
-int Compare(const Key& a, const Key& b) {
-  if (a.numeric && b.numeric) return a.number < b.number ? -1 : a.number > b.number;
-  return strverscmp(a.text.c_str(), b.text.c_str());  // "site 2" before "site 10"
-}
-
 // The least important column first: each sorting keeps the order of equals.
 void Sort(std::vector<XmlNode>& rows, StringVector order) {
   for (std::reverse(order.begin(), order.end()); const auto& item : order) {
-    std::vector<std::pair<Key, XmlNode>> keyed;
-    for (const auto& row : rows) keyed.emplace_back(KeyOf(row, item.substr(1)), row);
+    std::vector<std::pair<sort::Key, XmlNode>> keyed;
+    for (const auto& row : rows) keyed.emplace_back(CellOf(row, item.substr(1)), row);
     const int sign = item[0] == '-' ? -1 : 1;
     std::stable_sort(keyed.begin(), keyed.end(),
-                     [sign](const auto& a, const auto& b) { return Compare(a.first, b.first) * sign < 0; });
+                     [sign](const auto& a, const auto& b) { return sort::Compare(a.first, b.first) * sign < 0; });
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = keyed[i].second;
   }
 }
@@ -91,13 +76,7 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   for (const auto& row : page.GetNodes("/doc/elem")) rows.push_back(row.Unlink());
   const auto root = page.GetRoot();
   const std::string func = root.GetProp("func");
-  std::string order = sort::GetSessionOrder(connection);
-  if (order.empty()) order = sort::GetConfigOrder(who.name(), func, false);
-  if (order.empty())
-    if (const auto first = page.GetNode("/doc/metadata/coldata/col[@sorted]"))
-      order = (first.GetProp("sorted") == "desc" ? "-" : "+") + first.GetProp("name");
-  StringVector columns;
-  str::Split(order, ",", columns);
+  const StringVector columns = sort::GetOrder(connection, who.name(), page);
   // What the list is about stays when it is sorted anew.
   std::string address = "?func=" + str::url::Encode(func);
   for (const std::string name : {"elid", "plid", "path", "action", "p_cnt"})
@@ -120,26 +99,25 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
 
   Sort(rows, columns);
 
-  std::string size = page::GetSessionPerPageCount(connection);
-  if (size.empty()) size = page::GetConfigPerPageCount(who.name(), func);
-  const long per_page = std::max(1l, str::Int(size));
-  const long count = std::max(1l, (static_cast<long>(rows.size()) + per_page - 1) / per_page);
-  const long number = std::clamp(str::Int(connection.param("p_num")), 1l, count);
+  // A long list has built only the rows of this page.
+  const std::string all_rows = root.GetProp("all_rows");
+  const auto all = all_rows.empty() ? rows.size() : static_cast<size_t>(str::Int(all_rows));
+  root.DropProp("all_rows");
+  const page::Place place(connection, who.name(), func, all);
+  if (all_rows.empty()) rows = {rows.begin() + place.first, rows.begin() + place.end};
   if (const std::string chosen = sort::GetSessionOrder(connection); !chosen.empty())
     address += "&p_sort=" + str::url::Encode(columns[0].substr(1)) + (chosen[0] == '-' ? "&p_order=desc" : "");
   root.AppendChild("pages")
       .SetProp("href", address)
-      .SetProp("page", str::Str(number))
-      .SetProp("count", str::Str(count))
-      .SetProp("first", str::Str((number - 1) * per_page + 1))
-      .SetProp("last", str::Str(std::min(number * per_page, static_cast<long>(rows.size()))))
-      .SetProp("rows", str::Str(static_cast<long>(rows.size())));
-  const auto first = static_cast<size_t>((number - 1) * per_page);
-  for (size_t i = first; i < std::min(rows.size(), first + static_cast<size_t>(per_page)); ++i)
-    root.AppendChild(rows[i]);
+      .SetProp("page", str::Str(place.number))
+      .SetProp("count", str::Str(place.count))
+      .SetProp("first", str::Str(static_cast<long>(place.first + 1)))
+      .SetProp("last", str::Str(static_cast<long>(place.end)))
+      .SetProp("rows", str::Str(static_cast<long>(all)));
+  for (const auto& row : rows) root.AppendChild(row);
   LinkRows(page);
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col"))
-    if (first < rows.size() && IsDate(KeyOf(rows[first], col.GetProp("name")).text)) col.SetProp("date", "yes");
+    if (!rows.empty() && IsDate(CellOf(rows[0], col.GetProp("name")))) col.SetProp("date", "yes");
 
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col[@convert]")) {
     const auto converter = tvo_api::GetConverter(col.GetProp("convert"), connection.lang());

@@ -73,6 +73,25 @@ TEST_F(Actions, SizesAndShieldsAreAskedOfAllSites) {
   EXPECT_NE(Call("webdomain.getsize 'elids=big.example, none.example'").code, 0);
 }
 
+TEST_F(Actions, AListIsReadPageByPage) {
+  AddUser("pam", "limit_webdomains=");
+  for (const char* name : {"site10.example", "site2.example", "site1.example"}) AddSite(name, "", "pam");
+  testkit::Browser browser(system());
+  LogIn(browser, "pam");
+  const struct {
+    std::string request, sites;
+  } cases[] = {{"&p_cnt=2", "site1.example site2.example"},
+               {"&p_cnt=2&p_num=2", "site10.example"},
+               {"&p_cnt=2&p_sort=name&p_order=desc", "site10.example site2.example"},
+               {"&p_cnt=2&p_sort=docroot", "site1.example site2.example"},
+               {"", "site1.example site2.example site10.example"}};
+  for (const auto& c : cases) {
+    browser.Open(PanelUrl + "?func=webdomain" + c.request);
+    EXPECT_EQ(browser.Eval("[...document.querySelectorAll('tbody input')].map(box => box.value).join(' ')"), c.sites)
+        << c.request;
+  }
+}
+
 TEST_F(Actions, AnAdministratorFindsSuspendsAndDeletesSitesAndBecomesTheirOwner) {
   AddUser("ann", "limit_webdomains=");
   AddSite("one.example", "aliases=лавка.example", "ann");
