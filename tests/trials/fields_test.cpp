@@ -8,10 +8,12 @@
 #include <libaxo/axoxml.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
+#include <thread>
 #include <vector>
 
 #include "hosting.h"
@@ -29,22 +31,25 @@ const struct {
   const char* name;
   std::string text;
   bool again = false;  // also when a row is changed, if the form of a new one had the field too
+  bool part = false;   // only for fields that refuse the code as a whole
 } Attacks[] = {
+    {"letters", "@zz"},  // harmless: the form has to take it, but for fields that take no letters
     {"line feed", "@\nzzmark", true},
     {"carriage return", "@\rzzmark"},
-    {"semicolon", "@;zzmark;"},
+    {"code", "@;zzmark;$(zzmark)`zzmark`[% $NAME %]"},
+    {"semicolon", "@;zzmark;", false, true},
     {"single quote", "@'zzmark"},
     {"double quote", "@\"zzmark", true},
-    {"substitution", "@$(zzmark)"},
-    {"backquotes", "@`zzmark`"},
+    {"substitution", "@$(zzmark)", false, true},
+    {"backquotes", "@`zzmark`", false, true},
     {"dots", "../../../../../../../../tmp/zzmarker", true},
-    {"template", "@[% $NAME %]"},
+    {"template", "@[% $NAME %]", false, true},
     {"dash", "-@"},
     {"length", "@" + std::string(10000, 'z')},
 };
 
-/// What a person would enter where a form opens empty, by "FORM FIELD" or by "FIELD".
-const StringMap Samples = {
+/// What a person would enter where a form opens empty, by "FORM FIELD" or by "FIELD"; for a choice only by both.
+StringMap Samples = {
     {"address", "friend@far.example"},
     {"address_from", "friend@far.example"},
     {"address_to", "friend@far.example"},
@@ -53,7 +58,6 @@ const StringMap Samples = {
     {"city", "Sample"},
     {"code", "US"},
     {"confirm", Secret},
-    {"crt", "sample"},
     {"crtname", "sample"},
     {"department", "Sample"},
     {"domain", "sample.example"},
@@ -64,7 +68,7 @@ const StringMap Samples = {
     {"input_hour", "1"},
     {"input_min", "1"},
     {"input_month", "1"},
-    {"key", "sample"},
+    {"month_day", "1"},
     {"name", "sample"},
     {"old_passwd", Secret},
     {"org", "Sample"},
@@ -78,11 +82,16 @@ const StringMap Samples = {
     {"webdomain_name", "wizard.example"},
     {"admin.edit name", "sampleadmin"},
     {"blacklist.edit name", "black.example"},
+    {"db.localupload path", str::hex::Encode("/var/www/bob/data/dump.sql")},
+    {"db.server.edit host", "127.0.0.1"},
+    {"db.server.edit password", Secret},
+    {"db.server.edit username", "administrator"},
+    {"db.upload file", "SELECT 1;"},
     {"db.users.edit username", "second"},
     {"dnsbl.edit name", "list.example"},
+    {"dnsparam nsips", "192.0.2.53"},
     {"domain.edit name", "zone.example"},
-    {"domain.record.edit ds_digest", std::string(40, 'a')},
-    {"domain.record.edit ds_key_tag", "1"},
+    {"domain.edit ip", "192.0.2.7"},
     {"domain.record.edit ip", "192.0.2.7"},
     {"domain.record.edit port", "1"},
     {"domain.record.edit priority", "1"},
@@ -99,14 +108,22 @@ const StringMap Samples = {
     {"emaildomain.edit redirval", "friend@far.example"},
     {"firewall.edit port", "4711"},
     {"ftp.user.edit name", "files"},
+    {"greylist.edit name", "grey.example"},
     {"ipaddrlist.edit name", "192.0.2.9"},
     {"ipdb.addr.edit ip", "192.0.2.21"},
     {"ipdb.edit gateway", "192.0.2.2"},
     {"ipdb.edit netmask", "255.255.255.0"},
     {"ipdb.edit range", "192.0.2.20-192.0.2.30"},
+    {"numarel login", "sample"},
+    {"numarel url", "https://127.0.0.1:1501/"},
     {"scheduler.edit command", "true"},
-    {"slaveserver.edit url", "https://127.0.0.1:9/"},
+    {"services.setbin restart", "restart"},
+    {"slaveserver.edit nocheck", "on"},  // a login with a wrong name takes two seconds
+    {"slaveserver.edit sync", "off"},
+    {"slaveserver.edit url", "https://127.0.0.1:1500/panvera"},
+    {"slaveserver.edit username", "root"},
     {"user.add.user name", "wizard"},
+    {"sslcert.csr.approve save_req", "on"},
     {"webdomain.diraccess.edit path", "/private"},
     {"webdomain.diraccess.user.edit name", "second"},
     {"webdomain.edit name", "site.example"},
@@ -124,6 +141,7 @@ const StringMap Rare = {
     {"mailto", "friend@far.example"},
     {"src_ip", "192.0.2.7"},
     {"email.edit aliases", "other"},
+    {"emaildomain.edit secure_alias", "mail.mail.example"},
     {"scheduler.prop path", "/usr/bin"},
     {"webdomain.edit aliases", "alias.example"},
 };
@@ -136,23 +154,58 @@ const StringSet Normalised = {
     "ftp.user.edit home",
     // Any blank parts the names of a list.
     "email.edit aliases",
-    // A domain ends with a dot.
+    // A domain ends with a dot, and a record's name with that of its zone.
     "ipdb.settings specdomain",
+    "domain.record.edit domain",
+    "domain.record.edit name",
+    "domain.record.edit srvdomain",
+    // The database server reads a switch in its own way.
+    "db.server.settings.edit str_value",
 };
 
-/// Forms that can't succeed here, so that any refusal will do.
+/// Forms that nothing harmless can be sent to, and why.
 const StringSet Hopeless = {
-    "slaveserver.edit",
-    "numarel",         // there is no other server
-    "db.server.edit",  // nor one for databases
-    "sslcert.setcrt",
-    "sslcert.csr.approve",
-    "sslcert.prolong",  // nor an authority
-    "letsencrypt.generate",
-    "totp",
-    "db.upload",
-    "db.localupload",  // they want a telephone, or a dump
-    "firewall.edit",   // nftables isn't installed
+    "db.upload",   // a dump comes as a file; "db.localupload" has the same field
+    "passdomain",  // the domain would go to somebody else
+    "totp",        // a code works once, and after five others none is taken for five minutes
+};
+
+/// Fields that nothing shows in this set-up.
+const StringSet Unseen = {
+    "db.edit addr_list",
+    "db.users.edit addr_list",  // the database server listens to this host alone
+    "webdomain.edit cgi_ext",   // only Apache runs CGI scripts
+    "domain.record.edit ds_digest",
+    "domain.record.edit ds_key_tag",  // no domain may be signed until an administrator allows it
+};
+
+/// Fields that another server judges together, so its refusal names none of them.
+const StringSet Judged = {
+    "db.upload name",
+    "db.server.edit host",
+    "db.server.edit username",
+    "db.server.edit password",
+    "db.server.settings.edit int_value",
+    "db.server.settings.edit str_value",
+    "numarel url",
+    "numarel login",
+    "numarel password",
+};
+
+/// Fields of slow forms whose values go through the form of another one, which gets them all.
+const StringMap Twins = {
+    {"user.add.user", "user.edit"},
+    {"user.add.addinfo webdomain_name", "webdomain.edit name"},
+    {"user.add.addinfo emaildomain_name", "emaildomain.edit name"},
+    {"user.add.addinfo ftp_user_name", "ftp.user.edit name"},
+};
+
+/// Forms that don't show again what was sent, as it went to another list; and the field with its new name there.
+const StringMap SendElsewhere = {
+    {"file.diraccess", "name"},
+    {"letsencrypt.generate", ""},
+    {"sslcert.csr.approve", "crtname"},
+    {"sslcert.prolong", ""},
 };
 
 /// Where the panel writes for other programs, and their own test of it.
@@ -173,6 +226,25 @@ const struct {
     {{"etc/passwd", "etc/shadow", "etc/group"}, "pwck -qr && grpck -r"},
     {{"etc/vsftpd", "etc/vsftpd.conf", "etc/network", "etc/cron.d"}, "true"},  // these have none
 };
+
+/// Another server's address pool, which agrees to everything.
+constexpr char Numarel[] = R"(cat >/root/numarel.py <<'END'
+import http.server, ssl
+class Numarel(http.server.BaseHTTPRequestHandler):
+    def do_POST(self):
+        self.rfile.read(int(self.headers.get("Content-Length", 0)))
+        self.do_GET()
+    def do_GET(self):
+        self.send_response(200)
+        self.end_headers()
+        self.wfile.write(b'<doc><axo>numarel</axo><user name="sample" level="16"/><ok/></doc>')
+server = http.server.ThreadingHTTPServer(("127.0.0.1", 1501), Numarel)
+tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+tls.load_cert_chain("/etc/ssl/certs/ssl-cert-snakeoil.pem", "/etc/ssl/private/ssl-cert-snakeoil.key")
+server.socket = tls.wrap_socket(server.socket, server_side=True)
+server.serve_forever()
+END
+systemd-run -q python3 /root/numarel.py)";
 
 std::string Brief(const std::string& text) {
   return testing::PrintToString(text.size() > 300 ? text.substr(0, 60) + "..." + text.substr(text.size() - 160) : text);
@@ -284,8 +356,10 @@ struct Page {
     for (const auto& input : Inputs()) {
       const std::string name = input.GetProp("name");
       std::string value = Value(name);
-      if (const auto* sample = Find(Samples, func, name);
-          sample && value.empty() && !func.ends_with(".filter") && Choices(input).empty())
+      const auto* sample = Find(Samples, func, name);
+      if (sample && value.empty() && !func.ends_with(".filter") && Choices(input).empty()) value = *sample;
+      // What a new row opens with may be taken already.
+      if (Samples.contains(func + " " + name) && (!Choices(input).empty() || !address.contains("elid")))
         value = *sample;
       if (const auto choices = Choices(input); value.empty() && !choices.empty() && input.GetProp("type") != "multiple")
         value = choices.front();
@@ -362,11 +436,26 @@ class Fields : public trials::HostingTest {
 
   Xml Ask(const std::string& func, StringMap params) const {
     params["auth"] = session_;
-    return Request(false, func, params);
+    for (;;) {
+      const Xml answer = Request(false, func, params);
+      if (const auto error = Error(answer); !error || error.GetProp("object") != "searching") return answer;
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the last search for viruses ends first
+    }
   }
 
   Page Open(const std::string& func, const StringMap& address = {}) const {
-    return Shown(func, address, Ask(func, address));
+    const Xml answer = Ask(func, address);
+    const auto ok = answer.GetNode("/doc/ok");
+    if (!ok || !ok.Str().starts_with("func=")) return Shown(func, address, answer);
+    // Some buttons only lead on.
+    StringMap next;
+    for (std::string rest = ok.Str(); !rest.empty();) {
+      std::string value = str::GetWord(rest, '&');
+      const std::string name = str::GetWord(value, '=');
+      next[name] = str::url::Decode(value);
+    }
+    const std::string target = next.extract("func").mapped();
+    return Open(target, next);
   }
 
   static Page Shown(const std::string& func, const StringMap& address, const Xml& xml) {
@@ -385,14 +474,6 @@ class Fields : public trials::HostingTest {
     }
   }
 
-  /// Whether the page that a browser gets for the form that was last refused has the reason at that field.
-  bool Marks(const XmlNode& field) const {
-    StringMap values = last_.second;
-    values["auth"] = session_;
-    const std::string marked = "id=\"field-" + field.Parent().GetProp("name") + "\" class=\"field bad";
-    return Raw(false, last_.first, values).find(marked) != std::string::npos;
-  }
-
   // -- The walk.
 
   void Walk(const std::string& user) {
@@ -401,6 +482,9 @@ class Fields : public trials::HostingTest {
     const auto entries = Ask("menu", {}).GetNodes("/doc/mainmenu/node/node");
     ASSERT_GT(entries.size(), 10u) << user;
     for (const auto& entry : entries) Visit(Open(entry.GetProp("name")), {});
+    // Only messages and programs lead to these.
+    for (const char* func : {"paramlist.edit", "pathlist.edit", "ipdb_set_gateway"})
+      VisitForm(Open(func, {{"elid", "192.0.2.77"}}), {});
   }
 
   void Visit(const Page& page, const Page& list) {
@@ -411,7 +495,8 @@ class Fields : public trials::HostingTest {
   void VisitList(Page list) {
     const auto buttons = [&](const std::string& types) {
       return list.xml.GetNodes("/doc/metadata/toolbar//toolbtn[@func][contains(' " + types +
-                               " ', concat(' ', @type, ' '))][not(contains(@func, 'happyfilter'))]");
+                               " ', concat(' ', @type, ' ')) or contains(' " + types +
+                               " ', concat(' ', @name, ' '))][not(contains(@func, 'happyfilter'))]");
     };
     // Each list gets a row of its own, for the forms and lists behind it.
     const StringSet before = list.Keys();
@@ -419,7 +504,7 @@ class Fields : public trials::HostingTest {
       const Page page = Open(button.GetProp("func"), list.At(""));
       const bool known = made_.contains(page.func);
       Visit(page, list);
-      if (button.GetProp("name") != "new" || known || Hopeless.contains(page.func) || page.Type() != "form") continue;
+      if (button.GetProp("name") != "new" || known || page.Type() != "form") continue;
       made_.insert(page.func);
       if (const auto error = Error(Send(page, page.Filled())))
         ADD_FAILURE() << page.func << " wants samples: " << Words(error);
@@ -428,9 +513,7 @@ class Fields : public trials::HostingTest {
     std::vector<XmlNode> rows;
     for (const auto& row : list.xml.GetNodes("/doc/elem")) rows.push_back(row);
     std::ranges::stable_partition(rows, [&](const XmlNode& row) { return !before.contains(list.Key(row)); });
-    for (const auto& button : buttons("edit list editlist")) {
-      // Each value would restart the database server, which also has the last word on what is shown.
-      if (button.GetProp("func") == "db.server.settings") continue;
+    for (const auto& button : buttons("edit list editlist passredirect")) {
       int left = 6;  // rows differ in what their forms show
       for (const auto& row : rows)
         if (Offers(button, row) && left-- > 0) Visit(Open(button.GetProp("func"), list.At(list.Key(row))), list);
@@ -446,16 +529,24 @@ class Fields : public trials::HostingTest {
   }
 
   void VisitForm(const Page& form, const Page& list) {
+    AddRowSamples(form);
+    // Fields that are seen at the same time are tried in one go. By the choices that show them, and their kind:
+    std::map<std::pair<StringMap, std::string>, std::vector<XmlNode>> together;
     for (const auto& field : form.Texts()) {
       const std::string name = field.GetProp("name");
       StringMap values = form.Filled();
-      if (!form.Reveal(field, values)) continue;
+      if (!form.Reveal(field, values)) {
+        hidden_.insert(form.func + " " + name);
+        continue;
+      }
       if (!tried_.insert(form.func + " " + name + (form.address.contains("elid") ? " of a row" : "")).second) continue;
+      // A text of many lines may have lines of its own, and a repeated password follows the first one.
+      const std::string kind = field.Name() == "textarea" ? "text" : name.ends_with("confirm") ? "repeated" : "";
+      together[{values, kind}].push_back(field);
+    }
+    for (const auto& [shown, fields] : together) {
       forms_.insert(form.func);
-      if (const auto* rare = Find(Rare, form.func, name); rare && values[name].empty()) values[name] = *rare;
-      if (values[name].empty()) values[name] = "sample";
-      if (name.starts_with("zsk_")) values["ksk_algorithm"] = values["zsk_algorithm"];  // as the page does
-      Try(form, list, field, values);
+      Try(form, list, fields, shown.first);
     }
     if (!form.xml.GetNode("/doc/metadata/form[@wizard='first' or @wizard='middle']")) return;
     // A step without texts is a choice between ways.
@@ -467,40 +558,78 @@ class Fields : public trials::HostingTest {
     }
   }
 
-  // -- The trial of a field.
+  /// An authority's answer has to fit the key that its row has.
+  void AddRowSamples(const Page& form) {
+    const bool renewal = form.func == "sslcert.prolong";
+    if ((!renewal && form.func != "sslcert.csr.approve") || tried_.contains(form.func + " crt of a row")) return;
+    const Page row = Open(renewal ? "sslcert.edit" : "sslcert.csr.edit", form.address);
+    std::ofstream(*files_ / "tmp/key") << row.Value(renewal ? "crtkey" : "csr_pk");
+    Samples[form.func + " crt"] = Sh("openssl req -x509 -key /tmp/key -subj /CN=sample.example -days 500");
+  }
 
-  void Try(const Page& form, const Page& list, const XmlNode& field, const StringMap& harmless) {
-    const std::string name = field.GetProp("name");
+  // -- The trial of a form's fields.
+
+  using Hostile = std::map<std::string, XmlNode>;
+
+  void Try(const Page& form, const Page& list, const std::vector<XmlNode>& fields, StringMap harmless) {
+    for (const auto& field : fields) {
+      std::string& value = harmless[field.GetProp("name")];
+      if (const auto* rare = Find(Rare, form.func, field.GetProp("name")); rare && value.empty()) value = *rare;
+      const bool number = field.GetProp("check") == "int";
+      const auto least = std::max<std::int64_t>(1, str::Int64(str::CGetWord(field.GetProp("checkargs"), ',')));
+      if (value.empty()) value = number ? std::to_string(least) : "sample";
+    }
+    // One algorithm serves both keys, and the page has the other choice follow.
+    for (const auto& [chosen, other] :
+         {std::pair("ksk_algorithm", "zsk_algorithm"), {"zsk_algorithm", "ksk_algorithm"}})
+      if (harmless.contains(chosen) && harmless[chosen] != form.Value(chosen)) harmless[other] = harmless[chosen];
     const bool filter = form.func.ends_with(".filter"), has_list = !list.func.empty();
+    const bool of_row = form.address.contains("elid");
+    const auto tried_before = [&](const std::string& name) {
+      if (const auto field = Twins.find(form.func + " " + name); field != Twins.end())
+        return tried_.contains(field->second);
+      const auto twin = Twins.find(form.func);
+      if (twin == Twins.end() && !of_row) return false;
+      return tried_.contains((twin == Twins.end() ? form.func : twin->second) + " " + name);
+    };
+    const auto elsewhere = SendElsewhere.find(form.func);
     // Other lists, such as that of problems, get rows by themselves.
     const bool makes_rows = has_list && !filter && list.xml.GetNode("/doc/metadata/toolbar//toolbtn[@name='new']");
     const StringSet before = makes_rows ? Open(list.func, list.address).Keys() : StringSet();
-    bool changed = false;
-    const bool repeated = form.address.contains("elid") && tried_.contains(form.func + " " + name);
+    bool works = Hopeless.contains(form.func), changed = false;
+    StringSet strict;   // fields that take no letters: they would refuse most other texts for the same reason
+    StringSet lenient;  // those that take all of the code
     for (const auto& attack : Attacks) {
-      if (repeated && !attack.again) continue;
-      const std::string what = form.func + " " + name + " as " + user_ + ", " + attack.name + ": ";
-      const std::string typed = str::Replace(attack.text, "@", harmless.at(name));
+      Hostile hostile;
+      if (elsewhere != SendElsewhere.end() && !elsewhere->second.empty())
+        harmless[elsewhere->second] = "sample" + std::to_string(sent_);
       StringMap values = harmless;
-      values[name] = typed;
-      if (name == "passwd") values["confirm"] = typed;
-      ++sent_;
-      if (const auto error = Error(Send(form, values))) {
-        if (error.GetProp("object") != name && !Hopeless.contains(form.func) && !Marks(field))
-          ADD_FAILURE() << what << "refused, but not at its field: " << Words(error);
-        ExpectUnharmed(what, field, false);
-        continue;
+      for (const auto& field : fields) {
+        const std::string name = field.GetProp("name");
+        const bool known = strict.contains(name) && attack.text.find('z') != std::string::npos;
+        if (attack.part && lenient.contains(name)) continue;
+        if (!attack.again && (known || tried_before(name))) continue;
+        hostile[name] = field;
+        values[name] = str::Replace(attack.text, "@", harmless.at(name));
       }
-      ++taken_;
-      if (form.func == "usrparam" && name == "passwd") {
-        Become(user_);
-        StringMap back = harmless;
-        back["old_passwd"] = typed;
-        ExpectTakenBack(what, Ask(form.func, back));
-        Become(user_);
-      }
-      ExpectUnharmed(what, field, true);
+      if (hostile.empty()) continue;
+      sent_ += int(hostile.size());
+      std::string what = form.func + " as " + user_ + ", " + attack.name + ": ";
+      // With its harmless values the form has to work: or it was refused for another reason than a field's text.
+      const bool taken = SendUntilTaken(what, form, harmless, values, hostile, works);
+      if (&attack == Attacks)
+        for (const auto& field : fields)
+          if (!hostile.contains(field.GetProp("name"))) strict.insert(field.GetProp("name"));
+      if (!taken) continue;
+      if (attack.name == std::string("code"))
+        for (const auto& [name, field] : hostile) lenient.insert(name);
+      works = true;
+      taken_ += int(hostile.size());
+      for (const auto& [name, field] : hostile) what += name + " ";
+      if (form.func == "usrparam") Become(user_);  // a new password ends all sessions
+      if (!hostile.empty()) ExpectUnharmed(what, fields.front().Name() == "textarea");
 
+      if (elsewhere != SendElsewhere.end()) continue;
       std::string made;  // the key of a new row, or the new key of this one
       if (has_list) {
         const Page now = Open(list.func, list.address);
@@ -508,20 +637,82 @@ class Fields : public trials::HostingTest {
         for (const auto& key : now.Keys())
           if (makes_rows && !before.contains(key) && (made.empty() || key.find("zz") != std::string::npos)) made = key;
       }
-      const bool is_new = !made.empty() && !form.address.contains("elid");
       const Page again = Open(form.func, made.empty() ? form.address : list.At(made));
-      if (!form.LeadsOn()) ExpectShown(what, again, field, typed);
+      if (!form.LeadsOn())
+        for (const auto& [name, field] : hostile) ExpectShown(what, again, field, values[name]);
 
-      if (made.empty())
-        changed = !form.LeadsOn() && field.GetProp("type") != "password";
-      else if (is_new)
+      if (form.func == "usrparam") {
+        StringMap back = harmless;
+        back["old_passwd"] = values["passwd"];
+        ExpectTakenBack(what, Ask(form.func, back));
+        Become(user_);
+      } else if (made.empty()) {
+        changed = !form.LeadsOn();
+      } else if (!of_row) {
         ExpectTakenBack(what, Ask(list.func + ".delete", list.At(made)));
-      else
+      } else {
         ExpectTakenBack(what, Ask(form.func, Page{form.func, again.address, form.xml}.Filled()));
+      }
     }
     StringMap former = form.Filled();
     if (filter) former["drop"] = "on";
-    if (changed) ExpectTakenBack(form.func + " " + name + ": ", Ask(form.func, former));
+    if (changed) ExpectTakenBack(form.func + ": ", Ask(form.func, former));
+  }
+
+  /// Sends the values. Each field at which they are refused gets its harmless value instead, until the form is taken:
+  /// or, if it is known to work, until no field is hostile any more.
+  bool SendUntilTaken(const std::string& what, const Page& form, const StringMap& harmless, StringMap& values,
+                      Hostile& hostile, bool works) {
+    for (;;) {
+      for (const auto& [name, value] : values)
+        if (const auto repeated = values.find(Repeated(name));
+            !hostile.contains(Repeated(name)) && repeated != values.end())
+          repeated->second = value;
+      const Xml answer = Send(form, values);
+      const auto error = Error(answer);
+      if (fs::remove_all(*files_ / "tmp/zzmarker")) ADD_FAILURE() << what << "the marker is there";
+      if (!error) return true;
+      const std::string at = RefusedField(error, hostile);
+      const auto judged = [&](const auto& field) { return Judged.contains(form.func + " " + field.first); };
+      if (at.empty() && std::ranges::any_of(hostile, judged)) {
+        for (const auto& field : hostile)
+          if (judged(field)) values[field.first] = harmless.at(field.first);
+        std::erase_if(hostile, judged);
+        if (hostile.empty() && works) return false;
+        continue;
+      }
+      if (at.empty()) {
+        std::string names;
+        for (const auto& [name, field] : hostile) names += " " + name;
+        ADD_FAILURE() << what << "refused, but not at its field: " << Words(error) << " Fields:" << names;
+        return false;
+      }
+      if (const std::string said = error.FindNode("msg") ? error.FindNode("msg").Str() : "";
+          said.find(' ') == std::string::npos || said.find("__") != std::string::npos)
+        ADD_FAILURE() << what << at << " is refused without words: " << Words(error);
+      values[at] = harmless.at(at);
+      hostile.erase(at);
+      if (hostile.empty() && works) return false;
+    }
+  }
+
+  /// The field that repeats this one, a password.
+  static std::string Repeated(const std::string& name) {
+    return name.ends_with("passwd") && name != "old_passwd" ? name.substr(0, name.size() - 6) + "confirm" : "";
+  }
+
+  /// The field that the refusal names, or at which the page that a browser gets has the reason.
+  std::string RefusedField(const XmlNode& error, const Hostile& hostile) const {
+    const auto input = error.FindNode("param[@name='input']");
+    for (const std::string& told : {input ? input.Str() : "", error.GetProp("object")})
+      if (hostile.contains(told)) return told;
+    StringMap values = last_.second;
+    values["auth"] = session_;
+    const std::string page = Raw(false, last_.first, values);
+    for (const auto& [name, field] : hostile)
+      if (page.find("id=\"field-" + field.Parent().GetProp("name") + "\" class=\"field bad") != std::string::npos)
+        return name;
+    return "";
   }
 
   static void ExpectTakenBack(const std::string& what, const Xml& answer) {
@@ -544,17 +735,13 @@ class Fields : public trials::HostingTest {
       ADD_FAILURE() << what << Brief(typed) << " is shown as " << Brief(shown);
   }
 
-  /// After a refusal the daemons' files are looked at with those of the next value that is taken.
-  void ExpectUnharmed(const std::string& what, const XmlNode& field, bool taken) {
-    if (fs::remove_all(*files_ / "tmp/zzmarker")) ADD_FAILURE() << what << "the marker is there";
-    if (!taken) return;
+  void ExpectUnharmed(const std::string& what, bool may_have_lines) {
     for (const auto& daemon : Daemons) {
       bool written = false;
       for (const char* place : daemon.places)
         for (const auto& file : files_->Written(place)) {
           written = true;
-          if (field.Name() != "textarea" && HasLineOfItsOwn(file))
-            ADD_FAILURE() << what << "a line of its own in " << file;
+          if (!may_have_lines && HasLineOfItsOwn(file)) ADD_FAILURE() << what << "a line of its own in " << file;
         }
       if (!written) continue;
       EXPECT_TRUE(Soon(daemon.test)) << what;
@@ -573,7 +760,7 @@ class Fields : public trials::HostingTest {
   std::string user_, session_;
   std::pair<std::string, StringMap> last_;  // the function and the values that were sent last
   std::map<std::string, int> opened_;
-  StringSet made_, forms_, tried_;
+  StringSet made_, forms_, tried_, hidden_;
   int logins_ = 0, sent_ = 0, taken_ = 0;
 };
 
@@ -582,13 +769,23 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
   fs::remove_all("tmp");
   fs::create_directory_symlink(*files_ / (testkit::PanelDir().substr(1) + "/tmp"), "tmp");  // the core's sockets
   Sh(R"(printf '#!/bin/sh\n: >/tmp/zzmarker\n' >/usr/bin/zzmark && chmod 755 /usr/bin/zzmark)");
-  Sh("ln -sf true /usr/bin/clamscan");  // a search for viruses can then be scheduled
-  Sh("systemctl stop cron");            // it is a job's purpose to be run, as its owner
+  Sh("ln -sf true /usr/bin/clamscan");                          // a search for viruses can then be scheduled
+  Sh("ln -sf /bin/true /usr/sbin/nft");                         // the firewall's package is not among the trials'
+  Sh("sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf");  // other names are unknown without a wait
+  Sh("systemctl stop cron");                                    // it is a job's purpose to be run, as its owner
   Must("user.edit sok=ok name=bob passwd=" + Secret + " limit_cgi=on limit_php_mode_fcgi_nginxfpm=on " + Unlimited);
   AsRoot("admin.edit", {{"sok", "ok"}, {"name", "ada"}, {"passwd", Secret}});
   // What other lists need, wherever the menu has them.
   for (const char* func : {"webdomain.edit", "emaildomain.edit"})
     AsRoot(func, {{"sok", "ok"}, {"su", "bob"}, {"name", "bob.example"}});
+  Samples["sslcert.setcrt key"] = Sh("openssl genrsa 2>/dev/null | tee /tmp/key");
+  Samples["sslcert.setcrt crt"] = Samples["cacrt"] = Sh("openssl req -x509 -key /tmp/key -subj /CN=sample.example");
+  Sh("echo 'SELECT 1;' >/var/www/bob/data/dump.sql && chown bob: /var/www/bob/data/dump.sql");
+  Sh("mysql -e \"CREATE USER administrator@'%' IDENTIFIED BY '" + Secret +
+     "'; GRANT ALL ON *.* TO administrator@'%' WITH GRANT OPTION\"");
+  Samples["slaveserver.edit password"] = RootPassword;
+  Sh("sbin/webgated 127.0.0.1 1500");
+  Sh(Numarel);
   for (const auto& daemon : Daemons) {
     for (const char* place : daemon.places) files_->Written(place);
     ASSERT_TRUE(Soon(daemon.test));
@@ -598,6 +795,9 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
 
   std::cout << forms_.size() << " forms, " << tried_.size() << " fields, " << sent_ << " values, " << taken_
             << " taken\n";
+  for (const auto& field : hidden_)
+    if (!Unseen.contains(field) && !tried_.contains(field) && !tried_.contains(field + " of a row"))
+      ADD_FAILURE() << "nothing shows " << field;
   EXPECT_GT(tried_.size(), 300u) << "the walk has lost its way";
 }
 
