@@ -24,11 +24,18 @@ std::string PoolFolder(const std::string& version) {
   return version == Native ? axo_cf::GetPath("fpm-pool.d") : GetConfdPathByIni(main.server_ini, "php-fpm.d");
 }
 
+/// Empty when it isn't known.
+std::string PidFile(const std::string& version) {
+  const std::string main = ConcatPath(axo_file::SplitPath(PoolFolder(version)).first, "php-fpm.conf");
+  return axo_file::Exists(main) ? ReadDirectives(misc_cf::INIFile::Config(main, false))["pid"] : "";
+}
+
 /// A service that runs is better left alone than told to read files that would end it.
-void QueueAfterTest(const std::string& version, const std::string& command) {
+void QueueAfterTest(const std::string& version, const std::string& command, const std::string& pid_file = "") {
   const std::string program = GetFpmProgram(version);
   if (command.empty()) return;
-  new PhpReloadJob(program.empty() ? command : axo_proc::Escape(program) + " -t && { " + command + "; }");
+  new PhpReloadJob(program.empty() ? command : axo_proc::Escape(program) + " -t && { " + command + "; }", false,
+                   pid_file);
 }
 
 }  // namespace
@@ -151,7 +158,7 @@ std::string FpmStopCommand(const std::string& version) {
 }
 
 void ReloadPhp(const std::string& version) {
-  QueueAfterTest(version, FpmReloadCommand(version));
+  QueueAfterTest(version, FpmReloadCommand(version), PidFile(version));
 }
 
 void RestartPhp(const std::string& version) {

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <system_error>
 #include <thread>
 
 namespace php {
@@ -178,7 +179,10 @@ class MergeOnCommit : public axo_job::SafeJob {
     };
     // Most of it is waiting for the system's calls, and no two users have a file in common.
     std::vector<std::jthread> helpers(std::min<size_t>(users_.size() / 16, Helpers));
-    for (auto& helper : helpers) helper = std::jthread(work);
+    try {
+      for (auto& helper : helpers) helper = std::jthread(work);
+    } catch (const std::system_error&) {  // this thread does what is left
+    }
     work();
   }
 
