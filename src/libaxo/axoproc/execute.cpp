@@ -56,6 +56,8 @@ struct Execute::Data {
   bool Collect();
   void SetStatus(int raw);
   void Kill();
+  /// Whether the child's time is over; it is killed then.
+  bool IsLate();
   /// Asks the child and what it has started to end, and makes sure of the child.
   void Stop();
 
@@ -170,6 +172,7 @@ void Execute::Data::Start(int more_flags) {
   }
 
   pid = Spawn(program);
+  if (deadline) pipes.is_over = [this] { return IsLate(); };
   if (priority >= -20 && priority <= 19) setpriority(PRIO_PROCESS, static_cast<id_t>(pid), priority);
   for (auto& handle : redirected) handle.reset();
   AXO_LOG(logger, EXTINFO, "Run '%s' pid %d", GetCommand().c_str(), pid);
@@ -200,6 +203,15 @@ void Execute::Data::Kill() {
   killed = true;
 }
 
+bool Execute::Data::IsLate() {
+  if (!deadline || Clock::now() < *deadline) return false;
+  if (!killed && !Collect()) {
+    AXO_LOG(logger, WARNING, "Process %d is killed: its time is over", pid);
+    Kill();
+  }
+  return true;
+}
+
 void Execute::Data::Stop() {
   axo_thread::NoFail finish;
   finished = true;
@@ -222,20 +234,15 @@ void Execute::Data::Finish() {
     for (;;) {
       axo_thread::SetStateC("waitpid");
       if (pipes.in.IsOpen() && pipes.in.Push()) pipes.in.Drop();
-      const bool gone = Collect();
+      const auto now = Clock::now();
+      const bool late = IsLate(), gone = Collect();
       if (gone && !pipes.out.IsOpen() && !pipes.err.IsOpen()) break;
 
-      const auto now = Clock::now();
-      const bool late = deadline && now >= *deadline;
       if (gone && (late || killed || now >= *ended + kLateOutput)) {
         // What is in the pipes by now is still the child's.
         for (int pieces = 32; pieces && pipes.Wait(-1, 0); --pieces) {
         }
         break;
-      }
-      if (late && !killed) {
-        AXO_LOG(logger, WARNING, "Process %d is killed: its time is over", pid);
-        Kill();
       }
       if (!gone && !pidfd) pidfd = pidfd_open(pid, 0);
       const auto look = deadline && !late ? std::min<Clock::duration>(kLook, *deadline - now) : kLook;

@@ -65,7 +65,8 @@ std::streambuf::int_type Pipes::Reader::underflow() {
   while (gptr() == egptr()) {
     if (!handle_) return traits_type::eof();
     axo_thread::SetStateC("read");
-    pipes_.Wait(-1, kWakeUp);
+    const bool came = pipes_.Wait(-1, kWakeUp);
+    if (pipes_.is_over() && !came) handle_.Close();
   }
   return traits_type::to_int_type(*gptr());
 }
@@ -124,6 +125,7 @@ bool Pipes::Writer::Flush() {
   for (broken_ = false; !Push();) {
     axo_thread::SetStateC("write");
     pipes_.Wait(-1, kWakeUp, true);
+    if (pipes_.is_over()) return false;
   }
   return !broken_;
 }

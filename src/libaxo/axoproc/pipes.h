@@ -2,6 +2,7 @@
 #include <libaxo/reshandle.h>
 
 #include <cstddef>
+#include <functional>
 #include <istream>
 #include <memory>
 #include <ostream>
@@ -78,6 +79,9 @@ class Pipes {
   /// Waits until one of the child's outputs came or ended, the process of the pidfd ended, the child can take input (if
   /// asked for) or the time is over. Whether anything came.
   bool Wait(int pidfd, int milliseconds, bool for_input = false);
+
+  /// Asked while a stream waits: whether the child's time is over. Then nothing more is waited for.
+  std::function<bool()> is_over = [] { return false; };
 
   Reader out;
   Reader err;

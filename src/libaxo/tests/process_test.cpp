@@ -81,6 +81,19 @@ TEST(Execute, KillsTheWholeFamilyWhenItsTimeIsOver) {
   EXPECT_EQ(Execute("ps -eo ppid,args | grep '^ *1 [s]leep 30$'", 0).Str(), "");
 }
 
+TEST(Execute, ReadersAndWritersDontWaitLongerThanItsTime) {
+  Execute silent("echo begun; sleep 30", Execute::OutPipe), deaf("sleep 30", Execute::InPipe);
+  std::string line;
+  const double took = Seconds([&] {
+    silent.SetTimeout(1);
+    while (std::getline(silent.Out(), line)) EXPECT_EQ(line, "begun");
+    deaf.SetTimeout(1);
+    EXPECT_FALSE(deaf.In() << std::string(1000000, 'x') << std::flush);
+  });
+  EXPECT_LT(took, 15);
+  EXPECT_EQ(silent.Result(), -1);
+}
+
 TEST(Execute, FeedsAFilterWithMoreThanThePipesHold) {
   const std::string text(5000000, 'x');
   Execute filter({"cat"}, Execute::InPipe | Execute::OutPipe);
