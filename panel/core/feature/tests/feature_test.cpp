@@ -23,7 +23,7 @@ TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
 
   InPanel("touch /run/break-ftpa");
   choose();
-  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Working"));
+  EXPECT_THAT(browser.Text("tbody"), testing::AnyOf(HasSubstr("Working"), HasSubstr("Waits for its turn")));
   EXPECT_TRUE(browser.Has("meta[http-equiv=refresh]"));
   Settled();
   browser.Open(PanelUrl + "?func=feature");

@@ -47,8 +47,9 @@ TEST_F(SystemPages, TheMainModuleTellsItsVersionAndSchedulesItsJobs) {
   EXPECT_EQ(who.GetNode("/doc/version/panvera").GetProp("type"), "release");
   EXPECT_EQ(Text(Ask("defaultadmin"), "/doc/defaultadmin"), "root");
   const auto jobs = InPanel("crontab -l").text;
-  EXPECT_THAT(jobs, HasSubstr("*/5 * * * *\t" + testkit::PanelDir() + "/sbin/metric"));
-  EXPECT_THAT(jobs, HasSubstr("* * * * *\t" + testkit::PanelDir() + "/sbin/axoctl -m panvera periodic"));
+  EXPECT_THAT(jobs, HasSubstr("*/5 * * * *\t" + testkit::PanelDir() + "/sbin/cron-panvera sbin/metric"));
+  EXPECT_THAT(jobs,
+              HasSubstr("\n* * * * *\t" + testkit::PanelDir() + "/sbin/cron-panvera sbin/axoctl -m panvera periodic"));
 }
 
 TEST_F(SystemPages, OtherProgramsFindTheDatabaseFromAnyFolder) {
