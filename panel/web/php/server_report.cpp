@@ -1,5 +1,5 @@
 #include <libaxo/axofile.h>
-#include <libaxo/axostr.h>
+#include <libaxo/axofile_kept.h>
 #include <web/php/cache.h>
 #include <web/php/cgi_modules.h>
 #include <web/php/ini.h>
@@ -19,23 +19,16 @@ struct Known {
 std::mutex mutex;  // guards `known`
 std::map<std::string, Known> known;
 
-std::string Stamp(const std::string& path) {
-  const axo_file::Info file(path, axo_file::IgnoreMissed);
-  if (file.IsMissed()) return path + '\n';
-  return str::Format("%s %lu %ld %ld\n", path.c_str(), static_cast<unsigned long>(file.Inode()),
-                     static_cast<long>(file.Size()), static_cast<long>(file.Time()));
-}
-
-/// All that PHP reads at its start, as it is now. Empty when it isn't known where the libraries lie.
+/// All that PHP reads at its start, as it is now. Settings count by their text, for they are asked for right after a
+/// change. Empty when it isn't known where the libraries lie, or when those have just changed.
 std::string Sources(const CgiMainValues& main) {
   if (main.ext_dir.empty()) return {};
   StringSet files{main.server_ini};
   GetIniFiles(GetConfdPathByIni(main.server_ini, main.confd_name), files);
-  std::string all = Stamp(main.cgi_bin);
-  for (const auto& file : files) all += Stamp(file) + axo_file::ReadE(file);
-  StringSet libraries;
-  for (axo_file::Dir dir(main.ext_dir, axo_file::IgnoreMissed); dir.Read();) libraries.insert(Stamp(dir.FullName()));
-  return all + str::Join(libraries, "");
+  std::string all = axo_file::Stamp({main.cgi_bin, main.ext_dir});
+  if (all.empty()) return {};
+  for (const auto& file : files) all += file + "\n" + axo_file::ReadE(file);
+  return all;
 }
 
 void Keep(const std::string& version, const CgiMainValues& main, const std::string& before, const Params& params) {
