@@ -216,7 +216,8 @@ const prepare = form => {
     }));
     folder.text = folder.text.replace(/…$/, '');
   };
-  // The panel says at once what is wrong with a value, and shows a good one as it will be kept.
+  // The panel says at once what is wrong with a value, and shows a good one as it will be kept. Only an international name
+  // stays as people write it.
   const check = async input => {
     const {value, name, dataset, type} = input;
     const reply = await ask(new URLSearchParams({func: `check.${dataset.check}`, args: dataset.checkargs || '', name, value,
@@ -225,7 +226,7 @@ const prepare = form => {
     const field = input.closest('.field');
     for (const old of all('.wrong', field)) old.remove();
     const error = reply.querySelector(':scope > error[type=value] > msg'), good = reply.querySelector(':scope > value');
-    if (good && type === 'text') input.value = good.textContent;
+    if (good && type === 'text' && !good.textContent.includes('xn--')) input.value = good.textContent;
     input.setAttribute('aria-invalid', Boolean(error));
     if (!error) return;
     const note = Object.assign(document.createElement('small'), {className: 'wrong', textContent: error.textContent});

@@ -17,6 +17,7 @@ TEST_F(Wizard, MakesAUserWithHisFirstSite) {
   browser.Eval("document.querySelector('[type=checkbox][name=limit_ssl]').checked = true; ''");
   browser.Press("form.sheet button.main");
   browser.Type("[name=webdomain_name]", "пример.example");
+  browser.Await("[name=webdomain_name][aria-invalid=false]");  // checked, and still as he wrote it
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=webdomain_name]').value"), "пример.example");
   browser.Press("form.sheet button.main");
