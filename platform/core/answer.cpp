@@ -34,7 +34,12 @@ Answer Download(const axo_xml::Xml& reply) {
   if (!file) throw axo_err::Missed("file", name);
   const axo_file::Info info(file.fd());
   const auto inode = content.FindNode("inode");
-  if (!info.IsFile() || (inode && inode.Str() != std::to_string(info.Inode()))) throw axo_err::Missed("file", name);
+  // The number alone isn't enough: a file on another disk can have the same, and links further up are followed.
+  const auto is_same = [&] {
+    return inode.Str() == std::to_string(info.Inode()) &&
+           axo_file::ReadLink("/proc/self/fd/" + std::to_string(file.fd())) == data;
+  };
+  if (!info.IsFile() || (inode && !is_same())) throw axo_err::Missed("file", name);
   if (content.FindNode("autoremove")) axo_file::RemoveFile(data);
   const auto size = static_cast<size_t>(info.Size());
   return {Head(name, size), file, size};

@@ -91,7 +91,7 @@ class BaseSession {
   void SendFile(const std::string& name, const std::string& data);
   void SendFromBuffer(const std::string& name, const std::string& data);
   static constexpr uint64_t NoInode = UINT64_MAX;
-  /// Makes the reply a download of a file on disk. With an inode, only while the path still leads to that file;
+  /// Makes the reply a download of a file on disk. With an inode, only while it still lies there, behind no link;
   /// with autoremove, the file is removed once it has been sent.
   void SendFromFile(const std::string& name, const std::string& path, bool autoremove = false,
                     uint64_t inode = NoInode);

@@ -44,7 +44,6 @@ struct Fdesc {
   bool archive;
   bool writable;
   std::int64_t size;
-  std::string path;
   axo_date::DateTime mtime;
 };
 using Files = std::map<std::string, Fdesc>;
@@ -91,7 +90,6 @@ std::optional<Fdesc> Describe(const tvo_db::User& user, const Folder& logs, cons
                .archive = archive,
                .writable = (mode & 0020) != 0,
                .size = info.Size(),
-               .path = axo_file::ConcatPath(user.Home, "logs", name),
                .mtime = axo_date::DateTime(info.Time())};
 }
 
@@ -224,7 +222,8 @@ class UserlogsAction : public tvo_api::StdListAction {
       const std::string name = ses.Param("elid");
       const auto chosen = OpenChosen(*OwnRow(ses.auth), name);
       if (!chosen) throw axo_err::Missed("elid", name);
-      ses.SendFromFile(name, chosen->path, false, chosen->file.Info().Inode());
+      const std::string path = axo_file::ConcatPath(chosen->folder.RealName(), name);
+      ses.SendFromFile(name, path, false, chosen->file.Info().Inode());
     }
   };
 
