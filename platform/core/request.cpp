@@ -9,14 +9,17 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
 #include <tvoapi/output.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 #include "gate.h"
 #include "upload.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
+#include <optional>
 #include <sstream>
 #include <thread>
 
@@ -57,6 +60,32 @@ class Running {
     running_lock.Unlock();
   }
   Running(const Running&) = delete;
+};
+
+/// One of the requests that a customer has at work. He can make them last, as by the dump that he loads into a
+/// database, and with all threads he would keep everybody else waiting.
+class Share {
+ public:
+  explicit Share(const tvo_api::Authen& who)
+      : user_(who.level() > 1 && who.level() < axo_access::Admin ? who.name() : "") {
+    if (user_.empty()) return;
+    running_lock.Lock();
+    const bool has_room = shares[user_] < MostRequests() / 2;
+    if (has_room) ++shares[user_];
+    running_lock.Unlock();
+    if (!has_room) throw axo_err::Error("unavailable", "busy");
+  }
+  ~Share() {
+    if (user_.empty()) return;
+    running_lock.Lock();
+    if (--shares[user_] == 0) shares.erase(user_);
+    running_lock.Unlock();
+  }
+  Share(const Share&) = delete;
+
+ private:
+  static inline std::map<std::string, long> shares;
+  const std::string user_;
 };
 
 std::atomic<bool> any_stopped{false};
@@ -121,6 +150,9 @@ axo_xml::Xml Run(Request& request, tvo_api::Authen& who) {
       who = tvo_api::Authenticate(request);
       Describe(request, who);
       const std::string func = Admit(request, who);
+      // What another request waits for has its thread already.
+      std::optional<Share> share;
+      if (!request.isAdmin()) share.emplace(who);
       AXO_LOG(logger, INFO, "%s",
               ("Request [" + request.env("REMOTE_ADDR") + "][" + who.name() + "] " +
                request.GetQueryString(func).substr(0, MaxLogged))
@@ -190,6 +222,10 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
 }
 
 }  // namespace
+
+long MostRequests() {
+  return std::clamp(str::Int(axo_cf::GetParam("ConnectionLimit")), 4l, 500l);
+}
 
 Answer Serve(Door door, Sender sender, std::string data, const Upload* upload) {
   Answer answer;

@@ -14,8 +14,12 @@ enum class Door { Public, Admin, Internal };
 /// for himself, whatever he says.
 enum class Sender { Trusted, Local };
 
+/// How many requests are served at once: one for each thread.
+long MostRequests();
+
 /// Serves one request as one unit of work: reads it, finds out who asks, runs the function, and commits all that it
-/// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded.
+/// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded. A customer
+/// who has half of the threads already is told that the panel is busy.
 Answer Serve(Door door, Sender sender, std::string request, const Upload* upload);
 
 /// Stops the requests that have run for so many seconds: they take back what they did.

@@ -175,9 +175,7 @@ struct Server::Impl {
   std::vector<News> news;
 };
 
-Server::Impl::Impl(const std::string& name)
-    : manager(name),
-      workers(static_cast<size_t>(std::clamp(str::Int(axo_cf::GetParam("ConnectionLimit")), 4l, 500l)), MaxQueue) {
+Server::Impl::Impl(const std::string& name) : manager(name), workers(static_cast<size_t>(MostRequests()), MaxQueue) {
   wake = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
   Watch(wake, EPOLLIN, EPOLL_CTL_ADD);
   Open();

@@ -462,6 +462,29 @@ TEST_F(CoreProcess, OneUserFillsOnlyHisShareOfTheSessions) {
   EXPECT_LT(testkit::ReadFile("var/trial.ses").size(), 200'000);
 }
 
+TEST_F(CoreProcess, OneUserTakesOnlyHisShareOfTheThreads) {
+  std::vector<std::unique_ptr<Socket>> naps;
+  for (int i = 0; i < 120; ++i) {
+    naps.push_back(std::make_unique<Socket>("tmp/trial.sock"));
+    naps.back()->Send(Bytes("func=nap&out=xml", {{"HTTP_COOKIE", "trialses5=" + bob.Id()}}));
+  }
+  usleep(500000);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(Error(bob.Ask("func=echo&text=x")), "unavailable busy");
+  EXPECT_EQ(Text(eve.Ask("func=echo&text=quick"), "/doc/text"), "quick");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(4));
+  for (const auto& nap : naps) nap->Receive();
+  EXPECT_EQ(Text(bob.Ask("func=echo&text=x"), "/doc/text"), "x");
+}
+
+// Whoever owns a folder above the file can make it a link, also to a disk where another file has the same number.
+TEST_F(CoreProcess, ADownloadIsTheFileThatWasMeant) {
+  system().Run("mkdir /srv/real && ln -s real /srv/link && echo lent >/srv/real/a");
+  const auto lend = [this](const std::string& path) { return bob.Open("func=lend&path=" + path); };
+  EXPECT_THAT(lend("/srv/real/a"), HasSubstr("\n\nlent\n"));
+  EXPECT_THAT(lend("/srv/link/a"), Not(HasSubstr("\n\nlent\n")));
+}
+
 TEST_F(CoreProcess, SessionsOutliveTheProcess) {
   Restart();
   EXPECT_EQ(Text(bob.Ask("func=echo&text=again"), "/doc/text"), "again");

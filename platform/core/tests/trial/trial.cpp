@@ -204,6 +204,19 @@ struct Count : tvo_api::ReportAction {
   }
 };
 
+/// Gives out a file that lies in somebody else's folder.
+struct Lend : tvo_api::ConstAction {
+  Lend() : ConstAction("lend", AccessUser) {}
+  void Execute(Session& ses) const override {
+    ses.SendFromFile("lent", ses.Param("path"), false, axo_file::Info(ses.Param("path")).Inode());
+  }
+};
+
+struct Nap : tvo_api::ConstAction {
+  Nap() : ConstAction("nap", AccessUser) {}
+  void Execute(Session&) const override { sleep(6); }
+};
+
 /// Calls another function many times, and tells how many nanoseconds of the processor a call takes.
 struct Calls : tvo_api::ConstAction {
   Calls() : ConstAction("calls", AccessUser) {}
@@ -247,6 +260,8 @@ TVO_MODULE(trial, "session") {
   new tvo_api::ActionForm2Wizard("note.add", "note.edit", tvo_api::Wizard::After, "");
   new Echo;
   new Parcel;
+  new Lend;
+  new Nap;
   new Count;
   new Calls;
   new CheckNote;
