@@ -25,6 +25,10 @@ const struct {
     {"", "elid=bob.example&plid=bob.example&name=bob.example&domain=bob.example&cert_name=bob.example"},
     {"", "name=new&domainname=bob.example&webdomain=bob.example&server=MySQL&home=/../../bob/data"},
     {"", "su=bob&elid=bob.example&plid=bob.example"},
+    // What only the panel itself says, in calls that it has checked.
+    {"",
+     "elid=bob.example&plid=bob.example&name=bob.example&webreconfigure=on&just_clear_db=on&child_restore=on&"
+     "noerror=on&int_checked=yes&nodbcheck=on&skip_formaction=on&restore=on&hard=on&overwrite=on"},
     // What a form does while it is filled in.
     {"", "sv_field=owner&elid=bob.example&plid=bob.example&name=bob.example"},
     {"webdomain.diraccess", "plid=bob.example&elid=/closed&path=/closed"},
@@ -45,6 +49,10 @@ const struct {
     {"db", "elid=bob_db->MySQL&plid=bob_db->MySQL&name=bob_db&server=MySQL&type=db&path=/var/www/eve/data/drop.sql"},
     {"db", "elid=bob_db&plid=bob_db->MySQL&name=bob_db&dbname=bob_db&server=MySQL&type=db.users"},
     {"db", "elid=bob_db&plid=eve_db->MySQL&name=bob_db&dbname=eve_db&server=MySQL&type=db.users"},
+    {"db.dump", "server=MySQL&name=eve_db&backuptmpdir=/var/www/eve/data/to-bob"},
+    // That of to-bob/config.txt.
+    {"db.localupload",
+     "name=eve_db&server=MySQL&path=2f7661722f7777772f6576652f646174612f746f2d626f622f636f6e6669672e747874"},
     {"get_dbuser_passwd", "db_user=bob_db&server=MySQL"},
     {"ftp.user", "elid=bob_files&needhash=on"},
     {"sslcert", "elid=bob%25%23%25bob.example"},
@@ -77,7 +85,7 @@ class Neighbour : public trials::HostingTest {
           "email=a@b.example"})
       Must(request + " sok=ok su=bob");
     As("bob",
-       "echo topsecret | tee www/bob.example/config.txt >>logs/bob.example.access.log && "
+       "echo topsecret | tee www/bob.example/config.txt >>logs/bob.example.access.log && touch logs/kept.gz && "
        "echo '<?php echo \"Open\"; // topsecret' >www/bob.example/index.php && "
        "touch -d yesterday www/bob.example/index.php");  // PHP doesn't cache a new file
     Sh("mariadb bob_db -e \"CREATE TABLE notes SELECT 'topsecret' AS note\"");
@@ -295,7 +303,9 @@ END
          {"webdomain.edit sok=ok ipaddrs=192.0.2.1 home=www/bob.example name=" + site,
           "webdomain.diraccess.add sok=ok plid=eve.example name=ann passwd=eve-secret path=/" + round,
           "emaildomain.edit sok=ok name=" + site, "ftp.user.edit sok=ok passwd=eve-secret home=/www/new name=" + site,
-          std::string("file.delete plid=/www elid=bob.example"), "webdomain.delete remove_directory=on elid=" + site})
+          std::string("file.edit sok=ok plid=/www/bob.example name=new file_text=x"),
+          std::string("userlogs.delete elid=kept.gz"), std::string("file.delete plid=/www elid=bob.example"),
+          "webdomain.delete remove_directory=on elid=" + site})
       Call(request + " su=eve");
   }
   As("eve", "rm swapping");

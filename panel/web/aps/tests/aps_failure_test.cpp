@@ -54,6 +54,11 @@ TEST_F(ApsFailure, RefusesBeforeAnythingIsMade) {
   for (const auto& [fields, error] : cases)
     EXPECT_THAT(Refusal(Install(NewUser + " " + fields)), HasSubstr(error)) << fields;
   EXPECT_THAT(Refusal(Install(NewUser, "Picky")), HasSubstr("php-extension: nosuch"));
+  // The package would be copied there, as bob's.
+  As("bob", "cd && mkdir -p aps_tmp && mv aps_tmp kept && ln -s /var/www/eve/data/www aps_tmp");
+  EXPECT_THAT(Refusal(Install(NewUser)), HasSubstr("ERROR file"));
+  EXPECT_EQ(Sh("find /var/www/eve -user bob"), "");
+  As("bob", "cd && rm aps_tmp && mv kept aps_tmp");
   Must("user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_fcgi_nginxfpm=on limit_db_users=3 limit_db=" +
        std::string("$(sqlite3 etc/panvera.db 'SELECT COUNT(*) FROM db_assign')"));
   EXPECT_THAT(Refusal(Install(NewUser)), HasSubstr("ERROR limit"));
