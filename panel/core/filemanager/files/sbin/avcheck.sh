@@ -6,7 +6,8 @@ umask 077
 
 mkdir -p "$(dirname "$1")"
 status=0
-(cd / && nice runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null || status=$?
+# The scanner is the user's own process. If he stopped it, nobody else's search would ever begin.
+(cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null || status=$?
 {
   echo "$status"
   head -n 50 "$1.words"
