@@ -14,6 +14,7 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -22,6 +23,7 @@ namespace {
 
 using tvo_api::Session;
 
+const std::string Daemon = "/usr/bin/shellinaboxd";
 const std::string Folder = "shell";
 const std::string Mark = "SECRET=";
 
@@ -74,7 +76,7 @@ class ActionUserShell : public tvo_api::FormAction {
     const std::string address = "/shell/" + tvo_api::GetAxoName() + "/1/" + secret + "/";
     ses.NewNode("secret", address);
     // Without the daemon the page stays, and says so.
-    if (ses.conn.format().IsHtml() && axo_file::Exists("/usr/bin/shellinaboxd")) ses.Ok(Session::OkUrl, address);
+    if (ses.conn.format().IsHtml() && axo_file::Exists(Daemon)) ses.Ok(Session::OkUrl, address);
   }
 };
 
@@ -123,6 +125,7 @@ class EventDenyShell : public tvo_api::Event {
 
 TVO_MODULE(action_shell, "tvodb") {
   if (!account::IsCentos8()) new ActionUserShell;
+  if (axo_file::Exists(Daemon)) tvo_api::AddFeature("terminal");
   new EventDenyShell;
   new EventDropSession;
 }

@@ -10,7 +10,7 @@ using testing::Not;
 
 namespace {
 
-const std::string Server = "https://127.0.0.1:1500";
+const std::string Server = "https://127.0.0.1:1500", Link = "nav a[href*='func=usershell']";
 
 class TerminalTest : public testkit::PanelTest {
  protected:
@@ -24,7 +24,6 @@ class TerminalTest : public testkit::PanelTest {
     ASSERT_TRUE(Soon("curl -ks " + Server + "/panvera"));
     Must("session.newkey username=bob key=0123456789abcdef");
     browser.Open(Server + "/panvera?func=auth&key=0123456789abcdef");
-    browser.Press("a[href*='func=usershell']");
   }
 
   static testing::AssertionResult Shows(testkit::Browser& browser, const std::string& text) {
@@ -34,9 +33,11 @@ class TerminalTest : public testkit::PanelTest {
   }
 };
 
-TEST_F(TerminalTest, SaysThatItIsNotInstalled) {
+TEST_F(TerminalTest, IsInTheMenuOnceItIsInstalled) {
   testkit::Browser browser(system());
   Enter(browser);
+  EXPECT_FALSE(browser.Has(Link));
+  browser.Open(Server + "/panvera?func=usershell");
   EXPECT_THAT(browser.Text("main"), HasSubstr("not installed"));
   Software("+shellinabox");
   EXPECT_EQ(InPanel("ss -Hltn sport 4200").text, "");
@@ -45,6 +46,7 @@ TEST_F(TerminalTest, SaysThatItIsNotInstalled) {
 TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   testkit::Browser browser(system());
   Enter(browser);
+  browser.Press(Link);
   ASSERT_TRUE(Shows(browser, "bob@"));
   const std::string address = browser.Eval("location.href"), code = address.substr(address.size() - 33, 32);
   const std::string session = InPanel("basename shell/panvera.*.1 | cut -d. -f2 | tr -d '\\n'").text;
