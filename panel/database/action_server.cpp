@@ -2,9 +2,11 @@
 
 #include <libaxo/axoenv.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
+#include <libaxo/db/driver.h>
 #include <tvoapi/filter.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -59,6 +61,15 @@ bool TakesAnyPassword(const axo_db::ConnectionParams& params) {
   if (axo_env::GetOsType() != axo_env::Debian || params.type != "mysql" || params.user != "root") return false;
   const auto release = str::Int(axo_env::GetOsVersion());
   return release == 9 || (release > 9 && params.host == "localhost");
+}
+
+/// While no name server answers, the drivers ask again for half a minute. Nobody waits so long for a form.
+void RequireAddress(const std::string& server) {
+  if (server[0] == '/') return;  // the folder of a socket
+  constexpr int seconds = 4;
+  const std::string host = axo_db::SplitHost(server).host;
+  if (axo_proc::Execute({"getent", "ahosts", "--", host}, 0).SetTimeout(seconds).Result() != 0)
+    throw axo_db::Fail("connect", server, "The host has no address");
 }
 
 /// Has a MySQL server listen on another address. That restarts it, so it is a task of its own.
@@ -193,6 +204,7 @@ void ActionDbServer::CheckServer(const Session& ses, const ServerCursor& server)
   const bool new_password =
       !server->IsNew() && params.user == server->UserName.OldValue() && params.password != server->Password.OldValue();
   const bool change = new_password && ses.Checked("change_password");
+  RequireAddress(params.host);
   try {
     const auto driver = dbms::ProviderPtr->Create(params);
     server->SavedVer = driver->GetServerVer();

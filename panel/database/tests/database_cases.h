@@ -1,5 +1,7 @@
 // What holds for databases on every kind of server. A test program names its `Server` before it includes this.
 #pragma once
+#include <chrono>
+
 #include "dbkit.h"
 
 using testing::HasSubstr;
@@ -89,6 +91,14 @@ TEST_F(Databases, TheServerGetsANewPasswordOnlyWhenAsked) {
   Must(edit + " change_password=on");
   AddDatabase("after", "ann");
   EXPECT_THAT(Must("db.server") + Must("db.server.edit elid=" + Server::name), Not(HasSubstr("other-secret")));
+}
+
+TEST_F(Databases, AMistypedServerIsRefusedWithinSeconds) {
+  // In here no name server answers.
+  const auto started = std::chrono::steady_clock::now();
+  const std::string far = "name=far host=db.far.example username=root password=x type=" + Server::package;
+  EXPECT_TRUE(Refused("db.server.edit sok=ok " + far, "can't be reached"));
+  EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(10));
 }
 
 TEST_F(Databases, AServerWithDatabasesIsNotRemoved) {
