@@ -83,7 +83,8 @@ void Service::SendHttpEnv(MHD_Connection* connection, const std::string& method,
   SendEnv("QUERY_STRING=" + query);
   SendEnv("REMOTE_ADDR=" + client.ip());
   SendEnv("REMOTE_PORT=" + std::to_string(client.port()));
-  SendEnv("REQUEST_METHOD=" + method);
+  // HEAD asks for what GET would answer, and back ends know only that. The answer's body stays here.
+  SendEnv("REQUEST_METHOD=" + (method == "HEAD" ? "GET" : method));
   SendEnv("SERVER_ADDR=" + binding_.ip);
   SendEnv("SERVER_PORT=" + std::to_string(binding_.port));
   SendEnv("SERVER_NAME=" +
