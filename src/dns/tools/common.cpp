@@ -69,7 +69,9 @@ void ReloadNamed() {
 
 std::optional<StringSet> LookUpDs(const std::string& resolver, const std::string& zone) {
   const std::string dig = FindTool("dig", "fail_to_find_dig");
-  ToolResult answer = RunTool({dig, zone, "DS", '@' + resolver, "+noall", "+answer", "+short"}, false);
+  // Where the way to the resolver is closed, new zones come faster than dig would give up by itself.
+  ToolResult answer =
+      RunTool({dig, zone, "DS", '@' + resolver, "+time=2", "+tries=2", "+noall", "+answer", "+short"}, false);
   StringVector lines;
   str::Split(answer.output, "\n", lines);
   StringSet records;
