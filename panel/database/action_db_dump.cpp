@@ -39,6 +39,7 @@ OwnerCursor ShowTarget(Session& ses, const ActionDatabase& list, const std::stri
   if (ses.auth.level() > axo_access::User) {
     ses.NewNode("owner", owner->Name);
     ses.NewNode("plid", owner->Home);
+    ses.NewNode("plname", database->Name);  // what the page is about, and not that folder
   }
   ses.NewNode("server", ServerOf(database)->Name);
   ses.NewNode("axoname", tvo_api::GetAxoName());

@@ -204,6 +204,7 @@ void ActionDbUsers::List(Session& ses) const {
 void ActionDbUsers::Get(Session& ses, const std::string& user) const {
   ses.NewNode("plid", ses.Param("plid"));
   const Place place = Enter(ses);
+  ses.NewNode("plname", place.name);
   ses.NewNode("has_perms", place.driver->HasUserPermissions() ? "on" : "");
   if (HidesRemoteAccess(place.server)) ses.NewNode("hide_remote_access", "on");
   user.empty() ? ShowNewUser(ses, place) : ShowUser(ses, place, user);

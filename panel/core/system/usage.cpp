@@ -112,7 +112,9 @@ class ActionAdminStat : public tvo_api::StdListAction {
     void List(Session& ses) const override {
       if (!ses.Has("elid")) throw axo_err::Missed("elid", "");
       const std::string limit = ses.Param("elid");
-      AddToTitle(ses, " \"" + tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit) + "\"");
+      const std::string name = tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit);
+      AddToTitle(ses, " \"" + name + "\"");
+      ses.NewNode("plname", name);
       const auto users = VisibleUsers(ses);
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();

@@ -286,8 +286,14 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const auto way = page.GetRoot().FindNode("plid");
     std::string path = way ? way.Str() : std::string();
     str::RGetWord(path, '/');
-    for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='back' and @func]"))
-      button.SetProp("href", ListAddress(button.GetProp("func"), path));
+    // Where none is named, "problems.log" leads to "problems".
+    const std::string func = page.GetRoot().GetProp("func");
+    const auto dot = func.rfind('.');
+    const std::string above = dot == std::string::npos ? "" : ListOf(func.substr(0, dot));
+    for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='back']")) {
+      const std::string named = button.GetProp("func"), list = named.empty() ? above : named;
+      if (!list.empty()) button.SetProp("href", ListAddress(list, path));
+    }
   }
 
   static void NameBanners(const BaseConnection& connection, const Xml& page) {
@@ -322,10 +328,10 @@ class ActionConfirm : public tvo_api::ConstAction {
     const std::string page = ListOf(func);
     const tvo_api::Messages words(ses.conn.lang(), page.empty() && tvo_api::HasAction(func) ? func : page, true);
     const std::string operation = func.substr(dot == std::string::npos ? 0 : dot + 1);
-    const std::string text = words.Msg("msg_confirm_" + operation);
+    const std::string text = words.Msg("msg_confirm_" + operation), button = words.Msg("short_" + operation);
     const auto confirm = ses.NewNode("confirm");
-    confirm.SetProp("text", text.empty() ? func : text).SetProp("operation", operation);
-    confirm.SetNotEmptyProp("button", words.Msg("short_" + operation));
+    confirm.SetProp("text", !text.empty() ? text : !button.empty() ? button + "?" : func);
+    confirm.SetProp("operation", operation).SetNotEmptyProp("button", button);
     for (std::string list = ses.Param("elid"); !list.empty();) confirm.AppendChild("elid", axo_session::GetElid(list));
     StringVector params;
     ses.GetParams(params);
