@@ -84,7 +84,9 @@
               <tr>
                 <xsl:for-each select="$cols">
                   <td>
-                    <xsl:if test="not(@type = 'button')"><xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:if>
+                    <xsl:if test="not(@type = 'button')">
+                      <xsl:attribute name="data-name"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></xsl:attribute>
+                      <xsl:call-template name="cell"><xsl:with-param name="row" select="$row"/></xsl:call-template></xsl:if>
                     <xsl:for-each select="$row/*[name() = current()[@type = 'button']/@name]/button">
                       <button form="{generate-id($row)}" name="clicked_button" value="{@name}" class="do-{@name}" data-confirm="{key('msg', concat('msg_confirm_', @name))[1]}">
                         <xsl:call-template name="word"><xsl:with-param name="name" select="concat('short_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template>
@@ -208,7 +210,7 @@
           <xsl:if test="@depend"><xsl:attribute name="data-for"><xsl:value-of select="@depend"/></xsl:attribute></xsl:if>
           <xsl:if test="$key = $value or $multiple and contains(concat(', ', $value, ','), concat(', ', $key, ','))"><xsl:attribute name="selected">selected</xsl:attribute></xsl:if>
           <xsl:choose>
-            <xsl:when test="self::msg"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
+            <xsl:when test="self::msg or . = '*'"><xsl:call-template name="word"><xsl:with-param name="name" select="string(.)"/><xsl:with-param name="otherwise" select="string(.)"/></xsl:call-template></xsl:when>
             <xsl:otherwise><xsl:value-of select="."/></xsl:otherwise>
           </xsl:choose>
         </option>

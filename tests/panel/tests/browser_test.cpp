@@ -147,7 +147,8 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
       EXPECT_FALSE(browser.Has("x-mark"));
       EXPECT_EQ(browser.Text(".notice.bad"), "");
       EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,button,a:not(td a),option')]"
-                             ".map(e => e.textContent.trim()).filter(t => /^[a-z]+(_[a-z0-9]+)+$/.test(t)).join(' ')"),
+                             ".map(e => e.textContent.trim())"
+                             ".filter(t => /^([a-z]+(_[a-z0-9]+)+|\\*)$/.test(t)).join(' ')"),
                 "");
       // Words of a person begin with a capital.
       EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,dt,button')]"
