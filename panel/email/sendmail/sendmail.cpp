@@ -56,6 +56,7 @@ using email::Box;
 using email::Domain;
 
 const std::string SameUser = "%1@", ClientTag = "Connect:", SixTag = "IPv6:";
+constexpr size_t LongestEntry = 8000;  // newaliases has 8 KiB for one
 
 /// The target that is the box itself: the backslash keeps it from being looked up again.
 std::string LocalCopy(const Box& box) {
@@ -99,6 +100,8 @@ class SendmailInterface : public email::SendmailLikeInterface {
 
 // One empty list would make newaliases fail, for everybody.
 void SendmailInterface::SetTargets(const std::string& name, const StringVector& targets) {
+  if (name.size() + str::Join(targets, ", ").size() > LongestEntry)
+    throw axo_err::Error("emailbox", "forwards").add_param("input", "forward");
   const auto entry = AliasLines();
   entry->Create(name);
   entry->alias = targets.empty() ? StringVector{DevNull} : targets;

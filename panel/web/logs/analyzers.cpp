@@ -119,16 +119,22 @@ class EventDomainSecure : public tvo_api::Event {
       throw axo_err::Value("analyzer_confirm", "");
 
     StringMap params = {{"sok", "ok"}, {"plid", site}, {"name", owner}, {"passwd", password}};
+    std::string function = "webdomain.diraccess.user.edit";
     if (folder_id.empty()) {
+      function = "webdomain.diraccess.add";
       params["path"] = Statistics;
-      sites::CallAsCaller(ses, "webdomain.diraccess.add", params);
-      return;
+    } else {
+      params["plid"] += Statistics;
+      const auto user = tvo_db::GetCache()->Get<sites::AccessUsers>();
+      if (user->DbFind("name = " + tvo_db::Escape(owner) + " AND webdomain_access_dir = " + folder_id))
+        params["elid"] = owner;
     }
-    params["plid"] += Statistics;
-    const auto user = tvo_db::GetCache()->Get<sites::AccessUsers>();
-    if (user->DbFind("name = " + tvo_db::Escape(owner) + " AND webdomain_access_dir = " + folder_id))
-      params["elid"] = owner;
-    sites::CallAsCaller(ses, "webdomain.diraccess.user.edit", params);
+    try {
+      sites::CallAsCaller(ses, function, params);
+    } catch (axo_err::Error& error) {
+      if (error.object() == "passwd") error.add_param("input", "analyzer_passwd");  // that is its name in this form
+      throw;
+    }
   }
 };
 
