@@ -28,7 +28,7 @@ bool IsName(const std::string& name) {
 }
 
 bool IsAddress(const std::string& address) {
-  return ConsistsOf(address, "-./:_%");
+  return address.size() <= 255 && ConsistsOf(address, "-./:_%");  // as long as a host's name may be
 }
 
 }  // namespace

@@ -45,6 +45,7 @@ TEST_F(Databases, RefusedRequestsLeaveNothing) {
       {fresh + " username='a b' password=x", "English letters"},
       {fresh + " username=fresh password=", ""},
       {fresh + " username=fresh password=x remote_access=on 'addr_list=192.0.2.2;'", "no address"},
+      {fresh + " username=fresh password=x remote_access=on addr_list=" + std::string(256, 'a'), "no address"},
       {fresh + " user=mine", "not found"},
       {"db.delete su=bob elid=" + Key("mine"), "may not"},
       {"db.users su=bob elid=" + Key("mine"), "no database"},
