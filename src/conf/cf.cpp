@@ -342,7 +342,9 @@ bool Cf::Offer(const ConfDataSet& set, std::vector<conf::Record>& records) {
     if (record.insert == None) record.insert = record.end;
     content.values.resize(set.fields().size());
     content.slaves.resize(set.slaves_.size());
-    record.content = std::make_shared<conf::Record::Content>(std::move(content));
+    const auto whole = std::make_shared<conf::Record::Content>(std::move(content));
+    record.content = whole;
+    if (!whole->values.empty()) whole->key = set.KeyVal(RecordPtr(record));
     records.push_back(std::move(record));
     if (data_.marked) data_.input.DropMarker();
     data_.input.DropMarker();

@@ -121,7 +121,7 @@ void Change::PostBefore(ConfDataSet& other) {
   // The other set must see the same text.
   const std::string key = other.Key();
   const_cast<ConfDataSet&>(other.Root()).document_ = now_;
-  other.Seek(0, [&](const RecordPtr& record) { return other.KeyVal(record) == key; });
+  other.Seek(0, [&](const Record& record) { return record.key() == key; });
   const Record* const next = other.Current();
   Require(Add(next ? next->begin : PlaceAfter(""),
               [this](const Quoted& quoted) { return Fill(set_.NewRecordTemplate(), quoted); }));
@@ -156,9 +156,8 @@ size_t Change::FirstRecord() const {
 
 size_t Change::PlaceAfter(const std::string& key) const {
   const Records& list = *set_.List();
-  const auto found = std::find_if(list.begin(), list.end(), [&](const Record& record) {
-    return !key.empty() && set_.KeyVal(RecordPtr(record)) == key;
-  });
+  const auto found = std::find_if(list.begin(), list.end(),
+                                  [&](const Record& record) { return !key.empty() && record.key() == key; });
   if (found != list.end()) return found->end;
   if (set_.parent_) return set_.parent_->Current()->insert;
   const auto last = std::find_if(list.rbegin(), list.rend(), [](const Record& record) { return !record.in_section; });

@@ -34,12 +34,12 @@ void Field::Set(const std::string& value) {
 
 bool Field::Locate(const std::string& value) {
   set_->Refresh();
-  return set_->Seek(0, [&](const RecordPtr& record) { return record.Get(index_) == value; });
+  return set_->Seek(0, [&](const Record& record) { return record.values()[index_].text == value; });
 }
 
 bool Field::LocateNext(const std::string& value) {
   const size_t from = set_->index_ + (set_->state_ == ConfDataSet::AtRecord);
-  return set_->Seek(from, [&](const RecordPtr& record) { return record.Get(index_) == value; });
+  return set_->Seek(from, [&](const Record& record) { return record.values()[index_].text == value; });
 }
 
 StringVector ArrayField::List() const {
@@ -109,7 +109,7 @@ std::string ConfDataSet::Value(size_t field) const {
 
 std::string ConfDataSet::Key() const {
   const Record* const record = Current();
-  return record ? KeyVal(RecordPtr(*record)) : Value(0);
+  return record ? record->key() : Value(0);
 }
 
 void ConfDataSet::Refresh() {
@@ -123,10 +123,10 @@ void ConfDataSet::Stand(State state, size_t index) {
   for (ConfDataSet* slave : slaves_) slave->Stand(Nowhere, 0);
 }
 
-bool ConfDataSet::Seek(size_t from, const std::function<bool(const RecordPtr&)>& wanted) {
+bool ConfDataSet::Seek(size_t from, const std::function<bool(const Record&)>& wanted) {
   const Records* const list = List();
   for (size_t i = from; list && i < list->size(); ++i) {
-    if (!wanted(RecordPtr((*list)[i]))) continue;
+    if (!wanted((*list)[i])) continue;
     Stand(AtRecord, i);
     return true;
   }
@@ -136,12 +136,12 @@ bool ConfDataSet::Seek(size_t from, const std::function<bool(const RecordPtr&)>&
 
 bool ConfDataSet::First() {
   Refresh();
-  return Seek(0, [](const RecordPtr&) { return true; });
+  return Seek(0, [](const Record&) { return true; });
 }
 
 bool ConfDataSet::Next() {
   if (state_ != AtRecord && state_ != BeforeRecord) return false;
-  return Seek(index_ + (state_ == AtRecord), [](const RecordPtr&) { return true; });
+  return Seek(index_ + (state_ == AtRecord), [](const Record&) { return true; });
 }
 
 bool ConfDataSet::Eof() const {
@@ -150,12 +150,11 @@ bool ConfDataSet::Eof() const {
 
 bool ConfDataSet::Find(const std::string& key) {
   Refresh();
-  const auto wanted = [&](const RecordPtr& record) { return KeyVal(record) == key; };
+  const auto wanted = [&](const Record& record) { return record.key() == key; };
   if (!Seek(0, wanted)) return false;
   if (LastCounts()) {
     const Records& list = *List();
-    const auto last =
-        std::find_if(list.rbegin(), list.rend(), [&](const Record& record) { return wanted(RecordPtr(record)); });
+    const auto last = std::find_if(list.rbegin(), list.rend(), wanted);
     Stand(AtRecord, list.rend() - last - 1);
   }
   return true;
@@ -212,8 +211,7 @@ void ConfDataSet::Follow(const Records* before, const Records* now) {
   const Record* const record = state_ == AtRecord ? &(*before)[index_] : nullptr;
   const Record* found = nullptr;
   if (record) {
-    const std::string key = KeyVal(RecordPtr(*record));
-    const auto same = [&](const Record& other) { return KeyVal(RecordPtr(other)) == key; };
+    const auto same = [&](const Record& other) { return other.key() == record->key(); };
     // Of several with one key it is the one in the same place among them.
     auto left = std::count_if(before->begin(), before->begin() + static_cast<long>(index_), same);
     for (size_t i = 0; now && i < now->size() && !found; ++i) {

@@ -147,7 +147,7 @@ class ConfDataSet {
   /// What stands around the value of a field that gets a line of its own.
   virtual std::string FieldPrefix(const std::string& name) const { return "\t" + name + " "; }
   virtual std::string FieldSuffix(const std::string&) const { return "\n"; }
-  /// By what records are found.
+  /// By what records are found. Asked once, when the record is read.
   virtual std::string KeyVal(const RecordPtr& record) const { return record.Get(0); }
   /// Whether the last one of several records with the same key counts, and is found.
   virtual bool LastCounts() const { return false; }
@@ -172,7 +172,7 @@ class ConfDataSet {
   std::string Key() const;
   void Refresh();
   void Stand(State state, size_t index);
-  bool Seek(size_t from, const std::function<bool(const RecordPtr&)>& wanted);
+  bool Seek(size_t from, const std::function<bool(const conf::Record&)>& wanted);
   void Follow(const Records* before, const Records* now);
 
   ConfDataSet* const parent_;

@@ -29,9 +29,11 @@ struct Record {
   struct Content {
     std::vector<Value> values;
     std::vector<std::vector<Record>> slaves;
+    std::string key;  // what its set finds it by
   };
   const std::vector<Value>& values() const { return content->values; }
   const std::vector<std::vector<Record>>& slaves() const { return content->slaves; }
+  const std::string& key() const { return content->key; }
 
   std::shared_ptr<const Content> content;  // shared by the versions of a file, while it stands in the same place
   size_t begin = 0, end = 0;

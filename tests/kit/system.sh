@@ -132,6 +132,7 @@ boot() {
   mkdir -p "$root$2"
   mount --bind "$2" "$root$2"
   enter
+  chmod o+x /root # web servers read the panel's files, also when the checkout lies there
   echo 0123456789abcdef0123456789abcdef >/etc/machine-id
   # These want hardware.
   for unit in systemd-udevd systemd-networkd systemd-resolved systemd-logind getty@tty1; do

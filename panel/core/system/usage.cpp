@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/sort.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/limit_totals.h>
@@ -115,7 +116,8 @@ class ActionAdminStat : public tvo_api::StdListAction {
       const std::string name = tvo_api::Messages(ses.conn.lang(), "adminstat", true).Msg("name_" + limit);
       AddToTitle(ses, " \"" + name + "\"");
       ses.NewNode("plname", name);
-      const auto users = VisibleUsers(ses);
+      auto users = VisibleUsers(ses);
+      if (page::GetColumn(ses) == "uname") KeepPage(ses, users);
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
       for (const auto& [name, id] : users) {
@@ -124,6 +126,18 @@ class ActionAdminStat : public tvo_api::StdListAction {
         ses.AddChildNode("uname", user->Name);
         AddUsage(ses, UsageOf(user, limit));
       }
+    }
+
+   private:
+    static void KeepPage(Session& ses, std::map<std::string, int>& users) {
+      StringVector ids;
+      for (const auto& [name, id] : users) ids.push_back(str::Str(id));
+      const auto rows = tvo_db::GetCache()->Query("SELECT name, name FROM users WHERE id IN (" + str::Join(ids, ",") +
+                                                  ") ORDER BY name LIMIT " +
+                                                  str::Str(static_cast<long>(ses.GetRecordLimit()) + 1));
+      std::map<std::string, int> shown;
+      for (const auto& name : page::Choose(ses, *rows)) shown.insert(users.extract(name));
+      users.swap(shown);
     }
   };
 

@@ -32,7 +32,7 @@ using Clock = std::chrono::steady_clock;
 /// How long somebody else who holds a pipe, a daemon that the child has started for example, keeps us reading after the
 /// child's end.
 constexpr seconds kLateOutput{5};
-constexpr milliseconds kLook{100};  // how often a waiting thread looks whether it was told to stop
+constexpr milliseconds kLook{500};  // how often a waiting thread looks whether it was told to stop
 
 axo_log::Module logger("proc", "core");
 
