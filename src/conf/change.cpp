@@ -156,8 +156,8 @@ size_t Change::FirstRecord() const {
 
 size_t Change::PlaceAfter(const std::string& key) const {
   const Records& list = *set_.List();
-  const auto found = std::find_if(list.begin(), list.end(),
-                                  [&](const Record& record) { return !key.empty() && record.key() == key; });
+  const auto found =
+      std::find_if(list.begin(), list.end(), [&](const Record& record) { return !key.empty() && record.key() == key; });
   if (found != list.end()) return found->end;
   if (set_.parent_) return set_.parent_->Current()->insert;
   const auto last = std::find_if(list.rbegin(), list.rend(), [](const Record& record) { return !record.in_section; });

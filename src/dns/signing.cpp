@@ -9,6 +9,8 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 
+#include <atomic>
+
 namespace tvo_dns {
 namespace {
 
@@ -67,10 +69,13 @@ class DsChecks : public axo_job::SafeJob {
  protected:
   void onCommit() override {
     constexpr size_t AtOnce = 3 * 200;
+    // Where the way to the resolver is closed each takes seconds, and new zones can come faster.
+    static std::atomic<unsigned> turn{0};
     for (size_t at = 0; at < zones_.size(); at += AtOnce) {
       StringVector arguments{"--"};
       arguments.insert(arguments.end(), zones_.begin() + at, zones_.begin() + std::min(at + AtOnce, zones_.size()));
-      ToolTask("tvodns_dscheck", "dscheck", arguments).Start(axo_task::Now | axo_task::Reenter);
+      ToolTask("tvodns_dscheck", str::Format("dscheck%u", ++turn % 8), arguments)
+          .Start(axo_task::Now | axo_task::Reenter);
     }
   }
 

@@ -132,9 +132,9 @@ class ActionAdminStat : public tvo_api::StdListAction {
     static void KeepPage(Session& ses, std::map<std::string, int>& users) {
       StringVector ids;
       for (const auto& [name, id] : users) ids.push_back(str::Str(id));
-      const auto rows = tvo_db::GetCache()->Query("SELECT name, name FROM users WHERE id IN (" + str::Join(ids, ",") +
-                                                  ") ORDER BY name LIMIT " +
-                                                  str::Str(static_cast<long>(ses.GetRecordLimit()) + 1));
+      const auto rows =
+          tvo_db::GetCache()->Query("SELECT name, name FROM users WHERE id IN (" + str::Join(ids, ",") +
+                                    ") ORDER BY name LIMIT " + str::Str(static_cast<long>(ses.GetRecordLimit()) + 1));
       std::map<std::string, int> shown;
       for (const auto& name : page::Choose(ses, *rows)) shown.insert(users.extract(name));
       users.swap(shown);

@@ -40,9 +40,8 @@ TEST(Manager, GetsTheRequestAndAnswersIt) {
 }
 
 TEST(Manager, AnswersHeadAsItWouldGet) {
-  const Core core("panvera", [](const Core::Request& request) {
-    return "X-Method: " + request["REQUEST_METHOD"] + "\n\npage";
-  });
+  const Core core("panvera",
+                  [](const Core::Request& request) { return "X-Method: " + request["REQUEST_METHOD"] + "\n\npage"; });
   const Front front;
   EXPECT_THAT(Front::Curl("-I", "/panvera").text,
               AllOf(StartsWith("HTTP/1.1 200 OK\r\n"), HasSubstr("X-Method: GET\r\n"), EndsWith("\r\n\r\n")));

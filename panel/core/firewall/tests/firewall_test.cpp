@@ -5,7 +5,11 @@ namespace {
 class FirewallTest : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (Host({.installed = "nftables nginx-light"})) InPanel("systemctl enable --now nginx");
+    if (!Host({.installed = "nftables nginx-light"})) return;
+    // Here the panel can lie in /root, which nftables' unit doesn't see.
+    InPanel(
+        "cd /etc/systemd/system && mkdir -p nftables.service.d && printf '[Service]\\nProtectHome=no\\n' "
+        ">nftables.service.d/home.conf && systemctl daemon-reload && systemctl enable --now nginx");
   }
 
   void TearDown() override {
