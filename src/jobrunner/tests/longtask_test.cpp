@@ -90,7 +90,7 @@ TEST_F(LongTaskTest, RunsItsProgramAndTellsHowItEnded) {
   WriteFile("etc/debug.conf", "*.* 9\n");
   const std::string show = Program("show.sh", R"(
     for a; do echo "<$a>"; done >out/args; echo "$SECRET,$AXO_LT_PID,$PWD" >out/env
-    stat -L -c %F /dev/stdin >>out/env; ls /proc/$$/fd >out/fds; wc -l <out/fds >>out/env
+    stat -L -c %F /dev/stdin >>out/env; (ls /proc/$$/fd >out/fds); wc -l <out/fds >>out/env
     echo trouble; echo more >&2; exit $1)");
   for (const std::string code : {"0", "3"}) {
     LongTask(show, code, "q").SetParams({code, "", "a b\n--option"}).SetEnv("SECRET", "tell-nobody").Start(kNow);
