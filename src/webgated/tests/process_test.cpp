@@ -28,6 +28,7 @@ class Download {
 };
 
 void Restart() {
+  ASSERT_TRUE(Soon([] { return Front::Pid() != 0; })) << "a signal to 0 would reach the tests";
   const int old = Front::Pid();
   kill(old, SIGHUP);
   EXPECT_TRUE(Soon([old] { return Front::Pid() && Front::Pid() != old; })) << Front::Log();

@@ -54,6 +54,14 @@ TEST_F(FeatureKillTest, TheNextStartGoesOnWithAChangeThatWasCutOff) {
   EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
 }
 
+TEST_F(FeatureKillTest, APackageThatWasHalfUnpackedIsInstalledAgain) {
+  InPanel(
+      "sed -i '/^Package: front$/,/^$/s/^Status: .*/Status: install reinstreq half-installed/' /var/lib/dpkg/status");
+  EXPECT_THAT(InPanel("dpkg --audit").text, testing::HasSubstr("front"));
+  const auto done = InPanel("sbin/pkgapt.sh");
+  EXPECT_EQ(InPanel("dpkg --audit").text, "") << done.text;
+}
+
 // After a kill its package's own script may not run again to stop it.
 TEST_F(FeatureKillTest, ADaemonWithOnlyAnInitScriptIsDownOnceItIsSwitchedOff) {
   ASSERT_EQ(InPanel("sbin/feature +pkg-ftpb && etc/features/pkg-ftpb.sh off").code, 0);

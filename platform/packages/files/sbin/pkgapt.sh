@@ -40,13 +40,20 @@ if [ "${1-}" = --keep-down ]; then
 fi
 
 # The lock is closed for the programs, or a daemon would inherit it.
+# Pattern-Only: a name that no package has is an error, and not a regular expression for others.
+apt() {
+  apt-get -q -y -o DPkg::Lock::Timeout=600 -o Dpkg::Use-Pty=0 -o APT::Cmd::Pattern-Only=true \
+    -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold "$@" </dev/null 9>&-
+}
+
 export DEBIAN_FRONTEND=noninteractive LC_ALL=C.UTF-8 UCF_FORCE_CONFFOLD=yes NEEDRESTART_SUSPEND=yes
 dpkg --force-confdef --force-confold --configure -a >&2 9>&- || true
+# Of a package that was being unpacked dpkg knows no more than that, and apt takes it for installed.
+half=$(dpkg-query -W -f '${db:Status-Abbrev}${binary:Package}\n' | sed -n 's/^..R//p')
+[ -z "$half" ] || apt install --reinstall $half >&2 || true
 [ $# -gt 0 ] || exit 0
 case " $* " in
   *" --simulate "*) ;;
   *) exec >&2 ;;
 esac
-# Pattern-Only: a name that no package has is an error, and not a regular expression for others.
-apt-get -q -y -o DPkg::Lock::Timeout=600 -o Dpkg::Use-Pty=0 -o APT::Cmd::Pattern-Only=true \
-  -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold "$@" </dev/null 9>&-
+apt "$@"
