@@ -242,7 +242,8 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
   /// The files where customers leave theirs, but for what the first of them brings for all that follow.
   static constexpr char Files[] =
       "find /etc /home /run/php /var/www /var/spool/cron /var/mail /var/cache/bind /var/lib/bind /var/lib/dovecot "
-      "/var/lib/php/sessions -type f ! -path '/etc/nginx/vhosts-includes/*' ! -name .waiting ! -name 'dhparam*' | sort";
+      "/var/lib/php/sessions -type f ! -path '/etc/nginx/vhosts-includes/*' ! -name .waiting ! -name 'dhparam*' "
+      "! -name 'managed-keys.bind*' | sort";  // named writes the last when it likes
 
   void DeleteBoth() {
     LogIn(*browser, "root");
