@@ -104,7 +104,7 @@ StringVector Choose(tvo_api::Session& ses, axo_db::Query& rows) {
   std::vector<Row> all;
   for (; !rows.Eof(); rows.Next()) all.push_back({sort::Key(rows.AsString(1)), rows.AsString(0), all.size()});
   if (all.size() > ses.GetRecordLimit()) {
-    all.pop_back();
+    all.erase(all.begin() + ses.GetRecordLimit(), all.end());
     ses.NewBanner("recordlimit", tvo_api::Session::Banner::Warning);
   }
   const Place place(ses.conn, ses.auth.name(), ses.action.name(), all.size());

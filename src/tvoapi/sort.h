@@ -53,8 +53,8 @@ struct Place {
 
 /// That column; empty when the whole list is needed, for programs and for an order by several columns.
 std::string GetColumn(tvo_api::Session& ses);
-/// The keys of the page's rows, from a query for key and column of all rows, with the limit of
-/// TableListAction::AddLimit.
+/// The keys of the page's rows, from a query for key and column of all rows. One with TableListAction::AddLimit reads
+/// no more than can be shown.
 StringVector Choose(tvo_api::Session& ses, axo_db::Query& rows);
 
 }  // namespace page

@@ -117,7 +117,7 @@ class ActionAdminStat : public tvo_api::StdListAction {
       AddToTitle(ses, " \"" + name + "\"");
       ses.NewNode("plname", name);
       auto users = VisibleUsers(ses);
-      if (page::GetColumn(ses) == "uname") KeepPage(ses, users);
+      if (!users.empty() && page::GetColumn(ses) == "uname") KeepPage(ses, users);
       const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
       const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();
       for (const auto& [name, id] : users) {
@@ -132,9 +132,8 @@ class ActionAdminStat : public tvo_api::StdListAction {
     static void KeepPage(Session& ses, std::map<std::string, int>& users) {
       StringVector ids;
       for (const auto& [name, id] : users) ids.push_back(str::Str(id));
-      const auto rows =
-          tvo_db::GetCache()->Query("SELECT name, name FROM users WHERE id IN (" + str::Join(ids, ",") +
-                                    ") ORDER BY name LIMIT " + str::Str(static_cast<long>(ses.GetRecordLimit()) + 1));
+      const auto rows = tvo_db::GetCache()->Query("SELECT name, name FROM users WHERE id IN (" + str::Join(ids, ",") +
+                                                  ") ORDER BY name");
       std::map<std::string, int> shown;
       for (const auto& name : page::Choose(ses, *rows)) shown.insert(users.extract(name));
       users.swap(shown);
