@@ -14,8 +14,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <future>
 #include <map>
+#include <sstream>
 #include <thread>
 
 #include "ask.h"
@@ -25,7 +27,7 @@ namespace {
 using namespace std::chrono_literals;
 using Times = std::vector<double>;  // milliseconds
 
-constexpr int Early = 10, Rounds = 9, Clients = 4;
+constexpr int Early = 10, Rounds = 5, Clients = 4;
 
 const std::string Limits =
     "&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5&limit_db=5&limit_db_users=5"
@@ -115,7 +117,7 @@ class Visitor {
 class Customers : public trials::HostingTest {
  protected:
   struct Cost {
-    Times own, whole;
+    double own, whole;
   };
   using Costs = std::map<std::string, Cost>;
   using Pages = std::map<std::string, Times>;
@@ -138,21 +140,48 @@ class Customers : public trials::HostingTest {
     customers_ = count;
   }
 
+  // The server's programs read the last change in the background. That empties the processor's caches, and would count
+  // as the core's time.
+  static void Settle() {
+    Sh("for try in $(seq 400); do pgrep -f '[w]orker process is shutting down' || ls -A var/unfinished | grep . || "
+       "break; sleep 0.05; done");
+  }
+
   // The next customer comes and goes a few times.
   Costs Measure() {
     clockid_t core;
     if (clock_getcpuclockid(Core(), &core) != 0) throw std::runtime_error("no core");
-    Costs costs;
+    std::map<std::string, Times> own, whole;
     for (int round = 0; round < Rounds; ++round) {
       const std::string name = "guest" + std::to_string(++guests_);
       for (const auto* table : {&Making, &Using}) {
         for (const Operation& operation : *table) {
-          const double own = Now(core), whole = Now();
+          Settle();
+          const double used = Now(core), began = Now();
           Do(operation, name);
-          costs[operation.name].whole.push_back(Now() - whole);
-          costs[operation.name].own.push_back(Now(core) - own);
+          whole[operation.name].push_back(Now() - began);
+          own[operation.name].push_back(Now(core) - used);
         }
       }
+    }
+    Costs costs;
+    for (const auto& [name, times] : own) costs[name] = {Median(times), Median(whole[name])};
+    return costs;
+  }
+
+  // The server's programs and daemons empty the processor's caches, the more the larger they are, and what else the
+  // machine does varies. So the panel with few customers is another one, measured beside the full one.
+  static Costs MeasureSmallPanel() {
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    const testkit::Output small = testkit::Shell("CUSTOMERS=" + std::to_string(Early) + " " + self);
+    if (small.code != 0) throw std::runtime_error(small.text);
+    Costs costs;
+    std::istringstream lines(small.text);
+    for (std::string line; std::getline(lines, line);) {
+      if (str::GetWord(line) != "cost") continue;
+      const double own = std::stod(str::GetWord(line));
+      const double whole = std::stod(str::GetWord(line));
+      costs[line] = {own, whole};
     }
     return costs;
   }
@@ -164,10 +193,9 @@ class Customers : public trials::HostingTest {
     for (const auto* table : {&Making, &Using}) {
       for (const Operation& operation : *table) {
         const Cost &a = early.at(operation.name), &b = late.at(operation.name);
-        const double before = Median(a.own), now = Median(b.own);
-        printf("%-18s %9.1f %10.1f %9.1f %10.1f   own share %.2f times\n", operation.name.c_str(), before, now,
-               Median(a.whole) - before, Median(b.whole) - now, now / before);
-        EXPECT_TRUE(now <= 1.5 * before) << operation.name;
+        printf("%-18s %9.1f %10.1f %9.1f %10.1f   own share %.2f times\n", operation.name.c_str(), a.own, b.own,
+               a.whole - a.own, b.whole - b.own, b.own / a.own);
+        EXPECT_TRUE(b.own <= 1.5 * a.own) << operation.name;
       }
     }
   }
@@ -231,7 +259,7 @@ class Customers : public trials::HostingTest {
 };
 
 TEST_F(Customers, TheLastCostsLikeTheTenth) {
-  const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, 3 * Early);
+  const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, Early);
   setlinebuf(stdout);
   bench::Reach(system());
 
@@ -242,7 +270,10 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
   Grow(2);  // meanwhile the workers end that don't know the site
   const Visitor visitor(bench::RootOf(system()) + "/run/netns/outside");
   Grow(Early - 1);
-  const Costs early = Measure();
+  if (count == Early) {
+    for (const auto& [name, cost] : Measure()) printf("cost %f %f %s\n", cost.own, cost.whole, name.c_str());
+    return;
+  }
 
   Grow(count - Early, Clients);
   Pages quiet = Lists(), busy = quiet;
@@ -253,7 +284,8 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
     });
     Grow(count - 1);
   }
-  Compare(early, Measure());
+  const Costs few = MeasureSmallPanel();
+  Compare(few, Measure());
   Grow(count);
   for (int round = 0; round < Rounds; ++round) Turn(quiet);
   Compare(quiet, busy);

@@ -77,8 +77,11 @@ void Interface::DoCache() const {
 }
 
 bool HasAccount(const User& user) {
-  const std::string name = user->Name;
-  return axo_user::Exists(name) && axo_user::Uid(name) == static_cast<uid_t>(int(user->Uid));
+  try {
+    return axo_user::Uid(user->Name) == static_cast<uid_t>(int(user->Uid));
+  } catch (const axo_user::Fail&) {
+    return false;
+  }
 }
 
 Interface* interface() {
