@@ -83,8 +83,7 @@ TEST_F(IpAddrList, TheFirstAddressAsksForItsNetwork) {
 // The other common way to configure a network. Its settings made at the start are copied before they change.
 TEST_F(IpAddrList, AddressesAreKeptForNetworkdToo) {
   InPanel(
-      "printf '#!/bin/sh\\nexit 0\\n' > /usr/local/sbin/systemctl; chmod +x /usr/local/sbin/systemctl; mkdir -p "
-      "/run/systemd/network;"
+      "printf '#!/bin/sh\\nexit 0\\n' > /srv/yes; install /srv/yes /usr/bin/systemctl; mkdir -p /run/systemd/network;"
       "printf '[Match]\\nName=eth0\\n\\n[Network]\\nAddress=10.1.2.3/24\\nDNS=10.1.2.1\\n' > "
       "/run/systemd/network/10-eth0.network");
   Restart();
