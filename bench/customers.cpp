@@ -140,10 +140,10 @@ class Customers : public trials::HostingTest {
     customers_ = count;
   }
 
-  // The server's programs read the last change in the background. That empties the processor's caches, and would count
-  // as the core's time.
+  // The web server reads the last change in the background, and its old workers take long to give their memory back.
+  // Both empty the processor's caches, which would count as the core's time.
   static void Settle() {
-    Sh("for try in $(seq 400); do pgrep -f '[w]orker process is shutting down' || ls -A var/unfinished | grep . || "
+    Sh("for try in $(seq 400); do ls -A var/unfinished | grep . || [ $(pgrep -cx nginx) -gt $(($(nproc) + 1)) ] || "
        "break; sleep 0.05; done");
   }
 
