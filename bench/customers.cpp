@@ -259,7 +259,8 @@ class Customers : public trials::HostingTest {
 };
 
 TEST_F(Customers, TheLastCostsLikeTheTenth) {
-  const int count = std::max(getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000, Early);
+  const int asked = getenv("CUSTOMERS") ? atoi(getenv("CUSTOMERS")) : 1000;
+  const int count = asked == Early ? Early : std::max(asked, 3 * Early);
   setlinebuf(stdout);
   bench::Reach(system());
 
@@ -270,7 +271,7 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
   Grow(2);  // meanwhile the workers end that don't know the site
   const Visitor visitor(bench::RootOf(system()) + "/run/netns/outside");
   Grow(Early - 1);
-  if (count == Early) {
+  if (count == Early) {  // see MeasureSmallPanel
     for (const auto& [name, cost] : Measure()) printf("cost %f %f %s\n", cost.own, cost.whole, name.c_str());
     return;
   }
