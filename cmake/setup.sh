@@ -33,7 +33,9 @@ install_packages() {
 # build [TARGET...]: compiles into build/, the installation into build/panel.
 build() {
   command -v cmake >/dev/null && command -v ninja >/dev/null || die "cmake and ninja are missing: run this command as root, it installs them."
-  [ -f build/build.ninja ] || cmake --preset release >/dev/null || die "The build could not be set up: the message above says what is missing."
+  # Also anew when the checkout was moved.
+  [ -f build/build.ninja ] && grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt ||
+    cmake --fresh --preset release >/dev/null || die "The build could not be set up: the message above says what is missing."
   ninja -C build ${JOBS:+-j$JOBS} "$@" || die "The build failed: the first error above tells where."
   ninja -C build -t cleandead >/dev/null # a page or library whose source is gone leaves the installation
 }
