@@ -98,7 +98,7 @@ void Edit::Undo() {
   } else if (created_ && reverted->empty()) {
     place.Remove();
   } else {
-    place.Replace(*reverted, file_->new_file());
+    place.PutBack(*reverted, file_->new_file());
   }
 }
 

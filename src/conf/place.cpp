@@ -138,6 +138,9 @@ Version Place::Replace(const std::string& text, const axo_file::Attrs& new_file)
     attrs.Set(file.get());
     if (old) CopyExtended(old.get(), file.get());
     if (!raw::WriteAll(file.get(), text) || fdatasync(file.get()) != 0) throw raw::Failed("write", path_);
+    // Room for PutBack, on disks that can promise it.
+    if (old && status.st_size > off_t(text.size()))
+      (void)!fallocate(file.get(), FALLOC_FL_KEEP_SIZE, 0, status.st_blocks * 512);
     const bool renamed = renameat(entry.at, hidden.c_str(), entry.at, entry.name.c_str()) == 0;
     if (!renamed) {
       if (errno != EBUSY || !old || !WriteInPlace(old.get(), text)) throw raw::Failed("write", path_);
@@ -148,6 +151,18 @@ Version Place::Replace(const std::string& text, const axo_file::Attrs& new_file)
   } catch (...) {
     unlinkat(entry.at, hidden.c_str(), 0);
     throw;
+  }
+}
+
+void Place::PutBack(const std::string& text, const axo_file::Attrs& new_file) const {
+  try {
+    Replace(text, new_file);
+  } catch (const axo_file::Fail&) {
+    if (folder_) throw;  // what stands in a user's folder by now may be any file
+    const Entry entry = Find(true);
+    const raw::Descriptor file(openat(entry.at, entry.name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat status;
+    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) || !WriteInPlace(file.get(), text)) throw;
   }
 }
 

@@ -33,6 +33,8 @@ class Place {
   /// Puts a text in place of the file's, which keeps its owner, permissions and other attributes; a new file gets the
   /// given ones. Readers, and a crash, find the old text or the new one. Throws Fail("write"); the old one then stands.
   Version Replace(const std::string& text, const axo_file::Attrs& new_file) const;
+  /// The same for a change that is taken back. When the disk is full, the text goes where the changed one stands.
+  void PutBack(const std::string& text, const axo_file::Attrs& new_file) const;
   void Remove() const;
 
  private:

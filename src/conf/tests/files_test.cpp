@@ -211,10 +211,18 @@ TEST_F(Files, StandAsTheyWereWhenTheDiskIsFull) {
   ASSERT_EQ(mount("tmpfs", "disk", "tmpfs", 0, "size=64k"), 0);
   const std::string before = "pair a 1 1\n# " + std::string(20'000, 'x') + "\n";
   WriteFile("disk/f", before);
+  const std::string long_pair = "pair a 1 1\npair b 1 " + std::string(9'000, '1') + "\n";
+  WriteFile("disk/g", long_pair);
+  const auto pairs = Pairs::Get<Pair>("disk/g", false);
+  pairs->Find("b");
+  pairs->Delete();
   Shell("dd if=/dev/zero of=disk/fill bs=4k");
+  axo_job::Rollback();
+  EXPECT_EQ(ReadFile("disk/g"), long_pair);
+
   EXPECT_EQ(Caught([] { Set("disk/f", "a", "2"); }), "file write");
   EXPECT_EQ(ReadFile("disk/f"), before);
-  EXPECT_EQ(Shell("ls -A disk").text, "f\nfill\n");
+  EXPECT_EQ(Shell("ls -A disk").text, "f\nfill\ng\n");
 
   // A file that is mounted by itself is written in place.
   WriteFile("mounted", "");
