@@ -1,10 +1,10 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
-#include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
@@ -16,10 +16,22 @@
 namespace tvopriv_nginx_template_limitreq {
 namespace {
 
-axo_log::Module logger("web", "panvera");
-
 using fronttools::Nginx;
 using tvo_api::Session;
+
+constexpr char NoteKind[] = "nginx.resources";
+
+bool SiteExists(const std::string& name) {
+  return !tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE name = " + tvo_db::Escape(name))->Eof();
+}
+
+void RemoveResources(const std::string& site) {
+  web::LockConfig();
+  tvo_api::NoteUnfinished(NoteKind, site);
+  new axo_job::RemoveFile(web::GetDataPath(site));
+  fronttools::EraseTVOLimitRequest(site);
+  Nginx.ReloadOnCommit();
+}
 
 struct EventWebdomainEdit : tvo_api::Event {
   EventWebdomainEdit() : Event("webdomain.edit", "nginx.limitreq", After, "") {}
@@ -29,7 +41,10 @@ struct EventWebdomainEdit : tvo_api::Event {
     const std::string site = ses.Param(ses.Param("elid").empty() ? "name" : "elid");
     if (site.empty()) throw axo_err::Error("webdomain", "unknown_webdomain");
     web::LockConfig();
-    if (const std::string folder = web::GetDataPath(site); !axo_file::Exists(folder)) new axo_job::CreateDir(folder);
+    if (const std::string folder = web::GetDataPath(site); !axo_file::Exists(folder)) {
+      tvo_api::NoteUnfinished(NoteKind, site);
+      new axo_job::CreateDir(folder);
+    }
 
     if (ses.Checked("ddosshield")) {
       Shield(site, static_cast<int>(str::Int(ses.Param("nginx_burstrequest"))), ses.Param("nginx_limitrequest"));
@@ -55,13 +70,7 @@ struct EventWebdomainDelete : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     // A site that is dropped for a reconfiguration comes back, and the administrator's includes with it.
-    if (ses.Checked("webreconfigure")) return;
-    const std::string site = ses.Param("name"), folder = web::GetDataPath(site);
-    web::LockConfig();
-    new axo_job::RemoveFile(folder);
-    AXO_DEBUG(logger, "deleted resource directory: '%s'", folder.c_str());
-    fronttools::EraseTVOLimitRequest(site);
-    Nginx.ReloadOnCommit();
+    if (!ses.Checked("webreconfigure")) RemoveResources(ses.Param("name"));
   }
 };
 
@@ -76,7 +85,7 @@ struct EventUserDelete : tvo_api::Event {
     const std::string name = ses.Param("elid");
     if (ses.IParam("nginx_user_found") != "on" || UserExists(name)) return;
     // The folders of users and of sites lie side by side, and a user can be named like somebody's site.
-    if (!tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE name = " + tvo_db::Escape(name))->Eof()) return;
+    if (SiteExists(name)) return;
     web::LockConfig();
     new axo_job::RemoveFile(web::GetDataPath(name));
     Nginx.ReloadOnCommit();
@@ -120,6 +129,9 @@ TVO_MODULE(nginx_limitreq, "nginx tvodb tvolimit periodic") {
   new EventWebgatedDelete;
   new ActionWebgatedPeriodic;
   new EventUserDelete;
+  tvo_api::OnUnfinished(NoteKind, [](const std::string& site, StringMap) {
+    if (!SiteExists(site)) RemoveResources(site);
+  });
   axo_cf::AddParam("LimitReqPeriod", "1");
   periodic::RegisterAction("nginx.limitreq", "", "LimitReqPeriod");
   if (!axo_file::Exists("var/tvolimitreq")) axo_file::Create("var/tvolimitreq", str::hex::Encode(str::Random(128)));

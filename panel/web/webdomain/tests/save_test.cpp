@@ -223,7 +223,7 @@ TEST_F(Save, AKillInTheMiddleLeavesNoHalfOfASite) {
   const std::string settings = "etc/panvera.conf.d/panvera-pkg-nginx.conf";
   Sh("cp " + settings + " /tmp/settings && sed -i 's|nginx -t|kill -9 $(cat var/panvera.pid)|' " + settings);
   Restart();
-  EXPECT_NE(Call("webdomain.edit sok=ok name=half.example owner=bob secure=on").code, 0);
+  EXPECT_NE(Call("webdomain.edit sok=ok name=half.example owner=bob secure=on ddosshield=on").code, 0);
   Sh("test -d " + Root("half.example") + " && cp /tmp/settings " + settings);
   for (const char* list : {"webdomain", "sslcert"}) EXPECT_THAT(Must(list), Not(HasSubstr("half.example"))) << list;
   EXPECT_THAT(Sh("ls -A /var/www/bob/data/www"), Not(HasSubstr("half.example")));
