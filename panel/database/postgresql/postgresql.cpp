@@ -130,6 +130,8 @@ class jCreateDatabase : public Job {
     if (const auto upper = str::Upper(encoding); !upper.empty() && upper != "UTF8" && upper != "SQL_ASCII")
       sql += " LC_COLLATE 'C' LC_CTYPE 'C'";
     server_.Query(sql);
+    // Otherwise every other customer can connect, read the code of functions, and run them with their owner's rights.
+    server_.Query("REVOKE CONNECT ON DATABASE " + Name(name_) + " FROM PUBLIC");
   }
 
  private:
@@ -233,9 +235,11 @@ class jUserState : public Job {
     if (server_.IsAdministrator(user_)) return;
     // An owner who can still log in elsewhere just grants himself the right to connect again.
     server_.Query("ALTER USER " + Name(user_) + (enable_ ? " LOGIN" : " NOLOGIN"));
-    for (const std::string& who : {Name(user_), std::string("PUBLIC")})
-      server_.Query(enable_ ? "GRANT CONNECT ON DATABASE " + db_ + " TO " + who
-                            : "REVOKE CONNECT ON DATABASE " + db_ + " FROM " + who);
+    if (enable_) {
+      server_.Query("GRANT CONNECT ON DATABASE " + db_ + " TO " + Name(user_));
+    } else {
+      server_.Query("REVOKE CONNECT ON DATABASE " + db_ + " FROM PUBLIC, " + Name(user_));
+    }
   }
 
   std::string db_, user_;

@@ -46,7 +46,7 @@ TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
   Do("create anns WIN1251; user ann pw; grant anns ann all 192.0.2.9; create all UTF8; user all pw; grant all all all "
      "-");
   EXPECT_EQ(As("ann", "anns", "CREATE TABLE t (a int); SELECT count(*) FROM t"), "0\n");
-  EXPECT_THAT(As("all", "anns", "SELECT * FROM t"), HasSubstr("permission denied"));
+  EXPECT_THAT(As("all", "anns", "SELECT 1"), HasSubstr("permission denied for database"));
   EXPECT_TRUE(Soon(FromOutside("all", "all"), "inside"));
   EXPECT_TRUE(Soon(FromOutside("ann", "anns"), "no pg_hba.conf entry"));
   Do("grant anns ann all 192.0.2.2; renameuser ann anna; rename anns annas");
@@ -58,10 +58,19 @@ TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
   EXPECT_THAT(Do("users annas"), HasSubstr("[anna]"));
   Do("enable annas anna");
   EXPECT_EQ(As("anna", "annas", "SELECT count(*) FROM t"), "0\n");
+  EXPECT_THAT(As("all", "annas", "SELECT 1"), HasSubstr("permission denied for database"));
   Do("password anna other");
   EXPECT_THAT(As("anna", "annas", "SELECT 1"), HasSubstr("authentication failed"));
   Do("drop annas; drop all");
   EXPECT_EQ(State(), before);
+}
+
+TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
+  Do("create bobs; user bob pw; grant bobs bob all -");
+  const std::string ask = "cd / && runuser -u bob -- env PGPASSWORD=";
+  EXPECT_NE(InPanel(ask + " psql -w bobs -c 'SELECT 1'").code, 0);
+  EXPECT_EQ(InPanel(ask + "pw psql -w bobs -c 'SELECT 1'").code, 0);
+  Do("drop bobs");
 }
 
 TEST_F(Postgres, AFailureAfterAnyStepLeavesNothing) {

@@ -19,6 +19,17 @@ on)
   fi
   pg_ctlcluster "$version" main status >/dev/null || pg_ctlcluster "$version" main start >&2
   await pg_isready -q -h localhost
+
+  # A customer's account on this server can have the name of another's database user, and would need no password. Roles
+  # from before the panel keep that way in.
+  hba=/etc/postgresql/$version/main/pg_hba.conf
+  any='^local[[:space:]]+all[[:space:]]+all[[:space:]]+peer[[:space:]]*$'
+  if grep -qE "$any" "$hba"; then
+    earlier=$(cd / && runuser -u postgres -- psql -XAtqc "SELECT format('local all %I peer', rolname) FROM pg_roles
+      WHERE rolcanlogin AND rolname <> 'postgres'")
+    { printf '%s\n' "$earlier" && sed -E "s/$any/local all all md5/" "$hba"; } | put - "$hba" 640 postgres:postgres
+    pg_ctlcluster "$version" main reload >&2
+  fi
   monitoring resume postgresql
   ;;
 off)
