@@ -27,6 +27,8 @@ for table in virtusertable access; do
     makemap hash "/etc/mail/$table" >&2 || [ $? = 65 ]
 done
 newaliases >&2
+# As it comes, any user can put a file where another's mail belongs, which then waits in the queue.
+chmod 3775 /var/mail
 
 put etc/features/sendmail/saslauthd /etc/default/saslauthd
 put etc/features/sendmail/sasl.conf /etc/mail/sasl/Sendmail.conf.2 640 smmta:smmsp
