@@ -3,6 +3,7 @@
 #include <email/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
@@ -45,7 +46,7 @@ void AssertFree(const std::string& name, const Domain& domain) {
   const std::string sql = "SELECT e.id FROM email e" + where + " AND e.name=" + Escape(name) +
                           " UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" + where +
                           " AND a.name=" + Escape(name);
-  if (!Column(sql).empty()) throw axo_err::Exists("email", name + "@" + domain->Name);
+  if (!Column(sql).empty()) throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
 }
 
 Domain ChosenDomain(const Session& ses) {

@@ -122,6 +122,10 @@ TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
   browser.Type("[name=name]", "bücher.example");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("tbody a"), "bücher.example");
+  browser.Press("tbody a");
+  EXPECT_EQ(browser.Eval("document.querySelector('#in-name').value"), "bücher.example");
+  browser.Press("form.sheet button.main");
+  EXPECT_EQ(browser.Text("h1"), "Mail domains");
   browser.Open(panel + "?func=email.edit");
   browser.Type("[name=name]", "eve");
   browser.Type("[name=passwd]", Password);

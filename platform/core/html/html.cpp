@@ -8,6 +8,7 @@
 #include <libaxo/axoxml_xslt.h>
 #include <tvoapi/action.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/convert.h>
 #include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
@@ -276,6 +277,10 @@ class HtmlFormat : public tvo_api::OutputFormat {
     words.MsgByPrefix("", root.AppendChild("menuwords"), seen);
     NameBanners(connection, page);
     NameChoices(page, connection.lang());
+    // What was typed into a refused form stays as it is.
+    for (const auto& input : page.GetNodes("/doc[not(error)]/metadata/form//field/*[@convert]"))
+      if (const auto value = root.FindNode(input.GetProp("name")))
+        value.SetContent(tvo_api::GetConverter(input.GetProp("convert"), connection.lang())->Decode(value.Str()));
     const auto params = root.AppendChild("tparams");
     for (const std::string name : {"elid", "plid"})
       if (connection.has_param(name)) params.AppendChild(name, connection.param(name));
