@@ -1,5 +1,6 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -16,6 +17,8 @@
 namespace tvopriv_nginx_template_limitreq {
 namespace {
 
+axo_log::Module logger("web", "panvera");
+
 using fronttools::Nginx;
 using tvo_api::Session;
 
@@ -28,7 +31,9 @@ bool SiteExists(const std::string& name) {
 void RemoveResources(const std::string& site) {
   web::LockConfig();
   tvo_api::NoteUnfinished(NoteKind, site);
-  new axo_job::RemoveFile(web::GetDataPath(site));
+  const std::string folder = web::GetDataPath(site);
+  new axo_job::RemoveFile(folder);
+  AXO_DEBUG(logger, "deleted resource directory: '%s'", folder.c_str());
   fronttools::EraseTVOLimitRequest(site);
   Nginx.ReloadOnCommit();
 }
