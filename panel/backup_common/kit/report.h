@@ -1,0 +1,31 @@
+#pragma once
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+/// What went wrong in a restore, for the one who started it to read: a file for each of them. And what the download
+/// programs answer.
+namespace backup2 {
+
+std::string GetReportFile(const std::string& owner);
+
+// Each of these adds to the report of `report_owner`, or begins a new one when he has read the last.
+
+/// An object that the panel refused. A reply without an error adds nothing.
+void SaveDataReport(const std::string& name, const std::string& owner, const std::string& report_owner,
+                    const std::string& type, const axo_xml::Xml& reply);
+/// What a failed step said. With code 0 each line names a file that was not restored.
+void SaveFileReport(const std::string& owner, const std::string& report_owner, const std::string& text, int code);
+/// The end of the run; without a report it does nothing.
+void FinalizeReport(const std::string& report_owner, const std::string& type);
+
+/// The file names, a line each, in the archiver's list of errors.
+std::string ParseErrorFiles(const std::string& text);
+
+/// The document that tells a program whether its request was good: "ok", or the reason why not.
+std::string DecorateAnswer(const std::string& answer);
+/// The parameters with which the panel explains a failed download. `what` is the error's text.
+StringMap FillDownloadError(const std::string& what);
+
+}  // namespace backup2

@@ -1,0 +1,30 @@
+#pragma once
+#include <libaxo/axoproc.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+/// The steps of one user's backup.
+namespace backup2 {
+
+class Settings;
+
+/// "exists" when that day's backup is there already; the listing of the full backup on which it can build; or nothing,
+/// when a full one is due.
+std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date);
+
+/// Starts the server through which all uploads to a storage go, and waits until it is ready. `storage` is the element
+/// of a job description. The server ends with the last copy of the handle. Sets BACKUP_TOKEN in this process.
+axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::string& date);
+
+/// Packs the user's data and stores each piece as soon as it is finished. `listing` is the file that will tell what is
+/// in the archive; `base` is the listing to build on, or nothing for a full backup. Throws std::runtime_error when
+/// anything fails; what was stored by then stays.
+void BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
+                 const std::string& listing, const std::string& base);
+
+/// Words between blanks; there are no quotes.
+StringVector Cmdline2Vector(const std::string& text);
+
+}  // namespace backup2

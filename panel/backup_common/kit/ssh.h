@@ -1,0 +1,39 @@
+#pragma once
+#include <libaxo/axoproc.h>
+
+#include <string>
+#include <vector>
+
+namespace backup2 {
+
+/// Runs commands in the panel's folder on another server. One that can't be reached is tried again.
+class Ssh {
+ public:
+  /// `key` is the file of a private key.
+  Ssh(const std::string& host, const std::string& port, const std::string& key);
+
+  /// Prepares a command, or a shell that reads its commands from standard input. The flags are those of
+  /// axo_proc::Execute.
+  Ssh& Execute(const std::string& command, int flags);
+  Ssh& Execute(int flags);
+  /// Before the command starts.
+  Ssh& RedirectInTo(const ResHandle& handle);
+  Ssh& RedirectOutTo(const ResHandle& handle);
+
+  /// Gives the command all of its input. An empty text does nothing.
+  axo_proc::Execute& In(const std::string& text);
+  axo_proc::Execute& GetExecute() { return process_; }
+
+  /// These wait for the end: all output, and the exit status; 255 when the server can't be reached.
+  std::string Str();
+  int Result();
+
+ private:
+  void MakeAttempts(bool output);
+
+  std::vector<std::string> argv_;  // the last one is the command
+  axo_proc::Execute process_;
+  int flags_ = 0;
+};
+
+}  // namespace backup2
