@@ -63,7 +63,7 @@ void LinkRows(const axo_xml::Xml& page) {
   const std::string buttons = "/doc/metadata/toolbar//toolbtn[@func and @type!='group']";
   for (const auto& open : page.GetNodes(buttons + "[@default]")) LinkRows(page, open);
   if (page.GetNode(buttons + "[@default]")) return;
-  for (const char* kind : {"[@type='edit']", "[@type='list']"})
+  for (const char* kind : {"[@type='edit']", "[@type='list' or @type='editlist']"})
     if (const auto open = page.GetNode(buttons + kind)) return LinkRows(page, open);
 }
 

@@ -101,6 +101,7 @@
     <button name="func" value="{@func}" class="{@type} do-{@name}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
       <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
       <xsl:if test="@type = 'group'"><xsl:attribute name="data-confirm"><xsl:value-of select="key('msg', concat('msg_confirm_', @name))[1]"/></xsl:attribute></xsl:if>
+      <xsl:if test="@several = 'yes'"><xsl:attribute name="data-several">yes</xsl:attribute></xsl:if>
       <xsl:if test="@target = 'blank'"><xsl:attribute name="data-blank">yes</xsl:attribute></xsl:if>
       <xsl:if test="show"><xsl:attribute name="data-show"><xsl:value-of select="concat(show/@name, '=', show/@value)"/></xsl:attribute></xsl:if>
       <xsl:if test="hide"><xsl:attribute name="data-hide"><xsl:for-each select="hide"><xsl:value-of select="concat(@name, '=', @value, ';')"/></xsl:for-each></xsl:attribute></xsl:if>

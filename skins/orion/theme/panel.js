@@ -83,7 +83,7 @@ for (const list of all('form.list')) {
       const hides = (button.dataset.hide || '').split(';').filter(Boolean);
       const has = (tick, rule) => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`);
       const fits = tick => !hides.some(rule => has(tick, rule)) && (!button.dataset.show || has(tick, button.dataset.show));
-      const enough = button.matches('.editlist, .group:not(.do-su, .do-happyfilter, .do-passredirect)') ? chosen.length > 0 : chosen.length === 1;
+      const enough = button.matches('[data-several], .group:not(.do-su, .do-happyfilter, .do-passredirect)') ? chosen.length > 0 : chosen.length === 1;
       button.hidden = !enough || !chosen.some(fits);
     }
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
@@ -117,7 +117,7 @@ for (const list of all('form.list')) {
   list.addEventListener('submit', event => {
     const button = event.submitter;
     if (!button) return;
-    several = button.matches('.group, .editlist');
+    several = button.matches('.group, [data-several]');
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     // The browser lets no form lead to another host, so an address that does is opened as a link.
     if (button.dataset.type === 'filter' || button.dataset.blank) {

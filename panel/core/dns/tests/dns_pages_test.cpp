@@ -52,6 +52,14 @@ TEST_F(DnsPages, AUserMakesADomainChangesItsRecordsAndDeletesIt) {
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Domain names");
   EXPECT_TRUE(Unknown("xn--e1afmkfd.test"));
+
+  // Several are deleted together, but only one can be opened.
+  for (const std::string zone : {"one.test", "two.test"}) AddZone(browser, zone);
+  browser.Tick("thead .all");
+  EXPECT_TRUE(browser.Has(".toolbar button.do-record[hidden]"));
+  browser.Press(".toolbar button.do-delete");
+  browser.Press("form.sheet button.main");
+  for (const std::string zone : {"one.test", "two.test"}) EXPECT_TRUE(Unknown(zone));
   EXPECT_EQ(browser.Errors(), "");
 }
 
