@@ -30,8 +30,10 @@ class HttpQuery {
   HttpQuery();
   virtual ~HttpQuery();
 
-  /// Seconds for connecting, and for a whole request; 0 means no limit.
+  /// Seconds for connecting, and for a whole request. 0 means no limit as long as bytes come or go: see SetPatience.
   HttpQuery& SetTimeout(size_t seconds);
+  /// Seconds after which a request without a single byte is given up, unless it has a time limit: ten minutes at first.
+  HttpQuery& SetPatience(size_t seconds);
   /// Takes no more than so many bytes of an answer. One that is cut leaves a failed stream and throws nothing.
   HttpQuery& SetMaxSize(size_t bytes);
   /// Keeps the cookies that servers send, for the later requests.
@@ -65,7 +67,11 @@ class HttpQuery {
 
   /// Of the last answer.
   int Status() const;
+  /// A header of the last answer, whatever the case of its name; empty when it has none.
+  std::string Header(const std::string& name) const;
 
+  /// A request by its verb in capital letters. A GET has no body.
+  std::ostream& Send(const std::string& method, const std::string& url, const std::string& body, std::ostream& out);
   virtual std::ostream& Get(const std::string& url, std::ostream& out);
   virtual std::ostream& Head(const std::string& url, std::ostream& out);
   virtual std::ostream& Delete(const std::string& url, std::ostream& out);

@@ -166,6 +166,8 @@ void Transfer::Reset() {
   caught_ = nullptr;
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_TCP_KEEPALIVE, 1L);
+  Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+  Set(CURLOPT_LOW_SPEED_TIME, Patience);
   Set(CURLOPT_NOPROGRESS, 0L);
   Set(CURLOPT_XFERINFOFUNCTION, Hooks::Progress);
   Set(CURLOPT_XFERINFODATA, this);

@@ -38,6 +38,8 @@ class Transfer {
  public:
   /// Gets a piece of the answer; false stops the transfer.
   using Taker = std::function<bool(const char* data, size_t size)>;
+  /// Seconds that a server may be silent. It ends what would otherwise hold its caller for ever.
+  static constexpr long Patience = 600;
 
   Transfer();
   Transfer(const Transfer&) = delete;

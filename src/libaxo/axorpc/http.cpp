@@ -34,6 +34,7 @@ struct HttpQuery::Implementation {
 
   Transfer transfer;
   size_t timeout = 0;
+  size_t patience = Transfer::Patience;
   size_t max_size = 0;
   size_t written = 0;  // counted only with a limit
   bool start_cookies = false;
@@ -45,6 +46,7 @@ struct HttpQuery::Implementation {
   std::ostream* out = nullptr;
   Owner<curl_slist, curl_slist_free_all> header_lines, addresses;  // libcurl reads them until the request is done
   int status = 0;
+  std::vector<std::string> answered;  // the header lines of the last answer
   bool has_multi = false;
   std::weak_ptr<Multi::Data> multi;
 };
@@ -88,6 +90,7 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
     transfer.Set(CURLOPT_TIMEOUT, static_cast<long>(timeout));
     transfer.Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(timeout));
   }
+  transfer.Set(CURLOPT_LOW_SPEED_TIME, timeout ? 0L : static_cast<long>(patience));
   if (!source.empty()) transfer.Set(CURLOPT_INTERFACE, source);
   if (!address.empty()) {
     addresses.reset(curl_slist_append(nullptr, address.c_str()));
@@ -110,7 +113,7 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
   const std::string method = request.method;
   if (method == "HEAD") transfer.Set(CURLOPT_NOBODY, 1L);
   if (request.in) transfer.ReadFrom(*request.in);
-  if (method == "POST" || !request.body.empty()) {
+  if (method == "POST" || (method == "PUT" && !request.in) || !request.body.empty()) {
     transfer.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     transfer.Set(CURLOPT_COPYPOSTFIELDS, request.body.data());
   }
@@ -131,7 +134,11 @@ void HttpQuery::Implementation::SetHeaders() {
 
 bool HttpQuery::Implementation::TakeHeader(const std::string& line) {
   const bool is_status = IsStatusLine(line);
-  if (is_status) status = static_cast<int>(str::Int(line.substr(line.find_first_not_of("0123456789.", 5))));
+  if (is_status) {
+    status = static_cast<int>(str::Int(line.substr(line.find_first_not_of("0123456789.", 5))));
+    answered.clear();
+  }
+  answered.push_back(line);
   axo_thread::SetStateC("curl_header");
   // What comes before the answer proper is of any kind of 1xx.
   if (!any_response && (status < 100 || status > 399)) return false;
@@ -152,6 +159,11 @@ HttpQuery::~HttpQuery() = default;
 
 HttpQuery& HttpQuery::SetTimeout(size_t seconds) {
   impl_->timeout = seconds;
+  return *this;
+}
+
+HttpQuery& HttpQuery::SetPatience(size_t seconds) {
+  impl_->patience = seconds;
   return *this;
 }
 
@@ -248,6 +260,20 @@ HttpQuery& HttpQuery::SetMulti(Multi* multi) {
 
 int HttpQuery::Status() const {
   return impl_->status;
+}
+
+std::string HttpQuery::Header(const std::string& name) const {
+  for (const auto& line : impl_->answered) {
+    const size_t colon = line.find(':');
+    if (colon == name.size() && str::Lower(line.substr(0, colon)) == str::Lower(name))
+      return str::Trim(line.substr(colon + 1));
+  }
+  return {};
+}
+
+std::ostream& HttpQuery::Send(const std::string& method, const std::string& url, const std::string& body,
+                              std::ostream& out) {
+  return impl_->Perform(*this, {method.c_str(), url, method == "GET" ? "" : body}, out);
 }
 
 std::ostream& HttpQuery::Get(const std::string& url, std::ostream& out) {

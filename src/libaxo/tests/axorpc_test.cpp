@@ -1,5 +1,6 @@
 #include <kit/caught.h>
 #include <kit/server.h>
+#include <kit/service.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axorpc/curl.h>
@@ -163,6 +164,8 @@ TEST_F(Http, PassesInterimAnswers) {
   HttpQuery query;
   EXPECT_EQ(Get(query.AcceptHeader(), Site + ":8000"), "\r\nLink: x\r\n\r\nContent-Length: 2\r\n\r\nok");
   EXPECT_EQ(query.Status(), 200);
+  EXPECT_EQ(query.Header("content-length"), "2");
+  EXPECT_EQ(query.Header("Link"), "") << "of another answer";
 }
 
 TEST_F(Http, StopsAtTheLimit) {
@@ -199,6 +202,16 @@ TEST_F(Http, TellsWhenATransferBreaksOff) {
   axo_stream::OutStream full("/dev/full", std::ios::out);
   WriteFile("files/large", std::string(100000, 'x'));
   EXPECT_EQ(Caught([&] { HttpQuery().Get(Site + "/large", full); }), "rpc query");
+}
+
+TEST_F(Http, GivesUpASilentServer) {
+  const testkit::Service service([](const auto&) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+    return testkit::Service::Answer{"late"};
+  });
+  HttpQuery query;
+  EXPECT_EQ(Caught([&] { Get(query.SetPatience(1), service.Address()); }), "rpc query");
+  EXPECT_EQ(Get(query.SetTimeout(20), service.Address()), "late") << "its caller has said how long to wait";
 }
 
 TEST_F(Http, UploadsAStream) {
