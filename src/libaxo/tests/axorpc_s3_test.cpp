@@ -1,0 +1,178 @@
+#include <kit/caught.h>
+#include <kit/server.h>
+#include <kit/service.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axostream.h>
+
+#include <sstream>
+
+using axo_rpc::S3;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::UnorderedElementsAre;
+using testkit::Caught;
+using testkit::Service;
+using Names = std::vector<std::string>;
+
+namespace {
+
+const testkit::Needs packages("swift-proxy swift-account swift-container swift-object memcached");
+const std::string Address = "http://s3.test:8080", Region = "eu-north-1";
+
+std::string Token(const std::string& bucket, const std::string& model = "urlpath") {
+  return S3::GetToken("tester", "testing", bucket, model, Address);
+}
+
+Names List(S3& storage, const std::string& path) {
+  Names names;
+  storage.List(path, names);
+  return names;
+}
+
+std::string Get(S3& storage, const std::string& path) {
+  std::ostringstream out;
+  storage.Get(path, out);
+  return out.str();
+}
+
+void Put(S3& storage, const std::string& path, const std::string& text) {
+  std::istringstream in(text);
+  EXPECT_EQ(storage.Put(path, in), 200);
+}
+
+/// What another client sees.
+std::string Curl(const std::string& request) {
+  return testkit::Shell("curl -s --aws-sigv4 aws:amz:" + Region +
+                        ":s3 --user tester:testing "
+                        "-H x-amz-content-sha256:$(printf '' | sha256sum | cut -d' ' -f1) " +
+                        testkit::Quote(Address + "/" + request))
+      .text;
+}
+
+/// The service checks every signature, and is in another region than clients assume.
+class ObjectStorage : public testkit::Secluded {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Enter()) return;
+    testkit::WriteFile("hosts", "127.0.0.1 localhost s3.test paths.s3.test names.s3.test\n");
+    testkit::Cover("/etc/hosts", "hosts");
+    server_ = std::make_unique<testkit::Server>(
+        testkit::SourceDir() + "/tests/kit/s3.sh " + testkit::WorkDir() + "/s3 " + Region,
+        "curl -sf http://127.0.0.1:8080/healthcheck", SIGTERM);
+  }
+};
+
+TEST_F(ObjectStorage, KeepsFilesUnderAnyNameAndAddress) {
+  for (const auto& [bucket, model] : {std::pair("paths", "urlpath"), {"names", "subdomain"}}) {
+    EXPECT_EQ(S3(Token(bucket, model)).CreateBucket(), "");
+    S3 storage(Token(bucket, model));
+    storage.MkPath("/bob/2026");
+    const std::string name = "a b~c+d%2D&ä?=.tgz", large = std::string(12 << 20, 'x') + "end";
+    Put(storage, "/bob/2026/" + name, "text");
+    Put(storage, "bob/2026/large", large);
+    Put(storage, "bob/2026/empty", "");
+    Put(storage, "bob/2026/sub/deep", "deep");
+    EXPECT_THAT(List(storage, "/"), ElementsAre("bob"));
+    EXPECT_THAT(List(storage, "/bob/2026"), UnorderedElementsAre(name, "large", "empty", "sub"));
+    EXPECT_THAT(List(storage, "bob/2026/large"), ElementsAre());
+    EXPECT_EQ(Get(storage, "/bob/2026/" + name), "text");
+    EXPECT_TRUE(Get(storage, "bob/2026/large") == large);
+    EXPECT_EQ(Get(storage, "bob/2026/empty"), "");
+    EXPECT_EQ(Curl(std::string(bucket) + "/bob/2026/sub/deep"), "deep") << "another client agrees";
+
+    std::ostringstream out;
+    EXPECT_EQ(Caught([&] { storage.Get("bob/missing", out); }), "amazon NoSuchKey");
+    EXPECT_EQ(out.str(), "") << "an error's text is no file";
+    storage.Delete("bob/2026/sub/deep");
+    storage.Delete("bob/missing");
+    storage.RmDir("");
+    EXPECT_THAT(List(storage, "bob/2026"), UnorderedElementsAre(name, "large", "empty"));
+    storage.RmDir("/bob/2026/");
+    EXPECT_THAT(List(storage, "bob"), ElementsAre());
+  }
+  Names buckets;
+  EXPECT_EQ(S3(Token("")).GetBucketsList(buckets), "");
+  EXPECT_THAT(buckets, UnorderedElementsAre("paths", "names"));
+  EXPECT_THAT(S3(S3::GetToken("tester", "wrong", "", "", Address)).GetBucketsList(buckets),
+              HasSubstr("SignatureDoesNotMatch:"));
+}
+
+TEST_F(ObjectStorage, AFileThatBreaksOffIsNotStored) {
+  EXPECT_EQ(S3(Token("half")).CreateBucket(), "");
+  S3 storage(Token("half"));
+  struct : std::streambuf {
+    int_type underflow() override {
+      if (++pieces > 7) throw std::runtime_error("bad sector");
+      setg(text.data(), text.data(), text.data() + text.size());
+      return text[0];
+    }
+    std::string text = std::string(1 << 20, 'x');
+    int pieces = 0;
+  } damaged;
+  std::istream unreadable(&damaged);
+  axo_stream::InStream missing("missing");
+  for (std::istream* in : {&unreadable, static_cast<std::istream*>(&missing)})
+    EXPECT_EQ(Caught([&] { storage.Put("file", *in); }), "rpc query");
+  EXPECT_THAT(List(storage, ""), ElementsAre());
+  EXPECT_THAT(Curl("half?uploads="), testing::AllOf(HasSubstr("<ListMultipartUploads"), Not(HasSubstr("<Upload>"))));
+}
+
+/// What the real one doesn't do when it is asked.
+TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
+  int listed = 0, deleted = 0, completed = 0;
+  std::string pages = "endless", asked;
+  const Service service([&](const Service::Request& request) -> Service::Answer {
+    const auto has = [&](const char* word) { return request.target.find(word) != std::string::npos; };
+    asked += request.method + " " + request.target + "\n";
+    if (has("?location")) return {"<LocationConstraint>EU</LocationConstraint>"};
+    if (has("?delete")) {
+      ++deleted;
+      size_t keys = 0;
+      for (size_t at = 0; (at = request.body.find("<Key>", at)) != std::string::npos; ++at) ++keys;
+      EXPECT_LE(keys, 1000U);
+      return {"<DeleteResult/>"};
+    }
+    if (has("list-type=2")) {
+      ++listed;
+      std::string keys;
+      for (int i = 0; i < 700; ++i)
+        keys += "<Contents><Key>dir/" + std::to_string(listed * 1000 + i) + "</Key></Contents>";
+      const bool more = pages == "endless" || (pages == "two" && listed == 1) || pages == "lost";
+      return {"<ListBucketResult>" + keys + "<IsTruncated>" + (more ? "true" : "false") + "</IsTruncated>" +
+              (more && pages != "lost" ? "<NextContinuationToken>a+b/c=</NextContinuationToken>" : "") +
+              "</ListBucketResult>"};
+    }
+    if (has("?uploads")) return {"<R><UploadId>id/1</UploadId></R>"};
+    if (has("partNumber")) return {"", 200, {{"ETag", "\"tag\""}}};
+    if (request.method == "POST") {
+      ++completed;
+      return {"<Error><Code>InternalError</Code><Message>Try again</Message></Error>"};
+    }
+    return {"", 204};
+  });
+  S3 storage(S3::GetToken("key", "secret", "b", "urlpath", service.Address()));
+  Names names;
+  for (const char* kind : {"endless", "lost"}) {
+    pages = kind;
+    EXPECT_EQ(Caught([&] { storage.List("dir", names); }), "amazon list") << kind;
+  }
+  pages = "two", listed = 0, names.clear();
+  storage.List("dir", names);
+  EXPECT_EQ(names.size(), 1400U);
+  EXPECT_THAT(asked, HasSubstr("?continuation-token=a%2Bb%2Fc%3D&delimiter=%2F&list-type=2&prefix=dir%2F\n"));
+  listed = 0;
+  storage.RmDir("dir");
+  EXPECT_EQ(deleted, 2);
+
+  asked.clear();
+  std::istringstream in("text");
+  EXPECT_EQ(Caught([&] { storage.Put("file", in); }), "amazon InternalError") << "its status was 200";
+  EXPECT_EQ(completed, 1);
+  EXPECT_THAT(asked, testing::EndsWith("DELETE /b/file?uploadId=id%2F1\n")) << "nobody pays for the parts";
+  asked.clear();
+  S3 second(S3::GetToken("key", "secret", "b", "urlpath", service.Address()));
+  EXPECT_EQ(asked, "") << "the region is known";
+}
+
+}  // namespace
