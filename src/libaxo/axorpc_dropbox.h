@@ -1,5 +1,5 @@
 #pragma once
-#include <libaxo/axorpc.h>
+#include <libaxo/axorpc_json.h>
 
 #include <cstdint>
 #include <map>
@@ -18,7 +18,8 @@ class Dropbox {
   /// What a code of the provider's consent page is good for; empty when the provider refuses it.
   static std::string GetToken(const std::string& code, const std::string& client_id, const std::string& client_secret);
   std::string token() const { return token_; }
-  void DropToken() {}
+  /// Forgets the access token that belongs to it.
+  void DropToken();
   /// Adds what the provider tells about the account.
   void Info(std::map<std::string, std::string>& info);
 
@@ -41,13 +42,13 @@ class Dropbox {
   int FinishUpload(const std::string& path, const std::string& piece, const std::string& session, std::uint64_t offset);
 
  private:
-  /// To the content address, with the arguments in a header. Returns the answer.
-  std::string Send(const std::string& what, const std::string& arguments, const std::string& piece);
-  /// To the other one, with the arguments as the body.
-  std::string Ask(const std::string& what, const std::string& arguments);
-  void LogIn();
+  Json::Value Ask(const std::string& what, const Json::Value& arguments);
+  /// The same for a request that carries a piece of a file.
+  Json::Value Send(const std::string& what, const Json::Value& arguments, const std::string& piece);
+  std::string Authorization() const;
 
-  HttpQuery query_;
+  JsonService api_;
+  HttpQuery content_;
   std::string token_;
 };
 

@@ -44,6 +44,13 @@ class GoogleDrive {
   bool IsFile(const std::string& id);
 
  private:
+  /// Those of that name in a folder.
+  std::vector<std::string> Find(const std::string& name, const std::string& parent);
+  /// The id of a folder, which is made if needed.
+  std::string Folder(const std::string& path);
+  void LogIn();
+  void Upload(const std::string& name, const std::string& parent, const std::string& file);
+
   HttpQuery query_;
   std::string token_;
 };
