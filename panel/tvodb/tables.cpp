@@ -126,6 +126,12 @@ axo_file::safe::Folder User::GetHomeSubdirAbs(const std::string& path) const {
   return GetHome().GetFolder(relative);
 }
 
+std::shared_ptr<User> UserByName(const std::string& name) {
+  auto user = GetCache()->Get<User>();
+  user->AssertByName(name);
+  return user;
+}
+
 bool HasOnlyDefaultUser() {
   const auto users = GetCache()->Query("SELECT MIN(name), COUNT(*) FROM users WHERE level=" + Escape("16"));
   return !users->Eof() && users->AsInt(1) == 1 && users->AsString(0) == "www-root";

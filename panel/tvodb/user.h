@@ -2,6 +2,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/db/table.h>
 
+#include <memory>
 #include <string>
 
 namespace tvo_db {
@@ -46,6 +47,9 @@ class User : public axo_db::Table {
   axo_db::LongField BackupSizeLimit;
   axo_db::StringField BackupCountLimit;
 };
+
+/// Throws axo_err::Missed.
+std::shared_ptr<User> UserByName(const std::string& name);
 
 /// Whether the only hosting user is the one that the panel made by itself.
 bool HasOnlyDefaultUser();

@@ -128,6 +128,19 @@ void Split(std::string text, Container& out, const std::string& delimiter) {
   Split(std::move(text), delimiter, out);
 }
 
+/// The same into a new container: str::Split<StringSet>(text, ",").
+template <TextContainer Container>
+Container Split(std::string text, const std::string& delimiter) {
+  Container pieces;
+  Split(std::move(text), delimiter, pieces);
+  return pieces;
+}
+
+/// What check boxes, and most settings, hold.
+inline std::string OnOff(bool flag) {
+  return flag ? "on" : "off";
+}
+
 /// A set of allowed names: Enum("on", "off", nullptr).
 class Enum {
  public:

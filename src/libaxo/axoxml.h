@@ -67,6 +67,8 @@ class XmlNode {
   XmlNode Parent(int levels = 1) const;
   /// The first child element of that name.
   XmlNode FindNode(const std::string& name) const;
+  /// Its text; empty when there is none, or no node here.
+  std::string Text(const std::string& child) const;
 
   /// A detached copy with all that is inside.
   XmlNode Clone() const;

@@ -154,12 +154,28 @@ void DropAction(const std::string& name);
 void SetAllowAllInternalCalls();
 
 // Calls inside the process: with the same gates and hooks as a request, in the caller's thread and transaction. They
-// return the reply. An unknown function, or one that the caller may not call, gives an empty document; other errors are
-// thrown, with the messages of the functions that they passed.
+// return the reply. Errors are thrown, with the messages of the functions that they passed.
 //
 // A query needs its values encoded with str::url::Encode; a map holds them as they are.
 //
 // The parameter "su" runs the function as another user, whom the caller must own.
+
+/// For changes: sends a form, or runs an operation, and returns only when that was done. Throws axo_err::Missed for an
+/// unknown function, axo_err::Access for one that the caller may not call, else the function's own error; of a group
+/// operation the first element's that failed. Where a module may be absent, ask HasAction first.
+///
+///   tvo_api::Submit(ses, "sslcert.add", {{"name", name}, {"su", owner}});
+axo_xml::Xml Submit(const Session& ses, const std::string& func, const StringMap& params = {});
+/// As the panel itself.
+axo_xml::Xml Submit(const std::string& func, const StringMap& params = {});
+/// With a request made by hand. It sends a form only when its parameter "sok" says so; the others add that.
+axo_xml::Xml Submit(const BaseConnection& connection, const Authen& who, const std::string& func);
+
+/// For reading what must be there, as a backup does: throws like Submit, but only opens a form.
+axo_xml::Xml Fetch(const Session& ses, const std::string& func, const StringMap& params = {});
+
+// For reading what may be missing, and for telling an EventEntry's hooks. An unknown function, or one that the caller
+// may not call, gives an empty document, and nothing else says so.
 
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action);
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const std::string& func,

@@ -254,6 +254,10 @@ XmlNode XmlNode::FindNode(const std::string& name) const {
   return {};
 }
 
+std::string XmlNode::Text(const std::string& child) const {
+  return data_ ? FindNode(child).Str() : std::string();
+}
+
 XmlNode XmlNode::Clone() const {
   const Data& data = Get(*this, "do clone of dummy node");
   return CopyFor(*data.doc, data);

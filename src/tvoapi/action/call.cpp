@@ -16,6 +16,10 @@ using action::logger;
 
 namespace {
 
+[[noreturn]] void Refuse(const Action& action) {
+  throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
+}
+
 // The caller, or the user whom he names and owns.
 Authen Runner(const BaseConnection& connection, const Authen& who, const Action& action) {
   const std::string name = connection.param("su");
@@ -24,8 +28,7 @@ Authen Runner(const BaseConnection& connection, const Authen& who, const Action&
     if (!HasAction("authenticate." + who.method() + ".isowner")) throw axo_err::Access("user", name);
     if (!IsOwner(who, name)) throw axo_err::Access("user", "");
     // Also what is open to everybody is open to him only in his own name.
-    if (!connection.isInternal() && !HasFuncAccess(who, axo_access::AccessAll, action.name()))
-      throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
+    if (!connection.isInternal() && !HasFuncAccess(who, axo_access::AccessAll, action.name())) Refuse(action);
   }
   Authen target = AuthenByName(connection, name);
   if (target.level() > who.level()) throw axo_err::Access("level", "");
@@ -67,13 +70,13 @@ void RunWithHooks(Session& ses) {
   Hooks(ses, &Event::AfterExecute);
 }
 
-axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Action& action) {
+axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Action& action, bool must_run) {
   const Authen runner = Runner(connection, who, action);
   Session ses(connection, runner, action);
   if (!action.AuthorizeBySession(ses)) {
     AXO_DEBUG(logger, "%s", "Authorization failed");
-    if (connection.isInternal()) return {};
-    throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
+    if (must_run || !connection.isInternal()) Refuse(action);
+    return {};
   }
   DescribeCall(ses);
   try {
@@ -86,20 +89,12 @@ axo_xml::Xml Call(const BaseConnection& connection, const Authen& who, const Act
   return ses.xml;
 }
 
-std::string Query(const StringMap& params) {
-  std::string query;
-  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
-  return query;
-}
-
-}  // namespace
-
-axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
+axo_xml::Xml CallInside(const BaseConnection& connection, const Authen& who, const Action& action, bool must_run) {
   axo_thread::SetStateC("InternalCall");
   AXO_LOG(logger, TRACE, "%s action = '%s'", "InternalCall", action.name().c_str());
   const Glance glance;
   try {
-    return Call(connection, who, action);
+    return Call(connection, who, action, must_run);
   } catch (const axo_err::Error& error) {
     // Each call that the error passes adds itself, and a message if it knows a more exact one.
     const axo_thread::NoFail whole;
@@ -110,6 +105,23 @@ axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, c
     FillupErrorXml(static_cast<int>(str::Int(who.real("level"))), error, connection.lang(), action.name());
     throw;
   }
+}
+
+std::string Query(const StringMap& params) {
+  std::string query;
+  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
+  return query;
+}
+
+std::string SentForm(StringMap params) {
+  params.try_emplace("sok", "ok");
+  return Query(params);
+}
+
+}  // namespace
+
+axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const Action& action) {
+  return CallInside(connection, who, action, false);
 }
 
 axo_xml::Xml InternalCall(const BaseConnection& connection, const Authen& who, const std::string& func,
@@ -133,6 +145,24 @@ axo_xml::Xml InternalCall(const Session& ses, const std::string& func, const Str
 
 axo_xml::Xml InternalCall(const std::string& func, const StringMap& params) {
   return InternalCall(func, Query(params));
+}
+
+axo_xml::Xml Submit(const BaseConnection& connection, const Authen& who, const std::string& func) {
+  const auto reply = CallInside(connection, who, GetAction(func), true);
+  if (const auto error = reply.GetNode("/doc/warning/error")) throw axo_err::Error(error);
+  return reply;
+}
+
+axo_xml::Xml Submit(const Session& ses, const std::string& func, const StringMap& params) {
+  return Submit(*InternalConnection(ses.conn, func, SentForm(params)), ses.auth, func);
+}
+
+axo_xml::Xml Submit(const std::string& func, const StringMap& params) {
+  return Submit(*InternalConnection(func, SentForm(params)), Authenticate(), func);
+}
+
+axo_xml::Xml Fetch(const Session& ses, const std::string& func, const StringMap& params) {
+  return Submit(*InternalConnection(ses.conn, func, Query(params)), ses.auth, func);
 }
 
 }  // namespace tvo_api

@@ -1,3 +1,4 @@
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/error.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/tvoapi2.h>
@@ -73,6 +74,15 @@ struct Even : CheckValue {
   }
 };
 
+/// Notes an element that failed in its report, as an element with a request of its own does.
+struct Wash : GroupAction {
+  Wash() : GroupAction("wash", axo_access::AccessRegistered) {}
+  void ProcessOne(Session& ses, const std::string& elid) const override {
+    if (elid != "wool") return;
+    ses.SetIParam("group_error", "<doc><warning elid='wool'><error type='trial' object='wool'/></warning></doc>");
+  }
+};
+
 TVO_MODULE(functions, "") {
   MakeFunctions();
   new Even;
@@ -87,6 +97,11 @@ TVO_MODULE(functions, "") {
     InternalCall(ses, "inner", "do=" + ses.Param("do"));
     ses.NewNode("reached");
   });
+  new Function("sender", [](Session& ses) {
+    Submit(ses, ses.Param("to"), {{"elid", ses.Param("what")}, {"do", ses.Param("what")}, {"domain", "a&b"}});
+    ses.NewNode("sent");
+  });
+  new Wash;
   new Function("rows", [](Session& ses) {
     for (int i = 0; i < 10; ++i) ses.NewElem();
   });
@@ -156,6 +171,23 @@ TEST_F(Functions, CallEachOther) {
   }
   EXPECT_FALSE(InternalCall("never").GetNode("/doc/*"));
   EXPECT_EQ(Caught([] { Ask("cid", "actionlist"); }), "access function");
+}
+
+TEST_F(Functions, SubmitSaysWhatWasNotDone) {
+  const struct {
+    const char *func, *what, *outcome;
+  } cases[] = {{"sites.edit", "a", "nothing"},      {"inner", "", "nothing"},
+               {"never", "", "missed function"},    {"actionlist", "", "access function"},
+               {"inner", "fail", "trial thing"},    {"wash", "silk", "nothing"},
+               {"wash", "silk, wool", "trial wool"}};
+  for (const auto& c : cases) {
+    bool sent = false;
+    const std::string query = std::string("to=") + c.func + "&what=" + str::url::Encode(c.what);
+    EXPECT_EQ(Caught([&] { sent = bool(Ask("cid", "sender", query).GetNode("/doc/sent")); }), c.outcome) << query;
+    EXPECT_EQ(sent, std::string("nothing") == c.outcome) << query;
+  }
+  EXPECT_EQ(Sites::site["domain"], "a&b");  // the form was sent, not only asked for
+  EXPECT_TRUE(Submit("actionlist").GetNode("/doc/elem"));
 }
 
 TEST_F(Functions, RunAsUsersWhomTheCallerOwns) {
