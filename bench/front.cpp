@@ -187,7 +187,7 @@ struct ThroughFront {
 struct AtDaemon {
   void Send(const std::string& form) {
     const std::string request = Post("/", "HTTP/1.0", form);
-    fd = Connect({"127.0.0.1", port});
+    fd = Connect(address);
     send(fd, request.data(), request.size(), MSG_NOSIGNAL);
   }
   std::string Read(const std::string&) {
@@ -198,8 +198,8 @@ struct AtDaemon {
     return {};
   }
 
-  const int port =
-      static_cast<int>(str::Int(Behind(axo_file::Read("var/webgated.log"), "Start shell daemon on port ")));
+  const axo_net::SockAddr address{
+      str::CGetWord(Behind(axo_file::Read("var/webgated.log"), "Start shell daemon on socket "), '\n')};
   int fd = -1;
 };
 

@@ -54,7 +54,7 @@ Link::Result Link::Process(const Events& events, std::string& out, std::string& 
     socklen_t size = sizeof(error_);
     if (getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error_, &size)) error_ = errno;
   }
-  if (error_) return error_ == ECONNREFUSED ? Refused : Unreachable;
+  if (error_) return error_ == ECONNREFUSED || error_ == ENOENT ? Refused : Unreachable;
 
   bool unsent = false;
   if (!out.empty()) {

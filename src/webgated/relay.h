@@ -8,7 +8,7 @@
 
 #include "service.h"
 
-/// A TCP connection to a back end. Nothing here waits.
+/// A connection to a back end. Nothing here waits.
 class Link {
  public:
   enum Result { Open, Closed, Refused, Unreachable, SendFailed, ReceiveFailed };

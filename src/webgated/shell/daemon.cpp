@@ -23,12 +23,13 @@ HttpError Failure() {
   return {"shell", MHD_HTTP_INTERNAL_SERVER_ERROR};
 }
 
-int FreePort() {
-  axo_net::SockAddr address("127.0.0.1", 0);
-  socklen_t size = address.addrsize();
-  const ResHandle probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  if (!probe || bind(probe, address.addr(), size) || getsockname(probe, address.addr(), &size)) throw Failure();
-  return address.port();
+/// What the daemon here listens on. On a port of its own anybody could be there first, and answer in its place with
+/// pages of the panel's own origin.
+std::string NewSocket() {
+  const std::string folder = "tmp/shell";
+  const axo_file::Attrs closed(0700, 0, 0);
+  axo_file::MkDir(folder, &closed);
+  return folder + "/" + str::hex::Encode(str::Random(12));
 }
 
 std::string StartScript(int port, const std::string& user, const std::string& group, const std::string& body) {
@@ -64,7 +65,7 @@ ShellDaemon::ShellDaemon(const std::string& descriptor, const std::string& code)
     throw;
   }
   running_ = true;
-  AXO_LOG(logger, INFO, "Start shell daemon on port %d", address.port());
+  AXO_LOG(logger, INFO, "Start shell daemon on %s", Place().c_str());
 }
 
 void ShellDaemon::Start(const StringVector& command, const std::string& input) {
@@ -77,9 +78,10 @@ void ShellDaemon::Start(const StringVector& command, const std::string& input) {
 
 void ShellDaemon::StartHere() {
   const std::string user = axo_user::NameByUid(file_.Owner()), group = axo_user::GroupByGid(file_.Group());
-  address = axo_net::SockAddr("127.0.0.1", FreePort());
-  Start({"shellinaboxd", "-d", "--port", std::to_string(address.port()), "--disable-ssl", "--localhost-only", "-u",
-         user, "-g", group, "-s",
+  socket_ = NewSocket();
+  address = axo_net::SockAddr(socket_);
+  Start({"shellinaboxd", "-d", "--unixdomain-only=" + socket_ + ":root:root:600", "--disable-ssl", "-u", user, "-g",
+         group, "-s",
          "/:" + user + ":" + group + ":HOME:" + axo_file::ConcatPath(axo_file::GetCurrentDir(), alias_)},
         "");
 }
@@ -108,13 +110,18 @@ bool ShellDaemon::IsAllowed() const {
   return running_ && !now.IsMissed() && now.IsSame(file_);
 }
 
+std::string ShellDaemon::Place() const {
+  return socket_.empty() ? "port " + std::to_string(address.port()) : "socket " + socket_;
+}
+
 void ShellDaemon::Stop() {
   if (!running_) return;
-  AXO_LOG(logger, INFO, "Stop shell daemon on port %d", address.port());
+  AXO_LOG(logger, INFO, "Stop shell daemon on %s", Place().c_str());
   try {
     process.Terminate();
     if (IsAllowed()) axo_file::RemoveFile(script);
     axo_file::RemoveFile(alias_);
+    if (!socket_.empty()) axo_file::RemoveFile(socket_);
     if (!remote_command.empty()) {
       Execute node(remote_command, Execute::InPipe);
       node.SetTimeout(kNodeSeconds).In() << "cd " << kNodeFolder << "\nkill `cat shell/" << address.port() << ".pid`\n";
@@ -122,7 +129,7 @@ void ShellDaemon::Stop() {
       node.Result();
     }
   } catch (const std::exception& e) {
-    AXO_LOG(logger, WARNING, "The shell daemon on port %d has left something behind: %s", address.port(), e.what());
+    AXO_LOG(logger, WARNING, "The shell daemon on %s has left something behind: %s", Place().c_str(), e.what());
   }
   running_ = false;
 }

@@ -59,9 +59,12 @@ class ShellDaemon {
   void StartHere();
   void StartOnNode(std::string descriptor);
   void Start(const StringVector& command, const std::string& input);
+  /// Where it listens, for the log.
+  std::string Place() const;
 
   /// A second name of the descriptor. The first holds the session's id, and command lines are read by everybody.
   const std::string alias_;
   const axo_file::Info file_;
+  std::string socket_;  // of a daemon on this server, which only root can reach
   bool running_ = false;
 };

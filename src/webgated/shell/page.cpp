@@ -18,6 +18,11 @@ constexpr int kSignOfLife = 120000;    // and between two words to the panel tha
 constexpr size_t kFormStart = 4096;    // the terminal's id stands before its keys
 constexpr size_t kAnswerStart = 1024;  // and before its output
 
+/// The terminal's pages share the panel's origin. They bring their script in the page, and evaluate what it receives.
+const char kPolicy[] =
+    "Content-Security-Policy: default-src 'self' 'unsafe-inline' 'unsafe-eval'; object-src 'none'; base-uri 'none'; "
+    "form-action 'self'; frame-ancestors 'self'\r\n";
+
 /// By the descriptor's path.
 std::map<std::string, std::shared_ptr<ShellDaemon>> shell_daemons;
 
@@ -92,6 +97,11 @@ class ShellInfo : public Relay {
     retry_at_ = Events::SameTime(100);
     if (!daemon_->process.IsAlive()) throw Failure();
     if (retry_at_ >= connect_deadline_) AnswerSetState(Failed);
+  }
+
+  bool ProcessHead(std::string& head) override {
+    head += kPolicy;
+    return true;
   }
 
   // A password that comes before the script reads would be shown, and lost. Its first output says that it does.

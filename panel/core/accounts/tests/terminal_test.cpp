@@ -59,6 +59,12 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   EXPECT_THAT(browser.Text("#console"), Not(HasSubstr(code.substr(8, 8))));
   EXPECT_THAT(InPanel("ps -eww -o args; cat var/*.log").text, AllOf(Not(HasSubstr(code)), Not(HasSubstr(session))));
 
+  // A port would be free for a moment, and whoever takes it then answers him.
+  EXPECT_EQ(InPanel("ss -Hltnp | grep shellinaboxd").text, "");
+  EXPECT_NE(InPanel("runuser -u bob -- curl -sS --unix-socket $(ls tmp/shell/*) http://localhost/").code, 0);
+  EXPECT_THAT(InPanel("curl -ksi -b panverases5=" + session + " " + address).text,
+              HasSubstr("Content-Security-Policy: default-src 'self'"));
+
   const auto status = [](const std::string& cookie, const std::string& url) {
     return InPanel("curl -ks -o /dev/null -w '%{http_code}' -b panverases5=" + cookie + " " + url).text;
   };
@@ -67,7 +73,7 @@ TEST_F(TerminalTest, IsHisAloneAndEndsWithHisSession) {
   EXPECT_EQ(status(session, Server + "/shell/panvera/1/other/"), "404");
 
   Must("user.suspend elid=bob");
-  EXPECT_TRUE(Soon("! pgrep -u bob && ! pgrep -x shellinaboxd -r S,R && ! ls shell/*"));
+  EXPECT_TRUE(Soon("! pgrep -u bob && ! pgrep -x shellinaboxd -r S,R && ! ls shell/* && ! ls tmp/shell/*"));
   EXPECT_EQ(status(session, address), "404");
 }
 
