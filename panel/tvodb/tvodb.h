@@ -17,7 +17,14 @@ namespace tvo_db {
 axo_db::JobCache* GetCache();
 /// How to reach it with a connection of one's own.
 axo_db::ConnectionParams GetConnParams();
-/// The value as an SQL literal with its quotes: the way for every value into a statement.
+/// A condition with values in place of its "?" marks, to be put together with more SQL:
+///
+///   std::string own = tvo_db::Sql("users = ?", user->Id);
+template <class... Args>
+std::string Sql(const std::string& condition, const Args&... args) {
+  return GetCache()->Sql(condition, args...);
+}
+/// The value as an SQL literal with its quotes.
 std::string Escape(const std::string& value);
 
 // -- Settings of the installation, by name. An empty value removes the whole entry.

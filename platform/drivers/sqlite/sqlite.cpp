@@ -167,6 +167,9 @@ axo_db::QueryPtr Connection::DoQuery(const std::string& text) {
 }
 
 axo_db::QueryPtr Connection::Run(Statement& statement, bool lock) {
+  // SQLite would take a "?" that was left in the text for one of the literals, and the last of them for NULL.
+  if (sqlite3_bind_parameter_count(statement.code.get()) != static_cast<int>(literals_.size()))
+    throw axo_db::Fail("not_enough_args", "", "A mark in the statement has no value");
   const bool changes = !statement.reads;
   if (changes || lock) {
     EndHold();

@@ -79,9 +79,26 @@ class Cache {
   /// Has the driver create or alter a table whose description changed since the last time; true when it was created.
   bool FixTable(Connection* connection, const TableDesc& desc);
 
-  // -- SQL in the thread's transaction. After changing rows with it, call ClearCache.
+  // -- SQL in the thread's transaction. After changing rows with it, call ClearCache. Values stand in place of "?"
+  // marks, as Connection says; a wrong number of them throws.
 
   QueryPtr Query(const std::string& sql);
+  template <class... Args>
+  requires(sizeof...(Args) > 0) QueryPtr Query(const std::string& sql, const Args&... args) {
+    return Query(Sql(sql, args...));
+  }
+  /// The first column of all rows.
+  template <class List = StringVector, class... Args>
+  List Column(const std::string& sql, const Args&... args) {
+    List values;
+    for (const auto rows = Query(sql, args...); !rows->Eof(); rows->Next()) values.insert(values.end(), rows->Str());
+    return values;
+  }
+  /// A condition or other SQL with its values, to be put together with more.
+  template <class... Args>
+  std::string Sql(const std::string& sql, const Args&... args) {
+    return Begun().Sql(sql, args...);
+  }
   /// The value as a literal with its quotes.
   std::string EscapeValue(const std::string& value);
   std::string ForUpdate(const std::string& select);
@@ -131,6 +148,7 @@ class Cache {
   virtual void onBeginTransaction() {}
 
  private:
+  friend class CustomTable;
   Connection* ConnectionForFix(Connection* connection);
   template <class F>
   auto WithFingerprints(F use);

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <type_traits>
 
 namespace axo_client {
 class Local;
@@ -85,7 +86,14 @@ using QueryPtr = std::shared_ptr<Query>;
 
 /// An open connection, for one thread at a time.
 ///
-/// Values get into a statement as arguments for its "?" marks, or quoted by EscapeValue; never by themselves.
+/// Values get into a statement as arguments for its "?" marks, never by themselves:
+///
+///   connection->Query("SELECT name FROM site WHERE owner = ? AND name IN (?)", user->Id, names);
+///
+/// - A text, a date and a column of a table object become a quoted text, which any column compares with; a flag "on" or
+///   "off". A number stays a number, so it also does for LIMIT and COUNT(*), but not for a column of texts.
+/// - A list becomes its values with "," between them. An empty one is NULL, so nothing is IN it, nor NOT IN it.
+/// - A "?" inside of quotes is text. So a value that is in the SQL already may hold one.
 ///
 /// What all drivers promise:
 /// - A statement that a reference refuses throws an error whose object is "constraint"; one that would repeat a unique
@@ -138,12 +146,18 @@ class Connection {
 
   /// Runs one statement as it stands.
   QueryPtr Query(const std::string& sql);
-  /// Puts the quoted arguments in place of the "?" marks, in order; a "?" in a literal counts too. More arguments than
-  /// marks are ignored, fewer throw Fail("not_enough_args") before anything runs.
+  /// Puts the values in place of the "?" marks, in order. More values than marks are ignored, fewer throw
+  /// Fail("not_enough_args") before anything runs. The vector holds a value for each mark; it is no list for IN.
   QueryPtr Query(const std::string& sql, const StringVector& args);
-  template <std::convertible_to<std::string>... Args>
+  template <class... Args>
   requires(sizeof...(Args) > 0) QueryPtr Query(const std::string& sql, const Args&... args) {
-    return Query(sql, StringVector{args...});
+    return Query(PutLiterals(sql, {Literal(args)...}, MayBeLeft));
+  }
+  /// SQL with its values, to be put together with more: a condition, or a whole statement. Throws Fail when there are
+  /// more or fewer values than marks.
+  template <class... Args>
+  std::string Sql(const std::string& sql, const Args&... args) {
+    return PutLiterals(sql, {Literal(args)...}, AllUsed);
   }
 
   /// Makes the table "global_index" of searchable words, and answers whether it was created. (globalindex.cpp)
@@ -158,6 +172,23 @@ class Connection {
 
  private:
   friend class axo_db::Query;
+  enum Surplus { MayBeLeft, AllUsed };
+  static std::string PutLiterals(const std::string& sql, const StringVector& literals, Surplus surplus);
+
+  std::string Literal(const std::string& text) { return EscapeValue(text); }
+  template <class Number>
+  requires(std::integral<Number> || std::is_enum_v<Number>) std::string Literal(Number number) {
+    if constexpr (std::same_as<Number, bool>) return EscapeValue(number ? "on" : "off");
+    return std::to_string(static_cast<std::int64_t>(number));
+  }
+  template <class List>
+  requires(!std::convertible_to<List, std::string> && requires(const List& list) { list.begin(); }) std::string
+      Literal(const List& list) {
+    std::string literals;
+    for (const auto& value : list) str::inpl::Append(literals, Literal(value), ", ");
+    return literals.empty() ? "NULL" : literals;
+  }
+
   std::uint32_t transactions_ = 0;
   std::shared_ptr<std::uint32_t> queries_ = std::make_shared<std::uint32_t>(0);  // a result may outlive the connection
 };

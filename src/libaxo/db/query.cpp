@@ -20,17 +20,15 @@ int TraceFile() {
   return file;
 }
 
-// What was put in is not searched: an argument may hold a "?".
-std::string PutArguments(Connection& connection, std::string sql, const StringVector& args) {
-  auto mark = sql.find('?');
-  for (const auto& arg : args) {
-    if (mark == std::string::npos) return sql;
-    const std::string literal = connection.EscapeValue(arg);
-    sql.replace(mark, 1, literal);
-    mark = sql.find('?', mark + literal.size());
+// The next "?" outside of literals and quoted names; npos when there is none. A doubled quote ends one literal here and
+// begins the next, which comes to the same; EscapeValue puts no other quotes into one.
+size_t FindMark(const std::string& sql, size_t from) {
+  for (size_t i = from; (i = sql.find_first_of("?'\"`", i)) != std::string::npos; ++i) {
+    if (sql[i] == '?') return i;
+    i = sql.find(sql[i], i + 1);
+    if (i == std::string::npos) break;
   }
-  if (mark != std::string::npos) throw Fail("not_enough_args", "", "");
-  return sql;
+  return std::string::npos;
 }
 
 // The statement without its values, and what the database says. It may repeat the statement, so not when that makes a
@@ -76,14 +74,32 @@ QueryPtr Connection::Query(const std::string& sql) {
   }
 }
 
+std::string Connection::PutLiterals(const std::string& sql, const StringVector& literals, Surplus surplus) {
+  std::string result;
+  size_t copied = 0;
+  size_t mark = FindMark(sql, 0);
+  for (const auto& literal : literals) {
+    if (mark == std::string::npos) {
+      if (surplus == AllUsed) throw Fail("too_many_args", "", "");
+      break;
+    }
+    result.append(sql, copied, mark - copied).append(literal);
+    copied = mark + 1;
+    mark = FindMark(sql, copied);
+  }
+  if (mark != std::string::npos) throw Fail("not_enough_args", "", "");
+  return result.append(sql, copied);
+}
+
 QueryPtr Connection::Query(const std::string& sql, const StringVector& args) {
-  return Query(PutArguments(*this, sql, args));
+  StringVector literals;
+  for (const auto& arg : args) literals.push_back(EscapeValue(arg));
+  return Query(PutLiterals(sql, literals, MayBeLeft));
 }
 
 QueryPtr Stmt::Execute(const StringVector& args) const {
   axo_err::Assert(connections_ != nullptr, "Try to use uninitialized statement");
-  Connection* connection = connections_->GetConnection();
-  return connection->Query(PutArguments(*connection, sql_, args));
+  return connections_->GetConnection()->Query(sql_, args);
 }
 
 }  // namespace axo_db

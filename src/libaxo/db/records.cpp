@@ -39,6 +39,10 @@ void ForgetReferring(Cache& cache, const std::string& table, const std::string& 
 
 }  // namespace
 
+Connection& CustomTable::Database() const {
+  return cache_->Begun();
+}
+
 std::vector<size_t> CustomTable::KeyColumns() const {
   std::vector<size_t> keys;
   for (size_t i = 0; i < fields_.size(); ++i) {

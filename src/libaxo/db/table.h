@@ -55,9 +55,20 @@ class CustomTable {
   /// the new value depends on the old one.
   bool Find(const std::string& key, bool for_update);
   bool FindForUpdate(const std::string& key) { return Find(key, true); }
-  /// The first record that matches an SQL condition, always read from the database.
+  /// The first record that matches an SQL condition, always read from the database. Values stand in place of "?" marks,
+  /// as axo_db::Connection says; a wrong number of them throws.
+  ///
+  ///   folder->DbFind("path = ? AND webdomain = ?", path, site->Id);
   bool DbFind(const std::string& condition, bool for_update = false);
+  template <class... Args>
+  requires(sizeof...(Args) > 0) bool DbFind(const std::string& condition, const Args&... args) {
+    return DbFind(Database().Sql(condition, args...));
+  }
   bool DbFindForUpdate(const std::string& condition) { return DbFind(condition, true); }
+  template <class... Args>
+  requires(sizeof...(Args) > 0) bool DbFindForUpdate(const std::string& condition, const Args&... args) {
+    return DbFind(Database().Sql(condition, args...), true);
+  }
   bool FindByField(const Field& field, const std::string& value);
   /// Find and FindForUpdate that throw axo_err::Missed with the table's name and the key.
   void Assert(const std::string& key);
@@ -74,6 +85,10 @@ class CustomTable {
   void Delete();
   /// Deletes every record that matches an SQL condition, without the table's hooks.
   void DbDelete(const std::string& condition);
+  template <class... Args>
+  requires(sizeof...(Args) > 0) void DbDelete(const std::string& condition, const Args&... args) {
+    DbDelete(Database().Sql(condition, args...));
+  }
   /// Makes a new record of the current one, with the same values but for those that New sets.
   void Clone();
   /// Makes the current record a private copy, as any change does.
@@ -123,6 +138,7 @@ class CustomTable {
   friend class Cache;
   struct Change;
 
+  Connection& Database() const;
   TableData& Record(size_t column) const;
   void AddIndex(IndexType type, const std::vector<Field*>& fields);
   std::vector<size_t> KeyColumns() const;

@@ -47,6 +47,7 @@ TEST(Sqlite, RunsAStatementAsItIsWritten) {
   }
   EXPECT_THROW(db->Query("SELECT name FROM t WHERE name='open"), axo_db::Fail);
   EXPECT_THROW(db->Query(" -- nothing"), axo_db::Fail);
+  EXPECT_THROW(db->Query("SELECT name FROM t WHERE id=? AND name='it''s'"), axo_db::Fail) << "no value for the mark";
 
   EXPECT_EQ(db->Query("SELECT * FROM t WHERE id='1'")->ColCount(), 3);
   Open("written.db")->Query("ALTER TABLE t ADD COLUMN late TEXT DEFAULT 'new'");

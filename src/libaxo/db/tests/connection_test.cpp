@@ -156,6 +156,17 @@ TEST_F(Connections, PutQuotedArgumentsInPlaceOfMarks) {
   EXPECT_THROW(result->AsString("Name"), axo_err::Missed);
 }
 
+TEST_F(Connections, WriteEachKindOfValueItsWay) {
+  Fake db;
+  EXPECT_EQ(db.Sql("a=? AND b<? AND c=? LIMIT ?", "x", 5, true, 10L), "a='x' AND b<5 AND c='on' LIMIT 10");
+  EXPECT_EQ(db.Sql("a IN (?) AND b IN (?)", StringSet{"x?", "y"}, StringVector()), "a IN ('x?', 'y') AND b IN (NULL)");
+  // What was put together may hold values already, and quotes in them.
+  const std::string part = db.Sql("a=?", "it''s a ?") + " AND \"b'?\"=? AND c LIKE '?\\'";
+  EXPECT_EQ(db.Sql(part + " AND d=?", "x", "y"), "a='it''s a ?' AND \"b'?\"='x' AND c LIKE '?\\' AND d='y'");
+  EXPECT_THROW(db.Sql("a=? AND b=?", "x"), axo_db::Fail);
+  EXPECT_THROW(db.Sql("a=? AND b='?'", "x", "y"), axo_db::Fail);
+}
+
 TEST(HideParams, LeavesNoSecretInALog) {
   const struct {
     const char *sql, *hidden;

@@ -117,6 +117,21 @@ TEST_P(Records, ARefusedRecordSaysWhyAndCanBePostedAgain) {
   cache.Rollback();
 }
 
+TEST_P(Records, AreFoundByValuesThatAreNeverTakenForSql) {
+  const StringVector names = {R"(\)", R"(it's \' ? " OR '1'='1)", "ann"};
+  auto user = cache.Get<User>();
+  for (const auto& name : names) {
+    AddUser(name);
+    const std::string named = cache.Sql("name = ?", name);
+    ASSERT_TRUE(user->DbFind(named + " AND id > ? AND active <> ?", 0, "?")) << name;
+    EXPECT_EQ(user->Name, name);
+    EXPECT_EQ(cache.Query("SELECT COUNT(*) FROM users WHERE " + named + " AND id = ?", user->Id)->Int(), 1);
+  }
+  EXPECT_EQ(cache.Column("SELECT name FROM users WHERE name IN (?) ORDER BY id", names), names);
+  EXPECT_THROW(user->DbFind("active = ?", true), axo_err::Error) << "that flag asks for a lock";
+  cache.Rollback();
+}
+
 TEST_P(Records, ADeletedRecordIsGoneAndSoIsWhatReferredToIt) {
   const auto id = AddUser("ann");
   auto site = cache.Get<Site>();
