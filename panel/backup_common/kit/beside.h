@@ -1,0 +1,18 @@
+#pragma once
+#include <libaxo/axofile.h>
+
+#include <string>
+
+namespace backup2 {
+
+/// Lets `make` write a new file beside the path, and puts it there when that is done: until then, and after a failure,
+/// what stood there stays.
+template <class Make>
+void MakeBeside(const std::string& path, Make make) {
+  axo_file::Tmp fresh(path);
+  make(fresh.path);
+  axo_file::Move(fresh.path, path);
+  fresh.keep = true;
+}
+
+}  // namespace backup2
