@@ -65,8 +65,13 @@ StoragePtr GetStorage(const BackupToken& token);
 
 bool IsS3Type(const std::string& type);
 
+/// Whether a local file is the stored one itself, under whatever path: after Put it must not be deleted. The folder of
+/// a local storage can be the one in which backups are made.
+bool IsInPlace(const BackupToken& token, const std::string& name, const std::string& local);
+
 /// Whether a name that a storage lists may be joined to a path: no empty one, no "." or "..", no slash and no control
-/// characters. The server may be the customer's own.
+/// characters. The server may be the customer's own. A folder that holds such
+/// a name isn't empty.
 bool IsSafeName(const std::string& name);
 
 }  // namespace backup2

@@ -1,0 +1,137 @@
+#include <backup_common/kit/beside.h>
+#include <backup_common/kit/crypt.h>
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/storage.h>
+#include <backup_common/kit/storage/local.h>
+#include <fcntl.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostream.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+template <class Kind>
+StoragePtr Make(const BackupToken& token) {
+  return std::make_shared<Kind>(token);
+}
+
+const std::map<std::string, StoragePtr (*)(const BackupToken&)> kinds = {
+    {"local", &Make<LocalStorage>},
+};
+
+}  // namespace
+
+StoragePtr GetStorage(const BackupToken& token) {
+  const auto kind = kinds.find(token.Type());
+  if (kind == kinds.end()) throw std::runtime_error("Unknown storage type '" + token.Type() + "'");
+  return kind->second(token);
+}
+
+bool IsS3Type(const std::string& type) {
+  return type == "s3" || type == "amazon";
+}
+
+bool IsSafeName(const std::string& name) {
+  const auto bad = [](unsigned char c) { return c == '/' || c < ' ' || c == 0x7f; };
+  return !name.empty() && name != "." && name != ".." && std::none_of(name.begin(), name.end(), bad);
+}
+
+bool IsInPlace(const BackupToken& token, const std::string& name, const std::string& local) {
+  if (!token.IsLocal()) return false;
+  const std::string stored = axo_file::ConcatPath(token.GetParam("path"), name);
+  const auto folder = [](const std::string& path) {
+    return axo_file::Info(axo_file::ConcatPath(axo_file::SplitPath(path).first, "."), axo_file::IgnoreMissed);
+  };
+  return axo_file::Name(stored) == axo_file::Name(local) && folder(stored).IsSame(folder(local));
+}
+
+Storage::Storage(const BackupToken& token)
+    : token_(token), password_(str::base64::Decode(token.GetParam("arch_password"))) {}
+
+void Storage::Get(const std::string& name, const std::string& local) {
+  MakeBeside(local, [&](const std::string& fresh) {
+    if (SkipEncrypt(name)) {
+      const ResHandle handle(open(fresh.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+      axo_stream::Stream file(axo_stream::Stream::Desc{handle}, std::ios_base::out);
+      if (!file) throw axo_file::Fail("open_w", fresh);
+      GetArch(name, file);
+      file.Close();
+      // A network disk tells only at the closing that it is full.
+      if (!file || close(dup(handle)) != 0) throw axo_file::Fail("write", fresh);
+      return;
+    }
+    Cipher cipher(Cipher::Decrypt, password_, "", fresh, axo_proc::Execute::InPipe);
+    GetArch(name, cipher.process.In());
+    cipher.process.CloseIn();
+    cipher.Finish();
+  });
+}
+
+bool Storage::Put(const std::string& name, const std::string& local) {
+  // Half a file must not stay under the name of a whole one.
+  const auto check = [&](auto finish) {
+    try {
+      finish();
+    } catch (...) {
+      Delete(name);
+      throw;
+    }
+  };
+  if (SkipEncrypt(name)) {
+    axo_stream::InStream file(local);
+    if (!file.IsOpen() || !axo_file::Info(local).IsFile()) throw axo_file::Fail("open_r", local);
+    const bool stored = PutArch(name, file);
+    check([&] {
+      if (file.bad()) throw axo_file::Fail("read", local);
+    });
+    return stored;
+  }
+  Cipher cipher(Cipher::Encrypt, password_, local, "", axo_proc::Execute::OutPipe);
+  const bool stored = PutArch(name, cipher.process.Out());
+  cipher.process.CloseOut();  // it must not wait for a reader who has stopped
+  if (stored) check([&] { cipher.Finish(); });
+  return stored;
+}
+
+void Storage::Clear() {
+  AXO_LOG(logger, WARNING, "Clear is not implemented for this storage");
+}
+
+void Storage::DropToken() {}
+
+void Storage::MkDir(const std::string& path) {
+  const std::string full = axo_file::ConcatPath(token_.GetParam("path"), path);
+  if (made_dirs_.insert(full).second) RealMkDir(full);
+}
+
+bool Storage::SkipEncrypt(const std::string& name) const {
+  return password_.empty() || !IsEncrypted(name);
+}
+
+std::string Storage::GetValidPath(const std::string& path) const {
+  const std::string good = axo_file::GoodPath(path);
+  if (!good.empty() && good != "/") return good;
+  AXO_LOG(logger, WARNING, "Invalid path '%s'", path.c_str());
+  return {};
+}
+
+std::int64_t Storage::Size(const std::string& local) const {
+  const std::int64_t size = axo_file::Info(local).Size();
+  return SkipEncrypt(local) ? size : size - (size + 31) % 32;
+}
+
+std::string Storage::GetFileInfo(const std::string& local) const {
+  const std::string path = GetPath(GetName(token_, local));
+  return str::Trim(path + " " + std::to_string(Size(local)) + " " + token_.Hash());
+}
+
+}  // namespace backup2
