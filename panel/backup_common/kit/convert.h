@@ -52,28 +52,27 @@ class Conv {
   virtual void ConvertType() {}
 };
 
-/// A user.
-class UserConv : public Conv {
+class ElemConv : public Conv {
  public:
-  UserConv(axo_xml::Xml metadata, axo_xml::XmlNode elem, std::string conversion);
-  void ConvertType() override;
+  ElemConv(axo_xml::Xml metadata, axo_xml::XmlNode elem, std::string conversion)
+      : metadata_(std::move(metadata)), elem_(std::move(elem)), conversion_(std::move(conversion)) {}
 
- private:
+ protected:
   axo_xml::Xml metadata_;
   axo_xml::XmlNode elem_;
   std::string conversion_;
 };
 
-/// A database.
-class DBConv : public Conv {
+class UserConv : public ElemConv {
  public:
-  DBConv(axo_xml::Xml metadata, axo_xml::XmlNode elem, std::string conversion);
+  using ElemConv::ElemConv;
   void ConvertType() override;
+};
 
- private:
-  axo_xml::Xml metadata_;
-  axo_xml::XmlNode elem_;
-  std::string conversion_;
+class DBConv : public ElemConv {
+ public:
+  using ElemConv::ElemConv;
+  void ConvertType() override;
 };
 
 std::shared_ptr<Conv> GetElemConv(const axo_xml::Xml& metadata, const axo_xml::XmlNode& elem,
