@@ -1,0 +1,94 @@
+#include <backup_common/kit/beside.h>
+#include <backup_common/kit/import.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axoclient/peer.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axorpc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axostream.h>
+
+#include <sstream>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+/// The id in a panel's answer to a log-in; empty when there is none.
+std::string SessionId(const axo_client::Result& answer) {
+  const axo_xml::XmlNode auth = answer.xml.GetNode("/doc/auth[@id]");
+  return auth ? auth.GetProp("id") : "";
+}
+
+/// Lets the other panel put the backup together, which can take hours. An old one does so only during the download.
+void Prepare(axo_rpc::HttpQuery query, const std::string& address, const std::string& session) {
+  try {
+    std::ostringstream answer;
+    query.SetTimeout(86400).SetMaxSize(1024).AcceptAnyResponse();
+    query.Post(address, "nodownload=on&auth=" + str::url::Encode(session), answer);
+    const axo_xml::XmlString reply(answer.str());
+    const axo_xml::XmlNode node = reply.GetNode("/doc/status");
+    const std::string status = node ? node.Str() : "";
+    if (status != "ok") AXO_LOG(logger, WARNING, "Remote call cgi return error: '%s'", status.c_str());
+  } catch (const axo_err::Error& e) {
+    if (e.type() == "xml")
+      AXO_LOG(logger, WARNING, "Remote panel has old version");
+    else
+      AXO_LOG(logger, WARNING, "Remote call cgi failed: '%s'", e.what());
+  }
+}
+
+}  // namespace
+
+std::string Authorize(const std::string& url, const std::string& admin, std::string password, const std::string& user) {
+  axo_client::Remote panel(url);
+  const std::string own = SessionId(panel.Query("func=auth", StringMap{{"username", admin}, {"password", password}}));
+  if (own.empty()) {
+    AXO_LOG(logger, WARNING, "Cant authorize admin: '%s'", admin.c_str());
+    return {};
+  }
+  StringMap params{{"auth", own}, {"username", user}, {"key", str::hex::Encode(str::Random(16))}};
+  if (!panel.Query("func=session.newkey", params).is_ok()) {
+    AXO_LOG(logger, WARNING, "Cant authorize user: '%s'", user.c_str());
+    return {};
+  }
+  params["checkcookie"] = "no";
+  const std::string session = SessionId(panel.Query("func=auth", params));
+  if (session.empty()) AXO_LOG(logger, WARNING, "User auth node empty");
+  return session;
+}
+
+bool FetchRemoteManager(const std::string& url, const std::string& admin, const std::string& password,
+                        const std::string& user, const std::string& file) {
+  std::string session = Authorize(url, admin, password, user);
+  if (session.empty()) return false;
+  std::string host = url;
+  const std::string scheme = str::GetWord(host, "://");
+  const std::string address = scheme + "://" + str::CGetWord(host, '/') + "/mancgi/backup2_fetch";
+  // The log-in has met the panel, which may have a certificate of its own.
+  const std::string key = axo_client::Peer(url).Key();
+  Prepare(axo_rpc::HttpQuery().SetPeerKey(key), address, session);
+
+  session = Authorize(url, admin, password, user);  // the first one may be too old by now
+  if (session.empty()) return false;
+  try {
+    MakeBeside(file, [&](const std::string& fresh) {
+      axo_stream::OutStream out(fresh, std::ios_base::trunc);
+      axo_rpc::HttpQuery().SetPeerKey(key).Get(address + "?auth=" + str::url::Encode(session), out);
+      out.Close();
+      if (!out) throw axo_file::Fail("write", fresh);
+    });
+  } catch (const axo_err::Error&) {
+    throw axo_err::Error("backup2_admin_load", "fetch_failed", url);
+  }
+  return true;
+}
+
+StringMap GetExternalConvertors() {
+  return {{"Plesk", "sbin/backup2_from_plesk"}, {"cPanel", "sbin/backup2_from_cpanel"}};
+}
+
+}  // namespace backup2
