@@ -153,6 +153,18 @@ TEST_F(MailTest, AFullBoxSaysSo) {
   EXPECT_THAT(Must("-o xml email elid=full.example"), HasSubstr("<size_used>1</size_used>"));
 }
 
+// Such a program would run without the user's right to programs, with Postfix in his neighbours' homes, and while he is
+// suspended.
+TEST_F(MailTest, NoFileOfAUsersRunsAProgram) {
+  Sh(R"sh(cd ~ann
+    printf '%s\n' "\"|/bin/sh -c 'id >/tmp/ran'\"" '\ann' >.forward
+    printf '%s\n' SHELL=/bin/sh ':0 c' '| /bin/sh -c "id >/tmp/ran"' >.procmailrc
+    chown ann: .forward .procmailrc; chmod 644 .forward .procmailrc)sh");
+  EXPECT_TRUE(Sent("ann@server.example", "spooled"));
+  EXPECT_TRUE(Delivered("cat /var/mail/ann", "Subject: spooled"));
+  EXPECT_NE(InPanel("cat /tmp/ran").code, 0);
+}
+
 TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
   AddDomain("out.example");
   AddBox("ann@out.example");
