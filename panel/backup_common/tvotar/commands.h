@@ -1,0 +1,14 @@
+#pragma once
+#include <libaxo/axoargs.h>
+
+namespace tvotar {
+
+/// The calls of the program. They throw when not all was done as asked.
+void Create(const axo_args::Result& args);
+void List(const std::string& path);
+void ListFolder(const std::string& path, const std::string& folder);
+void Extract(const std::string& archive, const std::string& root, const std::string& member);
+void Split(const axo_args::Result& args);
+void Pass(const std::string& names);
+
+}  // namespace tvotar

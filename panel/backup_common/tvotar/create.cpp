@@ -1,0 +1,200 @@
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+
+#include <algorithm>
+#include <iostream>
+#include <optional>
+#include <sstream>
+#include <stdexcept>
+
+#include "commands.h"
+#include "draft.h"
+#include "pieces.h"
+
+namespace tvotar {
+namespace {
+
+/// Takes a tar stream, and hands its compressed pieces on.
+class Archive {
+ public:
+  explicit Archive(const axo_args::Result& args)
+      : pieces_(args.Param("create"), SizeOf(args.Param("slice")), args.Param("execute")),
+        pigz_(Pack(axo_proc::Execute::OutPipe)) {
+    pigz_.Run();
+  }
+
+  void Write(std::string_view data) {
+    if (!pigz_.In().write(data.data(), static_cast<std::streamsize>(data.size())))
+      throw std::runtime_error("The compression has ended");
+    // What came while it was waited for. So nothing piles up here.
+    for (std::streamsize size; (size = pigz_.Out().rdbuf()->in_avail()) > 0;) Take(size);
+  }
+
+  void Finish() {
+    Write(std::string(1024, '\0'));  // the end mark
+    pigz_.In().flush();
+    pigz_.CloseIn();
+    while (pigz_.Out().peek() != EOF) Take(pigz_.Out().rdbuf()->in_avail());
+    if (pigz_.Result() != 0) throw std::runtime_error("The compression has failed");
+    pieces_.Finish();
+  }
+
+ private:
+  void Take(std::streamsize size) {
+    buffer_.resize(static_cast<std::size_t>(size));
+    pigz_.Out().read(buffer_.data(), size);
+    pieces_.Write(buffer_);
+  }
+
+  Pieces pieces_;
+  axo_proc::Execute pigz_;
+  std::string buffer_;
+};
+
+class Creation {
+ public:
+  explicit Creation(const axo_args::Result& args)
+      : args_(args),
+        date_(DateOf(args.Param("save-listing"))),
+        folder_(FolderOf(args.Param("create"))),
+        archive_(args) {}
+
+  void Run() {
+    Tree tree{args_.Param("root"), {}, args_.Param("user")};
+    if (tree.user == "root") tree.user.clear();
+    for (const std::string& given : args_.Args()) {
+      const std::string entry = axo_file::GoodPath(given);
+      if (entry.starts_with('/')) {
+        AddOwn(entry);
+      } else {
+        tree.entries.push_back(entry);
+      }
+    }
+    if (!tree.entries.empty()) AddFiles(tree);
+
+    // The listing first: with the last piece the backup is complete for whoever takes it.
+    std::optional<PackedFile> listing;
+    if (args_.Has("save-listing")) {
+      listing.emplace(args_.Param("save-listing"));
+      WriteListing(listing->stream());
+      listing->Close();
+    }
+    archive_.Finish();
+    if (listing) listing->Publish();
+  }
+
+ private:
+  /// Files that change while they are read would be torn: they are packed again, and the last one counts.
+  static constexpr int Tries = 3;
+
+  bool Add(const Tree& tree, std::istream* base, const StringVector& excluded) {
+    auto look = Walk(tree, excluded);
+    drafts_.emplace_back(look.Out(), base, date_, folder_);
+    CheckLook(look);
+    const Sink sink = [this](std::string_view data) { archive_.Write(data); };
+    const bool has_all = drafts_.back().Pack(tree, sink);
+    for (int tries = 1; tries < Tries && drafts_.back().HasFiles(); ++tries) {
+      auto again = LookAgain(tree, drafts_.back().lines());
+      Draft changed(again.Out(), nullptr, date_, folder_);
+      CheckLook(again);
+      if (!changed.HasFiles()) break;
+      changed.Pack(tree, sink);
+      drafts_.push_back(std::move(changed));
+    }
+    return has_all;
+  }
+
+  static void CheckLook(axo_proc::Execute& look) {
+    if (look.Result() != 0) throw std::runtime_error("Not all files could be looked at");
+  }
+
+  void AddFiles(const Tree& tree) {
+    StringVector excluded;
+    for (int index = 0; index < args_.ParamCount("exclude"); ++index) {
+      std::string pattern = axo_file::GoodPath(args_.Param("exclude", index));
+      if (pattern.starts_with('/')) pattern.erase(0, 1);
+      if (!pattern.empty()) excluded.push_back(pattern);
+    }
+    if (!args_.Has("base")) {
+      Add(tree, nullptr, excluded);
+      return;
+    }
+    axo_proc::Execute base = Unpack(args_.Param("base"));
+    Add(tree, &base.Out(), excluded);
+    for (std::string rest; axo_stream::GetLine(base.Out(), rest);) {
+    }
+    // No harm: what can't be found in it is packed.
+    if (base.Result() != 0) std::cerr << "tvotar: damaged: " << args_.Param("base") << '\n';
+  }
+
+  /// What the panel has made for this backup, stored under its last name. All of it must get in.
+  void AddOwn(const std::string& path) {
+    const auto [folder, name] = axo_file::SplitPath(path);
+    if (args_.Has("backup-hook") && axo_file::GoodPath(args_.Param("backup-hook")) == name) return AddDumps(path, name);
+    AddWhole({folder.empty() ? "/" : folder, {name}, ""});
+  }
+
+  void AddWhole(const Tree& tree) {
+    if (!Add(tree, nullptr, {})) throw std::runtime_error("Not all of it was packed: " + tree.root);
+  }
+
+  /// For each marker of the folder what the hook makes of it, one after another: they can be large.
+  void AddDumps(const std::string& markers, const std::string& name) {
+    StringVector names;
+    for (axo_file::Dir dir(markers); dir.Read();) names.push_back(dir.name());
+    std::sort(names.begin(), names.end());
+    StringMap lines;  // each pack has the folder too
+    for (const std::string& marker : names) {
+      const axo_file::TmpDir place(axo_file::ConcatPath(folder_, ".tvotar"));
+      const std::string folder = axo_file::ConcatPath(place.path, name), path = axo_file::ConcatPath(folder, marker);
+      axo_file::MkDir(folder);
+      axo_proc::Execute hook =
+          StartHook(FillHook(args_.Param("backup-hook-execute"), path, {{'c', "dump"}, {'e', ""}, {'n', ""}}));
+      CheckHook(hook, marker);
+      const std::size_t before = drafts_.size();
+      AddWhole({place.path, {name}, ""});
+      for (; drafts_.size() > before; drafts_.pop_back())
+        for (DraftLines draft(drafts_.back().lines()); draft.Next();)
+          lines.emplace(Key(draft.line()), draft.line().substr(0, draft.line().rfind('\t')));
+    }
+    std::string told;
+    for (const auto& [key, line] : lines) (told += line) += '\n';
+    std::istringstream stream(told);
+    drafts_.emplace_back(stream, nullptr, date_, folder_);
+  }
+
+  /// Of a path that several drafts have, the last one that was packed counts.
+  void WriteListing(std::ostream& out) const {
+    std::vector<std::unique_ptr<DraftLines>> sources;
+    const auto next = [](std::unique_ptr<DraftLines>& source) {
+      while (source->Next())
+        if (source->mark() != Draft::Lost) return;
+      source.reset();
+    };
+    for (const Draft& draft : drafts_) next(sources.emplace_back(std::make_unique<DraftLines>(draft.lines())));
+    for (;;) {
+      const DraftLines* first = nullptr;
+      for (const auto& source : sources)
+        if (source && (!first || Key(source->line()) <= Key(first->line()))) first = source.get();
+      if (!first) return;
+      out << first->line() << '\n';
+      const std::string key(Key(first->line()));
+      for (auto& source : sources)
+        if (source && Key(source->line()) == key) next(source);
+    }
+  }
+
+  const axo_args::Result& args_;
+  const std::string date_;
+  const std::string folder_;  // for what lies on the disk meanwhile
+  Archive archive_;
+  std::vector<Draft> drafts_;
+};
+
+}  // namespace
+
+void Create(const axo_args::Result& args) {
+  Creation(args).Run();
+}
+
+}  // namespace tvotar

@@ -1,0 +1,153 @@
+#include "draft.h"
+
+#include <backup_common/kit/encode.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+namespace tvotar {
+namespace {
+
+using axo_stream::Stream;
+using Desc = Stream::Desc;
+
+ResHandle Nameless(const std::string& folder) {
+  const axo_file::Tmp name(axo_file::ConcatPath(folder, ".tvotar"));
+  const ResHandle file = open(name.path.c_str(), O_RDWR | O_CLOEXEC);
+  if (!file) throw axo_file::raw::Failed("open", name.path);
+  return file;
+}
+
+Stream Reading(const ResHandle& file) {
+  lseek(file, 0, SEEK_SET);
+  return Stream(Desc{file}, std::ios::in);
+}
+
+std::string_view Field(std::string_view line, int number) {
+  for (; number; --number) line.remove_prefix(std::min(line.find('\t'), line.size() - 1) + 1);
+  return line.substr(0, line.find('\t'));
+}
+
+}  // namespace
+
+/// Writes the list for tar. There a folder stands right before what lies in it, else its time and rights could not
+/// stay while the archive is unpacked; in a listing "a-b" stands between "a" and "a/b".
+class Draft::Names {
+ public:
+  Names(const ResHandle& names, const ResHandle& places)
+      : names_(Desc{names}, std::ios::out), places_(Desc{places}, std::ios::out) {}
+
+  void Add(std::string_view path, bool is_folder, off_t place) {
+    Reach(path);
+    if (is_folder) {
+      waiting_.push_back({std::string(path), place});
+    } else {
+      Write(path, place);
+    }
+  }
+  /// Writes the folders that don't wait for anything before this path.
+  void Reach(std::string_view path) {
+    while (!waiting_.empty()) {
+      const auto& [folder, place] = waiting_.back();
+      if (path.size() > folder.size() && path.starts_with(folder) && path[folder.size()] != '/') break;
+      Write(folder, place);
+      waiting_.pop_back();
+    }
+  }
+  void Close() {
+    Reach("");
+    if (!names_.flush() || !places_.flush()) throw std::runtime_error("No room for the list of files");
+  }
+
+ private:
+  void Write(std::string_view path, off_t place) {
+    const std::string name = backup2::DecodeFileName(std::string(path));
+    names_.write(name.c_str(), static_cast<std::streamsize>(name.size()) + 1);
+    places_.write(reinterpret_cast<const char*>(&place), sizeof place);
+  }
+
+  Stream names_, places_;
+  std::vector<std::pair<std::string, off_t>> waiting_;  // each begins with the one before it
+};
+
+Draft::Draft(std::istream& told, std::istream* base, const std::string& date, const std::string& folder)
+    : lines_(Nameless(folder)), names_(Nameless(folder)), places_(Nameless(folder)) {
+  Stream lines(Desc{lines_}, std::ios::out);
+  Names names(names_, places_);
+  std::string line, old;
+  off_t place = 0;
+  while (axo_stream::GetLine(told, line)) {
+    while (base && old < line)
+      if (!axo_stream::GetLine(*base, old)) base = nullptr;
+    const bool is_folder = Field(line, 4) == "dir";
+    const bool is_kept = base && !is_folder && old.starts_with(line) && old[line.size()] == '\t';
+    if (!is_kept) {
+      names.Add(Key(line).substr(0, Key(line).size() - 1), is_folder, place);
+      has_files_ |= !is_folder;
+    }
+    std::string text(1, is_kept ? Kept : Packed);
+    text += is_kept ? old : line + '\t' + date;
+    text += '\n';
+    lines << text;
+    place += static_cast<off_t>(text.size());
+  }
+  names.Close();
+  if (!lines.flush()) throw std::runtime_error("No room for the listing");
+}
+
+bool Draft::Pack(const Tree& tree, const Sink& archive) {
+  axo_proc::Execute tar(
+      {"tar", "-c", "-b128", "--format=posix", "--pax-option=delete=atime,delete=ctime", "-S", "--hard-dereference",
+       "--ignore-failed-read", "--no-recursion", "--null", "-T", "-", "-f", "-"},
+      axo_proc::Execute::OutPipe);
+  // Opened anew, for reading: the user could write to this one.
+  const ResHandle list = open(("/proc/self/fd/" + std::to_string(names_.fd())).c_str(), O_RDONLY | O_CLOEXEC);
+  if (!list) throw axo_file::raw::Failed("open", "names");
+  tar.RedirectInTo(list).RedirectErrTo(Errors()).SetDir(tree.root).SetEnv({{"LANG", "C.UTF-8"}});
+  if (!tree.user.empty()) tar.SetUser(tree.user);
+
+  Stream names = Reading(names_), places = Reading(places_);
+  std::string name;
+  off_t place = 0;
+  bool has_all = true;
+  const auto next = [&] {
+    return axo_stream::GetLine(names, name, '\0') && places.read(reinterpret_cast<char*>(&place), sizeof place);
+  };
+  const auto lose = [&] {
+    const char mark = Lost;
+    if (pwrite(lines_, &mark, 1, place) != 1) throw axo_file::raw::Failed("write", "listing");
+    has_all = false;
+  };
+
+  TarReader reader(tar.Out());
+  while (reader.Next()) {
+    const Entry& entry = reader.entry();
+    bool found = next();
+    for (; found && name != entry.path; found = next()) lose();
+    if (!found || entry.type == Entry::Hard || (entry.type != Entry::File && reader.content()))
+      throw std::runtime_error("tar gives what nobody asked for: " + entry.path);
+    reader.Copy(archive);
+  }
+  while (next()) lose();
+  reader.Drain();
+  const int status = tar.Result();
+  if (status != 0 && status != 1) throw std::runtime_error("tar failed, with status " + std::to_string(status));
+  return has_all;
+}
+
+DraftLines::DraftLines(const ResHandle& lines) : in_(Reading(lines)) {}
+
+bool DraftLines::Next() {
+  return axo_stream::GetLine(in_, text_);
+}
+
+std::string_view DraftLines::type() const {
+  return Field(line(), 4);
+}
+
+}  // namespace tvotar

@@ -1,0 +1,91 @@
+#include "listing.h"
+
+#include <backup_common/kit/encode.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+#include <thread>
+
+namespace tvotar {
+namespace {
+
+/// With nothing in its environment that would change what it does.
+axo_proc::Execute Pigz(const char* what, int flags) {
+  axo_proc::Execute pigz({"pigz", what}, flags);
+  pigz.SetEnv({{"LANG", "C.UTF-8"}}).RedirectErrTo(Errors());
+  return pigz;
+}
+
+}  // namespace
+
+std::string Line(const Entry& entry) {
+  static const char* const types[] = {"file", "dir", "link", "hard", "fifo", ""};
+  char mode[8], part[16];
+  std::snprintf(mode, sizeof mode, "%04o", entry.mode & 07777);
+  std::snprintf(part, sizeof part, ".%09ld0", entry.changed.tv_nsec);  // as `find` writes it
+  std::string line = backup2::EncodeFileName(entry.path);
+  const auto add = [&line](std::string_view field) { (line += '\t') += field; };
+  add(backup2::EncodeFileName(entry.owner));
+  add(backup2::EncodeFileName(entry.group));
+  add(mode);
+  add(types[entry.type]);
+  const bool link = entry.type == Entry::Link || entry.type == Entry::Hard;
+  add(link ? backup2::EncodeFileName(entry.target) : std::to_string(entry.time));
+  add(std::to_string(entry.type == Entry::File ? entry.size : 0));
+  add(std::to_string(entry.changed.tv_sec));
+  return line += part;
+}
+
+std::string_view Key(std::string_view line) {
+  return line.substr(0, line.find('\t') + 1);
+}
+
+std::string DateOf(const std::string& listing) {
+  const std::string name = axo_file::Name(listing);
+  return name.substr(0, name.find('.'));
+}
+
+std::string FolderOf(const std::string& path) {
+  const std::size_t end = path.rfind('/');
+  return end == std::string::npos ? std::string(1, '.') : path.substr(0, std::max<std::size_t>(end, 1));
+}
+
+axo_proc::Execute Unpack(const std::string& path) {
+  const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (!file) throw axo_file::raw::Failed("open", path);
+  axo_proc::Execute pigz = Pigz("-dc", axo_proc::Execute::OutPipe);
+  pigz.RedirectInTo(file).Run();
+  return pigz;
+}
+
+axo_proc::Execute Pack(int flags) {
+  const unsigned half = std::max(1u, std::thread::hardware_concurrency() / 2);  // the rest is for the sites
+  return Pigz(("-p" + std::to_string(half)).c_str(), flags | axo_proc::Execute::InPipe);
+}
+
+PackedFile::PackedFile(const std::string& path)
+    : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pack(0)) {
+  pigz_.RedirectOutTo(open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC)).Run();
+}
+
+void PackedFile::Close() {
+  stream().flush();
+  const bool good = stream().good();
+  pigz_.CloseIn();
+  if (pigz_.Result() != 0 || !good) throw std::runtime_error("The listing can't be written: " + path_);
+}
+
+void PackedFile::Publish() {
+  if (std::rename(draft_->path.c_str(), path_.c_str())) throw axo_file::raw::Failed("rename", path_);
+  draft_->keep = true;
+}
+
+ResHandle Errors() {
+  return fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
+}
+
+}  // namespace tvotar

@@ -1,0 +1,64 @@
+#pragma once
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axotypes.h>
+
+#include <cstdint>
+#include <ctime>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace tvotar {
+
+/// One path of a backup.
+struct Entry {
+  enum Type { File, Folder, Link, Hard, Pipe, Other };  // the others are in no listing
+
+  std::string path;  // relative, without a slash at its end
+  std::string owner, group;
+  unsigned mode = 0;
+  Type type = Other;
+  std::string target;     // of a link
+  std::int64_t time = 0;  // of the last change of its content
+  std::int64_t size = 0;  // of a file
+  timespec changed{};     // its inode
+};
+
+/// The entry's line of a listing, without the name of its archive and without an end.
+std::string Line(const Entry& entry);
+
+/// The path of a line and the tab behind it: lines stand in the order of these.
+std::string_view Key(std::string_view line);
+
+/// What stands before the first dot of a listing's name: the date of its backup, or "custom".
+std::string DateOf(const std::string& listing);
+
+/// The folder of a path, "." when it names none.
+std::string FolderOf(const std::string& path);
+
+/// The content of a gzip file. Throws when it can't be opened; whether it was whole, Result() tells.
+axo_proc::Execute Unpack(const std::string& path);
+
+/// Compresses its input, with half the machine's processors.
+axo_proc::Execute Pack(int flags);
+
+/// Packs into a file that appears under its name when it is complete.
+class PackedFile {
+ public:
+  explicit PackedFile(const std::string& path);
+  std::ostream& stream() { return pigz_.In(); }
+  /// Throws when not all of it reached the disk. Nothing is there under the name yet.
+  void Close();
+  void Publish();
+
+ private:
+  std::string path_;
+  std::unique_ptr<axo_file::Tmp> draft_;
+  axo_proc::Execute pigz_;
+};
+
+/// This program's own standard error, for a child that tells its reasons there.
+ResHandle Errors();
+
+}  // namespace tvotar

@@ -1,0 +1,235 @@
+#include "look.h"
+
+#include <backup_common/kit/encode.h>
+#include <fcntl.h>
+#include <fnmatch.h>
+#include <grp.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axostream.h>
+#include <libaxo/axouser.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <functional>
+#include <iostream>
+#include <optional>
+#include <stdexcept>
+#include <tuple>
+
+#include "draft.h"
+#include "listing.h"
+
+namespace tvotar {
+namespace {
+
+using axo_file::raw::Descriptor;
+
+/// Writes lines into the pipe.
+class Teller {
+ public:
+  explicit Teller(int pipe) : pipe_(pipe) {}
+
+  void Tell(const std::string& line) {
+    (text_ += line) += '\n';
+    if (text_.size() > 60000) Flush();
+  }
+  void Flush() {
+    if (!axo_file::raw::WriteAll(pipe_, text_)) throw std::runtime_error("Nobody takes the lines any more");
+    text_.clear();
+  }
+
+ private:
+  int pipe_;
+  std::string text_;
+};
+
+const std::string& NameOf(uid_t uid) {
+  static std::map<uid_t, std::string> names;
+  auto [name, is_new] = names.try_emplace(uid);
+  if (is_new && (name->second = axo_user::NameByUid(uid)).empty()) name->second = std::to_string(uid);
+  return name->second;
+}
+
+const std::string& NameOfGroup(gid_t gid) {
+  static std::map<gid_t, std::string> names;
+  auto [name, is_new] = names.try_emplace(gid);
+  if (is_new && (name->second = axo_user::GroupByGid(gid)).empty()) name->second = std::to_string(gid);
+  return name->second;
+}
+
+/// False with errno when nothing is there. Sockets and devices are "Other".
+bool Look(int folder, const char* name, Entry& entry) {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME_COARSE, &now);
+  struct stat status;
+  if (fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW)) return false;
+  entry.type = S_ISREG(status.st_mode)    ? Entry::File
+               : S_ISDIR(status.st_mode)  ? Entry::Folder
+               : S_ISLNK(status.st_mode)  ? Entry::Link
+               : S_ISFIFO(status.st_mode) ? Entry::Pipe
+                                          : Entry::Other;
+  if (entry.type == Entry::Link) {
+    char target[PATH_MAX];
+    const ssize_t size = readlinkat(folder, name, target, sizeof target);
+    if (size < 0) return false;
+    entry.target.assign(target, size);
+  }
+  entry.owner = NameOf(status.st_uid);
+  entry.group = NameOfGroup(status.st_gid);
+  entry.mode = status.st_mode;
+  entry.time = status.st_mtime;
+  entry.size = status.st_size;
+  entry.changed = status.st_ctim;
+  // A second change in the same tick of the kernel's clock would leave the same time: such a file is packed again.
+  const bool is_past = std::tie(entry.changed.tv_sec, entry.changed.tv_nsec) < std::tie(now.tv_sec, now.tv_nsec);
+  if (!is_past) entry.changed = {};
+  return true;
+}
+
+class Walker {
+ public:
+  Walker(const StringVector& entries, const StringVector& excluded, Teller& teller)
+      : entries_(entries), excluded_(excluded), teller_(teller) {}
+
+  /// `path` is empty or ends with a slash. Unless the folder is packed whole, only what leads to entries counts.
+  void Folder(int folder, const std::string& path, bool whole) {
+    // Encoded, and with the tab that follows in a line: so they sort like lines.
+    const StringVector names = whole ? Names(folder, path) : Steps(path);
+    // "a-b" stands between "a" and what lies in "a", so folders wait for their turn.
+    StringVector waiting;
+    for (const std::string& name : names) {
+      while (!waiting.empty() && waiting.back() < name) Enter(folder, path, waiting, whole);
+      const std::string plain = backup2::DecodeFileName(name.substr(0, name.size() - 1));
+      if (See(folder, path, plain, whole)) waiting.push_back(name.substr(0, name.size() - 1) + '/');
+    }
+    while (!waiting.empty()) Enter(folder, path, waiting, whole);
+  }
+
+  bool found() const { return found_; }
+
+ private:
+  static StringVector Sorted(StringVector names) {
+    for (std::string& name : names) name = backup2::EncodeFileName(name) + '\t';
+    std::sort(names.begin(), names.end());
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+  }
+
+  StringVector Names(int folder, const std::string& path) const {
+    StringVector names;
+    axo_file::raw::Entries entries(folder);
+    while (const char* name = entries ? entries.Next() : nullptr) names.emplace_back(name);
+    if (errno) std::cerr << "tvotar: " << path << ": " << std::strerror(errno) << '\n';
+    return Sorted(std::move(names));
+  }
+
+  StringVector Steps(const std::string& path) const {
+    StringVector names;
+    for (const std::string& entry : entries_)
+      if (entry.starts_with(path))
+        names.push_back(entry.substr(path.size(), entry.find('/', path.size()) - path.size()));
+    return Sorted(std::move(names));
+  }
+
+  bool IsEntry(const std::string& path) const {
+    return std::find(entries_.begin(), entries_.end(), path) != entries_.end();
+  }
+
+  /// Tells of a path; true when there may be more below it.
+  bool See(int folder, const std::string& path, const std::string& name, bool whole) {
+    entry_.path = path + name;
+    const bool asked = !whole && IsEntry(entry_.path);
+    if (!Look(folder, name.c_str(), entry_)) {
+      if (!whole) std::cerr << "tvotar: " << entry_.path << ": " << std::strerror(errno) << '\n';
+      return false;
+    }
+    if (asked) found_ = true;
+    const auto excludes = [this](const std::string& pattern) {
+      return fnmatch(pattern.c_str(), entry_.path.c_str(), 0) == 0;
+    };
+    if (entry_.type == Entry::Other || std::any_of(excluded_.begin(), excluded_.end(), excludes)) return false;
+    teller_.Tell(Line(entry_));
+    // tar can't reach anything below a longer path.
+    return entry_.type == Entry::Folder && entry_.path.size() < PATH_MAX;
+  }
+
+  void Enter(int folder, const std::string& path, StringVector& waiting, bool whole) {
+    const std::string name = backup2::DecodeFileName(waiting.back());
+    waiting.pop_back();
+    const bool asked = !whole && IsEntry(path + name.substr(0, name.size() - 1));
+    const Descriptor inside(openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (inside) return Folder(inside.get(), path + name, whole || asked);
+    if (!whole) throw std::runtime_error(path + name + ": " + std::strerror(errno));
+  }
+
+  const StringVector& entries_;
+  const StringVector& excluded_;
+  Teller& teller_;
+  Entry entry_;
+  bool found_ = false;
+};
+
+/// Forks instead of starting a program: the user can't look into this process, nor change what it tells.
+axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(int root, Teller&)>& work) {
+  std::optional<std::tuple<uid_t, gid_t, std::vector<gid_t>>> user;
+  if (!tree.user.empty()) {
+    const gid_t gid = axo_user::Gid(tree.user);
+    user = {axo_user::Uid(tree.user), gid, axo_user::Groups(tree.user, gid)};
+  }
+  axo_proc::Pipe pipe;
+  const ResHandle out = pipe.move_write_side();
+  const pid_t pid = fork();
+  if (pid < 0) throw axo_err::System("fork", errno);
+  if (pid) return axo_proc::Execute::Adopt(pid, pipe.move_read_side());
+
+  try {
+    axo_proc::CloseFiles({STDERR_FILENO, out.fd(), kept});
+    for (char** variable = environ; *variable; ++variable) std::memset(*variable, 0, std::strlen(*variable));
+    rlimit files;  // each level of folders holds one open
+    if (!getrlimit(RLIMIT_NOFILE, &files)) setrlimit(RLIMIT_NOFILE, &(files = {files.rlim_max, files.rlim_max}));
+    if (user) {
+      const auto& [uid, gid, groups] = *user;
+      if (setgroups(groups.size(), groups.data()) || setgid(gid) || setuid(uid))
+        throw std::runtime_error("Can't become " + tree.user + ": " + std::strerror(errno));
+    }
+    const Descriptor root(open(tree.root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!root) throw std::runtime_error(tree.root + ": " + std::strerror(errno));
+    Teller teller(out);
+    work(root.get(), teller);
+    teller.Flush();
+    _exit(0);
+  } catch (const std::exception& error) {
+    std::cerr << "tvotar: " << error.what() << std::endl;
+  } catch (...) {
+  }
+  _exit(1);
+}
+
+}  // namespace
+
+axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded) {
+  return AsUser(tree, -1, [&](int root, Teller& teller) {
+    Walker walker(tree.entries, excluded, teller);
+    walker.Folder(root, "", false);
+    if (!walker.found()) throw std::runtime_error("Nothing is there to be packed");
+  });
+}
+
+axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft) {
+  return AsUser(tree, draft.fd(), [&](int root, Teller& teller) {
+    Entry entry;
+    DraftLines lines(draft);
+    while (lines.Next()) {
+      if (lines.mark() != Draft::Packed || lines.type() != "file") continue;
+      entry.path = backup2::DecodeFileName(std::string(lines.path()));
+      if (!Look(root, entry.path.c_str(), entry) || entry.type != Entry::File) continue;
+      const std::string now = Line(entry);
+      if (!lines.line().starts_with(now + '\t')) teller.Tell(now);
+    }
+  });
+}
+
+}  // namespace tvotar

@@ -1,0 +1,27 @@
+#pragma once
+#include <libaxo/axoproc.h>
+#include <libaxo/axotypes.h>
+
+#include <string>
+
+namespace tvotar {
+
+/// What is packed from one folder, and who reads it: root when no user is named.
+struct Tree {
+  std::string root;
+  StringVector entries;  // paths below the root
+  std::string user;
+};
+
+/// Processes that look at files as the tree's user, from the output of which their listing lines can be read. They have
+/// nothing of the environment. Status 0: all was looked at. What can't be looked at below an entry is left to tar,
+/// which names it; an entry itself must be readable, and one of them must be there.
+
+/// All paths of the tree, in the order of a listing, with the folders that lead to the entries; without sockets and
+/// devices. `*` in a pattern matches "/" too. Memory grows with the names of the largest folder alone.
+axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded);
+
+/// The files of a draft that aren't any more what they were.
+axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft);
+
+}  // namespace tvotar

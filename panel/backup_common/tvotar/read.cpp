@@ -1,0 +1,201 @@
+#include <backup_common/kit/encode.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axostream.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <functional>
+#include <iostream>
+#include <stdexcept>
+
+#include "commands.h"
+#include "pieces.h"
+#include "tar.h"
+
+namespace tvotar {
+namespace {
+
+constexpr char System[] = ".system";
+
+bool IsBelow(std::string_view path, std::string_view folder) {
+  return folder.empty() || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
+}
+
+void CheckWhole(axo_proc::Execute& unpacked, const std::string& path) {
+  if (unpacked.Result() != 0) throw std::runtime_error("The file is damaged or cut: " + path);
+}
+
+bool IsArchive(const std::string& path) {
+  axo_proc::Execute unpacked = Unpack(path);
+  std::string block(512, '\0');
+  const bool is_full = bool(unpacked.Out().read(block.data(), 512));
+  unpacked.CloseOut();
+  return is_full && TarReader::IsHeader(block);
+}
+
+using EachLine = std::function<void(const std::string&)>;
+
+/// The listing of an archive, in its order. `sort` holds what doesn't fit into memory in files, compressed: a small
+/// archive can name very many.
+void ReadMembers(const std::string& archive, const std::string& date, const std::string& folder, const EachLine& each) {
+  axo_proc::Execute unpacked = Unpack(archive);
+  axo_proc::Execute sort({"sort", "-S64M", "-T", folder, "--compress-program=gzip"},
+                         axo_proc::Execute::InPipe | axo_proc::Execute::OutPipe);
+  sort.SetEnv({{"LC_ALL", "C"}}).RedirectErrTo(Errors()).Run();
+  TarReader reader(unpacked.Out());
+  char number[24];
+  for (unsigned long count = 0; reader.Next(); ++count) {
+    if (reader.entry().type == Entry::Other || reader.entry().path.empty()) continue;
+    const std::string line = Line(reader.entry());
+    std::snprintf(number, sizeof number, "%012lu\t", count);  // of one path's members the last counts
+    sort.In() << Key(line) << number << std::string_view(line).substr(Key(line).size()) << '\t' << date << '\n';
+  }
+  reader.Drain();
+  CheckWhole(unpacked, archive);
+  const bool good = bool(sort.In().flush());
+  sort.CloseIn();
+  std::string line, last;
+  while (axo_stream::GetLine(sort.Out(), line)) {
+    line.erase(Key(line).size(), 13);
+    if (!last.empty() && Key(last) != Key(line)) each(last);
+    last = line;
+  }
+  if (!last.empty()) each(last);
+  if (sort.Result() != 0 || !good) throw std::runtime_error("The list of files can't be sorted");
+}
+
+void ReadLines(const std::string& path, const EachLine& each) {
+  if (IsArchive(path)) return ReadMembers(path, DateOf(path), "/var/tmp", each);
+  axo_proc::Execute unpacked = Unpack(path);
+  for (std::string line; axo_stream::GetLine(unpacked.Out(), line);) each(line);
+  CheckWhole(unpacked, path);
+}
+
+/// The panel's own data stands first in an archive, so that nothing else of it must be read.
+void ReadSystem(const std::string& archive, const std::function<bool(TarReader&)>& each) {
+  axo_proc::Execute unpacked = Unpack(archive);
+  TarReader reader(unpacked.Out());
+  while (reader.Next())
+    if (!reader.entry().path.empty() && (!IsBelow(reader.entry().path, System) || !each(reader))) break;
+  unpacked.CloseOut();
+}
+
+void Print(std::string_view text) {
+  if (!std::cout.write(text.data(), static_cast<std::streamsize>(text.size())))
+    throw std::runtime_error("The output can't be written");
+}
+
+void FinishOutput() {
+  if (!std::cout.flush()) throw std::runtime_error("The output can't be written");
+}
+
+}  // namespace
+
+void List(const std::string& path) {
+  ReadLines(path, [](const std::string& line) { Print(line + '\n'); });
+  FinishOutput();
+}
+
+void ListFolder(const std::string& path, const std::string& folder) {
+  const std::string wanted = backup2::EncodeFileName(axo_file::GoodPath(folder));
+  bool found = wanted.empty();
+  const auto each = [&](const std::string& line) {
+    const std::string_view entry = std::string_view(line).substr(0, line.find('\t'));
+    if (!IsBelow(entry, wanted)) return;
+    found = true;
+    const std::size_t name = wanted.empty() ? 0 : wanted.size() + 1;
+    if (entry.size() > name && entry.find('/', name) == std::string_view::npos) Print(line + '\n');
+  };
+  if (wanted == System && IsArchive(path)) {
+    ReadSystem(path, [&](TarReader& reader) {
+      each(Line(reader.entry()) + '\t' + DateOf(path));
+      return true;
+    });
+  } else {
+    ReadLines(path, each);
+  }
+  FinishOutput();
+  if (!found) throw std::runtime_error("Not in this archive: " + folder);
+}
+
+void Extract(const std::string& archive, const std::string& root, const std::string& member) {
+  const std::string wanted = axo_file::GoodPath(member);
+  axo_proc::Execute tar({"tar", "-x", "-C", root, "--no-same-owner", "--no-same-permissions", "-f", "-"},
+                        axo_proc::Execute::InPipe);
+  tar.SetEnv({{"LANG", "C.UTF-8"}}).RedirectErrTo(Errors()).Run();
+  bool found = false;
+  const auto each = [&](TarReader& reader) {
+    if (reader.entry().path != wanted) return true;
+    if (reader.entry().type != Entry::File) throw std::runtime_error("No regular file: " + member);
+    reader.Copy([&](std::string_view data) { tar.In().write(data.data(), static_cast<std::streamsize>(data.size())); });
+    found = true;
+    return true;
+  };
+  if (IsBelow(wanted, System)) {
+    ReadSystem(archive, each);
+  } else {
+    axo_proc::Execute unpacked = Unpack(archive);
+    TarReader reader(unpacked.Out());
+    while (reader.Next()) each(reader);
+    reader.Drain();
+    CheckWhole(unpacked, archive);
+  }
+  if (!found) throw std::runtime_error("Not in this archive: " + member);
+  const bool good = bool(tar.In() << std::string(1024, '\0') << std::flush);
+  tar.CloseIn();
+  if (tar.Result() != 0 || !good) throw std::runtime_error("This file can't be written: " + member);
+}
+
+void Split(const axo_args::Result& args) {
+  const std::string archive = args.Param("split"), listing = args.Param("save-listing"), folder = args.Args(0);
+  // To its end: what can't be unpacked must not be taken for a backup.
+  PackedFile lines(listing);
+  ReadMembers(archive, DateOf(listing), FolderOf(listing),
+              [&](const std::string& line) { lines.stream() << line << '\n'; });
+  lines.Close();
+
+  axo_file::MkDir(folder);
+  const axo_file::raw::Descriptor file(open(archive.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw axo_file::raw::Failed("open", archive);
+  Pieces pieces(axo_file::ConcatPath(folder, axo_file::Name(archive)), SizeOf(args.Param("slice")),
+                args.Param("execute"));
+  std::string piece(1 << 20, '\0');
+  ssize_t size;
+  while ((size = read(file.get(), piece.data(), piece.size())) > 0)
+    pieces.Write({piece.data(), static_cast<std::size_t>(size)});
+  if (size < 0) throw axo_file::raw::Failed("read", archive);
+  pieces.Finish();
+  lines.Publish();
+}
+
+void Pass(const std::string& names) {
+  // A million names take about as much memory as their file: one text, and where its lines begin.
+  const std::string text = axo_file::Read(names);
+  struct Name {
+    std::string_view text;
+    mutable bool found = false;
+    bool operator<(const Name& other) const { return text < other.text; }
+  };
+  std::vector<Name> wanted;
+  for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1))
+    if (const auto line = rest.substr(0, rest.find('\n')); !line.empty()) wanted.push_back({line});
+  std::sort(wanted.begin(), wanted.end());
+
+  axo_proc::Execute unpacked = Unpack("/dev/stdin");
+  TarReader reader(unpacked.Out());
+  while (reader.Next()) {
+    const std::string path = backup2::EncodeFileName(reader.entry().path);
+    const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
+    if (name == wanted.end() || name->text != path) continue;
+    name->found = true;
+    if (reader.entry().type != Entry::Other) reader.Copy(Print);
+  }
+  reader.Drain();
+  CheckWhole(unpacked, "standard input");
+  FinishOutput();
+  for (const Name& name : wanted)
+    if (!name.found) throw std::runtime_error("Not in this archive: " + std::string(name.text));
+}
+
+}  // namespace tvotar
