@@ -92,12 +92,12 @@ void Pieces::Write(std::string_view data) {
 
 void Pieces::HandOver(bool last) {
   file_.Close();
+  if (running_) CheckHook(*running_, handed_);
   const std::string name = Name(number_);
   if (std::rename(draft_->path.c_str(), name.c_str())) throw axo_file::raw::Failed("rename", name);
   draft_->keep = true;
   named_ = number_;
   if (hook_.empty()) return;
-  if (running_) CheckHook(*running_, handed_);
   const std::map<char, std::string> marks = {{'c', last ? "last_slice" : "operation"},
                                              {'e', alone_ ? "" : ".part"},
                                              {'n', alone_ ? "" : std::to_string(number_)}};
