@@ -40,7 +40,7 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   Put("php.example", "config.php", "<?php $password = 'bob-database';");
   As("bob", "touch -d yesterday " + config);  // a fresh file isn't cached
   Put("php.example", "index.php",
-      "<?php require 'config.php'; session_start(); echo 'Run by ', exec('id -un'), "
+      "<?php require 'config.php'; session_start(); echo 'Run by ', trim(shell_exec('id -un 2>&1')), "
       "@file_get_contents('/etc/passwd') ? ' anywhere' : ' at home', ini_get('opcache.enable') ? ', cache on' : '';");
   Put("spy.example", "index.php", "<?php @include '" + config + "'; echo 'Found [', $password ?? '', ']';", "eve");
   ASSERT_TRUE(Answers("http://php.example/", "Run by bob at home, cache on"));
@@ -51,6 +51,15 @@ TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
       "php_flag engine on\n<Files index.php>\nSetHandler application/x-httpd-php\n</Files>\n");
   Edit("php.example", "php=off");
   EXPECT_TRUE(Answers("http://php.example/index.php", " 403 "));
+}
+
+// Apache looks for these files as root, and writes into their owner's log what it doesn't understand.
+TEST_F(ApacheItk, NoHtaccessLeadsToWhatItsOwnerMayNotRead) {
+  AddSite("link.example");
+  ASSERT_TRUE(Answers("http://link.example/", "<h1>link.example"));
+  As("bob", "ln -s /etc/shadow " + Root("link.example") + "/.htaccess");
+  EXPECT_THAT(Get("http://link.example/"), HasSubstr(" 403 "));
+  EXPECT_THAT(Sh("cat /var/www/httpd-logs/link.example.error.log"), Not(HasSubstr("root:")));
 }
 
 TEST_F(ApacheItk, TheDefaultSiteAnswersForUnknownNames) {

@@ -55,13 +55,9 @@ put_once() {
 # guard_homes FILE: FILE is read by the shell that starts a daemon. Loads lib/homeguard.so into it, which keeps users from
 # leading it into each other's homes by links.
 guard_homes() {
-  unguard_homes "$1"
-  echo "export LD_PRELOAD='$PWD/lib/homeguard.so'" >>"$1"
-}
-
-unguard_homes() {
   keep_copy "$1"
   sed -i '/homeguard\.so/d' "$1"
+  echo "export LD_PRELOAD='$PWD/lib/homeguard.so'" >>"$1"
 }
 
 has_systemd() {

@@ -33,8 +33,8 @@ grep -q '^[^#]*APACHE_ULIMIT_MAX_FILES=' $root/envvars || {
   keep_copy $root/envvars
   cat $from/envvars >>$root/envvars
 }
-# With ITK Apache reads a site's files as their owner.
-if is_on httpd-itk; then unguard_homes $root/envvars; else guard_homes $root/envvars; fi
+# With ITK, too: it reads a site's files as their owner, but looks for .htaccess as root.
+guard_homes $root/envvars
 
 # The ports are written anew only when Apache changes its place: the panel and the administrator add to them.
 if is_on nginx; then
