@@ -5,7 +5,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axonet_host.h>
-#include <libaxo/axorpc.h>
+#include <libaxo/axorpc_json.h>
 #include <sys/statvfs.h>
 #include <sys/sysinfo.h>
 #include <tvoapi/stdconfig.h>
@@ -44,11 +44,9 @@ extern "C" int tvomain(int, char**) {
   const std::string receiver = axo_cf::GetParam("MetricReceiverAddr");
   if (receiver.empty()) return EXIT_SUCCESS;
   std::ostringstream answer;
-  Json::StreamWriterBuilder compact;
-  compact["indentation"] = "";
   axo_rpc::HttpQuery()
       .SetTimeout(20)
       .SetHeader("Content-Type", "application/json")
-      .Post("https://" + receiver + "/", Json::writeString(compact, Measure()), answer);
+      .Post("https://" + receiver + "/", axo_rpc::JsonText(Measure()), answer);
   return EXIT_SUCCESS;
 }

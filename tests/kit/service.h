@@ -14,7 +14,8 @@ struct ssl_ctx_st;  // of OpenSSL
 namespace testkit {
 
 /// A service that speaks HTTP and belongs to the test: another panel, a provider's interface. Each request is a call of
-/// the handler, one at a time, so what a test keeps about them needs no lock.
+/// the handler, one at a time, so what a test keeps about them needs no lock. One that throws breaks the connection
+/// off.
 ///
 ///   std::string asked;
 ///   const testkit::Service service([&](const auto& request) {

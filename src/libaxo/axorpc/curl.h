@@ -3,6 +3,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
 
+#include <chrono>
 #include <exception>
 #include <functional>
 #include <iosfwd>
@@ -31,6 +32,10 @@ std::string UrlPart(const std::string& url, CURLUPart part, unsigned flags = 0);
 
 /// A text for the log, with "*" for the secrets of an address, a header or a command in it.
 std::string WithoutSecrets(const std::string& text);
+
+/// Whether a busy server has asked to come back later, and that time is here now. False at once when it would be past
+/// the end.
+bool WaitedAsTold(const HttpQuery& query, std::chrono::steady_clock::time_point end);
 
 /// A handle of libcurl with the hooks that it calls while it works. An exception may not cross its frames: it ends the
 /// transfer, waits here and goes on when the library has returned.

@@ -30,6 +30,14 @@ long RetryAfter(const HttpQuery& query) {
 
 }  // namespace
 
+bool WaitedAsTold(const HttpQuery& query, std::chrono::steady_clock::time_point end) {
+  const long wait = RetryAfter(query);
+  if (wait < 0 || Clock::now() + seconds(wait) >= end) return false;
+  AXO_LOG(logger, INFO, "The server is busy and asks to wait for %ld seconds", wait);
+  axo_proc::Sleep(static_cast<unsigned long>(wait) * 1000);
+  return true;
+}
+
 Refusal::Refusal(int status, const std::string& words, const std::string& url) : Fail("query", words), status_(status) {
   add_param("url", WithoutSecrets(url));
 }
@@ -93,13 +101,9 @@ Json::Value JsonService::Perform(const std::string& method, const std::string& p
       if (answer.isNull() && !is_empty) throw Refusal(status, "the answer is no JSON", address_ + path);
       return answer;
     }
-    const long wait = RetryAfter(query_);
-    if (wait < 0 || Clock::now() + seconds(wait) >= end) {
-      const auto words = JsonWords(answer);
-      throw Refusal(status, words.empty() ? "status " + str::Str(status) : words, address_ + path);
-    }
-    AXO_LOG(logger, INFO, "%s asks to wait for %ld seconds", address_.c_str(), wait);
-    axo_proc::Sleep(static_cast<unsigned long>(wait) * 1000);
+    if (WaitedAsTold(query_, end)) continue;
+    const auto words = JsonWords(answer);
+    throw Refusal(status, words.empty() ? "status " + str::Str(status) : words, address_ + path);
   }
 }
 

@@ -83,6 +83,7 @@ class FakeDropbox {
     const bool with_file = request.headers.contains("dropbox-api-arg");
     const auto ask = ParseJson(with_file ? request.headers.at("dropbox-api-arg") : request.body);
     const auto path = ask["path"].asString();
+    if (is_busy && with_file) return is_busy = false, Service::Answer{"{}", 429, {{"Retry-After", "1"}}};
     if (target == "/2/files/upload") return Store(path, request.body);
     if (target == "/2/files/upload_session/start") {
       session = request.body;
@@ -129,7 +130,7 @@ class FakeDropbox {
   std::map<std::string, std::string> files;
   std::string session;
   int logins = 0;
-  bool is_full = false, loses_a_byte = false;
+  bool is_busy = true, is_full = false, loses_a_byte = false;
 };
 
 TEST(Dropbox, KeepsFilesWithALastingToken) {

@@ -1,5 +1,5 @@
 #include <kit/caught.h>
-#include <kit/server.h>
+#include <kit/s3.h>
 #include <kit/service.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axostream.h>
@@ -12,16 +12,16 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::UnorderedElementsAre;
 using testkit::Caught;
+using testkit::S3Storage;
 using testkit::Service;
 using Names = std::vector<std::string>;
 
 namespace {
 
-const testkit::Needs packages("swift-proxy swift-account swift-container swift-object memcached");
-const std::string Address = "http://s3.test:8080", Region = "eu-north-1";
+const testkit::Needs packages(S3Storage::Packages);
 
 std::string Token(const std::string& bucket, const std::string& model = "urlpath") {
-  return S3::GetToken("tester", "testing", bucket, model, Address);
+  return S3::GetToken("tester", "testing", bucket, model, S3Storage::Address);
 }
 
 Names List(S3& storage, const std::string& path) {
@@ -42,29 +42,14 @@ void Put(S3& storage, const std::string& path, const std::string& text) {
 }
 
 /// What another client sees.
-std::string Curl(const std::string& request) {
-  return testkit::Shell("curl -s --aws-sigv4 aws:amz:" + Region +
-                        ":s3 --user tester:testing "
-                        "-H x-amz-content-sha256:$(printf '' | sha256sum | cut -d' ' -f1) " +
-                        testkit::Quote(Address + "/" + request))
+std::string Fetch(const std::string& request) {
+  return testkit::Shell(S3Storage::Curl + "-H x-amz-content-sha256:$(printf '' | sha256sum | cut -d' ' -f1) " +
+                        testkit::Quote(S3Storage::Address + "/" + request))
       .text;
 }
 
-/// The service checks every signature, and is in another region than clients assume.
-class ObjectStorage : public testkit::Secluded {
- protected:
-  static void SetUpTestSuite() {
-    if (!Enter()) return;
-    testkit::WriteFile("hosts", "127.0.0.1 localhost s3.test paths.s3.test names.s3.test\n");
-    testkit::Cover("/etc/hosts", "hosts");
-    server_ = std::make_unique<testkit::Server>(
-        testkit::SourceDir() + "/tests/kit/s3.sh " + testkit::WorkDir() + "/s3 " + Region,
-        "curl -sf http://127.0.0.1:8080/healthcheck", SIGTERM);
-  }
-};
-
-TEST_F(ObjectStorage, KeepsFilesUnderAnyNameAndAddress) {
-  for (const auto& [bucket, model] : {std::pair("paths", "urlpath"), {"names", "subdomain"}}) {
+TEST_F(S3Storage, KeepsFilesUnderAnyNameAndAddress) {
+  for (const auto& [bucket, model] : {std::pair("one", "urlpath"), {"two", "subdomain"}}) {
     EXPECT_EQ(S3(Token(bucket, model)).CreateBucket(), "");
     S3 storage(Token(bucket, model));
     storage.MkPath("/bob/2026");
@@ -79,7 +64,7 @@ TEST_F(ObjectStorage, KeepsFilesUnderAnyNameAndAddress) {
     EXPECT_EQ(Get(storage, "/bob/2026/" + name), "text");
     EXPECT_TRUE(Get(storage, "bob/2026/large") == large);
     EXPECT_EQ(Get(storage, "bob/2026/empty"), "");
-    EXPECT_EQ(Curl(std::string(bucket) + "/bob/2026/sub/deep"), "deep") << "another client agrees";
+    EXPECT_EQ(Fetch(std::string(bucket) + "/bob/2026/sub/deep"), "deep") << "another client agrees";
 
     std::ostringstream out;
     EXPECT_EQ(Caught([&] { storage.Get("bob/missing", out); }), "amazon NoSuchKey");
@@ -93,12 +78,12 @@ TEST_F(ObjectStorage, KeepsFilesUnderAnyNameAndAddress) {
   }
   Names buckets;
   EXPECT_EQ(S3(Token("")).GetBucketsList(buckets), "");
-  EXPECT_THAT(buckets, UnorderedElementsAre("paths", "names"));
-  EXPECT_THAT(S3(S3::GetToken("tester", "wrong", "", "", Address)).GetBucketsList(buckets),
+  EXPECT_THAT(buckets, UnorderedElementsAre("one", "two"));
+  EXPECT_THAT(S3(S3::GetToken("tester", "wrong", "", "", S3Storage::Address)).GetBucketsList(buckets),
               HasSubstr("SignatureDoesNotMatch:"));
 }
 
-TEST_F(ObjectStorage, AFileThatBreaksOffIsNotStored) {
+TEST_F(S3Storage, AFileThatBreaksOffIsNotStored) {
   EXPECT_EQ(S3(Token("half")).CreateBucket(), "");
   S3 storage(Token("half"));
   struct : std::streambuf {
@@ -115,12 +100,13 @@ TEST_F(ObjectStorage, AFileThatBreaksOffIsNotStored) {
   for (std::istream* in : {&unreadable, static_cast<std::istream*>(&missing)})
     EXPECT_EQ(Caught([&] { storage.Put("file", *in); }), "rpc query");
   EXPECT_THAT(List(storage, ""), ElementsAre());
-  EXPECT_THAT(Curl("half?uploads="), testing::AllOf(HasSubstr("<ListMultipartUploads"), Not(HasSubstr("<Upload>"))));
+  EXPECT_THAT(Fetch("half?uploads="), testing::AllOf(HasSubstr("<ListMultipartUploads"), Not(HasSubstr("<Upload>"))));
 }
 
 /// What the real one doesn't do when it is asked.
 TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   int listed = 0, deleted = 0, completed = 0;
+  bool breaks = false;
   std::string pages = "endless", asked;
   const Service service([&](const Service::Request& request) -> Service::Answer {
     const auto has = [&](const char* word) { return request.target.find(word) != std::string::npos; };
@@ -144,6 +130,7 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
               "</ListBucketResult>"};
     }
     if (has("?uploads")) return {"<R><UploadId>id/1</UploadId></R>"};
+    if (has("partNumber") && breaks) throw std::runtime_error("the service has gone");
     if (has("partNumber")) return {"", 200, {{"ETag", "\"tag\""}}};
     if (request.method == "POST") {
       ++completed;
@@ -170,6 +157,10 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   EXPECT_EQ(Caught([&] { storage.Put("file", in); }), "amazon InternalError") << "its status was 200";
   EXPECT_EQ(completed, 1);
   EXPECT_THAT(asked, testing::EndsWith("DELETE /b/file?uploadId=id%2F1\n")) << "nobody pays for the parts";
+  breaks = true;
+  std::istringstream again("text");
+  EXPECT_EQ(Caught([&] { storage.Put("file", again); }), "rpc query");
+  EXPECT_EQ(completed, 1);
   asked.clear();
   S3 second(S3::GetToken("key", "secret", "b", "urlpath", service.Address()));
   EXPECT_EQ(asked, "") << "the region is known";

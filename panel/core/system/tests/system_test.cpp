@@ -3,6 +3,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
 
+#include "kit/service.h"
+
 namespace {
 
 using testing::HasSubstr;
@@ -184,10 +186,11 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
 
 TEST_F(SystemPages, ThePublicAddressIsWhatAnotherServerSees) {
   EXPECT_EQ(Text(Ask("publicip"), "/doc/publicip"), "") << "nobody is asked unless the administrator wants it";
-  InPanel(
-      "mkdir -p /srv/echo; echo 203.0.113.9 > /srv/echo/ip; echo '<html>' > /srv/echo/page;"
-      "(python3 -m http.server 8098 --directory /srv/echo >/dev/null 2>&1 &);"
-      "timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8098/; do sleep 0.1; done'");
+  const testkit::Service echo(
+      [](const auto& request) {
+        return testkit::Service::Answer{request.target == "/ip" ? "203.0.113.9\n" : "<html>\n"};
+      },
+      {.port = 8098, .system = system().Pid()});
   Call(
       "paramlist.edit sok=ok elid=PublicIpServices 'value=http://127.0.0.1:9/ http://127.0.0.1:8098/page "
       "http://127.0.0.1:8098/ip'");
@@ -209,10 +212,9 @@ TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
 
 // The checker runs as root, so only the one that the administrator has named may run.
 TEST_F(SystemPages, OnlyTheExpectedKernelCheckerRuns) {
-  InPanel(
-      "mkdir -p /srv/web; echo 'print(\"tried: yes\")' > /srv/web/checker.py; (python3 -m http.server 8099 --directory "
-      "/srv/web >/dev/null 2>&1 &)"
-      " ; timeout 20 sh -c 'until curl -so /dev/null http://127.0.0.1:8099/; do sleep 0.1; done'");
+  const std::string checker = "print(\"tried: yes\")\n";
+  const testkit::Service maker([&](const auto&) { return testkit::Service::Answer{checker}; },
+                               {.port = 8099, .system = system().Pid()});
   const auto check = [](const std::string& digest) {
     Call("paramlist.edit sok=ok elid=KernelCheckerUrl value=http://127.0.0.1:8099/checker.py");
     Call("paramlist.edit sok=ok elid=KernelCheckerSha256 value=" + digest);
@@ -221,7 +223,7 @@ TEST_F(SystemPages, OnlyTheExpectedKernelCheckerRuns) {
     return InPanel("ls etc/scripts 2>/dev/null").text;
   };
   EXPECT_EQ(check("0000000000000000000000000000000000000000000000000000000000000000"), "");
-  EXPECT_EQ(check("$(sha256sum /srv/web/checker.py | cut -d' ' -f1)"), "kernelchecker.py\n");
+  EXPECT_EQ(check("$(printf %s " + testkit::Quote(checker) + " | sha256sum | cut -d' ' -f1)"), "kernelchecker.py\n");
 }
 
 // People see notices on lists, so they are asked for over the network.

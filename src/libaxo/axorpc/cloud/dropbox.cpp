@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axorpc/cloud/cloud.h>
 #include <libaxo/axorpc/cloud/oauth.h>
+#include <libaxo/axorpc/curl.h>
 #include <libaxo/axorpc_dropbox.h>
 #include <libaxo/axostr.h>
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr size_t PieceSize = 4 << 20;        // bytes
 constexpr size_t MaxData = (150 << 20) - 1;  // of one request
+constexpr std::chrono::minutes MaxWait(10);  // while it is busy
 constexpr char Lasting[] = "refresh:";       // before a token that only buys others
 
 // The account's root is an empty text.
@@ -97,9 +99,15 @@ Json::Value Dropbox::Ask(const std::string& what, const Json::Value& arguments) 
 Json::Value Dropbox::Send(const std::string& what, const Json::Value& arguments, const std::string& piece) {
   content_.SetHeader("Authorization", Authorization()).SetHeader("Content-Type", "application/octet-stream");
   content_.SetHeader("Dropbox-API-Arg", JsonText(arguments));
-  std::ostringstream out;
-  content_.Post(ContentAddress() + what, piece, out);
-  return ParseJson(out.str());
+  // It takes one write of an account after the other, and lets the rest come back.
+  const auto end = std::chrono::steady_clock::now() + MaxWait;
+  std::string answer;
+  do {
+    std::ostringstream out;
+    content_.Post(ContentAddress() + what, piece, out);
+    answer = out.str();
+  } while (WaitedAsTold(content_, end));
+  return ParseJson(answer);
 }
 
 void Dropbox::Info(std::map<std::string, std::string>& info) {

@@ -1,5 +1,11 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <algorithm>
+
 #include "kit/browser.h"
 #include "kit/panel.h"
+#include "kit/service.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -138,53 +144,61 @@ TEST_F(Pool, AnAddressIsReservedInTheBrowser) {
 
 // ---- With Numarel
 
-/// It gives out 10.9.0.N, and refuses requests that hold a line of /srv/refuse. A file /srv/FUNC is that function's
-/// answer.
-constexpr char StandIn[] = R"py(
-import http.server, os, urllib.parse
-last = 1
-class Numarel(http.server.BaseHTTPRequestHandler):
-    def do_POST(self):
-        global last
-        text = urllib.parse.unquote(self.rfile.read(int(self.headers['Content-Length'])).decode())
-        ask = dict(urllib.parse.parse_qsl(text))
-        func, answer = ask['func'], ''
-        with open('/srv/asked', 'a') as log:
-            print(*(k + '=' + v for k, v in ask.items() if k not in ('out', 'lang', 'authinfo')), file=log)
-        if ask['authinfo'] != 'srv:secret' or any(line in text for line in open('/srv/refuse').read().split()):
-            answer = '<error type="denied" object="ip"><msg>Not today</msg></error>'
-        elif os.path.exists('/srv/' + func):
-            answer = open('/srv/' + func).read()
-        elif func == 'whoami':
-            answer = '<axo>numarel</axo><user level="16"/>'
-        elif func == 'ip.netinfo':
-            answer = '<netinfo>10.9.0.1 255.255.255.0</netinfo>'
-        elif func == 'ip.edit' and 'sok' not in ask:
-            answer = '<name>%s</name><domain>theirs.example.</domain>' % ask['elid']
-        elif 'count' in ask and 'ip' not in ask:
-            for _ in range(int(ask['count'])):
-                last += 1
-                answer += '<ip>10.9.0.%d</ip>' % last
-        self.send_response(200)
-        self.end_headers()
-        self.wfile.write(('<doc>%s</doc>' % answer).encode())
-http.server.HTTPServer(('127.0.0.1', 8017), Numarel).serve_forever()
-)py";
-
+/// It gives out 10.9.0.N, except where a test has another answer for a function, and refuses requests that hold one of
+/// the refused words.
 class Remote : public Pool {
  protected:
   static void SetUpTestSuite() {
     Pool::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
-    InPanel("touch /srv/refuse; printf %s " + testkit::Quote(StandIn) +
-            " >/srv/numarel.py; systemd-run python3 /srv/numarel.py");
-    ASSERT_TRUE(Soon("ss -Hltn", ":8017"));
+    numarel_ = std::make_unique<testkit::Service>(
+        [](const auto& request) { return testkit::Service::Answer{"<doc>" + Answer(request.body) + "</doc>"}; },
+        testkit::Service::Place{.port = 8017, .system = system().Pid()});
+  }
+  static void TearDownTestSuite() {
+    numarel_.reset();
+    Pool::TearDownTestSuite();
+  }
+
+  static std::string Answer(const std::string& body) {
+    const auto text = str::url::Decode(body);
+    StringVector fields;
+    str::Split(text, "&", fields);
+    std::string line;
+    for (const auto& field : fields)
+      if (!field.starts_with("out=") && !field.starts_with("lang=") && !field.starts_with("authinfo="))
+        str::inpl::Append(line, field, " ");
+    asked_ += line + "\n";
+
+    StringMap ask;
+    str::Split(text, "&", ask);
+    const auto& func = ask["func"];
+    if (ask["authinfo"] != "srv:secret" ||
+        std::ranges::any_of(refused_, [&](const auto& word) { return text.find(word) != std::string::npos; }))
+      return "<error type=\"denied\" object=\"ip\"><msg>Not today</msg></error>";
+    if (answers_.contains(func)) return answers_[func];
+    if (func == "whoami") return "<axo>numarel</axo><user level=\"16\"/>";
+    if (func == "ip.netinfo") return "<netinfo>10.9.0.1 255.255.255.0</netinfo>";
+    if (func == "ip.edit" && !ask.contains("sok"))
+      return "<name>" + ask["elid"] + "</name><domain>theirs.example.</domain>";
+    std::string ips;
+    if (!ask.contains("ip"))
+      for (long left = str::Int(ask["count"]); left > 0; --left) ips += "<ip>10.9.0." + str::Str(++last_) + "</ip>";
+    return ips;
   }
 
   /// Since the last question.
-  static std::string Asked() { return InPanel("cat /srv/asked; : >/srv/asked").text; }
-  static void Refuse(const std::string& words) { InPanel("echo " + testkit::Quote(words) + " >/srv/refuse"); }
+  static std::string Asked() { return std::exchange(asked_, ""); }
+  static void Refuse(const std::string& words) {
+    refused_.clear();
+    str::Split(words, " ", refused_);
+  }
   static inline const std::string On = "numarel sok=ok usenumarel=on url=http://127.0.0.1:8017/numarel login=srv";
+  static inline std::unique_ptr<testkit::Service> numarel_;
+  static inline std::string asked_;
+  static inline StringVector refused_;
+  static inline StringMap answers_;
+  static inline long last_ = 1;
 };
 
 TEST_F(Remote, AFailedExportIsUndone) {
@@ -233,10 +247,10 @@ TEST_F(Remote, WhatComesWithABadAnswerIsGivenBack) {
                {"ip.netinfo", "<netinfo>;reboot 255.255.255.0</netinfo>", "remotenetinfo"},
                {"ip.netinfo", "<netinfo>10.9.0.1</netinfo>", "emptynetinfo"}};
   for (const auto& c : cases) {
-    InPanel("echo '" + c.answer + "' >/srv/" + c.func);
+    answers_ = {{c.func, c.answer}};
     EXPECT_THAT(Refusal("pool take=1"), HasSubstr(c.error));
     EXPECT_THAT(Asked(), HasSubstr("func=ip.delete")) << c.error;
-    InPanel("rm /srv/" + c.func);
+    answers_.clear();
   }
   Refuse("count=");
   EXPECT_THAT(Call("pool take=1").text, HasSubstr("Not today"));
