@@ -37,6 +37,11 @@ StringMap Doomed(const Domain& domain, const std::string& folder) {
   return {{"owner", domain->User.AsString()}, {"folder", folder}};
 }
 
+/// A path that was given by hand may hold other things than mail.
+bool HasOwnFolder(const Box& box) {
+  return box->Path.AsString().ends_with("/" + email::GetDomain(box->Domain)->Name + "/" + box->Name);
+}
+
 // What a user has put in the way must not keep his boxes, or himself, from being deleted.
 void RemoveFolder(const UserCursor& owner, const std::string& path) {
   std::pair<axo_file::safe::Folder, std::string> place;
@@ -267,7 +272,8 @@ void RemoveDomain(const Domain& domain) {
 }
 
 void AddBox(const Box& box) {
-  Note(box, axo_file::Exists(box->Path) ? StringMap() : Doomed(email::GetDomain(box->Domain), box->Path));
+  const bool made_here = HasOwnFolder(box) && !axo_file::Exists(box->Path);
+  Note(box, made_here ? Doomed(email::GetDomain(box->Domain), box->Path) : StringMap());
   Mta()->CreateEmail(box);
   if (MayLogIn(box)) OpenLogin(box);
   Mta()->SetAliases(box, {});
@@ -291,8 +297,7 @@ void SwitchBox(const Box& box) {
 
 void RemoveBox(const Box& box) {
   const Domain domain = email::GetDomain(box->Domain);
-  // Else the next box of that name would inherit the mail. A path that was given by hand may hold other things too.
-  const bool own_folder = box->Path.AsString().ends_with("/" + domain->Name + "/" + box->Name);
+  const bool own_folder = HasOwnFolder(box);  // else the next box of that name would inherit the mail
   Note(box, own_folder ? Doomed(domain, box->Path) : StringMap());
   RemoveLines(box);
   if (own_folder) RemoveFolder(GetOwner(domain), box->Path);

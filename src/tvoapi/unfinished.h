@@ -35,8 +35,8 @@ void NoteUnfinished(const std::string& kind, const std::string& key, const Strin
 using Repair = std::function<void(const std::string& key, StringMap facts)>;
 
 /// For a module's constructor. The repair runs when all modules stand and before the first request is let in, as a unit
-/// of work of its own: it may use the database, jobs and InternalCall. If it throws, it is tried again at the next
-/// start.
+/// of work of its own: it may use the database, jobs and InternalCall. If it throws, it is tried again when the others
+/// are done, and then at each start. By then the object may have been used and deleted: nothing of others goes with it.
 void OnUnfinished(const std::string& kind, Repair repair);
 
 /// For a module that reads the server's state into its rows at the start: the keys whose state isn't to be believed.

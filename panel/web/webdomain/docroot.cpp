@@ -17,8 +17,8 @@ using axo_file::safe::Folder;
 const std::string Skeleton = "www.skel";
 const std::string Statistics = "webstat";
 
-std::string WithSiteName(const std::string& page, const SiteCursor& site) {
-  return str::Replace(page, "__SITE__", str::puny::Decode(site->Name));
+std::string WithSiteName(const std::string& page, const std::string& site) {
+  return str::Replace(page, "__SITE__", str::puny::Decode(site));
 }
 
 void CopySkeleton(const Folder& parent, const std::string& leaf, const SiteCursor& site, const UserCursor& owner) {
@@ -29,7 +29,8 @@ void CopySkeleton(const Folder& parent, const std::string& leaf, const SiteCurso
   if (info.IsMissed() || !info.IsFile() || !docroot) return;
   // The copy is the user's already, and by now may be any file: root doesn't write into it.
   docroot.Remove(page, false);
-  docroot.MkFile(page, OwnedBy(owner, info.GetAttrs().mode())).Write(WithSiteName(axo_file::Read(original), site));
+  docroot.MkFile(page, OwnedBy(owner, info.GetAttrs().mode()))
+      .Write(WithSiteName(axo_file::Read(original), site->Name));
 }
 
 void MakeDocRoot(const Folder& parent, const std::string& leaf, const SiteCursor& site, const UserCursor& owner,
@@ -54,7 +55,25 @@ void MakeStatistics(const Folder& docroot, const SiteCursor& site, const UserCur
   new axo_job::safe::CreateDir(docroot, Statistics, OwnedBy(owner, 0755));
   const Folder folder = docroot.GetFolder(Statistics);
   if (!folder) throw axo_err::Access("docroot", site->DocRoot);
-  new axo_job::safe::CreateFile(folder, "index.html", WithSiteName(page, site), OwnedBy(owner, 0644));
+  new axo_job::safe::CreateFile(folder, "index.html", WithSiteName(page, site->Name), OwnedBy(owner, 0644));
+}
+
+/// Whether a folder holds nothing but what has come from that one, with the site's name in it or without.
+bool IsCopyOf(const std::string& original, const Folder& folder, const std::string& site) {
+  for (auto dir = folder.GetDir(); dir.Read();) {
+    const std::string path = ConcatPath(original, dir.name());
+    const auto entry = dir.Info();
+    if (entry.IsDir()) {
+      if (!IsCopyOf(path, folder.GetFolder(dir.name()), site)) return false;
+      continue;
+    }
+    const std::string page = axo_file::ReadE(path), named = WithSiteName(page, site);
+    const bool may_be =
+        entry.IsFile() && !page.empty() && (entry.Size() == std::ssize(page) || entry.Size() == std::ssize(named));
+    if (!may_be) return false;
+    if (const std::string text = folder.GetFile(dir.name()).Read(); text != page && text != named) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -137,13 +156,17 @@ void RemoveDocRoot(const SiteCursor& site, const UserCursor& owner) {
   new axo_job::safe::RemoveFile(parent, leaf);
 }
 
-void DropUnfinishedDocRoot(StringMap facts) {
+void DropUnfinishedDocRoot(const std::string& site, StringMap facts) {
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
   if (facts["docroot"].empty() || !owner->Name.Lookup(facts["owner"])) return;
   const auto [parent, leaf] = safe_file::SplitAbsPath(owner, facts["docroot"]);
   if (!parent) return;
+  // The note may be years old, and the site have been in use since: a repair can fail again and again.
+  const auto entry = parent.Info(leaf);
+  if (entry.IsMissed() || !entry.IsDir() || !IsCopyOf("etc/" + Skeleton, parent.GetFolder(leaf), site)) return;
   new axo_job::safe::RemoveFile(parent, leaf);
-  if (!facts["link"].empty()) new axo_job::safe::RemoveFile(parent, facts["link"]);
+  const std::string link = facts["link"];
+  if (!link.empty() && parent.Info(link).IsLink()) new axo_job::safe::RemoveFile(parent, link);
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -32,7 +32,8 @@ StringVector NameLinks(const axo_file::safe::Folder& parent, const std::string& 
 /// Removes the site's folder with all in it, and those links.
 void RemoveDocRoot(const SiteCursor& site, const UserCursor& owner);
 
-/// After a crash, for a site without a row: removes the folder that ObtainDocRoot had made or RemoveDocRoot set aside.
-void DropUnfinishedDocRoot(StringMap facts);
+/// After a crash, for a site without a row: removes the folder that ObtainDocRoot had made, unless it holds anything
+/// else than the first page. So what RemoveDocRoot was to remove can stay.
+void DropUnfinishedDocRoot(const std::string& site, StringMap facts);
 
 }  // namespace tvopriv_action_webdomain

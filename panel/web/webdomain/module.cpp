@@ -55,7 +55,7 @@ void RepairNames() {
 void RepairSite(const std::string& name, StringMap facts) {
   const auto site = tvo_db::GetCache()->Get<Domain>();
   if (!site->Name.Lookup(name)) {
-    DropUnfinishedDocRoot(facts);
+    DropUnfinishedDocRoot(name, facts);
   } else if (!site->DroppedDown) {
     tvo_api::InternalCall("webdomain.edit", {{"sok", "ok"}, {"elid", name}});
   }

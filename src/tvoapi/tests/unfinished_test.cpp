@@ -22,7 +22,8 @@ bool broken = false;
 TVO_MODULE(things, "") {
   tvo_api::OnUnfinished("thing", [](const std::string& key, StringMap facts) {
     new axo_job::CreateFile("var/" + std::to_string(key.size()), "");
-    if (broken && key == "bad") throw axo_err::Error("broken");
+    const bool lacks = key == "site" && repaired.find("zone") == repaired.npos;
+    if ((broken && key == "bad") || lacks) throw axo_err::Error("broken");
     repaired += key + "(" + facts["owner"] + "," + facts["home"] + ")";
   });
 }
@@ -109,6 +110,15 @@ TEST_F(Unfinished, StaysWhileItsRepairFails) {
   broken = false;
   NextStart();
   EXPECT_EQ(repaired, "good(,)bad(,)");
+  EXPECT_EQ(Notes(), "");
+}
+
+TEST_F(Unfinished, IsTriedAgainWhenTheOthersAreRepaired) {
+  KilledAfter([] {
+    for (const char* key : {"site", "zone"}) NoteUnfinished("thing", key);
+  });
+  NextStart();
+  EXPECT_EQ(repaired, "zone(,)site(,)");
   EXPECT_EQ(Notes(), "");
 }
 

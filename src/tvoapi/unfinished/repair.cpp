@@ -202,12 +202,16 @@ void RepairUnfinished() {
   if (files.empty()) return;
   Commit();  // a repair that fails must not take the modules' own work with it
   repairing = true;
-  for (LeftFile& file : files) {
-    std::vector<Note> left;
-    for (const Note& note : file.notes)
-      if (!IsOwn(note) && !PutRight(note)) left.push_back(note);
-    file.notes = std::move(left);
-    StoreIfPossible(file);
+  // An object may need another one that comes after it: a site its zone. So what has failed is tried once more.
+  for (int round = 0; round < 2; ++round) {
+    for (LeftFile& file : files) {
+      if (round && file.notes.empty()) continue;
+      std::vector<Note> left;
+      for (const Note& note : file.notes)
+        if (!IsOwn(note) && !PutRight(note)) left.push_back(note);
+      file.notes = std::move(left);
+      StoreIfPossible(file);
+    }
   }
   repairing = false;
 }

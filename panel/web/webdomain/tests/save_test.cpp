@@ -229,3 +229,16 @@ TEST_F(Save, AKillInTheMiddleLeavesNoHalfOfASite) {
   EXPECT_THAT(Sh("ls -A /var/www/bob/data/www"), Not(HasSubstr("half.example")));
   EXPECT_EQ(Configuration(), before);
 }
+
+// A repair can fail at each start, and its site be deleted meanwhile by who wants to keep the files.
+TEST_F(Save, AnOldNoteRemovesNoFolderThatHasBeenUsed) {
+  for (const std::string site : {"used.example", "fresh.example"}) {
+    AddSite(site);
+    Sh("mkdir -p var/unfinished && echo 'webdomain " + site + " owner=bob docroot=" + Root(site) +
+       "' >var/unfinished/" + site);
+  }
+  Put("used.example", "page.html", "Precious");
+  Must("webdomain.delete 'elid=used.example, fresh.example'");
+  Restart();
+  EXPECT_EQ(Sh("cd /var/www/bob/data/www && ls -d used.example fresh.example 2>/dev/null | cat"), "used.example\n");
+}
