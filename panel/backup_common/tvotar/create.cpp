@@ -1,5 +1,7 @@
 #include <fcntl.h>
-#include <libaxo/axofile/raw.h>
+#include <libaxo/axoerr.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <iostream>
@@ -10,6 +12,7 @@
 #include "commands.h"
 #include "draft.h"
 #include "pieces.h"
+#include "pipe.h"
 
 namespace tvotar {
 namespace {
@@ -18,37 +21,56 @@ namespace {
 class Archive {
  public:
   explicit Archive(const axo_args::Result& args)
-      : pieces_(args.Param("create"), SizeOf(args.Param("slice")), args.Param("execute")),
-        pigz_(Pack(axo_proc::Execute::OutPipe)) {
-    pigz_.Run();
+      : pieces_(args.Param("create"), SizeOf(args.Param("slice")), args.Param("execute")), pigz_(Pack()) {
+    axo_proc::Pipe in = WidePipe(), out = WidePipe();
+    in_ = in.move_write_side(O_NONBLOCK);
+    out_ = out.move_read_side(O_NONBLOCK);
+    pigz_.RedirectInTo(in.move_read_side()).RedirectOutTo(out.move_write_side()).Run();
   }
 
   void Write(std::string_view data) {
-    if (!pigz_.In().write(data.data(), static_cast<std::streamsize>(data.size())))
-      throw std::runtime_error("The compression has ended");
-    // What came while it was waited for. So nothing piles up here.
-    for (std::streamsize size; (size = pigz_.Out().rdbuf()->in_avail()) > 0;) Take(size);
+    waiting_ += data;
+    if (waiting_.size() >= Much) Exchange();
   }
 
   void Finish() {
-    Write(std::string(1024, '\0'));  // the end mark
-    pigz_.In().flush();
-    pigz_.CloseIn();
-    while (pigz_.Out().peek() != EOF) Take(pigz_.Out().rdbuf()->in_avail());
+    waiting_.append(1024, '\0');  // the end mark
+    Exchange();
+    in_.Close();
+    while (out_) Exchange();
     if (pigz_.Result() != 0) throw std::runtime_error("The compression has failed");
     pieces_.Finish();
   }
 
  private:
-  void Take(std::streamsize size) {
-    buffer_.resize(static_cast<std::size_t>(size));
-    pigz_.Out().read(buffer_.data(), size);
-    pieces_.Write(buffer_);
+  static constexpr std::size_t Much = 1 << 20;
+
+  /// Hands all that waits to the compression, and takes what comes out of it meanwhile.
+  void Exchange() {
+    std::string_view rest = waiting_;
+    do {
+      pollfd ends[] = {{out_.fd(), POLLIN, 0}, {rest.empty() ? -1 : in_.fd(), POLLOUT, 0}};
+      if (poll(ends, 2, -1) < 0) continue;
+      if (ends[0].revents) Take();
+      if (!ends[1].revents) continue;
+      const ssize_t size = write(in_, rest.data(), rest.size());
+      if (size < 0 && errno != EAGAIN) throw axo_err::System("write", errno);
+      rest.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
+    } while (!rest.empty());
+    waiting_.clear();
+  }
+
+  void Take() {
+    buffer_.resize(Much);
+    const ssize_t size = read(out_, buffer_.data(), buffer_.size());
+    if (size > 0) pieces_.Write({buffer_.data(), static_cast<std::size_t>(size)});
+    if (size == 0) out_.Close();
   }
 
   Pieces pieces_;
   axo_proc::Execute pigz_;
-  std::string buffer_;
+  ResHandle in_, out_;
+  std::string waiting_, buffer_;
 };
 
 class Creation {

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "pipe.h"
+
 namespace tvotar {
 namespace {
 
@@ -101,15 +103,18 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
 }
 
 bool Draft::Pack(const Tree& tree, const Sink& archive) {
+  axo_proc::Pipe pipe = WidePipe();
   axo_proc::Execute tar(
       {"tar", "-c", "-b128", "--format=posix", "--pax-option=delete=atime,delete=ctime", "-S", "--hard-dereference",
        "--ignore-failed-read", "--no-recursion", "--null", "-T", "-", "-f", "-"},
-      axo_proc::Execute::OutPipe);
+      0);
   // Opened anew, for reading: the user could write to this one.
   const ResHandle list = open(("/proc/self/fd/" + std::to_string(names_.fd())).c_str(), O_RDONLY | O_CLOEXEC);
   if (!list) throw axo_file::raw::Failed("open", "names");
   tar.RedirectInTo(list).RedirectErrTo(Errors()).SetDir(tree.root).SetEnv({{"LANG", "C.UTF-8"}});
+  tar.RedirectOutTo(pipe.move_write_side());
   if (!tree.user.empty()) tar.SetUser(tree.user);
+  tar.Run();
 
   Stream names = Reading(names_), places = Reading(places_);
   std::string name;
@@ -124,7 +129,8 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
     has_all = false;
   };
 
-  TarReader reader(tar.Out());
+  WideInput packed(pipe.move_read_side());
+  TarReader reader(packed);
   while (reader.Next()) {
     const Entry& entry = reader.entry();
     bool found = next();

@@ -62,14 +62,14 @@ axo_proc::Execute Unpack(const std::string& path) {
   return pigz;
 }
 
-axo_proc::Execute Pack(int flags) {
+axo_proc::Execute Pack() {
   const unsigned half = std::max(1u, std::thread::hardware_concurrency() / 2);  // the rest is for the sites
-  return Pigz(("-p" + std::to_string(half)).c_str(), flags | axo_proc::Execute::InPipe);
+  return Pigz(("-p" + std::to_string(half)).c_str(), 0);
 }
 
 PackedFile::PackedFile(const std::string& path)
-    : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pack(0)) {
-  pigz_.RedirectOutTo(open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC)).Run();
+    : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pack()) {
+  pigz_.RedirectOutTo(open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC)).In();
 }
 
 void PackedFile::Close() {

@@ -41,7 +41,7 @@ std::string FolderOf(const std::string& path);
 axo_proc::Execute Unpack(const std::string& path);
 
 /// Compresses its input, with half the machine's processors.
-axo_proc::Execute Pack(int flags);
+axo_proc::Execute Pack();
 
 /// Packs into a file that appears under its name when it is complete.
 class PackedFile {

@@ -2,6 +2,7 @@
 // the calls, and the lines of a listing. Status 0: all was done as asked. Else the reason stands on standard error.
 #include <unistd.h>
 
+#include <csignal>
 #include <exception>
 #include <iostream>
 
@@ -74,6 +75,7 @@ void Run(int argc, char** argv) {
 
 extern "C" int tvomain(int argc, char** argv) {
   std::ios::sync_with_stdio(false);
+  std::signal(SIGPIPE, SIG_IGN);  // a reader that has gone is an error like others
   try {
     tvotar::Run(argc, argv);
     return 0;

@@ -1,0 +1,30 @@
+#include "pipe.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace tvotar {
+
+constexpr int Width = 1 << 20;
+
+axo_proc::Pipe WidePipe() {
+  axo_proc::Pipe pipe;
+  fcntl(pipe.read_side(), F_SETPIPE_SZ, Width);  // a narrow one does it too
+  return pipe;
+}
+
+WideInput::WideInput(ResHandle handle)
+    : std::istream(this), handle_(std::move(handle)), buffer_(std::make_unique_for_overwrite<char[]>(Width)) {}
+
+std::streambuf::int_type WideInput::underflow() {
+  ssize_t size;
+  do size = ::read(handle_, buffer_.get(), Width);
+  while (size < 0 && errno == EINTR);
+  if (size <= 0) return std::streambuf::traits_type::eof();
+  setg(buffer_.get(), buffer_.get(), buffer_.get() + size);
+  return std::streambuf::traits_type::to_int_type(*gptr());
+}
+
+}  // namespace tvotar

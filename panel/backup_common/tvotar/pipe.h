@@ -1,0 +1,25 @@
+#pragma once
+#include <libaxo/axoproc.h>
+
+#include <istream>
+#include <memory>
+#include <streambuf>
+
+namespace tvotar {
+
+/// A pipe that holds a megabyte. Where all processors are busy, each change between two processes takes its time.
+axo_proc::Pipe WidePipe();
+
+/// Reads a descriptor in large pieces.
+class WideInput : private std::streambuf, public std::istream {
+ public:
+  explicit WideInput(ResHandle handle);
+
+ private:
+  std::streambuf::int_type underflow() override;
+
+  ResHandle handle_;
+  std::unique_ptr<char[]> buffer_;
+};
+
+}  // namespace tvotar
