@@ -29,6 +29,7 @@ size_t LongCharacter(unsigned char lead) {
 }  // namespace
 
 std::string EncodeFileName(std::string name) {
+  if (name.find_first_of("\\\t\n\f\v\r") == std::string::npos) return name;  // nearly all, and there are millions
   std::string text;
   for (const char c : name) {
     const auto escape = escapes.find(c);
@@ -41,6 +42,7 @@ std::string EncodeFileName(std::string name) {
 }
 
 std::string DecodeFileName(std::string text) {
+  if (text.find('\\') == std::string::npos) return text;
   std::string name;
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] != '\\') {

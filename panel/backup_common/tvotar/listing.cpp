@@ -1,6 +1,7 @@
 #include "listing.h"
 
 #include <backup_common/kit/encode.h>
+#include <backup_common/kit/names.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <unistd.h>
@@ -45,8 +46,7 @@ std::string_view Key(std::string_view line) {
 }
 
 std::string DateOf(const std::string& listing) {
-  const std::string name = axo_file::Name(listing);
-  return name.substr(0, name.find('.'));
+  return listing.empty() ? "" : backup2::GetDate(axo_file::Name(listing));
 }
 
 std::string FolderOf(const std::string& path) {

@@ -31,7 +31,7 @@ std::string Line(const Entry& entry);
 /// The path of a line and the tab behind it: lines stand in the order of these.
 std::string_view Key(std::string_view line);
 
-/// What stands before the first dot of a listing's name: the date of its backup, or "custom".
+/// The date of a listing's backup, or "custom", by its name.
 std::string DateOf(const std::string& listing);
 
 /// The folder of a path, "." when it names none.
