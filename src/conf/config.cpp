@@ -99,7 +99,8 @@ ConfRef BaseCachedConfig::Open(const axo_file::safe::Folder& folder, const std::
     });
   }
   auto& file = data_->files[key];
-  if (!file) file = std::make_shared<conf::File>(*this, place);
+  // A user who was deleted and comes back has new folders, with the old names.
+  if (!file || (folder && !file->place().IsAt(key))) file = std::make_shared<conf::File>(*this, place);
   return ConfRef(file);
 }
 

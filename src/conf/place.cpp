@@ -75,6 +75,14 @@ std::string Place::RealPath() const {
                                                                : path_);
 }
 
+bool Place::IsAt(const std::string& real_path) const {
+  try {
+    return RealPath() == real_path;
+  } catch (const axo_err::Error&) {
+    return false;
+  }
+}
+
 Version Place::Look() const {
   struct stat status;
   const Entry entry = Find(false);

@@ -24,6 +24,8 @@ class Place {
 
   const std::string& path() const { return path_; }
   std::string RealPath() const;
+  /// False when the folder was removed or moved since it was opened.
+  bool IsAt(const std::string& real_path) const;
   Version Look() const;
   /// None when nothing is there.
   std::optional<std::string> Read(Version& version) const;

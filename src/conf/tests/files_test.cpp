@@ -205,6 +205,18 @@ TEST_F(Files, OfUsersAreReachedThroughNoLink) {
   EXPECT_TRUE(Pairs::Config(home, "conf/new", false).Get<Pair>()->Find("a"));
 }
 
+TEST_F(Files, AreFoundInAFolderThatWasDeletedAndMadeAgain) {
+  for (const std::string value : {"1", "2"}) {
+    WriteFile("again/f", "pair a " + value + " 1\n");
+    const auto pairs = Pairs::Config(axo_file::safe::Folder("again"), "f", false).Get<Pair>();
+    ASSERT_TRUE(pairs->Find("a"));
+    pairs->Create("b");
+    pairs->Post();
+    EXPECT_THAT(ReadFile("again/f"), testing::StartsWith("pair a " + value));
+    std::filesystem::remove_all("again");
+  }
+}
+
 TEST_F(Files, StandAsTheyWereWhenTheDiskIsFull) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) GTEST_SKIP();
   std::filesystem::create_directories("disk");
