@@ -57,10 +57,16 @@ bool IsHash(const std::string& text) {
   return email::LooksHashed(text) && std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
 }
 
+/// Whether the password comes from another box, and can be its hash.
+bool IsCarried(const Session& ses) {
+  const std::string unchecked = ses.Param("disablepasswordcheck");
+  return unchecked == "on" || unchecked == "yes" || ses.Checked("hash") || ses.Checked("backup2");
+}
+
 /// Empty when the request gives no new password.
 std::string NewSecret(const Session& ses, const std::string& address, bool required) {
   const std::string password = ses.Param("passwd");
-  const bool carried = ses.Checked("disablepasswordcheck") || ses.Checked("backup2");
+  const bool carried = IsCarried(ses);
   if (password.empty()) {
     if (required && !carried) throw axo_err::Error("required", "passwd", "");
     return {};

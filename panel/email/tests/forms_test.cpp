@@ -92,7 +92,7 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   const std::string hash =
       Sh("sbin/axoctl -m panvera email.edit elid=old@hash.example needhash=on | sed -n 's/^passwd: //p' | tr -d '\\n'");
   EXPECT_THAT(hash, testing::StartsWith("{SHA512-CRYPT}$6$"));
-  Must("email.edit sok=ok name=copy plid=hash.example disablepasswordcheck=on 'passwd=" + hash + "'");
+  Must("email.edit sok=ok name=copy plid=hash.example disablepasswordcheck=yes 'passwd=" + hash + "'");
   Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
   EXPECT_TRUE(Soon(LogsIn("copy@hash.example")));
   EXPECT_TRUE(Soon(LogsIn("typed@hash.example", "{PLAIN}typed")));
