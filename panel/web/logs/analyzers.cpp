@@ -102,10 +102,10 @@ class EventDomainSecure : public tvo_api::Event {
                             {{"elid", Statistics}, {"plid", site}, {"analyzer_secure", "off"}});
       return;
     }
-    const bool has_analyzer = ses.Param("analyzer") != "off";
-    if (is_protected && !(has_analyzer && ses.OldValue("analyzer") == "off")) return;
+    // Without an analyzer the form shows the box ticked all the same, for the one that may come.
+    if (ses.Param("analyzer") == "off" || (is_protected && ses.OldValue("analyzer") != "off")) return;
     if (ses.Param("analyzer_passwd").empty()) {
-      if (has_analyzer) AXO_LOG(logger, WARNING, "%s", "there is no analyzer password in session");
+      AXO_LOG(logger, WARNING, "%s", "there is no analyzer password in session");
       return;
     }
     Protect(ses, site, is_protected ? folder->Id.AsString() : "");
