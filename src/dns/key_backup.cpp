@@ -76,8 +76,13 @@ struct PublicKey {
   }
 };
 
+/// Signing tools part long texts by blanks; here they are in one piece, as a restore stores them.
+std::string Data(const DnssecRecordTable& record) {
+  return str::Replace(record.Data, " ", "");
+}
+
 std::string DnskeyLine(const ZoneId& id, const DnssecRecordTable& record) {
-  return id.name + ". IN DNSKEY " + record.Flags + " " + record.Protocol + " " + record.Algorithm + " " + record.Data;
+  return id.name + ". IN DNSKEY " + record.Flags + " " + record.Protocol + " " + record.Algorithm + " " + Data(record);
 }
 
 /// A key that PowerDNS has got already.
@@ -204,7 +209,8 @@ void View::GetDnssecData(DnssecData& data) const {
   for (const auto& record : Rows<DnssecRecordTable>(zone->Own())) {
     const std::string place = str::Format("%010d", int(record->Id));
     if (record->RecordName == "DS") {
-      data.records[place] = Columns(*record, {"key_tag", "algorithm", "digest_type", "data"});
+      data.records[place] = Columns(*record, {"key_tag", "algorithm", "digest_type"});
+      data.records[place]["data"] = Data(*record);
       continue;
     }
     const auto key = Database().Get<DnssecKeyTable>(record->Key.AsString());

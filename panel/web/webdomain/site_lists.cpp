@@ -420,6 +420,12 @@ void ActionWebDomainAccessUser::TableSet(Session& ses, const Record& user) const
   ses.SetIParam("active", user->Active);
 }
 
+void ActionWebDomainAccessUser::TableFormTune(Session& ses, const Record& user) const {
+  if (user->Eof() || (!ses.Checked("backup2") && !ses.Checked("needhash"))) return;
+  const std::string hash = user->PwHash;
+  ses.NewNode("pwhash", hash.empty() ? str::Crypt(user->Passwd, str::CryptDefault) : hash);
+}
+
 void ActionWebDomainAccessUser::Del(Session& ses, const std::string& elid) const {
   if (!Find(ses, GetCursor(), elid)) tvo_api::SkipOne();
   ExtTableIdListAction::Del(ses, elid);

@@ -112,6 +112,8 @@ class ActionWebDomainAccessUser : public tvo_api::ExtTableIdListAction<AccessUse
   std::string KeyValue(const Record& user) const override { return user->Name; }
   /// Takes a password in `passwd`, or a hash: there with `hash`, or in `pwhash`. The hooks get only the hash.
   void TableSet(Session& ses, const Record& user) const override;
+  /// For a backup the form has the hash.
+  void TableFormTune(Session& ses, const Record& user) const override;
   void Del(Session& ses, const std::string& elid) const override;
   void TableBeforeDelete(Session& ses, const Record& user) const override;
   void TableSuspend(Session& ses, const Record& user) const override;
