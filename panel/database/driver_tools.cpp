@@ -177,22 +177,18 @@ void RunAs(Execute& client, const std::string& user, StringMap environment) {
 }
 
 void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter,
-              const std::function<bool(const std::string&)>& harmless) {
+              const std::function<std::string(std::istream&)>& complaint) {
   // Into a file: a client that waited for room in a pipe would stop reading, and both sides would wait for ever.
   const axo_file::Tmp errors("/tmp/restore_errors");
   client.RedirectErrTo(open(errors.path.c_str(), O_WRONLY | O_CLOEXEC));
   Feed(client.In(), dump, filter);
   client.CloseIn();
-  bool failed = client.Result() != 0;
+  const bool failed = client.Result() != 0;
 
-  std::string output;
   std::ifstream lines(errors.path);
-  for (std::string line; output.size() < MostToReport && std::getline(lines, line);) {
-    if (!failed && harmless(line)) continue;
-    failed = true;
-    output += line.substr(0, MostToReport) + "\n";
-  }
-  if (!failed) return;
+  std::string output = complaint(lines);
+  if (!failed && output.empty()) return;
+  if (output.empty()) output = ReadAt(open(errors.path.c_str(), O_RDONLY | O_CLOEXEC), 0, MostToReport);
   AXO_LOG(logger, ERROR, "Failed to restore: '%s'", output.c_str());
   throw ClientFailure("restore_error", output);
 }

@@ -6,6 +6,7 @@
 #include <libaxo/axoproc.h>
 
 #include <functional>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 
@@ -72,9 +73,9 @@ class DumpFilter {
 /// Lets a client run as that user, in an environment of its own that has only these variables.
 void RunAs(axo_proc::Execute& client, const std::string& user, StringMap environment);
 
-/// Feeds a client that was made with InPipe. Throws "restore_error" when it fails, or prints a line to its standard
-/// error that isn't `harmless`.
+/// Feeds a client that was made with InPipe. Throws "restore_error" when it fails, or when there is a `complaint` in
+/// what it has printed to its standard error.
 void LoadDump(axo_proc::Execute& client, const ResHandle& dump, DumpFilter& filter,
-              const std::function<bool(const std::string& line)>& harmless);
+              const std::function<std::string(std::istream& errors)>& complaint);
 
 }  // namespace tvopriv_dbms

@@ -87,7 +87,7 @@ void MySQL::Restore(RestoreParams& params) const {
   Execute client(command, Execute::InPipe);
   tvopriv_dbms::RunAs(client, params.owner, {});
   DefinerFilter filter;
-  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](const std::string&) { return true; });
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](std::istream&) { return ""; });
 }
 
 }  // namespace dbms

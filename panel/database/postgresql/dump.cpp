@@ -5,6 +5,9 @@
 #include <libaxo/db/driver.h>
 #include <tvoapi/stdconfig.h>
 
+#include <istream>
+#include <regex>
+
 using axo_proc::Execute;
 using tvopriv_dbms::ClientFailure;
 
@@ -56,13 +59,37 @@ class RestrictFilter : public tvopriv_dbms::DumpFilter {
   bool at_line_start_ = true;
 };
 
-/// psql goes on after an error and ends with 0, so its lines have to be read: "ERROR:  42601". It can't be told to
-/// stop, for most dumps name owners and rights, which are refused (42501) or don't exist here (42704).
-bool IsHarmless(const std::string& line) {
-  std::string rest = line;
-  const std::string severity = str::GetWord(rest, ":  ");
-  if (severity == "NOTICE" || severity == "WARNING") return true;
-  return rest.size() == 5 && (rest == "42501" || rest == "42704" || rest.starts_with("00") || rest.starts_with("01"));
+/// As much of the text as ends so, and no more than a statement about rights could have: others are as long as a dump.
+std::string ReadTo(std::string_view end, std::istream& in) {
+  std::string text;
+  for (char c; text.size() < 4096 && !text.ends_with(end) && in.get(c);) text += c;
+  return text;
+}
+
+/// Most dumps name owners, rights and settings that are refused or don't exist here, and drop what a new database
+/// doesn't have. What needs an extension that was refused fails by itself.
+bool TakesNothingAway(const std::string& statement) {
+  static const std::regex harmless(
+      "^(GRANT|REVOKE|COMMENT|SET|DROP|CREATE\\s+EXTENSION|ALTER\\s+DEFAULT\\s+PRIVILEGES)\\s"
+      "|^ALTER\\s[^]*\\sOWNER\\s+TO\\s",
+      std::regex::icase);
+  return std::regex_search(statement, harmless);
+}
+
+/// psql goes on after an error and ends with 0, so its lines have to be read: "ERROR:  42601", and "STATEMENT:  " with
+/// the whole statement. Of that only the beginning is told, for data and passwords follow.
+std::string FirstComplaint(std::istream& errors) {
+  const std::string error = "ERROR:  ", echo = "STATEMENT:  ";
+  for (std::string line; !(line = ReadTo("\n", errors)).empty();) {
+    if (StringSet{"DEBUG", "LOG", "INFO", "NOTICE", "WARNING"}.contains(line.substr(0, line.find(":  ")))) continue;
+    if (!line.starts_with(error)) return line;
+    const std::string code = str::Trim(line.substr(error.size())), said = ReadTo(";\n", errors);
+    const std::string statement = said.starts_with(echo) ? said.substr(echo.size()) : said;
+    const bool refused_or_unknown = code == "42501" || code == "42704";
+    if (!refused_or_unknown || !TakesNothingAway(statement))
+      return code + ": " + statement.substr(0, statement.find_first_of("('$\n"));
+  }
+  return "";
 }
 
 }  // namespace
@@ -88,7 +115,7 @@ void PostgreSQL::Restore(RestoreParams& params) const {
                                  "-- PostgreSQL database dump complete");
   const auto psql = [&](const std::string& option, int flags) {
     StringVector command = Client("psql", "restore_error", params_.host, params.dbuser);
-    command.insert(command.end(), {"--no-psqlrc", option});
+    command.insert(command.end(), {"--no-psqlrc", "--echo-errors", option});
     Execute client(command, flags);
     tvopriv_dbms::RunAs(client, params.owner, {{"PGPASSWORD", params.dbpass}, {"PGDATABASE", params.dbname}});
     return client;
@@ -100,7 +127,7 @@ void PostgreSQL::Restore(RestoreParams& params) const {
 
   Execute client = psql("--set=VERBOSITY=sqlstate", Execute::InPipe);
   RestrictFilter filter;
-  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, IsHarmless);
+  tvopriv_dbms::LoadDump(client, params.file.fd(), filter, FirstComplaint);
 }
 
 }  // namespace dbms

@@ -101,17 +101,23 @@ TEST_F(Postgres, ADumpComesBackWholeAndABadOneChangesNothing) {
   const std::string whole = InPanel("cat " + Home + "shop.sql").text, before = State();
   Put("good.sql",
       whole +
-          "ALTER TABLE public.t OWNER TO nobody_here;\nALTER DEFAULT PRIVILEGES GRANT SELECT ON TABLES TO PUBLIC;\n");
+          "ALTER TABLE public.t OWNER TO nobody_here;\nALTER DEFAULT PRIVILEGES GRANT SELECT ON TABLES TO PUBLIC;\n"
+          "ALTER TABLE IF EXISTS public.t\n    OWNER to postgres;\nGRANT SELECT ON public.t\nTO nobody_here;\n"
+          "SET setting_of_a_newer_server = 0;\nCOMMENT ON EXTENSION plpgsql IS 'a; b';\n"
+          "CREATE EXTENSION IF NOT EXISTS pg_stat_statements WITH SCHEMA public;\n");
   InPanel(Psql("localhost", "sue", "shop", "SELECT pg_sleep(60)") + " >/dev/null 2>&1 & :");
   ASSERT_TRUE(Soon(Psql("localhost", "sue", "postgres", "SELECT datname FROM pg_stat_activity"), "shop"));
   Do(Restore("shop", "good.sql", "grant shop sue all"));
   EXPECT_EQ(As("sue", "shop", "SELECT * FROM v"), "😀|1\n");
   EXPECT_EQ(State(), before);
 
-  for (const std::string& bad : {std::string("garbage"), whole.substr(0, whole.find("\\.")),
-                                 std::string("CREATE TABLE a (a int);\n\\! touch /tmp/ran\n"),
-                                 std::string("\\restrict a\n\\unrestrict a\n\\! touch /tmp/ran\n"),
-                                 std::string("\\connect postgres\nSELECT 1;")}) {
+  for (const std::string& bad :
+       {std::string("garbage"), whole.substr(0, whole.find("\\.")),
+        std::string("CREATE TABLE a (a int);\n\\! touch /tmp/ran\n"),
+        std::string("\\restrict a\n\\unrestrict a\n\\! touch /tmp/ran\n"), std::string("\\connect postgres\nSELECT 1;"),
+        std::string("CREATE TABLE a (a int);\nCREATE TABLE orders (made datetime)"),
+        std::string("CREATE ROLE sam;\nALTER ROLE sam WITH NOSUPERUSER;\n"),
+        std::string("CREATE FUNCTION f() RETURNS int AS '/x', 'f' LANGUAGE c;\n")}) {
     Put("bad.sql", bad);
     EXPECT_THAT(Refused(Restore("shop", "bad.sql", "grant shop sue all")), HasSubstr("restore_error")) << bad;
     EXPECT_EQ(State(), before);
