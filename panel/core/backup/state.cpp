@@ -1,3 +1,4 @@
+#include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
@@ -42,9 +43,7 @@ TVO_MODULE(backup2, "tvodb") {
 }  // namespace
 
 bool HasBackup() {
-  StringMap storage;
-  str::Split(axo_cf::GetParam("BackupToken"), ";", storage);
-  return !storage["type"].empty();
+  return bool(BackupToken(axo_cf::GetParam("BackupToken")));
 }
 
 std::string Status(const std::string& name, const std::string& in_queue, const std::string& ended, int status) {
