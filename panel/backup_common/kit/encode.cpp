@@ -2,16 +2,16 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
-#include <algorithm>
-#include <map>
 #include <stdexcept>
+#include <string_view>
 
 namespace backup2 {
 namespace {
 
 const std::string Separator = "||";
 
-const std::map<char, char> escapes = {{'\\', '\\'}, {'\t', 't'}, {'\n', 'n'}, {'\f', 'f'}, {'\v', 'v'}, {'\r', 'r'}};
+// What is escaped, and the letters behind the backslash.
+constexpr std::string_view Escaped = "\\\t\n\f\v\r", Letters = "\\tnfvr";
 
 bool IsControl(unsigned char c) {
   return c < ' ';
@@ -29,30 +29,25 @@ size_t LongCharacter(unsigned char lead) {
 }  // namespace
 
 std::string EncodeFileName(std::string name) {
-  if (name.find_first_of("\\\t\n\f\v\r") == std::string::npos) return name;  // nearly all, and there are millions
   std::string text;
   for (const char c : name) {
-    const auto escape = escapes.find(c);
-    if (escape == escapes.end())
-      text += c;
-    else
-      text.append({'\\', escape->second});
+    const size_t which = Escaped.find(c);
+    if (which != Escaped.npos) text += '\\';
+    text += which == Escaped.npos ? c : Letters[which];
   }
   return text;
 }
 
 std::string DecodeFileName(std::string text) {
-  if (text.find('\\') == std::string::npos) return text;
   std::string name;
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] != '\\') {
       name += text[i];
       continue;
     }
-    const char letter = ++i < text.size() ? text[i] : '\0';
-    const auto escape = std::find_if(escapes.begin(), escapes.end(), [&](const auto& e) { return e.second == letter; });
-    if (escape == escapes.end()) throw std::runtime_error("Bad encoded filename '" + text + "'");
-    name += escape->first;
+    const size_t which = ++i < text.size() ? Letters.find(text[i]) : Letters.npos;
+    if (which == Letters.npos) throw std::runtime_error("Bad encoded filename '" + text + "'");
+    name += Escaped[which];
   }
   return name;
 }
