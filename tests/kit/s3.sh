@@ -12,11 +12,16 @@ mount --bind "$folder/etc" /etc/swift
 cd /etc/swift
 
 printf '[swift-hash]\nswift_hash_path_suffix = a\nswift_hash_path_prefix = b\n[storage-policy:0]\nname = gold\ndefault = yes\n' >swift.conf
+/usr/bin/python3 - <<'PY'
+from swift.common.ring import RingBuilder
+for port, part in enumerate(('object', 'container', 'account'), 6200):
+    builder = RingBuilder(4, 1, 1)
+    builder.add_dev(dict(region=1, zone=1, ip='127.0.0.1', port=port, device='d1', weight=1))
+    builder.rebalance()
+    builder.get_ring().save(part + '.ring.gz')
+PY
 port=6200
 for part in object container account; do
-  swift-ring-builder $part.builder create 4 1 1
-  swift-ring-builder $part.builder add --region 1 --zone 1 --ip 127.0.0.1 --port $port --device d1 --weight 1
-  swift-ring-builder $part.builder rebalance
   cat >$part-server.conf <<CONF
 [DEFAULT]
 bind_ip = 127.0.0.1
@@ -31,7 +36,7 @@ pipeline = $part-server
 use = egg:swift#$part
 CONF
   port=$((port + 1))
-done >/dev/null
+done
 
 {
   printf '[DEFAULT]\nbind_ip = 127.0.0.1\nbind_port = 8080\nworkers = 2\nuser = root\n'

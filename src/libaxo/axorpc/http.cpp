@@ -115,7 +115,8 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
   if (request.in) transfer.ReadFrom(*request.in);
   if (method == "POST" || (method == "PUT" && !request.in) || !request.body.empty()) {
     transfer.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-    transfer.Set(CURLOPT_COPYPOSTFIELDS, request.body.data());
+    // Who waits keeps it until then: large ones need no second copy.
+    transfer.Set(has_multi ? CURLOPT_COPYPOSTFIELDS : CURLOPT_POSTFIELDS, request.body.data());
   }
   // As an own word it would stay a POST behind every redirect.
   if (method != "GET" && method != "POST") transfer.Set(CURLOPT_CUSTOMREQUEST, method);

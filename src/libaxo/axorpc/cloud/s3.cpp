@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <ctime>
+#include <deque>
+#include <future>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -20,6 +22,7 @@ namespace {
 
 constexpr char FirstRegion[] = "us-east-1";
 constexpr size_t PartSize = 5 << 20;   // bytes: the service takes none that is smaller, but for the last one
+constexpr size_t Lanes = 3;            // parts on their way at a time
 constexpr size_t MaxDeletions = 1000;  // keys in a request
 constexpr int MaxPages = 100;          // of a listing
 
@@ -127,6 +130,8 @@ struct S3::Client {
   };
 
   Client(Words words, const std::string& keys, const std::string& service, bool in_path);
+  /// Gives it a connection of its own.
+  void Connect();
 
   void SignRequest(const std::string& method, const std::string& target, const std::string& payload);
   std::string CanonicalRequest(const std::string& method, const std::string& target, const std::string& payload) const;
@@ -146,6 +151,8 @@ struct S3::Client {
     return answer;
   }
   std::string UploadPart(const std::string& target, const std::string& piece);
+  /// A stream, whose first piece was read already. Returns what names its parts.
+  std::string UploadParts(const std::string& object, const std::string& upload, std::string& first, std::istream& in);
   void DeleteKeys(std::vector<std::string>::const_iterator begin, std::vector<std::string>::const_iterator end);
   void DeleteObject(const std::string& url, const char* what);
 
@@ -169,6 +176,11 @@ S3::Client::Client(Words words, const std::string& keys, const std::string& serv
   if (!bucket.empty() && in_path) url += bucket + "/";
   if (!bucket.empty() && !in_path) url.insert(FindHostInUrl(url).first, bucket + ".");
   address = url;
+  Connect();
+}
+
+void S3::Client::Connect() {
+  query = HttpQuery();
   query.AcceptAnyResponse().SetFollowRedirect(false);
   // What isn't signed is better not sent, and a service that waits for a second "go on" costs a second for each part.
   query.SetHeader("Content-Type", " ").SetHeader("Expect", " ");
@@ -403,6 +415,43 @@ std::string S3::Client::UploadPart(const std::string& target, const std::string&
   return GetEtag(query);
 }
 
+std::string S3::Client::UploadParts(const std::string& object, const std::string& upload, std::string& first,
+                                    std::istream& in) {
+  struct Lane {
+    Client client;
+    std::string piece = {};
+    std::future<std::string> tag = {};
+  };
+  std::string parts;
+  int done = 0;
+  const auto finish = [&](Lane& lane) {
+    if (lane.tag.valid())
+      parts += "<Part><PartNumber>" + str::Str(++done) + "</PartNumber><ETag>" + lane.tag.get() + "</ETag></Part>";
+  };
+  // A service takes its time for each part, whatever its size. What throws waits for the parts that are on their way.
+  std::deque<Lane> lanes;
+  for (int number = 1;; ++number) {
+    if (lanes.size() < Lanes) {
+      lanes.push_back({*this});
+      if (number > 1) lanes.back().client.Connect();
+    }
+    Lane& lane = lanes[(number - 1) % Lanes];
+    finish(lane);
+    if (number == 1)
+      lane.piece.swap(first);
+    else
+      ReadPiece(in, PartSize, lane.piece);
+    if (lane.piece.empty()) {
+      for (size_t next = 0; next < lanes.size(); ++next) finish(lanes[(number + next) % lanes.size()]);
+      return parts;
+    }
+    lane.tag = std::async(std::launch::async,
+                          [&lane, target = object + "?partNumber=" + str::Str(number) + "&uploadId=" + upload] {
+                            return lane.client.UploadPart(target, lane.piece);
+                          });
+  }
+}
+
 int S3::Put(const std::string& path, std::istream& in, const std::string&) {
   std::string piece;
   ReadPiece(in, PartSize, piece);
@@ -413,17 +462,11 @@ int S3::Put(const std::string& path, std::istream& in, const std::string&) {
   SetRedirect();
   const auto object = client_->url + client_->CheckName(path);
   const auto start = client_->Must("StartMultiUpload", client_->Send("POST", object + "?uploads"));
-  const auto upload = Element(start.text, "UploadId");
-  if (upload.empty()) client_->DropS3Error("NO_UploadId", start);
+  const auto id = Element(start.text, "UploadId"), upload = Encode(id);
+  if (id.empty()) client_->DropS3Error("NO_UploadId", start);
   try {
-    std::string parts;
-    for (int number = 1; !piece.empty(); ++number) {
-      const auto tag =
-          client_->UploadPart(object + "?partNumber=" + str::Str(number) + "&uploadId=" + Encode(upload), piece);
-      parts += "<Part><PartNumber>" + str::Str(number) + "</PartNumber><ETag>" + tag + "</ETag></Part>";
-      ReadPiece(in, PartSize, piece);
-    }
-    const auto end = client_->Send("POST", object + "?uploadId=" + Encode(upload),
+    const auto parts = client_->UploadParts(object, upload, piece, in);
+    const auto end = client_->Send("POST", object + "?uploadId=" + upload,
                                    "<CompleteMultipartUpload>" + parts + "</CompleteMultipartUpload>");
     // The status is sent before the work is done, so its failure comes with a good one.
     if (end.status != 200 || !Element(end.text, "Code").empty()) {
@@ -431,7 +474,7 @@ int S3::Put(const std::string& path, std::istream& in, const std::string&) {
       client_->DropS3Error("FinishMultiUpload", end);
     }
   } catch (...) {
-    AbortUpload(path, upload);
+    AbortUpload(path, id);
     throw;
   }
   return 200;
