@@ -17,6 +17,8 @@
 #include <vector>
 
 #include "hosting.h"
+#include "kit/server.h"
+#include "kit/service.h"
 
 namespace {
 
@@ -226,25 +228,6 @@ const struct {
     {{"etc/passwd", "etc/shadow", "etc/group"}, "pwck -qr && grpck -r"},
     {{"etc/vsftpd", "etc/vsftpd.conf", "etc/network", "etc/cron.d"}, "true"},  // these have none
 };
-
-/// Another server's address pool, which agrees to everything.
-constexpr char Numarel[] = R"(cat >/root/numarel.py <<'END'
-import http.server, ssl
-class Numarel(http.server.BaseHTTPRequestHandler):
-    def do_POST(self):
-        self.rfile.read(int(self.headers.get("Content-Length", 0)))
-        self.do_GET()
-    def do_GET(self):
-        self.send_response(200)
-        self.end_headers()
-        self.wfile.write(b'<doc><axo>numarel</axo><user name="sample" level="16"/><ok/></doc>')
-server = http.server.ThreadingHTTPServer(("127.0.0.1", 1501), Numarel)
-tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-tls.load_cert_chain("/etc/ssl/certs/ssl-cert-snakeoil.pem", "/etc/ssl/private/ssl-cert-snakeoil.key")
-server.socket = tls.wrap_socket(server.socket, server_side=True)
-server.serve_forever()
-END
-systemd-run -q python3 /root/numarel.py)";
 
 std::string Brief(const std::string& text) {
   return testing::PrintToString(text.size() > 300 ? text.substr(0, 60) + "..." + text.substr(text.size() - 160) : text);
@@ -785,7 +768,11 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
      "'; GRANT ALL ON *.* TO administrator@'%' WITH GRANT OPTION\"");
   Samples["slaveserver.edit password"] = RootPassword;
   Sh("sbin/webgated 127.0.0.1 1500");
-  Sh(Numarel);
+  const testkit::Service numarel(
+      [](const auto&) {
+        return testkit::Service::Answer{"<doc><axo>numarel</axo><user name=\"sample\" level=\"16\"/><ok/></doc>"};
+      },
+      {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = system().Pid()});
   for (const auto& daemon : Daemons) {
     for (const char* place : daemon.places) files_->Written(place);
     ASSERT_TRUE(Soon(daemon.test));
