@@ -22,8 +22,7 @@ std::string DetourPattern(const std::string& path) {
 
 std::string OwnHostsPattern(const std::string& name, const std::string& aliases) {
   constexpr size_t MaxLength = 3700;
-  StringSet words;
-  str::Split(aliases, " ", words);
+  const auto words = str::Split<StringSet>(aliases, " ");
   std::string names = LiteralPattern(name);
   for (const auto& word : words) {
     if (word.empty() || word.ends_with("." + name) || names.size() > MaxLength) continue;

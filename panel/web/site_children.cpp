@@ -83,8 +83,7 @@ void ChangeChainOfSites(Session& ses, const WebServer& server, const std::string
   if (ses.action.type() == "form" && !ses.IsSubmitted()) return;
   const std::string certificate = ses.Param("ssl_cert");
   if (certificate.empty()) throw axo_err::Value("ssl_cert", certificate);
-  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
-  owner->AssertByName(ses.Param("user"));
+  const auto owner = tvo_db::UserByName(ses.Param("user"));
 
   const std::string live = ConcatPath(GetValidConfPath(server.name + std::string("-vhosts")), owner->Name);
   const auto site = tvo_db::GetCache()->Query("SELECT name, active FROM webdomain WHERE users=" + owner->Id +

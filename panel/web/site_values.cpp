@@ -16,7 +16,7 @@ void PrepareLogs(tvo_api::Session& ses, const tvo_db::User& owner, axo_template:
     const std::string chosen = ses.IParam(log.path_param);
     const std::string path = chosen.empty() ? log.standard_path(Trusted(ses, "name")) : chosen;
     parser.SetValue(log.path_value, axo_template::NullValue(), SafeInQuotes(path));
-    parser.SetValue(str::Upper(log.flag), axo_template::NullValue(), OnOff(ses.Checked(log.flag)));
+    parser.SetValue(str::Upper(log.flag), axo_template::NullValue(), str::OnOff(ses.Checked(log.flag)));
     if (ses.Checked(log.flag)) CreateLogFile(path, int(owner.Gid));
   }
   if (ses.Param("log_access") == "off") ses.SetParam("analyzer", "off");

@@ -13,10 +13,6 @@ inline std::string Trusted(const tvo_api::Session& ses, const std::string& name)
   return ses.BaseSession::Param(name);
 }
 
-inline const char* OnOff(bool on) {
-  return on ? "on" : "off";
-}
-
 /// Sets LOG_ACCESS, LOG_ERROR, ACCESS_LOG_PATH and ERROR_LOG_PATH, and makes the logs that are on. Without an access
 /// log there are no statistics: the request's `analyzer` is switched off.
 void PrepareLogs(tvo_api::Session& ses, const tvo_db::User& owner, axo_template::ParserTemplate& parser);

@@ -212,8 +212,8 @@ struct EventRecacheWebdomainDirAccess : Event {
     for (const auto& dir : ses.xml.GetNodes("/doc/webdomain/diraccess")) {
       const auto site = tvo_db::GetCache()->Get<sites::Domain>(dir.Parent().GetProp("id"));
       const UserCursor owner = sites::GetOwner(site);
-      const std::string key = site->Name.AsString() + dir.FindNode("auth_dir").Str();
-      std::string file = dir.FindNode("auth_file").Str();
+      const std::string key = site->Name.AsString() + dir.Text("auth_dir");
+      std::string file = dir.Text("auth_file");
       if (file == ServedFile(key)) file = PasswordFile(owner, key);
       try {
         AddUsers(dir, *OpenPasswords(owner, file));

@@ -232,16 +232,14 @@ std::string GetDefaultSSLProtocols() {
 }
 
 std::string GetSecureProtos() {
-  StringVector protocols;
-  str::Split(axo_cf::GetParam("SSLSecureProtocols"), " ", protocols);
+  auto protocols = str::Split<StringVector>(axo_cf::GetParam("SSLSecureProtocols"), " ");
   for (auto& protocol : protocols) protocol.insert(0, 1, '+');
   return str::Join(protocols, " ");
 }
 
 bool IsNginxProxyLocal(const Session& ses) {
   if (ses.Checked("nginx_proxy_local")) return true;
-  StringSet sites;
-  str::Split(ses.Param("nginx_proxy_local_domains"), ",", sites);
+  auto sites = str::Split<StringSet>(ses.Param("nginx_proxy_local_domains"), ",");
   sites.erase("");
   return sites.contains(ses.Param("elid"));
 }

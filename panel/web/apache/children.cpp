@@ -130,7 +130,7 @@ void MergeEach(ParserTemplate& parser, const StringSet& locations, const char* t
 
 void MergeAccess(const Session& ses, ParserTemplate& parser, const StringSet& locations, bool locked) {
   const std::string realm = axo_cf::GetParam("AuthRealm");
-  parser.SetValue("ACCESS", NullValue(), locked ? "on" : "off");
+  parser.SetValue("ACCESS", NullValue(), str::OnOff(locked));
   parser.SetValue("AUTH_REALM", NullValue(), locked ? '"' + realm + '"' : realm);
   parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(ses.IParam("served_path")));
   MergeEach(parser, locations, "apache2-access.template");

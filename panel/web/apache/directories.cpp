@@ -20,9 +20,7 @@ const std::string Beside = "autosubdomain_dir";     // beside the root, under th
 const std::string Inside = "autosubdomain_subdir";  // in the root, under the first label
 
 StringSet Words(const std::string& list) {
-  StringSet words;
-  str::Split(str::Trim(list), " ", words);
-  return words;
+  return str::Split<StringSet>(str::Trim(list), " ");
 }
 
 /// As a list in one of Apache's expressions.
@@ -67,7 +65,7 @@ void VHost::ProcessSubdomain(bool) {
   const std::string mode = Trusted(ses_, "autosubdomain"), old = ses_.OldValue("autosubdomain");
   const std::string docroot = Trusted(ses_, "docroot");
   const bool on = mode == Beside || mode == Inside;
-  parser_.SetValue("VIRTUAL_DOCROOT", "", web::OnOff(on));
+  parser_.SetValue("VIRTUAL_DOCROOT", "", str::OnOff(on));
   parser_.SetValue("AUTOSUBDOMAIN", old, mode);
   Set("SUBDOMAINS_DIR", axo_file::SplitPath(docroot).first);
   parser_.SetValue("OWN_HOSTS", web::OwnHostsPattern(name_, ses_.OldValue("aliases")),

@@ -15,7 +15,6 @@ namespace {
 
 using axo_template::NullValue;
 using axo_template::Value;
-using web::OnOff;
 using web::Trusted;
 
 const std::string ModuleMode = "php_mode_mod";
@@ -57,7 +56,7 @@ void VHost::ProcessPHP(bool on) {
   Set("PHP", Trusted(ses_, "php"));
   Set("PHP_MODULE", php_module);
   Set("MOD_TMP_PATH", web::SafeInQuotes(axo_file::ConcatPath(owner_->Home, ModuleTmp)));
-  Set("FILES_MATCH", OnOff(!handler.IsNull() && (mode != FastCgiMode || fcgid_loaded)));
+  Set("FILES_MATCH", str::OnOff(!handler.IsNull() && (mode != FastCgiMode || fcgid_loaded)));
   if (!handler.IsNull()) {
     const std::string oldMode = ses_.OldValue("php_mode"), oldVersion = ses_.OldValue("php_lsapi_version");
     const bool gone = oldMode == LsapiMode && !IsInstalled(oldVersion);
@@ -81,7 +80,7 @@ void VHost::PrepareCgiWrapper() {
     oldWrapper = before.wrapper;
   }
   parser_.SetValue("PHP_BIN_DIR", oldFolder, web::SafeInQuotes(env.bin_dir) + "/");
-  Set("APACHE_FCGID", OnOff(fcgid_loaded));
+  Set("APACHE_FCGID", str::OnOff(fcgid_loaded));
   parser_.SetValue("PHP_BIN_WRAPPER", oldWrapper, web::SafeInQuotes(env.wrapper));
 }
 

@@ -23,7 +23,6 @@ using axo_template::NullValue;
 using axo_template::Value;
 using httpdtools::Apache;
 using tvo_api::Session;
-using web::OnOff;
 using web::QuotePath;
 using web::RegularizeIPAddr;
 using web::Trusted;
@@ -139,7 +138,7 @@ void VHost::BaseConfig(bool) {
   Set("NAME", name_);
   Set("OWNER", owner_->Name);
   Set("OWNER_GROUP", axo_user::GroupByGid(int(owner_->Gid)));
-  Set("APACHEITK", OnOff(axo_cf::FindOption("ApacheITK")));
+  Set("APACHEITK", str::OnOff(axo_cf::FindOption("ApacheITK")));
   parser_.SetValue("ALIASES", ses_.OldValue("aliases"), Trusted(ses_, "aliases"));
   parser_.SetValue("DOCROOT", web::OldOrNull(ses_, "docroot"), web::SafeInQuotes(Trusted(ses_, "docroot")));
 
@@ -152,12 +151,12 @@ void VHost::CreateLogs() {
 }
 
 void VHost::ProcessSSI(bool on) {
-  Set("SSI", OnOff(on));
+  Set("SSI", str::OnOff(on));
 }
 
 void VHost::ProcessCGI(bool on) {
   const std::string scripts = ConcatPath(Trusted(ses_, "docroot"), "cgi-bin");
-  Set("CGI", OnOff(on));
+  Set("CGI", str::OnOff(on));
   Set("CGI_EXT_PATH", scripts + "/");
   if (on) {
     safe_file::JobCreateOddDirAbs(owner_, scripts, Owners(0751));
@@ -199,7 +198,7 @@ void VHost::ProcessSSL(bool on) {
   const std::string addresses = Addresses(Trusted(ses_, "ipaddrs")), port = Trusted(ses_, "ssl_port");
   const std::string oldAddresses = Addresses(ses_.OldValue("ipaddrs")), oldPort = ses_.OldValue("ssl_port");
   const std::string oldBinds = Binds(oldAddresses.empty() ? addresses : oldAddresses, oldPort.empty() ? port : oldPort);
-  Set("SSL", OnOff(on));
+  Set("SSL", str::OnOff(on));
   if (!on) {
     // The host is found by its first line, to be taken out.
     if (ses_.OldValue("secure") == "on") Set("LISTEN_ON_SSL", oldBinds);

@@ -145,7 +145,7 @@ struct EventRemoveInstallButton : tvo_api::Event {
 
 void GetApsMapByXpath(const axo_xml::Xml& reply, const std::string& xpath, StringMap& versions) {
   versions.clear();
-  for (const auto& row : reply.GetNodes(xpath)) versions[Text(row, "version")] = Text(row, "id");
+  for (const auto& row : reply.GetNodes(xpath)) versions[row.Text("version")] = row.Text("id");
 }
 
 axo_xml::Xml ListVersions(const std::string& name) {

@@ -18,14 +18,6 @@ using axo_xml::XmlNode;
 
 // ---- Documents
 
-std::string Text(const XmlNode& node) {
-  return node ? node.Str() : std::string();
-}
-
-std::string Text(const XmlNode& parent, const std::string& child) {
-  return parent ? Text(parent.FindNode(child)) : std::string();
-}
-
 std::vector<XmlNode> Children(const XmlNode& parent, const std::string& name) {
   std::vector<XmlNode> children;
   for (auto child = parent ? parent.FirstChild() : parent; child; child = child.Next())
@@ -40,7 +32,7 @@ XmlNode Descend(XmlNode node, std::initializer_list<const char*> names) {
 }
 
 std::string Message(const axo_xml::Xml& reply, const std::string& name) {
-  return Text(reply.GetNode("/doc/messages/msg[@name=" + EscapePropValue(name) + "]"));
+  return reply.GetNode("/doc/messages/msg[@name=" + EscapePropValue(name) + "]").Str();
 }
 
 void AddMessage(const axo_xml::Xml& reply, const std::string& name, const std::string& text) {
@@ -108,24 +100,22 @@ UserCursor GetOwner(const Session& ses) {
   const int level = ses.auth.level();
   if (level > axo_access::User && level < axo_access::Super && !tvo_api::IsOwner(ses.auth, name))
     throw axo_err::Access("user", name);
-  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
-  owner->AssertByName(name);
-  return owner;
+  return tvo_db::UserByName(name);
 }
 
 bool CheckUserAccess(const std::string& user) {
-  const auto row = tvo_db::GetCache()->Get<tvo_db::User>();
-  row->AssertByName(user);
+  const auto row = tvo_db::UserByName(user);
   return str::Int(tvo_limit::GetUsed(row, "webdomains")) != 0;
 }
 
 // ---- Databases
 
 std::string GetDefaultAPSServer(const std::string& type) {
-  const std::string server =
-      Text(type == "mysql" ? tvo_api::InternalCall("db.server.default.mysql", "out=xml").GetNode("/doc/default_aps")
-                           : tvo_api::InternalCall("db.server", "out=xml")
-                                 .GetNode("/doc/elem[string(type)=" + EscapePropValue(type) + "]/name"));
+  const auto node =
+      type == "mysql"
+          ? tvo_api::InternalCall("db.server.default.mysql").GetNode("/doc/default_aps")
+          : tvo_api::InternalCall("db.server").GetNode("/doc/elem[string(type)=" + EscapePropValue(type) + "]/name");
+  const std::string server = node.Str();
   if (server.empty()) throw axo_err::Error("require_dbserver", "type", type);
   return server;
 }

@@ -21,8 +21,6 @@ using UserCursor = std::shared_ptr<tvo_db::User>;
 // -- Documents
 
 /// The text of a node, and of a node's child; empty when there is none.
-std::string Text(const axo_xml::XmlNode& node);
-std::string Text(const axo_xml::XmlNode& parent, const std::string& child);
 /// The child elements of that name, or all of them. An empty node has none.
 std::vector<axo_xml::XmlNode> Children(const axo_xml::XmlNode& parent, const std::string& name = {});
 /// Follows first children by their names; an empty node where the way ends.

@@ -17,7 +17,7 @@ namespace {
 
 using axo_xml::EscapePropValue;
 using tvo_api::InternalCall;
-using tvopriv_action_webdomain::CallAsCaller;
+using tvo_api::Submit;
 
 const char Unfinished[] = "aps_install";
 
@@ -29,22 +29,22 @@ struct Made {
 
 void Remove(const Session& ses, const std::string& owner, const Made& made) {
   if (made.user.empty()) {
-    InternalCall(ses, "db.delete", {{"su", owner}, {"elid", made.key}, {"sok", "ok"}});
+    Submit(ses, "db.delete", {{"su", owner}, {"elid", made.key}});
   } else {
-    InternalCall(ses, "db.users.delete", {{"su", owner}, {"plid", made.key}, {"elid", made.user}, {"out", "xml"}});
+    Submit(ses, "db.users.delete", {{"su", owner}, {"plid", made.key}, {"elid", made.user}});
   }
 }
 
 bool IsOnThisMachine(const std::string& server) {
   const auto host = InternalCall("db.server").GetNode("/doc/elem[name=" + EscapePropValue(server) + "]/host");
-  return str::CGetWord(Text(host), ':') == "localhost";
+  return str::CGetWord(host.Str(), ':') == "localhost";
 }
 
 /// Leaves in the request what the script is to be told.
 void MakeDatabase(Session& ses, const UserCursor& owner, const DatabaseChoice& database, std::vector<Made>& made) {
   const std::string server = ChosenServer(ses, database.type);
   AXO_DEBUG(logger, "name = %s, user = %s, server = %s", database.name.c_str(), database.user.c_str(), server.c_str());
-  StringMap params = {{"sok", "ok"}, {"su", owner->Name}};
+  StringMap params = {{"su", owner->Name}};
   // An account that exists isn't opened to other hosts unless the site could not reach it otherwise.
   if (database.is_new_user || !IsOnThisMachine(server)) params["remote_access"] = "on";
   if (database.is_new_user) {
@@ -60,14 +60,14 @@ void MakeDatabase(Session& ses, const UserCursor& owner, const DatabaseChoice& d
   if (database.is_new) {
     params.insert({{"server", server}, {"name", database.name}});
     if (!database.is_new_user) params["user"] = database.user;
-    const std::string key = Text(CallAsCaller(ses, "db.edit", params).GetNode("/doc/id"));
+    const std::string key = Submit(ses, "db.edit", params).GetNode("/doc/id").Str();
     for (const auto& param : {database.prefix + "newname", std::string("newdb")})
       ses.SetParam(param, str::CGetWord(key, "->"));  // as the server spells it
     made.push_back({key});
     tvo_limit::CheckLimit(owner, "db");
   } else if (database.is_new_user) {
     params["plid"] = database.name + "->" + server;
-    CallAsCaller(ses, "db.users.edit", params);
+    Submit(ses, "db.users.edit", params);
     ses.SetParam("db_for_user", database.name);
     made.push_back({params["plid"], ses.Param("newuser")});
   }
@@ -96,7 +96,7 @@ struct ActionAPSInstallExecute : Step {
     Trace();
     SetWizardTitle(ses);
     if (const auto info = ses.xml.GetNode("/doc/messages/msg[@name='info']")) {
-      const std::string folder = axo_file::ConcatPath(Text(SiteForm(ses), "docroot"), ses.Param("path"));
+      const std::string folder = axo_file::ConcatPath(SiteForm(ses).Text("docroot"), ses.Param("path"));
       info.SetContent(str::Replace(info.Str(), "__value__", folder));
     }
   }
@@ -163,8 +163,9 @@ void CleenUpDBData(const Session& ses, const std::string& type, const std::strin
                    const std::string& user) {
   AXO_DEBUG(logger, "cleen up type %s, owner %s, db %s, user %s", type.c_str(), owner.c_str(), db.c_str(),
             user.c_str());
-  const std::string key = Text(InternalCall(ses, "db", {{"su", owner}, {"out", "xml"}})
-                                   .GetNode("/doc/elem[name=" + EscapePropValue(db) + "]/pair"));
+  const std::string key = InternalCall(ses, "db", {{"su", owner}, {"out", "xml"}})
+                              .GetNode("/doc/elem[name=" + EscapePropValue(db) + "]/pair")
+                              .Str();
   if (key.empty()) return;
   if (type == "db") return Remove(ses, owner, {key});
   const auto users = InternalCall(ses, "db.users", {{"su", owner}, {"elid", key}, {"out", "xml"}});

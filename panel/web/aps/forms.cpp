@@ -27,8 +27,8 @@ std::string ReadLicense(const std::string& package, const std::string& name) {
 }
 
 void AddLicenseLink(Session::Page& page, const XmlNode& text) {
-  const std::string url = str::Trim(Text(text, "url")), scheme = str::Lower(str::CGetWord(url, "://"));
-  const std::string words = text.FindNode("name") ? Text(text, "name") : url;
+  const std::string url = str::Trim(text.Text("url")), scheme = str::Lower(str::CGetWord(url, "://"));
+  const std::string words = text.FindNode("name") ? text.Text("name") : url;
   if (scheme != "http" && scheme != "https") {  // any other may be a script
     page.NewField("textdata", "text", words).SetFullWidth().SetType("msg");
     return;
@@ -100,8 +100,8 @@ Session::Field AppStd1::AddField(Session& ses, const std::string& service, Sessi
                                  const XmlNode& setting) const {
   const std::string name = EscapeApsField(service + "_" + setting.GetProp("id")), type = setting.GetProp("type");
   if (type == "enum") AddChoices(ses, name, setting);
-  auto field = page.NewField(Control(type), name, Text(GetL10n(ses, setting, "name")),
-                             Text(GetL10n(ses, setting, "description")));
+  auto field = page.NewField(Control(type), name, GetL10n(ses, setting, "name").Str(),
+                             GetL10n(ses, setting, "description").Str());
   if (type == "email" || type == "domain-name") {
     field.SetCheck(type == "email" ? "email" : "domain");
   } else if (type == "string" && !setting.GetProp("max-length").empty()) {

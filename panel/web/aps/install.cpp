@@ -38,7 +38,7 @@ void AddSettings(const Session& ses, const std::string& service, StringMap& envi
 
 void AddDatabase(Session& ses, const DatabaseChoice& database, const XmlNode& service, StringMap& environment) {
   for (const auto& alternative : Children(Descend(service, {"requirements", "choice"}), "requirements")) {
-    if (Text(Descend(alternative, {"db:db", "db:server-type"})) != database.type) continue;
+    if (Descend(alternative, {"db:db", "db:server-type"}).Str() != database.type) continue;
     environment["CHOICE_" + alternative.GetProp("id")] = alternative.GetProp("id");
     break;
   }
@@ -139,7 +139,7 @@ bool AppStd1::Configure(Session& ses, const std::string& dist, const StringMap& 
   script.SetUser(owner->Name).SetDir(folder).SetEnv(variables).SetTimeout(ScriptSeconds);
   const std::string output = ReadOutput(script);
   if (script.Result() == 0) return true;
-  ReportFailure(ses, Text(GetRoot(), "name"), owner->Name, str::Replace(output, Masks(*this, environment)));
+  ReportFailure(ses, GetRoot().Text("name"), owner->Name, str::Replace(output, Masks(*this, environment)));
   return false;
 }
 

@@ -21,7 +21,7 @@ ApplicationPtr Make() {
 std::string ScriptLine(const XmlNode& provision, const std::string& interpreter, const char* language) {
   const auto script = provision.FindNode("configuration-script");
   if (!script) return {};
-  return (interpreter.empty() ? Text(script, language) : interpreter) + " " + script.GetProp("name");
+  return (interpreter.empty() ? script.Text(language) : interpreter) + " " + script.GetProp("name");
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ void StoreItems(const APS& version, Items items) {
 const std::string NotInstalled = " AND id NOT IN (SELECT DISTINCT aps FROM aps_assign)";
 
 void RecordEntry(const XmlNode& entry, const std::string& stamp) {
-  const std::string id = str::url::Decode(Text(entry, "id"));
+  const std::string id = str::url::Decode(entry.Text("id"));
   if (!IsGoodCatalogId(id)) {
     AXO_LOG(logger, WARNING, "Skip APS package with bad id '%s'", str::url::Encode(id.substr(0, MaxText)).c_str());
     return;

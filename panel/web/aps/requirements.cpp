@@ -40,7 +40,7 @@ void AddTypeField(Session& ses, Session::Page& page, const std::string& prefix, 
   StringVector types;
   for (const auto& database : databases) {
     if (!database.FindNode("db:server-type")) continue;
-    types.push_back(Text(database, "db:server-type"));
+    types.push_back(database.Text("db:server-type"));
     for (const std::string property : {"id", "default-name", "can-use-tables-prefix"}) {
       const auto value = database.FindNode("db:" + property);
       if (!value) continue;

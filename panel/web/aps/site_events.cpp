@@ -22,7 +22,6 @@ using axo_xml::XmlNode;
 using tvo_api::InternalCall;
 using tvo_db::Escape;
 using tvo_db::GetCache;
-using tvopriv_action_webdomain::CallAsCaller;
 
 const std::string OwnersNotice = "aps_script_installed_user", Withheld = "********";
 constexpr int PasswordLength = 12;
@@ -45,7 +44,7 @@ void GetScriptListForSession(Session& ses) {
       InternalCall(ses, "aps.user_catalog", "out=xml").GetNodes("/doc/list[@name='aps_installable']/elem");
   ses.NewSelect("script_selector");
   ses.AddChildNode("msg", "*");
-  for (const auto& row : rows) ses.AddChildNode("val", Text(row, "name") + " " + Text(row, "version"));
+  for (const auto& row : rows) ses.AddChildNode("val", row.Text("name") + " " + row.Text("version"));
   if (rows.empty()) HideScriptList(ses);
 }
 
@@ -68,7 +67,7 @@ class QuickInstall {
     site_id_ = site->AsString(0);
     owner_ = site->AsString(1);
     params_ = {{"elid", catalog_id}, {"owner", owner_}, {"webdomain", site_}, {"not_validate", "on"}, {"quick", "on"}};
-    settings_ = CallAsCaller(ses, "aps.install.settings", params_);
+    settings_ = tvo_api::Fetch(ses, "aps.install.settings", params_);
     values_["passwd"] = tvo_db::GenPasswd(PasswordLength);
     values_["adminpass"] = tvo_db::GenPasswd(PasswordLength);
   }
@@ -80,8 +79,8 @@ class QuickInstall {
       params_[box.GetProp("name")] = "on";
     for (const auto& field : settings_.GetNodes("/doc/metadata/form/page/field/*[self::input or self::select]"))
       Answer(field);
-    params_.insert({{"sok", "ok"}, {"path", "/"}});
-    if (Text(CallAsCaller(ses_, "aps.install", params_).GetNode("/doc/ok")) == AfterFailure)
+    params_.try_emplace("path", "/");
+    if (tvo_api::Submit(ses_, "aps.install", params_).GetNode("/doc/ok").Str() == AfterFailure)
       throw axo_err::Error("aps_install", "script", values_["name"]);
   }
 
@@ -113,7 +112,7 @@ class QuickInstall {
 
  private:
   void Answer(const XmlNode& control) {
-    const std::string service = Text(settings_.GetRoot(), "script_service_name"), prefix = RequirementPrefix(service);
+    const std::string service = settings_.GetRoot().Text("script_service_name"), prefix = RequirementPrefix(service);
     const std::string field = control.GetProp("name"), kind = control.GetProp("type");
     // Without the service's name, which may hold any of the words below.
     const bool of_database = field.starts_with(prefix);
@@ -140,7 +139,7 @@ class QuickInstall {
     } else if (kind == "password") {
       give(Contains(name, "admin") ? "adminpass" : "passwd");
     } else if (const auto preset = settings_.GetRoot().FindNode(field); preset || kind == "text") {
-      params_[field] = Text(preset);
+      params_[field] = preset.Str();
       if (of_database && name == "type") server_ = GetDefaultAPSServer(params_[field]);
     }
   }
@@ -206,9 +205,8 @@ struct EventWebdomainScripts : tvo_api::Event {
     const auto root =
         GetCache()->Query("SELECT docroot FROM webdomain WHERE name = " + Escape(ses.Param("name")))->Str();
     if (root.empty()) return;
-    InternalCall("webdomain.delete", {{"elid", ses.Param("name")},
-                                      {"remove_directory", root == ses.IParam("aps_new_root") ? "on" : "off"},
-                                      {"sok", "ok"}});
+    tvo_api::Submit("webdomain.delete", {{"elid", ses.Param("name")},
+                                         {"remove_directory", str::OnOff(root == ses.IParam("aps_new_root"))}});
     CommitSoFar();
   }
 };

@@ -52,12 +52,12 @@ class SitePhp {
  public:
   /// Leaves "php_elid" and "current_php" in the request.
   SitePhp(Session& ses, const axo_xml::XmlNode& site) : ses_(ses), site_(site) {
-    const std::string mode = Text(site, "php_mode"), owner = OwnerName(ses);
+    const std::string mode = site.Text("php_mode"), owner = OwnerName(ses);
     if (mode.empty()) throw axo_err::Error("aps_install", "missed_php_mode", str::puny::Decode(ses.Param("webdomain")));
     StringMap fields;
     GetPhpModeMap(fields);
     const std::string field = fields[mode];
-    std::string id = field.empty() ? "" : Text(site, field);
+    std::string id = field.empty() ? "" : site.Text(field);
     // Apache has one module for all sites, whatever a site's row remembers.
     if (field == "php_apache_version") id = php::GetApacheVersion();
     ses.SetParam("php_elid", id);
@@ -134,7 +134,7 @@ class SitePhp {
 };
 
 void CheckDatabase(Session& ses, const XmlNode& database, ProblemList& problems) {
-  const std::string type = Text(database, "db:server-type"), min = Text(database, "db:server-min-version");
+  const std::string type = database.Text("db:server-type"), min = database.Text("db:server-min-version");
   StringMap server;
   AppStd1::DBParams(ses, type, server);
   AXO_DEBUG(logger, "db params %s", str::Join(server, ", ").c_str());
@@ -202,9 +202,9 @@ void AppStd1::DBParams(Session& ses, const std::string& type, StringMap& params)
   const auto row = servers.GetNode(of_type + "[name=" + EscapePropValue(ChosenServer(ses, type)) + "]");
   if (!row) return;
   const axo_db::ConnectionParams server = {.type = type == "microsoft:sqlserver" ? "mssql" : type,
-                                           .host = Text(row, "host"),
-                                           .user = Text(row, "username"),
-                                           .password = Text(row, "password")};
+                                           .host = row.Text("host"),
+                                           .user = row.Text("username"),
+                                           .password = row.Text("password")};
   params["type"] = server.type;
   params["host"] = server.host;
   params["version"] = ServerVersion(server);
@@ -219,7 +219,7 @@ void AppStd1::Validate(Session& ses, const XmlNode& requirements, ProblemList& p
   const auto site =
       InternalCall(ses, "webdomain.edit", {{"elid", ses.Param("webdomain")}, {"su", OwnerName(ses)}, {"out", "xml"}})
           .GetRoot();
-  if (Text(site, "php") == "off") {
+  if (site.Text("php") == "off") {
     problems["domain_php"].insert("off");
     return;
   }

@@ -58,9 +58,9 @@ struct ActionAPSInstall : Step {
     }
     ses.NewSelect("webdomain");
     for (const auto& site : InternalCall(ses, "webdomain", "out=xml").GetNodes("/doc/elem"))
-      ses.AddChildNode("val", str::puny::Decode(Text(site, "name")))
-          .SetProp("depend", Text(site, "owner"))
-          .SetProp("key", str::puny::Encode(Text(site, "name")));
+      ses.AddChildNode("val", str::puny::Decode(site.Text("name")))
+          .SetProp("depend", site.Text("owner"))
+          .SetProp("key", str::puny::Encode(site.Text("name")));
     Offer(ses, "server", "", Texts(InternalCall("db.server", "out=xml"), "/doc/elem[type='mysql']/name"));
 
     // After a step back the fields hold what was entered.
@@ -110,8 +110,8 @@ struct ActionAPSInstallSettings : Step {
     const auto package = GetInstanceForWiz(ses);
     const std::string service = GetService(ses, *package), type = RequirementPrefix(service) + "type";
     const auto site = SiteForm(ses);
-    ses.SetIParam("domain_name", Text(site, "name"));
-    ses.SetIParam("email_name", Text(site, "email"));
+    ses.SetIParam("domain_name", site.Text("name"));
+    ses.SetIParam("email_name", site.Text("email"));
     package->FormTune(ses, service);
     ses.NewNode("script_service_name", EscapeApsField(service));
     if (const auto proposed = ses.xml.GetRoot().FindNode(type)) {
@@ -132,8 +132,8 @@ struct ActionAPSInstallSettings : Step {
     Trace();
     // The form as the panel has built it just now: what the site lacks doesn't travel with the pages.
     const auto form = ses.xml.GetRoot().FindNode("doc");
-    if (ses.Checked("requirements_failed") || Text(form, "requirements_failed") == "on") {
-      const std::string lacking = Text(form, "requirements_failed_str");
+    if (ses.Checked("requirements_failed") || form.Text("requirements_failed") == "on") {
+      const std::string lacking = form.Text("requirements_failed_str");
       throw axo_err::Error(ses.Checked("with_domain") ? "requirements_failed_wdomain" : "requirements_failed")
           .add_param("value", lacking.empty() ? ses.Param("requirements_failed_str") : lacking);
     }
@@ -187,8 +187,7 @@ struct ActionAPSInstallSettings : Step {
 
 bool CheckWizAccess(const tvo_api::Authen& who) {
   if (who.level() >= axo_access::Admin) return true;
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(who.name());
+  const auto user = tvo_db::UserByName(who.name());
   return tvo_limit::GetLimit(user, "webdomains") != "0";
 }
 
@@ -228,9 +227,9 @@ axo_xml::XmlNode SiteForm(const Session& ses) {
 
 std::string StoredPassword(const Session& ses, const std::string& owner, const std::string& server,
                            const std::string& user) {
-  return Text(
-      InternalCall(ses, "get_dbuser_passwd", {{"su", owner}, {"db_user", user}, {"server", server}, {"out", "xml"}})
-          .GetNode("/doc/password"));
+  return InternalCall(ses, "get_dbuser_passwd", {{"su", owner}, {"db_user", user}, {"server", server}, {"out", "xml"}})
+      .GetNode("/doc/password")
+      .Str();
 }
 
 void AddWizardPages() {

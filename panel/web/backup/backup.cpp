@@ -11,7 +11,6 @@ namespace {
 
 using axo_xml::XmlNode;
 using tvo_api::Session;
-using tvopriv_action_webdomain::CallAsCaller;
 using tvopriv_action_webdomain::logger;
 
 const std::string Directory = "webdomain.diraccess", DirectoryUser = Directory + ".user";
@@ -58,7 +57,7 @@ void AddOwner(const XmlNode& backup, const Site& site) {
 XmlNode AddData(const Session& ses, const XmlNode& backup, const Site& site, const std::string& type,
                 StringMap params) {
   params["su"] = site.owner;
-  const auto form = CallAsCaller(ses, type + ".edit", params);
+  const auto form = tvo_api::Fetch(ses, type + ".edit", params);
   const bool is_site = type == "webdomain";
   const XmlNode data = backup.Parent().AppendChild("data");
   for (const auto& value : form.GetNodes("/doc/*[count(*) = 0]")) {
@@ -113,16 +112,15 @@ void AddChildren(Session& ses, const Site& site) {
 }
 
 void AddSite(Session& ses, const XmlNode& row) {
-  const Site site{row.FindNode("name").Str(), row.FindNode("owner").Str()};
+  const Site site{row.Text("name"), row.Text("owner")};
   const XmlNode backup = AddElement(ses, "webdomain", site.name);
   backup.AppendChild("partname", "metadata");
-  backup.AppendChild("path", row.FindNode("docroot").Str());
+  backup.AppendChild("path", row.Text("docroot"));
   AddOwner(backup, site);
   if (!ses.Checked("alldata")) return;
 
   const XmlNode data = AddData(ses, backup, site, "webdomain", {{"elid", site.name}});
-  if (row.FindNode("secure").Str() == "on")
-    Depend(backup, "sslcert", site.owner + "%#%" + data.FindNode("ssl_cert").Str(), "off");
+  if (row.Text("secure") == "on") Depend(backup, "sslcert", site.owner + "%#%" + data.Text("ssl_cert"), "off");
   AddChildren(ses, site);
 }
 
@@ -134,7 +132,7 @@ struct EventBackup : tvo_api::Event {
     const bool filtered = ses.Checked("filter") && ses.Has("username");
     const auto sites = tvo_api::InternalCall("webdomain");
     for (const auto& row : sites.GetNodes("/doc/elem[name]"))
-      if (!filtered || row.FindNode("owner").Str() == ses.Param("username")) AddSite(ses, row);
+      if (!filtered || row.Text("owner") == ses.Param("username")) AddSite(ses, row);
   }
 };
 

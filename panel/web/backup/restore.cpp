@@ -46,8 +46,7 @@ void RemapAddresses(const Session& ses, SessionConnection& request) {
   }
   if (lost) {
     AXO_DEBUG(logger, "%s", "Add replacing IP-addresses");
-    StringVector replacements;
-    str::Split(ses.Param("rest_ipaddrs"), ",", replacements);
+    const auto replacements = str::Split<StringVector>(ses.Param("rest_ipaddrs"), ",");
     addresses.insert(replacements.begin(), replacements.end());
   }
   request.set_param("ipaddrs", str::Join(addresses, " "));
@@ -94,7 +93,7 @@ axo_xml::Xml ActionRestore::Perform(Session& ses) const {
   } else if (IsListed(ses)) {
     request.set_param("elid", ses.Param(key_));
   }
-  return tvo_api::InternalCall(request, ses.auth, tvo_api::GetAction(type_ + ".edit"));
+  return tvo_api::Submit(request, ses.auth, type_ + ".edit");
 }
 
 void ActionRestore::Execute(Session& ses) const {
@@ -102,8 +101,8 @@ void ActionRestore::Execute(Session& ses) const {
   Perform(ses);
   // The form doesn't take a user's state: one who was shut out would get in again.
   if (type_ == DirectoryUser && ses.Param("active") == "off")
-    sites::CallAsCaller(ses, type_ + ".suspend",
-                        {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
+    tvo_api::Submit(ses, type_ + ".suspend",
+                    {{"plid", ses.Param("plid")}, {"elid", axo_session::AppendElid("", ses.Param(key_))}});
 }
 
 void ActionRestoreWebDomain::Execute(Session& ses) const {
@@ -120,13 +119,12 @@ void ActionRestoreWebDomain::Execute(Session& ses) const {
   const auto suspend = tvo_api::InternalConnection(ses.conn, "webdomain.suspend", "");
   suspend->set_param("elid", str::puny::Encode(ses.Param("name")));
   suspend->set_param("internal_suspend", ses.Param("int_suspend"));
-  tvo_api::InternalCall(*suspend, ses.auth, tvo_api::GetAction("webdomain.suspend"));
+  tvo_api::Submit(*suspend, ses.auth, "webdomain.suspend");
 }
 
 void WebIpFormEvent::AfterExecute(Session& ses) const {
   if (!ses.IsGet()) return;
-  StringSet types;
-  str::Split(ses.Param("datatypes"), ",", types);
+  const auto types = str::Split<StringSet>(ses.Param("datatypes"), ",");
   if (!types.contains("webdomain") && !types.contains("emaildomain") && !types.contains("user")) return;
 
   AddAnotherForm(ses, "check.restore.ip", "/doc/metadata/form");

@@ -30,8 +30,7 @@ StringVector Binds(const std::string& list) {
 }
 
 bool IsWidePort(const std::string& port) {
-  StringSet ports;
-  str::Split(axo_cf::GetParam("ApacheWidePorts"), " ", ports);
+  const auto ports = str::Split<StringSet>(axo_cf::GetParam("ApacheWidePorts"), " ");
   return ports.contains(port);
 }
 

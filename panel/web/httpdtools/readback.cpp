@@ -55,7 +55,7 @@ void Fill(Session& ses, const std::string& field, const std::string& value) {
 }
 
 void FillLog(Session& ses, const std::string& field, const std::string& log) {
-  if (!log.empty()) Fill(ses, field, log.find("/dev/null") == log.npos ? "on" : "off");
+  if (!log.empty()) Fill(ses, field, str::OnOff(log.find("/dev/null") == log.npos));
 }
 
 void FillSslPort(Session& ses, const apache::Host& host) {
@@ -73,7 +73,7 @@ void FillFromRoot(Session& ses, const ConfRef& conf, const std::string& docroot)
   } else if (!root->Options.Has("-ExecCGI")) {
     Fill(ses, "cgi_ext", "");
   }
-  Fill(ses, "ssi", root->Options.Has("+Includes") || root->Options.Has("+IncludesNOEXEC") ? "on" : "off");
+  Fill(ses, "ssi", str::OnOff(root->Options.Has("+Includes") || root->Options.Has("+IncludesNOEXEC")));
 }
 
 // ---- Single values
@@ -133,8 +133,7 @@ void DescribeProtectedFolders(axo_xml::XmlNode site, const ConfRef& conf, const 
 /// What Apache reads for a suspended site is a stand-in, with an error page of its own and none of the site's.
 std::string RealFile(const std::string& site, const std::string& owner, bool active) {
   if (active) return ConcatPath(web::GetValidConfPath("apache-vhosts"), owner, site);
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(owner);
+  const auto user = tvo_db::UserByName(owner);
   return ConcatPath(user->GetAxoUserTmp(), "apache", site);
 }
 

@@ -15,8 +15,7 @@ const char* YesNo(bool yes) {
 }
 
 StringVector Chosen(const Session& ses) {
-  StringVector packages;
-  str::Split(ses.Param("elid"), ",", packages);
+  auto packages = str::Split<StringVector>(ses.Param("elid"), ",");
   if (packages.empty()) throw axo_err::Exists("elid", "");
   for (auto& package : packages) str::inpl::Trim(package);
   return packages;

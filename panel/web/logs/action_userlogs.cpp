@@ -23,7 +23,6 @@ axo_log::Module logger("web", "panvera");
 
 using axo_file::safe::Folder;
 using tvo_api::Session;
-using tvopriv_action_webdomain::GetUser;
 using UserCursor = std::shared_ptr<tvo_db::User>;
 
 constexpr axo_access::AccessMask UsersOnly = 0x10000, AdminsAndUsers = axo_access::AccessAdmin | UsersOnly;
@@ -57,7 +56,7 @@ UserCursor OwnRow(const tvo_api::Authen& who) {
 }
 
 UserCursor WhoseLogs(const Session& ses) {
-  return IsAdmin(ses) ? GetUser(ses.Param("plid")) : OwnRow(ses.auth);
+  return IsAdmin(ses) ? tvo_db::UserByName(ses.Param("plid")) : OwnRow(ses.auth);
 }
 
 Folder OpenLogs(const tvo_db::User& user) {
@@ -246,7 +245,7 @@ class UserlogsAction : public tvo_api::StdListAction {
    private:
     struct HappyFilter : tvo_api::HappyFilterAction {
       using HappyFilterAction::HappyFilterAction;
-      UserCursor GetOwnerByElid(Session&, const std::string& elid) const override { return GetUser(elid); }
+      UserCursor GetOwnerByElid(Session&, const std::string& elid) const override { return tvo_db::UserByName(elid); }
     };
 
     tvo_api::DbFilterAction filter_{this, *tvo_db::GetCache()};

@@ -39,8 +39,7 @@ struct ActionWAEdit : tvo_api::Action {
     const std::string name = CheckedParam(ses, "name", test::NotEmpty);
     const std::string program = CheckedParam(ses, "binpath", test::Path);
     const std::string config = CheckedParam(ses, "confpath", test::Path);
-    StringVector langs;
-    str::Split(CheckedParam(ses, "langlist", test::NotEmpty), ", ", langs);
+    const auto langs = str::Split<StringVector>(CheckedParam(ses, "langlist", test::NotEmpty), ", ");
 
     const auto analyzer = axo_cf::Main().Get<Analyzer>();
     if (analyzer->Find(name)) analyzer->Delete();
@@ -98,8 +97,8 @@ class EventDomainSecure : public tvo_api::Event {
 
     if (!ses.Checked("analyzer_secure")) {
       if (is_protected && !ses.Checked("webreconfigure"))
-        sites::CallAsCaller(ses, "webdomain.diraccess.delete",
-                            {{"elid", Statistics}, {"plid", site}, {"analyzer_secure", "off"}});
+        tvo_api::Submit(ses, "webdomain.diraccess.delete",
+                        {{"elid", Statistics}, {"plid", site}, {"analyzer_secure", "off"}});
       return;
     }
     // Without an analyzer the form shows the box ticked all the same, for the one that may come.
@@ -118,7 +117,7 @@ class EventDomainSecure : public tvo_api::Event {
     if (ses.Has("analyzer_confirm") && ses.Param("analyzer_confirm") != password)
       throw axo_err::Value("analyzer_confirm", "");
 
-    StringMap params = {{"sok", "ok"}, {"plid", site}, {"name", owner}, {"passwd", password}};
+    StringMap params = {{"plid", site}, {"name", owner}, {"passwd", password}};
     std::string function = "webdomain.diraccess.user.edit";
     if (folder_id.empty()) {
       function = "webdomain.diraccess.add";
@@ -130,7 +129,7 @@ class EventDomainSecure : public tvo_api::Event {
         params["elid"] = owner;
     }
     try {
-      sites::CallAsCaller(ses, function, params);
+      tvo_api::Submit(ses, function, params);
     } catch (axo_err::Error& error) {
       if (error.object() == "passwd") error.add_param("input", "analyzer_passwd");  // that is its name in this form
       throw;

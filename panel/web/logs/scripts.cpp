@@ -66,7 +66,12 @@ StringVector JobsOf(const std::string& script, const std::string& owner) {
 
 void Unschedule(const std::string& script, const std::string& owner) {
   const StringVector keys = JobsOf(script, owner);
-  if (!keys.empty()) tvo_api::InternalCall("scheduler.delete", {{"su", owner}, {"elid", str::Join(keys, ", ")}});
+  if (keys.empty()) return;
+  try {
+    tvo_api::Submit("scheduler.delete", {{"su", owner}, {"elid", str::Join(keys, ", ")}});
+  } catch (const axo_err::Access&) {  // that must not keep his site
+    AXO_LOG(logger, WARNING, "'%s' may not change his jobs: the one for '%s' stays", owner.c_str(), script.c_str());
+  }
 }
 
 void Schedule(const Session& ses, const std::string& script, const std::string& site, const std::string& owner) {
@@ -75,18 +80,19 @@ void Schedule(const Session& ses, const std::string& script, const std::string& 
 
   // Each site has a time of its own, and none begins at midnight together with logrotate.
   const size_t slot = std::hash<std::string>()(site);
-  StringMap job = {{"sok", "ok"},
-                   {"su", owner},
+  StringMap job = {{"su", owner},
                    {"description", "Panvera log rotate " + site},
                    {"command", script},
                    {"run_every", period},
                    {"time_min", std::to_string(slot % 60)},
                    {"time_hour", std::to_string(slot / 60 % 5 + 1)}};
   if (const StringVector keys = JobsOf(script, owner); !keys.empty()) job["elid"] = keys.front();
-  // An owner who has lost the right to have jobs keeps the one that is there.
-  const bool refused = !tvo_api::InternalCall("scheduler.edit", job).GetRoot().FirstChild();
-  if (refused && period != ses.OldValue("analyzer_period"))
-    throw axo_err::Access("function", "scheduler.edit").add_message("msgval", "scheduler.edit");
+  try {
+    tvo_api::Submit("scheduler.edit", job);
+  } catch (const axo_err::Access&) {
+    // An owner who has lost the right to have jobs keeps the one that is there.
+    if (period != ses.OldValue("analyzer_period")) throw;
+  }
 }
 
 // ---- The form
@@ -110,7 +116,7 @@ void ReportMissed(Session& ses, const std::string& site, const std::string& anal
 
 // A caged user sees only his home.
 std::string LogForOwner(const tvo_db::User& owner, const std::string& log) {
-  const bool caged = tvo_limit::GetLimit(tvopriv_action_webdomain::GetUser(owner.Name), "cl_cagefs") == "on";
+  const bool caged = tvo_limit::GetLimit(tvo_db::UserByName(owner.Name), "cl_cagefs") == "on";
   return caged ? ConcatPath(owner.Home, "logs", axo_file::Name(log)) : log;
 }
 

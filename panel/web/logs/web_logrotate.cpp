@@ -27,7 +27,6 @@ using axo_file::ConcatPath;
 using axo_file::safe::Folder;
 using log_rotate::Settings;
 using tvo_db::User;
-using tvopriv_action_webdomain::GetUser;
 
 const std::string DefaultFolder = "/etc/logrotate.d/web";
 const Attrs RootsFolder(0700, 0, 0);
@@ -200,7 +199,7 @@ class EventWebEdit : public tvo_api::Event {
   static void DoSubmit(Session& ses) {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     const std::string site = ses.Param("name");
-    const auto owner = GetUser(ses.Param("owner"));
+    const auto owner = tvo_db::UserByName(ses.Param("owner"));
     Rules rules = AskedRules(ses, *owner);
     const std::string file = ConfigName(site);
     const bool is_new = !axo_file::Exists(file);
@@ -241,7 +240,7 @@ class EventWebEdit : public tvo_api::Event {
 // ---- A site's end
 
 void RemoveAll(const std::string& site, const std::string& owner_name) {
-  const auto owner = GetUser(owner_name);
+  const auto owner = tvo_db::UserByName(owner_name);
   const Folder folder = owner->HomeExists() ? OpenLogs(*owner) : Folder();
   // The next owner of the name must not find them, whatever the file says.
   StringSet logs = {web::GetAccessLogPath(site), web::GetErrorLogPath(site)};

@@ -114,8 +114,8 @@ struct EventSSLCaCrt : Event {
 // ---- Protected folders
 
 void MergeLocation(ParserTemplate& parser, bool locked, bool location, const std::string& passwords) {
-  parser.SetValue("ACCESS", NullValue(), locked ? "on" : "off");
-  parser.SetValue("CREATE_ACCESS_LOCATION", NullValue(), location ? "on" : "off");
+  parser.SetValue("ACCESS", NullValue(), str::OnOff(locked));
+  parser.SetValue("CREATE_ACCESS_LOCATION", NullValue(), str::OnOff(location));
   parser.SetValue("AUTH_FILE", NullValue(), web::SafeInQuotes(passwords));
   parser.SetValue("AUTH_REALM", NullValue(), axo_cf::GetParam("AuthRealm"));
   web::ApplyTemplate(parser, "nginx-access.template");

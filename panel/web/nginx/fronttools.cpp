@@ -87,9 +87,7 @@ std::string ZoneStart(const std::string& site) {
 /// With the lock, under which nobody changes his version of PHP.
 php::UserCursor PoolOwner(const std::string& name) {
   web::LockConfig();
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
+  return tvo_db::UserByName(name);
 }
 
 // What needs nginx's helpers depends on this name.

@@ -83,7 +83,7 @@ struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.delete.one", "nginx.limitreq.delete", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    ses.SetIParam("nginx_user_found", UserExists(ses.Param("elid")) ? "on" : "off");
+    ses.SetIParam("nginx_user_found", str::OnOff(UserExists(ses.Param("elid"))));
   }
 
   void AfterExecute(Session& ses) const override {

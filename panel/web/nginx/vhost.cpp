@@ -23,15 +23,12 @@ using axo_template::NullValue;
 using axo_template::Value;
 using fronttools::Nginx;
 using tvo_api::Session;
-using web::OnOff;
 using web::Trusted;
 
 const std::string FpmMode = "php_mode_fcgi_nginxfpm";
 
 std::string AliasList(const std::string& aliases) {
-  StringSet names;
-  str::Split(aliases, " ", names);
-  return str::Join(names, " ");
+  return str::Join(str::Split<StringSet>(aliases, " "), " ");
 }
 
 /// The addresses of a site, or the loopback address behind a local proxy.
@@ -111,12 +108,12 @@ bool VHost::BaseConfig(bool) {
   FillSiteValues(ses_, parser_);
 
   parser_.SetValue("NAME", name_, name_);
-  Set("FOREGROUND", OnOff(!proxied && ses_.Checked("foreground")));
-  Set("SRV_GZIP", OnOff(ses_.Checked("srv_gzip")));
+  Set("FOREGROUND", str::OnOff(!proxied && ses_.Checked("foreground")));
+  Set("SRV_GZIP", str::OnOff(ses_.Checked("srv_gzip")));
   parser_.SetValue("GZIP_LEVEL", ses_.OldValue("gzip_level"), Trusted(ses_, "gzip_level"));
   Set("GZIP_TYPES", axo_cf::GetPath("nginx-gzip-types"));
-  Set("SRV_CACHE", OnOff(ses_.Checked("srv_cache")));
-  Set("REDIRECT_HTTP", OnOff(ses_.Checked("redirect_http")));
+  Set("SRV_CACHE", str::OnOff(ses_.Checked("srv_cache")));
+  Set("REDIRECT_HTTP", str::OnOff(ses_.Checked("redirect_http")));
   parser_.SetValue("ALIASES", AliasList(ses_.OldValue("aliases")), AliasList(Trusted(ses_, "aliases")));
   parser_.SetValue("NGINX_LISTEN_ON",
                    web::ListenList(Addresses(ses_.Checked("nginx_proxy_local_old"), ses_.OldValue("ipaddrs")), "80"),
@@ -135,7 +132,7 @@ bool VHost::BaseConfig(bool) {
 
 void VHost::CreateLogs() {
   web::PrepareLogs(ses_, *owner_, parser_);
-  Set("NO_TRAFF_COUNT", OnOff(!ses_.Checked("log_access")));
+  Set("NO_TRAFF_COUNT", str::OnOff(!ses_.Checked("log_access")));
 }
 
 void VHost::AutoSubdomain() {
@@ -170,13 +167,13 @@ void VHost::CreateWebstatLoc() {
 }
 
 bool VHost::ProcessSSI(bool on) {
-  Set("SSI", OnOff(on));
+  Set("SSI", str::OnOff(on));
   return true;
 }
 
 void VHost::CreateBackend(bool have_backend) {
   AXO_LOG(logger, TRACE, "%s have_backend = %s", "CreateBackend", have_backend ? "true" : "false");
-  Set("REDIRECT_TO_APACHE", OnOff(have_backend));
+  Set("REDIRECT_TO_APACHE", str::OnOff(have_backend));
   if (have_backend) RedirectToBackend();
 }
 
@@ -188,7 +185,7 @@ void VHost::RedirectToBackend() {
 // ---- TLS
 
 bool VHost::ProcessSSL(bool ssl) {
-  Set("SSL", OnOff(ssl));
+  Set("SSL", str::OnOff(ssl));
   const std::string oldPort = ses_.OldValue("ssl_port");
   if (!ssl) {
     if (ses_.OldValue("secure") == "on") Set("SSL_PORT", oldPort);

@@ -31,11 +31,10 @@ void AddRow(Session& ses, const std::string& name, const ExtensionDesc& extensio
   const bool own = user && button == "off";
   ses.NewElem();
   ses.AddChildNode("name", name);
-  ses.AddChildNode("enabled",
-                   extension.state == ExtensionDesc::Installing ? "unknown" : (extension.enabled ? "on" : "off"));
+  ses.AddChildNode("enabled", extension.state == ExtensionDesc::Installing ? "unknown" : str::OnOff(extension.enabled));
   ses.AddChildNode("button_enabled", button);
   if (own) ses.AddChildNode("user_included", "on");
-  for (const auto& [field, state] : StateFields) ses.AddChildNode(field, extension.state == state ? "on" : "off");
+  for (const auto& [field, state] : StateFields) ses.AddChildNode(field, str::OnOff(extension.state == state));
   ses.AddChildNode("state", own ? "enable" : "default");  // what a backup of the user keeps
   if (extension.failed && !user) ses.AddChildNode("failed", "on");
 }

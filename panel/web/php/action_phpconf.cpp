@@ -68,7 +68,7 @@ void AddRow(Session& ses, const std::string& name, const ParamDesc& param, bool 
     ses.AddChildNode(prefix + "default", word);
     set |= value.state == ValueState::Set;
   }
-  ses.AddChildNode("show_default_button", set ? "on" : "off");
+  ses.AddChildNode("show_default_button", str::OnOff(set));
 }
 
 void AddValToForm(Session& ses, const std::string& field, const ParamVal& value, bool withheld) {

@@ -188,8 +188,7 @@ class Saver {
 
   template <class Names>
   Names Constants(const std::string& field, const ErrorFlags& flags) const {
-    Names names;
-    str::Split(ses_.Param(field), ",", names);
+    auto names = str::Split<Names>(ses_.Param(field), ",");
     for (const auto& name : names)
       if (!flags.constants.contains(name)) throw axo_err::Value(field, name);
     return names;
@@ -239,7 +238,7 @@ void ActionPHPConf::SettingsAction::Get(Session& ses, const std::string&) const 
   for (const auto& name : Sizes)
     if (const auto size = GetParamCheckField(ses, params, name)) ShowNumber(ses, name, str::CGetWord(*size, 'M'));
   for (const auto& name : Switches)
-    if (const auto value = GetParamCheckField(ses, params, name)) ses.NewNode(name, IsOn(*value) ? "on" : "off");
+    if (const auto value = GetParamCheckField(ses, params, name)) ses.NewNode(name, str::OnOff(IsOn(*value)));
   ConvertErrorRepToSes(ses, params);
 }
 
@@ -268,7 +267,7 @@ void EventChangeTimeZone::AfterExecute(Session& ses) const {
   const std::string zone = region == "UTC" ? region : region + "/" + ses.Param("location");
   for (const auto& version : php::GetPHPVersionKeys()) {
     try {
-      tvo_api::InternalCall(ses, "phpconf.settings", {{"sok", "ok"}, {"time_zone", zone}, {"plid", version}});
+      tvo_api::Submit(ses, "phpconf.settings", {{"time_zone", zone}, {"plid", version}});
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "PHP '%s' keeps its time zone: %s", version.c_str(), error.what());
     }

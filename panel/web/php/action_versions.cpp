@@ -75,7 +75,7 @@ struct PhpExtSpecStatEvent : PageStatEvent {
   PhpExtSpecStatEvent() : PageStatEvent("php_extensions") {}
 
   void AddVersion(const axo_xml::XmlNode& version, specstat::StatRawData& data) const override {
-    const std::string key = version.FindNode("key").Str();
+    const std::string key = version.Text("key");
     for (const auto& row : Rows("phpextensions", key))
       data.AddData(WithCells({{"php_version", key}}, row, {"name", "enabled", "compiled", "php_distr"}));
   }

@@ -102,7 +102,7 @@ struct EventFeatureCheck : tvo_api::Event {
     const std::string package = ses.Param("elid");
     if (!package.starts_with("tvo-php")) return;
     AXO_LOG(logger, WARNING, "Package '%s' of tvo-altphp installed. Need to restart", package.c_str());
-    tvo_api::InternalCall("exit");
+    tvo_api::Submit("exit");
   }
 };
 

@@ -23,12 +23,6 @@ using tvo_api::Session;
 
 constexpr char ApacheNote[] = "php.apache", PoolNote[] = "php.pool";
 
-php::UserCursor UserByName(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 php::UserCursor Caller(const Authen& who) {
   return tvo_db::GetCache()->Get<tvo_db::User>(who.ext("id"));
 }
@@ -82,7 +76,7 @@ struct SetFPMAction : tvo_api::Action {
   void Execute(Session& ses) const override {
     const bool own = ses.auth.level() == axo_access::User;
     if (!own && ses.auth.level() < axo_access::Admin) throw axo_err::Access("function", name());
-    const auto user = own ? Caller(ses.auth) : UserByName(ses.Param("user"));
+    const auto user = own ? Caller(ses.auth) : tvo_db::UserByName(ses.Param("user"));
     web::LockConfig();
     const std::string current = php::GetCurrentUserFPMVersion(user), wanted = ses.Param("elid");
     if (current != wanted) Switch(user, current, wanted);
@@ -111,10 +105,10 @@ struct FpmPoolOnUserEditEvent : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string box = "limit_php_mode_fcgi_nginxfpm", version = ses.Param("limit_php_fpm_version");
     if (!HasFeature("has_any_php_fpm") || !ses.IsSubmitted() || version.empty()) return;
-    const auto user = UserByName(ses.Param(ses.Param("elid").empty() ? "name" : "elid"));
+    const auto user = tvo_db::UserByName(ses.Param(ses.Param("elid").empty() ? "name" : "elid"));
     if (!(ses.Has(box) ? ses.Checked(box) : php::UserHasFpmRights(user))) return;
     // As the panel: a reseller may have sent the form, and can't call this himself.
-    tvo_api::InternalCall("setuserfpm", StringMap{{"user", user->Name}, {"elid", version}});
+    tvo_api::Submit("setuserfpm", {{"user", user->Name}, {"elid", version}});
   }
 };
 

@@ -47,9 +47,7 @@ std::string WithoutPrefix(const std::string& package, const StringVector& prefix
 }
 
 StringVector Lines(const std::string& text) {
-  StringVector lines;
-  str::Split(text, "\n", lines);
-  return lines;
+  return str::Split<StringVector>(text, "\n");
 }
 
 /// The files of each package that matches.

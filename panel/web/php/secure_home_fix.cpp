@@ -88,8 +88,7 @@ class ActionFixPHPSec : public tvo_api::ConstAction {
     if (!axo_file::Exists(FixList)) return;
     AXO_LOG(php::logger, EXTINFO, "Fixing PHP secure home for some wedomains");
     try {
-      StringSet names;
-      str::Split(axo_file::ReadE(FixList), "\n", names);
+      auto names = str::Split<StringSet>(axo_file::ReadE(FixList), "\n");
       std::erase_if(names, IsDone);
       names.empty() ? axo_file::RemoveFile(FixList) : axo_file::Write(FixList, str::Join(names, "\n"));
     } catch (const axo_err::Error& error) {
@@ -127,7 +126,7 @@ struct ActionFixPHPSecOne : tvo_api::Action {
     const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(site->User.AsString());
     ses.SetIParam("own_id", owner->Id);
     ses.SetIParam("web_admin", site->Email);
-    ses.SetIParam("web_ssl", site->Secure ? "on" : "off");
+    ses.SetIParam("web_ssl", str::OnOff(site->Secure));
     ses.SetIParam("web_phpmode", mode);
     ses.SetParam("owner", owner->Name);
     ses.SetParam("name", site->Name);

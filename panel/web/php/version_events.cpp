@@ -32,7 +32,7 @@ void DropColumn(Session& ses, const std::string& mode) {
 
 void MarkChoice(Session& ses, const std::string& mode, const std::string& current) {
   for (const auto& row : Serving(ses, mode))
-    row.AppendChild((row.FindNode("key").Str() == current ? "default_" : "set_") + mode, "on");
+    row.AppendChild((row.Text("key") == current ? "default_" : "set_") + mode, "on");
 }
 
 void MarkForUser(Session& ses) {
@@ -42,7 +42,7 @@ void MarkForUser(Session& ses) {
 
   if (tvo_limit::GetLimit(user, "php_mode_mod") == "on") {
     for (const auto& row : Serving(ses, "apache"))
-      if (row.FindNode("key").Str() == php::GetApacheVersion()) row.AppendChild("show_apache", "on");
+      if (row.Text("key") == php::GetApacheVersion()) row.AppendChild("show_apache", "on");
   } else {
     DropColumn(ses, "apache");
   }

@@ -30,10 +30,6 @@ constexpr axo_access::AccessMask SuperAndSystem = 0xC0000000;
 /// A parameter of webreconfigure.finalize: its caller has the servers tested and reloaded when all sites are back.
 const std::string Bulk = "bulk";
 
-axo_xml::Xml Call(const SessionConnection& connection, const Session& ses, const std::string& func) {
-  return tvo_api::InternalCall(connection, ses.auth, tvo_api::GetAction(func));
-}
-
 StringVector Texts(const axo_xml::Xml& reply, const std::string& path) {
   StringVector texts;
   for (const auto& node : reply.GetNodes(path)) texts.push_back(node.Str());
@@ -63,7 +59,7 @@ void ChildRestore(Session& ses, const std::string& parent, std::string element, 
   if (!tvo_api::HasAction(kind.list)) return;
   SessionConnection connection(ses);
   const auto call = [&connection](const std::string& func) {
-    return tvo_api::InternalCall(connection, tvo_api::Authenticate(), tvo_api::GetAction(func));
+    return tvo_api::Submit(connection, tvo_api::Authenticate(), func);
   };
   connection.del_param("su");
   connection.del_param("restore");
@@ -121,14 +117,14 @@ struct ActionWebReconfigureInitialize : tvo_api::Action {
     const BulkChange bulk(BulkChange::None);
     SessionConnection connection(ses);
     connection.del_param("webreconfigure");
-    const StringVector sites = Texts(Call(connection, ses, "webdomain"), "/doc/elem/name");
+    const StringVector sites = Texts(tvo_api::Submit(connection, ses.auth, "webdomain"), "/doc/elem/name");
     connection.set_param("sok", "ok");
     connection.set_param("webreconfigure", "on");
     for (const auto& site : sites) {
       AXO_LOG(logger, INFO, "dropping web domain '%s' for reconfigure", site.c_str());
       connection.set_param("elid", str::puny::Encode(site));
       for (const char* server : {"apache", "nginx"}) new axo_job::RemoveFile(KeptFile(server, str::puny::Encode(site)));
-      Call(connection, ses, "webdomain.delete");
+      tvo_api::Submit(connection, ses.auth, "webdomain.delete");
     }
   }
 };
@@ -153,7 +149,7 @@ struct ActionWebReconfigureFinalize : tvo_api::GroupAction {
     connection.set_param("sok", "ok");
     if (ses.Checked("restore") && ses.Has("backupdir_apache"))
       connection.set_param("backup_apache_conf", axo_file::ConcatPath(ses.Param("backupdir_apache"), site + ".conf"));
-    Call(connection, ses, "webdomain.edit");
+    tvo_api::Submit(connection, ses.auth, "webdomain.edit");
     for (const auto& kind : SiteChildren) ChildRestore(ses, "", site, kind);
   }
 };

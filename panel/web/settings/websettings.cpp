@@ -34,7 +34,7 @@ struct ActionNginxHttp2 : tvo_api::Action {
     }
     axo_file::Write("var/nginx_http2_configs", list + "\n");
     axo_task::LongTask("sbin/websettings", "settings.http2", "settings.http2_queue")
-        .SetParams({"--http2", ses.Checked("http2") ? "on" : "off"})
+        .SetParams({"--http2", str::OnOff(ses.Checked("http2"))})
         .Start(axo_task::AtCommit | axo_task::Reenter);
   }
 };
@@ -55,7 +55,7 @@ struct ActionWebSettings : tvo_api::FormAction {
   void Set(Session& ses, const std::string&) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     // As the panel: an administrator may use this form, but not that function.
-    tvo_api::InternalCall("nginx.http2.queue", StringMap{{"http2", ses.Checked("http2") ? "on" : "off"}});
+    tvo_api::Submit("nginx.http2.queue", {{"http2", str::OnOff(ses.Checked("http2"))}});
     ses.NewBanner("http2_queued", Session::Banner::Info);
   }
 };

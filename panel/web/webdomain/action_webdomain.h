@@ -223,12 +223,7 @@ class ActionWebdomainFileManage : public tvo_api::Action {
 /// and axo_err::Access for anybody else.
 SiteCursor GetDomain(const Session& ses, const std::string& name);
 
-/// Calls a form, or a function that changes something, as the request's caller. Throws axo_err::Access when he may not
-/// call it, where InternalCall would do nothing and keep silent.
-axo_xml::Xml CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
-
-/// The account of that name, and the user whose site it is. They throw axo_err::Missed.
-UserCursor GetUser(const std::string& name);
+/// The user whose site it is. Throws axo_err::Missed.
 UserCursor GetOwner(const SiteCursor& site);
 
 /// For whom the caller makes a site: a hosting user for himself, others for the hosting user of that name. Throws

@@ -41,7 +41,7 @@ void SslListBusyEvent::AfterExecute(Session& ses) const {
 
   for (const auto& name : names) {
     const auto cert = name.Parent();
-    const std::string users = sites[own ? ses.auth.name() : cert.FindNode("owner").Str()][name.Str()];
+    const std::string users = sites[own ? ses.auth.name() : cert.Text("owner")][name.Str()];
     if (users.empty()) continue;
     const auto active = cert.FindNode("active");
     (active ? active : cert.AppendChild("active")).SetContent("on");

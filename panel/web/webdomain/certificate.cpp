@@ -18,17 +18,18 @@ bool HasCertificate(const Session& ses, const SiteCursor& site, const std::strin
 std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std::string& owner) {
   const std::string name = str::puny::Decode(site->Name);
   if (HasCertificate(ses, site, owner, name)) return name;
-  StringMap params = {{"sok", "ok"},
-                      {"su", owner},
+  StringMap params = {{"su", owner},
                       {"crttype", "selfsigned"},
                       {"name", name},
                       {"domain", str::Append(site->Name, ses.Param("aliases"), " ")},
                       {"email", site->Email}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) params[unknown] = "XX";
   tvo_api::NoteUnfinished("webdomain", site->Name, {{"certificate", owner + "%#%" + name}});
-  // A call that the owner may not make answers nothing.
-  if (!tvo_api::InternalCall(ses, "sslcert.add", params).GetRoot().FirstChild())
+  try {
+    tvo_api::Submit(ses, "sslcert.add", params);
+  } catch (const axo_err::Access&) {  // in the words of the site's form
     throw axo_err::Value("ssl_cert", name, "site_certificate", "");
+  }
   return name;
 }
 
@@ -65,7 +66,7 @@ void ObtainCertificate(Session& ses, const SiteCursor& site, const UserCursor& o
 void DropUnfinishedCertificate(const std::string& id) {
   if (id.empty()) return;
   try {
-    tvo_api::InternalCall("sslcert.delete", {{"elid", id}});
+    tvo_api::Submit("sslcert.delete", {{"elid", id}});
   } catch (const axo_err::Error& error) {
     // A site uses it, or there is only half of it, which the store takes away.
     AXO_LOG(logger, INFO, "The certificate '%s' of an unfinished change is left: %s", id.c_str(), error.what());

@@ -47,8 +47,7 @@ void EventWebDomainBeforeDelete::ChildDelete(Session& ses, const std::string& si
   request->set_param("elid", keys);
   request->set_param("internal_site_going", "on");  // the web servers' files go whole
   if (ses.Checked("webreconfigure")) request->set_param("webreconfigure", "on");
-  if (!tvo_api::InternalCall(*request, ses.auth, tvo_api::GetAction(func)).GetRoot().FirstChild())
-    throw axo_err::Access("function", func).add_message("msgval", func);
+  tvo_api::Submit(*request, ses.auth, func);
 }
 
 void EventWebDomainBeforeDelete::BeforeExecute(Session& ses) const {

@@ -38,8 +38,7 @@ bool HasSSL(const SiteCursor& site) {
 }
 
 std::string GetAliases(const SiteCursor& site) {
-  StringSet names;
-  str::Split(ActionWebDomain::GetAliasesById(site->Id, site->Name), " ", names);
+  const auto names = str::Split<StringSet>(ActionWebDomain::GetAliasesById(site->Id, site->Name), " ");
   return str::Join(names, " ");
 }
 

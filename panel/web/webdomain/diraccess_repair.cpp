@@ -112,7 +112,7 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
 
   const auto sites = tvo_api::InternalCall(ses, "webdomain", {{"out", "xml"}, {"su", user}});
   for (const auto& row : sites.GetNodes("/doc/elem")) {
-    const std::string site = row.FindNode("name").Str(), docroot = row.FindNode("docroot").Str();
+    const std::string site = row.Text("name"), docroot = row.Text("docroot");
     const std::string path = ConcatPath(owner->Home, docroot);
     if (docroot.empty()) {
       AXO_LOG(logger, WARNING, "missed docroot for webdomain '%s'", site.c_str());
@@ -147,7 +147,7 @@ void ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const st
 bool ActionDirAccessRepair::Analyze(Session& ses, const std::string& site, const std::string& path,
                                     const Folder& folder, const std::string& file) const {
   if (!ses.Has("remotehomedir")) throw axo_err::Missed("remotehomedir", "");
-  const UserCursor owner = GetUser(ses.Param("user"));
+  const UserCursor owner = tvo_db::UserByName(ses.Param("user"));
   const std::string text = ReadFile(folder, file);
   const Htaccess found = ParseHtaccess(text);
   if (!found.basic || found.password_file.empty()) return false;
@@ -178,8 +178,8 @@ void ActionDirAccessRepair::CreateDirAccess(Session& ses, const std::string& sit
         tvo_api::InternalCall(ses, "webdomain.diraccess.user", {{"su", user}, {"plid", site}, {"elid", path}});
     for (const auto& name : list.GetNodes("/doc/elem/name")) existing.insert(name.Str());
   } else {
-    CallAsCaller(ses, "webdomain.diraccess.edit",
-                 {{"sok", "ok"}, {"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
+    tvo_api::Submit(ses, "webdomain.diraccess.edit",
+                    {{"mode", "manual"}, {"su", user}, {"path", path}, {"plid", site}});
   }
 
   for (const auto& [name, hash] : users) {
@@ -187,10 +187,10 @@ void ActionDirAccessRepair::CreateDirAccess(Session& ses, const std::string& sit
       AXO_DEBUG(logger, "skipped user '%s' for diraccess '%s%s'", name.c_str(), site.c_str(), path.c_str());
       continue;
     }
-    StringMap params = {{"sok", "ok"},  {"hash", "on"},   {"su", user},     {"plid", site + path},
+    StringMap params = {{"hash", "on"}, {"su", user},     {"plid", site + path},
                         {"name", name}, {"passwd", hash}, {"confirm", hash}};
     if (existing.contains(name)) params["elid"] = name;
-    CallAsCaller(ses, "webdomain.diraccess.user.edit", params);
+    tvo_api::Submit(ses, "webdomain.diraccess.user.edit", params);
   }
 }
 

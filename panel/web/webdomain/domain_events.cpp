@@ -30,33 +30,30 @@ void EventAutoCreate::AfterExecute(Session& ses) const {
   if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("webdomain")) return;
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string name = ses.Param("name"), address = ses.Param("ip_existing");
-  CallAsCaller(ses, "webdomain.edit",
-               {{"name", name},
-                {"aliases", name.starts_with("www.") ? "" : "www." + name},
-                {"email", "webmaster@" + name},
-                {"owner", ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner")},
-                {"ipsrc", address.empty() ? "auto" : "manual"},  // the domain's form doesn't always offer a choice
-                {"ipaddrs", address},
-                {"log_access", "on"},
-                {"log_error", "on"},
-                {"sok", "ok"}});
+  tvo_api::Submit(ses, "webdomain.edit",
+                  {{"name", name},
+                   {"aliases", name.starts_with("www.") ? "" : "www." + name},
+                   {"email", "webmaster@" + name},
+                   {"owner", ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner")},
+                   {"ipsrc", address.empty() ? "auto" : "manual"},  // the domain's form doesn't always offer a choice
+                   {"ipaddrs", address},
+                   {"log_access", "on"},
+                   {"log_error", "on"}});
 }
 
 void EventDomainEvent::AfterExecute(Session& ses) const {
   if (!ses.IsSubmitted() || !ses.Checked("webdomain")) return;
-  StringSet deleted;
-  str::Split(str::Trim(ses.Param("elid")), ", ", deleted);
+  const auto deleted = str::Split<StringSet>(str::Trim(ses.Param("elid")), ", ");
   if (deleted.empty()) return;
 
   const StringMap sites = SitesCalled(ses, deleted);
   for (const auto& [name, id] : sites)
-    if (deleted.contains(name)) CallAsCaller(ses, "webdomain.delete", {{"elid", name}});
+    if (deleted.contains(name)) tvo_api::Submit(ses, "webdomain.delete", {{"elid", name}});
   for (const auto& [name, id] : sites) {
     if (deleted.contains(name)) continue;
-    StringVector names;
-    str::Split(str::Append(name, ActionWebDomain::GetAliasesById(id, name), " "), " ", names);
+    auto names = str::Split<StringVector>(str::Append(name, ActionWebDomain::GetAliasesById(id, name), " "), " ");
     std::erase_if(names, [&deleted](const std::string& alias) { return deleted.contains(alias); });
-    CallAsCaller(ses, "webdomain.edit", {{"elid", name}, {"aliases", str::Join(names, " ")}, {"sok", "ok"}});
+    tvo_api::Submit(ses, "webdomain.edit", {{"elid", name}, {"aliases", str::Join(names, " ")}});
   }
 }
 

@@ -84,12 +84,11 @@ void ActionFileDirAccess::Set(Session& ses, const std::string&) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const SiteCursor site = GetDomain(ses, ses.Param("webdomain"));
   const std::string path = ses.Param("path");
-  StringMap params = {
-      {"plid", site->Name}, {"name", ses.Param("name")}, {"passwd", ses.Param("passwd")}, {"sok", "ok"}};
+  StringMap params = {{"plid", site->Name}, {"name", ses.Param("name")}, {"passwd", ses.Param("passwd")}};
   const bool known = tvo_db::GetCache()->Get<AccessDir>()->DbFind("webdomain = " + tvo_db::Escape(site->Id) +
                                                                   " AND path = " + tvo_db::Escape(path));
   params[known ? "plid" : "path"] += path;
-  CallAsCaller(ses, known ? "webdomain.diraccess.user.edit" : "webdomain.diraccess.add", params);
+  tvo_api::Submit(ses, known ? "webdomain.diraccess.user.edit" : "webdomain.diraccess.add", params);
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -40,7 +40,7 @@ void ShowStatisticsProtection(Session& ses, const SiteCursor& site) {
   const bool unused = site->Analyzer == "off";
   const bool has_password =
       !unused && tvo_db::GetCache()->Get<AccessDir>()->DbFind("path = '/webstat' AND webdomain = " + site->Id);
-  ses.NewNode("analyzer_secure", unused || has_password ? "on" : "off");
+  ses.NewNode("analyzer_secure", str::OnOff(unused || has_password));
   if (has_password)
     ses.xml.RemoveNodes("/doc/metadata/form//field[@name='analyzer_passwd' or @name='analyzer_confirm']");
 }

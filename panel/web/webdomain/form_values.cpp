@@ -129,7 +129,7 @@ void ActionWebDomain::GetPHPMods(Session& ses, const UserCursor& owner) {
     const std::string preferred = GetPreference(owner, "php_mode", "php_mode_none");
     const bool on = !modes.empty() && preferred != "php_mode_none";
     if (on) ses.NewNode("php_mode", preferred);
-    ses.NewNode("php", on ? "on" : "off");
+    ses.NewNode("php", str::OnOff(on));
     ses.NewNode("show_cache", on ? "on" : "");
   }
   ses.NewNode("php_enable", modes.empty() ? "" : "on");

@@ -41,8 +41,7 @@ std::string PhpLimit::GetUsed(const UserCursor& user) const {
 }
 
 void EventSSLLimitWebDomain::AfterExecute(Session& ses) const {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(ses.Param("elid"));
+  const auto user = tvo_db::UserByName(ses.Param("elid"));
   ses.GetNode("ssl_limit").AppendChild("webdomain", CountSites(user, " AND secure = 'on'"));
 }
 

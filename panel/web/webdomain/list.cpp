@@ -60,7 +60,7 @@ ActionWebDomain::ActionWebDomain()
       delete_confirm_("delete.confirm", axo_access::AccessUser, this) {}
 
 bool ActionWebDomain::CheckAccess(const tvo_api::Authen& who) const {
-  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(GetUser(who.name()), "webdomains") != "0";
+  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "webdomains") != "0";
 }
 
 void ActionWebDomain::List(Session& ses) const {
@@ -69,7 +69,7 @@ void ActionWebDomain::List(Session& ses) const {
   if (!dropped && super) TellOfDroppedSites(ses);
 
   std::string which = " FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=" +
-                      Escape(dropped ? "on" : "off") + " AND users.level = 16";
+                      Escape(str::OnOff(dropped)) + " AND users.level = 16";
   if (ses.auth.level() < axo_access::Admin) which += " AND users.name = " + Escape(ses.auth.name());
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);
@@ -117,21 +117,9 @@ SiteCursor GetDomain(const Session& ses, const std::string& name) {
   if (level >= axo_access::Admin) return site;
   if (level == axo_access::User || level == axo_access::Reseller) {
     const std::string keeper = level == axo_access::User ? site->User.AsString() : GetOwner(site)->Owner.AsString();
-    if (keeper == GetUser(ses.auth.name())->Id.AsString()) return site;
+    if (keeper == tvo_db::UserByName(ses.auth.name())->Id.AsString()) return site;
   }
   throw axo_err::Access(site->name(), name);
-}
-
-axo_xml::Xml CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
-  const auto reply = tvo_api::InternalCall(ses, func, params);
-  if (!reply.GetRoot().FirstChild()) throw axo_err::Access("function", func).add_message("msgval", func);
-  return reply;
-}
-
-UserCursor GetUser(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
 }
 
 UserCursor GetOwner(const SiteCursor& site) {
@@ -140,7 +128,7 @@ UserCursor GetOwner(const SiteCursor& site) {
 
 UserCursor ChooseOwner(const Session& ses, const std::string& name) {
   const int level = ses.auth.level();
-  if (level <= axo_access::User) return GetUser(ses.auth.name());
+  if (level <= axo_access::User) return tvo_db::UserByName(ses.auth.name());
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
   const bool known = owner->Name.Lookup(name);
   // A reseller doesn't learn which names others have.

@@ -57,7 +57,7 @@ void RepairSite(const std::string& name, StringMap facts) {
   if (!site->Name.Lookup(name)) {
     DropUnfinishedDocRoot(name, facts);
   } else if (!site->DroppedDown) {
-    tvo_api::InternalCall("webdomain.edit", {{"sok", "ok"}, {"elid", name}});
+    tvo_api::Submit("webdomain.edit", {{"elid", name}});
   }
   DropUnfinishedCertificate(facts["certificate"]);
 }

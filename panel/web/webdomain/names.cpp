@@ -80,8 +80,7 @@ void ActionWebDomain::Aliases::Execute(Session& ses) const {
 void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
   for (const char* param : {"elid", "owner"})
     if (ses.Param(param).empty()) throw axo_err::Value(param, "");
-  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
-  owner->AssertByName(ses.Param("owner"));
+  const auto owner = tvo_db::UserByName(ses.Param("owner"));
   const std::string elid = ses.Param("elid");
   const SiteCursor site = list_->GetCursor();
   if (!list_->FindAndCheck(ses, site, elid))

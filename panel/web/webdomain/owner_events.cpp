@@ -21,7 +21,7 @@ void EventUserEvent::BeforeExecute(Session& ses) const {
   StringMap params = {{"elid", sites}};
   if (const std::string proxied = ses.Param("nginx_proxy_local_domains"); !proxied.empty())
     params["nginx_proxy_local_domains"] = proxied;
-  tvo_api::InternalCall("webdomain" + suffix_, params);
+  tvo_api::Submit("webdomain" + suffix_, params);
 }
 
 void EventWebDomainAfterCreate::AfterExecute(Session& ses) const {

@@ -13,11 +13,6 @@ namespace {
 
 using axo_xml::XmlNode;
 
-std::string Text(const XmlNode& node, const char* child) {
-  const XmlNode found = node.FindNode(child);
-  return found ? found.Str() : "";
-}
-
 std::string SiteOf(const XmlNode& node) {
   return str::Str(str::Int(node.Parent().GetProp("id")));
 }
@@ -62,7 +57,7 @@ void AddAddress(const XmlNode& node, const StringVector& of_server) {
 }
 
 void AddErrorPage(const XmlNode& node) {
-  std::string code = Text(node, "code"), uri = Text(node, "uri");
+  std::string code = node.Text("code"), uri = node.Text("uri");
   // Any other word is a text for Apache to show, and no page.
   const bool is_page = uri.starts_with('/') || test::Const<test::Url>(uri);
   if (is_page && IsErrorCode(code) && IsErrorUri(uri))
@@ -70,19 +65,19 @@ void AddErrorPage(const XmlNode& node) {
 }
 
 void AddRedirect(const XmlNode& node) {
-  std::string status = Text(node, "status"), path = Text(node, "path"), url = Text(node, "url");
+  std::string status = node.Text("status"), path = node.Text("path"), url = node.Text("url");
   if (IsRedirectStatus(status) && IsRedirectPath(path) && IsRedirectUrl(url))
     AddMissing<Redirect>({{"webdomain", SiteOf(node)}, {"status", status}, {"path", path}, {"url", url}});
 }
 
 void AddFolder(const XmlNode& node) {
-  const std::string path = Text(node, "auth_dir").empty() ? "/" : Text(node, "auth_dir");
+  const std::string path = node.Text("auth_dir").empty() ? "/" : node.Text("auth_dir");
   if (!IsQuotablePath(path)) return;
   const std::string dir = AddMissing<AccessDir>({{"webdomain", SiteOf(node)}, {"path", path}});
   if (dir.empty()) return;
   for (auto user = node.FirstChild(); user; user = user.Next()) {
     if (user.Name() != "user") continue;
-    std::string name = Text(user, "name"), hash = Text(user, "pwhash");
+    std::string name = user.Text("name"), hash = user.Text("pwhash");
     if (IsAccessName(name) && IsAccessHash(hash))
       AddMissing<AccessUsers>({{"webdomain_access_dir", dir}, {"name", name}}, {{"pwhash", hash}, {"active", "on"}});
   }

@@ -22,8 +22,7 @@ bool Word(std::string& value) {
 }
 
 bool Words(std::string& value) {
-  StringVector words;
-  str::Split(value, " ", words);
+  auto words = str::Split<StringVector>(value, " ");
   value = str::Join(words, " ");
   return std::ranges::all_of(words, Word);
 }
@@ -161,8 +160,7 @@ std::string Asked(const Session& ses, const SiteCursor& site, const Rule& rule, 
 }
 
 void CompleteFields(Session& ses, const SiteCursor& site, const UserCursor& owner) {
-  StringSet unanswered;
-  str::Split(ses.Param("hfields"), ",", unanswered);
+  const auto unanswered = str::Split<StringSet>(ses.Param("hfields"), ",");
   ses.DelParam("hfields");  // or the row would get other values for them than the plug-ins
   const StringMap defaults = OwnDefaults(ses, site, owner);
   for (const Rule& rule : Rules) {

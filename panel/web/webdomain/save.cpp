@@ -23,12 +23,6 @@ void Override(Session& ses, axo_db::Field& field, const std::string& value) {
   ses.SetParam(field.info().name, value);
 }
 
-StringSet Words(const std::string& list) {
-  StringSet words;
-  str::Split(list, " ", words);
-  return words;
-}
-
 // A site that comes from another owner keeps what the new one may use.
 void KeepToRights(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   AXO_DEBUG(logger, "%s", "Check owner limits for datapass");
@@ -111,7 +105,7 @@ StringSet StoreValues(const SiteCursor& site, Column Table::*column, StringSet w
 }
 
 void StoreAliases(Session& ses, const SiteCursor& site) {
-  StringSet names = Words(ses.Param("aliases"));
+  auto names = str::Split<StringSet>(ses.Param("aliases"), " ");
   names.erase(site->Name);
   ses.SetParam("aliases", str::Join(names, " "));
   names.insert(site->Name);
@@ -119,7 +113,8 @@ void StoreAliases(Session& ses, const SiteCursor& site) {
 }
 
 void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& list) {
-  const StringSet addresses = Words(list), before = StoreValues(site, &IPAddr::Value, addresses);
+  const auto addresses = str::Split<StringSet>(list, " ");
+  const StringSet before = StoreValues(site, &IPAddr::Value, addresses);
   const std::string old_list = str::Join(before, " ");
   std::string freed;
   for (const auto& ip : before)
@@ -155,7 +150,7 @@ void DisplaceForegroundSites(Session& ses, const SiteCursor& site) {
   std::string displaced;
   for (; !other->Eof(); other->Next()) {
     str::inpl::Append(displaced, other->AsString(1), ", ");
-    tvo_api::InternalCall(ses, "webdomain.edit", {{"sok", "ok"}, {"foreground", "off"}, {"elid", other->AsString(0)}});
+    tvo_api::Submit(ses, "webdomain.edit", {{"foreground", "off"}, {"elid", other->AsString(0)}});
   }
   if (displaced.empty()) return;
   ses.NewBanner("webdomain_foreground_off", Session::Banner::Warning)

@@ -71,7 +71,7 @@ void DescribeSite(Session& ses, const SiteCursor& site) {
   ses.SetIParam("owner", owner->Id);
   DescribeColumns(ses, *site, {"name", "active", "docroot"});
   ses.SetParam("aliases", GetAliases(site));
-  ses.SetParam("ssl", HasSSL(site) ? "on" : "off");
+  ses.SetParam("ssl", str::OnOff(HasSSL(site)));
   ses.SetParam("listen_on", web::RegularizeIPAddr(addresses.listen_on));
   ses.SetParam("listen_on_ssl", web::RegularizeIPAddr(addresses.listen_on_ssl));
 }
@@ -337,7 +337,7 @@ void ActionWebDomainAccessDir::Describe(Session& ses, const SiteCursor& site, co
   ses.SetParam("location_path", path == "/" ? path : path + "/");
   DescribeColumns(ses, *site, {"php", "php_mode", "srv_cache", "autosubdomain", "analyzer"});
   ses.SetParam("redirect_to_apache", site->ApacheUsed);
-  ses.SetParam("basedir", site->BaseDir ? "on" : "off");
+  ses.SetParam("basedir", str::OnOff(site->BaseDir));
   ses.SetParam("expires_value", ExpiresValue(site));
 }
 
@@ -449,8 +449,7 @@ void ActionWebDomainAccessUser::TableResume(Session& ses, const Record& user) co
 // ---- The wizard
 
 void AccessAddStep::RunForm(Session& ses) const {
-  ses.xml = tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, tvo_api::GetAction(form_));
-  if (!ses.xml.GetRoot().FirstChild()) throw axo_err::Access("function", form_).add_message("msgval", form_);
+  ses.xml = tvo_api::Submit(tvo_api::SessionConnection(ses), ses.auth, form_);
   ses.xml.GetRoot().SetProp("func", name());
 }
 
@@ -463,8 +462,7 @@ void ActionWebdomainAccessDirAdd::WizDone(Session& ses) const {
 void ActionWebDomainAccessUserAdd::WizDone(Session& ses) const {
   tvo_api::SessionConnection request(ses);
   request.set_param("plid", ses.Param("plid") + ses.Param(ses.Has("stored_path") ? "stored_path" : "path"));
-  if (!tvo_api::InternalCall(request, ses.auth, tvo_api::GetAction(form_)).GetRoot().FirstChild())
-    throw axo_err::Access("function", form_).add_message("msgval", form_);
+  tvo_api::Submit(request, ses.auth, form_);
 }
 
 }  // namespace tvopriv_action_webdomain

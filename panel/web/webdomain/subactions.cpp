@@ -28,7 +28,7 @@ SiteCursor ActionWebDomain::RequireSite(Session& ses, const std::string& name) c
 
 void ActionWebDomain::Su::Execute(Session& ses) const {
   const UserCursor owner = GetOwner(list_->RequireSite(ses, ses.Param("elid")));
-  ses.xml = tvo_api::InternalCall(ses, "su", {{"elid", owner->Name}});
+  ses.xml = tvo_api::Submit(ses, "su", {{"elid", owner->Name}});
 }
 
 void ActionWebDomain::File::Execute(Session& ses) const {

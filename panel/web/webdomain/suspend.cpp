@@ -26,7 +26,7 @@ void DescribeIdentity(Session& ses, const SiteCursor& site, const UserCursor& ow
   ses.SetParam("owner", owner->Name);
   DescribeColumns(ses, site, {"name", "docroot", "php", "php_mode"});
   ses.SetParam("aliases", GetAliases(site));
-  ses.SetParam("ssl", HasSSL(site) ? "on" : "off");
+  ses.SetParam("ssl", str::OnOff(HasSSL(site)));
 }
 
 void DescribeAddresses(Session& ses, const SiteCursor& site) {
@@ -66,7 +66,7 @@ void DescribeWhole(Session& ses, const SiteCursor& site, const UserCursor& owner
                   {"active", "email", "dirindex", "charset", "foreground", "log_access", "log_error", "redirect_http",
                    "hsts", "autosubdomain"});
   ses.SetParam("owner_group", axo_user::GroupByGid(int(owner->Gid)));
-  ses.SetParam("apacheitk", axo_cf::FindOption("ApacheITK") ? "on" : "off");
+  ses.SetParam("apacheitk", str::OnOff(axo_cf::FindOption("ApacheITK")));
   ses.SetParam("access_log_path", web::GetAccessLogPath(site->Name));
   ses.SetParam("error_log_path", web::GetErrorLogPath(site->Name));
   const auto [parent, folder] = axo_file::SplitPath(site->DocRoot);
@@ -108,7 +108,7 @@ void EventUpdateWebdomainOnResume::AfterExecute(Session& ses) const {
   wish.SetContent("");  // it was for this site of the group
   // A dropped site has no files because its save fails. That must not keep its owner suspended.
   if (GetDomain(ses, ses.Param("elid"))->DroppedDown) return;
-  CallAsCaller(ses, "webdomain.edit", {{"sok", "ok"}, {"elid", ses.Param("elid")}});
+  tvo_api::Submit(ses, "webdomain.edit", {{"elid", ses.Param("elid")}});
 }
 
 }  // namespace tvopriv_action_webdomain

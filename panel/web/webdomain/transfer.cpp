@@ -12,7 +12,7 @@ using datapass::PassResultState;
 
 void ServeAnew(const Session& ses, const std::string& site) {
   try {
-    CallAsCaller(ses, "webdomain.edit", {{"datapass", "on"}, {"sok", "ok"}, {"elid", site}});
+    tvo_api::Submit(ses, "webdomain.edit", {{"datapass", "on"}, {"elid", site}});
   } catch (const axo_err::Error& error) {
     if (error.type() != "web" || error.object() != "configtest") throw;
     const std::string output = error.xml().GetNode("/doc/error[@type='web']/param[@name='res']").Str();
@@ -62,10 +62,10 @@ PassResult PassWebDomainEvent::OnRollback(Session&, const DatapassParams& params
 
 PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& params) const {
   const std::string name = GetDomain(ses, params.obj_elid)->Name;
-  CallAsCaller(ses, "webdomain.delete", {{"webreconfigure", "on"}, {"sok", "ok"}, {"elid", name}});
+  tvo_api::Submit(ses, "webdomain.delete", {{"webreconfigure", "on"}, {"elid", name}});
 
   const SiteCursor site = GetDomain(ses, name);  // as the deletion has left it
-  const UserCursor new_owner = GetUser(params.new_owner), old_owner = GetUser(params.old_owner);
+  const UserCursor new_owner = tvo_db::UserByName(params.new_owner), old_owner = tvo_db::UserByName(params.old_owner);
   const std::string path = GetWebDomRelPath(site), old_docroot = site->DocRoot;
   const std::string new_docroot = axo_file::ConcatPath(new_owner->Home, path);
   DefaultLongtaskCommitMove(params, path);

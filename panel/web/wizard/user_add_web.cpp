@@ -46,28 +46,25 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
 
   void WizSet(Session& ses) const override {
     ses.NewNode("domain", ses.Param("webdomain_name"));
-    StringVector addresses;
-    str::Split(ses.Param("webdomain_ip"), ",", addresses);
+    const auto addresses = str::Split<StringVector>(ses.Param("webdomain_ip"), ",");
     ses.NewNode("ip", addresses.empty() ? "" : addresses.front());
   }
 
   void WizDone(Session& ses) const override {
     if (!ses.Checked("webdomain")) return;
     const std::string site = ses.Param("webdomain_name");
-    tvopriv_action_webdomain::CallAsCaller(
-        ses, "webdomain.edit",
-        {{"owner", ses.Param("name")},
-         {"name", site},
-         {"aliases", str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site)},
-         {"ipsrc", "manual"},
-         {"ipaddrs", ses.Param("webdomain_ip")},
-         {"email", "webmaster@" + site},
-         {"cgi", ses.Param("limit_cgi")},
-         {"secure", ses.Param("limit_ssl")},
-         {"ssl_cert", "selfsigned"},
-         {"php", MayUsePhp(ses) ? "on" : "off"},
-         {"sok", "ok"},
-         {"script_selector", ses.Param("script_selector")}});
+    tvo_api::Submit(ses, "webdomain.edit",
+                    {{"owner", ses.Param("name")},
+                     {"name", site},
+                     {"aliases", str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site)},
+                     {"ipsrc", "manual"},
+                     {"ipaddrs", ses.Param("webdomain_ip")},
+                     {"email", "webmaster@" + site},
+                     {"cgi", ses.Param("limit_cgi")},
+                     {"secure", ses.Param("limit_ssl")},
+                     {"ssl_cert", "selfsigned"},
+                     {"php", str::OnOff(MayUsePhp(ses))},
+                     {"script_selector", ses.Param("script_selector")}});
   }
 };
 

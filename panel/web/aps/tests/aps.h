@@ -30,7 +30,7 @@ class ApsTest : public SiteTest {
   static std::string Refusal(const std::string& request) {
     const auto error = axo_xml::XmlString(Call("-o xml " + request).text).GetNode("/doc/error");
     if (!error) return "accepted";
-    return "ERROR " + error.GetProp("type") + "(" + error.GetProp("object") + ") " + error.FindNode("msg").Str();
+    return "ERROR " + error.GetProp("type") + "(" + error.GetProp("object") + ") " + error.Text("msg");
   }
 };
 

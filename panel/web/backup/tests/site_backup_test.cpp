@@ -31,7 +31,7 @@ class SiteBackup : public web::tests::ListsOn<web::tests::Nginx> {
         std::string& text = values[value.Name()];
         text += (text.empty() ? "" : ",") + value.Str();
       }
-      calls.push_back("restore." + elem.FindNode("backup").FindNode("type").Str());
+      calls.push_back("restore." + elem.FindNode("backup").Text("type"));
       for (const auto& [name, text] : values) calls.back() += " " + name + "=" + Quote(text);
     }
     return calls;

@@ -29,7 +29,7 @@ struct ActionFileAuth : tvo_api::Action {
 
   void Execute(Session& ses) const override {
     const std::string name = NamedOrCaller(ses, "elid"), command = ses.Param("command"), password = ses.Param("passwd");
-    ObtainPasswordFile(GetUser(name));
+    ObtainPasswordFile(tvo_db::UserByName(name));
     const auto record = GetCursorUserDav(name);
     if (command == "delete" && record->Find(name)) record->Delete();
     if (command != "add" || password.empty()) return;
@@ -49,7 +49,7 @@ struct WebdiskUser : tvo_api::FormAction {
 
   void Get(Session& ses, const std::string&) const override {
     const auto settings = tvo_db::GetCache()->Get<WebDiskUsers>();
-    const std::string stored = settings->FindOf(GetUser(ses.auth.name())) ? settings->Home.AsString() : "";
+    const std::string stored = settings->FindOf(tvo_db::UserByName(ses.auth.name())) ? settings->Home.AsString() : "";
     ses.NewNode("path", str::Trim(ses.Param("path")).empty() ? stored : str::url::Decode(ses.Param("path")));
   }
 
@@ -61,7 +61,7 @@ struct WebdiskUser : tvo_api::FormAction {
 
     const std::string name = NamedOrCaller(ses, "owner");
     if (name != ses.auth.name() && ses.auth.level() < axo_access::Admin) throw axo_err::Access("owner", name);
-    const UserCursor user = GetUser(name);
+    const UserCursor user = tvo_db::UserByName(name);
     // Nobody else has a disk; root's would be served with root's rights.
     if (user->Level != axo_access::User) throw axo_err::Access("owner", name);
 
@@ -92,7 +92,7 @@ class ActionWebDisk : public tvo_api::FormAction {
 
   void Get(Session& ses, const std::string&) const override {
     const bool on = IsOn() && (!ses.Checked("syncquery") || HasFiles());
-    ses.NewNode("enable", on ? "on" : "off");
+    ses.NewNode("enable", str::OnOff(on));
     const std::string limit = tvo_db::GetProp(LimitProp);
     ses.NewNode("maxbodysize", limit.empty() ? "0" : limit);
   }

@@ -14,9 +14,9 @@ namespace {
 using tvo_api::Event;
 using tvo_api::Session;
 
-// As the panel itself: an administrator may not call that function, and would not be told.
+// As the panel itself: an administrator may not call that function.
 void ChangePassword(const char* command, const std::string& user, const std::string& password = {}) {
-  tvo_api::InternalCall("webdav.remoteip", {{"command", command}, {"elid", user}, {"passwd", password}});
+  tvo_api::Submit("webdav.remoteip", {{"command", command}, {"elid", user}, {"passwd", password}});
 }
 
 void Publish(const std::string& user) {
@@ -79,7 +79,7 @@ struct EventBackup : Event {
 
   void BeforeExecute(Session& ses) const override {
     if (!ses.Has("username")) return;
-    const UserCursor user = GetUser(ses.Param("username"));
+    const UserCursor user = tvo_db::UserByName(ses.Param("username"));
     const auto settings = tvo_db::GetCache()->Get<WebDiskUsers>();
     if (!settings->FindOf(user)) return;
     const auto elem = ses.NewNode("elem");
@@ -111,8 +111,7 @@ struct EventWebdiskReconfigureFinalize : Event {
   static bool Configure() {
     AXO_DEBUG(logger, "%s", "Configuring webdiask as enabled");
     try {
-      tvo_api::InternalCall("webdisk",
-                            {{"enable", "on"}, {"sok", "ok"}, {"maxbodysize", tvo_db::GetProp("webdisk_maxbodysize")}});
+      tvo_api::Submit("webdisk", {{"enable", "on"}, {"maxbodysize", tvo_db::GetProp("webdisk_maxbodysize")}});
       return true;
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "Failed to configure webdisk: %s", error.what());

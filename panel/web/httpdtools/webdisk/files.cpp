@@ -90,14 +90,8 @@ bool IsOn() {
   return axo_cf::FindOption("WebDisk");
 }
 
-UserCursor GetUser(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  if (!user->Name.Lookup(name)) throw axo_err::Missed("users", name);
-  return user;
-}
-
 bool CheckUserStatus(const std::string& user, const std::string& value) {
-  return GetUser(user)->Active.AsString() == value;
+  return tvo_db::UserByName(user)->Active.AsString() == value;
 }
 
 std::string GetDavIP(const std::string& user) {
@@ -126,7 +120,7 @@ void ObtainPasswordFile(const UserCursor& user) {
 }
 
 Cursor<UserDav> GetCursorUserDav(const std::string& user) {
-  const auto home = GetUser(user)->GetHome();
+  const auto home = tvo_db::UserByName(user)->GetHome();
   const std::string path = ConcatPath(home.name(), PasswordFile);
   AXO_DEBUG(logger, "Path dav passwd file : %s", path.c_str());
   if (const auto info = home.Info(PasswordFile); !info.IsMissed() && !IsPasswordFile(info))
@@ -169,7 +163,7 @@ void CreateUserDirectoryConf(const std::string& user, const std::string& link) {
   directory->include.Post();
   // Behind the shared file, whose passwords it replaces.
   directory->IfModule.Create("auth_digest_module");
-  directory->IfModule.AuthUserFile.Set(web::QuotePath(ConcatPath(GetUser(user)->Home, PasswordFile)));
+  directory->IfModule.AuthUserFile.Set(web::QuotePath(ConcatPath(tvo_db::UserByName(user)->Home, PasswordFile)));
   directory->IfModule.Post();
 
   const auto alias = conf.Get<apache::Alias>();
@@ -179,7 +173,7 @@ void CreateUserDirectoryConf(const std::string& user, const std::string& link) {
 }
 
 std::string SetSymlink(const std::string& name) {
-  const UserCursor user = GetUser(name);
+  const UserCursor user = tvo_db::UserByName(name);
   const std::string link = ConcatPath(user->Home, LinkName);
   BeginChange(name);
   if (!CheckUserStatus(name, "on")) {

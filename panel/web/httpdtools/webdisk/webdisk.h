@@ -32,7 +32,6 @@ class WebDiskUsers : public axo_db::IdTable {
 /// Whether the administrator has switched the disk on.
 bool IsOn();
 
-UserCursor GetUser(const std::string& name);
 /// Whether the user's column `active` holds that text.
 bool CheckUserStatus(const std::string& user, const std::string& value);
 /// The address under which a user reaches his disk.
