@@ -27,7 +27,7 @@ struct Child : Base {
 };
 
 OwnerCursor OwnerIn(const Session& ses) {
-  return UserByName(ses.auth.level() <= axo_access::User ? ses.auth.name() : ses.Param("owner"));
+  return tvo_db::UserByName(ses.auth.level() <= axo_access::User ? ses.auth.name() : ses.Param("owner"));
 }
 
 /// What both forms show. Returns the database's owner.
@@ -135,8 +135,7 @@ class ActionDatabase::Restore : public Child<tvo_api::Action> {
       form.set_param("username", name);
       form.del_param("name");
     }
-    if (!tvo_api::InternalCall(form, ses.auth, tvo_api::GetAction("db.users.edit")).GetNode("/doc/id"))
-      RefuseCall("db.users.edit");
+    tvo_api::Submit(form, ses.auth, "db.users.edit");
     if (made) tvo_limit::CheckLimit(owner, "db_users");
   }
 };
@@ -205,7 +204,7 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
     if (!info.IsFile()) throw axo_err::Error("dbms", "dump_not_file", path);
     StringMap params = {{"type", "db"}, {"path", path}};
     for (const char* param : {"server", "name", "owner"}) params[param] = ses.Param(param);
-    if (!tvo_api::InternalCall(ses, "db.restore", params).GetNode("/doc/ok")) RefuseCall("db.restore");
+    tvo_api::Submit(ses, "db.restore", params);
   }
 
  private:

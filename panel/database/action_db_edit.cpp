@@ -57,24 +57,23 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
 }
 
 void AddFirstUser(const Session& ses, const std::string& key) {
-  const auto box = [&](const char* name) { return ses.Checked(name) ? "on" : "off"; };
+  const auto box = [&](const char* name) { return str::OnOff(ses.Checked(name)); };
   StringMap user = {{"plid", key},
                     {"name", ses.Param("user")},
                     {"username", ses.Param("username")},
                     {"password", ses.Param("password")},
                     {"hash", box("hash")},
                     {"remote_access", box("remote_access")},
-                    {"addr_list", ses.Param("addr_list")},
-                    {"sok", "ok"}};
+                    {"addr_list", ses.Param("addr_list")}};
   if (ses.Has("backup2")) user["backup2"] = "on";
   if (ses.conn.isInternal() && ses.Has("inner_dump_restore")) user["inner_dump_restore"] = "on";
-  if (!tvo_api::InternalCall(ses, "db.users.edit", user).GetNode("/doc/id")) RefuseCall("db.users.edit");
+  tvo_api::Submit(ses, "db.users.edit", user);
 }
 
 void Create(const Session& ses, const Driver& driver, const ServerCursor& server, const DatabaseCursor& database) {
   const std::string name = database->Name;
   CheckNewDatabaseName(driver, name, server->Id.AsString());
-  const auto owner = UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
+  const auto owner = tvo_db::UserByName(IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner"));
   database->Owner = owner->Id;
   database->Server = server->Id;
   database->Post();
@@ -109,7 +108,7 @@ void ActionDatabase::FormSetValues(Session& ses, const std::string& field, const
   ses.NewNode("hide_remote_access", !field.empty() && HidesRemoteAccess(server) ? "on" : "");
   // Whatever a hosting user sends: he must not learn the names of another's accounts.
   const std::string owner = IsHostingUser(ses) ? ses.auth.name() : ses.Param("owner");
-  const std::string owner_id = owner.empty() ? "" : UserByName(owner)->Id.AsString();
+  const std::string owner_id = owner.empty() ? "" : tvo_db::UserByName(owner)->Id.AsString();
   if (!owner.empty()) ses.NewNode("owner", owner);
 
   const auto driver = Connect(server);

@@ -98,7 +98,7 @@ void ShowPassword(Session& ses, const Place& place, const std::string& user) {
     return;
   }
   ses.NewNode("password", stored.empty() ? place.driver->GetPasswordHash(user) : stored);
-  ses.NewNode("hash", stored.empty() ? "on" : "off");
+  ses.NewNode("hash", str::OnOff(stored.empty()));
   if (need_hash && !stored.empty()) ses.NewNode("passw_hash", place.driver->GetPasswordHash(user));
 }
 

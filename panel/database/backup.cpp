@@ -92,7 +92,7 @@ class EventBackupList : public tvo_api::Event {
     auto data = elem.AppendChild("data");
     const std::string password = GetUserPassword(server->Id.AsString(), user);
     AddTexts(data, {{"password", password.empty() ? driver->GetPasswordHash(user) : password},
-                    {"hash", password.empty() ? "on" : "off"},
+                    {"hash", str::OnOff(password.empty())},
                     {"name", user},
                     {"dbname", item.name},
                     {"server", server->Name}});
@@ -118,14 +118,17 @@ class ActionRestore : public tvo_api::Action {
     tvo_api::SessionConnection request(ses);
     request.set_param("drop_existing_users", "on");
     request.set_param("sok", "ok");
-    if (kind_ != "db") return Call(ses, request);
+    if (kind_ != "db") {
+      tvo_api::Submit(request, ses.auth, "db.restore");
+      return;
+    }
 
     const auto [above, name] = axo_file::SplitPath(DumpFile(ses));
-    const auto folder = DumpFolder(UserByName(ses.Param("owner")));
+    const auto folder = DumpFolder(tvo_db::UserByName(ses.Param("owner")));
     const std::string moved = folder.MkTmpFile(name).name();
     new axo_job::safe::MoveFile(axo_file::safe::Folder(above.empty() ? "." : above), name, folder, moved);
     request.set_param("path", axo_file::ConcatPath(folder.name(), moved));
-    Call(ses, request);
+    tvo_api::Submit(request, ses.auth, "db.restore");
     new axo_job::safe::RemoveFile(folder, moved);
   }
 
@@ -138,11 +141,6 @@ class ActionRestore : public tvo_api::Action {
     axo_file::Dir dir(path);
     if (!dir.Read()) throw axo_err::Error("backup", "no_backup_file");
     return dir.FullName();
-  }
-
-  static void Call(const Session& ses, const tvo_api::BaseConnection& request) {
-    if (!tvo_api::InternalCall(request, ses.auth, tvo_api::GetAction("db.restore")).GetNode("/doc/ok"))
-      RefuseCall("db.restore");
   }
 
   const std::string kind_;
@@ -171,7 +169,7 @@ class Backup : public backup2::BackupAction {
 
   void Restore(backup2::BackupContext& context) const override {
     const auto database = Find(context);
-    RestoreDatabase(ServerOf(database), UserByName(context.user), database->Name, context.filename, true);
+    RestoreDatabase(ServerOf(database), tvo_db::UserByName(context.user), database->Name, context.filename, true);
   }
 
  private:

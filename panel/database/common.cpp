@@ -134,12 +134,6 @@ std::string BestCharset(const Driver& driver) {
 
 // ---- Who may
 
-OwnerCursor UserByName(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 void RefuseCall(const std::string& func) {
   throw axo_err::Access("function", func).add_message("msgval", func);
 }
@@ -173,8 +167,7 @@ void ValidateUserName(const std::string& name, int max_length) {
 }
 
 StringSet ReadAddresses(const std::string& list) {
-  StringSet addresses;
-  str::Split(str::Lower(str::Trim(list)), " ", addresses);
+  auto addresses = str::Split<StringSet>(str::Lower(str::Trim(list)), " ");
   for (const auto& address : addresses)
     if (address.empty() || !IsAddress(address)) throw axo_err::Value("addr_list", address);
   return addresses;

@@ -64,9 +64,7 @@ std::string BestCharset(const Driver& driver);
 // -- Who may
 
 using OwnerCursor = std::shared_ptr<tvo_db::User>;
-/// Throws Missed("users", name).
-OwnerCursor UserByName(const std::string& name);
-/// Throws Access("function"). For a call inside the process that the caller's rights forbid: it only answers nothing.
+/// Throws Access("function").
 [[noreturn]] void RefuseCall(const std::string& func);
 /// For the CheckAccess of every function on databases: hosting users and administrators. A reseller works as one of his
 /// users.

@@ -26,8 +26,8 @@ using Failure = std::optional<std::string>;
 
 Failure RestartContainer(const std::string& container) {
   try {
-    tvo_api::InternalCall("docker.exec", StringMap{{"command", "restart"}, {"container", container}});
-    tvo_api::InternalCall("docker.check.restart", StringMap{{"container", container}});
+    tvo_api::Submit("docker.exec", {{"command", "restart"}, {"container", container}});
+    tvo_api::Submit("docker.check.restart", {{"container", container}});
     return {};
   } catch (const axo_err::Error& error) {
     return error.what();

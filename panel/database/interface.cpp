@@ -52,8 +52,7 @@ void RestoreParams::Validate() {
     if (value->empty()) throw axo_err::Missed(name, "");
   if (!test::Path(filename)) throw axo_err::Value("restore_filename", filename);
 
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(owner);
+  const auto user = tvo_db::UserByName(owner);
   const std::string home = user->Home;
   const auto [above, last] = axo_file::SplitPath(home);
   file = axo_file::safe::GetFile(axo_file::safe::Folder(last == "data" ? above : home), filename);

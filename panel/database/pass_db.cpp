@@ -145,7 +145,7 @@ class ActionPassDb : public tvo_api::FormAction {
     if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
     if (ses.Checked("root_used") || survey.HasRoot(reached)) Refuse("root_used");
 
-    const auto owner = UserByName(ses.Param("new_owner"));
+    const auto owner = tvo_db::UserByName(ses.Param("new_owner"));
     for (const auto& account : AccountsToPass(survey, passed))
       SetUserOwner(survey.server_id, account, owner->Id.AsString());
     for (const auto& name : passed) Pass(survey, name, owner);

@@ -30,12 +30,6 @@ void On(const char* kind, Repair repair) {
   });
 }
 
-StringSet Words(const std::string& text) {
-  StringSet words;
-  str::Split(text, " ", words);
-  return words;
-}
-
 /// Null when there is none.
 DatabaseCursor Row(const ServerCursor& server, const std::string& name) {
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
@@ -53,7 +47,7 @@ void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
   const auto driver = Connect(server);
   if (const auto database = Row(server, name)) return SwitchAsOwner(driver, database);
-  const StringSet own = Words(facts["users"]);
+  const StringSet own = str::Split<StringSet>(facts["users"], " ");
   StringSet left;
   if (driver->DatabaseExists(name)) {
     driver->GetDatabaseUsers(name, left);
@@ -120,8 +114,8 @@ void RepairAccountChange(const ServerCursor& server, const std::string& from, St
 
   if (const std::string password = GetUserPassword(server->Id.AsString(), user); !password.empty())
     driver->SetPassword(user, password, false);
-  driver->SetPermissions(database->Name, user, Words(facts["privileges"]), facts["remote"] == "on",
-                         Words(facts["hosts"]));
+  driver->SetPermissions(database->Name, user, str::Split<StringSet>(facts["privileges"], " "), facts["remote"] == "on",
+                         str::Split<StringSet>(facts["hosts"], " "));
   SwitchAsOwner(driver, database);
 }
 
@@ -168,7 +162,7 @@ void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, con
        {{"to", to},
         {"db", database->Name},
         {"privileges", str::Join(privileges, " ")},
-        {"remote", remote ? "on" : "off"},
+        {"remote", str::OnOff(remote)},
         {"hosts", str::Join(hosts, " ")}});
 }
 

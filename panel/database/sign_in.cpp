@@ -70,8 +70,8 @@ struct ActionGetDBUserPasswd : tvo_api::ConstAction {
       if (ses.Param(param).empty()) throw axo_err::Value(param, "");
     const std::string user = ses.Param("db_user");
     for (const auto& database : tvo_api::InternalCall(ses, "db", "out=xml").GetNodes("/doc/elem")) {
-      if (database.FindNode("server").Str() != ses.Param("server")) continue;
-      const std::string key = database.FindNode("pair").Str();
+      if (database.Text("server") != ses.Param("server")) continue;
+      const std::string key = database.Text("pair");
       if (!HasUser(ses, key, user)) continue;
       const auto form = tvo_api::InternalCall(ses, "db.users.edit", {{"elid", user}, {"plid", key}, {"out", "xml"}});
       if (const auto password = form.GetNode("/doc/password")) return void(ses.NewNode("password", password.Str()));

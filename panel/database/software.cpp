@@ -53,7 +53,7 @@ struct EventServerRemoved : tvo_api::Event {
       StringVector databases;
       AddDatabases(server, databases);
       if (databases.empty() && !Answers(server))
-        tvo_api::InternalCall("db.server.delete", {{"elid", axo_session::AppendElid("", server->Name)}});
+        tvo_api::Submit("db.server.delete", {{"elid", axo_session::AppendElid("", server->Name)}});
     }
   }
 };

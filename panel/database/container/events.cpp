@@ -116,17 +116,13 @@ class EventDockerDbServer : public tvo_api::Event {
     const std::string image = Version(ses);
     if (const auto kept = KeptServer(image)) ses.SetParam("password", kept->RootPasswd);
     if (ses.Param("password").empty()) throw axo_err::Error("required", "password", "");
-    tvo_api::InternalCall(ses, "docker_add_mysql_container",
-                          {{"name", ses.Param("name")},
-                           {"passwd", ses.Param("password")},
-                           {"version", image},
-                           {"host", WantedAddress(ses, "")},
-                           {"progressid", ses.Param("progressid")},
-                           {"sok", "ok"}});
-    const auto server = KeptServer(image);
-    if (!server || server->ServerName != ses.Param("name"))
-      tvopriv_action_database::RefuseCall("docker_add_mysql_container");
-    return server;
+    tvo_api::Submit(ses, "docker_add_mysql_container",
+                    {{"name", ses.Param("name")},
+                     {"passwd", ses.Param("password")},
+                     {"version", image},
+                     {"host", WantedAddress(ses, "")},
+                     {"progressid", ses.Param("progressid")}});
+    return KeptServer(image);
   }
 
   static ContainerCursor Change(const Session& ses) {
@@ -179,7 +175,7 @@ class EventDockerDbServer : public tvo_api::Event {
     server->ServerName = name;
     server->Hostname = address;
     server->Post();
-    tvo_api::InternalCall("db.server.update_version", StringMap{{"id", server->Server.AsString()}});
+    tvo_api::Submit("db.server.update_version", {{"id", server->Server.AsString()}});
   }
 
   static int GetDbServerIdByName(const std::string& name) { return ServerByName(name)->Id; }
@@ -192,7 +188,7 @@ struct EventDockerIconDbServer : tvo_api::Event {
     if (!ses.IsGet()) return;
     const auto container = tvo_db::GetCache()->Get<docker::DockerContainers>();
     for (const auto& row : ses.xml.GetNodes("/doc/elem[name]")) {
-      const std::string name = row.FindNode("name").Str();
+      const std::string name = row.Text("name");
       if (!container->Find(name)) continue;
       row.AppendChild("docker", "on");
       if (docker::CheckUpdateRuning(name)) row.AppendChild("docker_update");

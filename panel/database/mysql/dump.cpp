@@ -50,8 +50,7 @@ using namespace tvopriv_dbms_mysql;
 namespace dbms {
 
 void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(owner);
+  const auto user = tvo_db::UserByName(owner);
   const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
   axo_file::Write(options.path, LoginSection("mysqlcheck", params_.user, params_.password) +
                                     LoginSection("mysqldump", params_.user, params_.password));

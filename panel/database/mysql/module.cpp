@@ -83,5 +83,5 @@ int MySQL::GetMaxUsernameLen() {
 }  // namespace dbms
 
 void my_job::Reinstall(const std::string& server) {
-  tvo_api::InternalCall("db.server.edit", StringMap{{"elid", server}, {"reinstall", "on"}, {"sok", "ok"}});
+  tvo_api::Submit("db.server.edit", {{"elid", server}, {"reinstall", "on"}});
 }

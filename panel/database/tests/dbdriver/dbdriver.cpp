@@ -5,9 +5,7 @@
 namespace {
 
 StringSet Set(const std::string& list) {
-  StringSet items;
-  str::Split(list == "-" ? "" : list, ",", items);
-  return items;
+  return str::Split<StringSet>(list == "-" ? "" : list, ",");
 }
 
 /// One step, such as "grant DB USER PRIVILEGES [HOSTS]". Answers what it has read.
