@@ -45,7 +45,7 @@ StringVector OnDomains(const std::string& func, const std::string& user, const s
              condition);
   std::string elid;
   for (const std::string& name : names) elid = axo_session::AppendElid(elid, name);
-  if (!names.empty()) tvo_api::InternalCall(func, StringMap{{"elid", elid}});
+  if (!names.empty()) tvo_api::Submit(func, {{"elid", elid}});
   return names;
 }
 

@@ -27,9 +27,7 @@ bool Has(const StringVector& list, const std::string& value) {
 }
 
 StringVector Words(const std::string& text) {
-  StringVector words;
-  str::Split(str::Replace(text, {{",", " "}, {"\t", " "}, {"\r", " "}, {"\n", " "}}), " ", words);
-  return words;
+  return str::Split<StringVector>(str::Replace(text, {{",", " "}, {"\t", " "}, {"\r", " "}, {"\n", " "}}), " ");
 }
 
 /// The name of a box or an alias in its stored form. It may be given with the domain.

@@ -24,8 +24,7 @@ const std::string Secured = " FROM emaildomain d JOIN users u ON u.id=d.users WH
 StringMap CertificatesOf(const Session& ses, const std::string& owner) {
   StringMap certs;
   const auto list = tvo_api::InternalCall(ses, "sslcert", StringMap{{"su", owner}, {"filter", "off"}});
-  for (const auto& row : list.GetNodes("/doc/elem[info][type!='request']"))
-    certs[row.FindNode("name").Str()] = row.FindNode("info").Str();
+  for (const auto& row : list.GetNodes("/doc/elem[info][type!='request']")) certs[row.Text("name")] = row.Text("info");
   return certs;
 }
 
@@ -55,10 +54,13 @@ std::string FreeAlias(const Session& ses, const Domain& domain) {
 std::string MakeSelfSigned(const Session& ses, const Domain& domain, const StringMap& certs) {
   const std::string name = str::puny::Decode(domain->SecureAlias);
   if (certs.contains(name)) return name;
-  StringMap params = {{"sok", "ok"},  {"su", GetOwner(domain)->Name},  {"crttype", SelfSigned},
-                      {"name", name}, {"domain", domain->SecureAlias}, {"email", "postmaster@" + domain->Name}};
+  StringMap params = {{"su", GetOwner(domain)->Name},
+                      {"crttype", SelfSigned},
+                      {"name", name},
+                      {"domain", domain->SecureAlias},
+                      {"email", "postmaster@" + domain->Name}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) params[unknown] = "XX";
-  CallAsCaller(ses, "sslcert.add", params);
+  tvo_api::Submit(ses, "sslcert.add", params);
   return name;
 }
 
@@ -84,8 +86,8 @@ struct EventList : tvo_api::Event {
       str::inpl::Append(domains[row->AsString(0)][row->AsString(1)], row->AsString(2), " ");
     if (domains.empty()) return;
     for (const auto& cert : ses.xml.GetNodes("/doc/elem[name]")) {
-      const std::string owner = ses.auth.level() == axo_access::User ? ses.auth.name() : cert.FindNode("owner").Str();
-      const std::string names = domains[owner][cert.FindNode("name").Str()];
+      const std::string owner = ses.auth.level() == axo_access::User ? ses.auth.name() : cert.Text("owner");
+      const std::string names = domains[owner][cert.Text("name")];
       if (names.empty()) continue;
       const auto active = cert.FindNode("active");
       (active ? active : cert.AppendChild("active")).SetContent("on");

@@ -42,7 +42,7 @@ struct EventEdit : tvo_api::Event {
     const auto option = DomainOptions();
     if (!ses.IsSubmitted()) {
       const bool on = ses.Param("elid").empty() || option->Find(VisibleDomain(ses, ses.Param("elid"))->Id, Dmarc);
-      ses.NewNode(Dmarc, on ? "on" : "off");
+      ses.NewNode(Dmarc, str::OnOff(on));
       return;
     }
     const std::string id = VisibleDomain(ses, ses.Param("name"))->Id;

@@ -253,7 +253,7 @@ void EventBoxEdit::BeforeExecute(Session& ses) const {
   const auto box = GetCache()->Get<tvo_db::EmailTable>();
   if (!ses.IsSubmitted() || ses.Param("elid").empty() || !FindByEmailName(ses.Param("elid"), box, domain)) return;
   backend_.cache(domain);
-  ses.SetParam(backend_.option, Wanted(ses, backend_.option, IsOn(box, backend_.option)) ? "on" : "off");
+  ses.SetParam(backend_.option, str::OnOff(Wanted(ses, backend_.option, IsOn(box, backend_.option))));
   if (ses.Has("aliases") && ses.Param("aliases") != str::Join(GetAliases(box), " ")) backend_.filter_box(box);
 }
 

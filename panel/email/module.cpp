@@ -9,9 +9,8 @@ namespace {
 
 // What can't be loaded is in the log already.
 void LoadBackEnds(const std::string& param) {
-  StringVector words;
-  str::Split(axo_cf::GetParam(param), " ", words);
-  for (const std::string& word : words) tvo_api::LoadModule("mxmod_" + word);
+  for (const std::string& word : str::Split<StringVector>(axo_cf::GetParam(param), " "))
+    tvo_api::LoadModule("mxmod_" + word);
 }
 
 // Without its two servers mail has only its tables.

@@ -46,8 +46,6 @@ bool OnlyRows(const Session& ses);
 
 /// Whether the request is one that changes something.
 bool Changes(const Session& ses);
-/// Throws when the caller may not use the function: inside the panel that would look like a success.
-void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params);
 
 /// A list's filter with the choice of an owner.
 struct OwnerFilter : tvo_api::DbFilterAction {

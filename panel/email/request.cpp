@@ -24,11 +24,6 @@ bool Changes(const Session& ses) {
   return ses.action.IsModify(ses) && !ses.IsSetValues();
 }
 
-void CallAsCaller(const Session& ses, const std::string& func, const StringMap& params) {
-  if (!tvo_api::InternalCall(ses, func, params).GetRoot().FirstChild())
-    throw axo_err::Access("function", func).add_message("msgval", func);
-}
-
 bool MayHaveMail(const tvo_api::Authen& who) {
   if (who.level() > axo_access::User) return true;
   const auto user = GetCache()->Get<tvo_db::User>();
@@ -96,7 +91,7 @@ Options ReadOptions(const std::string& table, const std::string& column, const S
 
 void KeepOptions(Session& ses, tvo_db::OptionsTable& table, const std::string& id, const StringSet& announced) {
   for (const std::string& option : announced)
-    if (!ses.Has(option)) ses.SetParam(option, table.Find(id, option) ? "on" : "off");
+    if (!ses.Has(option)) ses.SetParam(option, str::OnOff(table.Find(id, option)));
 }
 
 Guard::Guard(const std::string& func, Prepare prepare)

@@ -40,8 +40,7 @@ class EventPassDomain : public datapass::EventProcessDatapass {
   PassResult OnCommit(Session& ses, const DatapassParams& params) const override {
     BeginChange();
     const Domain domain = Movable(ses, params);
-    const auto heir = tvo_db::GetCache()->Get<tvo_db::User>();
-    heir->AssertByName(params.new_owner);
+    const auto heir = tvo_db::UserByName(params.new_owner);
     const std::string path = RelPath(domain), old_folder = DomainFolder(domain);
     DefaultLongtaskCommitMove(params, path);
     domain->User = heir->Id;

@@ -37,13 +37,12 @@ struct EventUserAdd : tvo_api::UserAddEvent {
     if (!ses.Checked("emaildomain")) return;
     StringVector addresses;
     tvo_api::GetIpAddrList(addresses);
-    CallAsCaller(ses, "emaildomain.edit",
-                 {{"owner", ses.Param("name")},
-                  {"name", ses.Param("emaildomain_name")},
-                  {"ipsrc", std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : ""},
-                  {"dkim", "on"},  // where a signer is installed
-                  {"dmarc", "on"},
-                  {"sok", "ok"}});
+    tvo_api::Submit(ses, "emaildomain.edit",
+                    {{"owner", ses.Param("name")},
+                     {"name", ses.Param("emaildomain_name")},
+                     {"ipsrc", std::ranges::count(addresses, ses.Param("ip")) ? ses.Param("ip") : ""},
+                     {"dkim", "on"},  // where a signer is installed
+                     {"dmarc", "on"}});
   }
 };
 

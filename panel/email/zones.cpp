@@ -10,11 +10,8 @@ struct EventZoneCreate : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("maildomain")) return;
-    CallAsCaller(ses, "emaildomain.edit",
-                 {{"name", ses.Param("name")},
-                  {"owner", ses.Param("owner")},
-                  {"ipsrc", ses.Param("ip_existing")},
-                  {"sok", "ok"}});
+    tvo_api::Submit(ses, "emaildomain.edit",
+                    {{"name", ses.Param("name")}, {"owner", ses.Param("owner")}, {"ipsrc", ses.Param("ip_existing")}});
   }
 };
 
@@ -26,7 +23,7 @@ struct EventZoneDelete : tvo_api::Event {
     const std::string managed = "SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
     for (std::string zones = ses.Param("elid"); !zones.empty();)
       for (const std::string& name : Column(managed + " AND d.name=" + tvo_db::Escape(axo_session::GetElid(zones))))
-        CallAsCaller(ses, "emaildomain.delete", {{"elid", name}});
+        tvo_api::Submit(ses, "emaildomain.delete", {{"elid", name}});
   }
 };
 

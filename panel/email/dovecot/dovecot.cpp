@@ -93,8 +93,7 @@ void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::s
 // One broken box makes the program fail, but it still tells of the others.
 bool DovecotInterface::CacheQuota(std::map<std::string, int>& used) const {
   axo_proc::Execute report({doveadm_, "-f", "tab", "quota", "get", "-A"}, axo_proc::Execute::OutPipe);
-  StringVector lines;
-  str::Split(report.SetTimeout(600).Str(), "\n", lines);
+  auto lines = str::Split<StringVector>(report.SetTimeout(600).Str(), "\n");
   for (std::string& line : lines) {
     // The address, the quota's name, what it counts, and how much of that: KiB.
     const std::string address = str::GetWord(line, '\t');

@@ -21,8 +21,7 @@ std::string ChooseScheme(const std::string& doveadm) {
     AXO_LOG(logger, ERROR, "doveadm call failed: %s", output.c_str());
     return {};
   }
-  StringSet known;
-  str::Split(str::Replace(output, "\n", " "), " ", known);
+  const auto known = str::Split<StringSet>(str::Replace(output, "\n", " "), " ");
   if (known.contains(wanted)) return wanted;
   AXO_LOG(logger, WARNING, "Specified DovecotPwScheme %s isn't supported by dovecot.", wanted.c_str());
   if (!known.contains("CRAM-MD5")) return {};

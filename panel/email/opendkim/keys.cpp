@@ -85,8 +85,7 @@ std::string Interface::GetDkimProp(const std::string& name, const std::string& p
 //     "p=MIIB..." ) ; a comment
 std::string Interface::GetKeyData(const std::string& path) const {
   constexpr size_t None = std::string::npos;
-  StringVector lines;
-  str::Split(axo_file::Read(path), "\n", lines);
+  const auto lines = str::Split<StringVector>(axo_file::Read(path), "\n");
   std::string text = str::Join(lines, "");
   const size_t type = text.find("TXT"), comment = text.rfind(';');
   if (type == None || comment == None || comment < type) return {};

@@ -20,8 +20,7 @@ void Makemap(const ConfRef& file, const std::string& script = "") {
     RunAfterSave("makemap", "lines=$(sed '" + script + "' " + path +
                                 R"sh() && printf '%s\n' "$lines" | /usr/sbin/makemap hash )sh" + path);
   } catch (const Fail& error) {
-    StringVector lines;
-    str::Split(error.value(), "\n", lines);
+    const auto lines = str::Split<StringVector>(error.value(), "\n");
     const auto harmless = [](const std::string& line) { return line.ends_with(": duplicate key"); };
     if (lines.empty() || !std::ranges::all_of(lines, harmless)) throw;
   }

@@ -77,8 +77,7 @@ std::string Clause::operator[](const std::string& field) const {
 
 // A line for each clause: "if" or "then", its id, and its fields as NAME=VALUE, URL-encoded.
 Rule::Rule(const std::string& stored) {
-  StringVector lines;
-  str::Split(stored, "\n", lines);
+  auto lines = str::Split<StringVector>(stored, "\n");
   for (std::string& line : lines) {
     const std::string kind = str::GetWord(line, ' ');
     if (kind != "if" && kind != "then") continue;
