@@ -40,7 +40,7 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
       if (const auto input = ses.xml.GetNode(path)) input.SetProp("readonly", "yes");
     };
     lock("/doc/metadata//input[@name='name']");
-    ses.NewNode("super", admin->Level == account::Super ? "on" : "off");
+    ses.NewNode("super", str::OnOff(admin->Level == account::Super));
     if (IsCaller(ses, admin)) lock("/doc/metadata//input[@name='super']");
   }
 
@@ -95,7 +95,7 @@ class AdminEditEvent : public tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("name");
     if (ses.Checked("super") && ses.Has("elid") && name != ses.auth.name())  // nobody changes his own rights
-      tvo_api::InternalCall(ses, "userrights.policy", {{"sok", "ok"}, {"plid", name}, {"policy", "allowall"}});
+      tvo_api::Submit(ses, "userrights.policy", {{"plid", name}, {"policy", "allowall"}});
   }
 };
 

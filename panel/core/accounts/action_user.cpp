@@ -84,7 +84,7 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
     void Execute(Session& ses) const override {
       const std::string name = ses.Param("elid");
       if (name.empty()) throw axo_err::Missed("elid", "");
-      ses.NewNode("exists", tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name) ? "on" : "off");
+      ses.NewNode("exists", str::OnOff(tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(name)));
     }
   };
 
@@ -198,11 +198,8 @@ void ActionUser::TableFormTune(Session& ses, const Record&) const {
 // The form doesn't show it, but a request made by hand can hold it.
 void ActionUser::ChangeState(const Session& ses, const Record& user) {
   if (user->Active.AsString() == user->Active.OldValue()) return;
-  const auto& change = tvo_api::GetAction(user->Active ? "user.resume" : "user.suspend");
-  if (!change.Authorize(ses.auth))
-    throw axo_err::Access("function", change.name()).add_message("msgval", change.name());
   // His jobs and all that other modules have for him rest and wake with him.
-  tvo_api::InternalCall(change.name(), "elid=" + str::url::Encode(user->Name));
+  tvo_api::Submit(ses, user->Active ? "user.resume" : "user.suspend", {{"elid", user->Name}});
 }
 
 void ActionUser::TableSet(Session& ses, const Record& user) const {

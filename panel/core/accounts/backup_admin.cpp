@@ -34,7 +34,7 @@ class EventBackup : public tvo_api::Event {
       const std::string name = row.Str();
       const auto part = backup_list::AddPart(ses, "admin", name, "metadata");
       if (name == first) {
-        part.AppendChild("path", row.Parent().FindNode("home").Str());
+        part.AppendChild("path", row.Parent().Text("home"));
         part.AppendChild("available").SetProp("level", "admin").SetProp("name", name);
       }
       if (ses.Checked("alldata")) backup_list::AddData(ses, part, "admin.edit", row);

@@ -35,7 +35,7 @@ void AddData(Session& ses, const XmlNode& part, const std::string& form, const X
 Xml Restore(const Session& ses, const std::string& form) {
   tvo_api::SessionConnection connection(ses);
   connection.set_param("sok", "ok");
-  return tvo_api::InternalCall(connection, ses.auth, tvo_api::GetAction(form));
+  return tvo_api::Submit(connection, ses.auth, form);
 }
 
 }  // namespace backup_list

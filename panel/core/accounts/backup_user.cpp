@@ -102,7 +102,7 @@ class ActionPhpSecDump : public tvo_api::Action {
     if (!ses.Has("backuptmpdir")) return;
     AssertUser(ses);
     const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), "phpsec.data");
-    new axo_job::CreateFile(path, std::string(NoSecurePhp) + " " + (axo_cf::FindOption(NoSecurePhp) ? "on" : "off"));
+    new axo_job::CreateFile(path, std::string(NoSecurePhp) + " " + str::OnOff(axo_cf::FindOption(NoSecurePhp)));
     ses.NewNode("path", path);
   }
 };
@@ -113,7 +113,7 @@ class ActionPhpSecRestore : public tvo_api::Action {
   void Execute(Session& ses) const override {
     if (axo_cf::FindOption(NoSecurePhp) || !tvo_api::HasFeature("web")) return;
     AssertUser(ses);
-    tvo_api::InternalCall(ses, "phpconf.restorelinks", "username=" + str::url::Encode(ses.Param("name")));
+    tvo_api::Submit(ses, "phpconf.restorelinks", {{"username", ses.Param("name")}});
     ses.Ok();
   }
 };

@@ -53,7 +53,7 @@ const char NoteKind[] = "user.jobs";
 void NoteJobs(const std::string& name, bool active) {
   const auto table = tvo_api::task::ReadCrontab(name);
   if (table.status || table.text.empty()) return;
-  tvo_api::NoteUnfinished(NoteKind, name, {{"table", table.text}, {"active", active ? "on" : "off"}});
+  tvo_api::NoteUnfinished(NoteKind, name, {{"table", table.text}, {"active", str::OnOff(active)}});
 }
 
 void RepairJobs(const std::string& name, StringMap facts) {

@@ -29,7 +29,7 @@ class ActionCollectDiskData : public tvo_api::Action {
     const auto reply = tvo_api::InternalCall(ses, "sysinfo.disk", "out=xml");
     const auto root = reply.GetNode("/doc/elem[mount='/']");
     if (!root) return;
-    const std::string total = root.FindNode("value_total").Str(), used = root.FindNode("value_used").Str();
+    const std::string total = root.Text("value_total"), used = root.Text("value_used");
     AXO_DEBUG(logger, "Disk space: total '%s', used '%s'", total.c_str(), used.c_str());
     tvo_db::SetProp(Total, total);
     tvo_db::SetProp(Used, used);

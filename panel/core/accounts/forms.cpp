@@ -37,8 +37,7 @@ void DropSessions(const tvo_api::Session& ses, const tvo_limit::UserCursor& user
 void TuneForm(tvo_api::Session& ses) {
   if (!backup2::HasBackup()) ses.xml.RemoveNodes("/doc/metadata/form//field[@name='backup']");
   if (!tvo_api::HasFeature("webmails")) return;
-  StringVector others;
-  str::Split(axo_cf::GetParam("WebMail"), " ", others);
+  auto others = str::Split<StringVector>(axo_cf::GetParam("WebMail"), " ");
   std::erase(others, "");
   const std::string preferred = axo_cf::GetParam("DefWebMail");
   const bool installed = std::erase(others, preferred);

@@ -159,7 +159,7 @@ class EventUserEdit : public tvo_api::Event {
       node = node.Prev();
       if (str::StartsWith(value.Name(), "limit_") && !filled.insert(value.Name()).second) value.Unlink();
     }
-    ses.GetNode("backup").SetContent(preset->Backup ? "on" : "off");
+    ses.GetNode("backup").SetContent(str::OnOff(preset->Backup));
   }
 };
 

@@ -55,8 +55,7 @@ class SystemAuth : public InternalAuth {
     values.erase("safepasswd");
     values["elid"] = name;
     values["passwd"] = password;
-    values["sok"] = "ok";
-    tvo_api::InternalCall(form, values);
+    tvo_api::Submit(form, values);
   }
 
  private:

@@ -57,13 +57,11 @@ namespace {
 using tvo_api::Session;
 using tvo_api::Wizard;
 
-// The form of a user, with this request. Who may not use it would get an empty answer, and think that all went well.
+// The form of a user, with this request.
 axo_xml::Xml UserForm(const Session& ses) {
-  const auto& form = tvo_api::GetAction("user.edit");
-  if (!form.Authorize(ses.auth)) throw axo_err::Access("function", form.name());
   tvo_api::SessionConnection request(ses);
   request.del_param("elid");  // the wizard makes users, and changes none
-  return tvo_api::InternalCall(request, ses.auth, form);
+  return tvo_api::Submit(request, ses.auth, "user.edit");
 }
 
 /// The user himself: his ordinary form with all that modules add to it.

@@ -48,12 +48,12 @@ void FixAllZones(const Session& ses) {
        rows->Next())
     zones.push_back(rows->AsString(0));
   if (zones.empty()) return;
-  tvo_api::InternalCall(ses, "dnsparam.fixall",
-                        {{"email", axo_cf::GetParam("DomainContact")},
-                         {"ns", axo_cf::GetParam("NameServers")},
-                         {"domains", str::Join(zones, ", ")},
-                         {"dmarc", axo_cf::GetParam("DefaultDMARC")},
-                         {"spf", axo_cf::GetParam("DefaultSPF")}});
+  tvo_api::Submit(ses, "dnsparam.fixall",
+                  {{"email", axo_cf::GetParam("DomainContact")},
+                   {"ns", axo_cf::GetParam("NameServers")},
+                   {"domains", str::Join(zones, ", ")},
+                   {"dmarc", axo_cf::GetParam("DefaultDMARC")},
+                   {"spf", axo_cf::GetParam("DefaultSPF")}});
 }
 
 // DNSSEC.

@@ -302,7 +302,7 @@ struct EventNotifyChoice : tvo_api::Event {
     if (!axo_cf::FindOption("DNSSEC")) {
       ses.xml.RemoveNodes("/doc/metadata/form//field[@name='dnssec_notify']");
     } else if (ses.IsGet()) {
-      ses.NewNode("dnssec_notify", notify::CanDnssecNotify(ses.auth.name()) ? "on" : "off");
+      ses.NewNode("dnssec_notify", str::OnOff(notify::CanDnssecNotify(ses.auth.name())));
     } else if (ses.IsSubmitted() && ses.Has("dnssec_notify")) {
       notify::SetDnssecNotify(ses.auth.name(), ses.Checked("dnssec_notify"));
     }

@@ -71,11 +71,7 @@ class DomainManagement::DomainDelConfirm : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
-    const auto& remove = tvo_api::GetAction("domain.delete");
-    // A call inside the panel that isn't allowed would look like a success.
-    if (!remove.Authorize(ses.auth))
-      throw axo_err::Access("function", remove.name()).add_message("msgval", remove.name());
-    tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, remove);
+    tvo_api::Submit(tvo_api::SessionConnection(ses), ses.auth, "domain.delete");
   }
 };
 

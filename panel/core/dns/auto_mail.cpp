@@ -144,12 +144,12 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
   for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain_auto WHERE base=" + tvo_db::Escape(zone));
        !rows->Eof(); rows->Next())
     str::inpl::Append(params["existing_recs"], rows->AsString(0), " ");
-  SesCatchAutoDomain(CallAsOwner(ses, owner, "domain.autorecords", std::move(params)));
+  SesCatchAutoDomain(CallAutoRecords(ses, owner, std::move(params)));
 }
 
 void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
                            const std::string& ip, Session& ses) {
-  CallAsOwner(ses, owner, "domain.autorecords", MailRequest(ses, "delete", owner, zone, domain, ip));
+  CallAutoRecords(ses, owner, MailRequest(ses, "delete", owner, zone, domain, ip));
 }
 
 void CreateAutoAMailRecords_s(Session& ses) {

@@ -1,5 +1,6 @@
 // The address records of a site's names.
 #include <libaxo/axotest.h>
+#include <tvoapi/action.h>
 
 #include "event_dns.h"
 
@@ -33,7 +34,7 @@ ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& ty
   if (rows_.empty()) {
     const auto list = CallAsOwner(ses_, owner_, "domain.record", {{"elid", zone_}});
     for (const auto& row : list.GetNodes("/doc/elem")) {
-      const auto cell = [&](const char* column) { return row.FindNode(column).Str(); };
+      const auto cell = [&](const char* column) { return row.Text(column); };
       rows_.push_back({cell("name"), cell("rtype_hidden"), cell("value"), cell("rkey")});
     }
   }
@@ -60,22 +61,35 @@ void ZoneRecords::Delete(const Rows& rows) {
 }
 
 void ZoneRecords::Call(const std::string& func, StringMap params) {
-  params.insert({{"plid", zone_}, {"sok", "ok"}});
-  CallAsOwner(ses_, owner_, func, std::move(params));
+  params["plid"] = zone_;
+  if (!owner_.empty()) params["su"] = owner_;
+  tvo_api::Submit(ses_, func, params);
   rows_.clear();
+}
+
+axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params) {
+  if (!owner.empty()) params["su"] = owner;
+  try {
+    return tvo_api::Submit(ses, "domain.autorecords", params);
+  } catch (const axo_err::Access& error) {
+    if (error.object() != "function") throw;
+    AXO_LOG(logger, WARNING, "The records of the zone '%s' stay as they are: '%s' may not use '%s'",
+            params["elid"].c_str(), owner.c_str(), error.value().c_str());
+    return {};
+  }
 }
 
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
                        Session& ses) {
   Trace(__func__, owner, zone, name, ips);
-  SesCatchAutoDomain(CallAsOwner(
-      ses, owner, "domain.autorecords",
+  SesCatchAutoDomain(CallAutoRecords(
+      ses, owner,
       {{"web", "on"}, {"type", "create"}, {"elid", zone}, {"web_record", name}, {"web_ips", ips}, {"owner", owner}}));
 }
 
 void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, Session& ses) {
-  CallAsOwner(ses, owner, "domain.autorecords",
-              {{"web", "on"}, {"type", "delete"}, {"elid", zone}, {"web_record", name}, {"owner", owner}});
+  CallAutoRecords(ses, owner,
+                  {{"web", "on"}, {"type", "delete"}, {"elid", zone}, {"web_record", name}, {"owner", owner}});
 }
 
 void CreateAutoRecords_s(Session& ses) {

@@ -28,10 +28,6 @@ constexpr const char* RecordFields[] = {
     "caa_flags", "caa_tag", "caa_value_domain", "caa_value_email", "ds_key_tag", "ds_algorithm", "ds_digest_type",
     "ds_digest", "ttl"};
 
-std::string Text(const XmlNode& parent, const std::string& child) {
-  return parent.FindNode(child).Str();
-}
-
 /// As the table has it.
 std::string AskedZone(const Session& ses) {
   std::string name = ses.Param("name");
@@ -39,16 +35,16 @@ std::string AskedZone(const Session& ses) {
 }
 
 void DumpRecord(const XmlNode& dump, const std::string& zone, const XmlNode& row) {
-  const auto form = tvo_api::InternalCall("domain.record.edit", StringMap{{"elid", Text(row, "rkey")}, {"plid", zone}});
+  const auto form = tvo_api::InternalCall("domain.record.edit", StringMap{{"elid", row.Text("rkey")}, {"plid", zone}});
   const auto record = dump.AppendChild("record");
   const auto add = [&](const std::string& name, const std::string& text) {
     if (!text.empty()) record.AppendChild(name, text);
   };
-  add("name", Text(row, "name"));
-  add("rkey", Text(row, "rkey"));
-  add("type", Text(row, "rtype_hidden"));
-  for (const char* field : RecordFields) add(field, Text(form.GetRoot(), field));
-  add("custom", Text(row, "custom"));
+  add("name", row.Text("name"));
+  add("rkey", row.Text("rkey"));
+  add("type", row.Text("rtype_hidden"));
+  for (const char* field : RecordFields) add(field, form.GetRoot().Text(field));
+  add("custom", row.Text("custom"));
 }
 
 class EventDomainBackup : public tvo_api::Event {
@@ -65,12 +61,12 @@ class EventDomainBackup : public tvo_api::Event {
     const bool filtered = ses.Checked("filter") && ses.Has("username");
     const auto list = tvo_api::InternalCall("domain");
     for (const auto& row : list.GetNodes("/doc/elem[dtype='master']")) {
-      const std::string owner = Text(row, "user");
+      const std::string owner = row.Text("user");
       if ((owner == NoOwner) != of_admins_ || (filtered && owner != ses.Param("username"))) continue;
       const auto backup = ses.NewNode("elem").AppendChild("backup");
       backup.AppendChild("type", type);
-      backup.AppendChild("name", Text(row, "name"));
-      backup.AppendChild("display_name", Text(row, "displayname"));
+      backup.AppendChild("name", row.Text("name"));
+      backup.AppendChild("display_name", row.Text("displayname"));
       backup.AppendChild("user", owner);
       backup.AppendChild("owner", owner);
       if (!of_admins_)
@@ -84,14 +80,14 @@ class EventDomainBackup : public tvo_api::Event {
 
 void RestoreByXmlRecord(const std::string& name, const XmlNode& record, tvo_dns::Zone& zone) {
   if (record.FindNode("custom")) {
-    if (!zone.Find(Text(record, "rkey")))
-      AXO_LOG(logger, WARNING, "Record '%s' was written by hand and can't be restored", Text(record, "rkey").c_str());
+    if (!zone.Find(record.Text("rkey")))
+      AXO_LOG(logger, WARNING, "Record '%s' was written by hand and can't be restored", record.Text("rkey").c_str());
     return;
   }
-  StringMap fields = {{"name", Text(record, "name")}};
-  for (const char* field : RecordFields) fields[field] = Text(record, field);
+  StringMap fields = {{"name", record.Text("name")}};
+  for (const char* field : RecordFields) fields[field] = record.Text(field);
   if (fields["ttl"] == tvo_dns::GetDefaultTTL()) fields.erase("ttl");  // it goes on following the setting
-  AddRecord(zone, name, Text(record, "type"), fields);
+  AddRecord(zone, name, record.Text("type"), fields);
 }
 
 class ActionDomainRestore : public tvo_api::Action {
@@ -113,7 +109,7 @@ class ActionDomainRestore : public tvo_api::Action {
     const axo_xml::XmlFile dump(path);
     if (ses.Param("user").empty()) throw axo_err::Value("user", "");
     tvo_dns::LockZones();
-    if (!Stands(name, Text(dump.GetRoot(), "owner_admins") == "on" ? "" : ses.Param("user")))
+    if (!Stands(name, dump.GetRoot().Text("owner_admins") == "on" ? "" : ses.Param("user")))
       CreateZone(ses, name, dump.GetRoot());
 
     // Records of kinds that the panel can't write stay if the backup had them.
@@ -138,10 +134,10 @@ class ActionDomainRestore : public tvo_api::Action {
     form.set_param("sok", "ok");
     form.set_param("name", name);
     form.set_param("owner", ses.Param("user"));
-    for (const char* field : {"reversezone", "owner_admins"}) form.set_param(field, Text(dump, field));
+    for (const char* field : {"reversezone", "owner_admins"}) form.set_param(field, dump.Text(field));
     // A zone's own name need not point anywhere, but the form wants an address. No record with it remains.
-    form.set_param("ip", Text(dump, "ip").empty() ? ip_bind::GetDefaultIP() : Text(dump, "ip"));
-    tvo_api::InternalCall(form, ses.auth, tvo_api::GetAction("domain.edit"));
+    form.set_param("ip", dump.Text("ip").empty() ? ip_bind::GetDefaultIP() : dump.Text("ip"));
+    tvo_api::Submit(form, ses.auth, "domain.edit");
   }
 };
 
@@ -194,10 +190,10 @@ void DomainManagement::Dump::Execute(Session& ses) const {
   const axo_xml::Xml dump;
   const auto data = ses.NewNode("data");
   for (const char* field : {"dtype", "ip", "reversezone"})
-    for (const auto& parent : {dump.GetRoot(), data}) parent.AppendChild(field, Text(form.GetRoot(), field));
-  dump.GetRoot().AppendChild("owner_admins", Text(form.GetRoot(), "owner_admins"));
+    for (const auto& parent : {dump.GetRoot(), data}) parent.AppendChild(field, form.GetRoot().Text(field));
+  dump.GetRoot().AppendChild("owner_admins", form.GetRoot().Text("owner_admins"));
   for (const auto& row : list.GetNodes("/doc/elem[rtype_hidden!='SOA' and rtype_hidden!='DNSKEY']"))
-    if (!ses.Has("keyvalues") || std::ranges::count(wanted, Text(row, "rkey"))) DumpRecord(dump.GetRoot(), name, row);
+    if (!ses.Has("keyvalues") || std::ranges::count(wanted, row.Text("rkey"))) DumpRecord(dump.GetRoot(), name, row);
 
   const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), DataFile);
   new axo_job::CreateFile(path, dump.Str(true));

@@ -118,7 +118,7 @@ struct EventUserDelete : Event {
              "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=" + Escape(ses.Param("elid")));
          !rows->Eof(); rows->Next())
       zones = axo_session::AppendElid(zones, rows->AsString(0));
-    if (!zones.empty()) tvo_api::InternalCall("domain.delete", StringMap{{"elid", zones}});
+    if (!zones.empty()) tvo_api::Submit("domain.delete", {{"elid", zones}});
   }
 };
 

@@ -55,7 +55,8 @@ void SesAddAutoDomainDel(Session& ses, const std::string& zone, const std::strin
 /// Brings what a reply of "domain.autorecords" says into the table.
 void SesCatchAutoDomain(const axo_xml::Xml& reply);
 
-// Records. Each of these four calls "domain.autorecords", in which those with "_s" do the work.
+// Records. Each of these four calls "domain.autorecords", in which those with "_s" do the work. An owner who may not
+// change his zone gets none, and the log says so: that must not keep his site or his mail.
 
 /// Leaves the name just these addresses.
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
@@ -67,6 +68,9 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
                            Session& ses);
 void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
                            const std::string& ip, Session& ses);
+
+/// What the four have in common.
+axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params);
 
 void CreateAutoRecords_s(Session& ses);
 void DeleteAutoRecords_s(Session& ses);

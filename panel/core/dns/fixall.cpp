@@ -122,8 +122,7 @@ struct FixAll : tvo_api::Action {
 
   void Execute(Session& ses) const override {
     const Settings settings = SentSettings(ses);
-    StringVector names;
-    str::Split(ses.Param("domains"), ", ", names);
+    const auto names = str::Split<StringVector>(ses.Param("domains"), ", ");
     auto view = OpenView();
     tvo_dns::LockZones();
     for (const std::string& name : names) {

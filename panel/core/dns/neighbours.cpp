@@ -50,8 +50,7 @@ struct EventPassDomain : datapass::EventProcessDatapass {
 
   datapass::PassResult OnCommit(Session&, const DatapassParams& params) const override {
     if (const auto domain = GetCache()->Get<dns_db::DomainTable>(); domain->FindByName(params.obj_elid)) {
-      const auto owner = GetCache()->Get<tvo_db::User>();
-      owner->AssertByName(params.new_owner);
+      const auto owner = tvo_db::UserByName(params.new_owner);
       StoreOwner(domain, owner->Id);
     }
     return {GetDataType(), datapass::PassResultState::Done};

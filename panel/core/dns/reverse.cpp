@@ -90,8 +90,7 @@ void ValidateReversePTR(std::string& name, const std::string& zone) {
   if (name.find(".in-addr.arpa.") != std::string::npos) return ValidateArpa(name, zone);
   if (name.find(".ip6.arpa.") == std::string::npos) return;
   const std::string labels = str::CGetWord(str::Lower(name), ".ip6.arpa");
-  StringVector nibbles;
-  str::Split(labels, ".", nibbles);
+  const auto nibbles = str::Split<StringVector>(labels, ".");
   const auto is_nibble = [](const std::string& label) { return label.size() == 1 && isxdigit(uint8_t(label[0])); };
   if (nibbles.size() != Nibbles || !std::ranges::all_of(nibbles, is_nibble)) throw Fail("ptr_noip6", labels);
 }

@@ -236,9 +236,7 @@ struct EventMasterAsks : tvo_api::Event {
 
 bool EditSlaveServer(const std::string& url, const std::string& user, const std::string& password) {
   try {
-    tvo_api::InternalCall(
-        "slaveserver.edit",
-        StringMap{{"sok", "ok"}, {"url", url}, {"username", user}, {"password", password}, {"sync", "on"}});
+    tvo_api::Submit("slaveserver.edit", {{"url", url}, {"username", user}, {"password", password}, {"sync", "on"}});
     return true;
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "Failed to convert slave server on url '%s': %s", url.c_str(), error.what());

@@ -190,7 +190,7 @@ void GetDockerImagesData(DockerImages& images, const std::string& type) {
   }
   const axo_xml::XmlFile list(ImagesFile);
   for (const auto& version : list.GetNodes("/docker/" + type + "/version"))
-    images[version.GetProp("name")] = {version.GetProp("dispname"), version.FindNode("image").Str()};
+    images[version.GetProp("name")] = {version.GetProp("dispname"), version.Text("image")};
 }
 
 bool VersionGreaterOrEqual(const std::string& product, const std::string& version, const std::string& image) {

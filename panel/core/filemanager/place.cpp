@@ -18,12 +18,6 @@ std::optional<std::string> Below(const std::string& folder, const std::string& p
   return path.substr(folder.size());
 }
 
-std::shared_ptr<tvo_db::User> GetUser(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 /// The homes of the hosting users, by their names.
 StringMap Homes() {
   StringMap homes;
@@ -51,7 +45,7 @@ std::string CleanPath(const std::string& folder, const std::string& below) {
 std::string OwnPath(const Session& ses, const std::string& absolute) {
   const std::string path = CleanPath(absolute);
   if (ses.auth.level() != axo_access::User) return path;
-  const auto below = Below(axo_file::GoodPath(GetUser(ses.auth.name())->Home), path);
+  const auto below = Below(axo_file::GoodPath(tvo_db::UserByName(ses.auth.name())->Home), path);
   if (!below) throw axo_err::Access("path", path);
   return *below;
 }
@@ -66,10 +60,10 @@ StringSet WaysToHomes(const std::string& path) {
 std::optional<Place> Place::Find(const Session& ses, const std::string& path) {
   const int level = ses.auth.level();
   if (level >= axo_access::Super) return Place(axo_user::GetDefaultAdministrator(), axo_file::safe::Folder("/"), path);
-  if (level == axo_access::User) return Place(ses.auth.name(), GetUser(ses.auth.name())->GetHome(), path);
+  if (level == axo_access::User) return Place(ses.auth.name(), tvo_db::UserByName(ses.auth.name())->GetHome(), path);
   if (level < axo_access::Admin) return std::nullopt;
   for (const auto& [user, home] : Homes())
-    if (const auto below = Below(home, path)) return Place(user, GetUser(user)->GetHome(), *below);
+    if (const auto below = Below(home, path)) return Place(user, tvo_db::UserByName(user)->GetHome(), *below);
   return std::nullopt;
 }
 

@@ -47,8 +47,7 @@ Rules RulesForUpdate() {
 std::set<long> PanelPorts(const Session& ses) {
   if (const long port = str::Int(ses.conn.env("SERVER_PORT"))) return {port};
   std::set<long> ports;
-  StringVector lines;
-  str::Split(axo_file::ReadE("etc/webgated.conf"), "\n", lines);
+  auto lines = str::Split<StringVector>(axo_file::ReadE("etc/webgated.conf"), "\n");
   for (auto& line : lines)
     if (str::GetWord(line) == "port") ports.insert(str::Int(line));
   return ports.empty() ? std::set<long>{1500} : ports;

@@ -5,9 +5,8 @@
 #include <libaxo/axostr.h>
 
 void tvo_netstat::NetSrv::GetSrv() {
-  StringVector lines;
-  str::Split(axo_proc::Execute({axo_file::GetFullPath("ss"), "-Hlntup"}, axo_proc::Execute::OutPipe).Str(), "\n",
-             lines);
+  auto lines = str::Split<StringVector>(
+      axo_proc::Execute({axo_file::GetFullPath("ss"), "-Hlntup"}, axo_proc::Execute::OutPipe).Str(), "\n");
   std::map<std::string, StringSet> endpoints;
   // tcp LISTEN 0 511 [::]:80 [::]:* users:(("nginx",pid=7,fd=6),("nginx",pid=8,fd=6))
   for (auto& line : lines) {

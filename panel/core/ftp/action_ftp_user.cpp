@@ -27,12 +27,6 @@ bool ChoosesOwner(const Session& ses) {
   return ses.auth.level() > axo_access::User;
 }
 
-UserCursor UserNamed(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 UserCursor OwnerOfLogin(const std::string& name) {
   const auto account = tvo_db::GetCache()->Get<FTPUsers>();
   account->AssertByName(name);
@@ -42,9 +36,9 @@ UserCursor OwnerOfLogin(const std::string& name) {
 /// An account has its owner's rights on the server: he is a hosting user, and for a reseller one of his own.
 UserCursor NewOwner(const Session& ses) {
   const std::string name = ChoosesOwner(ses) ? ses.Param("owner") : ses.auth.name();
-  const auto owner = UserNamed(name);
+  const auto owner = tvo_db::UserByName(name);
   const bool reseller = ChoosesOwner(ses) && ses.auth.level() < axo_access::Admin;
-  if (int(owner->Level) != axo_access::User || (reseller && owner->Owner != UserNamed(ses.auth.name())->Id))
+  if (int(owner->Level) != axo_access::User || (reseller && owner->Owner != tvo_db::UserByName(ses.auth.name())->Id))
     throw axo_err::Missed("users", name);
   return owner;
 }
@@ -140,7 +134,7 @@ class ActionFTPUser::ActionFTPUserSU : public tvo_api::Action {
   explicit ActionFTPUserSU(const Action* list) : Action("su", axo_access::AccessAdmin, list) {}
 
   void Execute(Session& ses) const override {
-    ses.xml = tvo_api::InternalCall(ses, "su", StringMap{{"elid", OwnerOfLogin(ses.Param("elid"))->Name}});
+    ses.xml = tvo_api::Submit(ses, "su", {{"elid", OwnerOfLogin(ses.Param("elid"))->Name}});
   }
 };
 
@@ -153,7 +147,7 @@ ActionFTPUser::ActionFTPUser() : NameKeyed("ftp.user", axo_access::AccessUser, *
 }
 
 bool ActionFTPUser::CheckAccess(const tvo_api::Authen& who) const {
-  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(UserNamed(who.name()), "ftp_users") != "0";
+  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "ftp_users") != "0";
 }
 
 void ActionFTPUser::List(Session& ses) const {
@@ -176,7 +170,8 @@ void ActionFTPUser::TableDefaults(Session& ses) const {
   ses.NewNode("home", "/");
   if (!ChoosesOwner(ses)) return;
   std::string sql = "SELECT name, name FROM users WHERE level = 16";
-  if (ses.auth.level() < axo_access::Admin) sql += " AND users = " + tvo_db::Escape(UserNamed(ses.auth.name())->Id);
+  if (ses.auth.level() < axo_access::Admin)
+    sql += " AND users = " + tvo_db::Escape(tvo_db::UserByName(ses.auth.name())->Id);
   if (const auto owners = cache().Query(sql); !owners->Eof()) {
     tvo_api::DbSelect(ses, "owner", owners, "");
     return;
@@ -190,7 +185,7 @@ void ActionFTPUser::TableGet(Session& ses, const Account& account) const {
   // Only a hash leaves the panel: after the wizard the password is also the owner's own.
   const bool backup = ses.Checked("backup2"), needhash = ses.Checked("needhash");
   const bool reveal = (backup || needhash) && MaySeePasswords(ses);
-  ses.NewNode("hash", reveal || bool(account->Hash) ? "on" : "off");
+  ses.NewNode("hash", str::OnOff(reveal || bool(account->Hash)));
   if (!reveal) return;
   const std::string hash = ftp_user::HashFor(account->Password, account->Hash);
   if (backup) ses.NewNode("passwd", hash);

@@ -20,13 +20,6 @@ namespace {
 using ftp_user::logger;
 using tvo_api::Session;
 
-/// A call inside the panel that isn't allowed would look like a success.
-const tvo_api::Action& EditAction(const Session& ses) {
-  const auto& edit = tvo_api::GetAction("ftp.user.edit");
-  if (!edit.Authorize(ses.auth)) throw axo_err::Access("function", edit.name()).add_message("msgval", edit.name());
-  return edit;
-}
-
 struct FTPUsersLimit : tvo_limit::Limit, tvo_limit::CountsAll {
   FTPUsersLimit() : Limit("ftp_users", 1u << axo_access::User) {}
 
@@ -44,7 +37,7 @@ struct ActionFTPReconfigure : tvo_api::Action {
 
   void Execute(Session&) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    for (const auto& name : Logins()) tvo_api::InternalCall("ftp.user.edit", StringMap{{"elid", name}, {"sok", "ok"}});
+    for (const auto& name : Logins()) tvo_api::Submit("ftp.user.edit", {{"elid", name}});
   }
 };
 
@@ -66,12 +59,11 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
   void WizDone(Session& ses) const override {
     if (!ses.Checked("ftp_user")) return;
     try {
-      tvo_api::InternalCall(ses, EditAction(ses).name(),
-                            StringMap{{"owner", ses.Param("name")},
-                                      {"name", ses.Param("ftp_user_name")},
-                                      {"passwd", ses.Param("passwd")},
-                                      {"home", "/"},
-                                      {"sok", "ok"}});
+      tvo_api::Submit(ses, "ftp.user.edit",
+                      {{"owner", ses.Param("name")},
+                       {"name", ses.Param("ftp_user_name")},
+                       {"passwd", ses.Param("passwd")},
+                       {"home", "/"}});
     } catch (axo_err::Error& error) {
       if (error.object() == "name") error.add_param("input", "ftp_user_name");  // here "name" is the user's
       throw;
@@ -105,7 +97,7 @@ class EventUserEvent : public tvo_api::Event {
       return;
     }
     for (const auto& login : Logins("WHERE users = " + tvo_db::Escape(user->Id) + " " + condition_))
-      tvo_api::InternalCall(name(), StringMap{{"elid", login}});
+      tvo_api::Submit(name(), {{"elid", login}});
   }
 
  private:
@@ -169,7 +161,7 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
       if (account->Owner()->Name.AsString() != ses.Param("owner")) throw axo_err::Exists("name", name);
       request.set_param("elid", name);
     }
-    tvo_api::InternalCall(request, ses.auth, EditAction(ses));
+    tvo_api::Submit(request, ses.auth, "ftp.user.edit");
     if (ses.Has("path")) ses.NewNode("path", ses.Param("path"));
   }
 };

@@ -212,7 +212,7 @@ struct ActionDeleteMon : tvo_api::Action {
 
 void CheckDbAndAddToMon(const std::string& name) {
   if (!FindRow(name) || ServMonitor().Find(name)) return;
-  tvo_api::InternalCall("monitoring.add", StringMap{{"elid", name}, {"sok", "ok"}});
+  tvo_api::Submit("monitoring.add", {{"elid", name}});
 }
 
 void RegisterMonitoringPages() {

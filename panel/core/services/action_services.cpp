@@ -70,10 +70,6 @@ const char* YesNo(bool yes) {
   return yes ? "yes" : "no";
 }
 
-const char* OnOff(bool on) {
-  return on ? "on" : "off";
-}
-
 class ActionServices : public tvo_api::ExtListAction {
  public:
   ActionServices() : ExtListAction("services", AccessAdmin) {
@@ -100,11 +96,11 @@ class ActionServices : public tvo_api::ExtListAction {
       ses.AddChildNode("state", StateWord(service));
       ses.AddChildNode("name", name);
       ses.AddChildNode("autostart", YesNo(service.autostart));
-      ses.AddChildNode("mon", OnOff(monitoring && monitored.contains(name) && row && !row->IsMon));
+      ses.AddChildNode("mon", str::OnOff(monitoring && monitored.contains(name) && row && !row->IsMon));
       ses.AddChildNode("unknown", YesNo(unknown));
       ses.AddChildNode("edit", YesNo(row && unknown));
-      ses.AddChildNode("disable", OnOff(!monitoring));
-      ses.AddChildNode("mon_disable", OnOff(monitoring && row && row->IsMon));
+      ses.AddChildNode("disable", str::OnOff(!monitoring));
+      ses.AddChildNode("mon_disable", str::OnOff(monitoring && row && row->IsMon));
       ses.AddChildNode("exclude", YesNo(excluded));
     }
   }
@@ -169,9 +165,7 @@ class ActionServices : public tvo_api::ExtListAction {
     bool IsModify(const Session&) const override { return true; }
     void ModuleExecute(Session& ses) const override {
       RequireName(ses.Param("elid"));
-      StringVector names;
-      str::Split(ses.Param("elid"), ",", names);
-      for (const auto& name : names) {
+      for (const auto& name : str::Split<StringVector>(ses.Param("elid"), ",")) {
         const auto row = FindRow(name);
         if (!row) continue;
         row->IsExclude = !row->IsExclude;

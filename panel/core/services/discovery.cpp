@@ -38,8 +38,8 @@ void MonitorIfRunning(const ServicesTable& row, const Processes& processes) {
   if (condition == Condition::Untold ? processes.StateOf(row.Bin, row.Pid) != Running : condition != Condition::Active)
     return;
   if (axo_cf::GetParam("SrvMonitoringPeriod").empty())
-    tvo_api::InternalCall("monitoring.settings", "mon=on&period=min_15&sok=ok");
-  tvo_api::InternalCall("monitoring.add", StringMap{{"elid", row.Name}, {"sok", "ok"}});
+    tvo_api::Submit("monitoring.settings", {{"mon", "on"}, {"period", "min_15"}});
+  tvo_api::Submit("monitoring.add", {{"elid", row.Name}});
 }
 
 /// Null when the catalogue doesn't tell how to find the service's processes.
@@ -63,8 +63,7 @@ std::shared_ptr<ServicesTable> AddRow(const std::string& name, StringMap& params
 }  // namespace
 
 State Processes::StateOf(const std::string& names, const std::string& pid_file) const {
-  StringVector wanted;
-  str::Split(names, ",", wanted);
+  const auto wanted = str::Split<StringVector>(names, ",");
   if (!wanted.empty() && !names_) names_ = ProcessNames();
   for (const auto& name : wanted)
     if (!name.empty() && names_->contains(name.substr(0, KernelNameLength))) return Running;

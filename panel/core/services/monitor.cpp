@@ -136,8 +136,7 @@ struct EventServiceReconfigureFinalize : tvo_api::Event {
       const auto list = tvo_api::InternalCall(ses, "services");
       const auto name = list.GetNode("(/doc/elem[name='apache2' or name='httpd'])[1][mon='on']/name");
       if (!name) return;
-      tvo_api::InternalCall(ses, "monitoring.add",
-                            StringMap{{"elid", name.Str()}, {"service_type", "unknown"}, {"sok", "ok"}});
+      tvo_api::Submit(ses, "monitoring.add", {{"elid", name.Str()}, {"service_type", "unknown"}});
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "Failed to configure web services: %s", error.what());
     }

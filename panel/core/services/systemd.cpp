@@ -66,8 +66,7 @@ std::string LastWords(const std::string& name, std::time_t since) {
   Execute journal({"journalctl", "-q", "-o", "cat", "--since=@" + str::Str(static_cast<long>(since)),
                    "--unit=" + Unit(name), "--unit=" + Instances(name)},
                   Execute::OutPipe);
-  StringVector lines;
-  str::Split(journal.Str(), "\n", lines);
+  auto lines = str::Split<StringVector>(journal.Str(), "\n");
   if (lines.size() > Most) lines.erase(lines.begin(), lines.end() - Most);
   return str::Join(lines, "\n");
 }
@@ -111,12 +110,10 @@ class SystemdServiceList : public services::ServiceList {
         Execute({systemctl_, "show", "-p", "Id,LoadState,ActiveState,SubState", "--", Unit(name), Instances(name)},
                 Execute::OutPipe)
             .Str();
-    StringVector blocks;
-    str::Split(text, "\n\n", blocks);
+    const auto blocks = str::Split<StringVector>(text, "\n\n");
     Conditions units;
     for (const auto& block : blocks) {
-      StringMap facts;
-      str::Split(block, "\n", facts);
+      auto facts = str::Split<StringMap>(block, "\n");
       // Asked for an alias, systemd answers with the unit's own name.
       const std::string id = NameOf(facts["Id"]);
       units[id.starts_with(name + "@") ? id : name] =
@@ -129,8 +126,8 @@ class SystemdServiceList : public services::ServiceList {
   /// Whether each service starts at boot.
   void GetServiceFilesList(std::map<std::string, bool>& files) {
     const StringSet linked = StartLinks(axo_file::IgnoreMissed);
-    StringVector lines;
-    str::Split(files_.Get("", UnitFolders, [this](std::string& text) { return ListUnitFiles(text); }), "\n", lines);
+    auto lines = str::Split<StringVector>(
+        files_.Get("", UnitFolders, [this](std::string& text) { return ListUnitFiles(text); }), "\n");
     for (auto& line : lines) {
       const std::string unit = str::GetWord(line), state = str::GetWord(line), name = NameOf(unit);
       if (!unit.ends_with(".service") || state == "alias" || name.ends_with('@')) continue;

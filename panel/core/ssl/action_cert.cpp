@@ -142,9 +142,7 @@ class ActionSSLCert : public tvo_api::StdListAction {
     std::shared_ptr<tvo_db::User> GetOwnerByElid(Session& ses, const std::string&) const override {
       std::string owner, name;
       sslcert::GetUserName(ses, owner, name);
-      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-      user->AssertByName(owner);
-      return user;
+      return tvo_db::UserByName(owner);
     }
   };
 

@@ -49,8 +49,7 @@ class SSLCSRTable : public axo_db::Table {
 namespace {
 
 std::string UserId(const std::string& name) {
-  const auto user = GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
+  const auto user = tvo_db::UserByName(name);
   return user->Id.AsString();
 }
 
@@ -66,8 +65,7 @@ void RequireNewName(const std::string& name) {
 
 // "DNS:a, DNS:b". They are the authority's to judge, but it reads only ASCII.
 std::string AltNames(const std::string& text) {
-  StringVector names;
-  str::Split(text, " ", names);
+  const auto names = str::Split<StringVector>(text, " ");
   std::string list;
   for (const auto& name : names)
     if (!name.empty()) str::inpl::Append(list, "DNS:" + Ascii(name), ", ");
@@ -259,17 +257,14 @@ void ActionSSLCertCSR::Approve::Get(Session& ses, const std::string& elid) const
 void ActionSSLCertCSR::Approve::Set(Session& ses, const std::string& elid) const {
   if (elid.empty()) return;
   const Record row = Require(ses, elid);
-  StringMap cert = {{"sok", "ok"},
-                    {"crttype", "existing"},
+  StringMap cert = {{"crttype", "existing"},
                     {"crtname", ses.Param("crtname")},
                     {"crt", ses.Param("crt")},
                     {"key", row->Key.AsString()}};
   if (!ses.Param("cacrt").empty()) cert["cacrt"] = ses.Param("cacrt");
   if (ses.auth.level() > axo_access::User) cert["username"] = row->GetOwner()->Name;
-  // A call that is refused is only silent, and the row holds the only copy of the key.
-  if (!tvo_api::InternalCall(ses, "sslcert.add", cert).GetNode("/doc/ok"))
-    throw axo_err::Access("function", "sslcert.add");
-  if (!ses.Checked("save_req")) row->Delete();
+  tvo_api::Submit(ses, "sslcert.add", cert);
+  if (!ses.Checked("save_req")) row->Delete();  // the store has the key now
 }
 
 struct EventBackup : tvo_api::Event {

@@ -18,8 +18,7 @@ std::string Display(std::string value) {
     const std::string box = str::GetWord(value, '@');
     return box + "@" + readable(value);
   }
-  StringVector words;
-  str::Split(value, " ", words);
+  auto words = str::Split<StringVector>(value, " ");
   std::transform(words.begin(), words.end(), words.begin(), readable);
   return str::Join(words, " ");
 }
@@ -41,8 +40,7 @@ std::string AltNames(const StringMap& extensions) {
 StringMap GetCertSubjects(const axo_crypto::Cert& cert) {
   StringMap subject = cert.GetSubject();
   if (cert.GetExtensions().empty()) return subject;
-  StringVector names;
-  str::Split(AltNames(cert.GetExtensions()), ", ", names);
+  auto names = str::Split<StringVector>(AltNames(cert.GetExtensions()), ", ");
   if (const auto common = subject.find("CN"); common != subject.end()) std::erase(names, common->second);
   subject["subjectAltName"] = str::Join(names, " ");
   return subject;

@@ -46,7 +46,7 @@ struct ActionRestore : tvo_api::Action {
     request.set_param("username", Required(ses, "owner"));
     for (const char* text : {"crt", "key"}) request.set_param(text, str::url::Decode(Required(ses, text)));
     request.set_param("cacrt", str::url::Decode(ses.Param("cacrt")));
-    tvo_api::InternalCall(request, ses.auth, tvo_api::GetAction("sslcert.add"));
+    tvo_api::Submit(request, ses.auth, "sslcert.add");
   }
 };
 
@@ -74,7 +74,7 @@ struct EventSSLRemove : tvo_api::Event {
     std::string text = "\nParamter:\tValue";
     const auto info = tvo_api::InternalCall("sysinfo");
     for (const auto& row : info.GetNodes("/doc/elem[name='mem' or name='avg' or name='swap' or name='disk'][value]"))
-      text += "\n" + row.FindNode("name").Str() + ":\t\t" + row.FindNode("value").Str();
+      text += "\n" + row.Text("name") + ":\t\t" + row.Text("value");
     // A file server that is gone keeps df waiting.
     return text + "\n" + axo_proc::Execute({"df", "-i"}, axo_proc::Execute::OutPipe).SetTimeout(5).Str();
   }
@@ -105,16 +105,15 @@ struct ActionGetSSLListForDomain : tvo_api::ConstAction {
     const std::string select = Required(ses, "slist_name"), domains = ses.Param("domain_name");
     if (domains.empty()) return;
     const auto certs = tvo_api::InternalCall(ses, "sslcert", "su=" + str::url::Encode(ses.auth.name()));
-    StringSet wanted;
-    str::Split(domains, " ", wanted);
+    const auto wanted = str::Split<StringSet>(domains, " ");
     const std::string first = str::CGetWord(domains), readable = str::puny::TryDecode(first).value_or(first);
 
     ses.NewSelect(select);
     bool taken = false;  // the name that a new certificate would get
     for (const auto& row : certs.GetNodes("/doc/elem[type]")) {
-      const std::string name = row.FindNode("name").Str(), info = row.FindNode("info").Str();
+      const std::string name = row.Text("name"), info = row.Text("info");
       taken |= name == first || name == readable;
-      if (row.FindNode("type").Str() != "request" && Covers(name, info, wanted))
+      if (row.Text("type") != "request" && Covers(name, info, wanted))
         ses.AddChildNode("val", name + " (" + info + ")").SetProp("key", name);
     }
     if (!taken) ses.AddChildNode("msg", "selfsigned");
@@ -148,7 +147,7 @@ void ListForBackup(Session& ses, const std::string& type, const std::string& lis
   const bool filter = ses.Checked("filter") && ses.Has("username");
   const auto rows = tvo_api::InternalCall(list);
   for (const auto& name : rows.GetNodes("/doc/elem/name")) {
-    const std::string owner = name.Parent().FindNode("owner").Str();
+    const std::string owner = name.Parent().Text("owner");
     if (filter && owner != ses.Param("username")) continue;
     const auto backup = ses.NewNode("elem").AppendChild("backup");
     backup.AppendChild("type", type);

@@ -88,7 +88,7 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
 
  private:
   static void Delete(const Session& ses, const std::string& elid) {
-    tvo_api::InternalCall(ses, "sslcert.delete", StringMap{{"elid", axo_session::AppendElid("", elid)}});
+    tvo_api::Submit(ses, "sslcert.delete", {{"elid", axo_session::AppendElid("", elid)}});
   }
   PassResult Done() const { return {GetDataType(), datapass::PassResultState::Done}; }
 };

@@ -52,10 +52,9 @@ void UpdateLETable(const std::string& statement) {
 
 void CreateSelfsigned(tvo_api::Session& ses, const std::string& owner, const std::string& name,
                       const std::string& email, const std::string& domain) {
-  StringMap cert = {{"sok", "ok"},      {"su", owner},    {"crttype", "selfsigned"},
-                    {"domain", domain}, {"email", email}, {"name", name}};
+  StringMap cert = {{"su", owner}, {"crttype", "selfsigned"}, {"domain", domain}, {"email", email}, {"name", name}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) cert[unknown] = "XX";
-  tvo_api::InternalCall(ses, "sslcert.add", cert);
+  tvo_api::Submit(ses, "sslcert.add", cert);
 }
 
 std::string GetEmaildomainAliases(tvo_api::Session& ses, const std::string& name) {

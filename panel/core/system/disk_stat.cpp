@@ -64,9 +64,8 @@ void StatDisk::PushData(const Usage& usage, const std::string& path) {
 void StatDisk::GetData(Usage& usage, const std::string& path) {
   std::string text = axo_file::ReadE(path);
   str::GetWord(text, std::string("#\n"));
-  StringVector lines;
-  str::Split(text, "\n", lines);
-  for (const auto& line : lines) usage.emplace(str::CGetWord(line, '\t'), str::Int64(str::CRGetWord(line, '\t')));
+  for (const auto& line : str::Split<StringVector>(text, "\n"))
+    usage.emplace(str::CGetWord(line, '\t'), str::Int64(str::CRGetWord(line, '\t')));
 }
 
 std::int64_t StatDisk::GetFolderSize(const std::string& path) {

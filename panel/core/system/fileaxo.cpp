@@ -34,10 +34,10 @@ class ActionAvCheckParams : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& elid) const override {
-    const std::string files = "plid=" + str::url::Encode(ses.Param("plid")) + "&elid=" + str::url::Encode(elid);
+    const StringMap files = {{"plid", ses.Param("plid")}, {"elid", elid}};
     const std::string kind = ses.Param("optype");
     if (kind == "now") {
-      InternalCall(ses, "file.avcheck", "sok=ok&" + files);
+      tvo_api::Submit(ses, "file.avcheck", files);
     } else if (kind == "schedule") {
       Schedule(ses, files);
     } else {
@@ -46,12 +46,7 @@ class ActionAvCheckParams : public tvo_api::FormAction {
   }
 
  private:
-  static void Schedule(const Session& ses, const std::string& files) {
-    const auto& scheduler = tvo_api::GetAction("scheduler.edit");
-    if (!scheduler.Authorize(ses.auth)) {
-      AXO_LOG(logger, WARNING, "access to scheduler denied for user '%s'", ses.auth.name().c_str());
-      return;
-    }
+  static void Schedule(const Session& ses, const StringMap& files) {
     const auto check = InternalCall(ses, "file.avcheck", files);
     const auto command = check.GetNode("/doc/command"), scanner = check.GetNode("/doc/avname");
     const std::string name = scanner ? scanner.Str() : "clamscan";
@@ -64,7 +59,7 @@ class ActionAvCheckParams : public tvo_api::FormAction {
     job.set_param("command", command.Str());
     job.set_param("description", str::Replace(messages.Msg("schedule_description"),
                                               {{"__avname__", name}, {"__date__", axo_date::Date().AsDate()}}));
-    InternalCall(job, ses.auth, scheduler);
+    tvo_api::Submit(job, ses.auth, "scheduler.edit");
   }
 };
 

@@ -89,9 +89,7 @@ class ActionKernelCheckParse : public tvo_api::Action {
     if (path.empty() || !axo_file::Exists(path) || !axo_file::IsChild("tmp", path)) return;
     const std::string report = axo_file::Read(path);
     if (!report.empty()) AXO_DEBUG(logger, "%s", report.c_str());
-    StringVector lines;
-    str::Split(report, "\n", lines);
-    for (const auto& line : lines) {
+    for (const auto& line : str::Split<StringVector>(report, "\n")) {
       if (line.find(':') == std::string::npos) continue;
       const std::string key = str::Trim(str::CGetWord(line, ':')), value = str::Trim(str::CRGetWord(line, ':'));
       if (!key.empty() && !value.empty()) tvo_db::SetProp(Fact + key, value);

@@ -70,7 +70,7 @@ class ActionRestore : public tvo_api::Action {
       job.del_param("elid");
     }
     job.set_param("su", owner);
-    InternalCall(job, ses.auth, tvo_api::GetAction("scheduler.edit"));
+    tvo_api::Submit(job, ses.auth, "scheduler.edit");
   }
 
  private:

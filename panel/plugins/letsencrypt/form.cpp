@@ -21,8 +21,7 @@ using tvo_db::GetCache;
 constexpr size_t MostNames = 100;  // that authorities put into one certificate
 
 std::string Readable(const std::string& names) {
-  StringVector words;
-  str::Split(names, " ", words);
+  auto words = str::Split<StringVector>(names, " ");
   for (std::string& word : words) word = str::puny::TryDecode(word).value_or(word);
   return str::Join(words, " ");
 }
@@ -117,9 +116,9 @@ class OrderForm : public tvo_api::FormAction {
     const Domain domain(ses, value);
     const Cert& cert = domain.cert;
     ses.NewNode("aliases", Readable(str::Join(domain.Names(ses), " ")));
-    ses.NewNode("can_renew", cert->Eof() || cert->CanRenew ? "on" : "off");
+    ses.NewNode("can_renew", str::OnOff(cert->Eof() || cert->CanRenew));
     const bool failed = !cert->Eof() && cert->Failures > 0;
-    ses.NewNode("failed", failed ? "on" : "off");
+    ses.NewNode("failed", str::OnOff(failed));
     const auto reason =
         failed ? ses.xml.GetNode("/doc/messages/msg[@name='" + cert->Reason + "']") : axo_xml::XmlNode();
     ses.NewNode("failure", failed ? str::Append(reason ? reason.Str() : "", cert->Detail, "\n\n") : "");
@@ -136,8 +135,6 @@ class OrderForm : public tvo_api::FormAction {
     const bool stand_by = !IsInStore(owner, name);
     const std::string common_name = str::CGetWord(names).size() > LongestCommonName ? "stand-by.invalid " : "";
     if (stand_by) plugin_letsencrypt::CreateSelfsigned(ses, owner, name, "", common_name + names);
-    // A call that the caller may not make is only silent.
-    if (!IsInStore(owner, name)) throw axo_err::Access("function", "sslcert.add");
     if (cert->Eof()) {
       cert->New();
       cert->User.Set(domain.user);
@@ -156,7 +153,7 @@ class OrderForm : public tvo_api::FormAction {
     cert->Post();
     // A domain that has a certificate keeps it until there is a better one.
     if (domain.uses.empty() || (!order && domain.uses != name))
-      tvo_api::InternalCall(ses, domain.kind + ".edit", UseParams(*cert));
+      tvo_api::Submit(ses, domain.kind + ".edit", UseParams(*cert));
     if (order) StartOrder(*cert, true);
     ses.Ok(Session::OkList, "sslcert");  // which tells how the order goes
   }

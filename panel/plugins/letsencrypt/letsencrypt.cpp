@@ -17,8 +17,7 @@ using tvo_db::Escape;
 using tvo_db::GetCache;
 
 std::string UserId(const std::string& name) {
-  const auto user = GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
+  const auto user = tvo_db::UserByName(name);
   return user->Id.AsString();
 }
 
@@ -129,8 +128,7 @@ struct BackupSet : tvo_api::Action {
     cert->Verified = ses.Checked("verified");
     cert->CanRenew = ses.Checked("can_renew");
     if (cert->Aliases == "") cert->Aliases = cert->DomainName.AsString();
-    StringVector names;
-    str::Split(cert->Aliases, " ", names);
+    auto names = str::Split<StringVector>(cert->Aliases, " ");
     DropServersNames(ses, held, names);
     cert->Aliases = str::Join(names, " ");
     // An import doesn't tell the kind.
@@ -218,8 +216,7 @@ StringVector OwnNames(const std::string& user_id, const std::string& kind, const
 
 void DropServersNames(const Session& ses, const std::string& held, StringVector& names) {
   if (ses.auth.level() >= axo_access::Admin) return;
-  StringSet kept;
-  str::Split(held, " ", kept);
+  const auto kept = str::Split<StringSet>(held, " ");
   std::erase_if(names, [&](const std::string& name) { return !kept.contains(name) && tvo_api::IsServersName(name); });
 }
 

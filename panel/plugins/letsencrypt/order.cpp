@@ -63,8 +63,7 @@ struct Begin : Step {
     const Cert cert = Row(ses);
     // Since the last time, names may have been given up or have gone to somebody else.
     const StringVector own = OwnNames(cert->User, cert->Kind, cert->DomainName);
-    StringVector names;
-    str::Split(cert->Aliases, " ", names);
+    auto names = str::Split<StringVector>(cert->Aliases, " ");
     std::erase_if(names, [&own](const std::string& name) { return !std::ranges::count(own, name); });
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
 
@@ -89,9 +88,8 @@ struct Done : Step {
     std::string chain = ses.Param("crt");
     const std::string crt = str::GetWord(chain, End) + End + "\n";
     if (!str::inpl::Trim(chain).empty()) chain += "\n";
-    tvo_api::InternalCall(
-        "sslcert.hardreplace",
-        StringMap{{"elid", cert->StoreKey()}, {"crt", crt}, {"key", cert->AcmeKey}, {"cacrt", chain}});
+    tvo_api::Submit("sslcert.hardreplace",
+                    {{"elid", cert->StoreKey()}, {"crt", crt}, {"key", cert->AcmeKey}, {"cacrt", chain}});
     if (cert->Awaited) {
       // After the commit: a domain that can't be saved must not cost the certificate.
       StringMap params = UseParams(*cert);

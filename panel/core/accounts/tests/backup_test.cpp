@@ -28,8 +28,7 @@ class BackupTest : public testkit::PanelTest {
   static std::string Parts(const axo_xml::Xml& list) {
     std::string parts;
     for (const auto& part : list.GetNodes("/doc/elem/backup"))
-      parts += part.FindNode("type").Str() + " " + part.FindNode("name").Str() + " " + part.FindNode("partname").Str() +
-               "\n";
+      parts += part.Text("type") + " " + part.Text("name") + " " + part.Text("partname") + "\n";
     return parts;
   }
   /// Restores a part with the data that the list gave.

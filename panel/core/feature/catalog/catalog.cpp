@@ -18,9 +18,7 @@ axo_log::Module logger("feature", "panvera");
 using axo_xml::XmlNode;
 
 StringVector Words(const std::string& text) {
-  StringVector words;
-  str::Split(text, " ", words);
-  return words;
+  return str::Split<StringVector>(text, " ");
 }
 
 std::string PropOr(const XmlNode& node, const char* name, const std::string& otherwise) {

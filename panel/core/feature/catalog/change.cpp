@@ -24,8 +24,7 @@ Packages Rivals(const Catalog& catalog, const PackageInfo& package) {
 
 /// The described packages of which any meets a need.
 Packages Providers(const Catalog& catalog, const std::string& need) {
-  StringVector names;
-  str::Split(need, "|", names);
+  const auto names = str::Split<StringVector>(need, "|");
   Packages providers;
   for (const auto& name : names)
     if (const auto package = catalog.Find(name)) providers.push_back(package);
@@ -142,8 +141,7 @@ StringSet DebsOf(const Catalog& catalog, const StringSet& names) {
 }
 
 StringVector UnfinishedWishes(const Catalog& catalog) {
-  StringVector wishes;
-  str::Split(axo_file::ReadE(UnfinishedFile), "\n", wishes);
+  auto wishes = str::Split<StringVector>(axo_file::ReadE(UnfinishedFile), "\n");
   std::erase_if(wishes, [&](const auto& wish) { return wish.empty() || !catalog.FindSysname(wish.substr(1)); });
   return wishes;
 }

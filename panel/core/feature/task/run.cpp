@@ -37,8 +37,7 @@ bool IsProgress(const std::string& line) {
 }
 
 std::string LastLines(const std::string& text) {
-  StringList lines;
-  str::Split(str::Replace(text, "\r", "\n"), "\n", lines);
+  auto lines = str::Split<StringList>(str::Replace(text, "\r", "\n"), "\n");
   lines.remove_if(IsProgress);
   while (lines.size() > LinesShown) lines.pop_front();
   return str::Join(lines, "\n");

@@ -10,9 +10,7 @@ namespace {
 using tvo_api::Session;
 
 StringVector Lines(const std::string& file) {
-  StringVector lines;
-  str::Split(axo_file::ReadE(file), "\n", lines);
-  return lines;
+  return str::Split<StringVector>(axo_file::ReadE(file), "\n");
 }
 
 void Tell(const std::string& what) {
