@@ -97,8 +97,7 @@ void GetVersions(StringMap& versions) {
 }
 
 std::string GetPublicIp() {
-  StringVector urls;
-  str::Split(axo_cf::GetParam(PublicIpServices), " ", urls);
+  const auto urls = str::Split<StringVector>(axo_cf::GetParam(PublicIpServices), " ");
   std::vector<std::ostringstream> answers(urls.size());
   try {
     axo_rpc::Multi multi;

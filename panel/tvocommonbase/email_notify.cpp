@@ -147,9 +147,8 @@ class EventEmailNotifyCheckbox : public tvo_api::Event {
              .GetNodes("/metadata/form/page[@name='emailnotify']/field[starts-with(@name, 'enotify_')]/input")) {
       const std::string key = box.GetProp("name");
       if (ses.IsGet()) {
-        ses.NewNode(key, (common ? tvo_api::email_notify::IsRootNotificationEnabled(key) : IsNotifyEnabled(id, key))
-                             ? "on"
-                             : "off");
+        ses.NewNode(
+            key, str::OnOff(common ? tvo_api::email_notify::IsRootNotificationEnabled(key) : IsNotifyEnabled(id, key)));
       } else if (sent || ses.Has(key)) {
         common ? tvo_db::SetProp(Prefix + key, ses.Param(key)) : Store(id, key, ses.Param(key));
       }

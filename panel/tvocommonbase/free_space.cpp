@@ -47,7 +47,7 @@ class FreeSpaceNotify : public tvo_api::Action {
     Contents for_root;
     std::map<std::string, Contents> for_resellers;
     std::map<std::string, Rows> by_user;
-    for (const auto& row : ses.xml.GetNodes("/doc/elem[user]")) by_user[row.FindNode("user").Str()].push_back(row);
+    for (const auto& row : ses.xml.GetNodes("/doc/elem[user]")) by_user[row.Text("user")].push_back(row);
     const auto cache = tvo_db::GetCache();
     StringVector ids;
     for (auto rows = cache->Query("SELECT id FROM users"); !rows->Eof(); rows->Next()) ids.push_back(rows->AsString(0));
@@ -76,7 +76,7 @@ class FreeSpaceNotify : public tvo_api::Action {
       StringMap params;
       GetParamMap(row, params);
       for (auto& [name, value] : params) value = Html(value);
-      const std::string kind = row.FindNode("key").Str();
+      const std::string kind = row.Text("key");
       if (kind == boxes) {
         if (table.empty()) table = GetHTMLNode(boxes, "table_header", {}, reader);
         table += GetHTMLNode(boxes, "table_row", params, reader);

@@ -19,9 +19,7 @@ TVO_MODULE(common_network, "") {
 }
 
 StringVector Pieces(const std::string& text, const std::string& delimiter) {
-  StringVector pieces;
-  str::Split(text, delimiter, pieces);
-  return pieces;
+  return str::Split<StringVector>(text, delimiter);
 }
 
 }  // namespace

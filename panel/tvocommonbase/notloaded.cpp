@@ -43,7 +43,7 @@ class NotLoadedShowAction : public FormAction {
   void Set(Session& ses, const std::string&) const override {
     ses.ProgressAddSteps(1);
     ses.ProgressAddRestart(1, "restart");
-    InternalCall(ses, "exit");
+    Submit(ses, "exit");
     RefreshDesktop("");
   }
 

@@ -116,7 +116,7 @@ void Reloader::Execute(tvo_api::Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool hard = ses.Checked("hard");
   if (data_->IsCovered(hard)) return;  // all but the first request of a batch: no note is written for them
-  auto note = tvo_api::unfinished::NoteOwed(name(), hard ? "on" : "off");
+  auto note = tvo_api::unfinished::NoteOwed(name(), str::OnOff(hard));
   const std::lock_guard lock(data_->mutex);
   if (!data_->pending) {
     data_->pending.emplace().due = Clock::now() + Gathering;

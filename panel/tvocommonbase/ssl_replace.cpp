@@ -15,15 +15,12 @@ axo_log::Module event_log("account", "panvera");
 
 // What is chosen in one of the form's lists. An entry is a domain's name, and behind it its other names.
 StringVector Entries(const Session& ses, const std::string& field) {
-  StringVector entries;
-  str::Split(ses.Param(field), ",", entries);
-  return entries;
+  return str::Split<StringVector>(ses.Param(field), ",");
 }
 
 // The owner's secure domains with the certificate, as a condition on the columns of their table.
 std::string Uses(const Session& ses, const std::string& prefix, const std::string& column) {
-  const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
-  owner->AssertByName(ses.IParam("user"));
+  const auto owner = tvo_db::UserByName(ses.IParam("user"));
   return prefix + "users=" + tvo_db::Escape(owner->Id.AsString()) + " AND " + prefix + "secure='on' AND " + prefix +
          column + "=" + tvo_db::Escape(ses.IParam("certname"));
 }
@@ -37,8 +34,7 @@ void Switch(Session& ses, const std::string& field, const std::string& kind, con
     AXO_DEBUG(event_log, "proceed %s '%s'", kind.c_str(), entry.c_str());
     const std::string name = str::CGetWord(entry);
     if (name.empty()) throw axo_err::Value(field, entry);  // the form would make a new domain
-    const auto reply = tvo_api::InternalCall(ses, form, {{"elid", name}, {column, cert}, {"sok", "ok"}});
-    if (!reply.GetNode("/doc/ok")) throw axo_err::Access("function", form);
+    tvo_api::Submit(ses, form, {{"elid", name}, {column, cert}});
   }
 }
 
@@ -77,7 +73,7 @@ void ActionSSLCertReplace::SetValues(Session& ses, const std::string&, const std
   const auto list = tvo_api::InternalCall(ses, "sslcert", "su=" + str::url::Encode(ses.IParam("user")));
   StringMap certs;
   for (const auto& row : list.GetNodes("/doc/elem[not(name=" + axo_xml::EscapePropValue(ses.IParam("certname")) + ")]"))
-    certs[row.FindNode("name").Str()] = row.FindNode("info").Str();
+    certs[row.Text("name")] = row.Text("info");
 
   const StringVector sites = Entries(ses, "wwwdomains");
   StringVector mail = Entries(ses, "email_domains");
@@ -97,8 +93,7 @@ void ActionSSLCertReplace::GetSSLList(const StringVector& entries, StringMap& ce
   for (const auto& entry : entries) {
     std::erase_if(certs, [&entry](const auto& cert) {
       AXO_DEBUG(form_log, "ssl '%s' names '%s'", cert.first.c_str(), cert.second.c_str());
-      StringSet covered;
-      str::Split(cert.second, " ", covered);
+      const auto covered = str::Split<StringSet>(cert.second, " ");
       for (std::string words = entry; !words.empty();) {
         const std::string name = str::GetWord(words);
         AXO_DEBUG(form_log, "check name %s", name.c_str());

@@ -116,8 +116,7 @@ void EventEmailBoxFreeSpaceNotify::BeforeExecute(Session& ses) const {
 
 void common_user_database_events::EventRemoveMyAdmin::AfterExecute(tvo_api::Session& ses) const {
   if (ses.auth.level() < axo_access::User || ses.auth.level() >= axo_access::Admin) return;
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(ses.auth.name());
+  const auto user = tvo_db::UserByName(ses.auth.name());
   if (tvo_limit::GetLimit(user, "db") == "0")
     ses.xml.RemoveNodes("/doc/mainmenu/node/node[@name='phpmyadmin' or @name='phppgadmin']");
 }

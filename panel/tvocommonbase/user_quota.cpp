@@ -34,9 +34,7 @@ void UserExceeded::Save() {
 }
 
 void UserExceeded::List(StringSet& names) const {
-  StringVector lines;
-  str::Split(axo_file::ReadE(Path()), "\n", lines);
-  for (const auto& name : lines)
+  for (const auto& name : str::Split<StringVector>(axo_file::ReadE(Path()), "\n"))
     if (!name.empty()) names.insert(name);
 }
 

@@ -31,7 +31,7 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
 
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
   const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid);
-  ses.NewNode("remove_directory", harmless ? "on" : "off");
+  ses.NewNode("remove_directory", str::OnOff(harmless));
   std::string title;
   for (std::string names = elid; !names.empty();) {
     const std::string name = str::GetWord(names, ", ");

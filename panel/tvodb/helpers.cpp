@@ -106,8 +106,8 @@ void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id)
 
 std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
   const std::string name = "www-root", password = tvo_db::GenPasswd(16);
-  StringMap user = {{"sok", "ok"},          {"name", name},      {"passwd", password}, {"confirm", password},
-                    {"limit_shell", "off"}, {"limit_ssl", "on"}, {"limit_cgi", "on"}};
+  StringMap user = {{"name", name},         {"passwd", password}, {"confirm", password},
+                    {"limit_shell", "off"}, {"limit_ssl", "on"},  {"limit_cgi", "on"}};
   for (const std::string mode : {"php_mode_mod", "php_mode_cgi", "php_mode_fcgi_apache", "php_mode_fcgi_nginxfpm"}) {
     if (!HasFeature(str::Replace(mode, "mode_", ""))) continue;
     user["limit_" + mode] = "on";
@@ -116,7 +116,7 @@ std::string UserCheckNotConfigured(Session& ses, const std::string& params) {
   // Without the limits that the caller names he could not have what he is made for.
   for (std::string rest = params; !rest.empty();) user.try_emplace(str::CGetWord(str::GetWord(rest, '&'), '='), "");
   try {
-    InternalCall(ses, "user.edit", user);
+    Submit(ses, "user.edit", user);
   } catch (const axo_err::Error& error) {
     AXO_LOG(tvopriv_tvodb::logger, WARNING, "Failed to create dfroot user: %s", error.what());
     NotConfigured("nouser", "user.edit", params);

@@ -65,9 +65,8 @@ class ActionInjection : public tvo_api::Action {
     StringMap found;
     StringVector params;
     ses.GetParams(params);
-    StringVector tables;
-    str::Split(ses.Param("reference"), ", ", tables);
-    for (const auto& table : tables) found[table] = FindRecord(ses, table, params);
+    for (const auto& table : str::Split<StringVector>(ses.Param("reference"), ", "))
+      found[table] = FindRecord(ses, table, params);
     for (const auto& name : params)
       if (str::StartsWith(name, query)) found[name.substr(query.size())] = Select(ses.Param(name));
     return found;

@@ -89,7 +89,7 @@ bool FindDbOption(const std::string& name) {
 }
 
 void SetDbOption(const std::string& name, bool on) {
-  SetProp(name, on ? "on" : "off");
+  SetProp(name, str::OnOff(on));
 }
 
 axo_crypto::RsaPrivateKey GetPrivateKey() {

@@ -26,7 +26,7 @@ bool IsDownload(const axo_xml::Xml& reply, bool browser) {
 
 Answer Download(const axo_xml::Xml& reply) {
   const auto content = reply.GetNode("/*/content");
-  const std::string name = content.FindNode("name").Str(), data = content.FindNode("data").Str();
+  const std::string name = content.Text("name"), data = content.Text("data");
   if (content.GetProp("type") != "file") return {Head(name, data.size()) + data, {}, 0};
 
   // The folder may be a user's, who must not get another file by putting a link in its place.

@@ -42,9 +42,7 @@ std::string Filled(const XmlNode& request, const std::string& manager) {
 }
 
 StringList Lines(const std::string& text) {
-  StringList lines;
-  str::Split(text, "\n", lines);
-  return lines;
+  return str::Split<StringList>(text, "\n");
 }
 
 bool HasAll(const std::string& output, const std::string& lines, bool any_order) {

@@ -56,8 +56,7 @@ std::string GetPresetMacrosValue(const XmlNode& request, const std::string& name
 }
 
 void ApplyMacros(const XmlNode& request, const std::string& manager) {
-  StringList given;
-  str::Split(macros_values, ", ", given);
+  auto given = str::Split<StringList>(macros_values, ", ");
   given.unique();
   const auto container = request.FindNode("localmacro");
   Parameters parameters(request);

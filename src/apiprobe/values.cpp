@@ -71,8 +71,7 @@ void ApplyVariable(const Xml& test, const Xml& reply, const XmlNode& request) {
 
 void ModifyVariable(const Xml& test, const XmlNode& request) {
   for (const auto& variable : test.GetNodes("//globalvariable")) {
-    StringSet users;
-    str::Split(variable.Str(), ",", users);
+    const auto users = str::Split<StringSet>(variable.Str(), ",");
     if (users.contains(request.GetProp("id"))) variable_keeper.ModifyVariableRequest(request, variable);
   }
 }

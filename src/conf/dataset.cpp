@@ -43,9 +43,7 @@ bool Field::LocateNext(const std::string& value) {
 }
 
 StringVector ArrayField::List() const {
-  StringVector elements;
-  str::Split(Str(), std::string(1, separator_), elements);
-  return elements;
+  return str::Split<StringVector>(Str(), std::string(1, separator_));
 }
 
 bool ArrayField::Has(const std::string& element) const {

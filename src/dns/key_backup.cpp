@@ -36,8 +36,7 @@ std::string Number(StringMap& piece, const std::string& name, long long most) {
 std::string PrivateKey(const std::string& text) {
   static const str::Enum known("Private-key-format", "Algorithm", "Modulus", "PublicExponent", "PrivateExponent",
                                "Prime1", "Prime2", "Exponent1", "Exponent2", "Coefficient", "PrivateKey");
-  StringVector lines;
-  str::Split(text, "\n", lines);
+  const auto lines = str::Split<StringVector>(text, "\n");
   std::string key;
   for (const std::string& line : lines)
     if (known.Has(str::CGetWord(line, ": ")) && line.find_first_not_of(Base64 + std::string(" :-.()")) == line.npos)
@@ -52,8 +51,7 @@ struct PublicKey {
 
   /// One DNSKEY record of the zone, and comments.
   PublicKey(const ZoneId& id, const std::string& text) {
-    StringVector lines;
-    str::Split(text, "\n", lines);
+    auto lines = str::Split<StringVector>(text, "\n");
     std::erase_if(lines, [](const std::string& line) { return line.empty() || line.starts_with(';'); });
     const auto record = lines.size() == 1 ? ParseRecord(lines.front()) : std::nullopt;
     std::istringstream words(record && record->type == "DNSKEY" && record->name == id.name + '.' ? record->addr : "");
@@ -147,7 +145,7 @@ void RestoreKey(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
   key->Type = known.Type();
   key->KeyTag = known.Tag();
   key->Algorithm = known.algorithm;
-  for (const auto& name : KeyFlags) key->FieldByName(name)->Set(piece[name] == "on" ? "on" : "off");
+  for (const auto& name : KeyFlags) key->FieldByName(name)->Set(str::OnOff(piece[name] == "on"));
   for (const auto& name : KeyNumbers) key->FieldByName(name)->Set(Number(piece, name, 99999999999));
   key->Post();
 

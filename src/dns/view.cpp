@@ -8,8 +8,7 @@ namespace tvo_dns {
 namespace {
 
 StringVector Masters(const std::string& list) {
-  StringVector masters;
-  str::Split(list, " ", masters);
+  auto masters = str::Split<StringVector>(list, " ");
   for (std::string& master : masters)
     if (!test::Ip(master)) throw Fail("master", master);
   if (masters.empty()) throw Fail("master", list);

@@ -35,8 +35,7 @@ bool Condition::Holds(std::string comparison) const {
 bool Condition::Result() const {
   const bool hasOr = expression.find(" or ") != expression.npos;
   const bool hasAnd = expression.find(" and ") != expression.npos;
-  StringList parts;
-  str::Split(expression, hasOr ? " or " : " and ", parts);
+  const auto parts = str::Split<StringList>(expression, hasOr ? " or " : " and ");
   if (parts.empty()) return false;
   if (hasOr && hasAnd) return Holds(parts.front());
   const auto holding = std::ranges::count_if(parts, [&](const std::string& part) { return Holds(part); });

@@ -85,8 +85,7 @@ void DbGetProps(Session& ses, const std::shared_ptr<axo_db::CustomTable>& table)
 }
 
 void DbSetProps(Session& ses, const std::shared_ptr<axo_db::CustomTable>& table) {
-  StringSet hidden;
-  str::Split(ses.Param("hfields"), ",", hidden);
+  const auto hidden = str::Split<StringSet>(ses.Param("hfields"), ",");
   for (const auto& desc : table->desc().fields) {
     if (!May(ses, desc->access_write)) continue;
     axo_db::Field& field = *table->FieldByName(desc->name);

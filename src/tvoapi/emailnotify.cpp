@@ -133,8 +133,7 @@ std::string GetNotifyLang(const std::string& user, const std::string& fallback) 
 }
 
 std::string GetNotifyAxoUrl(const Session& ses) {
-  StringVector known;
-  str::Split(axo_cf::GetParam("ServerNameParam"), " ", known);
+  const auto known = str::Split<StringVector>(axo_cf::GetParam("ServerNameParam"), " ");
   // A name that only the request claims may be anybody's.
   std::string host = ses.conn.env("SERVER_NAME");
   if (known.empty()) {

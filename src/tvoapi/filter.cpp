@@ -38,8 +38,7 @@ std::string ValueText(const Session& ses, const axo_xml::XmlNode& field, const s
     if (field.GetProp("period") == "yes" && value == "other")
       return "(" + ses.Param(name + "start") + " - " + ses.Param(name + "end") + ")";
     if (field.GetProp("type") != "multiple") return OptionText(ses, name, value);
-    StringVector keys;
-    str::Split(value, ",", keys);
+    const auto keys = str::Split<StringVector>(value, ",");
     std::string text;
     for (const auto& key : keys) str::inpl::Append(text, OptionText(ses, name, key), " | ");
     return text;

@@ -39,8 +39,7 @@ std::string GetSessionOrder(const tvo_api::BaseConnection& connection) {
     AXO_LOG(logger, WARNING, "Col '%s' has order type, but it should not", clicked.c_str());
     clicked.erase(0, 1);
   }
-  StringVector order;
-  str::Split(current, ",", order);
+  auto order = str::Split<StringVector>(current, ",");
   const bool rising = std::find(order.begin(), order.end(), "+" + clicked) != order.end();
   const auto before = std::find(order.begin(), order.end(), (rising ? "+" : "-") + clicked);
   if (before != order.end()) order.erase(before);
@@ -54,9 +53,7 @@ StringVector GetOrder(const tvo_api::BaseConnection& connection, const std::stri
   if (order.empty())
     if (const auto first = reply.GetNode("/doc/metadata/coldata/col[@sorted]"))
       order = (first.GetProp("sorted") == "desc" ? "-" : "+") + first.GetProp("name");
-  StringVector columns;
-  str::Split(order, ",", columns);
-  return columns;
+  return str::Split<StringVector>(order, ",");
 }
 
 Key::Key(const std::string& cell)

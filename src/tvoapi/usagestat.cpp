@@ -49,8 +49,7 @@ void CallFunction(const std::string& func) {
   axo_file::Lock lock;
   lock.DoLock(path, true);  // makes the file
   std::map<std::string, long long> counts;
-  StringVector lines;
-  str::Split(axo_file::Read(path), "\n", lines);
+  auto lines = str::Split<StringVector>(axo_file::Read(path), "\n");
   for (auto& line : lines) {
     str::GetWord(line);
     const std::string name = str::GetWord(line);

@@ -77,7 +77,7 @@ void Props::SetInt(const std::string& name, int value) {
   File(section_).Put(name, str::Str(value));
 }
 void Props::SetBool(const std::string& name, bool value) {
-  File(section_).Put(name, value ? "on" : "off");
+  File(section_).Put(name, str::OnOff(value));
 }
 
 bool Props::Del(const std::string& name) {

@@ -16,8 +16,7 @@ namespace tvo_cgi {
 const axo_log::Module logger("tvocgi", "core");
 
 Cgi::Data::Data() {
-  StringList pieces;
-  str::Split(axo_env::GetEnv("HTTP_COOKIE"), ";", pieces);
+  auto pieces = str::Split<StringList>(axo_env::GetEnv("HTTP_COOKIE"), ";");
   for (std::string& value : pieces) {
     const std::string name = str::GetWord(value, '=');
     cookies[name] = value;

@@ -24,8 +24,7 @@ std::string PanelPath(MHD_Connection* connection) {
 /// The language that the user has chosen in that panel.
 std::string CookieLanguage(MHD_Connection* connection) {
   const std::string panel = PanelPath(connection);
-  StringList cookies;
-  str::Split(Header(connection, "Cookie"), ";", cookies);
+  auto cookies = str::Split<StringList>(Header(connection, "Cookie"), ";");
   for (std::string& value : cookies) {
     const std::string name = str::GetWord(value, '=');
     if (panel.empty() ? name.ends_with("lang5") : name == panel + "lang5") return str::RGetWord(value, ':');
@@ -38,8 +37,7 @@ std::map<double, std::string> Languages(MHD_Connection* connection) {
   std::string wanted = CookieLanguage(connection);
   if (wanted.empty()) wanted = Header(connection, "Accept-Language");
   std::map<double, std::string> result;
-  StringList items;
-  str::Split(wanted, ",", items);
+  auto items = str::Split<StringList>(wanted, ",");
   for (std::string& weight : items) {
     const std::string tag = str::Trim(str::GetWord(weight, ';'));
     str::inpl::Trim(weight);

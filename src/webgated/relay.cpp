@@ -27,9 +27,7 @@ std::string ValueOf(const std::string& line) {
 }
 
 StringVector Pieces(const std::string& text, const std::string& separator) {
-  StringVector pieces;
-  str::Split(text, separator, pieces);
-  return pieces;
+  return str::Split<StringVector>(text, separator);
 }
 
 }  // namespace

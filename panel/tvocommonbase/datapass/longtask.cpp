@@ -19,12 +19,6 @@ using staging::Enter;
 using Params = EventProcessDatapass::DatapassParams;
 using UserPtr = std::shared_ptr<tvo_db::User>;
 
-UserPtr FindUser(const std::string& name) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(name);
-  return user;
-}
-
 /// Empty when there is none that can be trusted.
 Folder OpenSecure(const UserPtr& user) {
   return user->HomeExists() ? staging::OpenSecure(staging::Above(user->Home)) : Folder();
@@ -154,7 +148,7 @@ std::string EventProcessDatapass::GetDefaultLongtaskId(const Params& params) con
 }
 
 void EventProcessDatapass::CreateDefaultLongtask(const Params& params, const std::string& relpath) const {
-  const UserPtr from = FindUser(params.old_owner), to = FindUser(params.new_owner);
+  const UserPtr from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
   const std::string path = Checked(relpath), id = GetDefaultLongtaskId(params);
   RefuseTaken(to->GetHome(), path);
   // Should the task be lost with the panel, no older copy must pass for its work.
@@ -170,7 +164,7 @@ PassResult EventProcessDatapass::CheckDefaultLongtask(const Params& params) cons
   if (axo_task::IsRuning(name, id, GetDefaultLongtaskQueue())) return {type_, PassResultState::Running};
   auto info = axo_task::GetInfo(name, id, GetDefaultLongtaskQueue());
   if (info["status"] == "OK") {  // as for a task that never ran
-    const Folder secure = OpenSecure(FindUser(params.new_owner));
+    const Folder secure = OpenSecure(tvo_db::UserByName(params.new_owner));
     if (secure && Enter(secure, GetQueuePathPart(params))) return {type_, PassResultState::Done};
     return PassResult(type_, PassResultState::Fail).SetErrorMsg("longtask_no_secure_datapass");
   }
@@ -196,18 +190,18 @@ void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {
 void EventProcessDatapass::DefaultLongtaskCommitMove(const Params& params, const std::string& relpath) const {
   const std::string pass = GetQueuePathPart(params), path = Checked(relpath);
   tvo_api::NoteUnfinished(CommitNote, params.queue, {{MoveFact + pass, path}});
-  MoveIn(FindUser(params.new_owner), pass, path);
+  MoveIn(tvo_db::UserByName(params.new_owner), pass, path);
 }
 
 void EventProcessDatapass::DefaultLongtaskCommitRemoveOld(const Params& params, const std::string& relpath) const {
   const std::string path = Checked(relpath);
   tvo_api::NoteUnfinished(CommitNote, params.queue, {{RemoveFact + GetQueuePathPart(params), path}});
-  if (!RemoveOld(FindUser(params.old_owner), path))
+  if (!RemoveOld(tvo_db::UserByName(params.old_owner), path))
     throw PassError("longtask_old_relpath_missed").SetErrorMsgParam("relpath", relpath);
 }
 
 PassResult EventProcessDatapass::DefaultLongtaskRollback(const Params& params) const {
-  if (const Folder secure = OpenSecure(FindUser(params.new_owner))) {
+  if (const Folder secure = OpenSecure(tvo_db::UserByName(params.new_owner))) {
     const std::string pass = GetQueuePathPart(params);
     tvo_api::NoteUnfinished(CommitNote, params.queue);  // with a note, what is set aside survives no kill
     for (const auto& name : {pass, staging::DraftName(pass)}) new axo_job::safe::RemoveFile(secure, name);
@@ -220,7 +214,7 @@ PassResult EventProcessDatapass::DefaultLongtaskRollback(const Params& params) c
 void RepairFiles(const std::string& queue, const StringMap& facts) {
   if (!IsCommitted(queue)) return;
   const auto row = GetPassCache()->Get<DataPassQueueTable>(queue);
-  const UserPtr to = FindUser(row->NewOwner);
+  const UserPtr to = tvo_db::UserByName(row->NewOwner);
   const Folder secure = OpenSecure(to);
   for (const auto& [fact, relpath] : facts) {
     if (!secure || !fact.starts_with(MoveFact)) continue;
@@ -229,7 +223,7 @@ void RepairFiles(const std::string& queue, const StringMap& facts) {
     tvo_api::NoteUnfinished(CommitNote, queue);
     MoveIn(to, pass, relpath);
     if (const auto old = facts.find(RemoveFact + pass); old != facts.end())
-      RemoveOld(FindUser(row->OldOwner), old->second);
+      RemoveOld(tvo_db::UserByName(row->OldOwner), old->second);
   }
 }
 

@@ -65,7 +65,7 @@ PassResult& PassResult::Read(const axo_xml::Xml& reply) {
     state_ = PassResultState::Fail;
     return SetErrorMsg("unknown");
   }
-  const auto text = [&root](const char* name) { return root.FindNode(name).Str(); };
+  const auto text = [&root](const char* name) { return root.Text(name); };
   const std::string word = text("pass_status");
   const auto found = std::ranges::find(States, word, &StateWords::reply);
   if (found == std::end(States)) throw axo_err::Error("pass_value", "pass_status", word);

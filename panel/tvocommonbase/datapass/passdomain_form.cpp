@@ -119,9 +119,7 @@ Objects Objects::From(const Session& ses) {
 }
 
 UserPtr OldOwner(const Session& ses) {
-  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(ses.Param("owner"));
-  return user;
+  return tvo_db::UserByName(ses.Param("owner"));
 }
 
 UserPtr NewOwner(const Session& ses) {
@@ -183,9 +181,9 @@ void ActionPassDomain::GetCerts(Session& ses, const UserPtr& owner, CertsDesc& c
   const auto list = tvo_api::InternalCall(ses, "sslcert", {{"su", owner->Name}, {"out", "xml"}});
   for (const auto& node : list.GetNodes("/doc/elem/name")) {
     const std::string cert = node.Str();
-    str::Split(node.Parent().FindNode("webdomains").Str(), " ", certs.cert_webdomains[cert]);
+    str::Split(node.Parent().Text("webdomains"), " ", certs.cert_webdomains[cert]);
     for (const std::string& site : certs.cert_webdomains[cert]) certs.webdomain_cert[site] = cert;
-    str::Split(node.Parent().FindNode("emaildomains").Str(), " ", certs.cert_emaildomains[cert]);
+    str::Split(node.Parent().Text("emaildomains"), " ", certs.cert_emaildomains[cert]);
     for (const std::string& domain : certs.cert_emaildomains[cert]) certs.emaildomain_cert[domain] = cert;
   }
 }
@@ -195,7 +193,7 @@ void ActionPassDomain::GetWebAliases(Session& ses, std::map<std::string, StringS
   if (!tvo_api::HasAction("webdomain.aliases")) return;
   const auto list = tvo_api::InternalCall(ses, "webdomain.aliases", "out=xml");
   for (const auto& node : list.GetNodes("/doc/elem/alias")) {
-    const std::string alias = node.Str(), site = node.Parent().FindNode("name").Str();
+    const std::string alias = node.Str(), site = node.Parent().Text("name");
     if (alias == site) continue;
     aliases[site].insert(alias);
     alias_to_web[alias] = site;

@@ -36,7 +36,7 @@ std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objec
   StringSet certs;
   if (!objects.sslcerts.empty()) {
     const auto list = tvo_api::InternalCall("sslcert");
-    for (const auto& row : list.GetNodes("/doc/elem")) certs.insert(row.FindNode("key").Str());
+    for (const auto& row : list.GetNodes("/doc/elem")) certs.insert(row.Text("key"));
   }
   std::vector<datapass::PassDescr> passes;
   for (const Group& group : Groups) {
@@ -160,7 +160,7 @@ ActionPassDomain::DiskDescr ActionPassDomain::GetDiskSize() const {
   struct stat homes, mounted;
   if (stat(axo_cf::GetPath("DefaultHomeDir").c_str(), &homes) != 0) throw axo_err::Error("datapass", "nodiskinfo");
   for (const auto& row : disks.GetNodes("/doc/elem")) {
-    const auto value = [&row](const char* name) { return row.FindNode(name).Str(); };
+    const auto value = [&row](const char* name) { return row.Text(name); };
     const std::string mount = value("mount");
     if (mount.empty()) continue;
     AXO_LOG(logger, EXTINFO, "Check device '%s'", mount.c_str());

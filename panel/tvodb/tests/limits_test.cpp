@@ -47,9 +47,7 @@ struct Unused : tvo_limit::Limit {
 };
 
 UserCursor Named(const tvo_api::Session& ses) {
-  auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  user->AssertByName(ses.Param("elid"));
-  return user;
+  return tvo_db::UserByName(ses.Param("elid"));
 }
 
 /// Gives a user the limits of the request; those that it doesn't name stay.

@@ -140,7 +140,7 @@ class ActionScheduler : public tvo_api::ExtListAction {
       ses.AddChildNode("command", jobs.GetCommand());
       ses.AddChildNode("description", jobs.GetDescription());
       ses.AddChildNode("schedule", Plan(jobs).Words(words, jobs.GetTime()));
-      ses.AddChildNode("active", jobs.Enabled() ? "on" : "off");
+      ses.AddChildNode("active", str::OnOff(jobs.Enabled()));
     }
   }
 
@@ -172,8 +172,8 @@ class ActionScheduler : public tvo_api::ExtListAction {
     if (silent) command.resize(command.size() - Silence.size());
     ses.NewNode("command", command);
     ses.NewNode("description", jobs.GetDescription());
-    ses.NewNode("active", jobs.Enabled() ? "on" : "off");
-    ses.NewNode("hideout", silent ? "on" : "off");
+    ses.NewNode("active", str::OnOff(jobs.Enabled()));
+    ses.NewNode("hideout", str::OnOff(silent));
     const Plan plan(jobs);
     ses.NewNode("schedule_type", plan.every.empty() ? "type_expert" : "type_basic");
     ses.NewNode("run_every", plan.every.empty() ? "every_day" : plan.every);

@@ -96,7 +96,7 @@ class ActionTotp : public tvo_api::FormAction {
   void Get(Session& ses, const std::string&) const override {
     const std::string user = ses.auth.name();
     const bool on = tvo_api::GetDb()->Get<TotpTable>()->FindByUser(user);
-    ses.NewNode("enabled", on ? "on" : "off");
+    ses.NewNode("enabled", str::OnOff(on));
     ses.xml.RemoveNodes("/doc/metadata/form//field" +
                         std::string(on ? "[@name='secret' or @name='qr']" : "[@name='off']"));
     if (on) return;

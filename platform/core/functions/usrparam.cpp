@@ -44,8 +44,7 @@ class ActionUserParams : public tvo_api::FormAction {
     if (ses.Has("email") && ses.Param("email") != tvo_api::email_notify::GetEmail(user)) SetEmail(ses, user);
     // Last, for it ends his other logins, and those can't be taken back.
     if (!password.empty()) {
-      tvo_api::InternalCall(ses, "authenticate." + ses.auth.method() + ".setpass",
-                            "password=" + str::url::Encode(password));
+      tvo_api::Submit(ses, "authenticate." + ses.auth.method() + ".setpass", {{"password", password}});
       tvo_api::LeaveMeAlone(ses.auth);
     }
     ses.Ok();

@@ -72,8 +72,7 @@ std::optional<StringSet> LookUpDs(const std::string& resolver, const std::string
   // Where the way to the resolver is closed, new zones come faster than dig would give up by itself.
   ToolResult answer =
       RunTool({dig, zone, "DS", '@' + resolver, "+time=2", "+tries=2", "+noall", "+answer", "+short"}, false);
-  StringVector lines;
-  str::Split(answer.output, "\n", lines);
+  const auto lines = str::Split<StringVector>(answer.output, "\n");
   StringSet records;
   for (std::string line : lines) {
     if (line.empty() || !std::isdigit(static_cast<unsigned char>(line[0]))) continue;

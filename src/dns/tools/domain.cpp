@@ -51,7 +51,7 @@ std::string DnssecDomain::SetDnssecStatus(const std::string& status) {
 
 void DnssecDomain::SetPublishedStatus(bool published) {
   DNS_TRACE();
-  Call("dnssec.domain.change", {{"published", OnOff(published)}});
+  Call("dnssec.domain.change", {{"published", str::OnOff(published)}});
 }
 
 void DnssecDomain::SetUpdateTime(const axo_date::DateTime& time) {
@@ -62,7 +62,8 @@ void DnssecDomain::SetUpdateTime(const axo_date::DateTime& time) {
 void DnssecDomain::DnssecDomainUpdate(const std::string& status, bool has_error) {
   client_.Query(
       "func=dnssec.domain.update",
-      StringMap{{"domain", info_.domain}, {"view", info_.view}, {"status", status}, {"has_error", OnOff(has_error)}});
+      StringMap{
+          {"domain", info_.domain}, {"view", info_.view}, {"status", status}, {"has_error", str::OnOff(has_error)}});
 }
 
 void DnssecDomain::MarkSignedStatus() {
@@ -70,7 +71,7 @@ void DnssecDomain::MarkSignedStatus() {
 }
 
 void DnssecDomain::SetPublishedStatusForKey(const std::string& key_tag, bool published) {
-  Call("dnssec.key.change", {{"key_tag", key_tag}, {"published", OnOff(published)}});
+  Call("dnssec.key.change", {{"key_tag", key_tag}, {"published", str::OnOff(published)}});
 }
 
 void DnssecDomain::SetFlagNextKey(const std::string& type) {
@@ -87,7 +88,7 @@ void DnssecDomain::SendEmail(const std::string& message_type, const std::string&
   try {
     client_.Query("func=dnssec.notify", StringMap{{"domain", info_.domain},
                                                   {"namespace", info_.view},
-                                                  {"has_default_view", OnOff(info_.has_default_view)},
+                                                  {"has_default_view", str::OnOff(info_.has_default_view)},
                                                   {"owner", info_.user},
                                                   {"message_type", message_type},
                                                   {"tag_first", tag_first},
@@ -196,7 +197,7 @@ void DnssecDomain::FlipKeys(const std::string& type, const std::function<void(co
     keys.emplace_back(rows->AsString(0), rows->AsString(1), rows->AsString(2) != "on");
   for (const auto& [identifier, key_tag, active] : keys) {
     flip(identifier, active);
-    Call("dnssec.key.change", {{"key_tag", key_tag}, {"active", OnOff(active)}});
+    Call("dnssec.key.change", {{"key_tag", key_tag}, {"active", str::OnOff(active)}});
   }
 }
 

@@ -22,9 +22,9 @@ void DnssecKey::Send(axo_client::Local& client) {
   const StringMap fields = {{"core_dnssec_domain", domain_id},
                             {"identifier", identifier},
                             {"type", type},
-                            {"active", OnOff(active)},
-                            {"next_key", OnOff(next_key)},
-                            {"published", OnOff(published)},
+                            {"active", str::OnOff(active)},
+                            {"next_key", str::OnOff(next_key)},
+                            {"published", str::OnOff(published)},
                             {"key_tag", key_tag},
                             {"algorithm", algorithm},
                             {"size", size},
@@ -60,10 +60,6 @@ void DnssecRecord::Send(axo_client::Client& client) const {
                                                            {"algorithm", algorithm},
                                                            {"digest_type", digest_type},
                                                            {"data", data}});
-}
-
-std::string OnOff(bool flag) {
-  return flag ? "on" : "off";
 }
 
 std::string Seconds(const axo_date::AccurateDateTime& time) {

@@ -46,6 +46,5 @@ struct DnssecRecord {
   std::string domain_id, key_id, record_name, key_tag, flags, protocol, algorithm, digest_type, data;
 };
 
-// Values as the panel takes them.
-std::string OnOff(bool flag);
+/// As the panel takes a time.
 std::string Seconds(const axo_date::AccurateDateTime& time);

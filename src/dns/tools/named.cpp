@@ -24,8 +24,7 @@ std::string TakeOriginal(const DnssecDomainInfo& zone) {
 }
 
 StringVector Records(const std::string& text) {
-  StringVector lines;
-  str::Split(text, "\n", lines);
+  auto lines = str::Split<StringVector>(text, "\n");
   std::erase_if(lines, [](const std::string& line) { return line.empty() || line.starts_with(';'); });
   return lines;
 }
@@ -79,9 +78,7 @@ void NamedDnssecDomain::CreateKey(DnssecKey& key) {
   if (const auto attrs = Owned(0700); !axo_file::Exists(zone_key_dir)) new axo_job::CreateDir(zone_key_dir, &attrs);
 
   const auto [ok, output] = RunTool(argv);
-  StringVector lines;
-  str::Split(output, "\n", lines);
-  for (const std::string& line : lines) {
+  for (const std::string& line : str::Split<StringVector>(output, "\n")) {
     if (ok && line.starts_with('K') && line.find(' ') == line.npos) {
       key.identifier = line;
     } else {

@@ -18,8 +18,7 @@ struct ListedKey {
 
 ListedKey ReadKeyLine(std::string line) {
   ListedKey key;
-  StringVector attributes;
-  str::Split(str::GetWord(line, '\t'), ",", attributes);
+  const auto attributes = str::Split<StringVector>(str::GetWord(line, '\t'), ",");
   for (std::string rest : attributes) {
     const std::string name = str::Trim(str::GetWord(rest, '='));
     const std::string value = str::GetWord(str::inpl::Trim(rest));

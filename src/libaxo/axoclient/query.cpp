@@ -94,8 +94,7 @@ bool ParamIsHidden(const std::string& name, const std::string& value) {
 }
 
 bool ValueIsHidden(const std::string& query) {
-  StringVector pieces;
-  str::Split(query, "&", pieces);
+  const auto pieces = str::Split<StringVector>(query, "&");
   return std::any_of(pieces.begin(), pieces.end(), [](std::string piece) {
     const std::string name = str::GetWord(piece, '=');
     return (name == "name" || name == "elid") && ParamIsHidden(piece);
@@ -154,7 +153,7 @@ axo_xml::XPath Result::elems() const {
 }
 
 std::string Result::value(const std::string& name) const {
-  return xml.GetRoot().FindNode(name).Str();
+  return xml.GetRoot().Text(name);
 }
 
 bool Result::is_ok() const {

@@ -27,9 +27,7 @@ void WaitForEnd(const std::string& path) {
 
 /// Waits for the tasks that run in a queue. The queue's lock is let go meanwhile: their runners need it.
 void WaitForTurn(axo_file::Lock& lock, const std::string& queue) {
-  StringVector running;
-  str::Split(lock.Read(), "\n", running);
-  for (const std::string& name : running) {
+  for (const std::string& name : str::Split<StringVector>(lock.Read(), "\n")) {
     const std::string path = axo_file::ConcatPath(QueueDir(queue), name);
     if (!axo_file::Exists(path)) continue;
     if (FindOwner(path) == Owner::None) {

@@ -89,8 +89,7 @@ bool MultiLine(std::string& value) {
 }
 
 bool DotNumberSequence(std::string& value) {
-  std::vector<std::string> pieces;
-  str::Split(value, ".", pieces);
+  auto pieces = str::Split<std::vector<std::string>>(value, ".");
   return std::all_of(pieces.begin(), pieces.end(), [](std::string& piece) { return Numeric(piece); });
 }
 

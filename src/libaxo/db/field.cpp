@@ -168,7 +168,7 @@ BoolField::BoolField(CustomTable* table, const std::string& name) : Field(table,
   info().nullable = false;
 }
 BoolField& BoolField::operator=(bool value) {
-  Set(value ? "on" : "off");
+  Set(str::OnOff(value));
   return *this;
 }
 

@@ -122,8 +122,7 @@ TEST(Merge, ManyAliasesAreSpreadOverLinesAndRemovedAgain) {
   const std::string line = "ServerAlias {% $N %}";
 
   const std::string merged = Merge("Apache", "<V>\nx\n</V>", Lines("<V>|" + line + "|</V>"), {}, values);
-  StringVector lines;
-  str::Split(merged, "\n", lines);
+  const auto lines = str::Split<StringVector>(merged, "\n");
   ASSERT_EQ(lines.size(), 6u);
   for (const auto& piece : lines) EXPECT_LE(piece.size(), 4096 + sizeof "ServerAlias");
   EXPECT_EQ(str::Replace(merged, "\n\tServerAlias", ""), "<V>\nx " + aliases + "\n</V>");

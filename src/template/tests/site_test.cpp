@@ -46,8 +46,7 @@ std::multiset<std::string> Meaning(const std::string& file) {
   StringVector lines, open;
   str::Split(file, "\n", lines);
   for (const auto& line : lines) {
-    std::multiset<std::string> words;
-    str::Split(line, " ", words);
+    const auto words = str::Split<std::multiset<std::string>>(line, " ");
     meaning.insert(str::Join(open, " ") + ": " + (line.starts_with("Options") ? str::Join(words, " ") : line));
     if (line == "}" || line.starts_with("</")) {
       open.pop_back();

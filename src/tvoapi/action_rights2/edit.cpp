@@ -22,9 +22,7 @@ struct Row {
 StringVector Path(const Session& ses) {
   std::string path = ses.Param("plid");
   str::GetWord(path, '/');
-  StringVector functions;
-  str::Split(path, "/", functions);
-  return functions;
+  return str::Split<StringVector>(path, "/");
 }
 
 AccessRule Default() {

@@ -14,10 +14,6 @@
 namespace tvo_api::rights {
 namespace {
 
-const char* OnOff(bool on) {
-  return on ? "on" : "off";
-}
-
 /// A rule that doesn't reach the functions below is only a part of the access.
 const char* State(const AccessRule& rule) {
   if (!rule.hasInherit()) return rule.isNone() ? "off" : "part";
@@ -46,7 +42,7 @@ class Rows {
     ShowFilter(func, metadata);
     const Messages texts(ses_.conn.lang(), func, true);
     if (kind != "form") {
-      ses_.AddChildNode("hassubitems", OnOff(LeadsOn(func, metadata, texts)));
+      ses_.AddChildNode("hassubitems", str::OnOff(LeadsOn(func, metadata, texts)));
     } else if (texts.Has("title")) {
       ses_.AddChildNode("hassubitems", "on");
     }
@@ -59,7 +55,7 @@ class Rows {
     const auto rule = GetFuncAccess(subject_, func);
     const bool granted = right == "create" ? rule.hasCreate() : right == "read" ? rule.hasRead() : rule.hasWrite();
     if (only_active_ && !granted && right == "create") return;
-    Begin(func + "#" + right, caption, rule, OnOff(granted), type);
+    Begin(func + "#" + right, caption, rule, str::OnOff(granted), type);
   }
 
   /// The title of the rows that begin with this one.
@@ -79,7 +75,7 @@ class Rows {
   }
 
   axo_xml::XmlNode Begin(const std::string& name, const std::string& caption, const AccessRule& rule,
-                         const char* active, const char* type) {
+                         const std::string& active, const char* type) {
     const auto row = ses_.NewElem();
     ses_.AddChildNode("name", name);
     ses_.AddChildNode("caption", caption);
@@ -128,7 +124,7 @@ void ShowReports(Session& ses, Rows& rows) {
   const auto reports = InternalCall(ses, "reportlist", "out=devel");
   for (const auto& report : reports.GetNodes("/doc/elem[id]")) {
     const auto caption = report.FindNode("report");
-    rows.Show(caption ? caption.Str() : std::string(), "report." + report.FindNode("id").Str(), "report");
+    rows.Show(caption ? caption.Str() : std::string(), "report." + report.Text("id"), "report");
   }
 }
 

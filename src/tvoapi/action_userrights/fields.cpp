@@ -42,7 +42,7 @@ void ShowField(Session& ses, const std::string& name, const std::string& caption
     ses.AddChildNode("active", "off");
   }
   if (access == All) return;
-  ses.AddChildNode("inhereted", access & AccessGroup ? "on" : "off");
+  ses.AddChildNode("inhereted", str::OnOff(access & AccessGroup));
   if (access & AccessDefault) ses.AddChildNode("default", "");
   const bool own = !(access & (AccessGroup | AccessDefault));
   if (rights == All && own) ses.AddChildNode("cantresume", "on");
@@ -86,7 +86,7 @@ void UserRightsAction::UserFieldRightsAction::Get(Session& ses, const std::strin
   } else if (!field.empty()) {
     access |= AccessGroup;
   }
-  const auto show = [&](const char* name, bool on) { ses.NewNode(name, on ? "on" : "off"); };
+  const auto show = [&](const char* name, bool on) { ses.NewNode(name, str::OnOff(on)); };
   if (access & AccessGroup) show("inhereted", true);
   if (GetMetadata(target.func).GetRoot().GetProp("type") == "form") {
     show("new", access & AccessCreate);

@@ -149,7 +149,7 @@ void RightsGroup::ActionUsers::List(Session& ses) const {
   for (const auto& user : Users(ses, group->Level.Str())) {
     ses.NewElem();
     ses.AddChildNode("name", user);
-    ses.AddChildNode("member", group->members.Find(user) ? "on" : "off");
+    ses.AddChildNode("member", str::OnOff(group->members.Find(user)));
   }
   ses.NewNode("plid", group->Name.Str());
 }

@@ -77,7 +77,7 @@ struct EventImpose : GlobalEvent {
       if (param.Str().find('\n') != std::string::npos) throw axo_err::Value(param.GetProp("name"), param.Str());
     filter->Create(ses.action.parent()->name());
     std::string data;
-    for (const auto& condition : SplitConditions(answer.FindNode("data").Str()))
+    for (const auto& condition : SplitConditions(answer.Text("data")))
       str::inpl::Append(data, "(" + condition + ")", " AND ");
     filter->Data.Set(data);
     filter->Post();
@@ -93,7 +93,7 @@ struct EventImpose : GlobalEvent {
  private:
   static void Describe(const Session& ses, user_cf::HardTableFilter& filter, const axo_xml::XmlNode& answer) {
     filter.human.Create(ses.conn.lang());
-    filter.human.value.Set(answer.FindNode("human").Str());
+    filter.human.value.Set(answer.Text("human"));
     filter.human.Post();
   }
   static Cursor<user_cf::HardTableFilter> Stored(const Session& ses) {

@@ -111,8 +111,7 @@ void ShowFunction(Session& ses, std::string path, const std::string& func) {
     if (kind != kinds.end()) reached.kind = kind->second;
   }
 
-  StringSet seen;
-  str::Split(path, "/", seen);
+  const auto seen = str::Split<StringSet>(path, "/");
   const std::string subject = GetRealName(ses, shown);
   SetTitle(ses, subject.starts_with('#') ? "group" : str::Str(GetLevel(subject)));
   Rows rows(ses, subject, seen);
@@ -178,9 +177,9 @@ void UserRightsAction::Get(Session& ses, const std::string& func) const {
   const std::string subject = SubjectOf(ses);
   const int access = GetFuncAccess(subject, GetLevel(subject), func);
   const bool inherited = access & (AccessGroup | AccessDefault);
-  ses.NewNode("inhereted", inherited ? "on" : "off");
+  ses.NewNode("inhereted", str::OnOff(inherited));
   ses.NewNode("access", access & All ? "allow" : "deny");
-  ses.NewNode("inherit", inherited || access & AccessInherit ? "on" : "off");
+  ses.NewNode("inherit", str::OnOff(inherited || access & AccessInherit));
   ses.NewSelect("access");
   ses.AddChildNode("msg", "allow");
   ses.AddChildNode("msg", "deny");

@@ -9,13 +9,6 @@
 #include <tvoapi/xmlcache.h>
 
 namespace tvo_api::userrights {
-namespace {
-
-const char* OnOff(bool on) {
-  return on ? "on" : "off";
-}
-
-}  // namespace
 
 const std::string Rows::Spec = "#spec#";
 
@@ -37,24 +30,24 @@ void Rows::Show(const std::string& caption, const std::string& func, const std::
   ShowFields(func, kind == "list" || kind == "form");
   ses_.AddChildNode("type", !kind.empty() ? kind : HasAction(func) ? "action" : "unknown");
   ShowFilter(func, metadata, access & All);
-  ses_.AddChildNode("hassubitems", OnOff(LeadsOn(func, metadata)));
+  ses_.AddChildNode("hassubitems", str::OnOff(LeadsOn(func, metadata)));
 }
 
 void Rows::ShowAccess(int access) {
   const bool granted = access & All, direct = access & AccessDirect;
   if (direct) ses_.AddChildNode(granted ? "cantresume" : "cantsuspend", "on");
-  if (!(access & AccessDefault)) ses_.AddChildNode("inhereted", OnOff(access & AccessGroup));
-  ses_.AddChildNode("direct", OnOff(direct));
-  ses_.AddChildNode("active", OnOff(granted));
+  if (!(access & AccessDefault)) ses_.AddChildNode("inhereted", str::OnOff(access & AccessGroup));
+  ses_.AddChildNode("direct", str::OnOff(direct));
+  ses_.AddChildNode("active", str::OnOff(granted));
 }
 
 void Rows::ShowFields(const std::string& func, bool has_fields) {
   if (has_fields) {
     FieldAccessList list;
     GetFieldAccess(subject_, level_, func, list);
-    ses_.AddChildNode("limited", OnOff(list.fields.empty() && !(list.access & ~All)));
+    ses_.AddChildNode("limited", str::OnOff(list.fields.empty() && !(list.access & ~All)));
   }
-  ses_.AddChildNode("hasfields", OnOff(has_fields));
+  ses_.AddChildNode("hasfields", str::OnOff(has_fields));
 }
 
 void Rows::ShowFilter(const std::string& func, const axo_xml::Xml& metadata, bool granted) {

@@ -77,9 +77,7 @@ StringMap Facts::All() const {
 
 void security::SetAllowedRanges(Data& session, const std::string& lines) {
   session.allowed_ranges.clear();
-  StringVector ranges;
-  str::Split(lines, "\n", ranges);
-  for (const auto& range : ranges) session.allowed_ranges.emplace_back(range);
+  for (const auto& range : str::Split<StringVector>(lines, "\n")) session.allowed_ranges.emplace_back(range);
 }
 
 Authen::Authen() : data_(std::make_shared<Data>()) {}

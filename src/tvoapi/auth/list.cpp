@@ -112,7 +112,7 @@ class ActionSession : public StdListAction {
       const Authen target = AuthenById(ses.Param("elid"));
       const auto& who = ses.auth;
       if (!(who.level() >= axo_access::Admin && target.level() < who.level()) && !IsOwner(who, target.name())) return;
-      ses.xml = InternalCall(ses, "su", "out=devel&elid=" + str::url::Encode(target.name()));
+      ses.xml = Submit(ses, "su", {{"elid", target.name()}, {"out", "devel"}});
     }
   };
 

@@ -88,7 +88,7 @@ class Tables : public Storage {
     try {
       db.Query("INSERT INTO core_session (id, method, ip, name, level, short_ses, atime) VALUES(?,?,?,?,?,?,?)",
                session.id, session.method, session.ip, session.name, str::Str(session.level),
-               std::string(session.short_ses ? "on" : "off"), str::Str(session.last_used));
+               str::OnOff(session.short_ses), str::Str(session.last_used));
       for (const auto& [name, value] : session.ext.All())
         db.Query("INSERT INTO core_session_ext (core_session, ext_name, ext_value) VALUES(?,?,?)", session.id, name,
                  value);

@@ -12,7 +12,7 @@ namespace {
 constexpr char ListFile[] = "/usr/local/panvera/etc/zonabel.iplist", Type[] = "dns";
 
 void AddRange(const std::string& ip) {
-  tvo_api::InternalCall("ipdb.edit", StringMap{{"range", ip}, {"iptype", Type}, {"sok", "ok"}});
+  tvo_api::Submit("ipdb.edit", {{"range", ip}, {"iptype", Type}});
 }
 
 void ImportList() {

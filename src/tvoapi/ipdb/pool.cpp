@@ -143,8 +143,7 @@ void axo_ipdb::Init(const std::string& types, int flags) {
   axo_cf::AddParam("InternalDomain", "internal.invalid.");
   AXO_LOG(logger, TRACE, "%s", "Init");
   ip_bind::Init();
-  StringVector names;
-  str::Split(types, " ", names);
+  const auto names = str::Split<StringVector>(types, " ");
   axo_err::Assert(!names.empty(), "It's necessary to specify at least 1 type of IP address");
 
   axo_db::ConnectionParams connection;

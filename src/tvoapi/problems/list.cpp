@@ -82,7 +82,7 @@ void AddRow(Session& ses, axo_db::Query& row, Describer& describer, bool with_ow
   }
   ses.AddChildNode("keyname", title.empty() ? key : title + " " + row.AsString("problem_id"));
   ses.AddChildNode("type", title.empty() ? type : title);
-  ses.AddChildNode("solveaction_available", solvable ? "on" : "off");
+  ses.AddChildNode("solveaction_available", str::OnOff(solvable));
   if (solvable) ses.AddChildNode("period", row.AsString("autosolve_period"));
   if (const char* mark = LevelMark(level)) ses.AddChildNode(mark, "on");
   if (const std::string last = row.AsString("date_lastsolve"); !last.empty()) ses.AddChildNode("dateautosolve", last);

@@ -191,8 +191,7 @@ ProblemParams GetProblemParams(const std::string& type, const std::string& id) {
 }
 
 void GetProblems(const std::string& types, StringSet& ids) {
-  StringVector names;
-  str::Split(types, ",", names);
+  const auto names = str::Split<StringVector>(types, ",");
   std::string list;
   for (const auto& name : names) str::inpl::Append(list, Store().EscapeValue(name), ",");
   for (auto row = Store().Query("SELECT problem_id FROM problems WHERE solved='off' AND name IN (" + list + ")");

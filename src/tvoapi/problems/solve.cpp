@@ -25,7 +25,7 @@ void ReportUnsolvable(Session& ses, const std::string& elid) {
 // Calls the solver, and says whether the problem is solved.
 bool CallSolver(const Session& ses, const table::Problems& problem, bool automatic) {
   const std::string type = problem.Name;
-  const std::string query = "elid=" + problem.Id + "&autosolve=" + (automatic ? "on" : "off");
+  const std::string query = "elid=" + problem.Id + "&autosolve=" + str::OnOff(automatic);
   // There is nobody here to fill in a form. Its other way is the panel's own, and the caller may see the problem.
   const bool form = FindSolver(type)->type() == "form";
   const auto reply =

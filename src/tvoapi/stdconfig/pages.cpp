@@ -99,7 +99,7 @@ class ActionOptionList : public ActionSettings {
  public:
   ActionOptionList() : ActionSettings("optionlist") {}
   StringMap All() const override { return ConfigPrivate::Get().All(ConfigPrivate::OfOption); }
-  std::string Value(const std::string& name) const override { return axo_cf::FindOption(name) ? "on" : "off"; }
+  std::string Value(const std::string& name) const override { return str::OnOff(axo_cf::FindOption(name)); }
   void Change(Session& ses, const std::string& name) const override { axo_cf::SetOption(name, ses.Checked("value")); }
   void Del(Session&, const std::string& elid) const override {
     if (!elid.empty()) axo_cf::SetOption(elid, false);

@@ -40,7 +40,7 @@ void ActionForm2Wizard::SetValues(Session& ses, const std::string&, const std::s
 }
 
 void ActionForm2Wizard::WizDone(Session& ses) const {
-  InternalCall(SessionConnection(ses), ses.auth, form_action_);
+  Submit(SessionConnection(ses), ses.auth, form_action_.name());
 }
 
 namespace {

@@ -228,7 +228,7 @@ void WizardAction::Finish(Session& ses, const StringVector& steps, bool outputs)
   const auto result = ses.xml.GetRoot();
   bool answered = false;
   for (const auto& name : steps) {
-    const auto reply = InternalCall(connection, ses.auth, GetAction(name));
+    const auto reply = Submit(connection, ses.auth, name);
     TakeValues(ses, reply);
     if (outputs)
       for (const auto& node : reply.GetNodes("/doc/*[@saveoutput='yes']")) result.AppendChild(node);

@@ -35,8 +35,7 @@ struct Digest {
   }
 
   static Digest FromChallenge(const std::string& challenge) {
-    StringVector parameters;
-    str::Split(challenge, ", ", parameters);
+    auto parameters = str::Split<StringVector>(challenge, ", ");
     StringMap values;
     for (auto& parameter : parameters) {
       const std::string key = str::Trim(str::GetWord(parameter, '=')), value = str::Trim(parameter);

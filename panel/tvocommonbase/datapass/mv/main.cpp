@@ -37,8 +37,7 @@ Account FindAccount(const std::string& name) {
 
 /// Of the task "datapass-QUEUE-ACTION-TRY".
 std::string PassOf(const std::string& task) {
-  StringVector words;
-  str::Split(task, "-", words);
+  const auto words = str::Split<StringVector>(task, "-");
   if (words.size() != 4) throw Refusal{"bad_param", {{"name", "task"}, {"value", task}}};
   return staging::PassName(words[1], words[2]);
 }

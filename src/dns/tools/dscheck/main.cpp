@@ -21,7 +21,7 @@ int tvomain(int argc, char** argv) {
     for (auto& [at, answer] : answers)
       if (const auto records = answer.get())
         client.Query("func=dnssec.ds.report&view=?&domain=?&owner=?&found=?", words[at], words[at + 1], words[at + 2],
-                     OnOff(!records->empty()));
+                     str::OnOff(!records->empty()));
   }
   return 0;
 }

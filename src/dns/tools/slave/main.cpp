@@ -28,8 +28,8 @@ constexpr int FirstWait = 5000, WaitStep = 500;  // milliseconds
 
 struct SlaveInfo {
   explicit SlaveInfo(const axo_xml::XmlNode& row)
-      : client(row.FindNode("url").Str()), id(row.FindNode("id").Str()), user(row.FindNode("username").Str()) {
-    client.AddParam("authinfo", user + ':' + row.FindNode("password").Str());
+      : client(row.Text("url")), id(row.Text("id")), user(row.Text("username")) {
+    client.AddParam("authinfo", user + ':' + row.Text("password"));
     client.AddParam("tvodns_slave", "on");
     client.UnavailableTimeout(3600);
   }
@@ -211,7 +211,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
 
   const auto zones = local.Query("func=slaveserver.domainbyns&namespace=?", args["namespace"]);
   for (const auto& row : zones.elems()) {
-    const Zone zone{row.FindNode("name").Str(), args["master"], row.FindNode("dnssecstatus").Str()};
+    const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus")};
     try {
       SetStatus(zone.domain, SlaveStatus::InProgress, slave->id);
       CreateOrChange(*slave, zone);

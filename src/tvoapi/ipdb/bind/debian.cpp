@@ -96,9 +96,7 @@ struct Conf : AxoCachedConfig<Conf> {
 };
 
 StringVector Lines(const std::string& text) {
-  StringVector lines;
-  str::Split(text, "\n", lines);
-  return lines;
+  return str::Split<StringVector>(text, "\n");
 }
 
 StringVector Glob(const std::string& pattern) {

@@ -131,11 +131,8 @@ std::string WayOut() {
   } tables[] = {{"/proc/net/route", 0, 7, 6, 10}, {"/proc/net/ipv6_route", 9, 1, 5, 16}};
   for (const auto& table : tables) {
     std::map<unsigned long, std::string> by_metric;
-    StringVector lines;
-    str::Split(str::Replace(axo_file::ReadE(table.file), "\t", " "), "\n", lines);
-    for (const auto& line : lines) {
-      StringVector words;
-      str::Split(line, " ", words);
+    for (const auto& line : str::Split<StringVector>(str::Replace(axo_file::ReadE(table.file), "\t", " "), "\n")) {
+      const auto words = str::Split<StringVector>(line, " ");
       if (words.size() < 10 || words[table.mask].find_first_not_of('0') != std::string::npos) continue;
       if (words[table.name] == "lo" || words[table.name] == "*") continue;  // routes that refuse
       by_metric.emplace(std::strtoul(words[table.metric].c_str(), nullptr, table.base), words[table.name]);

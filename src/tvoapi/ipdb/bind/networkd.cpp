@@ -28,9 +28,8 @@ bool AppliesTo(const std::string& path, const std::string& device, bool without_
 /// The file that rules a device; empty when there is none. A file of the administrator goes before others of its name.
 std::string FileOf(const std::string& device) {
   // Files choose their devices by patterns, hardware addresses, drivers and more: only networkd knows which one won.
-  StringMap state;
-  str::Split(axo_file::ReadE("/run/systemd/netif/links/" + str::Str(long{if_nametoindex(device.c_str())})), "\n",
-             state);
+  auto state = str::Split<StringMap>(
+      axo_file::ReadE("/run/systemd/netif/links/" + str::Str(long{if_nametoindex(device.c_str())})), "\n");
   const bool seen = !state.empty();
   if (const std::string used = state["NETWORK_FILE"]; !used.empty())
     for (const auto& path : {axo_file::ConcatPath(Own, axo_file::Name(used)), used})

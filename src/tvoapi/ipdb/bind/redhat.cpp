@@ -67,9 +67,7 @@ bool IsV4(const std::string& ip) {
 }
 
 StringVector ReadSecondaries(RedHatConfValue& file) {
-  StringVector entries;
-  str::Split(file.Read(Secondaries), " ", entries);
-  return entries;
+  return str::Split<StringVector>(file.Read(Secondaries), " ");
 }
 
 void WriteSecondaries(RedHatConfValue& file, const StringVector& entries) {

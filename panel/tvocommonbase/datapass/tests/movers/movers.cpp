@@ -85,11 +85,7 @@ struct Pass : tvo_api::Action {
   Pass() : Action("movers.pass", axo_access::AccessAdmin) {}
 
   void Execute(Session& ses) const override {
-    const auto user = [&ses](const char* param) {
-      const auto row = tvo_db::GetCache()->Get<tvo_db::User>();
-      row->AssertByName(ses.Param(param));
-      return row;
-    };
+    const auto user = [&ses](const char* param) { return tvo_db::UserByName(ses.Param(param)); };
     const int trys = static_cast<int>(str::Int(ses.Param("trys")));
     datapass::Passer passer(user("from"), user("to"));
     passer.SetCommitMaxTrys(trys);
