@@ -61,6 +61,12 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   EXPECT_THAT(Must("user.edit elid=tulip"), Not(HasSubstr("limit_shell: on")));
 }
 
+TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
+  Must("admin.edit sok=ok name=fay passwd=secret1");
+  Must("userrights.suspend plid=fay elid=file.avcheck");
+  EXPECT_THAT(Call("file.avcheckparams su=fay sok=ok plid=/ elid=tmp optype=now").text, HasSubstr("may not use this page"));
+}
+
 TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {
   Must("admin.edit sok=ok name=dan passwd=secret1");
   AddUser("eve", "limit_shell=on");
