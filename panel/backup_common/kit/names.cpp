@@ -37,7 +37,8 @@ std::string DarStripSliceNumber(const std::string& name) {
 
 std::string GetDate(const std::string& name) {
   if (str::StartsWith(name, "custom")) return "custom";
-  const bool digit = !name.empty() && name[0] >= '0' && name[0] <= '9';
+  if (name.empty()) return {};
+  const bool digit = name[0] >= '0' && name[0] <= '9';
   return Folder(name.substr(digit ? 0 : 1, 10));
 }
 
