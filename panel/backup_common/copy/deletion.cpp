@@ -1,0 +1,279 @@
+#include "deletion.h"
+
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <unistd.h>
+
+#include <stdexcept>
+
+#include "commands.h"
+#include "frame.h"
+#include "protocol.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+/// Side files can come from a customer's own server: no number there may keep us busy for ever.
+constexpr long MostSlices = 100'000;
+
+void DeleteLocalFiles(const std::string& folder, const std::string& prefix) {
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
+    if (GetPrefix(dir.name()) != prefix) continue;
+    AXO_LOG(logger, EXT, "Delete local file %s (slice name from prefix)", dir.FullName().c_str());
+    axo_file::RemoveFile(dir.FullName());
+  }
+}
+
+/// For a backup whose side file doesn't tell the names of its archives.
+void DeleteByPrefix(backup2::Storage& storage, const std::string& info_file) {
+  AXO_LOG(logger, TRACE, "%s info file = %s", __func__, info_file.c_str());
+  const std::string prefix = GetPrefix(axo_file::Name(info_file));
+  if (prefix.empty()) return;
+  try {
+    StringList names;
+    storage.List(names, "");
+    for (const auto& name : names) {
+      if (GetPrefix(name) != prefix) continue;
+      AXO_LOG(logger, EXT, "Delete file %s (slice name from prefix)", name.c_str());
+      storage.Delete(name);
+    }
+    DeleteLocalFiles(axo_file::SplitPath(info_file).first, prefix);
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "%s", error.what());
+  }
+}
+
+/// A storage's old layout has all files in its top folder. `name` is the last piece of an archive there.
+void DeleteFlat(backup2::Storage& storage, const std::string& folder, std::string name, const std::string& ending) {
+  AXO_LOG(logger, EXTINFO, "Delete '%s'", name.c_str());
+  if (str::EndsWith(name, ending)) {
+    storage.Delete(name);
+  } else {
+    const bool dar = str::EndsWith(name, ".dar");
+    const std::string before = dar ? "." : ".part", behind = dar ? ".dar" : "";
+    name.resize(name.size() - behind.size());
+    const size_t at = name.rfind(before);
+    const long last = at == std::string::npos ? 0 : str::Int(name.substr(at + before.size()));
+    if (last < 1 || last > MostSlices) return;
+    name.resize(at);
+    for (long slice = last; slice > 0; --slice) storage.Delete(name + before + str::Str(slice) + behind);
+    if (dar) name += ".1.dar";
+  }
+  const std::string tail = str::EndsWith(name, ending) ? ending : ".1.dar";
+  if (name.size() <= tail.size()) return;
+  const std::string stem = name.substr(0, name.size() - tail.size());
+  // The listing and the side file lie beside it, without the letter.
+  const auto plain = [](const std::string& file) {
+    return str::StartsWith(file, "C") ? "custom" + file.substr(std::min<size_t>(11, file.size())) : file.substr(1);
+  };
+  storage.Delete(plain(name));
+  const std::string local = axo_file::ConcatPath(folder, plain(stem));
+  axo_file::RemoveFile(local + ".tgz");
+  if (ForgetEncryptedIndexes(local + ".tgz.aes")) axo_file::RemoveFile(local + ".tgz.aes");
+  storage.Delete(plain(stem) + ".info");
+  axo_file::RemoveFile(local + ".info");
+}
+
+/// The archive of a role, when its entry names the same file as the backup itself.
+std::string RoleArchive(std::string name, const std::string& role, const std::string& ending) {
+  const size_t at = name.find(ending);
+  if (at == std::string::npos) return name;
+  name.insert(at, role);
+  return str::EndsWith(name, ending) ? name : name.substr(0, name.rfind(".part"));
+}
+
+void DeleteLocalFolder(const std::string& folder, const std::string& info_file) {
+  const std::string name = axo_file::Name(info_file);
+  // Where others' side files lie too, only this backup's files go.
+  if (axo_file::Name(folder) != backup2::GetDate(name)) return DeleteLocalFiles(folder, GetPrefix(name));
+  ForgetEncryptedIndexes(folder);
+  axo_file::Remove(folder);
+  rmdir(axo_file::SplitPath(folder).first.c_str());  // stays when anything is in it
+}
+
+void DeleteOrThrow(backup2::Storage& storage, const std::string& info_file) {
+  if (!Delete(storage, info_file, false)) throw std::runtime_error("Backup '" + info_file + "' is in use");
+}
+
+/// Deletes what a broken copy has left in a storage and here.
+void DeleteIncomplete(const std::string& folder, const std::string& token, const std::string& prefix) {
+  const std::string id = backup2::GetDate(prefix);
+  const std::string user = backup2::GetUserName(prefix + ".info");
+  if (id.empty() || user.empty()) return;
+  const std::string info_file = backup2::GetInfoFile(folder, prefix.substr(std::min(id.size() + 1, prefix.size())), id);
+  // A copy that succeeded when it was tried again.
+  if (backup2::GetInfo(info_file).contains("finished")) return;
+
+  const auto storage = backup2::GetStorage(backup2::BackupToken(token));
+  for (const std::string& place : {std::string(), axo_file::ConcatPath(user, id)}) {
+    StringList names;
+    storage->List(names, place);
+    size_t deleted = 0;
+    for (const auto& name : names) {
+      if (GetPrefix(name) != prefix) continue;
+      AXO_LOG(logger, EXT, "Delete file %s (incomplete backup)", name.c_str());
+      storage->Delete(axo_file::ConcatPath(place, name));
+      ++deleted;
+    }
+    if (!place.empty() && deleted && deleted == names.size()) storage->RmDir(place);
+  }
+  DeleteLocalFiles(folder, prefix);
+  DeleteLocalFiles(axo_file::SplitPath(info_file).first, prefix);
+}
+
+}  // namespace
+
+void CommandDelete(const axo_args::Result& args) {
+  const std::string info_file = GetArgPath(args.Args(0));
+  AXO_LOG(logger, INFO, "Delete %s", info_file.c_str());
+  if (!axo_file::Exists(info_file)) return;
+  const bool force = args.Has("force");
+  if (backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")))
+    DeleteWithDepends(*GetStorageByEnv(), info_file, force);
+  else
+    SendCommand((force ? "DELETEALL " : "DELETE ") + info_file);
+}
+
+void CommandClear() {
+  AXO_LOG(logger, INFO, "Clear all storage");
+  GetStorageByEnv()->Clear();
+  axo_file::Remove("var/backup/panvera");
+  axo_file::Remove("var/backup/panvera.private");
+}
+
+void DeleteWithDepends(backup2::Storage& storage, const std::string& info_file, bool force) {
+  StringMap info = backup2::GetInfo(info_file);
+  if (info["type"] != "full") return DeleteOrThrow(storage, info_file);
+
+  const auto [folder, file] = axo_file::SplitPath(info_file);
+  const std::string stored = axo_file::SplitPath(info["last-slice"]).first;
+  const std::string root = axo_file::GoodPath(stored.empty() ? folder : str::CGetWord(folder, stored));
+  const std::string name = file.substr(0, file.rfind(".info"));
+  if (name.empty()) throw std::runtime_error("Bad info file name");
+  const std::string archive = axo_file::ConcatPath(stored, "F" + name + backup2::GetExtByInfo(info));
+
+  // Only backups of the same week build on it.
+  const std::string user = backup2::GetUserName(file);
+  const std::string local = backup2::IsAdminData(root) ? root : axo_file::ConcatPath(root, user);
+  const axo_date::Date day(backup2::GetDate(file));
+  for (axo_date::Date later = day + (6 - day.weekday()); later != day; later -= 1) {
+    const std::string candidate = backup2::GetInfoFile(local, user, later.AsDate());
+    if (!axo_file::Exists(candidate) || backup2::GetInfo(candidate)["base"] != archive) continue;
+    if (!force) throw std::runtime_error("Failed to delete backup. Depended backup '" + candidate + "' still exists");
+    DeleteOrThrow(storage, candidate);
+  }
+  DeleteOrThrow(storage, info_file);
+}
+
+bool Delete(backup2::Storage& storage, const std::string& info_file, bool skip_full) {
+  if (!axo_file::Exists(info_file)) return true;
+  StringMap info = backup2::GetInfo(info_file);
+  if (skip_full && info["type"] == "full") {
+    AXO_LOG(logger, INFO, "Skip full backup %s", info_file.c_str());
+    return true;
+  }
+  const std::string folder = axo_file::SplitPath(info_file).first;
+  const backup2::Lock lock(folder, backup2::Lock::TryAlone);
+  if (lock.IsBusy()) {
+    AXO_LOG(logger, WARNING, "Backup '%s' is in use", info_file.c_str());
+    return false;
+  }
+
+  const std::string ending = backup2::GetExtByInfo(info);
+  const std::string last = info["last-slice"];
+  for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
+    const auto& [key, value] = *entry;
+    const bool is_role = str::StartsWith(key, "role-");
+    if (!is_role && key != "last-slice") continue;
+    const std::string name = str::CGetWord(value);
+    if (name.empty()) {
+      AXO_LOG(logger, WARNING, "Last slice in '%s' is empty", info_file.c_str());
+      DeleteByPrefix(storage, info_file);
+    } else if (const std::string stored = axo_file::SplitPath(name).first; stored.empty()) {
+      DeleteFlat(storage, folder, is_role && name == last ? RoleArchive(name, key.substr(5), ending) : name, ending);
+    } else if (!is_role) {  // one folder holds the archives of all roles
+      storage.RmDir(stored);
+      DeleteLocalFolder(folder, info_file);
+    }
+  }
+  return true;
+}
+
+void CleanUp(const std::string& folder) {
+  AXO_LOG(logger, TRACE, "%s", __func__);
+  const std::string path = axo_file::ConcatPath(folder, ".cleanup");
+  if (!axo_file::Exists(path)) return;
+  StringSet done;
+  std::string text = axo_file::Read(path);
+  while (text.find('\n') != std::string::npos) {
+    const std::string line = str::GetWord(text, '\n');
+    std::string prefix = line;
+    const std::string token = str::badchars::Unescape(str::GetWord(prefix, '\t'), '\\');
+    try {
+      DeleteIncomplete(folder, token, prefix);
+      done.insert(line);
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "Failed to remove incomplete backup files. You can get failed list in %s file. What: %s",
+              path.c_str(), error.what());
+    }
+  }
+
+  // Others have written into it meanwhile.
+  axo_file::Lock lock;
+  lock.DoLock(path, true);
+  std::string left;
+  for (text = lock.Read(); !text.empty();)
+    if (const std::string line = str::GetWord(text, '\n'); !done.contains(line)) left += line + "\n";
+  if (left.empty())
+    axo_file::RemoveFile(path);
+  else
+    lock.Write(left);
+}
+
+bool ForgetEncryptedIndexes(const std::string& path) {
+  std::string folder = path, key;
+  for (int level = 0; level < 3 && !folder.empty(); ++level) {  // FOLDER/USER/DATE/NAME
+    const auto [parent, name] = axo_file::SplitPath(folder);
+    folder = parent;
+    key = axo_file::ConcatPath(name, key);
+    const std::string list = axo_file::ConcatPath(folder, ".encrypted_indexes");
+    if (!axo_file::Exists(list)) continue;
+    axo_file::Lock lock;
+    auto entries = str::Split<StringMap>(lock.DoLock(list, true).Read(), "\n");
+    const auto gone = std::erase_if(
+        entries, [&](const auto& entry) { return entry.first == key || str::StartsWith(entry.first, key + "/"); });
+    if (gone) lock.Write(str::Join(entries, "\n"));
+    return gone;
+  }
+  return false;
+}
+
+void RemoveMissedDirs(const StringList& names, const std::string& folder) {
+  const StringSet present(names.begin(), names.end());
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
+    if (!present.contains(dir.name()) && !IsOwn(dir.name())) axo_file::Remove(dir.FullName());
+}
+
+bool IsOwn(const std::string& name) {
+  return name == "undo" || str::StartsWith(name, ".");
+}
+
+std::string GetPrefix(const std::string& name) {
+  const size_t at = name.rfind(str::EndsWith(name, ".info") ? ".info" : ".tgz");
+  if (at == std::string::npos || at == 0) return {};
+  const std::string stem = name.substr(0, at);
+  // An imported backup has the day of its import in its archives' names alone.
+  if (stem[0] == 'C') return "custom" + stem.substr(std::min<size_t>(11, stem.size()));
+  return str::StartsWith(stem, "custom") || (stem[0] >= '0' && stem[0] <= '9') ? stem : stem.substr(1);
+}
+
+}  // namespace backup2_copy

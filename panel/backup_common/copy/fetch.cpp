@@ -1,0 +1,123 @@
+#include "fetch.h"
+
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "commands.h"
+#include "frame.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+/// Whether the storage answers, and hasn't got the file. Where a server can't be reached, some kinds list nothing.
+bool IsMissing(backup2::Storage& storage, const std::string& remote) {
+  try {
+    const auto [folder, name] = axo_file::SplitPath(remote);
+    StringList names;
+    storage.List(names, folder);
+    if (names.empty()) storage.List(names, "");
+    return !names.empty() && std::find(names.begin(), names.end(), name) == names.end();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+/// With which file a restore begins that asks for the first piece.
+std::string FirstFile(backup2::Storage& storage, const std::string& remote_folder, const std::string& local) {
+  const auto [folder, name] = axo_file::SplitPath(local);
+  if (str::StartsWith(name, "custom") || (name[0] >= '0' && name[0] <= '9'))
+    return backup2::StripSliceNumber(local) + (backup2::IsEncrypted(local) ? ".tgz.aes" : ".tgz");
+  const std::string stem = backup2::StripSliceNumber(name);
+  const std::string info =
+      name[0] == 'C' ? "custom." + stem.substr(std::min<size_t>(12, stem.size())) + ".info" : stem.substr(1) + ".info";
+  const std::string info_file = axo_file::ConcatPath(folder, info);
+  if (!axo_file::Exists(info_file)) Get(storage, axo_file::ConcatPath(remote_folder, info), info_file);
+  return axo_file::ConcatPath(folder, axo_file::Name(backup2::GetLastSliceLocalPath(info_file)));
+}
+
+void FetchListing(const std::string& base, const std::string& local, backup2::Storage& storage, StringMap& encrypted) {
+  const StringMap info = backup2::GetInfo(local + ".info");
+  const auto last = info.find("last-slice");
+  if (last != info.end() && str::EndsWith(last->second, ".dar")) return storage.Get(base + ".1.dar", local + ".1.dar");
+  const std::string ending = backup2::GetExtByInfo(info);
+  backup2::BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
+  const auto hash = info.find("key_hash");
+  if (hash == info.end() || hash->second == token.Hash()) return storage.Get(base + ending, local + ".tgz");
+  const std::string ours = token.Hash();
+  token.DropParam("arch_password");
+  backup2::GetStorage(token)->Get(base + ending, local + ".tgz.aes");
+  encrypted[base + ".tgz.aes"] = ours;
+}
+
+}  // namespace
+
+void Get(backup2::Storage& storage, const std::string& remote, const std::string& local) {
+  try {
+    Retry(
+        "Failed download ", remote, [&] { storage.Get(remote, local); }, [&] { return IsMissing(storage, remote); });
+  } catch (const std::exception& error) {
+    const auto* refused = dynamic_cast<const axo_err::Error*>(&error);
+    const bool marked = axo_file::Exists(local + ".attempts") || (refused && refused->type() == "unauthorized");
+    if (!marked) backup2::CreateAttemptsFile(local);
+    throw;
+  }
+}
+
+void CommandGet(const axo_args::Result& args) {
+  const auto storage = GetStorageByEnv();
+  std::string local = GetArgPath(args.Args(0));
+  AXO_LOG(logger, INFO, "Get '%s'", local.c_str());
+  if (axo_file::Exists(local)) return;
+
+  const std::string remote_folder = axo_file::SplitPath(str::CRGetWord(args.Args(0), "//")).first;
+  const std::string folder = axo_file::SplitPath(local).first;
+  axo_file::MkDir(folder);
+  if (args.Has("init") && (str::EndsWith(local, "part0") || str::EndsWith(local, "0.dar")))
+    local = FirstFile(*storage, remote_folder, local);
+  AXO_LOG(logger, EXT, "Download %s", local.c_str());
+
+  const std::string note = GetArgPath(args.Param("tmp-file"));
+  const std::string before = note.empty() ? "" : axo_file::ReadE(note);
+  if (!before.empty() && before != local) axo_file::RemoveFile(before);
+  Get(*storage, axo_file::ConcatPath(remote_folder, axo_file::Name(local)), local);
+  if (!note.empty()) axo_file::Replace(note, local);
+}
+
+void CommandUpdate(const std::string& info_file) {
+  const std::string folder = axo_file::SplitPath(backup2::GetLastSliceLocalPath(info_file)).first;
+  const std::string remote = axo_file::ConcatPath(folder, axo_file::Name(info_file));
+  const auto storage = GetStorageByEnv();
+  Retry("Cant update", remote, [&] {
+    storage->Delete(remote);
+    if (!storage->Put(remote, info_file)) throw std::runtime_error("The storage has no room for '" + remote + "'");
+  });
+}
+
+bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, StringMap& encrypted,
+                      const std::string& name) {
+  const std::string ending = ".info";
+  if (!str::EndsWith(name, ending) || name.find('#') != std::string::npos) return true;
+  AXO_LOG(logger, EXTINFO, "Download %s", name.c_str());
+  try {
+    const std::string base = name.substr(0, name.size() - ending.size());
+    const std::string local = axo_file::ConcatPath(folder, base);
+    storage.Get(name, local + ending);
+    FetchListing(base, local, storage, encrypted);
+    return true;
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "Cant download file: '%s'", error.what());
+    return false;
+  }
+}
+
+}  // namespace backup2_copy

@@ -1,0 +1,91 @@
+#include "frame.h"
+
+#include <fcntl.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <stdexcept>
+
+#include "protocol.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+constexpr int Attempts = 3;
+
+/// Seconds between two attempts. Tests have no minute to wait.
+int Pause() {
+  const std::string test = axo_env::GetEnv("BACKUP2_COPY_TEST_PAUSE");
+  return test.empty() ? 60 : static_cast<int>(str::Int(test));
+}
+
+}  // namespace
+
+std::string ServerFile(const std::string& ending, const std::string& storage) {
+  return str::Append("var/backup2_copy." + ending, storage, "#");
+}
+
+ResHandle Backup2Lock(const std::string& path, bool exclusive) {
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    ResHandle handle(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (!handle) throw std::runtime_error("Failed to open pidfile");
+    int result;
+    do result = flock(handle, exclusive ? LOCK_EX : LOCK_SH);
+    while (result != 0 && errno == EINTR);
+    if (result != 0) throw std::runtime_error("Failed to set shared lock");
+    // A server that ends takes the file away, and whoever waited holds a lock on nothing.
+    struct stat locked, there;
+    if (fstat(handle, &locked) == 0 && lstat(path.c_str(), &there) == 0 && locked.st_ino == there.st_ino) return handle;
+  }
+  throw std::runtime_error("Failed to lock " + path);
+}
+
+std::string ControlParams(const axo_args::Result& args) {
+  StringSet nodes;
+  // Only a local storage is spread over nodes.
+  if (backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal())
+    for (int i = 0; i < args.ParamCount("node"); ++i) nodes.insert(args.Param("node", i));
+  return args["size-limit"] + "\n" + args["count-limit"] + "\n" + str::Join(nodes, "\n");
+}
+
+backup2::StoragePtr GetStorageByEnv() {
+  return backup2::GetStorage(backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")));
+}
+
+std::string Reason() {
+  try {
+    throw;
+  } catch (const std::exception& error) {
+    return error.what();
+  } catch (const axo_err::AssertError& fault) {
+    return fault.desc();
+  }
+}
+
+void Retry(const std::string& what, const std::string& name, const std::function<void()>& action,
+           const std::function<bool()>& hopeless) {
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return action();
+    } catch (const CommandError&) {
+      throw;
+    } catch (const std::exception& error) {
+      const auto* refused = dynamic_cast<const axo_err::Error*>(&error);
+      if ((refused && refused->type() == "unauthorized") || hopeless()) throw;
+      AXO_LOG(logger, WARNING, "%s: %s. What: %s. Attempt: %d of %d", what.c_str(), name.c_str(), error.what(), attempt,
+              Attempts);
+      if (attempt == Attempts) throw;
+    }
+    AXO_LOG(logger, EXTINFO, "Wait %d seconds before next attempt", Pause());
+    axo_proc::Sleep(Pause() * 1000UL);
+  }
+}
+
+}  // namespace backup2_copy

@@ -1,0 +1,189 @@
+#include "node.h"
+
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <fcntl.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <stdexcept>
+
+#include "commands.h"
+#include "deletion.h"
+#include "frame.h"
+#include "master.h"
+#include "protocol.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+/// The token without its secrets.
+std::string Harmless(const backup2::BackupToken& token) {
+  const StringSet shown{"type", "path", "ip", "port", "url", "username"};
+  auto params = str::Split<StringMap>(token.Str(), ";");
+  for (auto& [name, value] : params)
+    if (!shown.contains(name)) value = "***";
+  return str::Join(params, ";");
+}
+
+/// What the files of one backup have in common.
+std::string Key(const std::string& path) {
+  const std::string name = axo_file::Name(path);
+  if (str::EndsWith(name, ".dar")) return GetPrefix(backup2::StripSliceNumber(name) + ".tgz");
+  const std::string key = GetPrefix(name);
+  if (key.empty()) throw std::runtime_error("Bad backup filename");
+  return key;
+}
+
+/// After a loss of power nothing may be missing from a backup that says that it is finished.
+void Sync(const backup2::BackupToken& token) {
+  if (!token.IsLocal()) return;
+  const std::string path = token.GetParam("path");
+  const ResHandle folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder || syncfs(folder) != 0) throw axo_file::Fail("write", path);
+}
+
+}  // namespace
+
+void CommandClient() {
+  std::signal(SIGPIPE, SIG_IGN);  // uploads end properly when the server has gone
+  const ResHandle input(STDIN_FILENO);
+  const std::string path = ControlSocket(ReadMessage(input));
+  AXO_LOG(logger, INFO, "Open control socket '%s'", path.c_str());
+  const ResHandle socket = Listen(path);
+  axo_thread::SafeLock lock;
+  const auto node = std::make_shared<NodeSide>(lock);
+  backup2::Expect loop;
+  loop.Add(socket, POLLIN, node, &NodeSide::operator());
+  loop.Add(input, POLLIN, std::make_shared<FinishOnClose>(lock), &FinishOnClose::operator());
+  loop.Run(-1);
+}
+
+NodeSide::NodeSide(axo_thread::SafeLock& lock)
+    : token_(ReadMessage(STDIN_FILENO)), storage_(backup2::GetStorage(token_)), lock_(lock) {
+  AXO_LOG(logger, INFO, "Client. Backup token = '%s'", Harmless(token_).c_str());
+}
+
+NodeSide::~NodeSide() {
+  for (auto& [key, backup] : backups_) try {
+      if (backup.upload) backup.upload->Join();
+    } catch (const std::exception&) {  // its backup has no last file, so it never counts
+    }
+}
+
+backup2::Expect::Result* NodeSide::operator()(ResHandle socket) {
+  const int descriptor = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
+  if (descriptor < 0)
+    return errno == EAGAIN || errno == EINTR || errno == ECONNABORTED ? backup2::Expect::erOk
+                                                                      : backup2::Expect::erFinish;
+  const ResHandle connection(descriptor);
+  std::string answer;
+  try {
+    answer = str::Append("OK", Serve(Read(connection)), " ");
+  } catch (...) {
+    answer = "ERR " + Reason();
+    AXO_LOG(logger, ERROR, "%s", answer.c_str());
+  }
+  if (!WriteAll(connection, answer)) AXO_LOG(logger, WARNING, "Nobody waits for the answer '%s'", answer.c_str());
+  return backup2::Expect::erOk;
+}
+
+std::string NodeSide::Serve(std::string request) {
+  const std::string command = str::GetWord(request);
+  if (command == "DELETE" || command == "DELETEALL") DeleteWithDepends(*storage_, request, command == "DELETEALL");
+  if (command == "PUT" || command == "PUTLAST") return Store(request, command == "PUTLAST");
+  return {};
+}
+
+std::string NodeSide::Store(std::string path, bool last) {
+  const std::string mark = " DELETE";
+  const bool remove = str::EndsWith(path, mark);
+  if (remove) path.resize(path.size() - mark.size());
+  // Nothing comes after a side file that could tell of its failure: it is always uploaded at once.
+  const bool is_info = str::EndsWith(path, ".info");
+
+  const std::string info = storage_->GetFileInfo(path);
+  const Upload::File file{str::CGetWord(info), path, storage_->Size(path), remove};
+  Report("RESERVE " + std::to_string(file.size));
+  AXO_LOG(logger, EXTINFO, "PUT result: '%s'", info.c_str());
+
+  const std::string key = Key(path), piece = axo_file::Name(file.name);
+  Backup& backup = backups_[key];
+  const bool again = backup.pieces.contains(piece);  // the backup is made anew
+  try {
+    if (backup.upload) backup.upload->Join();
+  } catch (const std::exception&) {
+    if (!again) throw;
+  }
+  if (again) backup.pieces.clear();
+  if (is_info) {
+    CheckComplete(path, backup.pieces);
+    Sync(token_);
+  } else {
+    backup.pieces.insert(piece);
+  }
+  backup.upload = std::make_unique<Upload>(*this, file);
+  if (!last && !is_info) {
+    backup.upload->Run();
+    return info;
+  }
+  backup.upload->PutLast();
+  if (is_info) {
+    StringMap about = backup2::GetInfo(path);
+    const std::string name = axo_file::Name(path);
+    Report("COMPLETE " + backup2::GetUserName(name) + " " + backup2::GetDate(name) + " " + about["type"] + " " +
+           about["size"] + " " + backup2::GetDate(axo_file::Name(about["base"])));
+    backups_.erase(key);
+  }
+  return info;
+}
+
+/// A storage may lose a piece, and so may a client that was killed. Then the side file, which would make it a backup,
+/// stays away.
+void NodeSide::CheckComplete(const std::string& info_file, const StringSet& pieces) {
+  const std::string last = str::CGetWord(backup2::GetInfo(info_file)["last-slice"]);
+  if (last.empty()) return;
+  const auto [folder, name] = axo_file::SplitPath(last);
+  StringList listed;
+  storage_->List(listed, folder);
+  const auto check = [&](const std::string& piece) {
+    if (!pieces.contains(piece) || std::find(listed.begin(), listed.end(), piece) == listed.end())
+      throw std::runtime_error("The storage lacks '" + piece + "'");
+  };
+  const std::string mark = ".part";
+  const size_t at = name.rfind(mark);
+  if (at == std::string::npos) return check(name);
+  for (long slice = str::Int(name.substr(at + mark.size())); slice > 0; --slice)
+    check(name.substr(0, at) + mark + str::Str(slice));
+}
+
+std::string NodeSide::DoCommand(const std::string& line) {
+  const axo_thread::SafeSection section(lock_);
+  AXO_LOG(logger, TRACE, "%s command = %s", __func__, line.c_str());
+  if (!WriteAll(STDOUT_FILENO, line + "\n")) throw CommandError("Failed to write data to server");
+  std::string answer = ReadMessage(STDIN_FILENO);
+  if (str::GetWord(answer) != "OK") throw CommandError(answer);
+  return answer;
+}
+
+void NodeSide::Report(const std::string& line) {
+  const axo_thread::SafeSection section(lock_);
+  keep_ = str::Int(DoCommand(line));
+}
+
+void NodeSide::MakeRoom() {
+  const axo_thread::SafeSection section(lock_);
+  if (!keep_) throw CommandError("Upload failed");
+  DoCommand("DROPONE " + str::Str(--keep_));
+}
+
+}  // namespace backup2_copy

@@ -1,0 +1,112 @@
+#include "rescan.h"
+
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "deletion.h"
+#include "fetch.h"
+#include "frame.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+class Scanner {
+ public:
+  Scanner(const std::string& path, const std::string& user)
+      : path_(path), user_(user), base_(backup2::IsAdminData(path) ? path : axo_file::SplitPath(path).first) {}
+
+  void Run() {
+    const StringList top = List("");
+    if (user_.empty()) RemoveMissedDirs(top, base_);
+    for (const auto& name : top)
+      if (!IsOwn(name)) ScanUser(name);
+    NoteEncrypted();
+    if (failed_) throw std::runtime_error(std::to_string(failed_) + " folders or files of the storage can't be read");
+  }
+
+ private:
+  /// An unreachable server can look like an empty one. Nothing here may be deleted for that.
+  StringList List(const std::string& folder) {
+    StringList names;
+    storage_->List(names, folder);
+    if (names.empty()) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
+    return names;
+  }
+
+  void Download(const std::string& folder, const std::string& name) {
+    if (!DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;
+  }
+
+  void ScanUser(const std::string& user) {
+    StringList days;
+    try {
+      days = List(user);
+      if (days.size() == 1 && days.front() == user) return Download(path_, user);  // a file
+      if (!user_.empty() && user != user_) return;
+      RemoveMissedDirs(days, axo_file::ConcatPath(base_, user));
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "Cant list storage directory. What: '%s'. Try download file", error.what());
+      ++failed_;
+      return Download(path_, user);
+    }
+    for (const auto& day : days) try {
+        ScanBackup(user, day);
+      } catch (const std::exception& error) {
+        AXO_LOG(logger, WARNING, "Cant list date directory. What: '%s'", error.what());
+        ++failed_;
+      }
+  }
+
+  void ScanBackup(const std::string& user, const std::string& day) {
+    const std::string folder = axo_file::ConcatPath(user, day);
+    const StringList listed = List(folder);
+    backup2::MkLocalDir(path_, user, day);
+    StringSet missing(listed.begin(), listed.end());
+    for (axo_file::Dir dir(axo_file::ConcatPath(base_, folder), axo_file::IgnoreMissed); dir.Read();) {
+      const std::string name = dir.name();
+      const bool known = missing.erase(name) || (str::EndsWith(name, ".tgz") && missing.erase(name + ".aes"));
+      if (!known && !IsOwn(name)) axo_file::RemoveFile(dir.FullName());
+    }
+    for (const auto& name : missing) Download(base_, axo_file::ConcatPath(folder, name));
+  }
+
+  void NoteEncrypted() {
+    if (encrypted_.empty()) return;
+    axo_file::Lock lock;
+    lock.DoLock(axo_file::ConcatPath(path_, ".encrypted_indexes"), true);
+    auto entries = str::Split<StringMap>(lock.Read(), "\n");
+    // The names there begin in the folder of the list.
+    for (const auto& [name, hash] : encrypted_)
+      entries[base_ == path_ ? name : name.substr(std::min(name.size(), user_.size() + 1))] = hash;
+    lock.Write(str::Join(entries, "\n"));
+  }
+
+  const backup2::StoragePtr storage_ = GetStorageByEnv();
+  const std::string path_;
+  const std::string user_;  // whose own storage it is
+  const std::string base_;  // below it lies USER/DATE
+  StringMap encrypted_;
+  int failed_ = 0;
+};
+
+}  // namespace
+
+void Rescan(int argc, char** argv, const axo_args::Result& args) {
+  const std::string user = args.Param("storage");
+  axo_task::Emulate(argc, argv, user, "", "panvera");  // goes on in a child process: first of all
+  const std::string path = axo_file::GoodPath(GetArgPath(args["path"]));
+  const ResHandle lock = Backup2Lock(ServerFile("lock", user), true);
+  AXO_LOG(logger, INFO, "Rescan storage and place indexes to '%s'", path.c_str());
+  Scanner(path, user).Run();
+}
+
+}  // namespace backup2_copy

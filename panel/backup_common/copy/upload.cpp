@@ -1,0 +1,65 @@
+#include "upload.h"
+
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+
+#include <stdexcept>
+
+#include "frame.h"
+#include "node.h"
+
+namespace backup2_copy {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+}  // namespace
+
+void Upload::Run() {
+  thread_ = axo_thread::Handle(axo_thread::RunIt_t(*this));
+}
+
+void Upload::Join() {
+  if (thread_.joinable()) thread_.join();
+  if (failed_) throw std::runtime_error("Failed upload");
+}
+
+void Upload::PutLast() {
+  Put();
+  if (failed_) throw std::runtime_error("Failed upload");
+}
+
+void Upload::Put() {
+  const auto [folder, name] = axo_file::SplitPath(file_.name);
+  try {
+    Retry("Cant upload", name, [&] {
+      const auto storage = backup2::GetStorage(node_.token());  // a connection that broke is of no use
+      storage->MkDir(folder);
+      while (!storage->Put(file_.name, file_.local)) node_.MakeRoom();
+    });
+    RemoveLocal();
+    failed_ = false;
+  } catch (...) {
+    AXO_LOG(logger, ERROR, "Upload of '%s' failed: %s", file_.name.c_str(), Reason().c_str());
+    Release();
+  }
+}
+
+void Upload::RemoveLocal() {
+  // In a local storage it can be the stored file itself.
+  if (file_.remove && !backup2::IsInPlace(node_.token(), file_.name, file_.local)) axo_file::RemoveFile(file_.local);
+}
+
+void Upload::Release() {
+  try {
+    if (!axo_file::Exists(file_.local + ".attempts")) backup2::CreateAttemptsFile(file_.local);
+    RemoveLocal();
+    node_.DoCommand("RELEASE " + std::to_string(file_.size));
+  } catch (...) {
+    AXO_LOG(logger, WARNING, "%s", Reason().c_str());
+  }
+}
+
+}  // namespace backup2_copy

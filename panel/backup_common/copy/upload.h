@@ -1,0 +1,45 @@
+#pragma once
+#include <libaxo/axothread.h>
+
+#include <cstdint>
+#include <string>
+
+namespace backup2_copy {
+
+class NodeSide;
+
+/// Brings one file to the storage. It counts as failed until all of it is there.
+class Upload {
+ public:
+  struct File {
+    std::string name;  // in the storage
+    std::string local;
+    std::int64_t size;  // for which the server has reserved room
+    bool remove;        // the local file, afterwards
+  };
+
+  Upload(NodeSide& node, const File& file) : node_(node), file_(file) {}
+  Upload(const Upload&) = delete;
+  Upload& operator=(const Upload&) = delete;
+
+  /// In a thread, which must be joined.
+  void Run();
+  /// Waits for the thread. Throws std::runtime_error "Failed upload".
+  void Join();
+  /// In the calling thread; throws the same.
+  void PutLast();
+
+  void operator()() { Put(); }
+
+ private:
+  void Put();
+  void RemoveLocal();
+  void Release();
+
+  NodeSide& node_;
+  const File file_;
+  bool failed_ = true;
+  axo_thread::Handle thread_;
+};
+
+}  // namespace backup2_copy
