@@ -98,7 +98,7 @@ class Creation {
     std::optional<PackedFile> listing;
     if (args_.Has("save-listing")) {
       listing.emplace(args_.Param("save-listing"));
-      WriteListing(listing->stream());
+      WriteListing(*listing);
       listing->Close();
     }
     archive_.Finish();
@@ -141,12 +141,12 @@ class Creation {
       Add(tree, nullptr, excluded);
       return;
     }
-    axo_proc::Execute base = Unpack(args_.Param("base"));
-    Add(tree, &base.Out(), excluded);
-    for (std::string rest; axo_stream::GetLine(base.Out(), rest);) {
+    Unpacked base(args_.Param("base"));
+    Add(tree, &base.in(), excluded);
+    for (std::string rest; axo_stream::GetLine(base.in(), rest);) {
     }
     // No harm: what can't be found in it is packed.
-    if (base.Result() != 0) std::cerr << "tvotar: damaged: " << args_.Param("base") << '\n';
+    if (!base.IsWhole()) std::cerr << "tvotar: damaged: " << args_.Param("base") << '\n';
   }
 
   /// What the panel has made for this backup, stored under its last name. All of it must get in.
@@ -186,7 +186,7 @@ class Creation {
   }
 
   /// Of a path that several drafts have, the last one that was packed counts.
-  void WriteListing(std::ostream& out) const {
+  void WriteListing(PackedFile& out) const {
     std::vector<std::unique_ptr<DraftLines>> sources;
     const auto next = [](std::unique_ptr<DraftLines>& source) {
       while (source->Next())
@@ -199,7 +199,8 @@ class Creation {
       for (const auto& source : sources)
         if (source && (!first || Key(source->line()) <= Key(first->line()))) first = source.get();
       if (!first) return;
-      out << first->line() << '\n';
+      out.Write(first->line());
+      out.Write("\n");
       const std::string key(Key(first->line()));
       for (auto& source : sources)
         if (source && Key(source->line()) == key) next(source);

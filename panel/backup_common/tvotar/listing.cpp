@@ -15,8 +15,8 @@ namespace tvotar {
 namespace {
 
 /// With nothing in its environment that would change what it does.
-axo_proc::Execute Pigz(const char* what, int flags) {
-  axo_proc::Execute pigz({"pigz", what}, flags);
+axo_proc::Execute Pigz(const std::string& what) {
+  axo_proc::Execute pigz({"pigz", what}, 0);
   pigz.SetEnv({{"LANG", "C.UTF-8"}}).RedirectErrTo(Errors());
   return pigz;
 }
@@ -54,29 +54,37 @@ std::string FolderOf(const std::string& path) {
   return end == std::string::npos ? std::string(1, '.') : path.substr(0, std::max<std::size_t>(end, 1));
 }
 
-axo_proc::Execute Unpack(const std::string& path) {
+Unpacked::Unpacked(const std::string& path) : pigz_(Pigz("-dc")) {
   const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (!file) throw axo_file::raw::Failed("open", path);
-  axo_proc::Execute pigz = Pigz("-dc", axo_proc::Execute::OutPipe);
-  pigz.RedirectInTo(file).Run();
-  return pigz;
+  axo_proc::Pipe pipe = WidePipe();
+  pigz_.RedirectInTo(file).RedirectOutTo(pipe.move_write_side()).Run();
+  in_ = std::make_unique<WideInput>(pipe.move_read_side());
+}
+
+bool Unpacked::IsWhole() {
+  in_.reset();
+  return pigz_.Result() == 0;
 }
 
 axo_proc::Execute Pack() {
   const unsigned half = std::max(1u, std::thread::hardware_concurrency() / 2);  // the rest is for the sites
-  return Pigz(("-p" + std::to_string(half)).c_str(), 0);
+  return Pigz("-p" + std::to_string(half));
 }
 
 PackedFile::PackedFile(const std::string& path)
     : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pack()) {
-  pigz_.RedirectOutTo(open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC)).In();
+  axo_proc::Pipe pipe = WidePipe();
+  const ResHandle file = open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC);
+  pigz_.RedirectInTo(pipe.move_read_side()).RedirectOutTo(file).Run();
+  pipe_ = pipe.move_write_side();
+  out_ = std::make_unique<WideOutput>(pipe_);
 }
 
 void PackedFile::Close() {
-  stream().flush();
-  const bool good = stream().good();
-  pigz_.CloseIn();
-  if (pigz_.Result() != 0 || !good) throw std::runtime_error("The listing can't be written: " + path_);
+  out_->Flush();
+  pipe_.Close();
+  if (pigz_.Result() != 0) throw std::runtime_error("The listing can't be written: " + path_);
 }
 
 void PackedFile::Publish() {

@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+#include "pipe.h"
+
 namespace tvotar {
 
 /// One path of a backup.
@@ -37,8 +39,18 @@ std::string DateOf(const std::string& listing);
 /// The folder of a path, "." when it names none.
 std::string FolderOf(const std::string& path);
 
-/// The content of a gzip file. Throws when it can't be opened; whether it was whole, Result() tells.
-axo_proc::Execute Unpack(const std::string& path);
+/// The content of a gzip file. Throws when it can't be opened.
+class Unpacked {
+ public:
+  explicit Unpacked(const std::string& path);
+  std::istream& in() { return *in_; }
+  /// Whether the file was whole, after it was read to its end.
+  bool IsWhole();
+
+ private:
+  axo_proc::Execute pigz_;
+  std::unique_ptr<WideInput> in_;  // goes first: who has read enough doesn't wait for the rest
+};
 
 /// Compresses its input, with half the machine's processors.
 axo_proc::Execute Pack();
@@ -47,7 +59,7 @@ axo_proc::Execute Pack();
 class PackedFile {
  public:
   explicit PackedFile(const std::string& path);
-  std::ostream& stream() { return pigz_.In(); }
+  void Write(std::string_view text) { out_->Write(text); }
   /// Throws when not all of it reached the disk. Nothing is there under the name yet.
   void Close();
   void Publish();
@@ -56,6 +68,8 @@ class PackedFile {
   std::string path_;
   std::unique_ptr<axo_file::Tmp> draft_;
   axo_proc::Execute pigz_;
+  ResHandle pipe_;
+  std::unique_ptr<WideOutput> out_;
 };
 
 /// This program's own standard error, for a child that tells its reasons there.

@@ -21,30 +21,12 @@
 
 #include "draft.h"
 #include "listing.h"
+#include "pipe.h"
 
 namespace tvotar {
 namespace {
 
 using axo_file::raw::Descriptor;
-
-/// Writes lines into the pipe.
-class Teller {
- public:
-  explicit Teller(int pipe) : pipe_(pipe) {}
-
-  void Tell(const std::string& line) {
-    (text_ += line) += '\n';
-    if (text_.size() > 60000) Flush();
-  }
-  void Flush() {
-    if (!axo_file::raw::WriteAll(pipe_, text_)) throw std::runtime_error("Nobody takes the lines any more");
-    text_.clear();
-  }
-
- private:
-  int pipe_;
-  std::string text_;
-};
 
 const std::string& NameOf(uid_t uid) {
   static std::map<uid_t, std::string> names;
@@ -91,8 +73,8 @@ bool Look(int folder, const char* name, Entry& entry) {
 
 class Walker {
  public:
-  Walker(const StringVector& entries, const StringVector& excluded, Teller& teller)
-      : entries_(entries), excluded_(excluded), teller_(teller) {}
+  Walker(const StringVector& entries, const StringVector& excluded, WideOutput& out)
+      : entries_(entries), excluded_(excluded), out_(out) {}
 
   /// `path` is empty or ends with a slash. Unless the folder is packed whole, only what leads to entries counts.
   void Folder(int folder, const std::string& path, bool whole) {
@@ -151,7 +133,7 @@ class Walker {
       return fnmatch(pattern.c_str(), entry_.path.c_str(), 0) == 0;
     };
     if (entry_.type == Entry::Other || std::any_of(excluded_.begin(), excluded_.end(), excludes)) return false;
-    teller_.Tell(Line(entry_));
+    out_.Write(Line(entry_) + '\n');
     // tar can't reach anything below a longer path.
     return entry_.type == Entry::Folder && entry_.path.size() < PATH_MAX;
   }
@@ -167,19 +149,19 @@ class Walker {
 
   const StringVector& entries_;
   const StringVector& excluded_;
-  Teller& teller_;
+  WideOutput& out_;
   Entry entry_;
   bool found_ = false;
 };
 
 /// Forks instead of starting a program: the user can't look into this process, nor change what it tells.
-axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(int root, Teller&)>& work) {
+axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(int root, WideOutput&)>& work) {
   std::optional<std::tuple<uid_t, gid_t, std::vector<gid_t>>> user;
   if (!tree.user.empty()) {
     const gid_t gid = axo_user::Gid(tree.user);
     user = {axo_user::Uid(tree.user), gid, axo_user::Groups(tree.user, gid)};
   }
-  axo_proc::Pipe pipe;
+  axo_proc::Pipe pipe = WidePipe();
   const ResHandle out = pipe.move_write_side();
   const pid_t pid = fork();
   if (pid < 0) throw axo_err::System("fork", errno);
@@ -197,9 +179,9 @@ axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(in
     }
     const Descriptor root(open(tree.root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!root) throw std::runtime_error(tree.root + ": " + std::strerror(errno));
-    Teller teller(out);
-    work(root.get(), teller);
-    teller.Flush();
+    WideOutput lines(out.fd());
+    work(root.get(), lines);
+    lines.Flush();
     _exit(0);
   } catch (const std::exception& error) {
     std::cerr << "tvotar: " << error.what() << std::endl;
@@ -211,15 +193,15 @@ axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(in
 }  // namespace
 
 axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded) {
-  return AsUser(tree, -1, [&](int root, Teller& teller) {
-    Walker walker(tree.entries, excluded, teller);
+  return AsUser(tree, -1, [&](int root, WideOutput& out) {
+    Walker walker(tree.entries, excluded, out);
     walker.Folder(root, "", false);
     if (!walker.found()) throw std::runtime_error("Nothing is there to be packed");
   });
 }
 
 axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft) {
-  return AsUser(tree, draft.fd(), [&](int root, Teller& teller) {
+  return AsUser(tree, draft.fd(), [&](int root, WideOutput& out) {
     Entry entry;
     DraftLines lines(draft);
     while (lines.Next()) {
@@ -227,7 +209,7 @@ axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft) {
       entry.path = backup2::DecodeFileName(std::string(lines.path()));
       if (!Look(root, entry.path.c_str(), entry) || entry.type != Entry::File) continue;
       const std::string now = Line(entry);
-      if (!lines.line().starts_with(now + '\t')) teller.Tell(now);
+      if (!lines.line().starts_with(now + '\t')) out.Write(now + '\n');
     }
   });
 }

@@ -1,6 +1,7 @@
 #include "pipe.h"
 
 #include <fcntl.h>
+#include <libaxo/axofile/raw.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -25,6 +26,16 @@ std::streambuf::int_type WideInput::underflow() {
   if (size <= 0) return std::streambuf::traits_type::eof();
   setg(buffer_.get(), buffer_.get(), buffer_.get() + size);
   return std::streambuf::traits_type::to_int_type(*gptr());
+}
+
+void WideOutput::Write(std::string_view text) {
+  text_ += text;
+  if (text_.size() >= 64 * 1024) Flush();
+}
+
+void WideOutput::Flush() {
+  if (!axo_file::raw::WriteAll(fd_, text_)) throw axo_file::raw::Failed("write", "output");
+  text_.clear();
 }
 
 }  // namespace tvotar

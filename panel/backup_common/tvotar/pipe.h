@@ -4,6 +4,8 @@
 #include <istream>
 #include <memory>
 #include <streambuf>
+#include <string>
+#include <string_view>
 
 namespace tvotar {
 
@@ -20,6 +22,18 @@ class WideInput : private std::streambuf, public std::istream {
 
   ResHandle handle_;
   std::unique_ptr<char[]> buffer_;
+};
+
+/// Writes to a descriptor that stays the caller's, in large pieces. Throws when nobody takes them any more.
+class WideOutput {
+ public:
+  explicit WideOutput(int fd) : fd_(fd) {}
+  void Write(std::string_view text);
+  void Flush();
+
+ private:
+  int fd_;
+  std::string text_;
 };
 
 }  // namespace tvotar

@@ -2,15 +2,16 @@
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostream.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <functional>
-#include <iostream>
 #include <stdexcept>
 
 #include "commands.h"
 #include "pieces.h"
+#include "pipe.h"
 #include "tar.h"
 
 namespace tvotar {
@@ -22,15 +23,14 @@ bool IsBelow(std::string_view path, std::string_view folder) {
   return folder.empty() || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
 }
 
-void CheckWhole(axo_proc::Execute& unpacked, const std::string& path) {
-  if (unpacked.Result() != 0) throw std::runtime_error("The file is damaged or cut: " + path);
+void CheckWhole(Unpacked& unpacked, const std::string& path) {
+  if (!unpacked.IsWhole()) throw std::runtime_error("The file is damaged or cut: " + path);
 }
 
 bool IsArchive(const std::string& path) {
-  axo_proc::Execute unpacked = Unpack(path);
+  Unpacked unpacked(path);
   std::string block(512, '\0');
-  const bool is_full = bool(unpacked.Out().read(block.data(), 512));
-  unpacked.CloseOut();
+  const bool is_full = bool(unpacked.in().read(block.data(), 512));
   return is_full && TarReader::IsHeader(block);
 }
 
@@ -39,11 +39,11 @@ using EachLine = std::function<void(const std::string&)>;
 /// The listing of an archive, in its order. `sort` holds what doesn't fit into memory in files, compressed: a small
 /// archive can name very many.
 void ReadMembers(const std::string& archive, const std::string& date, const std::string& folder, const EachLine& each) {
-  axo_proc::Execute unpacked = Unpack(archive);
+  Unpacked unpacked(archive);
   axo_proc::Execute sort({"sort", "-S64M", "-T", folder, "--compress-program=gzip"},
                          axo_proc::Execute::InPipe | axo_proc::Execute::OutPipe);
   sort.SetEnv({{"LC_ALL", "C"}}).RedirectErrTo(Errors()).Run();
-  TarReader reader(unpacked.Out());
+  TarReader reader(unpacked.in());
   char number[24];
   for (unsigned long count = 0; reader.Next(); ++count) {
     if (reader.entry().type == Entry::Other || reader.entry().path.empty()) continue;
@@ -67,45 +67,37 @@ void ReadMembers(const std::string& archive, const std::string& date, const std:
 
 void ReadLines(const std::string& path, const EachLine& each) {
   if (IsArchive(path)) return ReadMembers(path, DateOf(path), "/var/tmp", each);
-  axo_proc::Execute unpacked = Unpack(path);
-  for (std::string line; axo_stream::GetLine(unpacked.Out(), line);) each(line);
+  Unpacked unpacked(path);
+  for (std::string line; axo_stream::GetLine(unpacked.in(), line);) each(line);
   CheckWhole(unpacked, path);
 }
 
 /// The panel's own data stands first in an archive, so that nothing else of it must be read.
 void ReadSystem(const std::string& archive, const std::function<bool(TarReader&)>& each) {
-  axo_proc::Execute unpacked = Unpack(archive);
-  TarReader reader(unpacked.Out());
+  Unpacked unpacked(archive);
+  TarReader reader(unpacked.in());
   while (reader.Next())
     if (!reader.entry().path.empty() && (!IsBelow(reader.entry().path, System) || !each(reader))) break;
-  unpacked.CloseOut();
-}
-
-void Print(std::string_view text) {
-  if (!std::cout.write(text.data(), static_cast<std::streamsize>(text.size())))
-    throw std::runtime_error("The output can't be written");
-}
-
-void FinishOutput() {
-  if (!std::cout.flush()) throw std::runtime_error("The output can't be written");
 }
 
 }  // namespace
 
 void List(const std::string& path) {
-  ReadLines(path, [](const std::string& line) { Print(line + '\n'); });
-  FinishOutput();
+  WideOutput out(STDOUT_FILENO);
+  ReadLines(path, [&](const std::string& line) { out.Write(line + '\n'); });
+  out.Flush();
 }
 
 void ListFolder(const std::string& path, const std::string& folder) {
   const std::string wanted = backup2::EncodeFileName(axo_file::GoodPath(folder));
   bool found = wanted.empty();
+  WideOutput out(STDOUT_FILENO);
   const auto each = [&](const std::string& line) {
     const std::string_view entry = std::string_view(line).substr(0, line.find('\t'));
     if (!IsBelow(entry, wanted)) return;
     found = true;
     const std::size_t name = wanted.empty() ? 0 : wanted.size() + 1;
-    if (entry.size() > name && entry.find('/', name) == std::string_view::npos) Print(line + '\n');
+    if (entry.size() > name && entry.find('/', name) == std::string_view::npos) out.Write(line + '\n');
   };
   if (wanted == System && IsArchive(path)) {
     ReadSystem(path, [&](TarReader& reader) {
@@ -115,7 +107,7 @@ void ListFolder(const std::string& path, const std::string& folder) {
   } else {
     ReadLines(path, each);
   }
-  FinishOutput();
+  out.Flush();
   if (!found) throw std::runtime_error("Not in this archive: " + folder);
 }
 
@@ -135,8 +127,8 @@ void Extract(const std::string& archive, const std::string& root, const std::str
   if (IsBelow(wanted, System)) {
     ReadSystem(archive, each);
   } else {
-    axo_proc::Execute unpacked = Unpack(archive);
-    TarReader reader(unpacked.Out());
+    Unpacked unpacked(archive);
+    TarReader reader(unpacked.in());
     while (reader.Next()) each(reader);
     reader.Drain();
     CheckWhole(unpacked, archive);
@@ -151,8 +143,7 @@ void Split(const axo_args::Result& args) {
   const std::string archive = args.Param("split"), listing = args.Param("save-listing"), folder = args.Args(0);
   // To its end: what can't be unpacked must not be taken for a backup.
   PackedFile lines(listing);
-  ReadMembers(archive, DateOf(listing), FolderOf(listing),
-              [&](const std::string& line) { lines.stream() << line << '\n'; });
+  ReadMembers(archive, DateOf(listing), FolderOf(listing), [&](const std::string& line) { lines.Write(line + '\n'); });
   lines.Close();
 
   axo_file::MkDir(folder);
@@ -182,18 +173,19 @@ void Pass(const std::string& names) {
     if (const auto line = rest.substr(0, rest.find('\n')); !line.empty()) wanted.push_back({line});
   std::sort(wanted.begin(), wanted.end());
 
-  axo_proc::Execute unpacked = Unpack("/dev/stdin");
-  TarReader reader(unpacked.Out());
+  WideOutput out(STDOUT_FILENO);
+  Unpacked unpacked("/dev/stdin");
+  TarReader reader(unpacked.in());
   while (reader.Next()) {
     const std::string path = backup2::EncodeFileName(reader.entry().path);
     const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
     if (name == wanted.end() || name->text != path) continue;
     name->found = true;
-    if (reader.entry().type != Entry::Other) reader.Copy(Print);
+    if (reader.entry().type != Entry::Other) reader.Copy([&](std::string_view data) { out.Write(data); });
   }
   reader.Drain();
   CheckWhole(unpacked, "standard input");
-  FinishOutput();
+  out.Flush();
   for (const Name& name : wanted)
     if (!name.found) throw std::runtime_error("Not in this archive: " + std::string(name.text));
 }
