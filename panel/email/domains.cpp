@@ -1,11 +1,13 @@
 // The mail domains.
 #include <email/backend.h>
+#include <email/claims.h>
 #include <email/private.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/network.h>
@@ -57,17 +59,23 @@ std::string OfferOwners(Session& ses) {
   return chosen;
 }
 
-// Whoever has a mail domain gets all mail that this server sends to it.
+// See also RefuseMailOfOthers.
 std::string FreeName(const Session& ses, const UserCursor& owner) {
   std::string name = str::Trim(ses.Param("name"));
   if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
   if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
   if (tvo_api::IsServersName(name)) throw axo_err::Error("emaildomain", "hostname", name);
-  for (const char* table : {"domain", "webdomain"}) {
-    const std::string other = OwnerIn(table, name);
-    if (!other.empty() && other != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", name);
-  }
-  if (ses.auth.level() < axo_access::Admin) objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
+  const auto refuse_strangers = [&owner](const std::string& domain) {
+    for (const char* table : {"domain", "webdomain", "emaildomain"}) {
+      const std::string other = OwnerIn(table, domain);
+      if (!other.empty() && other != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", domain);
+    }
+  };
+  refuse_strangers(name);
+  if (tvo_api::AnswersForAdmin(ses)) return name;
+  objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
+  for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1))
+    refuse_strangers(name.substr(dot + 1));
   return name;
 }
 
@@ -118,6 +126,7 @@ void PrepareForm(Session& ses) {
   } else {
     const UserCursor owner = ChosenOwner(ses);
     ses.SetParam("name", FreeName(ses, owner));
+    RefuseMailOfOthers(ses, ses.Param("name"));
     ses.SetParam("owner", owner->Name);
   }
   const auto props = GetCache()->Get<tvo_db::EmailDomainProps>();

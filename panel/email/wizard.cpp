@@ -1,4 +1,5 @@
 // The wizard for a new user makes his first mail domain too.
+#include <email/claims.h>
 #include <email/private.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/wizard.h>
@@ -29,8 +30,10 @@ struct EventUserAdd : tvo_api::UserAddEvent {
   }
 
   void WizSet(Session& ses) const override {
-    if (std::string name = ses.Param("emaildomain_name"); ses.Checked("emaildomain") && !IsDomain(name))
-      throw axo_err::Value("emaildomain_name", name, "mail_domain", "");
+    if (!ses.Checked("emaildomain")) return;
+    std::string name = ses.Param("emaildomain_name");
+    if (!IsDomain(name)) throw axo_err::Value("emaildomain_name", name, "mail_domain", "");
+    RefuseMailOfOthers(ses, name);
   }
 
   void WizDone(Session& ses) const override {

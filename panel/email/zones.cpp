@@ -1,15 +1,30 @@
 // The box "maildomain" on the forms of DNS: a mail domain of the same name comes or goes with a zone.
+#include <email/claims.h>
 #include <email/private.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_email {
 namespace {
 
+bool IsWanted(const Session& ses) {
+  return ses.IsSubmitted() && ses.Param("elid").empty() && ses.Checked("maildomain");
+}
+
+/// Asks before the zone is written. The hook below asks nobody again.
+struct EventBeforeZone : tvo_api::Event {
+  EventBeforeZone() : Event("domain.edit", "email.mayhave", Before, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    std::string name = ses.Param("name");
+    if (IsWanted(ses) && IsDomain(name)) RefuseMailOfOthers(ses, name);
+  }
+};
+
 struct EventZoneCreate : tvo_api::Event {
   EventZoneCreate() : Event("domain.edit", "email.autocreate", After, "") {}
 
   void AfterExecute(Session& ses) const override {
-    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || !ses.Checked("maildomain")) return;
+    if (!IsWanted(ses)) return;
     tvo_api::Submit(ses, "emaildomain.edit",
                     {{"name", ses.Param("name")}, {"owner", ses.Param("owner")}, {"ipsrc", ses.Param("ip_existing")}});
   }
@@ -30,6 +45,7 @@ struct EventZoneDelete : tvo_api::Event {
 }  // namespace
 
 void MakeZoneHooks() {
+  new EventBeforeZone;
   new EventZoneCreate;
   new EventZoneDelete;
 }

@@ -6,6 +6,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/private.h>
+#include <tvocommonbase/public_dns.h>
 
 namespace tvo_api {
 namespace {
@@ -22,6 +23,16 @@ StringVector Pieces(const std::string& text, const std::string& delimiter) {
   return str::Split<StringVector>(text, delimiter);
 }
 
+std::string Records(const StringVector& argv) {
+  axo_proc::Execute dig(argv, axo_proc::Execute::OutAndErr);
+  if (dig.Result() != 0) return {};
+  auto lines = Pieces(dig.Str(), "\n");
+  std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
+  const std::string records = str::Join(lines, "\n");
+  AXO_DEBUG(logger, "dig result '%s'", records.c_str());
+  return records;
+}
+
 }  // namespace
 
 std::string Dig(const std::string& name, const std::string& type, const std::string& servers) {
@@ -30,13 +41,15 @@ std::string Dig(const std::string& name, const std::string& type, const std::str
   StringVector argv = {"dig", "-q", name, "-t", type};
   for (const auto& server : Pieces(servers, " ")) argv.push_back("@" + server);
   argv.insert(argv.end(), {"+noall", "+answer"});
-  axo_proc::Execute dig(argv, axo_proc::Execute::OutAndErr);
-  if (dig.Result() != 0) return {};
-  auto lines = Pieces(dig.Str(), "\n");
-  std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
-  const std::string records = str::Join(lines, "\n");
-  AXO_DEBUG(logger, "dig result '%s'", records.c_str());
-  return records;
+  return Records(argv);
+}
+
+std::string DigPublic(const std::vector<DnsQuestion>& questions) {
+  if (questions.empty()) return {};
+  StringVector argv = {"timeout", "5", "dig", "+noall", "+answer", "+time=1", "+tries=1"};
+  for (const auto& server : Pieces(axo_cf::GetParam(PublicResolvers), " ")) argv.push_back("@" + server);
+  for (const auto& question : questions) argv.insert(argv.end(), {"-q", question.name, "-t", question.type});
+  return Records(argv);
 }
 
 std::string GetNsForDomain(const std::string& domain) {

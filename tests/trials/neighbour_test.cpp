@@ -255,6 +255,35 @@ TEST_F(Neighbour, NoLogBecomesTheWebServers) {
   EXPECT_EQ(Sh("find /var/www/httpd-logs -type f ! -user root"), "");
 }
 
+// All that bob's people write there would come to her.
+TEST_F(Neighbour, SheGetsNoMailThatTheWorldSendsElsewhere) {
+  Sh(R"sh(mkdir /srv/far && cd /srv/far && chown bind . && cat >zone <<'END'
+@ 60 SOA ns.far.example. root.far.example. 1 60 60 60 60
+@ 60 NS ns.far.example.
+@ 60 MX 5 mx.far.example.
+@ 60 A 203.0.113.7
+ns 60 A 203.0.113.8
+mx 60 A 203.0.113.9
+END
+    echo 'options { directory "/srv/far"; pid-file "/srv/far/pid"; listen-on { any; }; recursion no; };
+      controls { }; zone "far.example" { type master; file "zone"; };' >conf
+    ip netns exec outside named -u bind -c /srv/far/conf)sh");
+  Sh("echo 'PublicResolvers 192.0.2.2' >>etc/panvera.conf");
+  Restart();
+  ASSERT_TRUE(Soon("dig +short @192.0.2.2 far.example mx", "mx.far"));
+  const std::string claim = "emaildomain.edit sok=ok name=far.example su=eve";
+  EXPECT_THAT(Call(claim).text, HasSubstr("mx.far.example"));
+  EXPECT_THAT(Call(claim + " for_admin=on").text, HasSubstr("id: far.example")) << "as the administrator's restore";
+  Must("emaildomain.delete elid=far.example");
+
+  // Once the domain's address leads here, she may move its mail.
+  Sh("cd /srv/far && sed -i 's/203.0.113.7/192.0.2.1/; s/ 1 60/ 2 60/' zone && kill -HUP $(cat pid)");
+  ASSERT_TRUE(Soon("dig +short @192.0.2.2 far.example", "192.0.2.1"));
+  Must(claim);
+  Must("emaildomain.delete elid=far.example");
+  Sh("kill $(cat /srv/far/pid)");
+}
+
 TEST_F(Neighbour, HerDatabaseLeadsNowhere) {
   // In a grant, "_" stands for any letter.
   Must("db.edit sok=ok su=eve server=MySQL name=bob_d_ username=eve_too password=eve-secret");

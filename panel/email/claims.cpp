@@ -1,0 +1,108 @@
+// Whose mail a new domain gets.
+#include <email/claims.h>
+#include <email/private.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
+#include <tvocommonbase/public_dns.h>
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <sstream>
+
+namespace tvopriv_email {
+namespace {
+
+using tvo_api::DnsQuestion;
+
+/// The last words of the records of that type: an address, or a server's name.
+StringSet Data(const std::string& records, const std::string& wanted) {
+  StringSet found;
+  std::istringstream lines(records);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream words(line);
+    std::string name, ttl, kind, type, data;
+    words >> name >> ttl >> kind >> type;
+    while (words >> data) continue;
+    if (type == wanted && data != ".") found.insert(str::Lower(data));
+  }
+  return found;
+}
+
+StringSet Addresses(const std::string& records) {
+  StringSet found = Data(records, "A");
+  found.merge(Data(records, "AAAA"));
+  return found;
+}
+
+std::vector<DnsQuestion> AddressesOf(const StringSet& hosts) {
+  constexpr std::size_t enough = 8;
+  std::vector<DnsQuestion> questions;
+  for (const std::string& host : hosts) {
+    if (questions.size() == 2 * enough) break;
+    for (const char* type : {"A", "AAAA"}) questions.push_back({host, type});
+  }
+  return questions;
+}
+
+/// The servers to which the world sends a domain's mail. None when one of them is this one, or when the domain's own
+/// address or its name servers lead here: then its owner is just moving.
+StringSet ServersElsewhere(const std::string& domain) {
+  const std::string own_name = axo_net::GetHostName();
+  const std::string first = tvo_api::DigPublic({{domain, "MX"}, {own_name, "A"}, {own_name, "AAAA"}});
+  const StringSet servers = Data(first, "MX");
+  if (servers.empty()) return {};
+
+  StringSet here = Addresses(first);  // behind a router they are not the panel's
+  StringVector own;
+  tvo_api::GetIpAddrList(own);
+  here.insert(own.begin(), own.end());
+  const auto lead_here = [&here](const std::string& records) {
+    return std::ranges::any_of(Addresses(records), [&here](const auto& address) { return here.contains(address); });
+  };
+
+  auto questions = AddressesOf(servers);
+  for (const char* type : {"A", "AAAA", "NS"}) questions.push_back({domain, type});
+  const std::string second = tvo_api::DigPublic(questions);
+  if (lead_here(second) || lead_here(tvo_api::DigPublic(AddressesOf(Data(second, "NS"))))) return {};
+  return servers;
+}
+
+/// The wizard for a new user asks at the step that names the domain. The step that makes it has locked the database,
+/// and asks nobody.
+class Passed {
+ public:
+  void Add(const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(until_, [](const auto& entry) { return entry.second < Clock::now(); });
+    until_[name] = Clock::now() + std::chrono::minutes(10);
+  }
+  bool Has(const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    const auto found = until_.find(name);
+    return found != until_.end() && found->second > Clock::now();
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  std::mutex mutex_;
+  std::map<std::string, Clock::time_point> until_;
+} passed;
+
+}  // namespace
+
+void RefuseMailOfOthers(const Session& ses, const std::string& name) {
+  if (tvo_api::AnswersForAdmin(ses)) return;
+  if (str::EndsWith("." + str::Lower(axo_net::GetHostName()), "." + name))
+    throw axo_err::Error("emaildomain", "above_hostname", name);
+  if (passed.Has(name)) return;
+  StringSet servers = ServersElsewhere(name);
+  if (servers.empty()) return passed.Add(name);
+  throw axo_err::Error("emaildomain", "elsewhere", str::puny::Decode(name))
+      .add_param("servers", str::Join(StringVector(servers.begin(), servers.end()), ", "));
+}
+
+}  // namespace tvopriv_email

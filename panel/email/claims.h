@@ -1,0 +1,13 @@
+#pragma once
+#include <tvoapi/session.h>
+
+#include <string>
+
+namespace tvopriv_email {
+
+/// Whoever has a mail domain gets all mail that this server sends to it. So only an administrator makes one whose mail
+/// the world sends to other servers, or one above the server's own name. To be called before anything is locked: it can
+/// take some seconds.
+void RefuseMailOfOthers(const tvo_api::Session& ses, const std::string& name);
+
+}  // namespace tvopriv_email

@@ -1,0 +1,11 @@
+#include <libaxo/axostr.h>
+#include <tvocommonbase/caller.h>
+
+namespace tvo_api {
+
+bool AnswersForAdmin(const Session& ses) {
+  return ses.auth.level() >= axo_access::Admin ||
+         (ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Admin);
+}
+
+}  // namespace tvo_api
