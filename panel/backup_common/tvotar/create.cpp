@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axostream.h>
 #include <poll.h>
 #include <unistd.h>
 

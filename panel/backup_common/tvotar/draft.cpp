@@ -3,6 +3,7 @@
 #include <backup_common/kit/encode.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axostream.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,13 +11,8 @@
 #include <utility>
 #include <vector>
 
-#include "pipe.h"
-
 namespace tvotar {
 namespace {
-
-using axo_stream::Stream;
-using Desc = Stream::Desc;
 
 ResHandle Nameless(const std::string& folder) {
   const axo_file::Tmp name(axo_file::ConcatPath(folder, ".tvotar"));
@@ -25,9 +21,9 @@ ResHandle Nameless(const std::string& folder) {
   return file;
 }
 
-Stream Reading(const ResHandle& file) {
+WideInput Reading(const ResHandle& file) {
   lseek(file, 0, SEEK_SET);
-  return Stream(Desc{file}, std::ios::in);
+  return WideInput(file);
 }
 
 std::string_view Field(std::string_view line, int number) {
@@ -41,8 +37,7 @@ std::string_view Field(std::string_view line, int number) {
 /// stay while the archive is unpacked; in a listing "a-b" stands between "a" and "a/b".
 class Draft::Names {
  public:
-  Names(const ResHandle& names, const ResHandle& places)
-      : names_(Desc{names}, std::ios::out), places_(Desc{places}, std::ios::out) {}
+  Names(const ResHandle& names, const ResHandle& places) : names_(names), places_(places) {}
 
   void Add(std::string_view path, bool is_folder, off_t place) {
     Reach(path);
@@ -63,23 +58,24 @@ class Draft::Names {
   }
   void Close() {
     Reach("");
-    if (!names_.flush() || !places_.flush()) throw std::runtime_error("No room for the list of files");
+    names_.Flush();
+    places_.Flush();
   }
 
  private:
   void Write(std::string_view path, off_t place) {
     const std::string name = backup2::DecodeFileName(std::string(path));
-    names_.write(name.c_str(), static_cast<std::streamsize>(name.size()) + 1);
-    places_.write(reinterpret_cast<const char*>(&place), sizeof place);
+    names_.Write({name.c_str(), name.size() + 1});
+    places_.Write({reinterpret_cast<const char*>(&place), sizeof place});
   }
 
-  Stream names_, places_;
+  WideOutput names_, places_;
   std::vector<std::pair<std::string, off_t>> waiting_;  // each begins with the one before it
 };
 
 Draft::Draft(std::istream& told, std::istream* base, const std::string& date, const std::string& folder)
     : lines_(Nameless(folder)), names_(Nameless(folder)), places_(Nameless(folder)) {
-  Stream lines(Desc{lines_}, std::ios::out);
+  WideOutput lines(lines_);
   Names names(names_, places_);
   std::string line, old;
   off_t place = 0;
@@ -95,11 +91,11 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
     std::string text(1, is_kept ? Kept : Packed);
     text += is_kept ? old : line + '\t' + date;
     text += '\n';
-    lines << text;
+    lines.Write(text);
     place += static_cast<off_t>(text.size());
   }
   names.Close();
-  if (!lines.flush()) throw std::runtime_error("No room for the listing");
+  lines.Flush();
 }
 
 bool Draft::Pack(const Tree& tree, const Sink& archive) {
@@ -116,7 +112,7 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
   if (!tree.user.empty()) tar.SetUser(tree.user);
   tar.Run();
 
-  Stream names = Reading(names_), places = Reading(places_);
+  WideInput names = Reading(names_), places = Reading(places_);
   std::string name;
   off_t place = 0;
   bool has_all = true;

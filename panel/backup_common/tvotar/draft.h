@@ -1,11 +1,10 @@
 #pragma once
-#include <libaxo/axostream.h>
-
 #include <istream>
 #include <string>
 #include <string_view>
 
 #include "look.h"
+#include "pipe.h"
 #include "tar.h"
 
 namespace tvotar {
@@ -53,7 +52,7 @@ class DraftLines {
   std::string_view type() const;
 
  private:
-  axo_stream::Stream in_;
+  WideInput in_;
   std::string text_;
 };
 
