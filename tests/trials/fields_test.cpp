@@ -2,7 +2,6 @@
 // It is refused at its field; or it is shown as it was typed, the daemons accept their files, and nothing was run.
 //
 // A new form is found by itself. If it can't be sent with what it opens with, it needs a row in Samples.
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
@@ -387,22 +386,7 @@ struct Page {
 
 class Fields : public trials::HostingTest {
  protected:
-  // -- Talking to the core, without a process for each of some thousand requests.
-
-  static std::string Raw(bool as_root, const std::string& func, const StringMap& params) {
-    std::string query = "func=" + func;
-    for (const auto& [name, value] : params) query += "&" + name + "=" + str::url::Encode(value);
-    const std::string answer = axo_client::Connect("panvera", as_root)->Ask(query, "192.0.2.2");
-    if (answer.empty()) throw std::runtime_error("the core has ended at " + Brief(query));
-    return answer;
-  }
-
-  static Xml Request(bool as_root, const std::string& func, StringMap params) {
-    params["out"] = "devel";
-    const std::string answer = Raw(as_root, func, params);
-    const auto begin = answer.find("<doc");
-    return axo_xml::XmlString(begin == std::string::npos ? "<doc/>" : answer.substr(begin));  // or it is a download
-  }
+  // -- Talking to the core.
 
   static void AsRoot(const std::string& func, const StringMap& params) {
     if (const auto error = Error(Request(true, func, params))) throw std::runtime_error(func + ": " + Words(error));
@@ -431,12 +415,7 @@ class Fields : public trials::HostingTest {
     const auto ok = answer.GetNode("/doc/ok");
     if (!ok || !ok.Str().starts_with("func=")) return Shown(func, address, answer);
     // Some buttons only lead on.
-    StringMap next;
-    for (std::string rest = ok.Str(); !rest.empty();) {
-      std::string value = str::GetWord(rest, '&');
-      const std::string name = str::GetWord(value, '=');
-      next[name] = str::url::Decode(value);
-    }
+    StringMap next = AddressFields(ok.Str());
     const std::string target = next.extract("func").mapped();
     return Open(target, next);
   }
@@ -749,8 +728,7 @@ class Fields : public trials::HostingTest {
 
 TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
   files_ = std::make_unique<Files>(system().Pid());
-  fs::remove_all("tmp");
-  fs::create_directory_symlink(*files_ / (testkit::PanelDir().substr(1) + "/tmp"), "tmp");  // the core's sockets
+  ReachCore();
   Sh(R"(printf '#!/bin/sh\n: >/tmp/zzmarker\n' >/usr/bin/zzmark && chmod 755 /usr/bin/zzmark)");
   Sh("ln -sf true /usr/bin/clamscan");                          // a search for viruses can then be scheduled
   Sh("ln -sf /bin/true /usr/sbin/nft");                         // the firewall's package is not among the trials'

@@ -1,7 +1,12 @@
 #pragma once
 #include <gmock/gmock.h>
 #include <kit/panel.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
 
+#include <filesystem>
 #include <stdexcept>
 #include <string>
 
@@ -36,6 +41,41 @@ class HostingTest : public testkit::PanelTest {
     const auto done = InPanel(line);
     if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
     return done.text;
+  }
+
+  // -- Talking to the core without a process for each of some thousand requests.
+
+  /// Comes first.
+  static void ReachCore() {
+    std::filesystem::remove_all("tmp");  // the core's sockets
+    std::filesystem::create_directory_symlink(
+        "/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir() + "/tmp", "tmp");
+  }
+
+  static std::string Raw(bool as_root, const std::string& func, const StringMap& params) {
+    std::string query = "func=" + func;
+    for (const auto& [name, value] : params) query += "&" + name + "=" + str::url::Encode(value);
+    const std::string answer = axo_client::Connect("panvera", as_root)->Ask(query, "192.0.2.2");
+    if (answer.empty()) throw std::runtime_error("the core has ended at " + query.substr(0, 300));
+    return answer;
+  }
+
+  /// Those of an address, such as "elid=bob&sok=ok".
+  static StringMap AddressFields(std::string address) {
+    StringMap fields;
+    while (!address.empty()) {
+      std::string value = str::GetWord(address, '&');
+      const std::string name = str::GetWord(value, '=');
+      fields[name] = str::url::Decode(value);
+    }
+    return fields;
+  }
+
+  static axo_xml::Xml Request(bool as_root, const std::string& func, StringMap params) {
+    params["out"] = "devel";
+    const std::string answer = Raw(as_root, func, params);
+    const auto begin = answer.find("<doc");
+    return axo_xml::XmlString(begin == std::string::npos ? "<doc/>" : answer.substr(begin));  // or it is a download
   }
 };
 
