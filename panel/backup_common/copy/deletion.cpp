@@ -1,5 +1,6 @@
 #include "deletion.h"
 
+#include <backup_common/kit/journal.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axodate.h>
@@ -100,6 +101,25 @@ void DeleteLocalFolder(const std::string& folder, const std::string& info_file) 
   rmdir(axo_file::SplitPath(folder).first.c_str());  // stays when anything is in it
 }
 
+/// The local folder of a storage, by that of a backup in it.
+std::string StorageFolder(const std::string& folder) {
+  const std::string parent = axo_file::SplitPath(axo_file::GoodPath(folder)).first,
+                    above = axo_file::SplitPath(parent).first;
+  return backup2::IsAdminData(above) ? above : parent;
+}
+
+void DeleteFolders(backup2::Storage& storage, const std::string& stored, const std::string& info_file, StringMap info) {
+  const std::string folder = axo_file::SplitPath(info_file).first, name = axo_file::Name(info_file);
+  // Half of it is no backup any more, whatever keeps us from deleting the rest. The next server does that then.
+  backup2::Cleanup rest(StorageFolder(folder), axo_env::GetEnv("BACKUP_TOKEN"), backup2::GetUserName(name),
+                        backup2::GetDate(name), name.find('#') != std::string::npos);
+  info.erase("finished");
+  backup2::SetInfo(info_file, info);
+  storage.RmDir(stored);
+  DeleteLocalFolder(folder, info_file);
+  rest.RemoveItem();
+}
+
 void DeleteOrThrow(backup2::Storage& storage, const std::string& info_file) {
   if (!Delete(storage, info_file, false)) throw std::runtime_error("Backup '" + info_file + "' is in use");
 }
@@ -127,7 +147,7 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
     if (!place.empty() && deleted && deleted == names.size()) storage->RmDir(place);
   }
   DeleteLocalFiles(folder, prefix);
-  DeleteLocalFiles(axo_file::SplitPath(info_file).first, prefix);
+  DeleteLocalFolder(axo_file::SplitPath(info_file).first, info_file);
 }
 
 }  // namespace
@@ -201,8 +221,7 @@ bool Delete(backup2::Storage& storage, const std::string& info_file, bool skip_f
     } else if (const std::string stored = axo_file::SplitPath(name).first; stored.empty()) {
       DeleteFlat(storage, folder, is_role && name == last ? RoleArchive(name, key.substr(5), ending) : name, ending);
     } else if (!is_role) {  // one folder holds the archives of all roles
-      storage.RmDir(stored);
-      DeleteLocalFolder(folder, info_file);
+      DeleteFolders(storage, stored, info_file, info);
     }
   }
   return true;

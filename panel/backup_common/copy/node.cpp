@@ -182,7 +182,7 @@ void NodeSide::Report(const std::string& line) {
 
 void NodeSide::MakeRoom() {
   const axo_thread::SafeSection section(lock_);
-  if (!keep_) throw CommandError("Upload failed");
+  if (!keep_) throw CommandError("Upload failed: the storage is full");
   DoCommand("DROPONE " + str::Str(--keep_));
 }
 

@@ -4,6 +4,7 @@
 #include <backup_common/kit/storage.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
 
 #include <stdexcept>
 
@@ -23,12 +24,12 @@ void Upload::Run() {
 
 void Upload::Join() {
   if (thread_.joinable()) thread_.join();
-  if (failed_) throw std::runtime_error("Failed upload");
+  if (failed_) throw std::runtime_error(str::Append("Failed upload", reason_, ": "));
 }
 
 void Upload::PutLast() {
   Put();
-  if (failed_) throw std::runtime_error("Failed upload");
+  if (failed_) throw std::runtime_error(str::Append("Failed upload", reason_, ": "));
 }
 
 void Upload::Put() {
@@ -42,7 +43,8 @@ void Upload::Put() {
     RemoveLocal();
     failed_ = false;
   } catch (...) {
-    AXO_LOG(logger, ERROR, "Upload of '%s' failed: %s", file_.name.c_str(), Reason().c_str());
+    reason_ = Reason();
+    AXO_LOG(logger, ERROR, "Upload of '%s' failed: %s", file_.name.c_str(), reason_.c_str());
     Release();
   }
 }

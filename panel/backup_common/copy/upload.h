@@ -24,7 +24,7 @@ class Upload {
 
   /// In a thread, which must be joined.
   void Run();
-  /// Waits for the thread. Throws std::runtime_error "Failed upload".
+  /// Waits for the thread. Throws std::runtime_error with the reason of a failure.
   void Join();
   /// In the calling thread; throws the same.
   void PutLast();
@@ -39,6 +39,7 @@ class Upload {
   NodeSide& node_;
   const File file_;
   bool failed_ = true;
+  std::string reason_;
   axo_thread::Handle thread_;
 };
 

@@ -1,0 +1,205 @@
+// The program as its callers run it, on a folder as storage.
+#include <kit/testkit.h>
+
+namespace {
+
+using testkit::Shell;
+
+// What the lines of shell below have in common. Each test has an installation of its own.
+constexpr char Common[] = R"sh(
+export LC_ALL=C BACKUP2_COPY_TEST_PAUSE=0; day=2026-01-10
+rm -rf $TOP/p; mkdir -p $TOP/p/{bin,sbin,var,tmp,etc,store}; cd $TOP/p
+cp $PANEL/bin/launcher bin; ln -s $PANEL/lib lib; for name in backup2_copy jobrunner; do ln -s ../bin/launcher sbin/$name; done
+copy=sbin/backup2_copy local=$TOP/p/var/backup/panvera
+storage() { export BACKUP_TOKEN="type=local;path=$TOP/p/$1"; }
+storage store
+start() { # ARGUMENT...: a server that stays until `stop`
+  rm -f in; mkfifo in; $copy --server --date $day "$@" <in & job=$!
+  exec 7>in
+  for i in $(seq 300); do
+    test "$(readlink /proc/$job/fd/1)" = /dev/null && return
+    kill -0 $job 2>/dev/null || return; sleep 0.1
+  done
+}
+stop() { # returns when the server has ended
+  exec 7>&-; wait $job; while test -e var/backup2_copy.pid && ! flock -n var/backup2_copy.pid true; do sleep 0.1; done
+}
+piece() { # FILE ARGUMENT...
+  $copy --put --info-file $run/$id.info "${@:2}" $run/$1
+}
+backup() { # KIND DATE.USER PIECES [BASE]
+  id=$2 run=$local/.run/${2#*.}; mkdir -p $run/new
+  printf 'type=%s\ncreated=2026-01-01 01:00:00' $1 >$run/$id.info; test -z "$4" || printf '\nbase=%s' $4 >>$run/$id.info
+  for i in $(seq $3); do
+    head -c 1000 /dev/urandom >$run/F$id.tgz.part$i
+    piece F$id.tgz.part$i --$(test $i = $3 && echo last_slice || echo operation) || return
+  done
+  finish
+}
+finish() {
+  echo listing >$run/new/$id.tgz; piece new/$id.tgz --isolated --no-delete || return
+  local dir=$local/${id#*.}/${id%%.*}; mkdir -p $dir; mv $run/new/* $dir; rm -r $run
+}
+old() { # USER KIND-DAY SIZE [BASE-DAY]: a finished backup of that month
+  local date=2026-01-${2#?} kind=${2%??}; local dir=$1/$date
+  mkdir -p $local/$dir store/$dir; touch store/$dir/$kind$date.$1.tgz
+  printf '%s\n' finished=x last-slice=$dir/$kind$date.$1.tgz size=$3 type=$(test $kind = F && echo full || echo incremental) \
+    ${4:+base=$1/2026-01-$4/F2026-01-$4.$1.tgz} >$local/$dir/$date.$1.info
+}
+left() { # the backups in the storage; here must be the same
+  (cd store; find * -mindepth 1 -maxdepth 1 | sort) >there; (cd $local; find * -mindepth 1 -maxdepth 1 | sort) >here
+  cmp there here; tr '\n' ' ' <there | sed 's/2026-01-//g; s/ $//'; echo
+}
+)sh";
+
+std::string Try(const std::string& script) {
+  const std::string top = "TOP=" + testkit::WorkDir() + " PANEL=" + testkit::PanelDir();
+  return Shell(top + " timeout 120 bash -c " + testkit::Quote(Common + script) + " 2>&1").text;
+}
+
+TEST(Copy, ABackupCountsWhenAllOfItIsStored) {
+  EXPECT_EQ(Try(R"sh(
+start; backup full $day.ann 3; echo $?; dir=ann/$day; ls store/$dir; cmp store/$dir/$day.ann.info $local/$dir/$day.ann.info
+grep -c -e ^finished= -e ^duration= $local/$dir/$day.ann.info; grep last $local/$dir/$day.ann.info
+test $(sed -n s/^size=//p $local/$dir/$day.ann.info) = $(cat store/$dir/* | wc -c) && echo size
+begin() { # USER: hands over the only piece
+  id=$day.$1 run=$local/.run/$1; mkdir -p $run/new; printf 'type=full\ncreated=2026-01-01' >$run/$id.info
+  echo x >$run/F$id.tgz; piece F$id.tgz --last_slice
+}
+echo -- the client is killed; begin bob; kill -9 $(pgrep -P $(head -1 var/backup2_copy.pid)); sleep 2; finish
+backup full $day.joe 1; echo $?
+echo -- the storage loses a piece; begin eve; until rm store/eve/$day/F* 2>/dev/null; do sleep 0.1; done; finish
+stop; ls var; echo -- no server; begin eve)sh"),
+            R"(0
+2026-01-10.ann.info
+2026-01-10.ann.tgz
+F2026-01-10.ann.tgz.part1
+F2026-01-10.ann.tgz.part2
+F2026-01-10.ann.tgz.part3
+2
+last-slice=ann/2026-01-10/F2026-01-10.ann.tgz.part3
+size
+-- the client is killed
+backup2_copy: The storage lacks 'F2026-01-10.bob.tgz'
+0
+-- the storage loses a piece
+backup2_copy: The storage lacks 'F2026-01-10.eve.tgz'
+backup
+backup2_copy.log
+-- no server
+backup2_copy: Failed to connect to size control server socket
+)");
+}
+
+TEST(Copy, AFullOrBrokenStorageFailsInWords) {
+  EXPECT_EQ(Try(R"sh(
+mount -t tmpfs -o size=3m none store; start; head -c 4000000 /dev/zero >store.big
+id=$day.ann run=$TOP/p; printf 'type=full\ncreated=2026-01-01' >$id.info; mkdir new
+cp store.big F$id.tgz; piece F$id.tgz --last_slice --no-delete; echo $?; finish; ls F*; umount store
+echo -- no folder; rmdir store; touch store; id=$day.bob; cp $day.ann.info $id.info; echo x >F$id.tgz; piece F$id.tgz --last_slice
+finish 2>&1 | cut -c-28; ls F*bob*; grep -c 'Attempt: . of 3' var/backup2_copy.log
+stop; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy --put $TOP/p/F$day.eve.tgz; ls F*eve*)sh"),
+            R"(0
+backup2_copy: Failed upload: Upload failed: the storage is full
+F2026-01-10.ann.tgz
+F2026-01-10.ann.tgz.attempts
+-- no folder
+backup2_copy: Failed upload:
+F2026-01-10.bob.tgz.attempts
+3
+backup2_copy: No disk space left on storage. Size limit: 1000
+F2026-01-10.eve.tgz
+)");
+}
+
+/// Which backups of a storage stay. Sizes and days are short, see `old`.
+TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
+  const std::string week = "old ann F04 1; old ann I05 1 04; old ann I06 1 04; old ann I07 1 04; ";
+  const struct {
+    std::string before, limits, after;
+  } cases[] = {
+      {"old ann F01 1; old ann F02 1; " + week, "--count-limit 2:2", "ann/02 ann/04 ann/06 ann/07"},
+      {week, "--count-limit 1", "ann/04 ann/07"},
+      // After a change of the password the newest one can rest on an older full one.
+      {"old ann F04 1; old ann F05 1; old ann F06 1; old ann I07 1 04", "--count-limit 1:3", "ann/04 ann/06 ann/07"},
+      {"old ann F01 1; old ann F02 1; old ann F03 1; flock -s $local/ann/2026-01-01/.backup.inuse sleep 3 7>&- &"
+       "sleep 0.5",
+       "--count-limit 1", "ann/01 ann/03"},
+      {"for i in 1 2 3 4; do old ann F0$i 100; old bob F0$i 100; done", "--size-limit 500",
+       "ann/03 ann/04 bob/03 bob/04"},
+      {"old ann F01 900", "--size-limit 500",
+       "backup2_copy: Failed to start size control server: No space left. But all backups are locked\nann/01"},
+      {"old ann F01 1; echo deleted=x >>$local/ann/*/*.info; old bob F01 1", "--count-limit 1:2", "bob/01"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(Try(c.before + "\nstart " + c.limits + "; stop; left"), c.after + "\n") << c.before << " " << c.limits;
+}
+
+TEST(Copy, DeletionTakesDependentsOrNothing) {
+  EXPECT_EQ(Try(R"sh(
+old ann F04 1; old ann I05 1 04; old ann F08 1; old bob F04 1; full=$local/ann/2026-01-04/2026-01-04.ann.info
+del() { $copy --delete "$@" 2>&1 | sed "s,/.*/,,"; left; }
+del $full; flock -s $local/ann/2026-01-05/.backup.inuse sleep 2 & sleep 0.5; del --force $full; wait
+start --count-limit 9:9; BACKUP_TOKEN= del $full; BACKUP_TOKEN= del --force $full; stop
+echo -- old layout; cd store; touch F2026-01-01.eve.tgz.part{1,2,3} 2026-01-01.eve.{tgz,info} F2026-01-01.eva.tgz; cd ..
+printf 'last-slice=F2026-01-01.eve.tgz.part3' >$local/2026-01-01.eve.info; touch $local/2026-01-01.eve.tgz
+$copy --delete $local/2026-01-01.eve.info; ls $local; ls store
+echo -- broken off; old eve F01 1; sed -i /finished/d $local/eve/*/*.info; touch store/eve/2026-01-01/F2026-01-01.eve.tgz.part2
+for line in "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
+do echo "$line"; done >$local/.cleanup
+start --count-limit 9:9; stop; left; cat $local/.cleanup
+BACKUP_TOKEN= $copy --clear; left)sh"),
+            R"(backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
+ann/04 ann/05 ann/08 bob/04
+backup2_copy: Backup '2026-01-05.ann.info' is in use
+ann/04 ann/05 ann/08 bob/04
+backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
+ann/04 ann/05 ann/08 bob/04
+ann/08 bob/04
+-- old layout
+ann
+bob
+F2026-01-01.eva.tgz
+ann
+bob
+-- broken off
+ann/08 bob/04
+type=gone	2026-01-08.bob
+backup2_copy: Unknown storage type ''
+ann/08 bob/04
+)");
+}
+
+TEST(Copy, FilesComeBack) {
+  EXPECT_EQ(Try(R"sh(
+BACKUP_TOKEN="$BACKUP_TOKEN;arch_password=$(printf 'long secret' | base64)"
+start --count-limit 9:9; backup full $day.ann 2; backup full $day.bob 1; stop; ls store/ann/$day
+get() { ORIGWD= $copy --get $TOP/p/back//$1; echo $?; }
+get ann/$day/F$day.ann.tgz.aes.part1; get ann/$day/F$day.ann.tgz.aes.part3 2>/dev/null; find back -type f -size -1001c | sort
+sed -i '1i changed=x' $local/ann/$day/$day.ann.info; $copy --update $local/ann/$day/$day.ann.info; grep changed store/ann/$day/*.info
+echo -- rescan; mv $local before; mkdir -p $local/{undo,.run,gone/2026-01-01}; cp -r before/bob $local; touch $local/bob/$day/stray
+$copy --server --rescan; diff -r before var/backup/panvera
+storage empty; mkdir empty; $copy --server --rescan; echo $?; diff -r before var/backup/panvera
+echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
+)sh"),
+            R"(2026-01-10.ann.info
+2026-01-10.ann.tgz.aes
+F2026-01-10.ann.tgz.aes.part1
+F2026-01-10.ann.tgz.aes.part2
+0
+1
+back/ann/2026-01-10/F2026-01-10.ann.tgz.aes.part1
+back/ann/2026-01-10/F2026-01-10.ann.tgz.aes.part3.attempts
+changed=x
+-- rescan
+Only in var/backup/panvera: undo
+1
+Only in var/backup/panvera: undo
+-- another password
+2026-01-10.ann.info
+2026-01-10.ann.tgz.aes
+ann/2026-01-10/2026-01-10.ann.tgz.aes
+)");
+}
+
+}  // namespace
