@@ -33,8 +33,7 @@ class JsonService {
   HttpQuery& Query() { return query_; }
 
   /// What the service answers; null when that is nothing. A service that asks to come back later is asked again, within
-  /// the time limit. Throws Refusal for any status but 2xx and for what is no JSON, and Fail when there is
-  /// no answer.
+  /// the time limit. Throws Refusal for any status but 2xx and for what is no JSON, and Fail when there is no answer.
   Json::Value Call(const std::string& method, const std::string& path);
   Json::Value Call(const std::string& method, const std::string& path, const Json::Value& body);
 
