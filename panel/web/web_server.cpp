@@ -8,6 +8,7 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <web/bulk_change.h>
+#include <web/panel_host.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
@@ -118,6 +119,7 @@ class EventTestRestored : public tvo_api::Event {
 
   void AfterExecute(Session&) const override {
     LockConfig();
+    PutPanelHost(server_);
     server_.test("");
     server_.ReloadOnCommit();
   }
@@ -167,6 +169,7 @@ void WebServer::Register() const {
   tvo_api::OnUnfinished(NoteKind(*this),
                         [server = *this](const std::string& live, StringMap) { PutRight(server, live); });
   axo_file::Remove(ConcatPath("tmp", name));
+  KeepPanelHost(*this);
 }
 
 std::string WebServer::LiveFile(Session& ses) const {
@@ -211,6 +214,7 @@ void WebServer::Finish(const std::string& tmp, const std::string& target) const 
   if (!target.starts_with(VhostsDir(*this) + "/")) return Move(tmp, target);
   BeginChange(*this, target);
   Move(tmp, target);
+  if (!BulkChange::IsOn()) PutPanelHost(*this);
   test(target);
   ReloadOnCommit();
 }
@@ -318,6 +322,7 @@ bool WebServer::Remove(Session& ses) const {
   if (BulkChange::IsTakingAway()) Keep(*this, ses.Param("name"), ReadConfig(ses));
   new axo_job::RemoveFile(ParkedFile(ses));
   new axo_job::RemoveFile(live);
+  if (!BulkChange::IsOn()) PutPanelHost(*this);
   AXO_DEBUG(logger, "Check folder '%s' for files", folder.c_str());
   if (const std::string other = FirstVisibleEntry(folder); !other.empty()) {
     AXO_LOG(logger, EXTINFO, "Leave folder '%s' because file '%s' found inside", folder.c_str(), other.c_str());

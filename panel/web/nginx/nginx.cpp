@@ -10,6 +10,7 @@
 #include <tvocommonbase/apistat.h>
 #include <web/nginx/fronttools.h>
 #include <web/nginx/vhost.h>
+#include <web/panel_host.h>
 #include <web/web.h>
 #include <web/web_misc.h>
 
@@ -88,6 +89,7 @@ struct EventReconfigureInitialize : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.Checked("shutdown")) return;
     web::LockConfig();
+    web::DropPanelHost(Nginx);
     new ReloadOnCommit;
   }
 };

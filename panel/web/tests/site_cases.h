@@ -5,6 +5,7 @@
 
 namespace web::tests {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -19,6 +20,26 @@ TEST_F(Sites, ANameAndAnOwnerMakeASiteThatAnswers) {
     for (const std::string& url : {"http://" + name, "https://" + name, std::string("http://other.example")})
       EXPECT_THAT(Get(url, "", address), HasSubstr(page)) << url << " at " << address;
   EXPECT_THAT(Get("https://" + name), HasSubstr("max-age=31536000"));
+}
+
+// Browsers send the panel's cookies to all ports of its name and addresses.
+TEST_F(Sites, NoneAnswersForTheServersNameOrForOneThatNobodyHas) {
+  AddSite("a.example", "secure=on ssl_port=8445");
+  AddSite("b.example", "'ipaddrs=192.0.2.1 2001:db8::1'");
+  const std::string refusal = "There is no site here.";
+  const auto server = {"http://server.example/", "https://server.example/", "https://server.example:8445/"};
+  const auto nobodys = {"http://192.0.2.1/", "https://192.0.2.1/", "http://nobody.example/", "https://b.example/"};
+  for (const auto& urls : {server, nobodys})
+    for (const std::string url : urls) EXPECT_THAT(Get(url), AllOf(HasSubstr(" 404 "), HasSubstr(refusal))) << url;
+  EXPECT_THAT(Get("http://server.example/", "", Ip6), HasSubstr(refusal));
+
+  Edit("a.example", "foreground=on ssl_port=443");
+  EXPECT_TRUE(Answers("http://nobody.example/", "<h1>a.example</h1>"));
+  for (const char* url : server) EXPECT_THAT(Get(url), Not(HasSubstr("<h1>"))) << url;
+  Edit("a.example", "foreground=off aliases=server.example");
+  EXPECT_TRUE(Answers("https://server.example/", "<h1>a.example</h1>"));
+  EXPECT_THAT(Get("http://nobody.example/"), HasSubstr(refusal));
+  Must("webdomain.delete 'elid=a.example, b.example'");
 }
 
 TEST_F(Sites, SavesSideBySideAllReachTheServer) {

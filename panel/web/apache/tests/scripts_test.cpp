@@ -66,7 +66,7 @@ TEST_F(ApacheItk, TheDefaultSiteAnswersForUnknownNames) {
   for (const char* site : {"one.example", "two.example"}) AddSite(site, "foreground=on");
   EXPECT_TRUE(Answers("http://unknown.example/", "<h1>two.example"));
   Must("webdomain.delete elid=two.example");
-  EXPECT_EQ(Sh("ls -A /etc/apache2/vhosts-default"), "");
+  EXPECT_TRUE(Answers("http://unknown.example/", "There is no site here."));
 }
 
 TEST_F(ApacheItk, StaysTheSystemsServiceAndIsNotRestartedIntoABrokenConfiguration) {

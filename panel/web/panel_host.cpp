@@ -1,0 +1,145 @@
+#include <libaxo/axocrypto.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+#include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
+#include <web/panel_host.h>
+#include <web/web_misc.h>
+#include <web/web_server.h>
+
+#include <cstring>
+#include <vector>
+
+namespace web {
+namespace {
+
+using axo_file::ConcatPath;
+
+const struct Place {
+  const char *server, *folder, *file, *source;
+  const char *between, *between_tls;  // its addresses
+  std::string (*protocols)();
+} Places[] = {
+    // Both are read before the sites, and Apache's behind the "Default site".
+    {"nginx", "nginx-conf.d", "panel-host.conf", "nginx-panel-host.conf", ";\n\tlisten ", " ssl;\n\tlisten ",
+     [] { return axo_cf::GetParam("SSLSecureProtocols"); }},
+    {"apache", "apache-vhosts-default", "~panel-host.conf", "apache2-panel-host.conf", " ", " ", GetSecureProtos},
+};
+
+const Place& PlaceOf(const WebServer& server) {
+  for (const auto& place : Places)
+    if (!std::strcmp(place.server, server.name)) return place;
+  throw axo_err::Missed("webserver", server.name);
+}
+
+std::string FileOf(const Place& place) {
+  return ConcatPath(GetValidConfPath(place.folder), place.file);
+}
+
+bool Write(const std::string& file, const std::string& text, int mode) {
+  if (axo_file::ReadE(file) == text) return false;
+  const axo_file::Attrs attrs(mode);
+  new axo_job::CreateFile(file, text, &attrs);
+  return true;
+}
+
+std::string CertificateFile() {
+  return ConcatPath(axo_file::GetCurrentDir(), "etc/panel-host.pem");
+}
+
+/// That of the panel, with its key. A copy: the web servers wouldn't start if it went away.
+bool PutCertificate() {
+  const std::string file = CertificateFile();
+  std::string text = axo_file::ReadE("etc/manager.crt") + axo_file::ReadE("etc/manager.key");
+  if (text.empty() && !axo_file::Exists(file)) {  // the front server hasn't run yet
+    axo_crypto::SelfSignCert own(2048);
+    own.AddToSubject("CN", axo_net::GetHostName()).SetNotAfter(3650).Sign();
+    text = axo_crypto::x509::Encode(own) + axo_crypto::pem_private::Encode(own.key());
+  }
+  return !text.empty() && Write(file, text, 0600);
+}
+
+/// The server's name, unless a site has been given it.
+std::string OwnName() {
+  const std::string name = str::Lower(axo_net::GetHostName());
+  const auto site = tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=" + tvo_db::Escape(name));
+  return name.empty() || !site->Eof() ? "panel.invalid" : name;
+}
+
+struct Addresses {
+  StringSet plain, tls;
+};
+
+Addresses AddressesOf(const WebServer& server) {
+  if (!std::strcmp(server.name, "apache") && tvo_api::HasFeature("nginx"))
+    return {{axo_cf::GetParam("BackendBind")}, {"*:443"}};
+  Addresses addresses{{"*:80"}, {"*:443"}};
+  const auto row = tvo_db::GetCache()->Query(
+      "SELECT DISTINCT i.value, w.secure, w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id "
+      "WHERE w.dropped_down='off'");
+  for (; !row->Eof(); row->Next()) {
+    const std::string ip = DecorateIp(row->AsString(0));
+    addresses.plain.insert(ip + ":80");
+    if (row->AsString(1) == "on") addresses.tls.insert(ip + ":" + row->AsString(2));
+  }
+  return addresses;
+}
+
+std::vector<WebServer> servers;
+
+void Renew() {
+  LockConfig();
+  for (const auto& server : servers) {
+    if (!PutPanelHost(server)) continue;
+    server.test(FileOf(PlaceOf(server)));
+    server.ReloadOnCommit();
+  }
+}
+
+struct EventServersChanged : tvo_api::Event {
+  EventServersChanged() : Event("webreconfigure.webserver", "panel_host", After, "") {}
+  void AfterExecute(tvo_api::Session&) const override { Renew(); }
+};
+
+/// The server's name or certificate may be another one.
+class AtStart : public axo_thread::SafeThread {
+  void Process() override { Renew(); }
+};
+
+TVO_MODULE(panel_host, "web_last periodic") {
+  new EventServersChanged;
+  axo_thread::GetAutoThreadList().Start("", AtStart());
+}
+
+}  // namespace
+
+void KeepPanelHost(const WebServer& server) {
+  servers.push_back(server);
+}
+
+bool PutPanelHost(const WebServer& server) {
+  const Place& place = PlaceOf(server);
+  const Addresses addresses = AddressesOf(server);
+  const std::string text = str::Replace(axo_file::Read(ConcatPath("etc/templates/default", place.source)),
+                                        {{"__NAME__", OwnName()},
+                                         {"__ADDRESSES__", str::Join(addresses.plain, place.between)},
+                                         {"__TLS_ADDRESSES__", str::Join(addresses.tls, place.between_tls)},
+                                         {"__PROTOCOLS__", place.protocols()},
+                                         {"__CIPHERS__", axo_cf::GetParam("SSLSecureChiphers")},
+                                         {"__CERTIFICATE__", CertificateFile()},
+                                         {"__APACHE__", str::OnOff(tvo_api::HasFeature("apache"))},
+                                         {"__BACKEND__", axo_cf::GetParam("BackendBind")}});
+  const bool certified = PutCertificate();
+  return Write(FileOf(place), text, 0644) || certified;
+}
+
+void DropPanelHost(const WebServer& server) {
+  new axo_job::RemoveFile(FileOf(PlaceOf(server)));
+}
+
+}  // namespace web

@@ -1,0 +1,23 @@
+#pragma once
+
+/// A browser sends the panel's cookies to every port of the server's name and addresses, so no customer's site may answer
+/// there by chance. Each web server has a host of the panel's own before the sites, on each of their addresses and ports:
+/// it gets the server's name, bare addresses, and names that no site has. phpMyAdmin, the WebDAV disk and the proofs for
+/// free certificates are there; all else is missing.
+///
+/// A "Default site" gets bare addresses and unknown names in its place, and an administrator can give a site the server's
+/// name too.
+namespace web {
+
+struct WebServer;
+
+/// Has that server keep such a host, from the start of the panel on. For the constructor of its module.
+void KeepPanelHost(const WebServer& server);
+
+/// Writes the host anew if the sites have changed it; true then. To be followed by a test and a reload.
+bool PutPanelHost(const WebServer& server);
+
+/// Takes it from a server that has to free its ports.
+void DropPanelHost(const WebServer& server);
+
+}  // namespace web
