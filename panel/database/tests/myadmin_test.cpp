@@ -15,6 +15,7 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     InPanel("sbin/webgated 192.0.2.1 1500");
     Software("+mysql +httpd +myadmin");
     AddUser("ann", "limit_db=1 limit_db_users=1");
+    AddUser("bob");
     AddDatabase("shop", "ann");
   }
 
@@ -30,6 +31,24 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Press(".toolbar .do-admin");
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
+    LoadFiles(browser);
+  }
+
+  /// "Local" files are the server's. She gets what she uploads.
+  static void LoadFiles(testkit::Browser& browser) {
+    InPanel("mariadb shop -e 'CREATE OR REPLACE TABLE got (line TEXT)'; echo topsecret >/var/www/bob/data/config.php");
+    const std::string load = R"js((fields) => {
+      const form = new FormData(), ask = new XMLHttpRequest();
+      const all = {token: CommonParams.get('token'), server: 1, db: 'shop', format: 'ldi', ...fields};
+      for (const name in all) form.append(name, all[name]);
+      ask.open('POST', 'index.php?route=/import', false);
+      ask.send(form);
+      return ask.responseText; })js";
+    browser.Eval("(" + load + ")({sql_query: \"LOAD DATA LOCAL INFILE '/var/www/bob/data/config.php' INTO TABLE got\"})");
+    const std::string said = browser.Eval(
+        "(" + load + ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "
+        "ldi_terminated: ';', ldi_new_line: 'auto', import_file: new File(['uploaded\\n'], 'a.csv')})");
+    EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
   }
 };
 
