@@ -37,8 +37,17 @@ TEST_F(WebDisk, StoresAUsersFilesAsHisAndHandsThemOutUnchanged) {
     EXPECT_THAT(Get(Disk("bob") + file), Not(HasSubstr("<?php 1;"))) << file;
     EXPECT_THAT(Get(Disk("bob") + file, Login("bob") + "-X DELETE"), HasSubstr("204 No Content")) << file;
   }
-  EXPECT_THAT(Must("dashboard.webdisk su=bob"),
-              testing::AllOf(HasSubstr("https://192.0.2.1/webdav/bob"), HasSubstr("100 Mb")));
+  const std::string named = "https://192.0.2.1/webdav/bob";
+  EXPECT_THAT(Must("dashboard.webdisk su=bob"), testing::AllOf(HasSubstr(named), HasSubstr("100 Mb")));
+  EXPECT_TRUE(Answers(named + "/", "207 Multi-Status", Login("bob") + "-X PROPFIND -H 'Depth: 0'"));
+}
+
+// The disk is there under the names of all sites.
+TEST_F(WebDisk, PutsNoPageIntoANeighboursSite) {
+  As("bob", "echo '<script>' >~/page.html");
+  EXPECT_THAT(Get(Disk("bob") + "page.html", Login("bob")),
+              testing::AllOf(HasSubstr("Content-Security-Policy: sandbox"), HasSubstr("nosniff"),
+                             HasSubstr("Content-Disposition: attachment"), HasSubstr("<script>")));
 }
 
 TEST_F(WebDisk, OpensToNobodyElseAndLeadsToNoNeighbour) {
