@@ -20,6 +20,9 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
       "$_SERVER['REMOTE_ADDR'], ' with ', ini_get('memory_limit'), ' ', $_SERVER['HTTPS'] ?? 'off';");
   ASSERT_TRUE(Answers("https://a.example/", "Run by bob for 192.0.2.2 with 128M on"));
   EXPECT_THAT(Get("http://a.example/missing.php"), HasSubstr(" 404 "));
+  // They come with each site that moves here from Apache.
+  Put("a.example", "closed/.htpasswd", "ann:hash");
+  EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
 
