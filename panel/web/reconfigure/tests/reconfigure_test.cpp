@@ -59,7 +59,7 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Must("webdomain.filter drop=on");
-  EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n");
+  EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n-t\n");  // the first is of the panel's own host, before any site is back
   EXPECT_EQ(Configuration(), before);
   EXPECT_EQ(Sh("stat -c %U /var/lib/nginx/body"), "www-data\n");
   ExpectAllServed();
