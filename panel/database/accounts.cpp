@@ -65,8 +65,8 @@ void RenameStoredUser(const std::string& server_id, const std::string& from, con
 
 StringSet AccountsOf(const std::string& owner_id, const ServerCursor& server) {
   StringSet names;
-  const auto rows = tvo_db::GetCache()->Query("SELECT name, db_server FROM db_users_password WHERE users = " +
-                                              tvo_db::Escape(owner_id));
+  const auto rows =
+      tvo_db::GetCache()->Query("SELECT name, db_server FROM db_users_password WHERE users = ?", owner_id);
   for (; !rows->Eof(); rows->Next())
     if (server->Id == rows->AsInt(1)) names.insert(rows->AsString(0));
   names.erase(server->UserName);

@@ -73,7 +73,7 @@ class ActionDatabase::Filter : public tvo_api::DbFilterAction {
 
   void FormTune(Session& ses) const override {
     std::string types = "SELECT DISTINCT ds.type FROM db_assign dba INNER JOIN db_server ds ON ds.id = dba.db_server";
-    if (ses.auth.level() == axo_access::User) types += " WHERE dba.users = " + tvo_db::Escape(ses.auth.ext("id"));
+    if (ses.auth.level() == axo_access::User) types += tvo_db::Sql(" WHERE dba.users = ?", ses.auth.ext("id"));
     ses.NewSelect("type");
     ses.AddChildNode("msg", "*");
     for (auto rows = tvo_db::GetCache()->Query(types); !rows->Eof(); rows->Next()) ses.AddChildNode("msg", rows->Str());
@@ -122,7 +122,7 @@ void ActionDatabase::List(Session& ses) const {
   std::string visible =
       "SELECT db_assign.id AS id, db_assign.name AS name, db_server.name AS server, users.name AS owner FROM db_assign"
       " INNER JOIN db_server ON db_assign.db_server = db_server.id INNER JOIN users ON db_assign.users = users.id";
-  if (!all) visible += " WHERE users.name = " + tvo_db::Escape(ses.auth.name());
+  if (!all) visible += tvo_db::Sql(" WHERE users.name = ?", ses.auth.name());
   const auto rows = cache().Query(AddFilter(ses, visible));
 
   const auto item = ses.xml.GetNode("/doc/messages/msg[@name='msg_item_delete']");

@@ -44,8 +44,7 @@ void CheckTexts(const ServerCursor& server) {
 void RefuseTwin(const Session& ses) {
   const auto other = tvo_db::GetCache()->Get<DbServer>();
   for (const std::string column : {"host", "name"})
-    if (other->DbFind(column + " = " + tvo_db::Escape(ses.Param(column)) +
-                      " AND type = " + tvo_db::Escape(ses.Param("type"))))
+    if (other->DbFind(column + " = ? AND type = ?", ses.Param(column), ses.Param("type")))
       throw axo_err::Exists("server_" + column, ses.Param(column));
 }
 

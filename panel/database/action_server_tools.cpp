@@ -194,7 +194,7 @@ class ActionDbServer::GetServerMaxUsernameLen : public tvo_api::ConstAction {
     const std::string type = ses.Param("server_type");
     if (type.empty()) throw axo_err::Value("server_type", "");
     int shortest = 0;
-    const auto servers = tvo_db::GetCache()->Query("SELECT name FROM db_server WHERE type=" + tvo_db::Escape(type));
+    const auto servers = tvo_db::GetCache()->Query("SELECT name FROM db_server WHERE type=?", type);
     for (; !servers->Eof(); servers->Next()) {
       const int length = Connect(servers->Str())->GetMaxUsernameLen();
       if (shortest == 0 || length < shortest) shortest = length;

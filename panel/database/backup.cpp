@@ -42,8 +42,7 @@ class EventBackupList : public tvo_api::Event {
         "SELECT db_server.id, db_assign.name, users.name, users.id FROM db_assign"
         " JOIN db_server ON db_assign.db_server = db_server.id JOIN users ON db_assign.users = users.id"
         " WHERE users.level <= 16";
-    if (ses.Checked("filter") && ses.Has("username"))
-      sql += " AND users.name = " + tvo_db::Escape(ses.Param("username"));
+    if (ses.Checked("filter") && ses.Has("username")) sql += tvo_db::Sql(" AND users.name = ?", ses.Param("username"));
     for (auto rows = tvo_db::GetCache()->Query(sql + " ORDER BY db_server.name"); !rows->Eof();) {
       const std::string server_id = rows->AsString(0);
       std::vector<Item> items;
@@ -176,18 +175,19 @@ class Backup : public backup2::BackupAction {
   static constexpr char OldestFirst[] = " ORDER BY db_assign.id";
 
   static std::string Of(const std::string& user) {
-    return " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id"
-           " WHERE users.name=" +
-           tvo_db::Escape(user);
+    return tvo_db::Sql(
+        " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id "
+        "WHERE users.name=?",
+        user);
   }
 
   static DatabaseCursor Find(const backup2::BackupContext& context) {
     std::string server = context.elid;
     const std::string type = str::GetWord(server, '.'), name = str::GetWord(server, "->");
-    const std::string there = server.empty() ? "" : " AND db_server.name=" + tvo_db::Escape(server);
-    const auto row = tvo_db::GetCache()->Query("SELECT db_assign.id" + Of(context.user) +
-                                               " AND db_server.type=" + tvo_db::Escape(type) +
-                                               " AND db_assign.name=" + tvo_db::Escape(name) + there + OldestFirst);
+    const std::string there = server.empty() ? "" : tvo_db::Sql(" AND db_server.name=?", server);
+    const auto row = tvo_db::GetCache()->Query(
+        "SELECT db_assign.id" + Of(context.user) + " AND db_server.type=? AND db_assign.name=?" + there + OldestFirst,
+        type, name);
     if (row->Eof()) throw axo_err::Missed("database", name);
     return tvo_db::GetCache()->Get<DbAssign>(row->Str());
   }

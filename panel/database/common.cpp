@@ -78,8 +78,7 @@ std::string GetMySQLBindAddress(const tvo_api::Session& ses, const std::string& 
 void GetUnassignedDbList(const Driver& driver, const ServerCursor& server, StringSet& names) {
   axo_err::Assert(!server->Eof(), "Try to get unassigned db list for dummy server");
   driver->GetDatabases(names);
-  const auto rows =
-      tvo_db::GetCache()->Query("SELECT name FROM db_assign WHERE db_server=" + tvo_db::Escape(server->Id.AsString()));
+  const auto rows = tvo_db::GetCache()->Query("SELECT name FROM db_assign WHERE db_server=?", server->Id);
   for (; !rows->Eof(); rows->Next()) names.erase(rows->AsString(0));
 }
 
@@ -105,8 +104,7 @@ DatabaseCursor DatabaseByKey(const std::string& key) {
 StringSet DatabasesOf(const std::string& owner_id, const std::string& server_id) {
   StringSet names;
   // Most databases are on one server: its index would read them all.
-  const auto rows =
-      tvo_db::GetCache()->Query("SELECT name, db_server FROM db_assign WHERE users = " + tvo_db::Escape(owner_id));
+  const auto rows = tvo_db::GetCache()->Query("SELECT name, db_server FROM db_assign WHERE users = ?", owner_id);
   for (; !rows->Eof(); rows->Next())
     if (rows->AsString(1) == server_id) names.insert(rows->AsString(0));
   return names;

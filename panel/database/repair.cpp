@@ -169,7 +169,7 @@ void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, con
 void NoteServerPassword(const ServerCursor& server) {
   // Both as the column stores them: encrypted.
   const std::string id = server->Id.AsString();
-  const auto stored = tvo_db::GetCache()->Query("SELECT password FROM db_server WHERE id = " + tvo_db::Escape(id));
+  const auto stored = tvo_db::GetCache()->Query("SELECT password FROM db_server WHERE id = ?", id);
   Note(ServerPassword, id, "", {{"old", stored->Str()}, {"new", server->Get(server->Password.index())}});
 }
 

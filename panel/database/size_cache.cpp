@@ -79,7 +79,7 @@ class Cacher {
       if (!state || state.mapped() == SizeDue) due[rows->AsString(0)][rows->AsString(1)] = rows->AsString(2);
     }
     for (const auto& [id, unused] : states)
-      if (!stop_) GetSizeDb()->Get<DbCache>()->DbDelete("db_assign = " + tvo_db::Escape(id));
+      if (!stop_) GetSizeDb()->Get<DbCache>()->DbDelete("db_assign = ?", id);
   }
 
   /// A server that doesn't answer is left alone until the next pass.
@@ -100,7 +100,7 @@ class Cacher {
     AXO_DEBUG(logger, "DbCacher: Check database '%s' (%s) size", name.c_str(), id.c_str());
     const double size = driver->GetDatabaseSize(name);
     const auto row = GetSizeDb()->Get<DbCache>();
-    if (!row->DbFind("db_assign = " + tvo_db::Escape(id))) {
+    if (!row->DbFind("db_assign = ?", id)) {
       row->New();
       row->Database.Set(id);
     }

@@ -15,7 +15,7 @@ namespace {
 std::vector<ServerCursor> InstalledServers(const std::string& type) {
   const int usual_port = type == "mysql" ? 3306 : 5432;
   std::vector<ServerCursor> servers;
-  const auto rows = tvo_db::GetCache()->Query("SELECT id, host FROM db_server WHERE type = " + tvo_db::Escape(type));
+  const auto rows = tvo_db::GetCache()->Query("SELECT id, host FROM db_server WHERE type = ?", type);
   for (; !rows->Eof(); rows->Next()) {
     const auto address = axo_db::SplitHost(rows->AsString("host"));
     if ((address.port == 0 || address.port == usual_port) && dbms::IsLocalHost(address.host))

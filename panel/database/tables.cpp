@@ -16,7 +16,7 @@ void KeepFromForms(std::initializer_list<axo_db::Field*> fields) {
 }
 
 std::string OnServer(const std::string& name, const std::string& server_id) {
-  return "name = " + tvo_db::Escape(name) + " AND db_server = " + tvo_db::Escape(server_id);
+  return tvo_db::Sql("name = ? AND db_server = ?", name, server_id);
 }
 
 }  // namespace
@@ -115,9 +115,9 @@ void GetDbSizes(StringMap& sizes) {
 
 void GetDbCheckState(std::map<std::string, DbSizeState>& states) {
   states.clear();
-  const std::string now = tvo_db::Escape(std::string(axo_date::DateTime()));
-  const auto rows = GetSizeDb()->Query("SELECT db_assign, CASE WHEN (next_check IS NULL OR next_check < " + now +
-                                       ") THEN '1' ELSE '0' END AS exprd FROM db_cache");
+  const auto rows = GetSizeDb()->Query(
+      "SELECT db_assign, CASE WHEN (next_check IS NULL OR next_check < ?) THEN '1' ELSE '0' END AS exprd FROM db_cache",
+      axo_date::DateTime());
   for (; !rows->Eof(); rows->Next()) states[rows->AsString(0)] = rows->AsString(1) == "1" ? SizeDue : SizeCurrent;
 }
 

@@ -171,7 +171,7 @@ void Change::Stage(Entry& entry) {
   if (!entry.resign && NeedsSigner(id)) entry.resign.emplace();
 
   const auto row = Database().Get<ZoneTextTable>();
-  if (!row->DbFind("name=" + Database().EscapeValue(id.Key()))) {
+  if (!row->DbFind("name=?", id.Key())) {
     row->New();
     row->Name = id.Key();
   }
@@ -249,7 +249,7 @@ void Change::Delete(const ZoneId& id) {
     if (statement->IsSlave()) Note(id, {{"slave", "on"}});
   }
   statement->Delete();
-  Database().Get<ZoneTextTable>()->DbDelete("name=" + Database().EscapeValue(id.Key()));
+  Database().Get<ZoneTextTable>()->DbDelete("name=?", id.Key());
   axo_file::RemoveFile(id.WaitingFile());
   if (entry.copy) entry.copy->content.clear();
   entry = {.id = id, .restated = true, .deleted_slave = entry.deleted_slave};

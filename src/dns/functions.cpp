@@ -44,7 +44,7 @@ std::string Status(const Session& ses) {
 }
 
 std::string Matches(const Session& ses, const std::string& column) {
-  return " AND " + column + "=" + Database().EscapeValue(ses.Param(column));
+  return Database().Sql(" AND " + column + "=?", ses.Param(column));
 }
 
 void AddKey(Session& ses) {

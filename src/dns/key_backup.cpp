@@ -178,8 +178,7 @@ void RestoreRecord(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
 
   const auto record = Database().Get<DnssecRecordTable>();
   const std::string digest_type = ds.values.at("ds_digest_type");
-  if (!record->DbFind("core_dnssec_key=" + key->Id + " AND digest_type=" + Database().EscapeValue(digest_type)))
-    record->New();
+  if (!record->DbFind("core_dnssec_key=? AND digest_type=?", key->Id, digest_type)) record->New();
   record->Domain = zone->Id;
   record->Key = key->Id;
   record->RecordName = "DS";

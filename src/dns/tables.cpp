@@ -37,7 +37,7 @@ DnssecDomainTable::DnssecDomainTable()
 }
 
 bool DnssecDomainTable::FindZone(const std::string& view, const std::string& name) {
-  return DbFind("domain=" + cache()->EscapeValue(name) + " AND view=" + cache()->EscapeValue(view));
+  return DbFind("domain=? AND view=?", name, view);
 }
 
 std::string DnssecDomainTable::Own() const {
@@ -55,7 +55,7 @@ std::string DnssecDomainTable::SignedStatus() const {
 
 void DnssecDomainTable::AddBanner(const std::string& banner, long long time) {
   const auto row = cache()->Get<DnssecBannerTable>();
-  if (!row->DbFind(Own() + " AND banner=" + cache()->EscapeValue(banner))) {
+  if (!row->DbFind(Own() + " AND banner=?", banner)) {
     row->New();
     row->Domain = Id;
     row->Banner = banner;
@@ -66,7 +66,7 @@ void DnssecDomainTable::AddBanner(const std::string& banner, long long time) {
 
 void DnssecDomainTable::DelBanner(const std::string& banner) {
   const auto row = cache()->Get<DnssecBannerTable>();
-  if (row->DbFind(Own() + " AND banner=" + cache()->EscapeValue(banner))) row->Delete();
+  if (row->DbFind(Own() + " AND banner=?", banner)) row->Delete();
 }
 
 DnssecKeyTable::DnssecKeyTable()

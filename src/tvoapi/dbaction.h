@@ -73,7 +73,7 @@ class TableIdListAction : public TableListAction {
     const auto name = record->FieldByName("name");
     const bool number = key && key->info().type == axo_db::FieldType::Int;
     const bool by_name = number && name && elid.find_first_not_of("0123456789") != std::string::npos;
-    if (!(by_name ? record->DbFind("name=" + cache().EscapeValue(elid)) : record->Find(elid))) return false;
+    if (!(by_name ? record->DbFind("name=?", elid) : record->Find(elid))) return false;
     if (key) ses.SetParam("elid", key->AsString());
     return true;
   }
@@ -84,7 +84,7 @@ class TableIdListAction : public TableListAction {
   std::string TableList(Session& ses, const std::string& table) const override {
     const std::string all = "SELECT * FROM " + table;
     if (parent_field().empty()) return all;
-    return all + " WHERE " + parent_field() + " = " + cache().EscapeValue(ses.Param("elid"));
+    return cache().Sql(all + " WHERE " + parent_field() + " = ?", ses.Param("elid"));
   }
 
   void List(Session& ses) const override {

@@ -96,11 +96,11 @@ std::string PeriodCondition(const Session& ses, axo_db::Cache& cache, const std:
   if (period == "other") {
     const std::string start = ses.IParam(name + "start"), end = ses.IParam(name + "end");
     std::string condition;
-    if (!start.empty()) condition = column + " >= " + cache.EscapeValue(start);
+    if (!start.empty()) condition = cache.Sql(column + " >= ?", start);
     if (!end.empty()) {
       axo_date::Date next(end);
       next.AddDays(1);
-      str::inpl::Append(condition, column + " < " + cache.EscapeValue(next.AsDate()), " AND ");
+      str::inpl::Append(condition, cache.Sql(column + " < ?", next.AsDate()), " AND ");
     }
     return condition;
   }
@@ -153,10 +153,10 @@ std::string DbFilterAction::OnSetSingleValue(Session& ses, const axo_xml::XmlNod
   if (field.GetProp("period") == "yes")  // the inputs beside the select hold the days of "other"
     return field.Name() == "select" ? PeriodCondition(ses, *cache_, column, name, value) : std::string();
   const std::string delimiter = field.GetProp("delimiter");
-  if (delimiter.empty() || delimiter == " = ") return column + "=" + cache_->EscapeValue(value);
-  if (delimiter == " ~ ") return column + " LIKE " + cache_->EscapeValue("%" + value + "%");
-  if (delimiter == " <= ") return column + "<=" + cache_->EscapeValue(value);
-  if (delimiter == " >= ") return column + ">=" + cache_->EscapeValue(value);
+  if (delimiter.empty() || delimiter == " = ") return cache_->Sql(column + "=?", value);
+  if (delimiter == " ~ ") return cache_->Sql(column + " LIKE ?", "%" + value + "%");
+  if (delimiter == " <= ") return cache_->Sql(column + "<=?", value);
+  if (delimiter == " >= ") return cache_->Sql(column + ">=?", value);
   AXO_LOG(logger, WARNING, "Unknown delimiter type '%s'", delimiter.c_str());
   return {};
 }

@@ -55,8 +55,8 @@ class HistoryAction : public BaseHistory {
     const auto record = list_->GetCursor();
     const std::string elid = ses.Param("elid");
     if (!list_->FindAndCheck(ses, record, elid)) throw axo_err::Missed(record->name(), elid);
-    return list_->cache().Query("SELECT * FROM history_" + record->name() + " WHERE reference=" +
-                                list_->cache().EscapeValue(record->Get(0)) + " ORDER BY changedate DESC");
+    return list_->cache().Query(
+        "SELECT * FROM history_" + record->name() + " WHERE reference=? ORDER BY changedate DESC", record->Get(0));
   }
   bool FieldAccessible(Session& ses, const std::string& name) const override {
     const auto field = list_->GetCursor()->FieldByName(name);

@@ -31,7 +31,7 @@ namespace tvo_api::gdpr {
 DocTypeTable::DocTypeTable() : IdTable("core_gdpr_doc_type"), Name(this, "name", 64) {}
 
 bool DocTypeTable::FindByName(const std::string& name) {
-  return DbFind("name=" + GetDb()->EscapeValue(name));
+  return DbFind("name=?", name);
 }
 
 void AddDocType(const std::string& name) {
@@ -89,11 +89,10 @@ JournalTable::JournalTable()
 axo_db::QueryPtr GetNewGdprDocs(const std::string& user) {
   const auto db = GetDb();
   return db->Query(
-      "SELECT d.* FROM core_gdpr_doc d LEFT JOIN core_gdpr_processed_doc pd ON pd.doc = d.id AND pd.username = " +
-      db->EscapeValue(user) +
-      " WHERE d.show_after_auth='on' AND d.status = " + db->EscapeValue(str::Str(DocTable::InUse)) +
-      " AND d.entry_date <= " + db->EscapeValue(axo_date::Date().AsDate()) +
-      " AND (pd.accepted IS NULL  OR (d.need_agree = 'on' AND IFNULL(pd.accepted, 'off') = 'off'))");
+      "SELECT d.* FROM core_gdpr_doc d LEFT JOIN core_gdpr_processed_doc pd ON pd.doc = d.id AND pd.username = ?"
+      " WHERE d.show_after_auth='on' AND d.status = ? AND d.entry_date <= ?"
+      " AND (pd.accepted IS NULL  OR (d.need_agree = 'on' AND IFNULL(pd.accepted, 'off') = 'off'))",
+      user, DocTable::InUse, axo_date::Date().AsDate());
 }
 
 // ---- The journal
@@ -122,7 +121,7 @@ void HideDeletedUsersJournal(const StringSet& users) {
     std::string names;
     int count = 0;
     for (const auto& name : gone) {
-      str::inpl::Append(names, db->EscapeValue(name), ", ");
+      str::inpl::Append(names, db->Sql("?", name), ", ");
       if (++count % Batch) continue;
       UpdateJournal(names, false);
       names.clear();

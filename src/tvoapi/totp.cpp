@@ -48,7 +48,7 @@ TotpTable::TotpTable()
       LastStep(this, "last_step") {}
 
 bool TotpTable::FindByUser(const std::string& user) {
-  return DbFind("user=" + cache()->EscapeValue(user));
+  return DbFind("user=?", user);
 }
 
 std::string Encode32Block(const std::string& data) {

@@ -103,7 +103,7 @@ class AdminSpecStatEvent : public specstat::EventSpecStat {
  public:
   AdminSpecStatEvent() : EventSpecStat("admins") {}
   void Collect(specstat::StatRawData& data) const override {
-    FillFromQuery(data, "SELECT name, level FROM users WHERE level >= " + tvo_db::Escape("29"), {"name"});
+    FillFromQuery(data, "SELECT name, level FROM users WHERE level >= 29", {"name"});
   }
 };
 

@@ -126,17 +126,20 @@ class ActionUser : public tvo_api::ExtTableNameListAction<tvo_db::User> {
 std::string Shown(const Session& ses) {
   std::string condition = "p.name<>'limit_quota' AND (p.name NOT LIKE 'limit_php%' OR p.name='limit_php_mode')";
   if (!ses.conn.format().IsHtml()) return condition;
-  std::string names;
+  StringVector names;
   for (const auto& node : ses.xml.GetNodes("/doc/metadata/coldata//*[@name]|/doc/metadata/toolbar//hide[@name]"))
-    str::inpl::Append(names, tvo_db::Escape(node.GetProp("name")), ",");
-  return condition + " AND p.name IN (" + names + ")";
+    names.push_back(node.GetProp("name"));
+  return condition + tvo_db::Sql(" AND p.name IN (?)", names);
 }
 
 // One row for each property of each user: those of one user follow each other. The number of users is limited before.
 void ActionUser::List(Session& ses) const {
-  const std::string users =
-      AddLimit(ses, AddFilter(ses, "SELECT u.id, u.name, u.fullname, u.active, u.backup FROM users u WHERE u.level=" +
-                                       tvo_db::Escape(Level) + " ORDER BY u.name"));
+  const std::string users = AddLimit(
+      ses,
+      AddFilter(ses,
+                tvo_db::Sql(
+                    "SELECT u.id, u.name, u.fullname, u.active, u.backup FROM users u WHERE u.level=? ORDER BY u.name",
+                    Level)));
   const bool quota = tvo_api::HasFeature("quota"), backup = backup2::HasBackup();
   const bool imports = axo_file::Exists(axo_file::SplitPath(axo_task::TaskInfoFile(Import, "x", ImportQueue)).first);
   const auto user = GetCursor();
@@ -265,7 +268,7 @@ class UserSpecStatEvent : public specstat::EventSpecStat {
  public:
   UserSpecStatEvent() : EventSpecStat("users") {}
   void Collect(specstat::StatRawData& data) const override {
-    FillFromQuery(data, "SELECT name FROM users WHERE level = " + tvo_db::Escape(Level), {"name"});
+    FillFromQuery(data, tvo_db::Sql("SELECT name FROM users WHERE level = ?", Level), {"name"});
   }
 };
 

@@ -211,7 +211,7 @@ bool DeleteAccount(const User& user) {
 
 // What the database has of a user's state and password, whatever a request has put into its own copy of the row.
 std::string StoredState(const std::string& name) {
-  const auto row = tvo_db::GetCache()->Query("SELECT active, safepasswd FROM users WHERE name=" + tvo_db::Escape(name));
+  const auto row = tvo_db::GetCache()->Query("SELECT active, safepasswd FROM users WHERE name=?", name);
   return row->Eof() ? "" : row->AsString(0) + " " + row->AsString(1);
 }
 

@@ -22,7 +22,7 @@ const std::string Custom = "#custom";
 
 // The users made from a preset. Those of resellers are none of ours.
 std::string UsersOf(const std::string& preset) {
-  return " WHERE users IS NULL AND preset=" + tvo_db::Escape(preset);
+  return tvo_db::Sql(" WHERE users IS NULL AND preset=?", preset);
 }
 
 void RenameInUsers(const std::string& from, const std::string& value) {
@@ -79,7 +79,7 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     if (ses.Checked("apply")) {
       Apply(ses, preset, before);
     } else if (!before.empty() && preset->Name != before) {
-      RenameInUsers(before, tvo_db::Escape(preset->Name));
+      RenameInUsers(before, tvo_db::Sql("?", preset->Name));
     }
   }
 
@@ -140,11 +140,10 @@ class EventUserEdit : public tvo_api::Event {
     const bool shown = ses.IsGet(), chosen = ses.IsSetValues() && ses.Param("sv_field") == "preset";
     if ((shown || chosen) && ses.Has("preset") && ses.Param("preset") != Custom) Fill(ses, ses.Param("preset"));
     if (!shown) return;
-    tvo_api::DbSelect(
-        ses, "preset",
-        tvo_db::GetCache()->Query("SELECT name, name AS title FROM preset WHERE users IS NULL AND level=" +
-                                  tvo_db::Escape("16") + " ORDER BY name"),
-        Custom);
+    tvo_api::DbSelect(ses, "preset",
+                      tvo_db::GetCache()->Query(
+                          "SELECT name, name AS title FROM preset WHERE users IS NULL AND level=16 ORDER BY name"),
+                      Custom);
   }
 
  private:

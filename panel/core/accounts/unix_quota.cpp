@@ -199,7 +199,7 @@ void UnixQuota::SetQuota(const User& user, std::uint64_t size) const {
 
 void UnixQuota::Repair(const std::string& gid) const {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  const bool found = user->DbFind("level=" + str::Str(account::User) + " AND gid=" + tvo_db::Escape(gid));
+  const bool found = user->DbFind("level=? AND gid=?", account::User, gid);
   SetGroup(gid, found ? static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB : 0);
 }
 

@@ -27,7 +27,7 @@ class DomainsLimit : public tvo_limit::Limit, public tvo_limit::CountsAll {
   DomainsLimit() : Limit("domains", 1u << axo_access::User) {}
 
   std::string GetUsed(const tvo_limit::UserCursor& user) const override {
-    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM domain WHERE users=" + tvo_db::Escape(user->Id))->Str();
+    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM domain WHERE users=?", user->Id)->Str();
   }
   tvo_limit::UsedByUser GetUsedByAll() const override {
     return ByUser("SELECT users, COUNT(*) FROM domain GROUP BY users");

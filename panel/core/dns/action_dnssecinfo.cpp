@@ -30,8 +30,8 @@ std::string VisibleBanners(const Session& ses) {
   const std::string all =
       "core_dnssec_banner banner JOIN core_dnssec_domain dnssec ON banner.core_dnssec_domain=dnssec.id WHERE ";
   if (ses.auth.level() >= axo_access::Admin) return all + "1=1";
-  const std::string caller = tvo_db::Escape(ses.auth.ext("id"));
-  return all + "dnssec.user IN (SELECT name FROM users WHERE id=" + caller + " OR users=" + caller + ")";
+  const std::string caller = ses.auth.ext("id");
+  return tvo_db::Sql(all + "dnssec.user IN (SELECT name FROM users WHERE id=? OR users=?)", caller, caller);
 }
 
 std::string ParentOf(std::string name) {
@@ -231,9 +231,8 @@ struct EventCloseDnssecBanner : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const std::string name = ses.Param("id");
     if (!name.starts_with("dnssec_banner_") || ses.auth.level() < axo_access::User) return;
-    for (const auto& banner :
-         tvo_dns::Rows<tvo_dns::DnssecBannerTable>("id IN (SELECT banner.id FROM " + VisibleBanners(ses) +
-                                                   " AND banner.banner=" + tvo_db::Escape(name) + ")")) {
+    for (const auto& banner : tvo_dns::Rows<tvo_dns::DnssecBannerTable>(
+             tvo_db::Sql("id IN (SELECT banner.id FROM " + VisibleBanners(ses) + " AND banner.banner=?)", name))) {
       if (name != "dnssec_banner_unpublished") {
         banner->Delete();
         continue;
@@ -251,9 +250,8 @@ struct DnssecNotify : tvo_api::Event {
     if (!tvo_api::CanSendEmail()) return;
     const StringMap places = Places(ses);
     std::map<std::string, int> readers = {{"root", axo_access::Super}};
-    for (auto users =
-             tvo_db::GetCache()->Query("SELECT name, level FROM users WHERE active='on' AND (level>24 OR name=" +
-                                       tvo_db::Escape(ses.Param("owner")) + ")");
+    for (auto users = tvo_db::GetCache()->Query(
+             "SELECT name, level FROM users WHERE active='on' AND (level>24 OR name=?)", ses.Param("owner"));
          !users->Eof(); users->Next())
       readers[users->AsString(0)] = users->AsInt(1);
 

@@ -21,9 +21,9 @@ std::string VisibleZones(const Session& ses) {
       "SELECT DISTINCT d.name, u.name AS owner, d.dtype, COALESCE(s.status, 'off') AS status, s.published FROM domain d"
       " LEFT JOIN users u ON u.id=d.users LEFT JOIN core_dnssec_domain s ON s.domain=d.name WHERE d.dtype='master'";
   if (ses.auth.level() >= axo_access::Admin) return all;
-  const std::string caller = tvo_db::Escape(ses.auth.ext("id"));
-  if (ses.auth.level() != axo_access::Reseller) return all + " AND d.users=" + caller;
-  return all + " AND (d.users=" + caller + " OR u.users=" + caller + ")";
+  const std::string caller = ses.auth.ext("id");
+  if (ses.auth.level() != axo_access::Reseller) return tvo_db::Sql(all + " AND d.users=?", caller);
+  return tvo_db::Sql(all + " AND (d.users=? OR u.users=?)", caller, caller);
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   if (!test::Trim<&test::Domain>(name)) throw axo_err::Value("name", ses.Param("name"), "domain", "");
   const std::string type = ses.Param("dtype").empty() ? "master" : ses.Param("dtype");
   if (type != "master" && type != "slave") throw axo_err::Value("dtype", type);
-  if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = " + tvo_db::Escape(name)))
+  if (tvo_db::GetCache()->Get<dns_db::DomainTable>()->DbFind("name = ?", name))
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
@@ -173,8 +173,8 @@ void DomainManagement::TableFormTune(Session& ses, const Domain& domain) const {
 
   ses.NewSelect("owner");
   if (IsAdmin(ses)) {
-    std::string choice = "level=" + tvo_db::Escape("16");
-    if (!domain->Eof() && !domain->Owner.IsNull()) choice += " OR id=" + tvo_db::Escape(domain->Owner);  // a reseller
+    std::string choice = "level=16";
+    if (!domain->Eof() && !domain->Owner.IsNull()) choice += tvo_db::Sql(" OR id=?", domain->Owner);  // a reseller
     const auto users = cache().Query("SELECT name FROM users WHERE " + choice + " ORDER BY name");
     const bool nobody = users->Eof();
     for (; !users->Eof(); users->Next()) ses.AddChildNode("val", users->AsString(0));

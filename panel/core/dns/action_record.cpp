@@ -92,7 +92,7 @@ bool HasResignError(const tvo_dns::View& view, const std::string& name) {
   const auto zone = tvo_db::GetCache()->Get<tvo_dns::DnssecDomainTable>();
   return zone->FindZone(view.Name(), name) &&
          tvo_db::GetCache()->Get<tvo_dns::DnssecBannerTable>()->DbFind(
-             "core_dnssec_domain=" + tvo_db::Escape(zone->Id.AsString()) + " AND banner='dnssec_banner_resign_error'");
+             "core_dnssec_domain=? AND banner='dnssec_banner_resign_error'", zone->Id);
 }
 
 // The form.

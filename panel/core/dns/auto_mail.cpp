@@ -141,8 +141,8 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
     params.insert(
         {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
   if (ses.Has("dmarc.autotxt")) params["add_dmarc"] = str::url::Decode(ses.Param("dmarc.autotxt"));
-  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain_auto WHERE base=" + tvo_db::Escape(zone));
-       !rows->Eof(); rows->Next())
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM domain_auto WHERE base=?", zone); !rows->Eof();
+       rows->Next())
     str::inpl::Append(params["existing_recs"], rows->AsString(0), " ");
   SesCatchAutoDomain(CallAutoRecords(ses, owner, std::move(params)));
 }

@@ -8,8 +8,8 @@
 namespace tvopriv_event_dns {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 using tvopriv_action_dns::logger;
 
 using Row = std::shared_ptr<AutoDomain>;
@@ -23,7 +23,7 @@ bool Owns(const std::string& owner, const std::string& zone) {
 /// zone of the owner.
 Row OwnRow(const std::string& owner, const std::string& name) {
   const Row row = GetCache()->Get<AutoDomain>();
-  return row->DbFind("name=" + Escape(name)) && Owns(owner, row->Zone()) ? row : nullptr;
+  return row->DbFind("name=?", name) && Owns(owner, row->Zone()) ? row : nullptr;
 }
 
 /// Empty when he has none that the name lies in.
@@ -44,7 +44,7 @@ bool TakesRecords(const std::string& zone) {
 /// An empty base makes it a zone. What is one stays one.
 void Remember(const std::string& name, const std::string& base) {
   const Row row = GetCache()->Get<AutoDomain>();
-  if (!row->DbFind("name=" + Escape(name))) {
+  if (!row->DbFind("name=?", name)) {
     row->New();
     row->Name = name;
   } else if (row->Base.IsNull()) {
@@ -69,8 +69,8 @@ bool CreateZone(const std::string& owner, const std::string& zone, const std::st
 
 /// Whether a site or a mail domain of another name has its records in the zone.
 bool ServesOthers(const std::string& zone) {
-  const std::string others = "base=" + Escape(zone) + " AND name<>" + Escape(EmailAutoRecordsName(zone)) +
-                             " AND (name NOT LIKE '%.-%' OR name LIKE '%.-emailauto')";
+  const std::string others = Sql("base=? AND name<>? AND (name NOT LIKE '%.-%' OR name LIKE '%.-emailauto')", zone,
+                                 EmailAutoRecordsName(zone));
   return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE " + others)->Eof();
 }
 
@@ -96,20 +96,21 @@ Row Release(const std::string& owner, const std::string& name, Session& ses) {
 /// A site is reported under its own name, whichever of its names was asked for.
 bool HasAlias(const objbusy::ObjectDesc& object, const std::string& name) {
   if (object.type != "webdomain") return false;
-  const std::string alias = "webdomain=" + Escape(object.id) + " AND name=" + Escape(name);
+  const std::string alias = Sql("webdomain=? AND name=?", object.id, name);
   return !GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE " + alias)->Eof();
 }
 
 std::string BeginsWith(const std::string& text) {
-  return "SUBSTR(name, 1, " + str::Str(static_cast<long>(text.size())) + ")=" + Escape(text);
+  return Sql("SUBSTR(name, 1, " + str::Str(static_cast<long>(text.size())) + ")=?", text);
 }
 
 /// Those that its SPF record has got in the course of time.
 StringSet MailAddresses(const std::string& zone, const std::string& domain) {
   const std::string start = domain + ".-";
   StringSet addresses;
-  for (auto rows = GetCache()->Query("SELECT name FROM domain_auto WHERE base=" + Escape(zone) + " AND " +
-                                     BeginsWith(start) + " AND name<>" + Escape(EmailAutoRecordsName(domain)));
+  for (auto rows =
+           GetCache()->Query("SELECT name FROM domain_auto WHERE base=? AND " + BeginsWith(start) + " AND name<>?",
+                             zone, EmailAutoRecordsName(domain));
        !rows->Eof(); rows->Next())
     str::Split(rows->AsString(0).substr(start.size()), " ", addresses);
   return addresses;
@@ -123,8 +124,8 @@ void DeleteMail(const std::string& owner, const std::string& zone, const std::st
 
   std::string rows = BeginsWith(domain + ".-");
   for (const char* host : {"mail.", "smtp.", "pop."})
-    rows += " OR name=" + Escape(host + domain) + " OR " + BeginsWith(host + domain + ".-");
-  GetCache()->Get<AutoDomain>()->DbDelete("base=" + Escape(zone) + " AND (" + rows + ")");
+    rows += Sql(" OR name=? OR " + BeginsWith(host + domain + ".-"), host + domain);
+  GetCache()->Get<AutoDomain>()->DbDelete("base=? AND (" + rows + ")", zone);
 }
 
 void Trace(const char* step, const std::string& owner, const std::string& name, const std::string& ips) {
@@ -236,8 +237,7 @@ void SesCatchAutoDomain(const axo_xml::Xml& reply) {
   for (const auto& made : reply.GetNodes("/doc/id[@func='domain.autorecords' and @record!='' and .!='']"))
     Remember(made.GetProp("record"), made.Str());
   for (const auto& gone : reply.GetNodes("/doc/id[@func='domain.autorecords.delete' and @record!='' and .!='']"))
-    GetCache()->Get<AutoDomain>()->DbDelete("name=" + Escape(gone.GetProp("record")) +
-                                            " AND base=" + Escape(gone.Str()));
+    GetCache()->Get<AutoDomain>()->DbDelete("name=? AND base=?", gone.GetProp("record"), gone.Str());
 }
 
 }  // namespace tvopriv_event_dns

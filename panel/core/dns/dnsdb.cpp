@@ -51,7 +51,7 @@ SlaveServerTable::SlaveServerTable()
 
 bool SlaveServerTable::FindByTitle(std::string title) {
   const std::string user = str::GetWord(title, '@');
-  return DbFind("username=" + tvo_db::Escape(user) + " AND url=" + tvo_db::Escape(title));
+  return DbFind("username=? AND url=?", user, title);
 }
 
 SlaveNSTable::SlaveNSTable()

@@ -13,7 +13,6 @@ namespace tvopriv_event_dns {
 namespace {
 
 using tvo_api::Event;
-using tvo_db::Escape;
 using tvopriv_action_dns::logger;
 using tvopriv_action_dns::Words;
 
@@ -71,9 +70,9 @@ struct EventDomainDelete : Event {
   EventDomainDelete() : Event("domain.delete.one", "domaindel", After, "") {}
 
   void AfterExecute(Session& ses) const override {
-    const std::string zone = Escape(ses.Param("elid"));
+    const std::string zone = ses.Param("elid");
     // A name that has a base lies in another zone, which may be somebody else's.
-    tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = " + zone + " OR (name = " + zone + " AND base IS NULL)");
+    tvo_db::GetCache()->Get<AutoDomain>()->DbDelete("base = ? OR (name = ? AND base IS NULL)", zone, zone);
   }
 };
 
@@ -115,7 +114,7 @@ struct EventUserDelete : Event {
   void BeforeExecute(Session& ses) const override {
     std::string zones;
     for (auto rows = tvo_db::GetCache()->Query(
-             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=" + Escape(ses.Param("elid")));
+             "SELECT d.name FROM domain d JOIN users u ON u.id=d.users WHERE u.name=?", ses.Param("elid"));
          !rows->Eof(); rows->Next())
       zones = axo_session::AppendElid(zones, rows->AsString(0));
     if (!zones.empty()) tvo_api::Submit("domain.delete", {{"elid", zones}});

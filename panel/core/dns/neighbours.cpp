@@ -39,8 +39,8 @@ class DnsBusyEvent : public objbusy::BusyEvent {
     };
     std::string literal = name;
     for (const std::string sign : {"!", "%", "_"}) literal = str::Replace(literal, sign, "!" + sign);
-    add("name LIKE " + tvo_db::Escape("%." + literal) + " ESCAPE '!'");
-    for (; !name.empty(); str::GetWord(name, '.')) add("name=" + tvo_db::Escape(name));
+    add(tvo_db::Sql("name LIKE ? ESCAPE '!'", "%." + literal));
+    for (; !name.empty(); str::GetWord(name, '.')) add(tvo_db::Sql("name=?", name));
     return zones;
   }
 };

@@ -173,7 +173,7 @@ DbMySQLServers::DbMySQLServers()
 }
 
 bool DbMySQLServers::FindByServer(const std::string& name) {
-  return DbFind("server_name = " + tvo_db::Escape(name) + " AND db_server IS NOT NULL");
+  return DbFind("server_name = ? AND db_server IS NOT NULL", name);
 }
 
 StringMap DbMySQLServers::Parameters() const {

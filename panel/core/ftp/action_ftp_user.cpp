@@ -154,7 +154,7 @@ void ActionFTPUser::List(Session& ses) const {
   std::string sql =
       "SELECT ftp_users.name AS name, users.name, ftp_users.home, users.home, ftp_users.active FROM ftp_users"
       " LEFT JOIN users ON ftp_users.users = users.id WHERE users.level = 16";
-  if (ses.auth.level() < axo_access::Admin) sql += " AND users.name = " + tvo_db::Escape(ses.auth.name());
+  if (ses.auth.level() < axo_access::Admin) sql += tvo_db::Sql(" AND users.name = ?", ses.auth.name());
   const bool owners = ChoosesOwner(ses);
   if (!owners) ses.xml.RemoveNodes("/doc/metadata/coldata/col[@name='owner']");
   for (auto rows = cache().Query(AddFilter(ses, sql)); !rows->Eof(); rows->Next()) {
@@ -171,7 +171,7 @@ void ActionFTPUser::TableDefaults(Session& ses) const {
   if (!ChoosesOwner(ses)) return;
   std::string sql = "SELECT name, name FROM users WHERE level = 16";
   if (ses.auth.level() < axo_access::Admin)
-    sql += " AND users = " + tvo_db::Escape(tvo_db::UserByName(ses.auth.name())->Id);
+    sql += tvo_db::Sql(" AND users = ?", tvo_db::UserByName(ses.auth.name())->Id);
   if (const auto owners = cache().Query(sql); !owners->Eof()) {
     tvo_api::DbSelect(ses, "owner", owners, "");
     return;

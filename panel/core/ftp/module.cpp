@@ -24,7 +24,7 @@ struct FTPUsersLimit : tvo_limit::Limit, tvo_limit::CountsAll {
   FTPUsersLimit() : Limit("ftp_users", 1u << axo_access::User) {}
 
   std::string GetUsed(const tvo_limit::UserCursor& user) const override {
-    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM ftp_users WHERE users = " + tvo_db::Escape(user->Id))->Str();
+    return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM ftp_users WHERE users = ?", user->Id)->Str();
   }
   tvo_limit::UsedByUser GetUsedByAll() const override {
     return ByUser("SELECT users, COUNT(*) FROM ftp_users GROUP BY users");
@@ -96,7 +96,7 @@ class EventUserEvent : public tvo_api::Event {
       AXO_LOG(logger, DEBUG, "%s:%d user already %s", __FILE__, __LINE__, active ? "resumed" : "suspended");
       return;
     }
-    for (const auto& login : Logins("WHERE users = " + tvo_db::Escape(user->Id) + " " + condition_))
+    for (const auto& login : Logins(tvo_db::Sql("WHERE users = ? " + condition_, user->Id)))
       tvo_api::Submit(name(), {{"elid", login}});
   }
 
@@ -115,7 +115,7 @@ class EventBackupList : public tvo_api::Event {
 
     std::string filter;
     if (ses.Checked("filter") && ses.Has("username"))
-      filter = "WHERE users IN (SELECT id FROM users WHERE name = " + tvo_db::Escape(ses.Param("username")) + ")";
+      filter = tvo_db::Sql("WHERE users IN (SELECT id FROM users WHERE name = ?)", ses.Param("username"));
     const bool passwords = ses.Checked("alldata") && MaySeePasswords(ses);
     const auto account = tvo_db::GetCache()->Get<FTPUsers>();
     for (const auto& login : Logins(filter)) {
@@ -156,7 +156,7 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
     request.set_param("sok", "ok");
     request.del_param("elid");
     const std::string name = ses.Param("name");
-    if (const auto account = tvo_db::GetCache()->Get<FTPUsers>(); account->DbFind("name = " + tvo_db::Escape(name))) {
+    if (const auto account = tvo_db::GetCache()->Get<FTPUsers>(); account->DbFind("name = ?", name)) {
       // Somebody else may have taken the login since the backup was made.
       if (account->Owner()->Name.AsString() != ses.Param("owner")) throw axo_err::Exists("name", name);
       request.set_param("elid", name);

@@ -104,9 +104,9 @@ class PureFTPdInterfaceFile : public ftp_user::Interface {
     ftp_user::CheckLogin(old_name);
     ftp_user::CheckLogin(new_name);
     const auto row = tvo_db::GetCache()->Query(
-        "SELECT users.id, ftp_users.name, ftp_users.password, ftp_users.hash, ftp_users.home FROM ftp_users"
-        " LEFT JOIN users ON ftp_users.users = users.id WHERE ftp_users.name = " +
-        tvo_db::Escape(new_name));
+        "SELECT users.id, ftp_users.name, ftp_users.password, ftp_users.hash, ftp_users.home FROM ftp_users LEFT JOIN "
+        "users ON ftp_users.users = users.id WHERE ftp_users.name = ?",
+        new_name);
     auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
     owner->Assert(row->Eof() ? "" : row->AsString(0));
     const std::string home = row->AsString(4);

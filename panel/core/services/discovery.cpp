@@ -47,7 +47,7 @@ std::shared_ptr<ServicesTable> AddRow(const std::string& name, StringMap& params
   if (params["binpath"].empty() && params["pid"].empty()) return nullptr;
   auto row = services_db->Get<ServicesTable>();
   // The request that listed before this one may not have committed yet.
-  if (row->DbFindForUpdate("name=" + services_db->EscapeValue(name))) return row;
+  if (row->DbFindForUpdate("name=?", name)) return row;
   AXO_DEBUG(logger, "Service '%s' add bin '%s'", name.c_str(), params["binpath"].c_str());
   row->New();
   row->Name = name;

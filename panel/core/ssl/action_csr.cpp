@@ -18,8 +18,8 @@ using axo_crypto::x509;
 using sslcert::logger;
 using sslcert::Required;
 using tvo_api::Session;
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 class SSLCSRTable : public axo_db::Table {
  public:
@@ -101,8 +101,8 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
   std::string TableList(Session& ses, const std::string& table) const override {
     const std::string all = "SELECT csr.id AS id, csr.name AS name, u.name AS owner FROM " + table +
                             " csr INNER JOIN users u ON u.id=csr.users";
-    if (ses.auth.level() == axo_access::User) return all + " WHERE csr.users=" + Escape(ses.auth.ext("id"));
-    if (ses.auth.level() == axo_access::Reseller) return all + " WHERE u.users=" + Escape(ses.auth.ext("id"));
+    if (ses.auth.level() == axo_access::User) return Sql(all + " WHERE csr.users=?", ses.auth.ext("id"));
+    if (ses.auth.level() == axo_access::Reseller) return Sql(all + " WHERE u.users=?", ses.auth.ext("id"));
     return all;
   }
 
@@ -136,9 +136,7 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
     void Execute(Session& ses) const override {
       const std::string name = Required(ses, "name"), owner = UserId(Required(ses, "owner"));
       const auto row = GetCache()->Get<SSLCSRTable>();
-      const auto find = [&](const std::string& spelling) {
-        return row->DbFind("users=" + Escape(owner) + " AND name=" + Escape(spelling));
-      };
+      const auto find = [&](const std::string& spelling) { return row->DbFind("users=? AND name=?", owner, spelling); };
       if (!find(name) && !find(Ascii(name))) throw axo_err::Missed("name", Ascii(name));
       ses.NewNode("data");
       ses.AddChildNode("csr_pk", row->Key.AsString());

@@ -47,7 +47,7 @@ StringVector ManagedUsers(const Session& ses) {
   }
   // That list is not open to resellers, and tells much more than is needed.
   const std::string whose =
-      admin ? "level=" + str::Str(int(axo_access::User)) : "users=" + tvo_db::Escape(ses.auth.ext("id"));
+      admin ? "level=" + str::Str(int(axo_access::User)) : tvo_db::Sql("users=?", ses.auth.ext("id"));
   const auto row = tvo_db::GetCache()->Query("SELECT name FROM users WHERE " + whose + " ORDER BY name");
   for (; !row->Eof(); row->Next()) names.push_back(row->AsString(0));
   return names;

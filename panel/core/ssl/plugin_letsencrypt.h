@@ -21,8 +21,8 @@ bool CreateLEAlias(const std::string& path, const std::string& text);
 /// Writes the files of the web servers that there are, and restarts them if one is new.
 void CreateLEAliases();
 
-/// Runs a statement that changes the table "letsencrypt_ssl", so that its cursors see the change. Values in it must
-/// have gone through tvo_db::Escape.
+/// Runs a statement that changes the table "letsencrypt_ssl", so that its cursors see the change. Values have got into
+/// it by tvo_db::Sql.
 void UpdateLETable(const std::string& statement);
 
 /// A certificate that serves until the real one has come. `domain` holds its names between blanks.

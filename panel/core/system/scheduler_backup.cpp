@@ -30,8 +30,7 @@ class EventSchedulerBackup : public tvo_api::Event {
       if (!above) ProcessUser(ses, ses.Param("username"));
       return;
     }
-    for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=" + tvo_db::Escape("16"));
-         !users->Eof(); users->Next())
+    for (auto users = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level=16"); !users->Eof(); users->Next())
       ProcessUser(ses, users->AsString("name"));
   }
 

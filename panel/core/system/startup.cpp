@@ -21,8 +21,7 @@ void DeletedUsersJournalFix() {
   tvo_api::Fix fix("fix_TVO-777_gdpr_deleted_user_journal", true);
   if (!fix) return;
   StringSet users;
-  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level = " + tvo_db::Escape("16"));
-       !rows->Eof(); rows->Next())
+  for (auto rows = tvo_db::GetCache()->Query("SELECT name FROM users WHERE level = 16"); !rows->Eof(); rows->Next())
     users.insert(rows->AsString("name"));
   tvo_api::gdpr::HideDeletedUsersJournal(users);
 }

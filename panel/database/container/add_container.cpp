@@ -54,7 +54,7 @@ std::string Required(const Session& ses, const std::string& name) {
 }
 
 bool IsRecorded(const std::string& column, const std::string& value) {
-  return tvo_db::GetCache()->Get<docker::DbMySQLServers>()->DbFind(column + " = " + tvo_db::Escape(value));
+  return tvo_db::GetCache()->Get<docker::DbMySQLServers>()->DbFind(column + " = ?", value);
 }
 
 // Two servers on the same files would ruin them. One that was made without the pages has a container and no server.
@@ -187,7 +187,7 @@ void DockerAddMysqlContainer::Execute(Session& ses) const {
   const std::string data_folder = DataFolder(key);
   const auto server = tvo_db::GetCache()->Get<docker::DbMySQLServers>();
   BeginChange(data_folder, "", name);
-  const bool recorded = server->DbFind("home_dir = " + tvo_db::Escape(data_folder));
+  const bool recorded = server->DbFind("home_dir = ?", data_folder);
   const bool kept = recorded && axo_file::Exists(data_folder);
   if (recorded && IsInUse(server)) throw axo_err::Exists("version", image);
   const int free_port = FreePort(host);

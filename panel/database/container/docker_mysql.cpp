@@ -80,12 +80,9 @@ void RemoteAccessFix() {
   if (!fix) return;
   fix.Done();
   const auto cache = tvo_db::GetCache();
-  std::string ids;
-  for (auto rows = cache->Query("SELECT db_server FROM db_mysql_servers WHERE NOT hostname='127.0.0.1'"); !rows->Eof();
-       rows->Next())
-    str::inpl::Append(ids, tvo_db::Escape(rows->Str()), ", ");
+  const auto ids = cache->Column("SELECT db_server FROM db_mysql_servers WHERE NOT hostname='127.0.0.1'");
   if (ids.empty()) return;
-  cache->Query("UPDATE db_server SET remote_access='on'\tWHERE id IN (" + ids + ")");
+  cache->Query("UPDATE db_server SET remote_access='on'\tWHERE id IN (?)", ids);
   cache->ClearCache("db_server");
 }
 

@@ -7,7 +7,7 @@ DnssecDomain::DnssecDomain(axo_client::Local& client, const std::string& domain,
   axo_file::MkDir("var/dnssec");
   lock_.DoLock("var/dnssec/" + tvo_dns::FileName(tvo_dns::ZoneName(domain)), true);
 
-  const std::string condition = "domain=" + db_->EscapeValue(domain) + " AND view=" + db_->EscapeValue(view);
+  const std::string condition = db_->Sql("domain=? AND view=?", domain, view);
   const auto found = db_->Query(
       "SELECT id, user, type, status, has_default_view, has_nsec3,  published, maxttl, original_file, signed_file, "
       "rollback FROM core_dnssec_domain WHERE " +

@@ -24,8 +24,8 @@ class aAddrList : public tvo_api::TableNameListAction<IpTable> {
 
   std::string TableList(Session& ses, const std::string&) const override {
     ses.NewNode("plid", ses.Param("elid"));
-    return "SELECT name AS ip, domain, type FROM ips WHERE domain!='' AND ranges=" +
-           Quote(RequireRange(ses.Param("elid"))->Id.AsString());
+    return GetCache()->Sql("SELECT name AS ip, domain, type FROM ips WHERE domain!='' AND ranges=?",
+                           RequireRange(ses.Param("elid"))->Id);
   }
 
   void TableDefaults(Session& ses) const override { ses.xml.RemoveProps("//input[@name='ip']", "readonly"); }
@@ -48,7 +48,7 @@ class aAddrList : public tvo_api::TableNameListAction<IpTable> {
       if (row->Domain.OldValue().empty()) throw axo_err::Missed("ip", ip.Str());
       return;
     }
-    if (!row->DbFindForUpdate("name=" + Quote(ip.Str()))) {
+    if (!row->DbFindForUpdate("name=?", ip.Str())) {
       row->New();
       row->Name = ip.Str();
       row->Range = range->Id;

@@ -72,11 +72,10 @@ void aIpList::List(Session& ses) const {
   const std::string columns = "select id, ip, domain, gateway, netmask", owner = ses.Param("elid");
   if (owner.empty() && IsAdmin(ses)) return tvo_api::DbList(ses, cache().Query(columns + ", owner from ip"));
   if (!owner.empty()) RequireOwnerOrAdmin(ses, owner);
-  const std::string key = cache().EscapeValue(owner);
-  const auto name = cache().Query("select name from " + IpAliasTable::OwnerTable() + " where id=" + key);
+  const auto name = cache().Query("select name from " + IpAliasTable::OwnerTable() + " where id=?", owner);
   ses.NewNode("plname", name->Eof() ? "" : name->AsString(0));
   ses.NewNode("plid", owner);
-  tvo_api::DbList(ses, cache().Query(columns + " from ip where owner=" + key));
+  tvo_api::DbList(ses, cache().Query(columns + " from ip where owner=?", owner));
 }
 
 bool aIpList::FindAndCheck(Session& ses, const Record& row, const std::string& elid) const {
@@ -102,7 +101,7 @@ void aIpList::Allocate(Session& ses, IpAliasTable& row) const {
     const axo_net::Ip ip = ippool::ParseIp("ip", ses.Param("ip"));
     wanted = ip.Str();
     family = ip.Family();
-    if (axo_cf::FindOption("CheckUniqueIP") && !Keys(cache(), "ip=" + cache().EscapeValue(wanted)).empty())
+    if (axo_cf::FindOption("CheckUniqueIP") && !Keys(cache(), cache().Sql("ip=?", wanted)).empty())
       throw axo_err::Exists("ip", wanted);
   } else if (choice != "ipv4" && choice != "ipv6") {
     family = axo_net::IpRange(choice).first.Family();

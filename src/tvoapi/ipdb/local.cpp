@@ -56,7 +56,7 @@ void CheckDomain(const std::string& domain) {
 }
 
 std::string OfKind(const IpDb::Params& params) {
-  return "family=" + Quote(str::Str(params.family)) + " AND type=" + Quote(params.type);
+  return GetCache()->Sql("family=? AND type=?", params.family, params.type);
 }
 
 void AddIp(const std::string& ip, int range, const std::string& domain) {
@@ -76,7 +76,7 @@ void IpDbLocal::IpAllocation(const Params& params, std::vector<Address>& list) {
 }
 
 void IpDbLocal::TakeAny(const Params& params, Address& address) {
-  const std::string where = params.prefered.empty() ? OfKind(params) : "name=" + Quote(params.prefered);
+  const std::string where = params.prefered.empty() ? OfKind(params) : GetCache()->Sql("name=?", params.prefered);
   const auto row = GetCache()->Get<IpTable>();
   const auto range = GetCache()->Get<RangeTable>();
   do {
@@ -90,9 +90,7 @@ void IpDbLocal::TakeAny(const Params& params, Address& address) {
   row->Post();
   address = {row->Name, row->Persistent};
   range->Assert(row->Range.AsString());
-  if (GetCache()
-          ->Query("SELECT 1 FROM ips WHERE domain='' AND ranges=" + Quote(range->Id.AsString()) + " LIMIT 1")
-          ->Eof())
+  if (GetCache()->Query("SELECT 1 FROM ips WHERE domain='' AND ranges=? LIMIT 1", range->Id)->Eof())
     IncreaseIPCount(range->Id.AsString(), range->Name);
 }
 
@@ -101,7 +99,7 @@ void IpDbLocal::Take(const Params& params, Address& address) {
   if (std::string ip = wanted; !test::Ip(ip)) throw axo_err::Error("ipdb", "badip", wanted);
   const auto row = GetCache()->Get<IpTable>();
   const auto range = GetCache()->Get<RangeTable>();
-  if (row->DbFindForUpdate("name=" + Quote(wanted))) {
+  if (row->DbFindForUpdate("name=?", wanted)) {
     if (!row->Domain.AsString().empty()) throw axo_err::Error("ipdb", "busyip", wanted);
     range->Assert(row->Range.AsString());
     if (range->Type != params.type || range->Family != params.family)
@@ -127,8 +125,7 @@ void IpDbLocal::Take(const Params& params, Address& address) {
 
 void IpDbLocal::IncreaseIPCount(const std::string& range_id, const std::string& range_name) {
   StringSet known;
-  for (auto rows = GetCache()->Query("SELECT name FROM ips WHERE ranges=" + Quote(range_id)); !rows->Eof();
-       rows->Next())
+  for (auto rows = GetCache()->Query("SELECT name FROM ips WHERE ranges=?", range_id); !rows->Eof(); rows->Next())
     known.insert(rows->AsString(0));
   const axo_net::IpRange range(range_name);
   const auto row = GetCache()->Get<IpTable>();

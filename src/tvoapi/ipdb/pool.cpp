@@ -65,10 +65,6 @@ axo_db::JobCache* GetCache() {
   return cache;
 }
 
-std::string Quote(const std::string& value) {
-  return cache->EscapeValue(value);
-}
-
 std::string GetStringMask(int family, int prefix) {
   return family == AF_INET ? axo_net::Ip("255.255.255.255").SetMask(prefix).Str() : str::Str(prefix);
 }
@@ -124,7 +120,7 @@ void IPDBAccessor::FollowSettings() {
 void IPDBAccessor::AddSpecialAddress(const std::string& address, const std::string& word, int range) {
   const axo_thread::LockRead guard(lock_);
   const auto row = cache->Get<IpTable>();
-  if (!row->DbFindForUpdate("name=" + Quote(address))) {
+  if (!row->DbFindForUpdate("name=?", address)) {
     row->New();
     row->Name = address;
     row->Range = range;

@@ -40,9 +40,6 @@ struct IpTable : axo_db::IdTable {
 /// Null before axo_ipdb::Init.
 axo_db::JobCache* GetCache();
 
-/// The value as SQL.
-std::string Quote(const std::string& value);
-
 /// Dotted for IPv4; for IPv6 the length itself.
 std::string GetStringMask(int family, int prefix);
 /// The reverse for IPv4: how many ones the mask begins with.

@@ -64,8 +64,7 @@ int SettleNetwork(RangeTable& row) {
 
 void CheckOverlap(const RangeTable& row) {
   const IpRange range(row.Name);
-  for (auto rows = GetCache()->Query("SELECT name FROM ranges WHERE id != " + Quote(row.Id.AsString())); !rows->Eof();
-       rows->Next()) {
+  for (auto rows = GetCache()->Query("SELECT name FROM ranges WHERE id != ?", row.Id); !rows->Eof(); rows->Next()) {
     const IpRange other(rows->AsString(0));
     if (other.Has(range.first) || range.Has(other.first))
       throw axo_err::Error("ipdb", "intersection", rows->AsString(0));
@@ -75,8 +74,7 @@ void CheckOverlap(const RangeTable& row) {
 void DropAddressesOutside(const RangeTable& row) {
   const IpRange range(row.Name);
   StringVector outside;
-  for (auto rows = GetCache()->Query("SELECT id, name FROM ips WHERE ranges=" + Quote(row.Id.AsString())); !rows->Eof();
-       rows->Next())
+  for (auto rows = GetCache()->Query("SELECT id, name FROM ips WHERE ranges=?", row.Id); !rows->Eof(); rows->Next())
     if (!range.Has(Ip(rows->AsString(1)))) outside.push_back(rows->AsString(0));
   const auto address = GetCache()->Get<IpTable>();
   for (const auto& id : outside) {
@@ -170,8 +168,8 @@ class aRanges : public tvo_api::TableNameListAction<RangeTable> {
 
   void Del(Session&, const std::string& elid) const override {
     const Record range = GetCursor();
-    if (!range->DbFindForUpdate("name=" + Quote(elid))) throw axo_err::Missed("ranges", elid);
-    if (cache().Get<IpTable>()->DbFind("ranges=" + Quote(range->Id.AsString()) + " AND type='off' AND domain != ''"))
+    if (!range->DbFindForUpdate("name=?", elid)) throw axo_err::Missed("ranges", elid);
+    if (cache().Get<IpTable>()->DbFind("ranges=? AND type='off' AND domain != ''", range->Id))
       throw axo_err::Error("ipdb", "notemptyrange");
     range->Delete();
   }
@@ -195,7 +193,7 @@ void ReserveGateway(const RangeTable& range, const std::string& former) {
   const std::string gateway = range.Gateway;
   const auto row = GetCache()->Get<IpTable>();
   if (!gateway.empty() && IpRange(range.Name).Has(Ip(gateway))) {
-    const bool known = row->DbFindForUpdate("name=" + Quote(gateway));
+    const bool known = row->DbFindForUpdate("name=?", gateway);
     if (known && gateway == former && !row->Domain.AsString().empty()) return;
     if (known && row->InUse()) throw axo_err::Exists("ip", gateway);
     IPDBAccessor::Get().AddSpecialAddress(gateway, "gw", range.Id);

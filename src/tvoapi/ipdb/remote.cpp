@@ -231,7 +231,7 @@ void IpDbRemote::AddIpToCache(const std::string& address, const std::string& dom
   const int prefix = PrefixOf(ip.Family(), netmask);
   const std::string network = ip.FirstByMask(prefix).Str() + "/" + str::Str(prefix);
   const auto range = GetCache()->Get<RangeTable>();
-  if (!range->DbFindForUpdate("name=" + Quote(network))) {
+  if (!range->DbFindForUpdate("name=?", network)) {
     range->New();
     range->Name = network;
     range->Family = family;
@@ -241,7 +241,7 @@ void IpDbRemote::AddIpToCache(const std::string& address, const std::string& dom
     range->Post();
   }
   const auto row = GetCache()->Get<IpTable>();
-  if (!row->DbFindForUpdate("name=" + Quote(address))) {
+  if (!row->DbFindForUpdate("name=?", address)) {
     row->New();
     row->Name = address;
   }

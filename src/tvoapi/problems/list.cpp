@@ -104,12 +104,12 @@ void ActionProblems::List(Session& ses) const {
   DropNotices(ses);
   const std::string lang = ses.conn.lang();
   const bool everything = IsAdministrator(ses) && ShowAllProblems();
-  std::string query =
+  std::string query = db_problems->Sql(
       "SELECT p.id, p.problem_id, p.name, p.date_init AS dateinit, p.date_lastsolve, p.level, p.solved AS is_solved, "
-      "count(l.id) AS sameproblemcount, p.description, p.autosolve AS is_autosolve, "
-      "p.autosolve_count AS autosolvecount, p.autosolve_period, p.owner, d.locale_desc, d.title FROM problems p "
-      "LEFT JOIN problems_desc d ON d.problems=p.id AND d.lang=" +
-      db_problems->EscapeValue(lang) + " LEFT JOIN problems_log l ON l.id_problem=p.id ";
+      "count(l.id) AS sameproblemcount, p.description, p.autosolve AS is_autosolve, p.autosolve_count AS "
+      "autosolvecount, p.autosolve_period, p.owner, d.locale_desc, d.title FROM problems p LEFT JOIN problems_desc d "
+      "ON d.problems=p.id AND d.lang=? LEFT JOIN problems_log l ON l.id_problem=p.id ",
+      lang);
   if (everything) {
     if (const auto color = ses.xml.GetNode("/doc/metadata/coldata/col[@name='owner']/setcolor[@color='blue']"))
       color.SetProp("value", axo_user::GetDefaultAdministrator());
@@ -150,7 +150,7 @@ std::string ProblemsFilter::OnSetValue(Session& ses, std::string& data, const ax
   static const StringMap columns = {{"type", "p.name"}, {"owner", "p.owner"}, {"status", "p.solved"}};
   if (const auto column = columns.find(name); column != columns.end()) {
     const bool nobody = name == "owner" && value == axo_user::GetDefaultAdministrator();
-    str::inpl::Append(data, column->second + "=" + db_problems->EscapeValue(nobody ? "" : value), " AND ");
+    str::inpl::Append(data, db_problems->Sql(column->second + "=?", nobody ? "" : value), " AND ");
   }
   return FilterAction::OnSetValue(ses, data, field, name, value);
 }

@@ -72,7 +72,7 @@ void ActionBannerDismiss::Execute(Session& ses) const {
     return;
   }
   const std::string type = str::GetWord(id, ' ');
-  DropNotices(ses, "name=" + db_problems->EscapeValue(type) + " AND problem_id=" + db_problems->EscapeValue(id));
+  DropNotices(ses, db_problems->Sql("name=? AND problem_id=?", type, id));
 }
 
 // A user's change is made when these run, so they keep theirs at once. Problems of nobody are those of the server.
@@ -80,15 +80,14 @@ void ActionBannerDismiss::Execute(Session& ses) const {
 void EventClearNotices::AfterExecute(Session& ses) const {
   const std::string user = ses.Param("user");
   if (user.empty()) return;
-  db_problems->Get<table::Problems>()->DbDelete("owner=" + db_problems->EscapeValue(user));
+  db_problems->Get<table::Problems>()->DbDelete("owner=?", user);
   db_problems->Commit();
 }
 
 void EventMoveNotices::AfterExecute(Session& ses) const {
   const std::string from = ses.Param("user"), to = ses.Param("newname");
   if (from.empty() || to.empty()) return;
-  db_problems->Query("UPDATE problems SET owner=" + db_problems->EscapeValue(to) +
-                     " WHERE owner=" + db_problems->EscapeValue(from));
+  db_problems->Query("UPDATE problems SET owner=? WHERE owner=?", to, from);
   db_problems->ClearCache("problems");
   db_problems->Commit();
 }

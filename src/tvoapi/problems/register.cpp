@@ -40,7 +40,7 @@ bool Has(const std::string& condition) {
 }
 
 std::string Is(const char* column, const std::string& value) {
-  return std::string(column) + "=" + Store().EscapeValue(value);
+  return Store().Sql(std::string(column) + "=?", value);
 }
 
 }  // namespace
@@ -191,12 +191,8 @@ ProblemParams GetProblemParams(const std::string& type, const std::string& id) {
 }
 
 void GetProblems(const std::string& types, StringSet& ids) {
-  const auto names = str::Split<StringVector>(types, ",");
-  std::string list;
-  for (const auto& name : names) str::inpl::Append(list, Store().EscapeValue(name), ",");
-  for (auto row = Store().Query("SELECT problem_id FROM problems WHERE solved='off' AND name IN (" + list + ")");
-       !row->Eof(); row->Next())
-    ids.insert(row->Str());
+  ids.merge(Store().Column<StringSet>("SELECT problem_id FROM problems WHERE solved='off' AND name IN (?)",
+                                      str::Split<StringVector>(types, ",")));
 }
 
 }  // namespace tvo_api

@@ -36,7 +36,7 @@ bool CallSolver(const Session& ses, const table::Problems& problem, bool automat
 std::string DaysAgo(axo_date::DateTime now, const char* param, int otherwise) {
   const std::string days = axo_cf::GetParam(param);
   const bool good = !days.empty() && days.find_first_not_of("0123456789") == std::string::npos;
-  return db_problems->EscapeValue(now.AddDays(good ? -static_cast<int>(str::Int(days)) : -otherwise).AsDateTime());
+  return now.AddDays(good ? -static_cast<int>(str::Int(days)) : -otherwise).AsDateTime();
 }
 
 void StartTask(const std::string& key, const axo_date::DateTime& now) {
@@ -91,9 +91,8 @@ ActionProblemsSolveByQuery::ActionProblemsSolveByQuery(const std::string& name, 
 
 void ActionProblemsSolveByQuery::ProcessOne(Session&, const std::string& elid) const {
   StringVector keys;
-  for (auto row =
-           db_problems->Query("SELECT name, id FROM problems WHERE " + column_ + "=" + db_problems->EscapeValue(elid));
-       !row->Eof(); row->Next())
+  for (auto row = db_problems->Query("SELECT name, id FROM problems WHERE " + column_ + "=?", elid); !row->Eof();
+       row->Next())
     if (AutosolveAvailable(row->AsString("name"))) keys.push_back(row->AsString("id"));
   for (const auto& key : keys) {
     // One that fails leaves the others their chance.
@@ -122,9 +121,9 @@ void ProblemsAutosolve::Execute(Session&) const {
     if (last.empty() || axo_date::DateTime(last) + row->AsInt("autosolve_period") * 60 <= now)
       StartTask(row->AsString("id"), now);
   }
-  db_problems->Get<table::Problems>()->DbDelete("(solved='on' AND date_init<" + DaysAgo(now, "ProblemsKeepSolved", 7) +
-                                                ") OR (solved='off' AND date_init<" +
-                                                DaysAgo(now, "ProblemsKeepOld", 30) + ")");
+  db_problems->Get<table::Problems>()->DbDelete("(solved='on' AND date_init<?) OR (solved='off' AND date_init<?)",
+                                                DaysAgo(now, "ProblemsKeepSolved", 7),
+                                                DaysAgo(now, "ProblemsKeepOld", 30));
 }
 
 }  // namespace tvo_api

@@ -82,7 +82,7 @@ ProblemPtr FindProblem(const Session& ses, const std::string& elid) {
 }
 
 std::string OwnedBy(const Session& ses) {
-  return "owner=" + db_problems->EscapeValue(ses.auth.name());
+  return db_problems->Sql("owner=?", ses.auth.name());
 }
 
 std::string NoticesOf(const Session& ses, const std::string& problems) {

@@ -45,7 +45,7 @@ class Upkeep {
       : driver_(args["driver"]), client_(args["manager"], "dnssec_rollover"), db_(PanelDatabase(client_)) {
     // Whoever works on a zone has its lock. One that is still "queue" when the lock is ours was left by a crash.
     condition_ = "domain.status IN ('signed', 'protected', 'queue') AND domain.type = 'master'";
-    if (args->Has("user")) condition_ += " AND domain.user = " + db_->EscapeValue(args["user"]);
+    if (args->Has("user")) condition_ += db_->Sql(" AND domain.user = ?", args["user"]);
   }
 
   /// False when a zone has failed.
