@@ -15,8 +15,14 @@ axo_log::Module logger("dns", "core");
 
 using tvo_api::Session;
 
+/// Refuses a tool that works with keys which a backup's are just taking the place of.
+SignedZone Checked(const SignedZone& zone) {
+  if (zone->IsRestored()) throw Fail("dnssec_keys", zone->Domain);
+  return zone;
+}
+
 SignedZone ZoneById(const Session& ses) {
-  return Database().Get<DnssecDomainTable>(ses.Param("core_dnssec_domain"));
+  return Checked(Database().Get<DnssecDomainTable>(ses.Param("core_dnssec_domain")));
 }
 
 ZoneId NamedZone(const Session& ses, const char* view) {
@@ -27,7 +33,7 @@ SignedZone Existing(const ZoneId& id) {
   LockZones();
   const SignedZone zone = FindSigned(id);
   if (zone->Eof()) throw axo_err::Missed("core_dnssec_domain", id.name);
-  return zone;
+  return Checked(zone);
 }
 
 /// Those of the columns that were sent.

@@ -125,6 +125,7 @@ void RestoreParams(const ZoneId& id, StringMap& piece, const std::string& owner)
   DropKeys(id, zone);
   for (const auto& banner : Rows<DnssecBannerTable>(zone->Own())) banner->Delete();
   zone->Published = piece["published"] == "on";
+  zone->BeginRestore();
   zone->Post();
   if (id.server->SignsItself())
     change.AtCommit("begin NSEC3 of '" + id.name + "'", [id] {
@@ -232,7 +233,7 @@ void View::SetDnssecData(const StringMap& given, const std::string& owner) {
 
   // Without its "params" a backup's keys would mingle with those that the zone has.
   const SignedZone zone = FindSigned(id);
-  if (zone->Eof() || zone->Status == "off" || (kind == "key" && zone->Status != "queue"))
+  if (zone->Eof() || zone->Status == "off" || (kind == "key" && !zone->IsRestored()))
     throw Fail("dnssec_keys", id.name);
   if (kind == "key") return RestoreKey(id, zone, piece);
   if (kind == "record") return RestoreRecord(id, zone, piece);

@@ -262,6 +262,7 @@ void View::Resign(const std::string& view, const StringMap& record) {
   Change& change = Change::Get();
   const SignedZone zone = FindSigned(id);
   if (zone->Eof() || zone->Status == "off") return;
+  if (zone->HasKeys()) zone->EndRestore();
   if (!id.server->SignsItself()) return change.Resign(id, record);
 
   // PowerDNS has only to hear of keys that a backup brought.

@@ -4,6 +4,8 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 
+#include <ctime>
+
 namespace tvo_dns {
 namespace {
 
@@ -38,6 +40,20 @@ DnssecDomainTable::DnssecDomainTable()
 
 bool DnssecDomainTable::FindZone(const std::string& view, const std::string& name) {
   return DbFind("domain=? AND view=?", name, view);
+}
+
+void DnssecDomainTable::BeginRestore() {
+  UpdateTime = -std::time(nullptr);
+}
+
+bool DnssecDomainTable::IsRestored() const {
+  return UpdateTime < 0 && std::time(nullptr) + UpdateTime < 600;
+}
+
+void DnssecDomainTable::EndRestore() {
+  if (!IsRestored()) return;
+  UpdateTime = 0;
+  Post();
 }
 
 std::string DnssecDomainTable::Own() const {
