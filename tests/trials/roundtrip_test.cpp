@@ -187,8 +187,9 @@ class Roundtrip : public trials::HostingTest {
     if (answer.GetNode("/doc/error")) throw std::runtime_error(func + " " + fields + ": " + answer.Str());
   }
 
-  /// All that she has.
+  /// All that she has, once her zone is signed: until then its form offers less.
   Objects Save() {
+    EXPECT_TRUE(Soon("sbin/axoctl -m panvera domain su=amy", " signed "));
     for (const auto& row : Request(true, "actionlist", {}).GetNodes("/doc/elem"))
       types_[row.FindNode("action").Str()] = row.FindNode("type").Str();
     Objects all = {Form("user.edit", {{"elid", "amy"}, {"su", ""}})};
