@@ -32,12 +32,12 @@ class DnssecDomainTable : public axo_db::IdTable {
   axo_db::TextField OriginalFile;
   axo_db::TextField SignedFile;
   axo_db::BoolField Rollback;
-  /// When its signatures are renewed, or with a minus when the restore of its keys has begun. All times here are seconds
-  /// since the epoch.
+  /// When its signatures are renewed, or with a minus when the restore of its keys has begun. All times here are
+  /// seconds since the epoch.
   axo_db::LongField UpdateTime;
 
-  /// From here until EndRestore a backup brings the keys. Signing tools that still work with the former ones have no say
-  /// meanwhile; after ten minutes the restore counts as given up.
+  /// From here until EndRestore a backup brings the keys. Signing tools that still work with the former ones have no
+  /// say meanwhile; after ten minutes the restore counts as given up.
   void BeginRestore();
   bool IsRestored() const;
   void EndRestore();
