@@ -1,0 +1,42 @@
+#pragma once
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+
+#include <string>
+
+namespace backup_engine {
+
+/// The folder for all that a backup or restore needs for a while. What lies there can hold passwords: it is closed to
+/// others.
+std::string GetBackupTmpDir();
+
+/// Says that the temporary folder is in use, as long as the object lives. Many may say so at once; the last one takes
+/// the mark away.
+class UseBackupTmp {
+ public:
+  UseBackupTmp();
+  ~UseBackupTmp();
+
+ private:
+  axo_file::Lock lock_;
+};
+
+}  // namespace backup_engine
+
+namespace axo_job {
+
+/// A new empty file in the backups' temporary folder. It goes with a rollback, and stays after a commit.
+class BTmp : public SafeJob, public axo_file::Tmp {
+ public:
+  explicit BTmp(const std::string& name);
+};
+
+/// The same for a folder.
+class BTmpDir : public SafeJob {
+ public:
+  explicit BTmpDir(const std::string& name);
+
+  std::string path;
+};
+
+}  // namespace axo_job
