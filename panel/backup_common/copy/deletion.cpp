@@ -134,17 +134,19 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
   if (backup2::GetInfo(info_file).contains("finished")) return;
 
   const auto storage = backup2::GetStorage(backup2::BackupToken(token));
-  for (const std::string& place : {std::string(), axo_file::ConcatPath(user, id)}) {
-    StringList names;
-    storage->List(names, place);
-    size_t deleted = 0;
-    for (const auto& name : names) {
-      if (GetPrefix(name) != prefix) continue;
+  const std::string own = axo_file::ConcatPath(user, id);
+  for (const std::string& place : {std::string(), own}) {
+    if (!IsListed(*storage, place)) continue;
+    size_t others = 0;
+    for (const auto& name : ListFolder(*storage, place)) {
+      if (GetPrefix(name) != prefix) {
+        ++others;
+        continue;
+      }
       AXO_LOG(logger, EXT, "Delete file %s (incomplete backup)", name.c_str());
       storage->Delete(axo_file::ConcatPath(place, name));
-      ++deleted;
     }
-    if (!place.empty() && deleted && deleted == names.size()) storage->RmDir(place);
+    if (place == own && !others) storage->RmDir(place);
   }
   DeleteLocalFiles(folder, prefix);
   DeleteLocalFolder(axo_file::SplitPath(info_file).first, info_file);
@@ -227,7 +229,7 @@ bool Delete(backup2::Storage& storage, const std::string& info_file, bool skip_f
   return true;
 }
 
-void CleanUp(const std::string& folder) {
+void CleanUp(const std::string& folder, bool nobody_copies) {
   AXO_LOG(logger, TRACE, "%s", __func__);
   const std::string path = axo_file::ConcatPath(folder, ".cleanup");
   if (!axo_file::Exists(path)) return;
@@ -246,6 +248,7 @@ void CleanUp(const std::string& folder) {
     }
   }
 
+  if (!nobody_copies) return;
   // Others have written into it meanwhile.
   axo_file::Lock lock;
   lock.DoLock(path, true);

@@ -14,8 +14,9 @@ void DeleteWithDepends(backup2::Storage& storage, const std::string& info_file, 
 /// Deletes one backup, whatever builds on it. False when somebody reads it: it stays then.
 bool Delete(backup2::Storage& storage, const std::string& info_file, bool skip_full);
 
-/// Works off a local folder's journal of broken copies. What can't be reached now stays in the journal.
-void CleanUp(const std::string& folder);
+/// Deletes what a local folder's journal of copies still names. Unless nobody copies any more, the names stay: a copy
+/// whose server was killed may go on. So does what can't be reached now.
+void CleanUp(const std::string& folder, bool nobody_copies);
 
 /// Takes a path, and all below it, off the list of encrypted listings that lies in a folder above. False when nothing
 /// was on it.

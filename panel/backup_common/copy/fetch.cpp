@@ -19,14 +19,10 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-/// Whether the storage answers, and hasn't got the file. Where a server can't be reached, some kinds list nothing.
+/// Whether the storage answers, and hasn't got the file.
 bool IsMissing(backup2::Storage& storage, const std::string& remote) {
   try {
-    const auto [folder, name] = axo_file::SplitPath(remote);
-    StringList names;
-    storage.List(names, folder);
-    if (names.empty()) storage.List(names, "");
-    return !names.empty() && std::find(names.begin(), names.end(), name) == names.end();
+    return !IsListed(storage, remote);
   } catch (const std::exception&) {
     return false;
   }

@@ -9,6 +9,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "protocol.h"
@@ -57,6 +58,23 @@ std::string ControlParams(const axo_args::Result& args) {
 
 backup2::StoragePtr GetStorageByEnv() {
   return backup2::GetStorage(backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")));
+}
+
+StringList ListFolder(backup2::Storage& storage, const std::string& folder) {
+  StringList names;
+  storage.List(names, folder);
+  if (names.empty()) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
+  return names;
+}
+
+bool IsListed(backup2::Storage& storage, const std::string& path) {
+  std::string folder;
+  for (const auto& name : str::Split<StringVector>(path, "/")) {
+    const StringList names = ListFolder(storage, folder);
+    if (std::find(names.begin(), names.end(), name) == names.end()) return false;
+    folder = axo_file::ConcatPath(folder, name);
+  }
+  return true;
 }
 
 std::string Reason() {

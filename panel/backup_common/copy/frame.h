@@ -21,6 +21,12 @@ std::string ControlParams(const axo_args::Result& args);
 /// The storage that BACKUP_TOKEN names.
 backup2::StoragePtr GetStorageByEnv();
 
+/// The names in a folder. Throws std::runtime_error when there are none: a server that can't be reached can look empty,
+/// and then nothing may be deleted for what it lacks.
+StringList ListFolder(backup2::Storage& storage, const std::string& folder);
+/// Whether the storage has that file or folder, by what it lists from the top on. Throws as ListFolder does.
+bool IsListed(backup2::Storage& storage, const std::string& path);
+
 /// The words of the exception that is being handled.
 std::string Reason();
 

@@ -25,7 +25,7 @@ class Scanner {
       : path_(path), user_(user), base_(backup2::IsAdminData(path) ? path : axo_file::SplitPath(path).first) {}
 
   void Run() {
-    const StringList top = List("");
+    const StringList top = ListFolder(*storage_, "");
     if (user_.empty()) RemoveMissedDirs(top, base_);
     for (const auto& name : top)
       if (!IsOwn(name)) ScanUser(name);
@@ -34,14 +34,6 @@ class Scanner {
   }
 
  private:
-  /// An unreachable server can look like an empty one. Nothing here may be deleted for that.
-  StringList List(const std::string& folder) {
-    StringList names;
-    storage_->List(names, folder);
-    if (names.empty()) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
-    return names;
-  }
-
   void Download(const std::string& folder, const std::string& name) {
     if (!DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;
   }
@@ -49,7 +41,7 @@ class Scanner {
   void ScanUser(const std::string& user) {
     StringList days;
     try {
-      days = List(user);
+      days = ListFolder(*storage_, user);
       if (days.size() == 1 && days.front() == user) return Download(path_, user);  // a file
       if (!user_.empty() && user != user_) return;
       RemoveMissedDirs(days, axo_file::ConcatPath(base_, user));
@@ -68,7 +60,7 @@ class Scanner {
 
   void ScanBackup(const std::string& user, const std::string& day) {
     const std::string folder = axo_file::ConcatPath(user, day);
-    const StringList listed = List(folder);
+    const StringList listed = ListFolder(*storage_, folder);
     backup2::MkLocalDir(path_, user, day);
     StringSet missing(listed.begin(), listed.end());
     for (axo_file::Dir dir(axo_file::ConcatPath(base_, folder), axo_file::IgnoreMissed); dir.Read();) {

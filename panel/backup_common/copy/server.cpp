@@ -68,7 +68,7 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
 
     const std::string token = str::base64::Encode(str::Random(15));
     pid.Write(axo_proc::ToString(axo_proc::Id()) + "\n" + date + "\n" + token + "\n" + ControlParams(args));
-    CleanUp(path);
+    CleanUp(path, false);
     control.Init(date);
 
     struct flock ready {};
@@ -83,7 +83,7 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     }
     control.DropByCount();
   }
-  CleanUp(path);
+  CleanUp(path, true);
   axo_log::Close();
   // Still locked: who waits for it begins with a new one.
   axo_file::RemoveFile(lock_file);
