@@ -1,8 +1,8 @@
 #pragma once
-#include <core/filemanager/account.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 #include <tvoapi/session.h>
+#include <tvocommonbase/act_as.h>
 
 #include <optional>
 #include <string>
@@ -12,6 +12,10 @@
 ///
 /// A user's paths begin at his home, everybody else's at the root of the disk.
 namespace filemanager {
+
+using tvo_user::Account;
+using tvo_user::ActAs;
+using tvo_user::ChangeAs;
 
 /// Whether the caller has a file manager at all. A reseller enters his users' accounts for that.
 bool HasFiles(const tvo_api::Authen& who);

@@ -5,7 +5,8 @@
 #include <string>
 #include <vector>
 
-namespace filemanager {
+/// Steps that the panel makes with a user's rights instead of root's.
+namespace tvo_user {
 
 /// A user of the system, with all his groups.
 struct Account {
@@ -31,4 +32,4 @@ class ActAs {
 /// Runs a step with the user's rights. The jobs that it makes are committed and rolled back with them too.
 void ChangeAs(const Account& account, const std::function<void()>& step);
 
-}  // namespace filemanager
+}  // namespace tvo_user

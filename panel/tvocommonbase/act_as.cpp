@@ -1,14 +1,14 @@
-#include <core/filemanager/account.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axouser.h>
 #include <sys/syscall.h>
+#include <tvocommonbase/act_as.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <memory>
 #include <optional>
 
-namespace filemanager {
+namespace tvo_user {
 namespace {
 
 constexpr uid_t Same = static_cast<uid_t>(-1);
@@ -80,4 +80,4 @@ void ChangeAs(const Account& account, const std::function<void()>& step) {
   new Bracket(shared);
 }
 
-}  // namespace filemanager
+}  // namespace tvo_user
