@@ -72,6 +72,7 @@ backup2::Expect::Result* MasterSide::Write(ResHandle handle) {
 
 void MasterSide::ProcessCommand(const std::string& line) {
   AXO_LOG(logger, TRACE, "%s line = '%s'", __func__, line.c_str());
+  ready_ = true;
   if (const std::string answer = control_.Answer(line); !answer.empty()) SaveResult(answer);
 }
 

@@ -22,6 +22,8 @@ class MasterSide {
   MasterSide& operator=(const MasterSide&) = delete;
 
   bool IsAlive() const { return client_.IsAlive(); }
+  /// Whether it has said anything yet. It does so as soon as it serves calls.
+  bool IsReady() const { return ready_; }
 
  private:
   MasterSide(GlobalSizeControl& control, backup2::Expect& loop);
@@ -34,7 +36,8 @@ class MasterSide {
   GlobalSizeControl& control_;
   backup2::Expect& loop_;
   axo_proc::Execute client_;
-  ResHandle input_;    // of the client
+  ResHandle input_;  // of the client
+  bool ready_ = false;
   std::string read_;   // a line that hasn't come whole yet
   std::string write_;  // messages on their way
 };

@@ -62,6 +62,7 @@ void CommandClient() {
   const ResHandle socket = Listen(path);
   axo_thread::SafeLock lock;
   const auto node = std::make_shared<NodeSide>(lock);
+  node->DoCommand("RELEASE 0");  // the server waits for a sign that calls can come
   backup2::Expect loop;
   loop.Add(socket, POLLIN, node, &NodeSide::operator());
   loop.Add(input, POLLIN, std::make_shared<FinishOnClose>(lock), &FinishOnClose::operator());

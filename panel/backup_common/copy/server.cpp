@@ -55,7 +55,8 @@ std::string ServerDate(const axo_args::Result& args) {
 }
 
 /// The server's whole life, from its settings to the end of the last one who needs it.
-void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string& lock_file) {
+void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string& pid_file,
+           const std::string& lock_file) {
   const std::string storage = args.Param("storage"), date = ServerDate(args), path = args["path"];
   ResHandle users;
   GlobalSizeControl control(args, GetStorageByEnv());
@@ -71,6 +72,11 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     CleanUp(path, false);
     control.Init(date);
 
+    while (!client->IsReady()) {
+      if (!client->IsAlive()) throw std::runtime_error("Size control client has ended");
+      loop.Run(100);
+    }
+
     struct flock ready {};
     ready.l_type = F_WRLCK;
     ready.l_whence = SEEK_SET;
@@ -85,7 +91,9 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
   }
   CleanUp(path, true);
   axo_log::Close();
-  // Still locked: who waits for it begins with a new one.
+  // In this order, and both still locked: who comes now must neither take us for ready nor wait for a file that is
+  // gone.
+  axo_file::RemoveFile(pid_file);
   axo_file::RemoveFile(lock_file);
 }
 
@@ -103,8 +111,7 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     if (child < 0) throw std::runtime_error("Failed to fork");
     if (child > 0) _exit(0);
     axo_log::Init("backup2_copy", axo_log::INFO);
-    Serve(args, pid, lock_file);
-    axo_file::RemoveFile(pid_file);
+    Serve(args, pid, pid_file, lock_file);
   } catch (...) {
     const std::string reason = Reason();
     axo_log::Init("backup2_copy", axo_log::INFO);

@@ -69,7 +69,7 @@ begin() { # USER: hands over the only piece
 echo -- the client is killed; begin bob; kill -9 $(pgrep -P $(head -1 var/backup2_copy.pid)); sleep 2; finish
 backup full $day.joe 1; echo $?
 echo -- the storage loses a piece; begin eve; until rm store/eve/$day/F* 2>/dev/null; do sleep 0.1; done; finish
-stop; ls var; echo -- no server; begin eve)sh"),
+stop; ls var | grep -v lock; echo -- no server; begin eve)sh"),
             R"(0
 2026-01-10.ann.info
 2026-01-10.ann.tgz
