@@ -10,6 +10,9 @@
 #include <tvocommonbase/private.h>
 #include <tvocommonbase/safethread.h>
 
+#include <map>
+#include <mutex>
+
 namespace tvopriv_helpers {
 
 axo_log::Module logger("auxiliary", "panvera");
@@ -21,8 +24,11 @@ struct Job {
   std::string period;  // the setting's name
 };
 
-/// Filled while modules are made, and only read afterwards.
-std::map<std::string, Job>* jobs = nullptr;
+struct Jobs {
+  std::mutex mutex;  // a plug-in that is switched on has more
+  std::map<std::string, Job> all;
+};
+Jobs* jobs = nullptr;
 axo_thread::List* autojoin_list = nullptr;
 
 class PeriodicThread : public axo_thread::SafeThread {
@@ -49,13 +55,17 @@ class PeriodicAction : public tvo_api::ConstAction {
   void Execute(tvo_api::Session& ses) const override {
     if (!ses.conn.isAdmin()) throw axo_err::Access("function", name());
     AXO_DEBUG(logger, "Process periodic tasks");
-    for (const auto& [func, job] : *jobs)
+    const auto all = [] {
+      const std::lock_guard lock(jobs->mutex);
+      return jobs->all;
+    }();
+    for (const auto& [func, job] : all)
       if (IsDue(func, job)) autojoin_list->Start("", PeriodicThread(func, job.params));
   }
 };
 
 TVO_MODULE(periodic, "tvodb") {
-  const auto registry = std::make_shared<std::map<std::string, Job>>();
+  const auto registry = std::make_shared<Jobs>();
   jobs = registry.get();
   tvo_api::_RegisterComponent(registry);
   const auto threads = std::make_shared<axo_thread::List>(0, 500);
@@ -75,7 +85,8 @@ void periodic::RegisterAction(const std::string& func, const std::string& params
   axo_err::Assert(tvopriv_helpers::jobs,
                   "Periodic internal interface not initialized yet. Check you module load order "
                   "and add 'periodic' to dependencies");
-  (*tvopriv_helpers::jobs)[func] = {params, period};
+  const std::lock_guard lock(tvopriv_helpers::jobs->mutex);
+  tvopriv_helpers::jobs->all[func] = {params, period};
 }
 
 axo_thread::List& axo_thread::GetAutoThreadList() {

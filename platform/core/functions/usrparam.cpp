@@ -60,7 +60,8 @@ class ActionUserParams : public tvo_api::FormAction {
     throw axo_err::Value("old_passwd", "");
   }
 
-  // An address that a user types gets a mail first: notices go there once he has followed its link.
+  // An address that a user types gets a mail first: notices go there once he has followed its link. A module whose own
+  // form has a field for it says so with "typed".
   static void SetEmail(Session& ses, const std::string& user) {
     const std::string email = str::Trim(ses.Param("email"));
     const auto at = email.find('@');
@@ -69,7 +70,8 @@ class ActionUserParams : public tvo_api::FormAction {
       throw axo_err::Value("email", email);
     tvo_api::email_notify::SetEmail(user, email);
     tvo_api::email_notify::SetConfirmKey(user, "");
-    if (ses.conn.isInternal() || email.empty() || !tvo_api::CanSendEmail()) return;
+    const bool typed = !ses.conn.isInternal() || ses.Checked("typed");
+    if (!typed || email.empty() || !tvo_api::CanSendEmail()) return;
     const std::string key = str::hex::Encode(str::Random(16));
     tvo_api::email_notify::SetConfirmKey(user, key);
     axo_email::Message letter;

@@ -1,0 +1,54 @@
+// What older installations need once.
+#include <libaxo/axostr.h>
+#include <plugins/virusdie/settings.h>
+#include <plugins/virusdie/virusdie.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+namespace tvopriv_virusdie {
+
+using plugin_virusdie::SetPropValue;
+using tvo_db::GetCache;
+
+// An interrupted change of the table has left its rows under another name.
+void FixUserSettingsTable() {
+  try {
+    if (GetCache()->Query("SELECT * FROM virusdie_usersettings_tmp")->Eof()) return;
+    if (!GetCache()->Query("SELECT * FROM virusdie_usersettings")->Eof()) return;
+    GetCache()->Query("DROP TABLE virusdie_usersettings");
+    GetCache()->Query("ALTER TABLE virusdie_usersettings_tmp RENAME TO virusdie_usersettings");
+  } catch (const axo_err::Error&) {
+    // There is no such table, as on most servers.
+  }
+}
+
+void VirusdieSettingsFix() {
+  const bool updates = axo_cf::FindOption("VirusdieAutoUpdate");
+  SetPropValue("auto_update", str::OnOff(updates));
+  if (updates) axo_cf::SetOption("VirusdieAutoUpdate", false);
+  SetPropValue("report_maxsize", axo_cf::GetParam("VirusdieReportMaxSize"));
+  for (const auto& [name, otherwise] : {std::pair("virusdie_user_chunk", "5"), {"virusdie_scan_priority", "0"}}) {
+    const std::string value = tvo_db::GetProp(name);
+    SetPropValue(name, value.empty() ? otherwise : value);
+    tvo_db::SetProp(name, "");
+  }
+}
+
+// Nobody wants a mail about each scan of the last years.
+void VirusdieReportsFix() {
+  GetCache()->Query("UPDATE virusdie_reports SET reported='on'");
+  GetCache()->ClearCache("virusdie_reports");
+}
+
+void DownloadServerFix() {
+  if (!plugin_virusdie::VirusdieInstalled()) return;
+  std::string host = axo_cf::GetParam("VirusdieDownloadServer");
+  if (const auto scheme = host.find("://"); scheme != std::string::npos) host.erase(0, scheme + 3);
+  plugin_virusdie::SetConfigValueStr("vdbHost", host.substr(0, host.find_first_of(":/")));
+}
+
+void AutoUpdateFix() {
+  axo_cf::SetOption("VirusdieAutoUpdate", true);
+}
+
+}  // namespace tvopriv_virusdie
