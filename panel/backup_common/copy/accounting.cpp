@@ -77,8 +77,8 @@ std::string GlobalSizeControl::Answer(std::string line) {
       return "OK";
     }
     return {};
-  } catch (const std::exception& error) {
-    return "ERR " + std::string(error.what());
+  } catch (...) {
+    return "ERR " + Reason();
   }
 }
 

@@ -242,9 +242,9 @@ void CleanUp(const std::string& folder, bool nobody_copies) {
     try {
       DeleteIncomplete(folder, token, prefix);
       done.insert(line);
-    } catch (const std::exception& error) {
+    } catch (...) {
       AXO_LOG(logger, WARNING, "Failed to remove incomplete backup files. You can get failed list in %s file. What: %s",
-              path.c_str(), error.what());
+              path.c_str(), Reason().c_str());
     }
   }
 

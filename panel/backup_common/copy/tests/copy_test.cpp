@@ -1,5 +1,10 @@
 // The program as its callers run it, on a folder as storage.
 #include <kit/testkit.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+#include <vector>
 
 namespace {
 
@@ -8,7 +13,7 @@ using testkit::Shell;
 // What the lines of shell below have in common. Each test has an installation of its own.
 constexpr char Common[] = R"sh(
 export LC_ALL=C BACKUP2_COPY_TEST_PAUSE=0; day=2026-01-10
-rm -rf $TOP/p; mkdir -p $TOP/p/{bin,sbin,var,tmp,etc,store}; cd $TOP/p
+mkdir -p $TOP/p/{bin,sbin,var,tmp,etc,store}; cd $TOP/p
 cp $PANEL/bin/launcher bin; ln -s $PANEL/lib lib; for name in backup2_copy jobrunner; do ln -s ../bin/launcher sbin/$name; done
 copy=sbin/backup2_copy local=$TOP/p/var/backup/panvera
 storage() { export BACKUP_TOKEN="type=local;path=$TOP/p/$1"; }
@@ -53,8 +58,11 @@ left() { # the backups in the storage; here must be the same
 )sh";
 
 std::string Try(const std::string& script) {
-  const std::string top = "TOP=" + testkit::WorkDir() + " PANEL=" + testkit::PanelDir();
-  return Shell(top + " timeout 120 bash -c " + testkit::Quote(Common + script) + " 2>&1").text;
+  static std::atomic<int> count = 0;
+  const std::string top = testkit::WorkDir() + "/" + std::to_string(++count);
+  return Shell("TOP=" + top + " PANEL=" + testkit::PanelDir() + " timeout 120 bash -c " +
+               testkit::Quote(Common + script) + " 2>&1")
+      .text;
 }
 
 TEST(Copy, ABackupCountsWhenAllOfItIsStored) {
@@ -92,6 +100,7 @@ backup2_copy: Failed to connect to size control server socket
 }
 
 TEST(Copy, AFullOrBrokenStorageFailsInWords) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root makes a small disk";
   EXPECT_EQ(Try(R"sh(
 mount -t tmpfs -o size=3m none store; start; head -c 4000000 /dev/zero >store.big
 id=$day.ann run=$TOP/p; printf 'type=full\ncreated=2026-01-01' >$id.info; mkdir new
@@ -131,8 +140,11 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
        "backup2_copy: Failed to start size control server: No space left. But all backups are locked\nann/01"},
       {"old ann F01 1; echo deleted=x >>$local/ann/*/*.info; old bob F01 1", "--count-limit 1:2", "bob/01"},
   };
+  std::vector<std::future<std::string>> runs;
   for (const auto& c : cases)
-    EXPECT_EQ(Try(c.before + "\nstart " + c.limits + "; stop; left"), c.after + "\n") << c.before << " " << c.limits;
+    runs.push_back(
+        std::async(std::launch::async, [&c] { return Try(c.before + "\nstart " + c.limits + "; stop; left"); }));
+  for (size_t i = 0; i < runs.size(); ++i) EXPECT_EQ(runs[i].get(), cases[i].after + "\n") << cases[i].before;
 }
 
 TEST(Copy, DeletionTakesDependentsOrNothing) {
