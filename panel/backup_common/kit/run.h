@@ -3,12 +3,20 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
+#include <stdexcept>
 #include <string>
+#include <utility>
 
 /// The steps of one user's backup.
 namespace backup2 {
 
 class Settings;
+
+/// A backup that wasn't made. `output` is what the failed program said.
+struct BackupFailed : std::runtime_error {
+  explicit BackupFailed(std::string text) : runtime_error("Failed to create backup"), output(std::move(text)) {}
+  std::string output;
+};
 
 /// "exists" when that day's backup is there already; the listing of the full backup on which it can build; or nothing,
 /// when a full one is due.
@@ -19,7 +27,7 @@ std::string LookupLastFull(const Settings& settings, const std::string& user, co
 axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::string& date);
 
 /// Packs the user's data and stores each piece as soon as it is finished. `listing` is the file that will tell what is
-/// in the archive; `base` is the listing to build on, or nothing for a full backup. Throws std::runtime_error when
+/// in the archive; `base` is the listing to build on, or nothing for a full backup. Throws BackupFailed when
 /// anything fails; what was stored by then stays.
 void BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
                  const std::string& listing, const std::string& base);

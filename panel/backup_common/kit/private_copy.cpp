@@ -1,0 +1,157 @@
+#include <backup_common/kit/journal.h>
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/private_copy.h>
+#include <backup_common/kit/run.h>
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
+#include <backup_common/kit/token.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+const std::string PrivateData = "var/backup/panvera.private";
+
+/// The folder in which a base lies whose entry names none: storages of the old layout have all in their top folder.
+std::string BaseFolder(const BackupToken& token, const std::string& file) {
+  StringList names;
+  GetStorage(token)->List(names, "");
+  for (const std::string& name : names)
+    if (name[0] == 'F' && StripSliceNumber(name) == StripSliceNumber(file)) return {};
+  return axo_file::SplitPath(GetPath(file)).first;
+}
+
+/// The administrator's storage. A local one may lie on another node.
+BackupToken SourceToken(const axo_xml::Xml& job) {
+  BackupToken token(job.GetNode("/doc/storage").Str());
+  const axo_xml::XmlNode node = job.GetNode("/doc/backup");
+  if (!token.IsLocal() || (node && node.GetProp("local") == "yes")) return token;
+  token.SetParam("type", "node");
+  if (node) token.SetParam("ip", node.GetProp("ip")).SetParam("port", node.GetProp("port"));
+  if (const axo_xml::XmlNode key = job.GetNode("/doc/ssh_key")) token.SetParam("key_path", key.Str());
+  return token;
+}
+
+/// The listing that belongs to an archive: without the letter, and never encrypted here.
+std::string ListingOf(const std::string& archive, const std::string& date) {
+  const auto [folder, file] = axo_file::SplitPath(archive);
+  std::string name = file.substr(std::min<size_t>(1, file.size()));
+  if (date == "custom") name.replace(0, std::min<size_t>(10, name.size()), date);
+  if (str::EndsWith(name, ".tgz.aes")) name.resize(name.size() - 4);
+  return axo_file::ConcatPath(folder, name);
+}
+
+/// The pieces of an archive by their last one, from the last to the first.
+StringVector PiecesOf(const std::string& last, const std::string& ending) {
+  if (str::EndsWith(last, ending)) return {last};
+  const std::string mark = ".part";
+  const size_t at = last.rfind(mark);
+  StringVector pieces;
+  if (at == std::string::npos) return pieces;
+  for (long number = str::Int(last.substr(at + mark.size())); number > 0; --number)
+    pieces.push_back(last.substr(0, at) + mark + str::Str(number));
+  return pieces;
+}
+
+}  // namespace
+
+Put::Put(const std::string& storage, bool keep) : argv_{"sbin/backup2_copy", "--put"}, storage_(storage) {
+  if (keep) argv_.push_back("--no-delete");
+  argv_.emplace_back();
+}
+
+void Put::Run(const std::string& file) {
+  argv_.back() = file;
+  axo_proc::Execute program(argv_, axo_proc::Execute::OutAndErr);
+  program.SetEnv("BACKUP_STORAGE", storage_);
+  const std::string output = program.Str();
+  if (program.Result() == 0) return;
+  AXO_LOG(logger, ERROR, "Failed to upload '%s': %s", file.c_str(), output.c_str());
+  throw std::runtime_error("Failed to upload file to user storage");
+}
+
+std::string EncryptedSize(const std::string& size) {
+  const long long bytes = str::Int64(size);
+  return std::to_string(bytes - (bytes + 31) % 32);
+}
+
+void UpdateInfo(const axo_xml::XmlNode& storage, const std::string& info_file, const std::string& dir) {
+  StringMap info = GetInfo(info_file);
+  const std::string last = info["last-slice"];
+  const BackupToken token(storage.Str());
+  if (const std::string hash = token.Hash(); !hash.empty()) info["key_hash"] = hash;
+  if (token.IsEncrypted() && !IsEncrypted(last)) info["size"] = EncryptedSize(info["size"]);
+  if (!token.IsEncrypted() && IsEncrypted(last)) info.erase("key_hash");
+  info["last-slice"] = axo_file::ConcatPath(dir, GetName(token, last));
+  if (info.contains("base")) {
+    auto [folder, file] = axo_file::SplitPath(info["base"]);
+    if (folder.empty()) folder = BaseFolder(token, file);
+    info["base"] = axo_file::ConcatPath(folder, GetName(token, file));
+  }
+  if (str::EndsWith(info_file, "#.info"))
+    for (auto& [key, value] : info) {
+      if (!str::StartsWith(key, "role-")) continue;
+      const std::string file = str::GetWord(value);
+      value = axo_file::ConcatPath(dir, GetName(token, file)) + " " + EncryptedSize(value);
+    }
+  SetInfo(info_file, info);
+}
+
+void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_xml::XmlNode& user_storage) {
+  const std::string admin_dir = job.GetNode("/doc/storage").GetProp("local_dir");
+  const std::string user = user_storage.GetProp("user"), user_dir = user_storage.GetProp("local_dir");
+  AXO_LOG(logger, TRACE, "%s admin_local_dir = %s, date = %s user = %s", __func__, admin_dir.c_str(), date.c_str(),
+          user.c_str());
+  const StringMap info = GetInfo(GetInfoFile(admin_dir, user, date));
+  const StoragePtr storage = GetStorage(SourceToken(job));
+
+  if (const auto base = info.find("base"); base != info.end()) {
+    const std::string file = axo_file::Name(base->second);
+    if (file.empty()) throw std::out_of_range("The base has no name");
+    // Its side file comes last: without it the copy isn't whole.
+    if (const std::string day = GetDate(file); !axo_file::Exists(GetInfoFile(user_dir, user, day)))
+      CopyToPrivate(job, day, user_storage);
+  }
+
+  const axo_proc::Execute server = BackupSizeControl(user_storage, date);
+  Cleanup journal(user_dir, user_storage.Str(), user, date, false);
+  const axo_file::TmpDir temporary(axo_file::ConcatPath(admin_dir, ".backup2"));
+  axo_file::MkDir(axo_file::ConcatPath(temporary.path, user, date));
+  const std::string ending = GetExtByInfo(info), stored = axo_file::ConcatPath(user, date);
+  Put move(user, false), keep(user, true);
+
+  for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
+    if (entry->first != "last-slice" && !str::StartsWith(entry->first, "role-")) continue;
+    const std::string last = str::CGetWord(entry->second);
+    for (const std::string& piece : PiecesOf(last, ending)) {
+      const std::string local = axo_file::ConcatPath(temporary.path, piece);
+      storage->Get(piece, local);
+      move.Run(local);
+    }
+    std::string archive = last;
+    if (!str::EndsWith(last, ending)) archive.resize(std::min(last.rfind(".part"), last.size()));
+    const std::string listing = ListingOf(archive, date);
+    const std::string local_listing = axo_file::ConcatPath(admin_dir, listing);
+    keep.Run(local_listing);
+
+    // The user's folder gets its files when all is stored: what lies there counts as a backup.
+    const std::string side_file = listing.substr(0, listing.size() - std::min<size_t>(4, listing.size())) + ".info";
+    const std::string draft = axo_file::ConcatPath(temporary.path, stored, axo_file::Name(side_file));
+    axo_file::CopyFile(axo_file::ConcatPath(admin_dir, side_file), draft);
+    UpdateInfo(user_storage, draft, stored);
+    keep.Run(draft);
+    const std::string folder = MkLocalDir(user_dir, user, date);
+    Link(local_listing, axo_file::ConcatPath(folder, axo_file::Name(listing)));
+    SetInfo(axo_file::ConcatPath(folder, axo_file::Name(side_file)), GetInfo(draft));
+  }
+  journal.RemoveItem();
+}
+
+}  // namespace backup2

@@ -1,0 +1,110 @@
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/run.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/token.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+/// Whether a full backup of that day can be built on.
+bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
+  // Without an end it never became one.
+  if (info["type"] != "full" || info.contains("deleted") || info["created"].empty() || info["finished"].empty())
+    return false;
+  if (axo_date::DateTime(info["created"]) > axo_date::DateTime(info["finished"])) {
+    AXO_LOG(logger, WARNING, "Ceated in %s backup belongs to restored user", day.c_str());
+    return false;
+  }
+  return info["key_hash"] == hash;
+}
+
+StringVector ArchiverLine(const Settings& settings, const std::string& put, const std::string& archive,
+                          const std::string& listing, const std::string& base) {
+  StringVector line = Cmdline2Vector(settings.command_prefix());
+  const auto add = [&line](std::initializer_list<std::string> words) { line.insert(line.end(), words); };
+  add({"sbin/tvotar", "--create", archive, "--slice", settings.slice_size()});
+  if (!settings.folders().empty() && settings.user() != "root") add({"--user", settings.user()});
+  add({"--root", settings.root(), "--save-listing", listing});
+  if (!base.empty() && axo_file::Exists(base)) add({"--base", base});
+  for (const std::string& pattern : settings.exclude_files())
+    if (!pattern.empty()) add({"--exclude", (pattern[0] == '*' ? "data" : "") + pattern});
+  add({"--execute", put + " --%c %p/%f"});
+  if (!settings.system().empty())
+    add({"--backup-hook", ".system/", "--backup-hook-execute",
+         "sbin/backup2_sysdata --%c --user " + axo_proc::Escape(settings.user()) + " --manager " +
+             axo_proc::Escape(settings.manager()) + " %p/%f",
+         settings.system()});
+  line.insert(line.end(), settings.folders().begin(), settings.folders().end());
+  return line;
+}
+
+/// `what` is the message of the log, with the status and the output.
+void Finish(axo_proc::Execute program, const char* what) {
+  const std::string output = program.Str();
+  const int status = program.Result();
+  if (status == 0) return;
+  AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, output.c_str());
+  throw BackupFailed(output);
+}
+
+}  // namespace
+
+std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date) {
+  const std::string folder = settings.local_dir();
+  if (axo_file::Exists(GetInfoFile(folder, user, date))) {
+    AXO_LOG(logger, WARNING, "Backup of user '%s' for %s already exists", user.c_str(), date.c_str());
+    return "exists";
+  }
+  const std::string hash = BackupToken(settings.storage().at("BACKUP_TOKEN")).Hash();
+  const axo_date::Date today(date);
+  for (axo_date::Date day = today - today.weekday(); day < today; day += 1) {
+    const std::string info = GetInfoFile(folder, user, day.AsDate());
+    if (!axo_file::Exists(info) || !IsBase(GetInfo(info), day.AsDate(), hash)) continue;
+    const std::string listing = GetIndexFile(folder, user, day.AsDate());
+    if (axo_file::Exists(listing)) return listing;
+  }
+  return {};
+}
+
+axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::string& date) {
+  StringVector line{"sbin/backup2_copy", "--server", "--path", storage.GetProp("local_dir"), "--date", date};
+  for (const auto& [option, name] : {std::pair("--size-limit", "size_limit"), std::pair("--count-limit", "count_limit"),
+                                     std::pair("--storage", "user")})
+    if (const std::string value = storage.GetProp(name); !value.empty()) line.insert(line.end(), {option, value});
+  axo_env::SetEnv("BACKUP_TOKEN", storage.Str());
+
+  axo_proc::Pipe ready;
+  axo_proc::Execute server(line, axo_proc::Execute::InPipe | axo_proc::Execute::ErrPipe);
+  server.RedirectOutTo(ready.move_write_side()).Run();
+  const ResHandle end = ready.move_read_side();
+  char byte;
+  for (ssize_t size = 1; size > 0 || (size < 0 && errno == EINTR);) size = read(end, &byte, 1);
+  return server;
+}
+
+void BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
+                 const std::string& listing, const std::string& base) {
+  const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info_file);
+  Finish(axo_proc::Execute(ArchiverLine(settings, put, archive, listing, base), axo_proc::Execute::OutAndErr),
+         "tvotar");
+  Finish(axo_proc::Execute(put + " --isolated --no-delete " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
+         "final backup2_copy call");
+  axo_file::RemoveFile(info_file);
+}
+
+StringVector Cmdline2Vector(const std::string& text) {
+  return str::Split<StringVector>(text, " ");
+}
+
+}  // namespace backup2
