@@ -125,7 +125,8 @@ void DeleteOrThrow(backup2::Storage& storage, const std::string& info_file) {
 }
 
 /// Deletes what a broken copy has left in a storage and here.
-void DeleteIncomplete(const std::string& folder, const std::string& token, const std::string& prefix) {
+void DeleteIncomplete(const std::string& folder, const std::string& token, const std::string& prefix,
+                      bool nobody_copies) {
   const std::string id = backup2::GetDate(prefix);
   const std::string user = backup2::GetUserName(prefix + ".info");
   if (id.empty() || user.empty()) return;
@@ -135,6 +136,8 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
 
   const auto storage = backup2::GetStorage(backup2::BackupToken(token));
   const std::string own = axo_file::ConcatPath(user, id);
+  // The side file comes last: whoever made this backup may be about to move his copy here.
+  if (!nobody_copies && IsListed(*storage, axo_file::ConcatPath(own, prefix + ".info"))) return;
   for (const std::string& place : {std::string(), own}) {
     if (!IsListed(*storage, place)) continue;
     size_t others = 0;
@@ -240,7 +243,7 @@ void CleanUp(const std::string& folder, bool nobody_copies) {
     std::string prefix = line;
     const std::string token = str::badchars::Unescape(str::GetWord(prefix, '\t'), '\\');
     try {
-      DeleteIncomplete(folder, token, prefix);
+      DeleteIncomplete(folder, token, prefix, nobody_copies);
       done.insert(line);
     } catch (...) {
       AXO_LOG(logger, WARNING, "Failed to remove incomplete backup files. You can get failed list in %s file. What: %s",

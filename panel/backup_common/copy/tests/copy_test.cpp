@@ -131,8 +131,7 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
       {week, "--count-limit 1", "ann/04 ann/07"},
       // After a change of the password the newest one can rest on an older full one.
       {"old ann F04 1; old ann F05 1; old ann F06 1; old ann I07 1 04", "--count-limit 1:3", "ann/04 ann/06 ann/07"},
-      {"old ann F01 1; old ann F02 1; old ann F03 1; flock -s $local/ann/2026-01-01/.backup.inuse sleep 3 7>&- &"
-       "sleep 0.5",
+      {"old ann F01 1; old ann F02 1; old ann F03 1; exec 9>$local/ann/2026-01-01/.backup.inuse; flock -s 9",
        "--count-limit 1", "ann/01 ann/03"},
       {"for i in 1 2 3 4; do old ann F0$i 100; old bob F0$i 100; done", "--size-limit 500",
        "ann/03 ann/04 bob/03 bob/04"},
@@ -151,7 +150,7 @@ TEST(Copy, DeletionTakesDependentsOrNothing) {
   EXPECT_EQ(Try(R"sh(
 old ann F04 1; old ann I05 1 04; old ann F08 1; old bob F04 1; full=$local/ann/2026-01-04/2026-01-04.ann.info
 del() { $copy --delete "$@" 2>&1 | sed "s,/.*/,,"; left; }
-del $full; flock -s $local/ann/2026-01-05/.backup.inuse sleep 2 & sleep 0.5; del --force $full; wait
+del $full; exec 9>$local/ann/2026-01-05/.backup.inuse; flock -s 9; del --force $full; exec 9>&-
 start --count-limit 9:9; BACKUP_TOKEN= del $full; BACKUP_TOKEN= del --force $full; stop
 echo -- old layout; cd store; touch F2026-01-01.eve.tgz.part{1,2,3} 2026-01-01.eve.{tgz,info} F2026-01-01.eva.tgz; cd ..
 printf 'last-slice=F2026-01-01.eve.tgz.part3' >$local/2026-01-01.eve.info; touch $local/2026-01-01.eve.tgz
