@@ -102,13 +102,24 @@ backup2_copy: Failed to connect to size control server socket
 TEST(Copy, AFullOrBrokenStorageFailsInWords) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root makes a small disk";
   EXPECT_EQ(Try(R"sh(
-mount -t tmpfs -o size=3m none store; start; head -c 4000000 /dev/zero >store.big
-id=$day.ann run=$TOP/p; printf 'type=full\ncreated=2026-01-01' >$id.info; mkdir new
+mount -t tmpfs -o size=10m none store; run=$TOP/p; mkdir new
+for i in 1 2 3 4; do old ann F0$i 2000000; head -c 2000000 /dev/zero >store/ann/2026-01-0$i/F2026-01-0$i.ann.tgz; done
+start --count-limit 9:9; id=$day.joe; printf 'type=full\ncreated=2026-01-01' >$id.info; head -c 5000000 /dev/zero >F$id.tgz
+piece F$id.tgz --last_slice; echo >new/$id.tgz; piece new/$id.tgz --isolated; ls store/ann store/joe/*
+id=$day.ann; printf 'type=full\ncreated=2026-01-01' >$id.info; head -c 12000000 /dev/zero >store.big
 cp store.big F$id.tgz; piece F$id.tgz --last_slice --no-delete; echo $?; finish; ls F*; umount store
 echo -- no folder; rmdir store; touch store; id=$day.bob; cp $day.ann.info $id.info; echo x >F$id.tgz; piece F$id.tgz --last_slice
 finish 2>&1 | cut -c-28; ls F*bob*; grep -c 'Attempt: . of 3' var/backup2_copy.log
-stop; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy --put $TOP/p/F$day.eve.tgz; ls F*eve*)sh"),
-            R"(0
+stop; rm -r $local; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy --put $TOP/p/F$day.eve.tgz; ls F*eve*)sh"),
+            R"(store/ann:
+2026-01-03
+2026-01-04
+
+store/joe/2026-01-10:
+2026-01-10.joe.info
+2026-01-10.joe.tgz
+F2026-01-10.joe.tgz
+0
 backup2_copy: Failed upload: Upload failed: the storage is full
 F2026-01-10.ann.tgz
 F2026-01-10.ann.tgz.attempts
