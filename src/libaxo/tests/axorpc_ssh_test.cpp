@@ -1,5 +1,5 @@
 #include <kit/caught.h>
-#include <kit/server.h>
+#include <kit/sshd.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
@@ -21,38 +21,12 @@ namespace {
 
 const testkit::Needs packages("openssh-server");
 
-const char Config[] = R"(
-UsePAM yes
-PermitRootLogin yes
-StrictModes no
-PidFile none
-AuthorizedKeysFile HERE/authorized_keys
-)";
-
 class Ssh : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
     if (!Enter()) return;
-    WriteFile("check", "#!/bin/sh\n[ \"$(tr -d '\\0')\" = secret ]\n");
-    WriteFile("pam", "auth required pam_exec.so quiet expose_authtok " + testkit::WorkDir() +
-                         "/check\naccount required pam_permit.so\nsession required pam_permit.so\n");
-    testkit::Cover("/etc/pam.d/sshd", "pam");
-    WriteFile("sshd.conf", str::Replace(Config, "HERE", testkit::WorkDir()));
-    // The shell's own start-up files take their time.
-    std::filesystem::create_directory("home");
-    testkit::Cover("/root", "home");
-    const auto made = testkit::Shell(
-        "chmod +x check && mount -t tmpfs none /run && mkdir /run/sshd && for t in ed25519 rsa ecdsa; do "
-        "ssh-keygen -q -N '' -t $t -f host_$t && ssh-keygen -q -N '' -t $t -f user_$t || exit; done && "
-        "ssh-keygen -q -N secret -t ed25519 -f user_locked && cat user_*.pub >authorized_keys");
-    ASSERT_EQ(made.code, 0) << made.text;
-    server_ = Start(22);
-  }
-
-  static std::unique_ptr<testkit::Server> Start(int port,
-                                                const std::string& options = "-h $PWD/host_ed25519 -h $PWD/host_rsa") {
-    return std::make_unique<testkit::Server>(
-        "/usr/sbin/sshd -D -e -f sshd.conf -p " + std::to_string(port) + " " + options, port);
+    testkit::PrepareSshd();
+    server_ = testkit::StartSshd(22);
   }
 };
 
@@ -119,12 +93,13 @@ TEST_F(Ssh, LogsIn) {
   const auto key = [](const char* path, const char* passphrase = "", const char* user = "root") {
     return Refusal(SSHkey("127.0.0.1", user, path, passphrase, 22));
   };
-  const auto asking = Start(23, "-h $PWD/host_rsa -o PasswordAuthentication=no -o PubkeyAuthentication=no");
+  const auto asking =
+      testkit::StartSshd(23, "-h $PWD/host_rsa -o PasswordAuthentication=no -o PubkeyAuthentication=no");
   EXPECT_EQ(password("secret", 22), "none");
   EXPECT_EQ(password("secret", 23), "none");
   for (const int port : {22, 23}) EXPECT_THAT(password("wrong", port), HasSubstr("ssh_detail_pass_auth"));
 
-  const auto old = Start(24, "-h $PWD/host_rsa -o HostKeyAlgorithms=ssh-rsa -o MACs=hmac-sha1");
+  const auto old = testkit::StartSshd(24, "-h $PWD/host_rsa -o HostKeyAlgorithms=ssh-rsa -o MACs=hmac-sha1");
   EXPECT_EQ(password("secret", 24), "none");
 
   for (const char* path : {"user_rsa", "user_ecdsa", "user_ed25519"}) {
@@ -155,7 +130,7 @@ TEST_F(Ssh, TellsWhyItCannotConnect) {
 
 TEST_F(Ssh, KnowsItsHosts) {
   using namespace axo_rpc;
-  const auto other = Start(2222, "-h $PWD/host_ecdsa");
+  const auto other = testkit::StartSshd(2222, "-h $PWD/host_ecdsa");
   const auto connect = [](int port, int action, const char* host = "127.0.0.1") {
     SSHpass ssh(host, "root", "secret", port);
     ssh.EnableVerifyHostKey("known", static_cast<HostKeyAction>(action));
