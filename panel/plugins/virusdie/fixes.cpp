@@ -10,15 +10,30 @@ namespace tvopriv_virusdie {
 using plugin_virusdie::SetPropValue;
 using tvo_db::GetCache;
 
+namespace {
+
+bool HasTable(const std::string& name) {
+  const bool sqlite = GetCache()->params().type == "sqlite";
+  return !GetCache()
+              ->Query(sqlite ? "SELECT 1 FROM sqlite_master WHERE name=?"
+                             : "SELECT 1 FROM information_schema.tables WHERE table_name=?",
+                      name)
+              ->Eof();
+}
+
+}  // namespace
+
 // An interrupted change of the table has left its rows under another name.
 void FixUserSettingsTable() {
+  const std::string table = "virusdie_usersettings", left = table + "_tmp";
+  if (!HasTable(left) || !HasTable(table)) return;
   try {
-    if (GetCache()->Query("SELECT * FROM virusdie_usersettings_tmp")->Eof()) return;
-    if (!GetCache()->Query("SELECT * FROM virusdie_usersettings")->Eof()) return;
-    GetCache()->Query("DROP TABLE virusdie_usersettings");
-    GetCache()->Query("ALTER TABLE virusdie_usersettings_tmp RENAME TO virusdie_usersettings");
+    if (GetCache()->Query("SELECT * FROM " + left)->Eof() || !GetCache()->Query("SELECT * FROM " + table)->Eof())
+      return;
+    GetCache()->Query("DROP TABLE " + table);
+    GetCache()->Query("ALTER TABLE " + left + " RENAME TO " + table);
   } catch (const axo_err::Error&) {
-    // There is no such table, as on most servers.
+    // It is in the log. The panel starts all the same.
   }
 }
 

@@ -62,7 +62,7 @@ void Check(const Session& ses) {
       throw axo_err::Value(setting.field, ses.Param(setting.field));
   RequireChoice(ses, "priority", Priorities);
   RequireChoice(ses, Period, Periods);
-  if (ses.Checked("sendvdemail") && !tvo_api::CanSendEmail()) tvo_api::NotConfigured("nosendemail", "emailnotify", "");
+  if (ses.Checked("sendvdemail") && !tvo_api::CanSendEmail()) tvo_api::NotConfigured("nosendemail", "srvparam", "");
 }
 
 }  // namespace
@@ -104,7 +104,9 @@ class VirusdieSettings : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
-    if (ses.Param("clicked_button") == "update") {
+    const std::string button = ses.Param("clicked_button");
+    if (button == "uninstall") return ses.Ok(Session::OkForm, "virusdie.settings.uninstall");
+    if (button == "update") {
       tvo_api::Submit(ses, "virusdie.update");
       return;
     }

@@ -1,0 +1,117 @@
+#include "vendor.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+const std::string Home = "/var/www/bob/data";
+const std::string Malware = "echo X5O-EICAR-STANDARD-ANTIVIRUS-TEST-FILE >";
+
+struct Scans : VirusdieTest {
+  static void SetUpTestSuite() {
+    if (!HostWithVendor()) return;
+    AddUser("bob", "limit_db=3 limit_virusdie=on");
+    AddUser("ann", "limit_virusdie=on limit_virusdie_autorun=on");
+    AddUser("eve", "limit_virusdie=on limit_virusdie_autorun=on");
+  }
+
+  static std::string Sh(const std::string& line) { return InPanel(line).text; }
+  static std::string Sql(const std::string& query) { return Sh("sqlite3 etc/panvera.db " + testkit::Quote(query)); }
+};
+
+TEST_F(Scans, AFirstInstallationNeedsTheKeysAndBringsAllOrNothing) {
+  EXPECT_THAT(Must("virusdie.settings"), HasSubstr("not_installed"));
+  EXPECT_NE(Call("virusdie").code, 0);
+  EXPECT_THAT(Call("virusdie.settings sok=ok").text, HasSubstr("VirusdieApiKey"));
+  packed = "";
+  EXPECT_NE(Call("virusdie.settings sok=ok").code, 0);
+  EXPECT_EQ(Sh("ls /usr/local/vdserver /usr/local/bin/vdscan 2>/dev/null; ls /tmp | grep virusdie_pack"), "");
+  packed = "3.1.9";
+  Install();
+  EXPECT_THAT(Must("virusdie.settings"), AllOf(HasSubstr("current_version_info: 3.1.9"), HasSubstr("auto_update: on")));
+  EXPECT_THAT(Sh("cat /usr/local/vdserver/config.json"),
+              AllOf(HasSubstr("api-secret"), HasSubstr("db.example"), Not(HasSubstr("inject-secret"))));
+  EXPECT_THAT(Sh("crontab -l"), HasSubstr("virusdie.runall"));
+}
+
+TEST_F(Scans, ACustomersScanRunsAsHeAndPassesOverWhatHeExcludes) {
+  Sh("cd " + Home + " && mkdir -p logs cache && " + Malware + "bad.php && " + Malware + "logs/old && " + Malware +
+     "cache/x && chown -R bob: .");
+  Must("virusdie.userexcludes.edit sok=ok su=bob filename=./cache// is_directory=on");
+  Must("virusdie.userrun su=bob");
+  ASSERT_TRUE(Soon("ls " + Home + "/virusdie/*.tar.gz"));
+  EXPECT_EQ(Sh("cat " + Home + "/virusdie/userexcludes.txt"),
+            Home + "/cache/\n" + Home + "/logs/\n" + Home + "/virusdie/\n");
+  EXPECT_EQ(Sh("stat -c %U " + Home + "/virusdie/*"), "bob\nbob\n");
+  EXPECT_THAT(Sh("tar xzOf " + Home + "/virusdie/*.tar.gz --wildcards '*/scan.json'"),
+              AllOf(HasSubstr("bad.php"), Not(HasSubstr("old")), Not(HasSubstr("cache"))));
+  EXPECT_THAT(Must("virusdie"), testing::ContainsRegex("bob +on +off"));
+}
+
+TEST_F(Scans, ExclusionsAreRelativeAndStayInTheHome) {
+  const struct {
+    const char *typed, *stored;
+  } cases[] = {{"public_html//cache/", "public_html/cache"},
+               {"./public_html/./tmp", "public_html/tmp"},
+               {"/etc/passwd", "etc/passwd"},
+               {"../other", ""},
+               {"a/../../b", ""},
+               {"/", ""}};
+  for (const auto& c : cases) {
+    const auto answer = Call(std::string("virusdie.userexcludes.edit sok=ok plid=ann filename=") + c.typed);
+    EXPECT_EQ(answer.code == 0, *c.stored != 0) << c.typed;
+    EXPECT_THAT(Must("virusdie.userexcludes elid=ann"), HasSubstr(c.stored));
+  }
+  const std::string id = Sql("SELECT id FROM virusdie_userexcludes WHERE filename='etc/passwd'");
+  EXPECT_THAT(Call("virusdie.userexcludes.edit sok=ok plid=ann filename=etc/passwd").text, HasSubstr("already"));
+  EXPECT_NE(Call("virusdie.userexcludes.edit sok=ok su=bob filename=mine elid=" + id).code, 0);
+  EXPECT_NE(Call("virusdie.userexcludes.delete sok=ok su=bob elid=" + id).code, 0);
+}
+
+TEST_F(Scans, SwitchingTheAntivirusLeavesAllOtherLimits) {
+  const std::string limits =
+      "SELECT name, value FROM userprops WHERE users=(SELECT id FROM users WHERE name='bob') "
+      "AND name<>'limit_virusdie' ORDER BY name";
+  const std::string before = Sql(limits);
+  EXPECT_THAT(before, HasSubstr("limit_db|3"));
+  Must("virusdie.suspend elid=bob");
+  EXPECT_NE(Call("virusdie.usersettings su=bob").code, 0);
+  Must("virusdie.usersettings sok=ok elid=bob enabled=on autorun=off autocure=on max_age=2024-01-31 maxreports=2");
+  EXPECT_EQ(Sql(limits), before);
+  EXPECT_THAT(Must("virusdie.usersettings elid=bob"),
+              AllOf(HasSubstr("enabled: on"), HasSubstr("autocure: on"), HasSubstr("max_age: 2024-01-31")));
+  EXPECT_THAT(Must("virusdie.usersettings su=bob"), AllOf(HasSubstr("autocure: off"), Not(HasSubstr("max_age"))));
+}
+
+TEST_F(Scans, NobodyKeepsTheNightlyRoundFromTheOthers) {
+  Sh("mkdir -p /var/www/ann/data/virusdie && cd /var/www/ann/data/virusdie && touch userexcludes.txt && "
+     "ln userexcludes.txt second && chown -R ann: .");
+  Must("virusdie.runall");
+  EXPECT_TRUE(Soon("ls /var/www/eve/data/virusdie/*.tar.gz"));
+  EXPECT_TRUE(Soon("[ -z \"$(ls -A var/virusdie_queue)\" ] && echo empty", "empty"));
+  EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_reports r JOIN users u ON u.id=r.users WHERE u.name='ann'"), "0\n");
+}
+
+TEST_F(Scans, AFailedUpdateLeavesTheOldScannerWorking) {
+  offered = "3.2.0";
+  packed = "";
+  EXPECT_NE(Call("virusdie.update").code, 0);
+  EXPECT_EQ(Sh("cat /usr/local/vdserver/version.txt; runuser -u bob /usr/local/bin/vdscan -- -j /etc/hostname"),
+            "3.1.9 stable[]\n");
+  packed = "3.2.0";
+  Must("virusdie.update");
+  EXPECT_EQ(Sh("cat /usr/local/vdserver/version.txt"), "3.2.0 stable");
+  EXPECT_THAT(Sh("ls var/virusdie"), HasSubstr("runvdscan.sh"));
+}
+
+TEST_F(Scans, RemovingTheScannerTakesAllButTheUsersFiles) {
+  Must("virusdie.settings.uninstall sok=ok");
+  EXPECT_EQ(Sh("ls -d /usr/local/vdserver /usr/local/bin/vdscan var/virusdie 2>/dev/null"), "");
+  EXPECT_THAT(Sh("crontab -l"), Not(HasSubstr("virusdie")));
+  EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_reports"), "0\n");
+  EXPECT_THAT(Sh("ls " + Home + "/virusdie"), HasSubstr(".tar.gz"));
+}
+
+}  // namespace
