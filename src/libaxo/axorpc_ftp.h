@@ -32,6 +32,8 @@ class Ftp {
   void List(StringList& list);
   /// A folder goes with all that is in it.
   void Delete(const std::string& path);
+  /// Only an empty folder.
+  void RmDir(const std::string& path);
 
  private:
   struct Data;

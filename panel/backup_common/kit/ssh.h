@@ -6,7 +6,12 @@
 
 namespace backup2 {
 
-/// Runs commands in the panel's folder on another server. One that can't be reached is tried again.
+/// "ssh" or "scp" with the options that all calls have; the words that follow begin with the host. Nobody is asked for
+/// anything, and a server that falls silent ends the call.
+std::vector<std::string> SshCommand(const std::string& program, const std::string& port, const std::string& key);
+
+/// Runs commands in the panel's folder on another server. One that can't be reached is tried again, unless the command
+/// has a redirected stream: what went through that can't be had twice.
 class Ssh {
  public:
   /// `key` is the file of a private key.
@@ -29,11 +34,14 @@ class Ssh {
   int Result();
 
  private:
+  void Prepare();
   void MakeAttempts(bool output);
 
   std::vector<std::string> argv_;  // the last one is the command
   axo_proc::Execute process_;
   int flags_ = 0;
+  std::string input_;
+  bool redirected_ = false;
 };
 
 }  // namespace backup2

@@ -2,10 +2,17 @@
 #include <backup_common/kit/crypt.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/storage.h>
+#include <backup_common/kit/storage/cloud.h>
+#include <backup_common/kit/storage/ftp.h>
 #include <backup_common/kit/storage/local.h>
+#include <backup_common/kit/storage/ssh.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axorpc_dropbox.h>
+#include <libaxo/axorpc_googledrive.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axorpc_yandex.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
@@ -26,6 +33,14 @@ StoragePtr Make(const BackupToken& token) {
 
 const std::map<std::string, StoragePtr (*)(const BackupToken&)> kinds = {
     {"local", &Make<LocalStorage>},
+    {"ftp", &Make<FtpStorage>},
+    {"sftp", &Make<SftpStorage>},
+    {"node", &Make<RemoteStorage>},
+    {"dropbox", &Make<StorageTemplate<axo_rpc::Dropbox>>},
+    {"yandex", &Make<StorageTemplate<axo_rpc::Yandex>>},
+    {"googledrive", &Make<StorageTemplate<axo_rpc::GoogleDrive>>},
+    {"s3", &Make<StorageTemplate<axo_rpc::S3>>},
+    {"amazon", &Make<StorageTemplate<axo_rpc::S3>>},
 };
 
 }  // namespace
@@ -120,6 +135,13 @@ bool Storage::SkipEncrypt(const std::string& name) const {
 std::string Storage::GetValidPath(const std::string& path) const {
   const std::string good = axo_file::GoodPath(path);
   if (!good.empty() && good != "/") return good;
+  AXO_LOG(logger, WARNING, "Invalid path '%s'", path.c_str());
+  return {};
+}
+
+std::optional<std::string> Storage::FolderAbove(const std::string& path) {
+  const auto [parent, name] = axo_file::SplitPath(axo_file::GoodPath(path));
+  if (IsSafeName(name)) return parent;
   AXO_LOG(logger, WARNING, "Invalid path '%s'", path.c_str());
   return {};
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace backup2 {
@@ -50,6 +51,8 @@ class Storage {
  protected:
   explicit Storage(const BackupToken& token);
   ~Storage() = default;  // objects go as what they are: see GetStorage
+  /// The folder above one that is to be removed; nothing, with a warning, when the path can't be meant.
+  static std::optional<std::string> FolderAbove(const std::string& path);
   Storage(const Storage&) = delete;
   Storage& operator=(const Storage&) = delete;
 

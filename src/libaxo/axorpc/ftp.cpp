@@ -265,4 +265,12 @@ void Ftp::Delete(const std::string& path) {
   Data::Must(result, data_->FolderUrl(folder) + path);
 }
 
+void Ftp::RmDir(const std::string& path) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const axo_profiler::Task task("rpc");
+  const auto url = data_->Url(path);
+  if (axo_file::Name(axo_file::GoodPath(path)).empty()) throw axo_err::Error("invalid_url");
+  Data::Must(data_->Remove(path, "RMD "), url);
+}
+
 }  // namespace axo_rpc

@@ -95,13 +95,10 @@ void LocalStorage::RealMkDir(const std::string& path) {
 }
 
 void LocalStorage::RmDir(const std::string& path) {
-  const auto [parent, name] = axo_file::SplitPath(axo_file::GoodPath(path));
-  if (!IsSafeName(name)) {
-    AXO_LOG(logger, WARNING, "Invalid path '%s'", path.c_str());
-    return;
-  }
+  const auto parent = FolderAbove(path);
+  if (!parent) return;
   axo_file::Remove(axo_file::ConcatPath(root_, path));
-  rmdir(axo_file::ConcatPath(root_, parent).c_str());  // stays when anything is in it
+  rmdir(axo_file::ConcatPath(root_, *parent).c_str());  // stays when anything is in it
 }
 
 void LocalStorage::Clear() {

@@ -1,0 +1,90 @@
+#include <backup_common/kit/storage/cloud.h>
+#include <backup_common/kit/storage/gone.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axorpc_dropbox.h>
+#include <libaxo/axorpc_googledrive.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axorpc_yandex.h>
+
+#include <algorithm>
+
+namespace backup2 {
+namespace {
+
+// What the services answer to an upload.
+constexpr int Unauthorized = 401, Full = 507;
+
+template <class T>
+StringVector Names(T& client, const std::string& folder) {
+  StringVector names;
+  client.List(axo_file::ConcatPath("/", folder), names);
+  return names;
+}
+
+/// Some services take it for an error that there is nothing to delete.
+template <class T>
+void Remove(T& client, void (T::*remove)(const std::string&), const std::string& path) {
+  try {
+    (client.*remove)(path);
+  } catch (const std::exception&) {
+    if (!IsGone([&](const std::string& folder) { return Names(client, folder); }, axo_file::GoodPath(path))) throw;
+  }
+}
+
+}  // namespace
+
+template <class T>
+StorageTemplate<T>::StorageTemplate(const BackupToken& token)
+    : Storage(token), client_(token.GetParam("token")), root_(token.GetParam("path")) {}
+
+template <class T>
+void StorageTemplate<T>::DropToken() {
+  client_.DropToken();
+}
+
+template <class T>
+void StorageTemplate<T>::GetArch(const std::string& name, std::ostream& out) {
+  client_.Get(axo_file::ConcatPath(root_, name), out);
+}
+
+template <class T>
+bool StorageTemplate<T>::PutArch(const std::string& name, std::istream& in) {
+  const int status = client_.Put(axo_file::ConcatPath(root_, name), in, "");
+  if (status == Unauthorized) throw axo_err::Error("unauthorized", "storage", "Authorization error");
+  // A client gives back what it doesn't know.
+  if (status != Full && status / 100 != 2) throw axo_err::Error("storage", "put", std::to_string(status));
+  return status != Full;
+}
+
+template <class T>
+void StorageTemplate<T>::Delete(const std::string& name) {
+  Remove(client_, &T::Delete, axo_file::ConcatPath(root_, name));
+}
+
+template <class T>
+void StorageTemplate<T>::List(StringList& list, const std::string& dir) {
+  const StringVector names = Names(client_, axo_file::ConcatPath(root_, dir));
+  std::copy_if(names.begin(), names.end(), std::back_inserter(list), IsSafeName);
+}
+
+template <class T>
+void StorageTemplate<T>::RealMkDir(const std::string& path) {
+  client_.MkPath(path);
+}
+
+template <class T>
+void StorageTemplate<T>::RmDir(const std::string& path) {
+  const auto parent = FolderAbove(path);
+  if (!parent) return;
+  Remove(client_, &T::RmDir, axo_file::ConcatPath(root_, path) + "/");
+  const std::string above = axo_file::ConcatPath(root_, *parent);
+  // Also names that List leaves out keep it.
+  if (Names(client_, above).empty()) Remove(client_, &T::RmDir, above + "/");
+}
+
+template class StorageTemplate<axo_rpc::Dropbox>;
+template class StorageTemplate<axo_rpc::Yandex>;
+template class StorageTemplate<axo_rpc::GoogleDrive>;
+template class StorageTemplate<axo_rpc::S3>;
+
+}  // namespace backup2

@@ -1,0 +1,165 @@
+#include <backup_common/kit/beside.h>
+#include <backup_common/kit/crypt.h>
+#include <backup_common/kit/ssh.h>
+#include <backup_common/kit/storage/ssh.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axothread_state.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+/// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
+/// of this server for scp.
+std::string CheckHost(const std::string& host) {
+  if (host.empty() || host[0] == '-' || host.find('/') != std::string::npos) throw axo_err::Value("url", host);
+  return host;
+}
+
+std::string NodeAddress(std::string address) {
+  std::string copy = address;
+  return test::Ip6(copy) ? "[" + address + "]" : address;
+}
+
+}  // namespace
+
+SshStorage::SshStorage(const BackupToken& token, const std::string& host, const std::string& key_file)
+    : Storage(token),
+      root_(token.GetParam("path")),
+      host_(CheckHost(host)),
+      own_("tmp/tmpfile"),
+      key_file_(key_file.empty() ? own_.path : key_file) {
+  if (!key_file.empty()) return;
+  axo_file::Attrs(0400, 0, 0).Set(own_.path);
+  axo_file::Write(own_.path, UnescapeKey(token.GetParam("key")));
+}
+
+SshStorage::~SshStorage() {
+  const axo_thread::NoFail undisturbed;
+  try {
+    if (!axo_file::Exists(own_.path + ".socket")) return;
+    StringVector argv = Shell("");
+    argv.insert(argv.begin() + 1, {"-O", "exit"});
+    axo_proc::Execute(argv, 0).Result();
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, WARNING, "A connection stays open for a minute: %s", e.what());
+  }
+}
+
+StringVector SshStorage::Command(const std::string& program) const {
+  StringVector argv = SshCommand(program, token_.GetParam("port"), key_file_);
+  argv.insert(argv.end(),
+              {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o", "ControlPath=" + own_.path + ".socket"});
+  return argv;
+}
+
+StringVector SshStorage::Shell(const std::string& command) const {
+  StringVector argv = Command("ssh");
+  argv.push_back(str::Replace(host_, {{"[", ""}, {"]", ""}}));
+  argv.push_back(command);
+  return argv;
+}
+
+void SshStorage::Run(const std::string& command) const {
+  if (const int code = axo_proc::Execute(Shell(command), 0).Result())
+    throw std::runtime_error("'" + command + "' failed on " + host_ + ": " + std::to_string(code));
+}
+
+void SshStorage::Copy(const std::string& from, const std::string& to) const {
+  StringVector argv = Command("scp");
+  argv.push_back(from);
+  argv.push_back(to);
+  if (axo_proc::Execute(argv, 0).Result() != 0) throw axo_err::Error("scp failed");
+}
+
+void SshStorage::Get(const std::string& name, const std::string& local) {
+  const std::string stored = axo_file::ConcatPath(root_, name);
+  MakeBeside(local, [&](const std::string& fresh) {
+    if (SkipEncrypt(name)) return Copy(ForScp(stored), fresh);
+    // Each program alone holds its end of the pipe, so that it learns when the other one has gone.
+    axo_proc::Pipe pipe;
+    axo_proc::Execute source(Shell("cat " + axo_proc::Escape(stored)), 0);
+    source.RedirectOutTo(pipe.move_write_side()).Run();
+    Cipher cipher(Cipher::Decrypt, password_, "", fresh);
+    cipher.process.RedirectInTo(pipe.move_read_side());
+    cipher.Finish();
+    if (source.Result() != 0) throw std::runtime_error("Fail to decode");
+  });
+}
+
+void SshStorage::Delete(const std::string& name) {
+  Run("rm -f " + axo_proc::Escape(axo_file::ConcatPath(root_, name)));
+}
+
+void SshStorage::List(StringList& list, const std::string& dir) {
+  axo_proc::Execute listing(Shell("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir))),
+                            axo_proc::Execute::OutPipe);
+  for (std::string rest = listing.Str(); !rest.empty();) {
+    const std::string name = axo_file::Name(str::GetWord(rest, '\n'));
+    if (IsSafeName(name)) list.push_back(name);
+  }
+}
+
+void SshStorage::RmDir(const std::string& path) {
+  const auto parent = FolderAbove(path);
+  if (!parent) return;
+  Run("rm -rf " + axo_proc::Escape(axo_file::ConcatPath(root_, path)));
+  // It stays when anything is in it.
+  axo_proc::Execute(Shell("rmdir " + axo_proc::Escape(axo_file::ConcatPath(root_, *parent))), 0).Result();
+}
+
+SftpStorage::SftpStorage(const BackupToken& token) : SshStorage(token, token.GetParam("url"), "") {}
+
+bool SftpStorage::Put(const std::string& name, const std::string& local) {
+  const std::string stored = axo_file::ConcatPath(root_, name);
+  try {
+    if (SkipEncrypt(name)) {
+      Copy(local, ForScp(stored));
+      return true;
+    }
+    axo_proc::Pipe pipe;
+    Cipher cipher(Cipher::Encrypt, password_, local, "");
+    cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
+    axo_proc::Execute target(Shell("cat > " + axo_proc::Escape(stored)), 0);
+    const int code = target.RedirectInTo(pipe.move_read_side()).Result();
+    cipher.Finish();
+    if (code != 0) throw std::runtime_error("Fail to encode");
+    return true;
+  } catch (...) {
+    // Half a file must not stay under the name of a whole one.
+    const axo_thread::NoFail undisturbed;
+    axo_proc::Execute(Shell("rm -f " + axo_proc::Escape(stored)), 0).Result();
+    throw;
+  }
+}
+
+void SftpStorage::RealMkDir(const std::string& path) {
+  // Without the folder no file arrives, and that is told.
+  if (!path.empty()) axo_proc::Execute(Shell("mkdir -p " + axo_proc::Escape(path)), 0).Result();
+}
+
+RemoteStorage::RemoteStorage(const BackupToken& token)
+    : SshStorage(token, NodeAddress(token.GetParam("ip")), token.GetParam("key_path")) {}
+
+bool RemoteStorage::Put(const std::string&, const std::string&) {
+  throw std::runtime_error("Put: Bad code. Failed to use node storage type for upload");
+}
+
+bool RemoteStorage::PutArch(const std::string&, std::istream&) {
+  throw std::runtime_error("PutArch: Bad code. Failed to use node storage type for upload");
+}
+
+void RemoteStorage::Clear() {
+  const std::string root = GetValidPath(root_);
+  if (root.empty()) return;
+  made_dirs_.clear();
+  Run("rm -rf " + axo_proc::Escape(root));
+}
+
+}  // namespace backup2

@@ -1,0 +1,61 @@
+#pragma once
+#include <backup_common/kit/storage.h>
+#include <libaxo/axofile.h>
+
+namespace backup2 {
+
+/// A folder on a server that gives a shell over SSH. All that an object does there goes over one connection, which ends
+/// with it: a log-in takes longer than most commands.
+class SshStorage : public Storage {
+ public:
+  void Get(const std::string& name, const std::string& local) override;
+  void GetArch(const std::string&, std::ostream&) override {}
+  void Delete(const std::string& name) override;
+  void List(StringList& list, const std::string& dir) override;
+  void RmDir(const std::string& path) override;
+
+ protected:
+  /// `host` is as scp wants it. Without the file of a key it uses the token's own.
+  SshStorage(const BackupToken& token, const std::string& host, const std::string& key_file);
+  ~SshStorage();
+
+  /// A program's words, up to its own.
+  StringVector Command(const std::string& program) const;
+  StringVector Shell(const std::string& command) const;
+  /// Throws unless the command succeeds.
+  void Run(const std::string& command) const;
+  /// Throws unless scp succeeds.
+  void Copy(const std::string& from, const std::string& to) const;
+  std::string ForScp(const std::string& path) const { return host_ + ":" + path; }
+
+  const std::string root_;
+
+ private:
+  const std::string host_;
+  const axo_file::Tmp own_;  // the token's key, if it is used; the connection's socket stands beside it
+  const std::string key_file_;
+};
+
+/// The private key comes with the token.
+class SftpStorage final : public SshStorage {
+ public:
+  explicit SftpStorage(const BackupToken& token);
+
+  bool Put(const std::string& name, const std::string& local) override;
+  bool PutArch(const std::string&, std::istream&) override { return false; }
+  void RealMkDir(const std::string& path) override;
+};
+
+/// Another node of the cluster, to read from and to delete in.
+class RemoteStorage final : public SshStorage {
+ public:
+  explicit RemoteStorage(const BackupToken& token);
+
+  /// These two throw.
+  bool Put(const std::string& name, const std::string& local) override;
+  bool PutArch(const std::string& name, std::istream& in) override;
+  void Clear() override;
+  void RealMkDir(const std::string&) override {}
+};
+
+}  // namespace backup2

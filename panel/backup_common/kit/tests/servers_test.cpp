@@ -1,0 +1,218 @@
+#include <backup_common/kit/ssh.h>
+#include <backup_common/kit/storage.h>
+#include <kit/caught.h>
+#include <kit/s3.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <filesystem>
+#include <thread>
+
+using namespace backup2;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+using testkit::Caught;
+using testkit::ReadFile;
+using testkit::WriteFile;
+namespace fs = std::filesystem;
+
+namespace {
+
+const testkit::Needs packages(
+    "swift-proxy swift-account swift-container swift-object memcached openssh-server rclone vsftpd");
+
+const char FtpConfig[] = R"(
+listen=YES
+background=NO
+seccomp_sandbox=NO
+secure_chroot_dir=HERE/empty
+anonymous_enable=NO
+local_enable=YES
+write_enable=YES
+guest_enable=YES
+guest_username=daemon
+virtual_use_local_privs=YES
+local_root=HERE/ftp
+chroot_local_user=YES
+allow_writeable_chroot=YES
+)";
+
+/// A server of each kind. All but the object storage keep what they get in a folder.
+class Servers : public testkit::S3Storage {
+ protected:
+  static void SetUpTestSuite() {
+    S3Storage::SetUpTestSuite();
+    if (!obstacle_.empty()) return;
+    WriteFile("pam", "auth required pam_permit.so\naccount required pam_permit.so\nsession required pam_permit.so\n");
+    testkit::Cover("/etc/pam.d/vsftpd", "pam");
+    WriteFile("vsftpd.conf", str::Replace(FtpConfig, "HERE", testkit::WorkDir()));
+    WriteFile("sshd.conf",
+              "Subsystem sftp internal-sftp\nPermitRootLogin yes\nStrictModes no\nPidFile none\nAuthorizedKeysFile " +
+                  testkit::WorkDir() + "/key.pub\n");
+    WriteFile("etc/panvera.conf", "BackupYandexDisk http://127.0.0.1:8081\n");
+    testkit::Must(
+        "mkdir empty ftp ssh disk tmp home && chown daemon ftp && chmod 600 vsftpd.conf && mount -t tmpfs none /run && "
+        "mkdir /run/sshd && ssh-keygen -q -N '' -t ed25519 -f host && ssh-keygen -q -N '' -t ed25519 -f key");
+    testkit::Cover("/root", "home");  // for the known hosts
+    others_.push_back(std::make_unique<testkit::Server>("vsftpd vsftpd.conf", 21));
+    others_.push_back(Sshd(22));
+    others_.push_back(
+        std::make_unique<testkit::Server>("rclone --config none serve webdav disk --addr 127.0.0.1:8081", 8081));
+    axo_rpc::S3(S3Token()).CreateBucket();
+  }
+  static void TearDownTestSuite() {
+    others_.clear();
+    S3Storage::TearDownTestSuite();
+  }
+
+  static std::unique_ptr<testkit::Server> Sshd(int port) {
+    return std::make_unique<testkit::Server>(
+        "/usr/sbin/sshd -D -e -f sshd.conf -h $PWD/host -p " + std::to_string(port), port);
+  }
+  static std::string S3Token() { return axo_rpc::S3::GetToken("tester", "testing", "one", "urlpath", Address); }
+
+  static std::string Token(const std::string& type, const std::string& root) {
+    const std::string here = testkit::WorkDir();
+    if (type == "ftp") return "type=ftp;url=localhost;port=21;username=bob;password=c2VjcmV0;path=" + root;
+    if (type == "sftp") return SftpToken("root@[::1]", "22", here + "/ssh/" + root);
+    if (type == "node") return "type=node;ip=::1;port=22;key_path=" + here + "/key;path=" + here + "/ssh/" + root;
+    if (type == "s3") return "type=s3;token=" + S3Token() + ";path=" + root;
+    return "type=yandex;token=x;path=" + root;
+  }
+  static std::string SftpToken(const std::string& host, const std::string& port, const std::string& path) {
+    return "type=sftp;url=" + host + ";port=" + port + ";key=" + EscapeKey(ReadFile("key")) + ";path=" + path;
+  }
+
+  static StoragePtr Open(const std::string& token, bool encrypted = false) {
+    return GetStorage(BackupToken(token + (encrypted ? ";arch_password=" + str::base64::Encode("a\nb") : "")));
+  }
+
+  static inline std::vector<std::unique_ptr<testkit::Server>> others_;
+};
+
+StringList List(const StoragePtr& storage, const std::string& folder) {
+  StringList names;
+  storage->List(names, folder);
+  return names;
+}
+
+const std::string day = "ann/2026-01-04", piece = day + "/F2026-01-04.ann.tgz", encrypted_piece = piece + ".aes.part2";
+
+TEST_F(Servers, KeepBackups) {
+  std::string content(3'000'000, 'x');
+  for (size_t i = 0; i < content.size(); i += 7) content[i] = static_cast<char>(i * i >> 5);
+  WriteFile("piece", content);
+  for (const std::string type : {"ftp", "sftp", "s3", "yandex"}) {
+    for (const bool encrypted : {false, true}) {
+      SCOPED_TRACE(type + (encrypted ? ", encrypted" : ""));
+      const StoragePtr storage = Open(Token(type, "my backups"), encrypted);
+      const std::string& name = encrypted ? encrypted_piece : piece;
+      storage->MkDir(day);
+      storage->MkDir("ann/2026-01-05");
+      for (int time = 0; time < 2; ++time) EXPECT_TRUE(storage->Put(name, "piece"));
+      EXPECT_TRUE(storage->Put("ann/2026-01-05/2026-01-05.ann.info", "piece"));
+      EXPECT_THAT(List(storage, ""), ElementsAre("ann"));
+      EXPECT_THAT(List(storage, "ann"), UnorderedElementsAre("2026-01-04", "2026-01-05"));
+      EXPECT_THAT(List(storage, day), ElementsAre(axo_file::Name(name)));
+
+      WriteFile("back", "before");
+      EXPECT_NE(Caught([&] { storage->Get(day + "/F2026-01-04.bob.tgz" + (encrypted ? ".aes" : ""), "back"); }),
+                "nothing");
+      EXPECT_EQ(ReadFile("back"), "before");
+      storage->Get(name, "back");
+      EXPECT_TRUE(ReadFile("back") == content);
+      if (type == "sftp") {
+        Open(Token("node", "my backups"), encrypted)->Get(name, "back");
+        EXPECT_TRUE(ReadFile("back") == content);
+        EXPECT_EQ(ReadFile("ssh/my backups/" + name) == content, !encrypted);
+      }
+
+      storage->Delete("bob/2026-01-04/none");
+      storage->Delete(day + "/none");
+      storage->RmDir("ann/2026-01-03");
+      storage->RmDir("ann/..");
+      storage->Delete(name);
+      EXPECT_THAT(Caught([&] { EXPECT_THAT(List(storage, day), ElementsAre()); }),
+                  testing::AnyOf("nothing", "rpc query"));
+      storage->RmDir(day);
+      EXPECT_THAT(List(storage, "ann"), ElementsAre("2026-01-05"));
+      storage->RmDir("ann/2026-01-05");
+      EXPECT_THAT(List(storage, ""), ElementsAre());
+      storage->RmDir(day);
+    }
+  }
+  EXPECT_EQ(testkit::Shell("ls tmp").text, "") << "keys and connections go with their storage";
+}
+
+// The server may be a customer's own.
+TEST_F(Servers, GiveNoNamesThatLeadElsewhere) {
+  for (const auto& [type, place] : {std::pair("ftp", "ftp/odd"), {"sftp", "ssh/odd"}}) {
+    const StoragePtr storage = Open(Token(type, "odd"));
+    WriteFile(std::string(place) + "/ann/2026-01-04/x", "");
+    WriteFile(std::string(place) + "/ann/a\tb", "");
+    testkit::Must("chown -R daemon " + std::string(place));
+    EXPECT_THAT(List(storage, "ann"), ElementsAre("2026-01-04")) << type;
+    storage->RmDir(day);
+    EXPECT_TRUE(fs::exists(std::string(place) + "/ann/a\tb")) << type;
+  }
+  for (const std::string& host : StringVector{"-oProxyCommand=touch${IFS}harm", testkit::WorkDir() + "/harm", ""})
+    EXPECT_EQ(Caught([&] { Open(SftpToken(host, "22", "x")); }), "value url");
+}
+
+// What isn't stored or deleted must not look as if it were.
+TEST_F(Servers, TellWhatFails) {
+  WriteFile("large", std::string(3'000'000, 'x'));
+  testkit::Must(
+      "mkdir -p ssh/small ftp/small && mount -t tmpfs -o size=2m none ssh/small && mount --bind ssh/small "
+      "ftp/small && chmod 777 ssh/small");
+  for (const std::string type : {"ftp", "sftp"}) {
+    for (const bool encrypted : {false, true}) {
+      const StoragePtr storage = Open(Token(type, "small"), encrypted);
+      storage->MkDir(day);
+      const std::string& name = encrypted ? encrypted_piece : piece;
+      EXPECT_NE(Caught([&] { storage->Put(name, "large"); }), "nothing") << type << encrypted;
+      EXPECT_NE(Caught([&] { storage->Put(name, "missing"); }), "nothing") << type << encrypted;
+      EXPECT_EQ(testkit::Shell("find ssh/small -type f").text, "") << type << encrypted;
+      storage->RmDir(day);
+    }
+  }
+
+  // A server that goes in the middle, with all its connections.
+  auto server = Sshd(23);
+  const StoragePtr storage = Open(SftpToken("root@127.0.0.1", "23", testkit::WorkDir() + "/ssh/gone"), true);
+  storage->MkDir(day);
+  testkit::Must("mkfifo slow && mkdir -p ssh/gone/" + day);
+  const std::string children = "pgrep -P " + std::to_string(server->Pid());
+  EXPECT_TRUE(storage->Put(encrypted_piece, "large"));
+  testkit::Must("kill -9 $(" + children + ")");
+  server.reset();
+  EXPECT_EQ(Caught([&] { storage->Put(encrypted_piece, "large"); }), "Fail to encode");
+  EXPECT_EQ(Caught([&] { storage->Get(encrypted_piece, "back"); }), "Fail to decode");
+  EXPECT_EQ(Caught([&] { storage->Get(piece, "back"); }), "scp failed ");
+  EXPECT_THAT(Caught([&] { storage->Delete(encrypted_piece); }), HasSubstr("255"));
+  EXPECT_THAT(Caught([&] { storage->RmDir(day); }), HasSubstr("255"));
+  EXPECT_EQ(Caught([&] { Open("type=ftp;url=localhost:24;path=x")->Delete("x"); }), "rpc query");
+  EXPECT_EQ(Caught([&] { Open(Token("node", "x"))->Put(piece, "large"); }),
+            "Put: Bad code. Failed to use node storage type for upload");
+}
+
+TEST_F(Servers, RunCommandsAsSoonAsTheyAnswer) {
+  Ssh ssh("127.0.0.1", "25", "key");
+  std::string answer;
+  std::thread early([&] {
+    ssh.Execute(axo_proc::Execute::InPipe | axo_proc::Execute::OutPipe).In("echo $((6 * 7))\n");
+    answer = ssh.Str();
+  });
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  const auto server = Sshd(25);
+  early.join();
+  EXPECT_EQ(answer, "42\n");
+  EXPECT_EQ(ssh.Execute("exit 3", 0).Result(), 3);
+  EXPECT_EQ(Ssh("127.0.0.1", "26", "key").Execute("true", 0).Result(), 255);
+}
+
+}  // namespace
