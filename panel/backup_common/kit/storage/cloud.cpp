@@ -1,6 +1,7 @@
 #include <backup_common/kit/storage/cloud.h>
 #include <backup_common/kit/storage/gone.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
 #include <libaxo/axorpc_dropbox.h>
 #include <libaxo/axorpc_googledrive.h>
 #include <libaxo/axorpc_s3.h>
@@ -10,6 +11,8 @@
 
 namespace backup2 {
 namespace {
+
+axo_log::Module logger("backup", "panvera");
 
 // What the services answer to an upload.
 constexpr int Unauthorized = 401, Full = 507;
@@ -78,8 +81,12 @@ void StorageTemplate<T>::RmDir(const std::string& path) {
   if (!parent) return;
   Remove(client_, &T::RmDir, axo_file::ConcatPath(root_, path) + "/");
   const std::string above = axo_file::ConcatPath(root_, *parent);
-  // Also names that List leaves out keep it.
-  if (Names(client_, above).empty()) Remove(client_, &T::RmDir, above + "/");
+  try {
+    // Also names that List leaves out keep it.
+    if (Names(client_, above).empty()) client_.RmDir(above + "/");
+  } catch (const std::exception& e) {
+    AXO_DEBUG(logger, "'%s' stays: %s", above.c_str(), e.what());
+  }
 }
 
 template class StorageTemplate<axo_rpc::Dropbox>;
