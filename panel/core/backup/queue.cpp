@@ -1,0 +1,166 @@
+#include <core/backup/state.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <libaxo/db/table.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+// "backup2.item": sbin/backup2 asks here whose backup is to be made next, and tells how it ended.
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+enum { Waiting = 0, HandedOut = 2 };
+
+/// Whose backup is to be made, and how the last one ended.
+class BackupTable : public axo_db::Table {
+ public:
+  BackupTable()
+      : Table("backup_queue", 255),
+        BackupName(this, "backup_name", 255),
+        Started(this, "started"),
+        InQueue(this, "in_queue"),
+        Ended(this, "ended"),
+        Status(this, "status") {
+    Id.info().access_read = Id.info().access_write = axo_access::AccessNone;
+    for (auto [field, value] :
+         {std::pair<axo_db::Field*, const char*>{&Started, "1970-01-01 00:00:00"}, {&InQueue, "on"}}) {
+      field->info().nullable = false;
+      field->info().default_value = value;
+      field->info().has_default = true;
+    }
+  }
+
+  axo_db::StringField BackupName;
+  axo_db::DateTimeField Started;
+  axo_db::BoolField InQueue;
+  axo_db::DateTimeField Ended;
+  axo_db::IntField Status;
+};
+
+std::string Now() {
+  return axo_date::DateTime().AsDateTime();
+}
+
+/// Since midnight.
+long GetSeconds(std::string text) {
+  const long hours = str::Int(str::GetWord(text, ':')), minutes = str::Int(str::GetWord(text, ':'));
+  return hours * 3600 + minutes * 60 + str::Int(text);
+}
+
+/// Whether backups may begin at this time of the day. A window may pass midnight.
+bool IsOpen(std::string window) {
+  if (window.empty()) return true;
+  constexpr long day = 86400;
+  const long from = GetSeconds(str::GetWord(window, '-'));
+  long to = GetSeconds(window), now = GetSeconds(axo_date::DateTime().AsTime());
+  if (from > now) now += day;
+  if (from > to) to += day;
+  return from <= now && now <= to;
+}
+
+void AddRow(const std::string& name, const std::string& date) {
+  const auto row = tvo_db::GetCache()->Get<BackupTable>();
+  row->New();
+  row->Name = name;
+  row->BackupName = date;
+  row->Post();
+}
+
+void CreateNewQueue(const std::string& date) {
+  AXO_LOG(logger, EXTINFO, "Prepare new queue for %s", date.c_str());
+  const auto db = tvo_db::GetCache();
+  // Nothing has changed since then.
+  const auto saved = db->Column(
+      "SELECT q.name FROM backup_queue q JOIN users u ON u.name = q.name"
+      " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
+      " WHERE u.active = 'off' GROUP BY q.name, q.ended HAVING q.ended > MAX(h.changedate)");
+  StringVector values;
+  for (const auto& name : saved) values.push_back(db->EscapeValue(name));
+  db->Query(db->Sql("UPDATE backup_queue SET backup_name = ?, in_queue = 'on', status = ?", date, int(Waiting)) +
+            (values.empty() ? "" : " WHERE name NOT IN (" + str::Join(values, ",") + ")"));
+  db->ClearCache("backup_queue");
+
+  const bool configured = HasBackup();
+  const std::string taken = configured ? " OR u.backup = 'on'" : "";
+  for (const auto& name : db->Column("SELECT u.name FROM users u LEFT JOIN backup_queue q ON q.name = u.name"
+                                     " WHERE u.level = ? AND q.name IS NULL AND (u.backup_token IS NOT NULL" +
+                                         taken + ")",
+                                     16))
+    AddRow(name, date);
+  if (!configured) return;
+  const auto root = db->Get<BackupTable>();
+  if (!root->FindByField(root->Name, "root")) return AddRow("root", date);
+  root->Started.Set(Now());
+  root->Post();
+}
+
+void Start(const std::string& date) {
+  const auto db = tvo_db::GetCache();
+  StringVector dropped;
+  int waiting = 0;
+  for (const auto rows = db->Query("SELECT q.id, q.in_queue, q.name, u.backup FROM backup_queue q"
+                                   " LEFT JOIN users u ON u.name = q.name");
+       !rows->Eof(); rows->Next()) {
+    const std::string name = rows->AsString("name");
+    if (name != "root" && rows->AsString("backup") != "on") {
+      AXO_LOG(logger, EXTINFO, "Drop user '%s' from backup queue", name.c_str());
+      dropped.push_back(rows->AsString("id"));
+    } else if (rows->AsString("in_queue") == "on") {
+      ++waiting;
+    }
+  }
+  const auto row = db->Get<BackupTable>();
+  for (const auto& id : dropped)
+    if (row->Find(id)) row->Delete();
+  if (!waiting) return CreateNewQueue(date);
+  AXO_LOG(logger, EXTINFO, "Old queue not processed yet. %d users left in it", waiting);
+}
+
+void HandOut(tvo_api::Session& ses) {
+  const auto row = tvo_db::GetCache()->Get<BackupTable>();
+  // Several ask at once: each gets another one.
+  if (!row->DbFindForUpdate("in_queue = 'on' ORDER BY started LIMIT 1")) {
+    AXO_LOG(logger, EXTINFO, "Nothing to backup");
+    return;
+  }
+  row->Started.Set(Now());
+  row->InQueue = false;
+  row->Status = HandedOut;
+  row->Post();
+  ses.NewNode("date", row->BackupName);
+  ses.NewNode("item", row->Name);
+}
+
+void Finish(const std::string& user, const std::string& status) {
+  const auto row = tvo_db::GetCache()->Get<BackupTable>();
+  if (!row->FindByField(row->Name, user)) return;
+  row->Ended.Set(Now());
+  row->Status = static_cast<int>(str::Int(status));
+  row->Post();
+}
+
+class ActionBackupItem : public tvo_api::Action {
+ public:
+  ActionBackupItem() : Action("backup2.item", axo_access::AccessSuper) {}
+
+  void Execute(tvo_api::Session& ses) const override {
+    if (axo_file::Exists("var/backup2.lock") || !IsOpen(axo_cf::GetParam("BackupTimeInterval"))) return;
+    if (ses.Param("start") == "on") return Start(ses.Param("date"));
+    if (ses.Has("finish")) return Finish(ses.Param("user"), ses.Param("finish"));
+    HandOut(ses);
+  }
+};
+
+TVO_MODULE(backup2, "tvodb") {
+  tvo_db::GetCache()->Register<BackupTable>();
+  new ActionBackupItem;
+}
+
+}  // namespace
+}  // namespace backup2

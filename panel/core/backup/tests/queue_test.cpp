@@ -1,0 +1,95 @@
+#include <kit/panel.h>
+#include <libaxo/axoxml.h>
+
+#include <set>
+
+using testing::HasSubstr;
+
+namespace {
+
+const std::string Panels = "type=local;path=/srv/all", Own = "type=local;path=/srv/own";
+
+/// What sbin/backup2 hears from the panel.
+class BackupQueueTest : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    PanelTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    for (const std::string name : {"ann", "bob", "cid"}) AddUser(name);
+    InPanel(
+        "printf '/tmp/x\\n\\n*.log\\n' >etc/panvera_backup2.exclude; printf ' old \\n' "
+        ">etc/panvera_backup2.exclude_db");
+    Sql("UPDATE users SET backup = 'on' WHERE name = 'ann'; UPDATE users SET backup = 'off' WHERE name <> 'ann';"
+        "UPDATE users SET backup_token = '" +
+        Own + "' WHERE name IN ('ann', 'bob')");
+  }
+
+  /// Changes what no page changes yet.
+  static void Sql(const std::string& sql) {
+    const auto done = InPanel("sqlite3 etc/panvera.db " + testkit::Quote(sql));
+    ASSERT_EQ(done.code, 0) << done.text;
+  }
+  static void Configure(const std::string& token) {
+    InPanel("sed -i '/^BackupToken/d' etc/panvera.conf; [ -z " + testkit::Quote(token) + " ] || echo BackupToken " +
+            testkit::Quote("\"" + token + "\"") + " >>etc/panvera.conf");
+    Restart();
+  }
+  static axo_xml::Xml Info(const std::string& params) {
+    return axo_xml::XmlString(Must("-o xml backup2.item.info " + params));
+  }
+  static std::string Next() { return axo_xml::XmlString(Must("-o xml backup2.item")).GetRoot().Text("item"); }
+};
+
+TEST_F(BackupQueueTest, TellsWhereABackupGoes) {
+  const std::string none = "type=local;path=/var/backup";
+  const struct {
+    std::string user, userdata, without, with, also;  // the storage without and with one of the panel's
+  } cases[] = {
+      {"ann", "", Own, Panels, Own},     {"ann", "on", Own, Own, ""},      {"ann", "off", none, Panels, ""},
+      {"bob", "", Own, Own, ""},         {"cid", "", none, none, ""},      {"cid", "on", none, none, ""},
+      {"root", "off", none, Panels, ""}, {"nobody", "", none, Panels, ""}, {"nobody", "on", none, none, ""},
+  };
+  for (const bool configured : {false, true}) {
+    Configure(configured ? Panels : "");
+    for (const auto& c : cases) {
+      const auto job = Info("elid=" + c.user + (c.userdata.empty() ? "" : " userdata=" + c.userdata));
+      const std::string expected = configured ? c.with : c.without;
+      EXPECT_EQ(job.GetRoot().Text("storage"), expected) << c.user << " " << c.userdata << configured;
+      EXPECT_EQ(bool(job.GetNode("/doc/disabled")), expected == none);
+      EXPECT_EQ(job.GetRoot().Text("user_storage"), configured ? c.also : "") << c.user << c.userdata;
+      EXPECT_EQ(job.GetRoot().Text("local_dir"),
+                expected == Own ? "var/backup/panvera.private/" + c.user : "var/backup/panvera");
+    }
+  }
+  const auto ann = Info("elid=ann");
+  EXPECT_EQ(ann.GetNode("/doc/files/folder").Str(), "data");
+  EXPECT_THAT(ann.Str(), HasSubstr("<exclude_file><exclude>tmp/x</exclude><exclude/><exclude>*.log</exclude>"));
+  EXPECT_THAT(ann.Str(), HasSubstr("<exclude_db><exclude>old</exclude></exclude_db>"));
+  const auto root = Info("elid=root");
+  EXPECT_TRUE(root.GetNode("/doc/system/spec[@type='sqlite' and @name='panvera.db']")) << root.Str();
+  EXPECT_EQ(root.GetNode("/doc/files").GetProp("root"), "/");
+}
+
+TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
+  Configure(Panels);
+  Must("backup2.item start=on date=2026-01-04");
+  EXPECT_EQ((std::multiset<std::string>{Next(), Next(), Next()}), (std::multiset<std::string>{"ann", "bob", "root"}));
+  EXPECT_EQ(Next(), "");
+  Must("backup2.item user=ann finish=3");
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT status, in_queue FROM backup_queue WHERE name = 'ann'\"").text,
+            "3|off\n");
+
+  // Those who weren't saved before come first; a run begins when the last one has been handed out.
+  Sql("UPDATE users SET backup = 'on' WHERE name = 'cid'");
+  Must("backup2.item start=on date=2026-01-05");
+  EXPECT_EQ((std::multiset<std::string>{Next(), Next()}), (std::multiset<std::string>{"bob", "cid"}));
+  Must("backup2.item start=on date=2026-01-06");
+  EXPECT_THAT(Must("-o xml backup2.item"), HasSubstr("<date>2026-01-05</date>"));
+
+  InPanel("touch var/backup2.lock");
+  EXPECT_EQ(Next(), "");
+  InPanel("rm var/backup2.lock");
+  EXPECT_NE(Next(), "");
+}
+
+}  // namespace
