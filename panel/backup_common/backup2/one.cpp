@@ -1,0 +1,101 @@
+#include "one.h"
+
+#include <backup_common/kit/journal.h>
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/private_copy.h>
+#include <backup_common/kit/removal.h>
+#include <backup_common/kit/run.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/token.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+/// By which a user is told from a later one of the same name.
+std::string UidOf(const std::string& user) {
+  if (user == "root") return {};
+  axo_client::Local panel("panvera", "backup2");
+  panel.WaitLocked(true);
+  return panel.Query("func=user.edit&elid=?", user).value("uid");
+}
+
+/// Packs and stores everything. Then the backup's own files lie in the folder `fresh`.
+void Store(const Settings& settings, const std::string& date, const std::string& base, const std::string& run,
+           const std::string& fresh) {
+  const std::string user = settings.user(), name = date + "." + user;
+  StringMap info{{"type", base.empty() ? "full" : "incremental"}, {"created", axo_date::DateTime().AsDateTime()}};
+  if (!base.empty()) {
+    const BackupToken token(settings.storage().at("BACKUP_TOKEN"));
+    info["base"] = GetPath(GetName(token, "F" + axo_file::Name(base)));
+  }
+  const axo_file::Attrs attrs(0700);
+  axo_file::MkDir(fresh, &attrs);
+  const std::string info_file = axo_file::ConcatPath(run, name + ".info");
+  SetInfo(info_file, info);
+  const std::string archive = axo_file::ConcatPath(run, (base.empty() ? "F" : "I") + name + ".tgz");
+  BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
+}
+
+/// The reason in words, with what the programs have said.
+std::string Explain(const std::string& reason, axo_proc::Execute& server) {
+  std::string text = reason;
+  if (!server.IsAlive()) str::inpl::Append(text, str::Trim(server.Str()), "\n");
+  return text;
+}
+
+}  // namespace
+
+std::string StateFile(const std::string& user) {
+  return axo_task::TaskInfoFile("sbin/backup2", user, "backup2");
+}
+
+void BackupOne(const std::string& user, const std::string& date) {
+  const Settings settings("panvera", user, "");
+  const axo_xml::Xml job = settings.params();
+  if (job.GetNode("/doc/disabled")) return;
+  const std::string local = settings.local_dir(), run = axo_file::ConcatPath(local, ".run", user);
+  axo_file::Remove(run);
+  const std::string base = LookupLastFull(settings, user, date);
+  if (base == "exists") return;
+  const std::string uid = UidOf(user);
+
+  const axo_xml::XmlNode storage = job.GetNode("/doc/storage");
+  axo_proc::Execute server = BackupSizeControl(storage, date);
+  axo_env::DropEnv("BACKUP_STORAGE");
+  if (const std::string own = storage.GetProp("user"); !own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
+  {
+    Cleanup journal(local, storage.Str(), user, date, false);
+    const std::string fresh = axo_file::ConcatPath(run, "new"), name = date + "." + user;
+    try {
+      Store(settings, date, base, run, fresh);
+      const std::string folder = MkLocalDir(local, user, date);
+      // From the second one on it is a backup.
+      for (const std::string& file : {name + ".tgz", name + ".info"})
+        axo_file::Move(axo_file::ConcatPath(fresh, file), axo_file::ConcatPath(folder, file));
+    } catch (const std::exception& error) {
+      const auto* failed = dynamic_cast<const BackupFailed*>(&error);
+      const std::string reason = str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
+      DelBackupOnError(run, user, date);
+      axo_file::Remove(run);
+      throw std::runtime_error(Explain(reason, server));
+    }
+    axo_file::Remove(run);
+    journal.RemoveItem();
+  }
+  CheckDeletedUser(user, date, uid);
+
+  if (const axo_xml::XmlNode own = job.GetNode("/doc/user_storage")) {
+    job.GetRoot().AppendChild("backup").SetProp("local", "yes");
+    CopyToPrivate(job, date, own);
+  }
+}
+
+}  // namespace backup2

@@ -1,0 +1,85 @@
+#include <kit/panel.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+const std::string Local = "var/backup/panvera";
+
+/// Whole nights, with the real archiver and copy utility, into a folder.
+class Backup2Test : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "pigz"})) return;
+    for (const std::string name : {"ann", "bob"}) AddUser(name, "backup=on");
+    // What the panel dumps itself isn't looked at here.
+    InPanel(
+        "rm -f sbin/backup2_sysdata; printf '#!/bin/sh\\nfor to; do :; done; echo dump >\"$to\"\\n' "
+        ">sbin/backup2_sysdata;"
+        "chmod +x sbin/backup2_sysdata; echo 'BackupToken \"type=local;path=/srv/backups\"' >>etc/panvera.conf;"
+        "mkdir /srv/backups");
+    Restart();
+  }
+
+  static std::string Home(const std::string& user) {
+    return InPanel("sqlite3 etc/panvera.db \"SELECT home FROM users WHERE name='" + user + "'\" | tr -d '\\n'").text;
+  }
+  static testkit::Output Backup(const std::string& user, const std::string& date) {
+    return InPanel("timeout 100 sbin/backup2 --user " + user + " --date " + date);
+  }
+};
+
+TEST_F(Backup2Test, SavesAWeek) {
+  const std::string home = Home("ann");
+  InPanel("cd " + home +
+          " && echo one >kept && echo old >changed && head -c 3000000 /dev/urandom >large && chown ann: *");
+  const auto full = Backup("ann", "2026-01-04");
+  ASSERT_EQ(full.code, 0) << full.text << InPanel("tail -n 40 var/backup2*.log").text;
+  InPanel("cd " + home + " && echo new >changed");
+  const auto incremental = Backup("ann", "2026-01-05");
+  ASSERT_EQ(incremental.code, 0) << incremental.text;
+
+  EXPECT_THAT(InPanel("cat " + Local + "/ann/2026-01-05/2026-01-05.ann.info").text,
+              HasSubstr("base=ann/2026-01-04/F2026-01-04.ann.tgz\n"));
+  EXPECT_EQ(InPanel("mkdir /tmp/x; cd /tmp/x; cat $(ls -v /srv/backups/ann/2026-01-04/F*) | tar xz; cmp data/large " +
+                    home + "/large && cat data/kept data/changed")
+                .text,
+            "one\nold\n");
+  EXPECT_EQ(InPanel("mkdir /tmp/y; cd /tmp/y; cat $(ls -v /srv/backups/ann/2026-01-05/I*) | tar xz; find data -type f; "
+                    "cat data/changed")
+                .text,
+            "data/changed\nnew\n");
+  EXPECT_EQ(InPanel("ls -A " + Local + " " + Local + "/.run; ls var/run/backup2").text.find("ann:"), std::string::npos);
+}
+
+TEST_F(Backup2Test, AKilledNightHarmsNoBackup) {
+  const std::string sums = "cd /srv/backups/ann && find . -type f | sort | xargs sha256sum";
+  const std::string before = InPanel(sums).text;
+  for (int tenths = 1; tenths < 12; tenths += 2) {
+    InPanel("timeout -s KILL " + std::to_string(tenths / 10.0) + " sbin/backup2 --user bob --date 2026-01-06");
+  }
+  const auto done = Backup("bob", "2026-01-06");
+  EXPECT_EQ(done.code, 0) << done.text;
+  EXPECT_EQ(InPanel("cat $(ls -v /srv/backups/bob/2026-01-06/F*) | tar tz >/dev/null && echo good").text, "good\n");
+  EXPECT_EQ(InPanel(sums).text, before);
+}
+
+TEST_F(Backup2Test, AFullStorageIsToldInWords) {
+  InPanel("mount -t tmpfs -o size=100k tmpfs /srv/backups");
+  const auto failed = Backup("ann", "2026-01-11");
+  EXPECT_EQ(failed.code, 1);
+  EXPECT_THAT(InPanel("cat var/run/backup2/backup2.ann").text,
+              HasSubstr("status=ERR\n[result]\nFailed to create backup"));
+  EXPECT_NE(InPanel("ls " + Local + "/ann/2026-01-11/*.info").code, 0);
+  InPanel("umount /srv/backups");
+}
+
+TEST_F(Backup2Test, MakesAllThatThePanelNames) {
+  const auto night = InPanel("timeout 200 sbin/backup2");
+  EXPECT_EQ(night.code, 0) << night.text;
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT name, status, in_queue FROM backup_queue ORDER BY name'").text,
+            "ann|1|off\nbob|1|off\nroot|1|off\n")
+      << InPanel("tail -n 5 var/run/backup2/*").text;
+}
+
+}  // namespace
