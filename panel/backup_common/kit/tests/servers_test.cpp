@@ -185,7 +185,6 @@ TEST_F(Servers, TellWhatFails) {
   auto server = Sshd(23);
   const StoragePtr storage = Open(SftpToken("root@127.0.0.1", "23", testkit::WorkDir() + "/ssh/gone"), true);
   storage->MkDir(day);
-  testkit::Must("mkfifo slow && mkdir -p ssh/gone/" + day);
   const std::string children = "pgrep -P " + std::to_string(server->Pid());
   EXPECT_TRUE(storage->Put(encrypted_piece, "large"));
   testkit::Must("kill -9 $(" + children + ")");
