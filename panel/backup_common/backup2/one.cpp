@@ -73,9 +73,11 @@ void BackupOne(const std::string& user, const std::string& date) {
   if (const std::string own = storage.GetProp("user"); !own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
   {
     Cleanup journal(local, storage.Str(), user, date, false);
-    const std::string fresh = axo_file::ConcatPath(run, "new"), name = date + "." + user;
+    // A folder of this run alone: the archiver of a killed one may still be at work, and must find no place to go on.
+    const std::string place = axo_file::ConcatPath(run, axo_proc::ToString(axo_proc::Id()));
+    const std::string fresh = axo_file::ConcatPath(place, "new"), name = date + "." + user;
     try {
-      Store(settings, date, base, run, fresh);
+      Store(settings, date, base, place, fresh);
       const std::string folder = MkLocalDir(local, user, date);
       // From the second one on it is a backup.
       for (const std::string& file : {name + ".tgz", name + ".info"})
@@ -83,7 +85,7 @@ void BackupOne(const std::string& user, const std::string& date) {
     } catch (const std::exception& error) {
       const auto* failed = dynamic_cast<const BackupFailed*>(&error);
       const std::string reason = str::Append(error.what(), failed ? str::Trim(failed->output) : "", "\n");
-      DelBackupOnError(run, user, date);
+      DelBackupOnError(place, user, date);
       axo_file::Remove(run);
       throw std::runtime_error(Explain(reason, server));
     }
