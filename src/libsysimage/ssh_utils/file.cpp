@@ -193,7 +193,7 @@ void CopyFrom(SSH& ssh, const std::string& remote, const std::string& local) {
 void CopyTo(const std::string& local, SSH& ssh, const std::string& remote) {
   DownloadWatcher watcher(axo_file::Info(local).Size());
   axo_stream::InStream in(local, std::ios::binary);
-  if (!in) throw axo_file::Fail("open_r", local);  // the remote file is not emptied for it
+  if (!in.IsOpen()) throw axo_file::Fail("open_r", local);  // the remote file is not emptied for it
   Pump(in, ssh.Execute(WriteCommand(remote)).In(), &watcher);
   AXO_DEBUG(logger, "Finished: %d", watcher.Finished());
 }
