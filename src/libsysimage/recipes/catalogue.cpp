@@ -31,6 +31,7 @@ void Unpack(const std::string& location, const std::string& dir) {
   const std::string name = ostemplate::IsEntryName(last) ? last : "recipes.tar.gz";
   ostemplate::Fetch(location, dir + "/" + name, 600);
   // Without the dot a name with a colon would be a host's.
+  const axo_file::Attrs own = axo_file::Info(dir).GetAttrs();
   axo_proc::Execute tar({"tar", "-xvzf", "./" + name}, axo_proc::Execute::OutAndErr);
   const std::string output = tar.SetDir(dir).Str();
   if (const int status = tar.Result(); status != 0) {
@@ -38,6 +39,7 @@ void Unpack(const std::string& location, const std::string& dir) {
     throw axo_err::Error("recipe", "extract", str::Str(status));
   }
   axo_file::Remove(dir + "/" + name);
+  own.Set(dir);  // the archive may have had others for it
 }
 
 // Puts a folder in place of another one, which is back when that fails.

@@ -81,7 +81,7 @@ std::string TruncateOutput(const std::string& text) {
     const unsigned char c = text[at];
     if (c == '\n' || (c >= ' ' && c <= '~')) plain += text[at];
     if (c < 128) continue;
-    // A letter of another alphabet, of two or three bytes.
+    // The rest of a letter of another alphabet.
     ++at;
     if (at < text.size() && static_cast<unsigned char>(text[at]) >= 128) ++at;
   }
