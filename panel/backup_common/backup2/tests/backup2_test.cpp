@@ -74,6 +74,24 @@ TEST_F(Backup2Test, AFullStorageIsToldInWords) {
   InPanel("umount /srv/backups");
 }
 
+TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
+  InPanel(
+      "mkdir /srv/own; sqlite3 etc/panvera.db \"UPDATE users SET backup_token="
+      "'type=local;path=/srv/own;arch_password=b3du' WHERE name='bob'\"");
+  Restart();
+  InPanel("echo mine >" + Home("bob") + "/file");
+  for (const std::string date : {"2026-01-18", "2026-01-19"}) {
+    const auto done = Backup("bob", date);
+    EXPECT_EQ(done.code, 0) << done.text << InPanel("tail -n 20 var/backup2_copy.log").text;
+  }
+  EXPECT_EQ(InPanel("cat /srv/own/bob/2026-01-18/F* | openssl enc -d -aes-256-cbc -pass pass:own 2>/dev/null |"
+                    " tar xzO data/file")
+                .text,
+            "mine\n");
+  EXPECT_THAT(InPanel("cat var/backup/panvera.private/bob/2026-01-19/*.info").text,
+              HasSubstr("base=bob/2026-01-18/F2026-01-18.bob.tgz.aes\n"));
+}
+
 TEST_F(Backup2Test, MakesAllThatThePanelNames) {
   const auto night = InPanel("timeout 200 sbin/backup2");
   EXPECT_EQ(night.code, 0) << night.text;
