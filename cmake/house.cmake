@@ -149,3 +149,12 @@ function(house_check_pages)
     COMMAND touch ${CMAKE_BINARY_DIR}/pages-checked VERBATIM)
   add_custom_target(check_pages ALL DEPENDS ${CMAKE_BINARY_DIR}/pages-checked)
 endfunction()
+
+# So does a value that gets into SQL in another way than for a "?".
+function(house_check_sql)
+  file(GLOB_RECURSE sources src/*.cpp src/*.h panel/*.cpp panel/*.h platform/*.cpp platform/*.h)
+  add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/sql-checked DEPENDS ${sources} cmake/check_sql.sh
+    COMMAND ${CMAKE_SOURCE_DIR}/cmake/check_sql.sh
+    COMMAND touch ${CMAKE_BINARY_DIR}/sql-checked WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} VERBATIM)
+  add_custom_target(check_sql ALL DEPENDS ${CMAKE_BINARY_DIR}/sql-checked)
+endfunction()

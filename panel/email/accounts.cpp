@@ -11,8 +11,8 @@
 namespace tvopriv_email {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 const std::string OwnedBoxes = "email e JOIN emaildomain d ON d.id=e.domain";
 
@@ -41,8 +41,7 @@ struct SizeLimit : CountLimit {
 /// Calls a group function on those of a user's domains that meet a condition, and returns their names.
 StringVector OnDomains(const std::string& func, const std::string& user, const std::string& condition) {
   const StringVector names =
-      Column("SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE u.name=" + Escape(user) + " AND " +
-             condition);
+      Column("SELECT d.name FROM emaildomain d JOIN users u ON u.id=d.users WHERE u.name=? AND " + condition, user);
   std::string elid;
   for (const std::string& name : names) elid = axo_session::AppendElid(elid, name);
   if (!names.empty()) tvo_api::Submit(func, {{"elid", elid}});
@@ -90,8 +89,8 @@ class EventBusy : public objbusy::BusyEvent {
 
  private:
   static axo_db::QueryPtr Find(const std::string& columns, objbusy::BusyObjectType type, const std::string& name) {
-    const std::string condition = type == objbusy::ipaddr       ? "ipsrc=" + Escape(name)
-                                  : type == objbusy::domainname ? "name=" + Escape(name)
+    const std::string condition = type == objbusy::ipaddr       ? Sql("ipsrc=?", name)
+                                  : type == objbusy::domainname ? Sql("name=?", name)
                                                                 : "1=0";
     return GetCache()->Query("SELECT " + columns + " FROM emaildomain WHERE " + condition);
   }

@@ -17,8 +17,8 @@ namespace tvopriv_email {
 namespace {
 
 using tvo_api::MailOptToList;
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 const std::string Secret = "email_secret";  // the internal parameter with what the column is to hold
 
@@ -41,9 +41,10 @@ std::string LocalPart(const std::string& field, const std::string& given, const 
 // The servers would keep the first line for an address, and say nothing.
 void AssertFree(const std::string& name, const Domain& domain) {
   const std::string where = " WHERE e.domain=" + domain->Id;
-  const std::string sql = "SELECT e.id FROM email e" + where + " AND e.name=" + Escape(name) +
-                          " UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" + where +
-                          " AND a.name=" + Escape(name);
+  const std::string sql = Sql("SELECT e.id FROM email e" + where +
+                                  " AND e.name=? UNION SELECT e.id FROM email_alias a JOIN email e ON e.id=a.email" +
+                                  where + " AND a.name=?",
+                              name, name);
   if (!Column(sql).empty()) throw axo_err::Exists("email", name + "@" + str::puny::Decode(domain->Name));
 }
 

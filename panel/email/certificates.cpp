@@ -13,7 +13,6 @@
 namespace tvopriv_email {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 const std::string Separator = "%#%";  // between owner and name in the store's keys
@@ -30,7 +29,7 @@ StringMap CertificatesOf(const Session& ses, const std::string& owner) {
 
 /// The ids of the domains that use one.
 StringVector UsersOf(const std::string& owner, const std::string& cert) {
-  return Column("SELECT d.id" + Secured + " AND u.name=" + Escape(owner) + " AND d.ssl_name=" + Escape(cert));
+  return Column("SELECT d.id" + Secured + " AND u.name=? AND d.ssl_name=?", owner, cert);
 }
 
 // Whoever has the alias shows his certificate to all who ask for that name. It is a file's name too.
@@ -40,8 +39,7 @@ std::string FreeAlias(const Session& ses, const Domain& domain) {
   if (!IsDomain(alias) || !("." + alias).ends_with("." + domain->Name))
     throw axo_err::Value("secure_alias", alias, "mail_alias", "");
   if (tvo_api::IsServersName(alias)) throw axo_err::Error("emaildomain", "alias_taken", alias);
-  if (!Column("SELECT d.id" + Secured + " AND d.secure_alias=" + Escape(alias) + " AND d.name!=" + Escape(domain->Name))
-           .empty())
+  if (!Column("SELECT d.id" + Secured + " AND d.secure_alias=? AND d.name!=?", alias, domain->Name).empty())
     throw axo_err::Error("emaildomain", "alias_taken", alias);
   for (std::string name = alias; domain->Name != name; str::GetWord(name, '.')) {
     if (const std::string other = OwnerIn("emaildomain", name); !other.empty() && other != domain->User.AsString())
@@ -100,7 +98,7 @@ struct EventLimit : tvo_api::Event {
   EventLimit() : Event("ssl.limit", "email", After, "") {}
 
   void AfterExecute(Session& ses) const override {
-    const auto count = GetCache()->Query("SELECT COUNT(*)" + Secured + " AND u.name=" + Escape(ses.Param("elid")));
+    const auto count = GetCache()->Query("SELECT COUNT(*)" + Secured + " AND u.name=?", ses.Param("elid"));
     ses.GetNode("ssl_limit").AppendChild("emaildomain", count->Str());
   }
 };

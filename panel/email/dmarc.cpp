@@ -21,7 +21,7 @@ auto DomainOptions() {
 std::optional<bool> IsPublished(const std::string& domain) {
   std::string zone = domain;
   const std::string master = "SELECT id FROM domain WHERE COALESCE(dtype, '')!='slave' AND name=";
-  while (!zone.empty() && Column(master + tvo_db::Escape(zone)).empty()) str::GetWord(zone, '.');
+  while (!zone.empty() && Column(master + "?", zone).empty()) str::GetWord(zone, '.');
   if (zone.empty()) return {};
   try {
     const auto records = tvo_api::InternalCall("domain.record", StringMap{{"elid", zone}, {"filter", "off"}});

@@ -21,7 +21,6 @@ namespace tvopriv_email {
 namespace {
 
 using tvo_api::MailDomainOptToList;
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 const StringVector DefActions = {"error", "ignore", "redir_email", "redir_domain"};
@@ -40,8 +39,7 @@ std::string DefaultAddress() {
 
 UserCursor ChosenOwner(const Session& ses) {
   const std::string name = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
-  const StringVector ids =
-      Column("SELECT u.id FROM users u WHERE u.level=16 AND u.name=" + Escape(name) + " AND " + Managed(ses));
+  const StringVector ids = Column("SELECT u.id FROM users u WHERE u.level=16 AND u.name=? AND " + Managed(ses), name);
   if (ids.empty()) throw axo_err::Value("owner", name, "mail_owner", "");
   return GetCache()->Get<tvo_db::User>(ids.front());
 }

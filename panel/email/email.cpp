@@ -16,7 +16,6 @@
 namespace email {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
 using tvopriv_email::Column;
 
@@ -84,7 +83,7 @@ bool FindByEmailName(const std::string& address, const Box& box, const Domain& d
   const std::string name = str::GetWord(host, '@');
   // Also without a domain the box's cursor must leave the row where it stood.
   const std::string id = domain->Name.Lookup(host) ? domain->Id.AsString() : "0";
-  return box->DbFind("domain=" + Escape(id) + " AND name=" + Escape(name));
+  return box->DbFind("domain=? AND name=?", id, name);
 }
 
 bool FindByEmailName(const std::string& address, const Box& box) {
@@ -148,7 +147,7 @@ bool FileIsChanged(const std::string& pass, const std::string& path) {
   const long long stamp = file.st_mtim.tv_sec * 1'000'000'000LL + file.st_mtim.tv_nsec;
   const auto mark = GetCache()->Get<tvo_db::Source>();
   const std::string name = pass + ":" + path;
-  if (mark->DbFind("name=" + Escape(name))) {
+  if (mark->DbFind("name=?", name)) {
     if (static_cast<long long>(mark->Mtime) == stamp || axo_cf::FindOption("DisableCacheCheck")) return false;
   } else {
     mark->New();
@@ -229,17 +228,11 @@ std::string CreateSymbLink(const std::string& name, const std::string& folder, c
 
 namespace tvopriv_email {
 
-StringVector Column(const std::string& sql) {
-  StringVector values;
-  for (const auto rows = tvo_db::GetCache()->Query(sql); !rows->Eof(); rows->Next()) values.push_back(rows->Str());
-  return values;
-}
-
 std::string OwnerIn(const std::string& table, const std::string& name) {
   StringVector tables;
   tvo_db::GetCache()->GetTableList(tables);
   if (std::ranges::find(tables, table) == tables.end()) return {};
-  const StringVector owners = Column("SELECT users FROM " + table + " WHERE name=" + tvo_db::Escape(name));
+  const StringVector owners = Column("SELECT users FROM " + table + " WHERE name=?", name);
   return owners.empty() ? "" : owners.front();
 }
 

@@ -7,8 +7,8 @@
 namespace email::filter {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 using tvopriv_email::Column;
 using tvopriv_email::logger;
 
@@ -26,8 +26,7 @@ void SwitchRow(const std::string& id, const std::string& option, bool on) {
 
 void SwitchBoxesOff(const Domain& domain, const std::string& option) {
   GetCache()->Get<tvo_db::EmailOptionsTable>()->DbDelete(
-      "email_options.option=" + Escape(option) + " AND email IN (SELECT id FROM email WHERE domain=" + domain->Id +
-      ")");
+      "email_options.option=? AND email IN (SELECT id FROM email WHERE domain=?)", option, domain->Id);
 }
 
 StringVector Elements(const Session& ses) {
@@ -123,8 +122,10 @@ std::vector<Domain> NamedDomains(const Session& ses) {
 std::vector<Domain> DomainsOfNamedUsers(const Session& ses) {
   std::vector<Domain> domains;
   for (const std::string& user : Elements(ses)) {
-    for (const std::string& id : Column("SELECT d.id FROM emaildomain d JOIN users u ON u.id=d.users WHERE u.name=" +
-                                        Escape(user) + " AND " + tvopriv_email::Managed(ses)))
+    for (const std::string& id :
+         Column("SELECT d.id FROM emaildomain d JOIN users u ON u.id=d.users WHERE u.name=? AND " +
+                    tvopriv_email::Managed(ses),
+                user))
       domains.push_back(GetCache()->Get<tvo_db::EmailDomainTable>(id));
   }
   return domains;
@@ -175,9 +176,9 @@ void Exemptions::Cache(const Domain& domain) {
   Switch(domain, option_, !whole);
   // One query, and not one for each box: this runs for every form.
   const std::string sql =
-      "SELECT e.id, e.name, o.email FROM email e LEFT JOIN email_options o ON o.email=e.id"
-      " AND o.option=" +
-      Escape(option_) + " WHERE e.domain=" + domain->Id;
+      Sql("SELECT e.id, e.name, o.email FROM email e LEFT JOIN email_options o ON o.email=e.id AND o.option=? WHERE "
+          "e.domain=?",
+          option_, domain->Id);
   const std::string end = "@" + domain->Name;
   std::vector<std::pair<std::string, bool>> wrong;
   for (const auto row = GetCache()->Query(sql); !row->Eof(); row->Next()) {

@@ -72,7 +72,7 @@ class ActionSenders : public ActionNames {
   StringVector Entries() const override { return Column("SELECT name FROM email_" + name() + " ORDER BY name"); }
 
   void Add(const std::string& entry) const override {
-    tvo_db::GetCache()->Get<Opposite>()->DbDelete("name=" + tvo_db::Escape(entry));
+    tvo_db::GetCache()->Get<Opposite>()->DbDelete("name=?", entry);
     const auto row = tvo_db::GetCache()->Get<Table>();
     row->New();
     row->Name = entry;
@@ -81,7 +81,7 @@ class ActionSenders : public ActionNames {
   }
 
   void Remove(const std::string& entry) const override {
-    tvo_db::GetCache()->Get<Table>()->DbDelete("name=" + tvo_db::Escape(entry));
+    tvo_db::GetCache()->Get<Table>()->DbDelete("name=?", entry);
     WriteSender(entry);
   }
 };

@@ -2,6 +2,7 @@
 #include <email/email.h>
 #include <libaxo/axolog.h>
 #include <tvoapi/filter.h>
+#include <tvodb/tvodb.h>
 
 #include <functional>
 #include <map>
@@ -18,7 +19,10 @@ using UserCursor = std::shared_ptr<tvo_db::User>;
 inline axo_log::Module logger("email", "panvera");
 
 /// The first column of a query.
-StringVector Column(const std::string& sql);
+template <class... Args>
+StringVector Column(const std::string& sql, const Args&... args) {
+  return tvo_db::GetCache()->Column(sql, args...);
+}
 /// The id of the user who has that name in another module's table; empty also where that module isn't loaded.
 std::string OwnerIn(const std::string& table, const std::string& name);
 

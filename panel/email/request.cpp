@@ -11,8 +11,8 @@
 namespace tvopriv_email {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 bool Manages(const Session& ses, const Domain& domain) {
   return !GetCache()->Query("SELECT 1 FROM users u WHERE u.id=" + domain->User + " AND " + Managed(ses))->Eof();
@@ -32,8 +32,8 @@ bool MayHaveMail(const tvo_api::Authen& who) {
 
 std::string Managed(const Session& ses) {
   if (ses.auth.level() >= axo_access::Admin) return "1=1";
-  if (ses.auth.level() > axo_access::User) return "u.users=" + Escape(ses.auth.ext("id"));
-  return "u.name=" + Escape(ses.auth.name());
+  if (ses.auth.level() > axo_access::User) return Sql("u.users=?", ses.auth.ext("id"));
+  return Sql("u.name=?", ses.auth.name());
 }
 
 UserCursor GetOwner(const Domain& domain) {

@@ -100,7 +100,7 @@ void RewriteDomain(const Domain& domain) {
 
 // The servers know a certificate's files only by a row, so one stands in.
 void RemoveStrayCertificate(const std::string& name, const std::string& alias) {
-  if (!Column("SELECT id FROM emaildomain WHERE secure='on' AND secure_alias=" + tvo_db::Escape(alias)).empty()) return;
+  if (!Column("SELECT id FROM emaildomain WHERE secure='on' AND secure_alias=?", alias).empty()) return;
   const auto domain = GetCache()->Get<tvo_db::EmailDomainTable>();
   domain->New();  // never stored
   domain->Name = name;

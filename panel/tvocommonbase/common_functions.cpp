@@ -173,9 +173,9 @@ std::string sslcert::GetSelfsignedCertName(const std::string& base, const std::s
 void aps::AddAdminPasswordToXml(tvo_api::Session& ses) {
   if (!ses.IsSubmitted() || !ses.Has("script_selector") || ses.Param("script_selector") == "*") return;
   const auto site = tvo_db::GetCache()->Query(
-      "SELECT u.users, a.admin_password FROM webdomain w JOIN users u ON u.id = w.users "
-      "LEFT JOIN aps_autoinstall a ON a.webdomain = w.id WHERE w.name = " +
-      tvo_db::Escape(ses.Param("webdomain_name")));
+      "SELECT u.users, a.admin_password FROM webdomain w JOIN users u ON u.id = w.users LEFT JOIN aps_autoinstall a ON "
+      "a.webdomain = w.id WHERE w.name = ?",
+      ses.Param("webdomain_name"));
   if (site->Eof()) return;
   const int level = ses.auth.level();
   if (level >= axo_access::Admin || (level == axo_access::Reseller && site->AsString(0) == ses.auth.ext("id")))

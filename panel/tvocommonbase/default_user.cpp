@@ -32,7 +32,7 @@ void GrantDefaultUser(const std::string& module, const StringVector& limits) {
   if (!user->Name.Lookup(DefaultUser) || user->Level != axo_access::User) return;
   const auto prop = tvo_db::GetCache()->Get<tvo_db::UserProps>();
   for (const std::string& limit : limits) {
-    if (prop->DbFind("users=" + user->Id + " AND name=" + tvo_db::Escape(limit))) continue;
+    if (prop->DbFind("users=? AND name=?", user->Id, limit)) continue;
     prop->New();
     prop->User.Set(user->Id.AsString());
     prop->Name = limit;

@@ -21,8 +21,8 @@ StringVector Entries(const Session& ses, const std::string& field) {
 // The owner's secure domains with the certificate, as a condition on the columns of their table.
 std::string Uses(const Session& ses, const std::string& prefix, const std::string& column) {
   const auto owner = tvo_db::UserByName(ses.IParam("user"));
-  return prefix + "users=" + tvo_db::Escape(owner->Id.AsString()) + " AND " + prefix + "secure='on' AND " + prefix +
-         column + "=" + tvo_db::Escape(ses.IParam("certname"));
+  return tvo_db::Sql(prefix + "users=? AND " + prefix + "secure='on' AND " + prefix + column + "=?", owner->Id,
+                     ses.IParam("certname"));
 }
 
 // As the caller, never as the panel: the names come from the request, and only their own form knows whose they are.

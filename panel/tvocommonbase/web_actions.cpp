@@ -7,9 +7,9 @@
 namespace common_web_actions {
 
 std::string EscapeDbSet(std::string names) {
-  std::string values;
-  while (!names.empty()) str::inpl::Append(values, tvo_db::Escape(str::GetWord(names, ", ")), ", ");
-  return values;
+  StringVector values;
+  while (!names.empty()) values.push_back(str::GetWord(names, ", "));
+  return tvo_db::Sql("?", values);
 }
 
 bool IsHomeDefault(const std::string& names) {

@@ -92,8 +92,8 @@ bool IsInvalid(const std::string& name, int minutes, std::string& id) {
 namespace tvo_api {
 
 void GetUsersSelectForFilter(Session& ses, const std::string& field, bool by_id) {
-  std::string query = "SELECT DISTINCT id, name FROM users WHERE level=" + tvo_db::Escape("16");
-  if (ses.auth.level() == axo_access::Reseller) query += " AND users=" + tvo_db::Escape(ses.auth.ext("id"));
+  std::string query = "SELECT DISTINCT id, name FROM users WHERE level=16";
+  if (ses.auth.level() == axo_access::Reseller) query += tvo_db::Sql(" AND users=?", ses.auth.ext("id"));
   const auto users = tvo_db::GetCache()->Query(query);
   if (by_id) {
     DbSelect(ses, field, users, "*");

@@ -26,17 +26,18 @@ class ActionInjection : public tvo_api::Action {
     const StringVector columns = Columns(table);
     const StringMap found = References(ses);
 
-    std::string names, values;
+    std::string names;
+    StringVector values;
     for (const auto& column : columns) {
       std::string value = ses.Param(column);
       if (const auto other = found.find(column); !ses.Has(column) && other != found.end()) value = other->second;
       if (value.empty() && column == "id") value = NextId(table);
       if (value.empty()) continue;
       str::inpl::Append(names, column, ", ");
-      str::inpl::Append(values, tvo_db::Escape(value), ", ");
+      values.push_back(value);
     }
     if (names.empty()) throw axo_err::Value("elid", table);
-    tvo_db::GetCache()->Query("INSERT INTO " + table + " (" + names + ") VALUES(" + values + ")");
+    tvo_db::GetCache()->Query("INSERT INTO " + table + " (" + names + ") VALUES(?)", values);
     // Records made by the panel itself go on behind this one.
     tvo_db::GetCache()->ClearCache(table, axo_db::ClearReason::Deleted);
     tvo_db::GetCache()->TableByName(table)->ClearCache(true);
@@ -79,7 +80,7 @@ class ActionInjection : public tvo_api::Action {
       if (!str::StartsWith(name, table + "_")) continue;
       const std::string column = name.substr(table.size() + 1);
       if (std::find(columns.begin(), columns.end(), column) == columns.end()) throw axo_err::Missed("dbfield", column);
-      str::inpl::Append(condition, column + "=" + tvo_db::Escape(ses.Param(name)), " AND ");
+      str::inpl::Append(condition, tvo_db::Sql(column + "=?", ses.Param(name)), " AND ");
     }
     if (condition.empty()) throw axo_err::Value("reference", table);
     return tvo_db::GetCache()->Query("SELECT id FROM " + table + " WHERE " + condition)->Str();

@@ -36,8 +36,7 @@ const Limit* LimitPrivate::Find(const std::string& key, int level) const {
 }
 
 std::string StoredValue(int user, const std::string& key) {
-  const auto rows = tvo_db::GetCache()->Query("SELECT value FROM userprops WHERE users=" + str::Str(user) +
-                                              " AND name=" + tvo_db::Escape(key));
+  const auto rows = tvo_db::GetCache()->Query("SELECT value FROM userprops WHERE users=? AND name=?", user, key);
   return rows->Eof() ? "0" : rows->AsString(0);
 }
 
@@ -162,7 +161,7 @@ void GetLimits(const UserCursor& user, UserUsages& usages, UserOptions& options)
   usages.clear();
   options.clear();
   const auto hold = tvo_db::GetCache()->GetConnection()->HoldReads();  // most limits count rows
-  auto rows = tvo_db::GetCache()->Query("SELECT value, name FROM userprops WHERE users=" + tvo_db::Escape(user->Id));
+  auto rows = tvo_db::GetCache()->Query("SELECT value, name FROM userprops WHERE users=?", user->Id);
   for (; !rows->Eof(); rows->Next()) {
     const std::string name = rows->AsString("name");
     std::string value = rows->AsString("value");

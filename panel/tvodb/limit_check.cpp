@@ -50,8 +50,8 @@ void CheckAndThrow(const Limit& limit, const UserCursor& user, const std::string
 std::string Allotted(const Limit& limit, const tvo_db::User& owner, const std::string& key) {
   const auto total = tvo_db::GetCache()->Query(
       std::string("SELECT ") + (limit.IsResource() ? "MAX" : "SUM") +
-      "(CAST(p.value AS INTEGER)) FROM userprops p INNER JOIN users u ON p.users=u.id WHERE u.users=" +
-      str::Str(owner.Id) + " AND p.name=" + tvo_db::Escape(key));
+          "(CAST(p.value AS INTEGER)) FROM userprops p INNER JOIN users u ON p.users=u.id WHERE u.users=? AND p.name=?",
+      owner.Id, key);
   return total->Eof() || total->AsString(0).empty() ? "0" : total->AsString(0);
 }
 
@@ -82,8 +82,9 @@ void CheckResellerAndThrow(const Limit& limit, const UserCursor& reseller, const
                            const std::string& value) {
   if (value == "off") {
     const auto count = tvo_db::GetCache()->Query(
-        "SELECT COUNT(*) FROM userprops p INNER JOIN users u ON p.users=u.id WHERE u.users=" + str::Str(reseller->Id) +
-        " AND p.name=" + tvo_db::Escape(key) + " AND p.value='on'");
+        "SELECT COUNT(*) FROM userprops p INNER JOIN users u ON p.users=u.id WHERE u.users=? AND p.name=? AND "
+        "p.value='on'",
+        reseller->Id, key);
     if (count->Int())
       throw axo_err::Error("limit_owner_checkbox", key, count->Str())
           .add_param("user", reseller->Name, axo_access::AccessReseller);

@@ -111,11 +111,9 @@ void UpdateToCryptoField(const std::string& table, const std::string& column, co
     const std::string plain = rows->AsString(1);
     encrypted[rows->AsString(0)] = plain.empty() ? plain : str::base64::Encode(axo_crypto::crypt::Crypt(key, plain));
   }
-  for (const auto& [id, value] : encrypted) {
-    const std::string stored = Escape(value);
-    GetCache()->Query("UPDATE " + table + " SET " + column + "=" + stored + ", " + backup_column + "=" + stored +
-                      " WHERE id=" + Escape(id));
-  }
+  for (const auto& [id, value] : encrypted)
+    GetCache()->Query("UPDATE " + table + " SET " + column + "=?, " + backup_column + "=? WHERE id=?", value, value,
+                      id);
   if (!encrypted.empty()) {
     GetCache()->ClearCache(table);
     new WipeOverwritten;

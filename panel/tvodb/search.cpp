@@ -57,7 +57,7 @@ class eGlobalIndex : public tvo_api::Event {
   static bool IsHidden(const tvo_api::Session& ses, tvo_api::HiddenUsers& hidden, const std::string& table,
                        const std::string& id) {
     if (table != "users") return tvo_api::HasImposedFilter(ses, GetFunc(table));
-    const auto user = tvo_db::GetCache()->Query("SELECT name, level FROM users WHERE id=" + tvo_db::Escape(id));
+    const auto user = tvo_db::GetCache()->Query("SELECT name, level FROM users WHERE id=?", id);
     return !user->Eof() && hidden.Has(user->AsString(0), user->AsInt(1));
   }
 
@@ -72,8 +72,7 @@ class eGlobalIndex : public tvo_api::Event {
   // Nobody is led to accounts of his own level or above.
   static bool AddUser(const tvo_api::Messages& messages, const axo_xml::XmlNode& hit, const std::string& field,
                       const std::string& text, int caller) {
-    const int level =
-        tvo_db::GetCache()->Query("SELECT level FROM users WHERE id=" + tvo_db::Escape(Child(hit, "id")))->Int();
+    const int level = tvo_db::GetCache()->Query("SELECT level FROM users WHERE id=?", Child(hit, "id"))->Int();
     if (level >= caller) return false;
     const std::string word = level == axo_access::Reseller ? "reseller" : level >= axo_access::Admin ? "admin" : "user";
     return Add(hit, GetDescription(messages, word == "user" ? "users" : word, field, text), word, field + "=" + text);
@@ -81,9 +80,10 @@ class eGlobalIndex : public tvo_api::Event {
 
   static void AddMailbox(const tvo_api::Messages& messages, const axo_xml::XmlNode& hit, const std::string& field,
                          const std::string& text) {
-    const auto address = tvo_db::GetCache()->Query(
-        "SELECT " + tvo_db::GetCache()->ConcatValues("e.name", "d.name_idn", "@") +
-        " FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.id=" + tvo_db::Escape(Child(hit, "id")));
+    const auto address =
+        tvo_db::GetCache()->Query("SELECT " + tvo_db::GetCache()->ConcatValues("e.name", "d.name_idn", "@") +
+                                      " FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.id=?",
+                                  Child(hit, "id"));
     if (!address->Eof())
       Add(hit, GetDescription(messages, "email", field, address->Str()), "email", field + "=" + text);
   }

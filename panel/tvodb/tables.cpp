@@ -133,7 +133,7 @@ std::shared_ptr<User> UserByName(const std::string& name) {
 }
 
 bool HasOnlyDefaultUser() {
-  const auto users = GetCache()->Query("SELECT MIN(name), COUNT(*) FROM users WHERE level=" + Escape("16"));
+  const auto users = GetCache()->Query("SELECT MIN(name), COUNT(*) FROM users WHERE level=16");
   return !users->Eof() && users->AsInt(1) == 1 && users->AsString(0) == "www-root";
 }
 

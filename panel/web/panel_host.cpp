@@ -67,7 +67,7 @@ bool PutCertificate() {
 /// The server's name, unless a site has been given it.
 std::string OwnName() {
   const std::string name = str::Lower(axo_net::GetHostName());
-  const auto site = tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=" + tvo_db::Escape(name));
+  const auto site = tvo_db::GetCache()->Query("SELECT 1 FROM webdomain_alias WHERE name=?", name);
   return name.empty() || !site->Eof() ? "panel.invalid" : name;
 }
 

@@ -86,8 +86,8 @@ void ChangeChainOfSites(Session& ses, const WebServer& server, const std::string
   const auto owner = tvo_db::UserByName(ses.Param("user"));
 
   const std::string live = ConcatPath(GetValidConfPath(server.name + std::string("-vhosts")), owner->Name);
-  const auto site = tvo_db::GetCache()->Query("SELECT name, active FROM webdomain WHERE users=" + owner->Id +
-                                              " AND ssl_cert=" + tvo_db::Escape(certificate) + condition);
+  const auto site = tvo_db::GetCache()->Query(
+      "SELECT name, active FROM webdomain WHERE users=? AND ssl_cert=?" + condition, owner->Id, certificate);
   for (; !site->Eof(); site->Next()) {
     const std::string name = str::puny::Encode(site->AsString(0)), file = name + server.extension;
     ses.SetIParam("webdomain_name", name);

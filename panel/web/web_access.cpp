@@ -184,7 +184,6 @@ struct EventAccessDeleteUser : Event {
 
 /// After a kill: the user has the line that his row says, or none.
 void RepairLine(std::string key, StringMap) {
-  using tvo_db::Escape;
   const std::string name = str::GetWord(key, ':');
   std::string path = key;
   const auto site = tvo_db::GetCache()->Get<sites::Domain>();
@@ -192,9 +191,9 @@ void RepairLine(std::string key, StringMap) {
   const UserCursor owner = sites::GetOwner(site);
   const std::string file = PasswordFile(owner, key);
   const auto user = tvo_db::GetCache()->Query(
-      "SELECT u.pwhash FROM webdomain_access_users AS u JOIN webdomain_access_dir AS d ON u.webdomain_access_dir = d.id"
-      " WHERE u.active = 'on' AND u.pwhash <> '' AND d.webdomain = " +
-      site->Id + " AND d.path = " + Escape("/" + path) + " AND u.name = " + Escape(name));
+      "SELECT u.pwhash FROM webdomain_access_users AS u JOIN webdomain_access_dir AS d ON u.webdomain_access_dir = "
+      "d.id WHERE u.active = 'on' AND u.pwhash <> '' AND d.webdomain = ? AND d.path = ? AND u.name = ?",
+      site->Id, "/" + path, name);
   const auto repair = [&](const Cursor<Passwd>& lines) {
     user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
   };

@@ -80,8 +80,8 @@ void PutRight(const WebServer& server, const std::string& live) {
   const std::string site = file.substr(0, file.size() - std::strlen(server.extension));
   const auto owner = tvo_db::GetCache()->Get<tvo_db::User>();
   const bool known = owner->Name.Lookup(axo_file::Name(folder));
-  const std::string served = "SELECT id FROM webdomain WHERE dropped_down <> 'on' AND name = " + tvo_db::Escape(site);
-  if (known && !tvo_db::GetCache()->Query(served + " AND users = " + tvo_db::Escape(owner->Id))->Eof()) return;
+  const std::string served = tvo_db::Sql("SELECT id FROM webdomain WHERE dropped_down <> 'on' AND name = ?", site);
+  if (known && !tvo_db::GetCache()->Query(served + " AND users = ?", owner->Id)->Eof()) return;
   LockConfig();
   if (known) new axo_job::RemoveFile(ConcatPath(ParkedFolder(server, *owner), file));
   new axo_job::RemoveFile(live);

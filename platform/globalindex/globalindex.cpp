@@ -39,8 +39,9 @@ class Rebuild {
       int count = 0;
       for (; !rows->Eof(); rows->Next(), ++count) last = rows->AsLong(0);
       const bool more = count == kStep;
-      db_.Query("DELETE FROM global_index WHERE table_name=" + db_.EscapeValue(table_) + " AND record_id > " +
-                str::Str(first) + (more ? " AND record_id <= " + str::Str(last) : ""));
+      db_.Query("DELETE FROM global_index WHERE table_name=? AND record_id > " + str::Str(first) +
+                    (more ? " AND record_id <= " + str::Str(last) : ""),
+                table_);
       for (rows->First(); !rows->Eof(); rows->Next()) Enter(*rows);
       db_.Commit();
       return more;

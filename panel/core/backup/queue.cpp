@@ -80,10 +80,8 @@ void CreateNewQueue(const std::string& date) {
       "SELECT q.name FROM backup_queue q JOIN users u ON u.name = q.name"
       " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
       " WHERE u.active = 'off' GROUP BY q.name, q.ended HAVING q.ended > MAX(h.changedate)");
-  StringVector values;
-  for (const auto& name : saved) values.push_back(db->EscapeValue(name));
-  db->Query(db->Sql("UPDATE backup_queue SET backup_name = ?, in_queue = 'on', status = ?", date, int(Waiting)) +
-            (values.empty() ? "" : " WHERE name NOT IN (" + str::Join(values, ",") + ")"));
+  const std::string others = saved.empty() ? "" : db->Sql(" WHERE name NOT IN (?)", saved);
+  db->Query("UPDATE backup_queue SET backup_name = ?, in_queue = 'on', status = ?" + others, date, int(Waiting));
   db->ClearCache("backup_queue");
 
   const bool configured = HasBackup();

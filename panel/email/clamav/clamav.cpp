@@ -71,10 +71,10 @@ void Cache() {
   for (line->First(); !line->Eof(); line->Next()) exempt.insert(line->DomainIn(line->name.Str()));
   // One query, and not one for each domain: this follows every change of the file.
   StringVector wrong;
-  const std::string sql =
-      "SELECT d.id, d.name, o.domain FROM emaildomain d LEFT JOIN emaildomain_options o"
-      " ON o.domain=d.id AND o.option=" +
-      tvo_db::Escape(Option);
+  const std::string sql = tvo_db::Sql(
+      "SELECT d.id, d.name, o.domain FROM emaildomain d LEFT JOIN emaildomain_options o ON o.domain=d.id AND "
+      "o.option=?",
+      Option);
   for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
     if (exempt.contains(row->AsString(1)) != row->AsString(2).empty()) wrong.push_back(row->AsString(0));
   for (const std::string& id : wrong) {

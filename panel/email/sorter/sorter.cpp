@@ -11,7 +11,6 @@
 namespace tvopriv_email {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 // Beyond these Dovecot would follow none of the box's rules.
@@ -127,7 +126,7 @@ Box BoxOnTheWay(const Session& ses) {
 
 RuleRow FindRule(const Box& box, const std::string& id) {
   const auto row = GetCache()->Get<tvo_db::EmailFilterTable>();
-  if (!row->DbFind("email=" + box->Id + " AND id=" + Escape(id))) throw axo_err::Missed("emailfilter", id);
+  if (!row->DbFind("email=? AND id=?", box->Id, id)) throw axo_err::Missed("emailfilter", id);
   return row;
 }
 
@@ -154,7 +153,7 @@ void SetRule(const Session& ses, const Box& box, const RuleRow& row) {
   if (row->Name != name) {
     // Such a row's name is that of its script.
     if (IsForeign(row) && (!row->IsNew() || Holds(name, "/"))) throw axo_err::Error("emailfilter", "foreign");
-    if (!Column("SELECT id FROM emailfilter WHERE email=" + box->Id + " AND name=" + Escape(name)).empty())
+    if (!Column("SELECT id FROM emailfilter WHERE email=? AND name=?", box->Id, name).empty())
       throw axo_err::Exists("emailfilter", name);
   }
   const std::string before = ses.Param("pos").empty() && row->IsNew() ? Last : ses.Param("pos");

@@ -15,8 +15,8 @@ namespace letsencrypt {
 namespace {
 
 using tvo_api::Session;
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 constexpr size_t MostNames = 100;  // that authorities put into one certificate
 
@@ -28,7 +28,7 @@ std::string Readable(const std::string& names) {
 
 /// The condition on a table of domains for those that the caller may choose.
 std::string Reached(const Session& ses) {
-  return ses.auth.level() >= axo_access::Admin ? "1=1" : "users=" + Escape(ses.auth.ext("id"));
+  return ses.auth.level() >= axo_access::Admin ? "1=1" : Sql("users=?", ses.auth.ext("id"));
 }
 
 /// What the field "domain" names: a site by its name, a mail domain by its name behind an "@".
@@ -38,11 +38,12 @@ struct Domain {
     name = str::puny::TryEncode(name).value_or(name);
     if (!tvo_api::HasAction(kind)) throw axo_err::Missed("domain", name);
     const auto row = GetCache()->Query("SELECT users, secure, " + std::string(kind == Site ? "ssl_cert" : "ssl_name") +
-                                       " FROM " + kind + " WHERE name=" + Escape(name) + " AND " + Reached(ses));
+                                           " FROM " + kind + " WHERE name=? AND " + Reached(ses),
+                                       name);
     if (row->Eof()) throw axo_err::Missed("domain", name);
     user = row->AsString(0);
     if (row->AsString(1) == "on") uses = row->AsString(2);
-    cert->DbFind("users=" + Escape(user) + " AND kind=" + Escape(kind) + " AND domain_name=" + Escape(name));
+    cert->DbFind("users=? AND kind=? AND domain_name=?", user, kind, name);
   }
 
   StringVector Names(const Session& ses) const {

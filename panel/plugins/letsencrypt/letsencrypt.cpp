@@ -13,8 +13,8 @@ namespace letsencrypt {
 namespace {
 
 using tvo_api::Session;
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 std::string UserId(const std::string& name) {
   const auto user = tvo_db::UserByName(name);
@@ -26,7 +26,7 @@ std::string UserId(const std::string& name) {
 bool IsStrangers(const std::string& user_id, const std::string& name) {
   for (std::string above = name; !above.empty() && tvo_api::HasAction(Site); str::GetWord(above, '.')) {
     const auto holder = GetCache()->Query(
-        "SELECT w.users FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name=" + Escape(above));
+        "SELECT w.users FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name=?", above);
     if (!holder->Eof()) {
       if (holder->AsString(0) != user_id) return true;
       break;
@@ -51,7 +51,7 @@ struct EventMarks : tvo_api::Event {
     const auto row = GetCache()->Query(
         "SELECT u.name, l.cert_name, l.verified, l.can_renew, l.failures FROM letsencrypt_ssl l "
         "JOIN users u ON u.id=l.users" +
-        (own ? " WHERE u.id=" + Escape(ses.auth.ext("id")) : ""));
+        (own ? Sql(" WHERE u.id=?", ses.auth.ext("id")) : ""));
     for (; !row->Eof(); row->Next()) {
       auto& its = marks[(own ? "" : row->AsString(0) + Separator) + row->AsString(1)];
       its.push_back(row->AsString(2) == "on" ? "letsencrypt" : "letsencrypt_verifying");
@@ -179,7 +179,7 @@ CertTable::CertTable()
 }
 
 bool CertTable::FindCert(const std::string& owner, const std::string& name) {
-  return DbFind("cert_name=" + Escape(name) + " AND users IN (SELECT id FROM users WHERE name=" + Escape(owner) + ")");
+  return DbFind("cert_name=? AND users IN (SELECT id FROM users WHERE name=?)", name, owner);
 }
 
 std::string CertTable::OwnerName() const {
@@ -197,7 +197,7 @@ bool IsInStore(const std::string& owner, const std::string& name) {
 
 StringVector OwnNames(const std::string& user_id, const std::string& kind, const std::string& domain) {
   if (!tvo_api::HasAction(kind)) return {};
-  const std::string his = " WHERE d.name=" + Escape(domain) + " AND d.users=" + Escape(user_id);
+  const std::string his = Sql(" WHERE d.name=? AND d.users=?", domain, user_id);
   const auto row = GetCache()->Query(
       kind == Site
           ? "SELECT a.name FROM webdomain d LEFT JOIN webdomain_alias a ON a.webdomain=d.id" + his + " ORDER BY a.id"

@@ -44,7 +44,7 @@ class ActionDatapass : public tvo_api::ListAction {
       ses.NewElem();
       for (const char* column : {"id", "hint", "old_owner", "new_owner", "begin_time", "status"})
         ses.AddChildNode(column, row->AsString(column));
-      if (row->AsString("status") == "failed") AddLastError(ses, "a.datapass_queue=" + Escape(row->AsString("id")));
+      if (row->AsString("status") == "failed") AddLastError(ses, Sql("a.datapass_queue=?", row->AsString("id")));
     }
   }
 
@@ -64,7 +64,7 @@ class ActionDatapass : public tvo_api::ListAction {
         ses.AddChildNode("name", action->ObjRepr);
         ses.AddChildNode("status", !left ? action->Status.AsString() : last->Eof() ? "skipped" : "failed");
         ses.AddChildNode("trys", last->Eof() ? "0" : last->TryNum.AsString());
-        AddLastError(ses, "a.id=" + Escape(action->Id.AsString()));
+        AddLastError(ses, Sql("a.id=?", action->Id));
       }
     }
   };

@@ -22,7 +22,7 @@ std::string InWords(const Session& ses, const axo_err::Error& error) {
 }  // namespace
 
 void RefuseInPass(const std::string& type, const std::string& key) {
-  const auto hints = Hints("SELECT DISTINCT q.hint AS hint" + ActiveActions() + " AND a.obj_elid=" + Escape(key));
+  const auto hints = Hints(Sql("SELECT DISTINCT q.hint AS hint" + ActiveActions() + " AND a.obj_elid=?", key));
   if (hints) throw axo_err::Error("datapass", "object_in_pass", *hints).add_message("objtype", "objtype_" + type);
 }
 
@@ -53,8 +53,9 @@ class EventProcessDatapass::EventPassTypeList : public tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     StringMap receivers;
-    for (auto row = GetPassCache()->Query("SELECT a.obj_elid AS elid, q.new_owner AS owner" + ActiveActions() +
-                                          " AND a.obj_type=" + Escape(executor_->type_));
+    for (auto row = GetPassCache()->Query(
+             "SELECT a.obj_elid AS elid, q.new_owner AS owner" + ActiveActions() + " AND a.obj_type=?",
+             executor_->type_);
          !row->Eof(); row->Next())
       receivers[row->AsString("elid")] = row->AsString("owner");
     if (receivers.empty()) return;

@@ -19,9 +19,10 @@ class EventUserAction : public tvo_api::Event {
 
   void BeforeExecute(Session& ses) const override {
     if ((flag_ == SesCheckFlag::Submitted && !ses.IsSubmitted()) || ses.Param("elid").empty()) return;
-    const std::string name = Escape(ses.Param("elid"));
-    const auto hints = Hints("SELECT DISTINCT hint FROM datapass_queue WHERE " + IsActiveSql() +
-                             " AND (old_owner=" + name + " OR new_owner=" + name + ")");
+    const std::string name = ses.Param("elid");
+    const auto hints = Hints(
+        Sql("SELECT DISTINCT hint FROM datapass_queue WHERE " + IsActiveSql() + " AND (old_owner=? OR new_owner=?)",
+            name, name));
     if (hints) throw axo_err::Error("datapass", "user_in_pass", *hints);
   }
 

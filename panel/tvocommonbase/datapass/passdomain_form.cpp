@@ -163,8 +163,8 @@ void ActionPassDomain::TuneForm(Session& ses, const std::string& name, const Use
   }
   ses.NewSelect("new_owner");
   std::string chosen;
-  for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = " + tvo_db::Escape("16") +
-                                            " AND id <> " + tvo_db::Escape(owner->Id.AsString()) + " ORDER by name");
+  for (auto row = tvo_db::GetCache()->Query("SELECT id, name FROM users WHERE level = 16 AND id <> ? ORDER by name",
+                                            owner->Id);
        !row->Eof(); row->Next()) {
     const std::string id = row->AsString("id");
     ses.AddChildNode("val", row->AsString("name")).SetProp("key", id);

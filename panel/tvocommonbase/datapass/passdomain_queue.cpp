@@ -56,8 +56,7 @@ std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objec
 void RefuseSharedRoots(const UserPtr& owner, const StringSet& moved) {
   if (moved.empty()) return;
   StringMap going, staying;
-  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=" +
-                                            tvo_db::Escape(owner->Id.AsString()));
+  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", owner->Id);
        !row->Eof(); row->Next())
     (moved.contains(row->AsString(0)) ? going : staying)[row->AsString(0)] = axo_file::GoodPath(row->AsString(1));
   for (const auto& [site, root] : staying)

@@ -177,8 +177,8 @@ Progress Step(const std::string& id) {
 
 std::vector<ActionPtr> ActionsOf(const std::string& queue) {
   std::vector<ActionPtr> actions;
-  for (auto row = GetPassCache()->Query("SELECT id FROM datapass_actions WHERE datapass_queue=" + Escape(queue) +
-                                        " ORDER BY queue_order");
+  for (auto row =
+           GetPassCache()->Query("SELECT id FROM datapass_actions WHERE datapass_queue=? ORDER BY queue_order", queue);
        !row->Eof(); row->Next())
     actions.push_back(GetPassCache()->Get<DataPassActionsTable>(row->AsString(0)));
   return actions;
@@ -186,7 +186,7 @@ std::vector<ActionPtr> ActionsOf(const std::string& queue) {
 
 TryPtr LastTry(const ActionPtr& action) {
   const auto row = GetPassCache()->Get<DataPassTrysTable>();
-  const std::string own = "datapass_actions=" + Escape(action->Id.AsString());
+  const std::string own = Sql("datapass_actions=?", action->Id);
   row->DbFind(own + " AND try_num=(SELECT MAX(try_num) FROM datapass_trys WHERE " + own + ")");
   return row;
 }

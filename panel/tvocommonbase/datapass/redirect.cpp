@@ -15,7 +15,7 @@ void PassDomainRedirect::Execute(tvo_api::Session& ses) const {
 }
 
 bool PassDomainRedirect::CheckAccess(const tvo_api::Authen&) const {
-  return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM users WHERE level = " + tvo_db::Escape("16"))->Int() > 1;
+  return tvo_db::GetCache()->Query("SELECT COUNT(*) FROM users WHERE level = 16")->Int() > 1;
 }
 
 }  // namespace datapass

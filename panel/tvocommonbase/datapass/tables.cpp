@@ -69,12 +69,8 @@ axo_db::JobCache* GetPassCache() {
   return datapass_store;
 }
 
-std::string Escape(const std::string& value) {
-  return GetPassCache()->EscapeValue(value);
-}
-
 std::string IsActiveSql(const std::string& prefix) {
-  return "(" + prefix + "status=" + Escape("rollback") + " OR " + prefix + "status=" + Escape("processing") + ")";
+  return prefix + "status IN ('rollback', 'processing')";
 }
 
 std::optional<std::string> Hints(const std::string& sql) {

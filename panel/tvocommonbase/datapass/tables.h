@@ -9,8 +9,11 @@ namespace datapass {
 
 /// An assertion before the module "datapass" is made.
 axo_db::JobCache* GetPassCache();
-/// The value as an SQL literal with its quotes.
-std::string Escape(const std::string& value);
+/// A condition with values in place of its "?" marks, to be put together with more SQL.
+template <class... Args>
+std::string Sql(const std::string& condition, const Args&... args) {
+  return GetPassCache()->Sql(condition, args...);
+}
 
 // For an executor's repair after a kill; the keys are those of DatapassParams.
 

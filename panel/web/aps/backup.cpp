@@ -8,7 +8,6 @@
 namespace tvopriv_action_aps {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 const std::string EntryPrefix = "entry_";
@@ -53,7 +52,7 @@ struct EventBackupList : tvo_api::Event {
 /// One that the catalogue doesn't have is recorded as the backup describes it, but not enabled.
 ApsCursor ObtainVersion(const Session& ses) {
   const auto version = GetCache()->Get<APS>();
-  if (version->DbFind("catalog_id = " + Escape(ses.Param("catalog_id")))) return version;
+  if (version->DbFind("catalog_id = ?", ses.Param("catalog_id"))) return version;
   version->New();
   version->Name = ses.Param("entry_name");
   version->CatalogId = ses.Param("catalog_id");
@@ -75,7 +74,7 @@ struct ActionRestoreAPS : tvo_api::Action {
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     const std::string site =
-        GetCache()->Query("SELECT id FROM webdomain WHERE name = " + Escape(ses.Param("webdomain")))->Str();
+        GetCache()->Query("SELECT id FROM webdomain WHERE name = ?", ses.Param("webdomain"))->Str();
     if (site.empty()) throw axo_err::Missed("webdomain", ses.Param("webdomain"));
     if (IsGoodCatalogId(ses.Param("catalog_id"))) {
       GetCache()->Get<APSAssign>()->Add(ObtainVersion(ses)->Id, site, ses.Param("path"));

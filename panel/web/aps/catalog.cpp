@@ -9,17 +9,16 @@
 namespace tvopriv_action_aps {
 namespace {
 
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 int CountEnabled(const std::string& name) {
-  return GetCache()->Query("SELECT COUNT(*) FROM aps WHERE name=" + Escape(name) + " AND userusable='on'")->Int();
+  return GetCache()->Query("SELECT COUNT(*) FROM aps WHERE name=? AND userusable='on'", name)->Int();
 }
 
 void MakeDefault(const ApsCursor& version) {
   version->UserDefault = true;
   version->Post();
-  GetCache()->Query("UPDATE aps SET userdefault='off' WHERE name=" + Escape(version->Name) + " AND id<>" + version->Id);
+  GetCache()->Query("UPDATE aps SET userdefault='off' WHERE name=? AND id<>?", version->Name, version->Id);
   version->ClearCache(false);
 }
 
@@ -62,11 +61,11 @@ class ActionAPSCatalogApps : public tvo_api::ExtListAction {
   void List(Session& ses) const override {
     ses.NewNode("plid", ses.Param("elid"));
     const auto rows = GetCache()->Query(
-        "SELECT aps.catalog_id, e.name, e.value, e.lang, aps.userusable, aps.userdefault FROM aps_entry AS e"
-        " LEFT JOIN aps ON e.aps = aps.id WHERE aps.id IN (SELECT id FROM aps WHERE name = " +
-        Escape(ses.Param("elid")) +
-        " AND timestamp = (SELECT MAX(timestamp) FROM aps))"
-        " AND e.name IN ('name', 'version', 'release', 'summary', 'repository') ORDER BY aps.catalog_id");
+        "SELECT aps.catalog_id, e.name, e.value, e.lang, aps.userusable, aps.userdefault FROM aps_entry AS e LEFT JOIN "
+        "aps ON e.aps = aps.id WHERE aps.id IN (SELECT id FROM aps WHERE name = ? AND timestamp = (SELECT "
+        "MAX(timestamp) FROM aps)) AND e.name IN ('name', 'version', 'release', 'summary', 'repository') ORDER BY "
+        "aps.catalog_id",
+        ses.Param("elid"));
     while (!rows->Eof()) {
       const std::string id = rows->AsString(0), usable = rows->AsString(4), is_default = rows->AsString(5);
       const Description about(*rows, ses.conn.lang());

@@ -81,10 +81,11 @@ void GetDefaultApsIdByName(Session& ses) {
   const std::string name = str::Lower(ses.Param("name"));
   if (name.empty()) throw axo_err::Value("name", name);
   AXO_DEBUG(logger, "name '%s'", name.c_str());
-  const std::string id = tvo_db::GetCache()
-                             ->Query("SELECT catalog_id FROM aps WHERE LOWER(name) = " + tvo_db::Escape(name) +
-                                     " ORDER BY userdefault DESC, userusable DESC, id")
-                             ->Str();
+  const std::string id =
+      tvo_db::GetCache()
+          ->Query("SELECT catalog_id FROM aps WHERE LOWER(name) = ? ORDER BY userdefault DESC, userusable DESC, id",
+                  name)
+          ->Str();
   if (id.empty()) return;
   AXO_DEBUG(logger, "'%s' aps default id '%s'", name.c_str(), id.c_str());
   ses.SetParam("elem_id", id);

@@ -78,8 +78,8 @@ void MakeDatabase(Session& ses, const UserCursor& owner, const DatabaseChoice& d
 std::pair<std::string, std::string> FindTarget(const Session& ses, const UserCursor& owner) {
   const std::string name = ses.Param("webdomain"), path = ses.Param("path");
   if (name.empty()) throw axo_err::Value("webdomain", name);
-  const auto site = tvo_db::GetCache()->Query("SELECT id, docroot FROM webdomain WHERE name=" + tvo_db::Escape(name) +
-                                              " AND users=" + owner->Id);
+  const auto site =
+      tvo_db::GetCache()->Query("SELECT id, docroot FROM webdomain WHERE name=? AND users=?", name, owner->Id);
   if (site->Eof()) throw axo_err::Access("webdomain", "");
   const std::string folder = axo_file::ConcatPath(site->AsString(1), path);
   AXO_DEBUG(logger, "check usr_home %s and aps_path %s", owner->Home.AsString().c_str(), folder.c_str());

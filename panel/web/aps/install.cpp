@@ -96,7 +96,7 @@ void ReportFailure(const Session& ses, const std::string& application, const std
 bool AppStd1::Install(Session& ses, const std::string& package) const {
   const auto owner = GetOwner(ses);
   const auto site = tvo_db::GetCache()->Get<Domain>();
-  if (!site->DbFind("name = " + tvo_db::Escape(ses.Param("webdomain")) + " AND users = " + owner->Id))
+  if (!site->DbFind("name = ? AND users = ?", ses.Param("webdomain"), owner->Id))
     throw axo_err::Access("webdomain", "");
   if (ses.Param("php_elid").empty()) ses.SetParam("php_elid", site->PhpCgiVersion);
 

@@ -133,8 +133,7 @@ std::string APSInfo::GetPath(const ApsCursor& version) {
 std::string APSInfo::GetEntry(const ApsCursor& version, const std::string& name) {
   axo_err::Assert(!version->Eof(), "Try to get APS entry by dummy cursor");
   return tvo_db::GetCache()
-      ->Query("SELECT value FROM aps_entry WHERE aps = " + version->Id + " AND name = " + tvo_db::Escape(name) +
-              " ORDER BY id")
+      ->Query("SELECT value FROM aps_entry WHERE aps = ? AND name = ? ORDER BY id", version->Id, name)
       ->Str();
 }
 

@@ -18,8 +18,8 @@ namespace tvopriv_action_aps {
 namespace {
 
 using axo_xml::XmlNode;
-using tvo_db::Escape;
 using tvo_db::GetCache;
+using tvo_db::Sql;
 
 const char Atom[] = "http://www.w3.org/2005/Atom";
 const char Updated[] = "ApsRepositoryUpdated";
@@ -148,11 +148,11 @@ void RecordEntry(const XmlNode& entry, const std::string& stamp) {
     return;
   }
   const auto version = GetCache()->Get<APS>();
-  const bool known = version->DbFind("catalog_id = " + Escape(id));
+  const bool known = version->DbFind("catalog_id = ?", id);
   std::string title;
   Items items;
   if (!ReadEntry(entry, title, items)) {
-    if (known) version->DbDelete("catalog_id = " + Escape(id) + NotInstalled);
+    if (known) version->DbDelete("catalog_id = ?" + NotInstalled, id);
     return;
   }
   if (!known) {
@@ -184,7 +184,7 @@ std::string ChooseStamp(bool whole) {
 
 /// What has left the feed goes. What is installed somewhere stays, but can't be chosen any more.
 void Retire(const std::string& stamp) {
-  const std::string left = "(timestamp IS NULL OR timestamp <> " + Escape(stamp) + ")";
+  const std::string left = Sql("(timestamp IS NULL OR timestamp <> ?)", stamp);
   const auto version = GetCache()->Get<APS>();
   version->DbDelete(left + NotInstalled);
   GetCache()->Query("UPDATE aps SET userusable='off', userdefault='off' WHERE " + left);

@@ -20,7 +20,6 @@ namespace {
 
 using axo_xml::XmlNode;
 using tvo_api::InternalCall;
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 const std::string OwnersNotice = "aps_script_installed_user", Withheld = "********";
@@ -62,7 +61,7 @@ class QuickInstall {
         site_(ses.Param("name")),
         values_{{"name", application}, {"admin", ""}, {"db", ""}, {"username", ""}} {
     const auto site = GetCache()->Query(
-        "SELECT w.id, u.name FROM webdomain w JOIN users u ON u.id = w.users WHERE w.name = " + Escape(site_));
+        "SELECT w.id, u.name FROM webdomain w JOIN users u ON u.id = w.users WHERE w.name = ?", site_);
     if (site->Eof()) throw axo_err::Missed("webdomain", site_);
     site_id_ = site->AsString(0);
     owner_ = site->AsString(1);
@@ -202,8 +201,7 @@ struct EventWebdomainScripts : tvo_api::Event {
  private:
   /// If it was committed. Its folder goes only if it came with it.
   static void RemoveSite(const Session& ses) {
-    const auto root =
-        GetCache()->Query("SELECT docroot FROM webdomain WHERE name = " + Escape(ses.Param("name")))->Str();
+    const auto root = GetCache()->Query("SELECT docroot FROM webdomain WHERE name = ?", ses.Param("name"))->Str();
     if (root.empty()) return;
     tvo_api::Submit("webdomain.delete", {{"elid", ses.Param("name")},
                                          {"remove_directory", str::OnOff(root == ses.IParam("aps_new_root"))}});
@@ -235,8 +233,8 @@ struct EventShowPasswords : tvo_api::Event {
 
     const auto notice = tvo_api::GetProblemParams(OwnersNotice, *id);
     const auto kept = GetCache()->Get<APSAutoInstall>();
-    if (!kept->DbFind("id = " + Escape(notice["record"]) +
-                      " AND webdomain IN (SELECT id FROM webdomain WHERE users = " + Escape(ses.auth.ext("id")) + ")"))
+    if (!kept->DbFind("id = ? AND webdomain IN (SELECT id FROM webdomain WHERE users = ?)", notice["record"],
+                      ses.auth.ext("id")))
       return;
     StringMap values = {{"adminpass", kept->AdminPassword}, {"passwd", Withheld}};
     for (const char* name : {"name", "admin", "db", "username"}) values[name] = notice[name];

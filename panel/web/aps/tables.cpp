@@ -44,9 +44,7 @@ APSAssign::APSAssign()
       Path(this, "path", MaxText) {}
 
 void APSAssign::Add(const std::string& version_id, const std::string& site_id, const std::string& path) {
-  using tvo_db::Escape;
-  if (DbFind("aps = " + Escape(version_id) + " AND webdomain = " + Escape(site_id) + " AND path = " + Escape(path)))
-    return;
+  if (DbFind("aps = ? AND webdomain = ? AND path = ?", version_id, site_id, path)) return;
   New();
   Aps.Set(version_id);
   WebDomain.Set(site_id);

@@ -11,7 +11,6 @@ namespace tvopriv_action_aps {
 namespace {
 
 using axo_xml::XmlNode;
-using tvo_db::Escape;
 using tvo_db::GetCache;
 
 XmlNode AddRow(const XmlNode& list, ApsSettings& settings, const std::string& id, const std::string& name,
@@ -32,10 +31,10 @@ void AddButton(const XmlNode& cell, const char* name) {
 void ShowInstalled(Session& ses, ApsSettings& settings) {
   const auto list = ses.NewNode("list").SetProp("name", "aps_installed");
   const auto rows = GetCache()->Query(
-      "SELECT aa.id AS id, e.name AS name, e.value AS value, e.lang AS lang, aa.path AS path FROM aps_entry AS e"
-      " INNER JOIN aps ON e.aps = aps.id INNER JOIN aps_assign aa ON aps.id = aa.aps WHERE webdomain=" +
-      Escape(ses.IParam("web_id")) +
-      " AND e.name IN ('name', 'version', 'release', 'summary') ORDER BY aps.name, aa.id");
+      "SELECT aa.id AS id, e.name AS name, e.value AS value, e.lang AS lang, aa.path AS path FROM aps_entry AS e INNER "
+      "JOIN aps ON e.aps = aps.id INNER JOIN aps_assign aa ON aps.id = aa.aps WHERE webdomain=? AND e.name IN ('name', "
+      "'version', 'release', 'summary') ORDER BY aps.name, aa.id",
+      ses.IParam("web_id"));
   if (!rows->Eof()) ses.NewNode("web_filled", "on");
   while (!rows->Eof()) {
     const std::string id = rows->AsString("id"), path = rows->AsString("path");
@@ -97,7 +96,7 @@ class ActionAPSUserCatalog : public tvo_api::FormAction {
     if (button != "delete") {
       AXO_LOG(logger, WARNING, "Unknown action '%s'", button.c_str());
     } else if (!site.empty()) {  // only the record: files and databases are their owner's
-      GetCache()->Get<APSAssign>()->DbDelete("id=" + Escape(id) + " AND webdomain=" + Escape(ses.IParam("web_id")));
+      GetCache()->Get<APSAssign>()->DbDelete("id=? AND webdomain=?", id, ses.IParam("web_id"));
     }
     GoTo(ses, name(), site, "", "");
   }
@@ -105,7 +104,7 @@ class ActionAPSUserCatalog : public tvo_api::FormAction {
  private:
   void CheckElemAccess(Session& ses, const std::string& name) const {
     if (name.empty()) return;
-    const auto site = GetCache()->Query("SELECT id, users FROM webdomain WHERE name = " + Escape(name));
+    const auto site = GetCache()->Query("SELECT id, users FROM webdomain WHERE name = ?", name);
     if (site->Eof()) throw axo_err::Missed("elid", name);
     const auto owner = GetCache()->Get<tvo_db::User>(site->AsString(1));
     const int level = ses.auth.level();

@@ -194,8 +194,9 @@ bool CheckWizAccess(const tvo_api::Authen& who) {
 bool CheckDomainCount(const Session& ses) {
   std::string sql = "SELECT COUNT(*) FROM webdomain";
   if (ses.auth.level() < axo_access::Admin)
-    sql += std::string(" AS w INNER JOIN users AS u ON w.users=u.id WHERE ") +
-           (ses.auth.level() == axo_access::Reseller ? "u.users=" : "u.id=") + tvo_db::Escape(ses.auth.ext("id"));
+    sql += tvo_db::Sql(std::string(" AS w INNER JOIN users AS u ON w.users=u.id WHERE ") +
+                           (ses.auth.level() == axo_access::Reseller ? "u.users=" : "u.id=") + "?",
+                       ses.auth.ext("id"));
   return tvo_db::GetCache()->Query(sql)->Int() > 0;
 }
 

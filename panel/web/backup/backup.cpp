@@ -69,12 +69,11 @@ XmlNode AddData(const Session& ses, const XmlNode& backup, const Site& site, con
 }
 
 void AddPassword(const XmlNode& data, const Site& site, const std::string& path, const std::string& user) {
-  using tvo_db::Escape;
   const auto row = tvo_db::GetCache()->Query(
-      "SELECT usr.passwd, usr.pwhash FROM webdomain_access_users AS usr"
-      " LEFT JOIN webdomain_access_dir AS dir ON usr.webdomain_access_dir = dir.id"
-      " LEFT JOIN webdomain AS web ON dir.webdomain = web.id WHERE web.name = " +
-      Escape(site.name) + " AND dir.path = " + Escape(path) + " AND usr.name = " + Escape(user));
+      "SELECT usr.passwd, usr.pwhash FROM webdomain_access_users AS usr LEFT JOIN webdomain_access_dir AS dir ON "
+      "usr.webdomain_access_dir = dir.id LEFT JOIN webdomain AS web ON dir.webdomain = web.id WHERE web.name = ? AND "
+      "dir.path = ? AND usr.name = ?",
+      site.name, path, user);
   if (!row->Eof() && !data.FindNode("pwhash")) data.AppendChild("pwhash", row->AsString(1));
   data.AppendChild("passwd", row->Eof() ? "" : row->AsString(0));
 }

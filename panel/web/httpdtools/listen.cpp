@@ -91,11 +91,11 @@ class MainFile {
 
 bool HasSite(const std::string& bind) {
   const auto [address, port] = axo_net::SplitBindClear(bind);
-  const std::string sites =
-      "SELECT w.id FROM webdomain w JOIN webdomain_ipaddr a ON a.webdomain = w.id "
-      "WHERE w.dropped_down <> 'on' AND a.value = " +
-      tvo_db::Escape(address);
-  const std::string onPort = port == "80" ? "" : " AND w.secure = 'on' AND w.ssl_port = " + tvo_db::Escape(port);
+  const std::string sites = tvo_db::Sql(
+      "SELECT w.id FROM webdomain w JOIN webdomain_ipaddr a ON a.webdomain = w.id WHERE w.dropped_down <> 'on' AND "
+      "a.value = ?",
+      address);
+  const std::string onPort = port == "80" ? "" : tvo_db::Sql(" AND w.secure = 'on' AND w.ssl_port = ?", port);
   return !tvo_db::GetCache()->Query(sites + onPort)->Eof();
 }
 

@@ -74,8 +74,8 @@ struct EventWebList : tvo_api::Event {
 
 StringVector SitesWith(const std::string& analyzer) {
   StringVector names;
-  const auto site = tvo_db::GetCache()->Query(
-      "SELECT name_idn FROM webdomain WHERE analyzer = " + tvo_db::Escape(analyzer) + " ORDER BY name");
+  const auto site =
+      tvo_db::GetCache()->Query("SELECT name_idn FROM webdomain WHERE analyzer = ? ORDER BY name", analyzer);
   for (; !site->Eof(); site->Next()) names.push_back(site->AsString(0));
   return names;
 }
@@ -92,8 +92,7 @@ class EventDomainSecure : public tvo_api::Event {
     if (!ses.IsSubmitted() || !ses.Has("analyzer_secure") || ses.IHas(AnalyzerMissed)) return;
     const std::string site = ses.Param("name");
     const auto folder = tvo_db::GetCache()->Get<sites::AccessDir>();
-    const bool is_protected =
-        folder->DbFind("path = " + tvo_db::Escape(Statistics) + " AND webdomain = " + sites::GetDomain(ses, site)->Id);
+    const bool is_protected = folder->DbFind("path = ? AND webdomain = ?", Statistics, sites::GetDomain(ses, site)->Id);
 
     if (!ses.Checked("analyzer_secure")) {
       if (is_protected && !ses.Checked("webreconfigure"))
@@ -125,8 +124,7 @@ class EventDomainSecure : public tvo_api::Event {
     } else {
       params["plid"] += Statistics;
       const auto user = tvo_db::GetCache()->Get<sites::AccessUsers>();
-      if (user->DbFind("name = " + tvo_db::Escape(owner) + " AND webdomain_access_dir = " + folder_id))
-        params["elid"] = owner;
+      if (user->DbFind("name = ? AND webdomain_access_dir = ?", owner, folder_id)) params["elid"] = owner;
     }
     try {
       tvo_api::Submit(ses, function, params);

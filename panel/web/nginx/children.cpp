@@ -134,8 +134,10 @@ void MergeDetours(const Session& ses, ParserTemplate& parser) {
 
 bool IsProtected(const Session& ses, const std::string& path) {
   return !tvo_db::GetCache()
-              ->Query("SELECT d.id FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = " +
-                      tvo_db::Escape(ses.Param("name")) + " AND d.path = " + tvo_db::Escape(path))
+              ->Query(
+                  "SELECT d.id FROM webdomain_access_dir d JOIN webdomain w ON w.id = d.webdomain WHERE w.name = ? AND "
+                  "d.path = ?",
+                  ses.Param("name"), path)
               ->Eof();
 }
 

@@ -25,7 +25,7 @@ using tvo_api::Session;
 constexpr char NoteKind[] = "nginx.resources";
 
 bool SiteExists(const std::string& name) {
-  return !tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE name = " + tvo_db::Escape(name))->Eof();
+  return !tvo_db::GetCache()->Query("SELECT id FROM webdomain WHERE name = ?", name)->Eof();
 }
 
 void RemoveResources(const std::string& site) {

@@ -15,13 +15,13 @@ namespace {
 using axo_xml::XmlNode;
 using php::logger;
 using tvo_api::Session;
-using tvo_db::Escape;
+using tvo_db::Sql;
 using tvo_features::TurnOff;
 
 const std::string ApacheField = "packagegroup_apache";
 
 bool HasWebDomains(const std::string& version) {
-  const std::string sites = "SELECT COUNT(*) FROM webdomain WHERE php='on' AND php_cgi_version=" + Escape(version);
+  const std::string sites = Sql("SELECT COUNT(*) FROM webdomain WHERE php='on' AND php_cgi_version=?", version);
   return !version.empty() && tvo_db::GetCache()->Query(sites)->AsString(0) != "0";
 }
 
@@ -29,9 +29,9 @@ bool HasWebDomains(const std::string& version) {
 bool HasUsers(const std::string& version, StringSet& names) {
   if (version.empty()) return false;
   const auto row = tvo_db::GetCache()->Query(
-      "SELECT users.name FROM users JOIN userprops ON userprops.users=users.id WHERE users.level=" + Escape("16") +
-      " AND userprops.name IN ('limit_php_fpm_version', 'limit_php_fpm_version_current') AND userprops.value=" +
-      Escape(version));
+      "SELECT users.name FROM users JOIN userprops ON userprops.users=users.id WHERE users.level=16 AND userprops.name "
+      "IN ('limit_php_fpm_version', 'limit_php_fpm_version_current') AND userprops.value=?",
+      version);
   for (; !row->Eof(); row->Next()) names.insert(row->AsString(0));
   return !names.empty();
 }

@@ -322,7 +322,7 @@ void MergeUserINIs(const std::string& version) {
   const std::string secure = IsSecureLayout() ? GetSecureBinPath("", version) : "";
   quota::UserExceeded skipped;
   std::vector<UserCursor> users;
-  const auto row = tvo_db::GetCache()->Query("SELECT id, name, home FROM users WHERE level=" + tvo_db::Escape("16"));
+  const auto row = tvo_db::GetCache()->Query("SELECT id, name, home FROM users WHERE level=16");
   for (; !row->Eof(); row->Next()) {
     const std::string name = row->AsString(1);
     // Who has no folder yet gets the same file at its first use.

@@ -45,8 +45,7 @@ void tvo_api::ProcessPreset(Session& ses, const StringSet& limits, const std::ma
   preset->AssertByName(ses.Param("preset"));
   const auto value = [&preset](const std::string& name) {
     const auto row =
-        tvo_db::GetCache()->Query("SELECT value FROM preset_props WHERE preset = " + tvo_db::Escape(preset->Id) +
-                                  " AND name = " + tvo_db::Escape(name));
+        tvo_db::GetCache()->Query("SELECT value FROM preset_props WHERE preset = ? AND name = ?", preset->Id, name);
     return row->Eof() ? std::string() : row->AsString(0);
   };
 
@@ -111,15 +110,14 @@ void PhpFormEvent::AfterExecute(Session& ses) const {
 }
 
 UserListEvent::UserListEvent() : Event("user", "user.php_versions", After, "") {
-  for (const auto& mode : php::GetPhpLimits()) str::inpl::Append(limits_, tvo_db::Escape(Limit + mode), ", ");
+  for (const auto& mode : php::GetPhpLimits()) limits_.push_back(Limit + mode);
 }
 
 void UserListEvent::AfterExecute(Session& ses) const {
-  StringSet names;
-  const auto user = tvo_db::GetCache()->Query(
-      "SELECT DISTINCT u.name FROM users u JOIN userprops p ON p.users = u.id WHERE u.level = " + tvo_db::Escape("16") +
-      " AND p.name IN (" + limits_ + ") AND p.value = 'on'");
-  for (; !user->Eof(); user->Next()) names.insert(user->AsString(0));
+  const auto names = tvo_db::GetCache()->Column<StringSet>(
+      "SELECT DISTINCT u.name FROM users u JOIN userprops p ON p.users = u.id"
+      " WHERE u.level = 16 AND p.name IN (?) AND p.value = 'on'",
+      limits_);
   if (names.empty()) return;
   for (const auto& name : ses.xml.GetNodes("/doc/elem/name"))
     if (names.contains(name.Str())) name.Parent().AppendChild("limit_php");

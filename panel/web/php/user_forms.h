@@ -29,7 +29,7 @@ class UserListEvent : public tvo_api::Event {
   void AfterExecute(tvo_api::Session& ses) const override;
 
  private:
-  std::string limits_;  // a list for SQL
+  StringVector limits_;
 };
 
 }  // namespace tvopriv_action_php

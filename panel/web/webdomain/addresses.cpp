@@ -12,7 +12,7 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 const std::string OfPresentSites =
     " FROM webdomain_ipaddr INNER JOIN webdomain ON webdomain_ipaddr.webdomain=webdomain.id"
@@ -48,7 +48,7 @@ std::string UnusedBinds(std::string addresses, const std::string& port, const st
   std::string binds;
   while (!addresses.empty()) {
     const std::string ip = str::GetWord(addresses);
-    if (!ip.empty() && tvo_db::GetCache()->Query(users + Escape(ip) + " LIMIT 1")->Eof())
+    if (!ip.empty() && tvo_db::GetCache()->Query(users + "? LIMIT 1", ip)->Eof())
       str::inpl::Append(binds, ip + ":" + port, " ");
   }
   return binds;
@@ -72,7 +72,7 @@ std::string ActionWebDomain::GetUnusedIp(std::string addresses) {
 }
 
 std::string ActionWebDomain::GetUnusedBind(std::string addresses, const std::string& port) {
-  return UnusedBinds(std::move(addresses), port, " AND webdomain.secure='on' AND webdomain.ssl_port=" + Escape(port));
+  return UnusedBinds(std::move(addresses), port, Sql(" AND webdomain.secure='on' AND webdomain.ssl_port=?", port));
 }
 
 void ActionWebDomain::CheckSslPort(const Record& site, const StringSet& old_addresses, const StringSet& addresses,
@@ -84,8 +84,9 @@ void ActionWebDomain::CheckSslPort(const Record& site, const StringSet& old_addr
 
   StringSet served = port == old_port ? old_addresses : StringSet();  // there the web server itself holds the port
   const auto row = tvo_db::GetCache()->Query(
-      "SELECT DISTINCT value FROM webdomain_ipaddr wip INNER JOIN webdomain w ON w.id=wip.webdomain WHERE w.id<>" +
-      site->Id + " AND w.secure='on' AND w.ssl_port=" + Escape(port));
+      "SELECT DISTINCT value FROM webdomain_ipaddr wip INNER JOIN webdomain w ON w.id=wip.webdomain WHERE w.id<>? AND "
+      "w.secure='on' AND w.ssl_port=?",
+      site->Id, port);
   for (; !row->Eof(); row->Next()) served.insert(row->AsString(0));
 
   std::string busy;

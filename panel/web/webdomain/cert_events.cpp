@@ -7,7 +7,7 @@
 
 namespace tvopriv_action_webdomain {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 void EventSSLCheck::BeforeExecute(Session& ses) const {
   std::string owner = ses.Param("elid");
@@ -17,8 +17,7 @@ void EventSSLCheck::BeforeExecute(Session& ses) const {
   if (!user->Name.Lookup(ses.auth.level() == axo_access::User ? ses.auth.name() : owner)) return;
 
   int count = tvo_db::GetCache()
-                  ->Query("SELECT COUNT(*) FROM webdomain WHERE users=" + Escape(user->Id) +
-                          " AND ssl_cert=" + Escape(name) + " AND secure='on'")
+                  ->Query("SELECT COUNT(*) FROM webdomain WHERE users=? AND ssl_cert=? AND secure='on'", user->Id, name)
                   ->Int();
   if (ses.Has("use_count")) {
     // A caller could send a negative one, and have the files of a running site deleted.
@@ -36,7 +35,7 @@ void SslListBusyEvent::AfterExecute(Session& ses) const {
   std::map<std::string, StringMap> sites;  // by owner and certificate
   const auto row = tvo_db::GetCache()->Query(
       "SELECT u.name, w.ssl_cert, w.name FROM webdomain w INNER JOIN users u ON u.id=w.users WHERE w.secure = 'on'" +
-      (own ? " AND u.id = " + Escape(ses.auth.ext("id")) : ""));
+      (own ? Sql(" AND u.id = ?", ses.auth.ext("id")) : ""));
   for (; !row->Eof(); row->Next()) str::inpl::Append(sites[row->AsString(0)][row->AsString(1)], row->AsString(2), " ");
 
   for (const auto& name : names) {

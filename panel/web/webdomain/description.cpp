@@ -8,24 +8,19 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
-
-std::string FirstColumn(const std::string& sql) {
-  std::string words;
-  for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
-    str::inpl::Append(words, row->AsString(0), " ");
-  return words;
+template <class... Args>
+std::string FirstColumn(const std::string& sql, const Args&... args) {
+  return str::Join(tvo_db::GetCache()->Column(sql, args...), " ");
 }
 
 }  // namespace
 
 std::string ActionWebDomain::GetIpAddrsById(const std::string& id) {
-  return FirstColumn("SELECT value FROM webdomain_ipaddr WHERE webdomain = " + Escape(id));
+  return FirstColumn("SELECT value FROM webdomain_ipaddr WHERE webdomain = ?", id);
 }
 
 std::string ActionWebDomain::GetAliasesById(const std::string& id, const std::string& name) {
-  return FirstColumn("SELECT name FROM webdomain_alias WHERE webdomain = " + Escape(id) +
-                     " AND name != " + Escape(name));
+  return FirstColumn("SELECT name FROM webdomain_alias WHERE webdomain = ? AND name != ?", id, name);
 }
 
 DomainAddrs GetAddrsDomain(const SiteCursor& site) {
@@ -34,7 +29,7 @@ DomainAddrs GetAddrsDomain(const SiteCursor& site) {
 }
 
 bool HasSSL(const SiteCursor& site) {
-  return FirstColumn("SELECT secure FROM webdomain WHERE id=" + Escape(site->Id)) == "on";
+  return FirstColumn("SELECT secure FROM webdomain WHERE id=?", site->Id) == "on";
 }
 
 std::string GetAliases(const SiteCursor& site) {
@@ -44,9 +39,9 @@ std::string GetAliases(const SiteCursor& site) {
 
 void AddFPMInfo(Session& ses, const std::string& owner_id) {
   if (!tvo_api::HasFeature("has_any_php_fpm")) return;
-  ses.SetIParam("php_fcgi_nginxfpm", FirstColumn("SELECT COUNT(*) FROM webdomain WHERE users = " + Escape(owner_id) +
-                                                 " AND php = 'on' AND php_mode = " + Escape(PhpModeFpm) +
-                                                 " AND dropped_down = 'off' AND active = 'on'"));
+  ses.SetIParam("php_fcgi_nginxfpm", FirstColumn("SELECT COUNT(*) FROM webdomain WHERE users = ? AND php = 'on' AND "
+                                                 "php_mode = ? AND dropped_down = 'off' AND active = 'on'",
+                                                 owner_id, PhpModeFpm));
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -5,19 +5,17 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 // The ids of the sites that have one of these names, by their own names. For a hosting user only his.
 StringMap SitesCalled(const Session& ses, const StringSet& names) {
-  std::string list;
-  for (const auto& name : names) str::inpl::Append(list, Escape(name), ",");
   std::string sql =
-      "SELECT webdomain.name, webdomain.id FROM webdomain"
-      " LEFT JOIN webdomain_alias ON webdomain.id = webdomain_alias.webdomain"
-      " INNER JOIN users ON webdomain.users = users.id"
-      " WHERE (webdomain.name IN (" +
-      list + ") OR webdomain_alias.name IN (" + list + "))";
-  if (ses.auth.level() == axo_access::User) sql += " AND users.name = " + Escape(ses.auth.name());
+      Sql("SELECT webdomain.name, webdomain.id FROM webdomain"
+          " LEFT JOIN webdomain_alias ON webdomain.id = webdomain_alias.webdomain"
+          " INNER JOIN users ON webdomain.users = users.id"
+          " WHERE (webdomain.name IN (?) OR webdomain_alias.name IN (?))",
+          names, names);
+  if (ses.auth.level() == axo_access::User) sql += Sql(" AND users.name = ?", ses.auth.name());
   StringMap sites;
   for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next())
     sites[row->AsString(0)] = row->AsString(1);

@@ -27,7 +27,7 @@ std::string Absolute(const Session& ses, const std::string& path) {
 /// The caller's sites by their roots. Of two with the same one, the older.
 std::map<std::string, std::string> SitesByRoot(const Session& ses) {
   std::string sql = "SELECT w.docroot, w.name FROM webdomain w JOIN users u ON u.id = w.users";
-  if (ses.auth.level() < axo_access::Admin) sql += " WHERE u.name = " + tvo_db::Escape(ses.auth.name());
+  if (ses.auth.level() < axo_access::Admin) sql += tvo_db::Sql(" WHERE u.name = ?", ses.auth.name());
   std::map<std::string, std::string> sites;
   for (const auto site = tvo_db::GetCache()->Query(sql + " ORDER BY w.id"); !site->Eof(); site->Next())
     sites.emplace(axo_file::GoodPath(site->AsString(0)), site->AsString(1));
@@ -85,8 +85,7 @@ void ActionFileDirAccess::Set(Session& ses, const std::string&) const {
   const SiteCursor site = GetDomain(ses, ses.Param("webdomain"));
   const std::string path = ses.Param("path");
   StringMap params = {{"plid", site->Name}, {"name", ses.Param("name")}, {"passwd", ses.Param("passwd")}};
-  const bool known = tvo_db::GetCache()->Get<AccessDir>()->DbFind("webdomain = " + tvo_db::Escape(site->Id) +
-                                                                  " AND path = " + tvo_db::Escape(path));
+  const bool known = tvo_db::GetCache()->Get<AccessDir>()->DbFind("webdomain = ? AND path = ?", site->Id, path);
   params[known ? "plid" : "path"] += path;
   tvo_api::Submit(ses, known ? "webdomain.diraccess.user.edit" : "webdomain.diraccess.add", params);
 }

@@ -10,7 +10,7 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 const std::string All = "*", NoPhp = "php_mode_nophp";
 
@@ -31,7 +31,7 @@ void OfferAddresses(Session& ses) {
 
 void OfferPhpModes(Session& ses) {
   const auto cache = tvo_db::GetCache();
-  const std::string own = ses.auth.level() == axo_access::User ? " AND users=" + Escape(ses.auth.ext("id")) : "";
+  const std::string own = ses.auth.level() == axo_access::User ? Sql(" AND users=?", ses.auth.ext("id")) : "";
   StartChoices(ses, "php_mode");
   if (cache->Query("SELECT COUNT(*) FROM webdomain WHERE php='off'" + own)->Int() > 0) ses.AddChildNode("msg", NoPhp);
   for (auto row = cache->Query("SELECT DISTINCT php_mode FROM webdomain WHERE php='on'" + own); !row->Eof();
@@ -71,17 +71,17 @@ std::string ActionWebDomainFilter::OnSetValue(Session& ses, std::string& data, c
   if (name == "ipaddr") {
     if (value == All) return {};
     condition =
-        "EXISTS(SELECT wip.id FROM webdomain_ipaddr as wip WHERE wip.webdomain = webdomain.id AND wip.value = " +
-        Escape(value) + ")";
+        Sql("EXISTS(SELECT wip.id FROM webdomain_ipaddr as wip WHERE wip.webdomain = webdomain.id AND wip.value = ?)",
+            value);
   } else if (name == "alias") {
     condition =
-        "EXISTS(SELECT wa.id FROM webdomain_alias as wa WHERE wa.webdomain = webdomain.id AND wa.name_idn LIKE " +
-        Escape("%" + value + "%") + ")";
+        Sql("EXISTS(SELECT wa.id FROM webdomain_alias as wa WHERE wa.webdomain = webdomain.id AND wa.name_idn LIKE ?)",
+            "%" + value + "%");
   } else if (name == "php_mode") {
     if (value != All)
-      condition = value == NoPhp ? "webdomain.php='off'" : "webdomain.php='on' AND webdomain.php_mode=" + Escape(value);
+      condition = value == NoPhp ? "webdomain.php='off'" : Sql("webdomain.php='on' AND webdomain.php_mode=?", value);
   } else if (name == "php_version") {
-    if (value != All) condition = "webdomain.php='on' AND webdomain.php_cgi_version=" + Escape(value);
+    if (value != All) condition = Sql("webdomain.php='on' AND webdomain.php_cgi_version=?", value);
   } else {
     return DbFilterAction::OnSetValue(ses, data, field, name, value);
   }

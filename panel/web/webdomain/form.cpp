@@ -49,7 +49,7 @@ StringVector PossibleOwners(Session& ses, const SiteCursor& site) {
   if (!site->Eof()) return {GetOwner(site)->Name};
   if (ses.auth.level() <= axo_access::User) return {ses.auth.name()};
   std::string sql = "SELECT name FROM users WHERE level=16";
-  if (ses.auth.level() < axo_access::Admin) sql += " AND users=" + tvo_db::Escape(ses.auth.ext("id"));
+  if (ses.auth.level() < axo_access::Admin) sql += tvo_db::Sql(" AND users=?", ses.auth.ext("id"));
   StringVector owners;
   for (const auto row = tvo_db::GetCache()->Query(sql); !row->Eof(); row->Next()) owners.push_back(row->AsString(0));
   if (owners.empty()) owners.push_back(tvo_api::UserCheckNotConfigured(ses, "limit_webdomains=1"));

@@ -37,7 +37,7 @@ std::string CheckboxLimit::GetUsed(const UserCursor& user) const {
 }
 
 std::string PhpLimit::GetUsed(const UserCursor& user) const {
-  return CountSites(user, " AND php = 'on' AND php_mode = " + tvo_db::Escape(mode_));
+  return CountSites(user, tvo_db::Sql(" AND php = 'on' AND php_mode = ?", mode_));
 }
 
 void EventSSLLimitWebDomain::AfterExecute(Session& ses) const {

@@ -10,7 +10,7 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 const std::string Columns =
     "webdomain.id, webdomain.name, users.name, webdomain.docroot, users.home, webdomain.php, "
@@ -68,9 +68,11 @@ void ActionWebDomain::List(Session& ses) const {
   if (dropped && !super) throw axo_err::Access("function", name()).add_message("msgval", name());
   if (!dropped && super) TellOfDroppedSites(ses);
 
-  std::string which = " FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=" +
-                      Escape(str::OnOff(dropped)) + " AND users.level = 16";
-  if (ses.auth.level() < axo_access::Admin) which += " AND users.name = " + Escape(ses.auth.name());
+  std::string which =
+      Sql(" FROM webdomain LEFT JOIN users ON webdomain.users = users.id WHERE webdomain.dropped_down=? AND "
+          "users.level = 16",
+          str::OnOff(dropped));
+  if (ses.auth.level() < axo_access::Admin) which += Sql(" AND users.name = ?", ses.auth.name());
   StringMap php_versions;
   if (tvo_api::HasFeature("web_alt_version")) php::GetPHPVersions(php_versions);
 

@@ -12,7 +12,7 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 bool AnyAlias(const std::string& condition) {
   const std::string aliases = "SELECT 1 FROM webdomain_alias a INNER JOIN webdomain w ON w.id=a.webdomain WHERE ";
@@ -22,17 +22,17 @@ bool AnyAlias(const std::string& condition) {
 // Apache takes the first host that matches: one user's "*.a.example" would answer for another's "b.a.example".
 bool MeetsStrangersWildcard(const std::string& name, const UserCursor& owner) {
   const std::string strangers = " AND w.users<>" + owner->Id;
-  if (name.starts_with("*.") && AnyAlias("a.name LIKE " + Escape("%" + name.substr(1)) + strangers)) return true;
-  std::string wildcards;
+  if (name.starts_with("*.") && AnyAlias(Sql("a.name LIKE ?", "%" + name.substr(1)) + strangers)) return true;
+  StringVector wildcards;
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
-    str::inpl::Append(wildcards, Escape("*" + name.substr(dot)), ", ");
-  return AnyAlias("a.name IN (" + wildcards + ")" + strangers);
+    wildcards.push_back("*" + name.substr(dot));
+  return AnyAlias(Sql("a.name IN (?)", wildcards) + strangers);
 }
 
 /// Whoever has a zone or the mail of a name counts on what this server answers under it.
 bool HasStrangersDomain(const std::string& name, const UserCursor& owner) {
   return std::ranges::any_of(std::array{"domain", "emaildomain"}, [&](const std::string& kind) {
-    const std::string strangers = " WHERE name=" + Escape(name) + " AND users<>" + owner->Id;
+    const std::string strangers = Sql(" WHERE name=? AND users<>?", name, owner->Id);
     return tvo_api::HasAction(kind) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + kind + strangers)->Eof();
   });
 }
@@ -43,10 +43,10 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
   const std::string others = id.empty() ? "" : " AND a.webdomain<>" + id;
   for (std::string names = str::Append(ses.Param("name"), ses.Param("aliases"), " "); !names.empty();) {
     const std::string name = str::GetWord(names);
-    if (AnyAlias("a.name=" + Escape(name) + others) || MeetsStrangersWildcard(name, owner))
+    if (AnyAlias(Sql("a.name=?" + others, name)) || MeetsStrangersWildcard(name, owner))
       throw axo_err::Exists("aliases", name);
     // A site that has it already was given it.
-    const bool given = !id.empty() && AnyAlias("a.name=" + Escape(name) + " AND a.webdomain=" + id);
+    const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
     if (given || tvo_api::AnswersForAdmin(ses)) continue;
     if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
     if (HasStrangersDomain(name, owner)) throw axo_err::Access("domain", str::puny::Decode(name));

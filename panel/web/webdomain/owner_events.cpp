@@ -13,8 +13,8 @@ void EventUserEvent::BeforeExecute(Session& ses) const {
   }
 
   std::string sites;
-  const auto site = tvo_db::GetCache()->Query("SELECT webdomain.name FROM webdomain WHERE webdomain.users = " +
-                                              tvo_db::Escape(user->Id));
+  const auto site =
+      tvo_db::GetCache()->Query("SELECT webdomain.name FROM webdomain WHERE webdomain.users = ?", user->Id);
   for (; !site->Eof(); site->Next()) sites = axo_session::AppendElid(sites, site->AsString(0));
   if (sites.empty()) return;
 

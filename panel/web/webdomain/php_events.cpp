@@ -10,7 +10,7 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 // The id of the user whose version has changed.
 std::string UserId(const Session& ses) {
@@ -25,7 +25,7 @@ std::string UserId(const Session& ses) {
 
 void StoreVersion(const Session& ses, const std::string& sites) {
   const auto cache = tvo_db::GetCache();
-  cache->Query("UPDATE webdomain SET php_cgi_version = " + Escape(ses.Param("elid")) + " WHERE " + sites);
+  cache->Query("UPDATE webdomain SET php_cgi_version = ? WHERE " + sites, ses.Param("elid"));
   cache->Get<Domain>()->ClearCache(false);
 }
 
@@ -53,7 +53,7 @@ void EventCgiVerChange::AfterExecute(Session& ses) const {
 
 void EventNginxFpmVerChange::AfterExecute(Session& ses) const {
   const std::string user = UserId(ses);
-  StoreVersion(ses, "php_mode = " + Escape(PhpModeFpm) + " AND users = " + user);
+  StoreVersion(ses, Sql("php_mode = ? AND users = ?", PhpModeFpm, user));
   AddFPMInfo(ses, user);
 }
 

@@ -22,8 +22,7 @@ template <class Table>
 std::string AddMissing(const StringMap& values, StringMap further = {}) {
   const auto row = tvo_db::GetCache()->Get<Table>();
   std::string condition;
-  for (const auto& [column, value] : values)
-    str::inpl::Append(condition, column + " = " + tvo_db::Escape(value), " AND ");
+  for (const auto& [column, value] : values) str::inpl::Append(condition, tvo_db::Sql(column + " = ?", value), " AND ");
   if (row->DbFind(condition)) return {};
   further.insert(values.begin(), values.end());
   const auto fits = [&row](const auto& entry) {

@@ -26,7 +26,6 @@ namespace {
 
 using axo_file::ConcatPath;
 using axo_file::safe::Folder;
-using tvo_db::Escape;
 
 const std::string RedirectStatuses[] = {"301", "302", "303"};
 
@@ -138,7 +137,7 @@ std::string SiteList<T>::TableList(Session& ses, const std::string& table) const
 template <class T>
 bool SiteList<T>::Find(Session& ses, const Record& row, const std::string& elid) const {
   const SiteCursor site = GetDomain(ses, ses.Param("plid"));
-  return row->DbFind(key_ + (" = " + Escape(elid)) + " AND webdomain = " + site->Id);
+  return row->DbFind(std::string(key_) + " = ? AND webdomain = ?", elid, site->Id);
 }
 
 template <class T>
@@ -351,8 +350,7 @@ std::string FolderId(const Session& ses, std::string key, const std::string& obj
   AXO_DEBUG(logger, "domain '%s' dir '%s'", name.c_str(), path.c_str());
   const SiteCursor site = GetDomain(ses, name);
   const auto dir = tvo_db::GetCache()->Get<AccessDir>();
-  if (!dir->DbFind("webdomain = " + site->Id + " AND path = " + Escape(path)))
-    throw axo_err::Missed(object, name + path);
+  if (!dir->DbFind("webdomain = ? AND path = ?", site->Id, path)) throw axo_err::Missed(object, name + path);
   return dir->Id;
 }
 
@@ -395,7 +393,7 @@ std::string ActionWebDomainAccessUser::TableList(Session& ses, const std::string
 }
 
 bool ActionWebDomainAccessUser::Find(Session& ses, const Record& user, const std::string& elid) const {
-  return user->DbFind("name = " + Escape(elid) + " AND webdomain_access_dir = " + GetParentID(ses));
+  return user->DbFind("name = ? AND webdomain_access_dir = ?", elid, GetParentID(ses));
 }
 
 void ActionWebDomainAccessUser::TableSet(Session& ses, const Record& user) const {

@@ -94,7 +94,7 @@ IPAddr::IPAddr() : IdTable("webdomain_ipaddr"), Value(this, "value", 64), WebDom
 }
 
 bool IPAddr::FindByIp(const std::string& ip) {
-  return DbFind("value=" + tvo_db::Escape(ip));
+  return DbFind("value=?", ip);
 }
 
 Alias::Alias() : IdTable("webdomain_alias"), Name(this, "name"), WebDomain(this, "webdomain", Cascade) {

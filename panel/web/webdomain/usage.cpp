@@ -6,15 +6,15 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
-using tvo_db::Escape;
+using tvo_db::Sql;
 
 // The end of a query with a row for each use of the thing by a site "w"; empty when no site can use it.
 std::string Uses(objbusy::BusyObjectType type, const std::string& name) {
   if (type == objbusy::ipaddr && tvo_db::GetCache()->Get<IPAddr>()->FindByIp(name))
-    return " FROM webdomain w INNER JOIN webdomain_ipaddr iw ON w.id=iw.webdomain WHERE iw.value=" + Escape(name);
+    return Sql(" FROM webdomain w INNER JOIN webdomain_ipaddr iw ON w.id=iw.webdomain WHERE iw.value=?", name);
   if (type != objbusy::domainname) return {};
-  std::string condition = "wa.name LIKE " + Escape("%." + name);
-  for (std::string above = name; !above.empty(); str::GetWord(above, '.')) condition += " OR wa.name=" + Escape(above);
+  std::string condition = Sql("wa.name LIKE ?", "%." + name);
+  for (std::string above = name; !above.empty(); str::GetWord(above, '.')) condition += Sql(" OR wa.name=?", above);
   return " FROM webdomain w INNER JOIN webdomain_alias wa ON wa.webdomain=w.id WHERE " + condition;
 }
 

@@ -32,8 +32,8 @@ class ActionGlobalIndex : public tvo_api::ListAction {
       std::set<Hit> found;
       // A range instead of LIKE: it uses the index, and nothing in the word has a meaning.
       const auto rows = db->Query(
-          "SELECT table_name, table_field, record_id FROM global_index WHERE field_value >= " + db->EscapeValue(word) +
-          " AND field_value < " + db->EscapeValue(word + "\xF4\x8F\xBF\xBF"));
+          "SELECT table_name, table_field, record_id FROM global_index WHERE field_value >= ? AND field_value < ?",
+          word, word + "\xF4\x8F\xBF\xBF");
       for (; !rows->Eof(); rows->Next()) found.insert({{rows->AsString(0), rows->AsString(1)}, rows->AsString(2)});
       for (const auto& hit : found) ++hits[hit];
     }

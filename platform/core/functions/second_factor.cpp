@@ -40,7 +40,7 @@ std::string OfferedSecret(const Session& ses) {
 
 // The row stays locked until the request ends: of two requests with one code the second is too late.
 bool Lock(TotpTable& row, const std::string& user) {
-  return row.DbFindForUpdate("user=" + row.cache()->EscapeValue(user));
+  return row.DbFindForUpdate("user=?", user);
 }
 
 // Takes the code that the caller typed, once, and stores the row.

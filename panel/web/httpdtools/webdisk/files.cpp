@@ -60,8 +60,8 @@ void AddRecord(const ConfRef& conf, const std::string& key) {
 std::string CommonAddress(const std::string& secure) {
   const auto row = tvo_db::GetCache()->Query(
       "SELECT wi.value, count(wi.value) FROM webdomain w INNER JOIN webdomain_ipaddr wi ON w.id=wi.webdomain WHERE "
-      "secure=" +
-      tvo_db::Escape(secure) + " GROUP BY wi.value ORDER BY 2 DESC");
+      "secure=? GROUP BY wi.value ORDER BY 2 DESC",
+      secure);
   return row->Eof() ? "" : row->AsString(0);
 }
 
@@ -83,7 +83,7 @@ WebDiskUsers::WebDiskUsers()
 }
 
 bool WebDiskUsers::FindOf(const UserCursor& user) {
-  return DbFind("users = " + tvo_db::Escape(user->Id));
+  return DbFind("users = ?", user->Id);
 }
 
 bool IsOn() {
