@@ -17,15 +17,21 @@ axo_log::Module logger("ddos_security", "panvera");
 
 constexpr size_t Patience = 30;  // seconds; somebody waits
 
-bool IsSecret(const std::string& name) {
-  return name == "user_key" || name == "user_api_key" || name == "cloudflare_pass";
+const char* const Secrets[] = {"cloudflare_pass", "user_key", "user_api_key"};
+
+std::string ForLog(StringMap params) {
+  for (const char* name : Secrets)
+    if (const auto secret = params.find(name); secret != params.end()) secret->second = "***";
+  return "host_key=***&" + str::Join(params, "&");
 }
 
-std::string ForLog(const StringMap& values) {
-  std::string text;
-  for (const auto& [name, value] : values)
-    str::inpl::Append(text, name + "='" + (IsSecret(name) ? "***" : value) + "'", " ");
-  return text;
+std::string ForLog(std::string reply) {
+  const auto parsed = axo_rpc::ParseJson(reply);
+  if (parsed.isObject())
+    for (const char* name : Secrets)
+      if (const auto value = axo_rpc::JsonMember(parsed["response"], name); !value.empty())
+        str::inpl::Replace(reply, value, "***");
+  return reply;
 }
 
 int SendAccount(const CFUserCur& user, const char* act, std::stringstream& reply) {
@@ -37,13 +43,11 @@ int SendAccount(const CFUserCur& user, const char* act, std::stringstream& reply
 int SendPartnerQuery(const StringMap& params, std::stringstream& reply) {
   std::string body = "host_key=" + GetHostApiKey();
   ParamsToQuery(params, body);
-  AXO_DEBUG(logger, "send CF query %s", ForLog(params).c_str());
+  AXO_DEBUG(logger, "send CF query '%s'", ForLog(params).c_str());
   axo_rpc::HttpQuery query;
   query.AcceptAnyResponse().SetTimeout(Patience).SetFollowRedirect(false);
   query.Post(axo_cf::GetParam(ApiParam) + "/host-gw.html", body, reply);
-  StringMap answer;
-  ParseCFResponse(reply.str(), answer);
-  AXO_DEBUG(logger, "CF return code '%d' response %s", query.Status(), ForLog(answer).c_str());
+  AXO_DEBUG(logger, "CF return code '%d'\n response '%s'", query.Status(), ForLog(reply.str()).c_str());
   return query.Status();
 }
 

@@ -1,0 +1,22 @@
+#include <libaxo/axoclient.h>
+#include <plugins/cloudflare/cloudflare.h>
+#include <plugins/cloudflare/cloudflare_common.h>
+#include <tvoapi/stdconfig.h>
+
+namespace tvopriv_cloudflare {
+namespace {
+
+TVO_MODULE(cloudflare, "tvodb webdomain") {
+  for (const char* secret : {"host_api_key", "user_key", "user_api_key"}) axo_client::ParamHide(secret);
+  cloudflare_db::RegisterTables();
+  axo_cf::AddParam("CloudFlarePeriod", "5");
+  axo_cf::AddParam(cloudflare_common::ApiParam, cloudflare_common::DefaultApi);
+  axo_cf::AddParam(PartnersPageParam, "https://www.cloudflare.com/partners/");
+  axo_cf::AddParam(LoginPageParam, "https://dash.cloudflare.com/login");
+  MakeAccounts(MakeDomains());
+  MakeAdminList();
+  MakeRemoval();
+}
+
+}  // namespace
+}  // namespace tvopriv_cloudflare
