@@ -160,6 +160,8 @@ const StringSet Normalised = {
     "domain.record.edit domain",
     "domain.record.edit name",
     "domain.record.edit srvdomain",
+    // Asterisks stand for a secret.
+    "cloudflare.settings host_api_key",
     // The database server reads a switch in its own way.
     "db.server.settings.edit str_value",
 };
