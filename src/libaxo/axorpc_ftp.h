@@ -13,8 +13,8 @@ class Ftp {
     Passive = 1,
   };
 
-  /// Without a scheme it is "ftp"; "ftps" encrypts if the server can, and then checks it by certificate and name. No
-  /// user stands for "anonymous". The time-out, in seconds, is for connecting.
+  /// Without a scheme it is "ftp"; "ftps" always encrypts, and checks the server by certificate and name. No user
+  /// stands for "anonymous". The time-out, in seconds, is for connecting.
   Ftp(const std::string& url, const std::string& user, const std::string& password, size_t timeout);
 
   void SetMode(mode_t mode);

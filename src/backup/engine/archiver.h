@@ -37,7 +37,7 @@ class TgzArchiver : public ArchiverBase {
   axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const override;
 
  private:
-  std::string tar_, gzip_, cat_;
+  std::string tar_, gzip_;
 };
 
 }  // namespace archiver
@@ -50,7 +50,7 @@ class Archiver {
   std::string archiver() const { return archiver_; }
 
   /// Makes the archive in the temporary folder, and notes its name and size at the item. Files that couldn't be read
-  /// leave the listing and become a warning. An item without anything new gets no archive. Throws
+  /// leave the listing and become a warning; save it afterwards. An item without files gets no archive. Throws
   /// EBackup("incompatible_owners") for files of two customers, EBackup("no_enough_space").
   void Archive(DataListing<backup_system::Data>& listing) const;
   /// Unpacks into a folder, over what an earlier archive has left there.
@@ -60,9 +60,8 @@ class Archiver {
   std::string archiver_;
 };
 
-/// Writes what is to be saved into lists, by the base path that it lies below; returns how many bytes that is. With
-/// `count`, adds how many files and folders.
-std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists, std::size_t* count = nullptr);
+/// Writes what is new or changed into the lists of the base paths that it lies below; returns how many bytes that is.
+std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists);
 
 /// Copies the lines of a listing but for the files that an archiver ignored. False, and nothing is written, when there
 /// are none.

@@ -181,6 +181,8 @@ class Data : public CachedData {
     axo_xml::Xml xml;
   };
 
+  void AddDataKeys();
+
   mutable std::shared_ptr<std::list<Depend>> depends_;  // read when first asked for
   bool use_in_destination_ = false;
   StringSet exclude_, include_;

@@ -21,4 +21,22 @@ const Host& GetHost() {
   return TheHost();
 }
 
+void RegisterBackupTypes() {
+  auto& types = Singleton<backup_type::Types>::Instance();
+  types.Register<backup_type::FullBackup>("full");
+  types.Register<backup_type::IncrementalBackup>("inc");
+  types.Register<backup_type::DifferentialBackup>("diff");
+}
+
+void RegisterArchivers() {
+  Singleton<archiver::Formats>::Instance().Register<archiver::TgzArchiver>("tgz");
+}
+
+void RegisterStorages(bool local) {
+  auto& storages = Singleton<storage::Storages>::Instance();
+  if (local) storages.Register<storage::LocalStorage>("local");
+  storages.Register<storage::FtpStorage>("ftp");
+  storages.Register<storage::FtpsStorage>("ftps");
+}
+
 }  // namespace backup_engine

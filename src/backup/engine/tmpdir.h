@@ -29,6 +29,9 @@ namespace axo_job {
 class BTmp : public SafeJob, public axo_file::Tmp {
  public:
   explicit BTmp(const std::string& name);
+
+ protected:
+  void onRollback() override;
 };
 
 /// The same for a folder.
@@ -37,6 +40,9 @@ class BTmpDir : public SafeJob {
   explicit BTmpDir(const std::string& name);
 
   std::string path;
+
+ protected:
+  void onRollback() override;
 };
 
 }  // namespace axo_job

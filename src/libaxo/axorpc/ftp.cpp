@@ -113,7 +113,7 @@ void Ftp::Data::Begin(const std::string& url) {
   transfer.Set(CURLOPT_ACCEPTTIMEOUT_MS, static_cast<long>(timeout * 1000));
   if (port) transfer.Set(CURLOPT_PORT, long{port});
   if (encrypt) {
-    transfer.Set(CURLOPT_USE_SSL, long{CURLUSESSL_TRY});
+    transfer.Set(CURLOPT_USE_SSL, long{CURLUSESSL_ALL});
     // Servers want each file's connection to resume the session of the first one, which libcurl can't do in TLS 1.3.
     transfer.Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_MAX_TLSv1_2});
   }

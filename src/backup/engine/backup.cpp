@@ -1,0 +1,267 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/helper.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <cctype>
+
+namespace backup_engine::backup_system {
+
+namespace {
+
+const std::string Failed = "failed";
+const axo_file::Attrs Closed(0750), Private(0600);
+
+void WalkListings(const std::string& folder, bool empty_ones,
+                  const std::function<void(const std::string& path)>& visit) {
+  StringList paths;  // first, since listings are replaced on the way
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
+    if (listing::IsListingFilename(dir.name()) && (empty_ones || dir.Info(axo_file::IgnoreMissed).Size()))
+      paths.push_back(dir.FullName());
+  for (const auto& path : paths) visit(path);
+}
+
+}  // namespace
+
+std::string Timestamp2Backupid(int seconds) {
+  return Datetime2Backupid(axo_date::DateTime(time_t(seconds)));
+}
+
+std::string Datetime2Backupid(const axo_date::DateTime& time) {
+  return String2Backupid(time.AsDateTime());
+}
+
+std::string String2Backupid(const std::string& text) {
+  if (text.find(':') == std::string::npos) return Timestamp2Backupid(int(str::Int(text)));
+  return helper::colon2dash(helper::space2under(text));
+}
+
+axo_date::DateTime Backupid2Datetime(const std::string& id) {
+  std::string time = id;
+  const std::string date = str::GetWord(time, '_');
+  const std::string hour = str::GetWord(time, '-'), minute = str::GetWord(time, '-');
+  return axo_date::DateTime(date + " " + hour + ":" + minute + ":" + time);
+}
+
+bool IsBackupId(const std::string& id) {
+  static const std::string form = "0000-00-00_00-00-00";
+  return std::equal(id.begin(), id.end(), form.begin(), form.end(),
+                    [](char c, char f) { return f == '0' ? c >= '0' && c <= '9' : c == f; });
+}
+
+Backup::Backup(const std::string& id, const std::string& plan, const std::string& plantype, const std::string& type,
+               const std::string& parent)
+    : id_(id),
+      directory_(axo_file::ConcatPath(SDir(), Prefix() + id)),
+      info_path_(axo_file::ConcatPath(directory_, "info")) {
+  if (!IsBackupId(id)) throw EBackup("bad_id", id);
+  if (!axo_file::Exists(directory_)) new axo_job::CreateDir(directory_, &Closed);
+  info_ = {{"plan", plan},
+           {"plantype", plantype},
+           {"type", type},
+           {"date", Backupid2Datetime(id).AsDateTime()},
+           {"parent", parent}};
+  Save();
+}
+
+Backup::Backup(const std::string& id, bool deleted) : id_(id) {
+  if (!IsBackupId(id)) throw EBackup("bad_id", id);
+  directory_ = axo_file::ConcatPath(SDir(), Prefix() + id);
+  if (deleted && !axo_file::Exists(directory_)) directory_ = ToDeletePath();
+  info_path_ = axo_file::ConcatPath(directory_, "info");
+  if (!axo_file::Exists(info_path_)) throw ENoBackupInfoFile(info_path_);
+
+  info_["plantype"];  // older ones have none
+  const axo_xml::XmlFile xml(info_path_);
+  for (auto node = xml.GetRoot().FirstChild(); node; node = node.Next()) {
+    if (!node.IsNode()) continue;
+    if (node.Name() != "cache") {
+      info_[node.Name()] = node.Str();
+      continue;
+    }
+    for (auto item = node.FirstChild(); item; item = item.Next())
+      if (item.IsNode()) cache_.emplace_back(item);
+  }
+  if (cache_.empty()) UpdateDataCache();
+}
+
+std::string Backup::SDir() {
+  return settings_directory() + "/backups/";
+}
+
+bool Backup::Exists(const std::string& id) {
+  return IsBackupId(id) && axo_file::Exists(axo_file::ConcatPath(SDir(), Prefix() + id));
+}
+
+std::string Backup::ToDeletePath() const {
+  return axo_file::ConcatPath(SDir(), ".backup_" + id_ + ".todelete");
+}
+
+void Backup::DoLock(axo_file::Lock& lock, bool exclusive) const {
+  const std::string path = axo_file::ConcatPath(directory_, "lock");
+  for (int left = 30; !lock.TryLock(path, exclusive); --left) {
+    if (!left) throw EBackup("can_not_lock_try_again", id_);
+    axo_proc::Sleep(1000);
+  }
+}
+
+void Backup::Save() const {
+  axo_xml::Xml xml;
+  const auto root = xml.SetRoot("doc");
+  for (const auto& [name, value] : info_) root.AppendChild(name, value);
+  if (!cache_.empty()) {
+    const auto cache = root.AppendChild("cache");
+    for (const CachedData& item : cache_) cache.AppendChild(item.AsXmlNode());
+  }
+  axo_file::Replace(info_path_, xml.Str(true));
+}
+
+void Backup::CleanCache() {
+  cache_.clear();
+  Save();
+}
+
+void Backup::ReadCache() {
+  cache_.clear();
+  Walk([this](const std::string& path) { cache_.push_back(DataListing<Data>(path).data); });
+}
+
+void Backup::UpdateDataCache() {
+  axo_file::Lock lock;  // until it is saved: a listing added in between would be missing in the lists for ever
+  DoLock(lock, false);
+  ReadCache();
+  Save();
+}
+
+void Backup::Walk(const std::function<void(const std::string& path)>& visit) const {
+  WalkListings(directory_, false, visit);
+}
+
+void Backup::WalkFailed(const std::function<void(const std::string& path)>& visit) const {
+  WalkListings(axo_file::ConcatPath(directory_, Failed), true, visit);
+}
+
+void Backup::AddList(const std::string& path) {
+  const Data item = DataListing<Data>(path).data;
+  std::string folder = directory_;
+  if (item.get("state") == "fail") {
+    folder = axo_file::ConcatPath(directory_, Failed);
+    axo_file::MkDir(folder, &Closed);
+  }
+  axo_file::Lock lock;
+  DoLock(lock, true);
+  const std::string target =
+      axo_file::ConcatPath(folder, listing::FilenameFromId(item.ConstructDestinationName()));
+  // Whoever is killed here leaves no half listing behind: that would hide the whole backup.
+  axo_file::Tmp whole(target);
+  axo_file::CopyFile(path, whole.path, &Private);
+  new axo_job::MoveFile(whole.path, target);
+  CleanCache();
+}
+
+std::list<Data> Backup::GetAlldata(const Auth& auth) const {
+  std::list<Data> items;
+  axo_file::Lock lock;
+  DoLock(lock, false);
+  Walk([&](const std::string& path) {
+    if (const DataListing<Data> listing(path); listing.data.IsAvailable(auth)) items.push_back(listing.data);
+  });
+  return items;
+}
+
+std::list<Data> Backup::GetFaileddata(const Auth& auth) const {
+  std::list<Data> items;
+  axo_file::Lock lock;
+  DoLock(lock, false);
+  WalkFailed([&](const std::string& path) {
+    if (const DataListing<Data> listing(path); listing.data.IsAvailable(auth)) items.push_back(listing.data);
+  });
+  return items;
+}
+
+std::list<DataListing<Data>> Backup::GetListings(const Auth& auth) const {
+  std::list<DataListing<Data>> listings;
+  axo_file::Lock lock;
+  DoLock(lock, false);
+  Walk([&](const std::string& path) {
+    if (const DataListing<Data> listing(path); listing.data.IsAvailable(auth)) listings.push_back(listing);
+  });
+  return listings;
+}
+
+std::list<CachedData> Backup::GetCachedData(const Auth& auth) const {
+  std::list<CachedData> items;
+  std::copy_if(cache_.begin(), cache_.end(), std::back_inserter(items),
+               [&auth](const CachedData& item) { return item.IsAvailable(auth); });
+  return items;
+}
+
+bool Backup::IsAvailable(const Auth& auth) const {
+  return std::any_of(cache_.begin(), cache_.end(), [&auth](const CachedData& item) { return item.IsAvailable(auth); });
+}
+
+bool Backup::IsExistOnAnyStorage() const {
+  return std::any_of(cache_.begin(), cache_.end(),
+                     [](const CachedData& item) { return !item.get("storages").empty(); });
+}
+
+bool Backup::IsInStorage(const std::string& storage) const {
+  return std::any_of(cache_.begin(), cache_.end(), [&storage](const CachedData& item) {
+    const StringList storages = item.GetStoragesList();
+    return std::find(storages.begin(), storages.end(), storage) != storages.end();
+  });
+}
+
+void Backup::GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const {
+  for (const CachedData& item : cache_) {
+    if (!item.IsAvailable(auth)) continue;
+    const double size = str::Double(item.get("size")) / 1024 / 1024;
+    for (const auto& storage : item.GetStoragesList()) sizes[storage] += size;
+  }
+}
+
+void Backup::FillNamesForIds(const Auth& auth, const StringList& ids, StringMap& names) const {
+  const StringSet wanted(ids.begin(), ids.end());
+  for (const CachedData& item : cache_)
+    if (const std::string id = item.Id(); wanted.contains(id) && item.IsAvailable(auth))
+      names[id] = item.display_name();
+}
+
+void Backup::RemoveStorage(const std::string& storage) {
+  axo_file::Lock lock;
+  DoLock(lock, true);
+  cache_.clear();
+  Walk([&](const std::string& path) {
+    DataListing<Data> listing(path);
+    if (listing.data.RemoveStorage(storage)) listing.Save();
+    cache_.push_back(listing.data);
+  });
+  Save();
+}
+
+void Backup::MoveDataToPack(ListingPack& pack) {
+  axo_file::Lock lock;
+  DoLock(lock, true);
+  const auto move = [&pack](const std::string& path) {
+    pack.Append(path);
+    axo_file::RemoveFile(path);
+  };
+  Walk(move);
+  WalkFailed(move);
+}
+
+void Backup::Delete() {
+  axo_file::Lock lock;
+  DoLock(lock, true);
+  new axo_job::RemoveFile(directory_);
+}
+
+void Backup::MarkForDelete() {
+  axo_file::Lock lock;
+  DoLock(lock, true);
+  new axo_job::MoveFile(directory_, ToDeletePath());
+}
+
+}  // namespace backup_engine::backup_system

@@ -1,0 +1,215 @@
+#include <backup/engine/backup_type.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/plan.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace backup_engine::backup_type {
+
+namespace {
+
+const axo_log::Module logger("backup", "backup");
+
+using backup_system::Backup;
+using Backups = FileBases<Backup>;
+
+// The order in which folders are walked: a folder, what is in it, then its neighbours. So "a/x" comes before "a.b".
+int Compare(const std::string& a, const std::string& b) {
+  const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end());
+  if (x == a.end() || y == b.end()) return int(x != a.end()) - int(y != b.end());
+  const auto rank = [](char c) { return c == '/' ? 0 : int(static_cast<unsigned char>(c)); };
+  return rank(*x) - rank(*y);
+}
+
+// A listing in the order of the walk. One that was made by several walks is sorted in memory.
+class Sorted {
+ public:
+  explicit Sorted(const ReadListing& listing) : listing_(listing) {
+    std::string last;
+    for (auto record = listing.First(); !(record == ListRecord()) && in_order_; record = listing.Next()) {
+      in_order_ = Compare(last, record.name()) <= 0;
+      last = record.name();
+    }
+    if (in_order_) {
+      record_ = listing.First();
+      return;
+    }
+    for (auto record = listing.First(); !(record == ListRecord()); record = listing.Next()) records_.push_back(record);
+    std::stable_sort(records_.begin(), records_.end(),
+                     [](const ListRecord& a, const ListRecord& b) { return Compare(a.name(), b.name()) < 0; });
+    record_ = records_.front();
+  }
+
+  explicit operator bool() const { return !(record_ == ListRecord()); }
+  const ListRecord& operator*() const { return record_; }
+  const ListRecord* operator->() const { return &record_; }
+
+  /// To the next name: one that stands there twice counts once.
+  void Step() {
+    const std::string name = record_.name();
+    do {
+      record_ = in_order_ ? listing_.Next() : ++at_ < records_.size() ? records_[at_] : ListRecord();
+    } while (*this && record_.name() == name);
+  }
+
+ private:
+  ReadListing listing_;
+  bool in_order_ = true;
+  std::vector<ListRecord> records_;
+  std::size_t at_ = 0;
+  ListRecord record_;
+};
+
+bool IsSame(const ListRecord& a, const ListRecord& b) {
+  return a.attrs() == b.attrs() && a.date() == b.date() && a.size() == b.size() && a.type() == b.type();
+}
+
+// What lies below one of the folders `whole` is always saved.
+void CompareListings(const ReadListing& base_listing, const ReadListing& current_listing, const StringList& whole,
+                     WriteListing* out) {
+  const auto is_whole = [&whole](const std::string& name) {
+    return std::any_of(whole.begin(), whole.end(), [&name](const std::string& folder) {
+      return name == folder || name.starts_with(helper::BackSlashed(folder));
+    });
+  };
+  const auto add = [out](ListRecord record, const char* state) {
+    record.set_state(state);
+    out->Add(record);
+  };
+  Sorted base(base_listing), current(current_listing);
+  while (base || current) {
+    const int order = !base ? 1 : !current ? -1 : Compare(base->name(), current->name());
+    if (order < 0) {
+      if (!is_whole(base->name())) add(*base, "del");
+    } else if (order > 0 || base->state() == "del" || is_whole(current->name())) {
+      add(*current, "new");
+    } else {
+      add(*current, IsSame(*base, *current) ? "old" : "mod");
+    }
+    if (order <= 0) base.Step();
+    if (order >= 0) current.Step();
+  }
+}
+
+std::string Newest(const std::string& plan, const std::string& type, const std::string& date) {
+  std::string best, best_time;
+  for (const Backup& backup : Backups()) {
+    if (backup.Plan() != plan || (!type.empty() && backup.type() != type)) continue;
+    const std::string time = backup.AsDateTime().AsDateTime();
+    if (!date.empty() && time >= date) continue;
+    if (!best.empty() && time <= best_time) continue;
+    best = backup.id();
+    best_time = time;
+  }
+  return best;
+}
+
+}  // namespace
+
+void RemoveUnmodified(const ReadListing& base, const ReadListing& current, WriteListing* out) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  CompareListings(base, current, {}, out);
+}
+
+bool hasFullBackup(const std::string& plan) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  return !Newest(plan, "full", "").empty();
+}
+
+std::string GetLastBackup(const std::string& plan, const std::string& type, const std::string& date) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  return Newest(plan, type, date.empty() ? date : axo_date::DateTime(date).AsDateTime());
+}
+
+std::string GetLastFullBackup(const std::string& plan, const std::string& date) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  return GetLastBackup(plan, "full", date);
+}
+
+void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std::string&, const std::string& base) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (base.empty()) return;
+  if (base_ != base) {
+    listings_.clear();
+    for (const auto& old : Backup(base, false).GetListings(backup_system::SuperAuth()))
+      listings_.emplace(old.data.Id(), old.path);
+    base_ = base;
+  }
+  const auto old = listings_.find(listing.data.Id());
+  if (old == listings_.end()) return;
+
+  StringList whole;
+  for (const auto& part : listing.data.parts())
+    if (part.IsFull() && !part.get("basepath").empty()) whole.push_back(part.get("basepath"));
+  WriteListing marked;
+  CompareListings(DataListing<backup_system::Data>(old->second).listing, listing.listing, whole, &marked);
+  listing.set_listing(marked);
+}
+
+bool BackupTypeBase::ShouldDoFullBackup(const std::string& plan_id) const {
+  const Plan plan(plan_id);
+  const axo_date::DateTime now;
+  const std::string last = GetLastFullBackup(plan_id, "");
+  if (last.empty()) return true;
+  const axo_date::DateTime full = Backup(last, false).AsDateTime();
+  const bool today = full.AsDate() == now.AsDate();
+  axo_date::DateTime due = full;
+  if (plan.get("full_period") == "monthly") {
+    due.AddMonth(1);
+    return (!today && now.day() == str::Int(plan.get("full_monthday"))) || due <= now;
+  }
+  if (plan.get("full_period") == "weekly") {
+    const std::string day = plan.get("full_weekday");
+    due.AddDays(7);
+    return (!today && !day.empty() && now.weekday() == day.back() - '0') || due <= now;
+  }
+  return false;
+}
+
+void BackupTypeBase::ParentDependencies(const std::string& id, StringList* list) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  StringSet seen;
+  for (std::string at = id; !at.empty();) {
+    list->push_front(at);
+    if (!seen.insert(at).second || !Backup::Exists(at)) throw EBackup("no_parent_backup", at);
+    const Backup backup(at, false);
+    if (backup.type() == "full") return;
+    at = backup.Parent();
+  }
+}
+
+void IncrementalBackup::ChildDependencies(const std::string& id, StringList* list) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  std::vector<std::pair<std::string, std::string>> parents;  // read once: each one is a file
+  for (const Backup& backup : Backups()) parents.emplace_back(backup.id(), backup.Parent());
+  StringVector open{id};
+  for (StringSet seen; !open.empty();) {
+    const std::string at = open.back();
+    open.pop_back();
+    if (!seen.insert(at).second) continue;
+    list->push_back(at);
+    for (auto backup = parents.rbegin(); backup != parents.rend(); ++backup)
+      if (backup->second == at) open.push_back(backup->first);
+  }
+}
+
+std::string IncrementalBackup::GetBaseBackup(const std::string& plan, const std::string& date) const {
+  return GetLastBackup(plan, "", date);
+}
+
+void DifferentialBackup::ChildDependencies(const std::string& id, StringList* list) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  list->push_back(id);
+  if (Backup(id, false).type() != "full") return;
+  for (const Backup& backup : Backups())
+    if (backup.Parent() == id) list->push_back(backup.id());
+}
+
+std::string DifferentialBackup::GetBaseBackup(const std::string& plan, const std::string& date) const {
+  return GetLastFullBackup(plan, date);
+}
+
+}  // namespace backup_engine::backup_type

@@ -1,0 +1,194 @@
+#include "engine.h"
+
+#include <backup/engine/archiver.h>
+#include <backup/engine/backup_type.h>
+#include <backup/engine/extractor.h>
+#include <backup/engine/listing_maker.h>
+#include <backup/engine/storage.h>
+#include <sys/stat.h>
+
+using namespace backup_engine;
+using backup_system::Backup;
+using backup_system::Data;
+using testkit::Shell;
+using testkit::WriteFile;
+
+namespace {
+
+const std::string Nightly = "nightly";
+
+// A customer's home, saved by a plan and brought back on a server that has only the archives.
+class Chain : public Engine {
+ protected:
+  Chain() {
+    WriteFile("home/site/index.html", "one");
+    WriteFile("home/site/old.html", "old");
+    WriteFile("home/site.bak/copy", "copy");
+    WriteFile("home/mail", "mail");
+    Shell("chown -R daemon:daemon home && chmod 755 home");
+    WriteFile("elem",
+              "<elem><backup><type>user</type><name>daemon</name><path>" + home +
+                  "</path></backup><data><password>x</password></data></elem>");
+  }
+
+  Data Item() const {
+    return Data(axo_xml::XmlFile("elem").GetRoot(), axo_xml::XmlString("<types/>").GetRoot(), 1);
+  }
+
+  // What a run does with one item.
+  Data Save(const std::string& id, const std::string& type) {
+    const auto kind = Singleton<backup_type::Types>::Instance().Create(type);
+    const std::string base = kind->GetBaseBackup(Nightly, "");
+    WriteListing lines;
+    filter::DoFilter(home, {{home, true}}, ListingMaker(lines), [this](const std::string& path, const std::string&) {
+      passed.push_back(path);
+    });
+    const std::string path = "tmp/item.lst";
+    DataListing<Data> listing(path);
+    listing.data = Item();
+    listing.set_listing(lines);
+    listing.Save();
+    kind->Filter(listing, Nightly, base);
+    listing.Save();
+    Archiver("tgz").Archive(listing);
+    listing.data.set("backupdate", id);
+    listing.Save();
+    Backup backup(id, Nightly, "inc", type, base);
+    backup.AddList(path);
+    std::filesystem::create_directories("storage/" + id);
+    std::filesystem::rename("tmp/" + listing.data.get("archive"), "storage/" + id + "/" + listing.data.get("archive"));
+    std::filesystem::remove(path);
+    axo_job::Commit();
+    return listing.data;
+  }
+
+  StringList Restore(const std::string& id, const std::string& archive) {
+    StringList chain;
+    Singleton<backup_type::Types>::Instance().Create("inc")->ParentDependencies(id, &chain);
+    std::filesystem::create_directories("back");
+    for (const auto& one : chain)
+      backup_extract::Extractor().Do({"storage/" + one + "/" + archive, archive, one}, "back");
+    return chain;
+  }
+
+  static std::string Tree(const std::string& folder) {
+    return Shell("cd " + folder + " && find . -printf '%P %u %g %m %y %l ' -type f -exec cat {} ';' -printf '\\n' | sort")
+        .text;
+  }
+
+  const std::string home = testkit::WorkDir() + "/home";
+  StringList passed;
+};
+
+TEST_F(Chain, BringsBackTheHomeAsItWasAtEachBackup) {
+  const std::string archive = Save("2026-01-01_02-00-00", "full").get("archive");
+  std::map<std::string, std::string> trees{{"2026-01-01_02-00-00", Tree("home")}};
+  const struct {
+    const char *id, *changes;
+  } nights[] = {
+      // A new file in "site" stands before "site.bak" in the walk, and behind it in byte order.
+      {"2026-01-02_02-00-00", "echo new >site/new; rm site/old.html; : >empty; ln -s ../outside link"},
+      {"2026-01-03_02-00-00", "rm site/new"},
+      {"2026-01-04_02-00-00", "true"},
+      {"2026-01-05_02-00-00", "echo again >site/old.html; rm -r site.bak mail; mkdir mail; echo x >mail/x; chmod 4755 empty"},
+      {"2026-01-06_02-00-00", "mv site/index.html 'site/ä \\056 b'; rm link; mkdir link; echo mine >link/shadow"},
+  };
+  for (const auto& night : nights) {
+    Shell("cd home && " + std::string(night.changes) + "; chown -hR daemon:daemon .; chmod 4755 empty");
+    Save(night.id, "inc");
+    trees[night.id] = Tree("home");
+  }
+  for (const auto& [id, tree] : trees) {
+    std::filesystem::create_directories("back" + testkit::WorkDir() + "/outside");  // where "link" leads
+    Restore(id, archive);
+    EXPECT_TRUE(std::filesystem::is_empty("back" + testkit::WorkDir() + "/outside"));
+    EXPECT_EQ(Tree("back" + home), tree) << id;
+    std::filesystem::remove_all("back");
+  }
+  StringList children;
+  Singleton<backup_type::Types>::Instance().Create("inc")->ChildDependencies("2026-01-04_02-00-00", &children);
+  EXPECT_EQ(children, (StringList{"2026-01-04_02-00-00", "2026-01-05_02-00-00", "2026-01-06_02-00-00"}));
+}
+
+TEST_F(Chain, SavesOnlyWhatChanged) {
+  Save("2026-01-01_02-00-00", "full");
+  WriteFile("home/big", std::string(100, 'x'));
+  const std::string archive = Save("2026-01-02_02-00-00", "inc").get("archive");
+  EXPECT_EQ(Shell("tar tzf storage/2026-01-02_02-00-00/" + archive + " | grep -v '/$'").text, "." + home + "/big\n");
+}
+
+// What a customer can lay into his home, to be read or written by root.
+TEST_F(Chain, FollowsNothingThatACustomerHasLaid) {
+  WriteFile("secret/key", "key");
+  mkdir("home/\\056\\056", 0755);
+  WriteFile("home/a\ndir\t0\t0\t2541:root:root\tnew\tx", "forged");
+  WriteFile("home/closed/in", "in");
+  Shell("chown -R daemon home; chown root home/closed; chmod 700 home/closed");
+  const Data item = Save("2026-01-01_02-00-00", "full");
+  EXPECT_EQ(passed, StringList{home + "/a\ndir\t0\t0\t2541:root:root\tnew\tx"});
+  EXPECT_THAT(item.warnings().at("tar_ignored"), testing::HasSubstr("home/closed"));
+  const std::string names = Shell("tar tzf storage/2026-01-01_02-00-00/" + item.get("archive")).text;
+  EXPECT_THAT(names, testing::Not(testing::HasSubstr("secret")));
+  EXPECT_THAT(names, testing::Not(testing::HasSubstr("closed/in")));
+
+  // The next run must not take for saved what was in no archive.
+  Shell("chown -R daemon home/closed");
+  const Data next = Save("2026-01-02_02-00-00", "inc");
+  Restore("2026-01-02_02-00-00", next.get("archive"));
+  EXPECT_EQ(testkit::ReadFile("back" + home + "/closed/in"), "in");
+}
+
+// Archive and listing lay on a storage that others can write to.
+TEST_F(Chain, GivesNoRightsThatAStrangerWroteIntoAListing) {
+  WriteFile("target/program", "x");
+  WriteFile("target/shared", "x");
+  WriteFile("target/lost", "x");
+  WriteFile("secret", "x");
+  std::filesystem::create_symlink("..", "target/out");
+  WriteListing lines;
+  const auto add = [&lines](const char* name, const char* attrs, const char* state) {
+    ListRecord record;
+    record.set_type("file");
+    record.set_name(name);
+    record.set_attrs(attrs);
+    record.set_state(state);
+    EXPECT_TRUE(lines.Add(record));
+  };
+  add("/program", "2541:root:root", "new");       // 04755
+  add("/shared", "1517:daemon:shadow", "new");    // 02755
+  add("/lost", "2541:nobodyhere:daemon", "new");  // 04755
+  add("/out/secret", "511:daemon:daemon", "new");
+  add("/out/secret", "511:daemon:daemon", "del");
+  add("/../secret", "511:daemon:daemon", "del");
+  std::ofstream out("lines");
+  lines.Save(out);
+  out.close();
+  const auto strangers = backup_extract::Extractor().SetAttrs(ReadListing(std::make_shared<std::ifstream>("lines")),
+                                                              "target", "daemon");
+  EXPECT_EQ(strangers, StringList{"/lost"});
+  EXPECT_EQ(Shell("stat -c '%U %a' target/program target/shared target/lost secret").text,
+            "root 755\ndaemon 755\ndaemon 755\nroot 644\n");
+}
+
+TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
+  Shell("mkdir evil && cd evil && mknod disk b 8 0 && cp /bin/true root && chmod 4755 root && mkfifo pipe && "
+        "ln -s /nowhere link && tar czf ../evil.tgz .");
+  Archiver("tgz").Extract("evil.tgz", "out");
+  EXPECT_EQ(Shell("cd out && find . -mindepth 1 -printf '%P %y %m\\n' | sort").text, "link l 777\nroot f 755\n");
+  testkit::WriteFile("evil.tgz", testkit::ReadFile("evil.tgz").substr(0, 900));
+  EXPECT_EQ(testkit::Caught([] { Archiver("tgz").Extract("evil.tgz", "half"); }).substr(0, 20), "backup extract_error");
+}
+
+TEST_F(Chain, CallsNoBrokenArchiveGood) {
+  WriteFile("list", "mail\n");
+  const archiver::TgzArchiver tgz;
+  EXPECT_NE(testkit::Caught([&] { tgz.Archive("list", home + "/missing", "a.tgz", "", true); }), "nothing");
+  EXPECT_FALSE(std::filesystem::exists("a.tgz"));
+  // Two owners: his files first, then those that only root can read.
+  tgz.Archive("list", home, "a.tgz", "daemon", false);
+  WriteFile("list", "site.bak/copy\n");
+  tgz.Archive("list", home, "a.tgz", "", true);
+  EXPECT_EQ(Shell("tar tzf a.tgz").text, "./mail\n./site.bak/copy\n");
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include <backup/engine/archiver.h>
+#include <backup/engine/error.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/tmpdir.h>
+#include <fcntl.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+#include <fstream>
+
+namespace backup_engine::archiver {
+
+namespace {
+
+const axo_log::Module logger("backup", "backup");
+
+std::string InTmp(const char* name) {
+  return axo_file::ConcatPath(GetBackupTmpDir(), name);
+}
+
+// For a program that runs as somebody else and couldn't open it.
+ResHandle Open(const std::string& path, int flags) {
+  const ResHandle file = open(path.c_str(), flags | O_CLOEXEC);
+  if (!file) throw axo_file::Fail("open", path);
+  return file;
+}
+
+axo_proc::Execute Program(const StringVector& argv, const ResHandle& in, const ResHandle& out, const ResHandle& errors) {
+  axo_proc::Execute program(argv, 0);
+  program.SetEnv({{"LC_ALL", "C"}});  // its messages are read here
+  program.RedirectInTo(in).RedirectErrTo(errors);
+  if (out) program.RedirectOutTo(out);
+  return program;
+}
+
+// What tar says of a file that isn't in the archive, or not as it was: its path, or nothing.
+std::string Ignored(const std::string& line) {
+  const std::size_t begin = line.find(": ./");
+  for (const char* reason : {": Warning: Cannot ", ": Warning: Read error", ": File removed before we read it"}) {
+    const std::size_t end = line.rfind(reason);
+    if (begin != std::string::npos && end != std::string::npos && end >= begin + 4)
+      return line.substr(begin + 4, end - begin - 4);
+  }
+  return {};
+}
+
+axo_xml::Xml Ok() {
+  axo_xml::Xml xml;
+  xml.SetRoot("doc").AppendChild("ok");
+  return xml;
+}
+
+}  // namespace
+
+TgzArchiver::TgzArchiver() : tar_(GetConfigureOption("gnutar")), gzip_(GetConfigureOption("gzip")) {
+  if (tar_.empty()) tar_ = "tar";
+  if (gzip_.empty()) gzip_ = "gzip";
+}
+
+axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& basedir, const std::string& archive,
+                                  const std::string& user, bool compress) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::string ignored = (new axo_job::BTmp("ignored"))->path, unparsed = (new axo_job::BTmp("unparsed"))->path;
+
+  // The paths end with zeros, since tar takes a backslash in a line for the beginning of something else.
+  const axo_file::Tmp names(InTmp("names"));
+  std::ifstream lines(list);
+  if (!lines) throw axo_file::Fail("open_r", list);
+  std::ofstream zeros(names.path);
+  for (std::string line; std::getline(lines, line);) zeros << "./" << line << '\0';
+  zeros.close();
+  if (!zeros) throw axo_file::Fail("write", names.path);
+
+  const bool append = axo_file::Exists(archive);
+  axo_file::Tmp fresh(archive), said(InTmp("err_stream"));
+  const ResHandle out = Open(fresh.path, O_WRONLY), errors = Open(said.path, O_WRONLY | O_APPEND);
+  const StringVector argv{tar_,   append ? "-r" : "-c", "-f", append ? archive : "-", "--ignore-failed-read",
+                          "--sparse", "--quoting-style=literal", "-p", "--no-recursion", "-C", basedir,
+                          "--null", "-T", "-"};
+  AXO_DEBUG(logger, "User '%s'", user.c_str());
+  const ResHandle input = Open(names.path, O_RDONLY);
+  int tar_status = 0, gzip_status = 0;
+  if (append) {
+    auto tar = Program(argv, input, {}, errors);
+    if (!user.empty()) tar.SetUser(user);
+    tar_status = tar.Result();
+    if (compress && tar_status >= 0 && tar_status <= 1)
+      gzip_status = Program({gzip_}, Open(archive, O_RDONLY), out, errors).Result();
+  } else {
+    axo_proc::Pipe pipe;
+    auto tar = Program(argv, input, compress ? pipe.move_write_side() : out, errors);
+    if (!user.empty()) tar.SetUser(user);
+    tar.Run();
+    if (compress) {
+      auto gzip = Program({gzip_}, pipe.move_read_side(), out, errors);
+      gzip_status = gzip.Result();
+    }
+    tar_status = tar.Result();
+  }
+
+  std::ifstream messages(said.path);
+  std::ofstream skipped(ignored), others(unparsed);
+  for (std::string line; std::getline(messages, line);) {
+    if (const std::string path = Ignored(line); path.empty()) {
+      others << line << '\n';
+    } else {
+      skipped << path << '\t' << line << '\n';
+    }
+  }
+  // 1 stands for a file that changed meanwhile, which happens on every living site.
+  const bool packed = tar_status == 0 || tar_status == 1;
+  if (!packed || gzip_status != 0) {
+    const std::string text = axo_file::ReadE(said.path);
+    AXO_DEBUG(logger, "STDERR while archiving '%s'", text.c_str());
+    throw EBackup(packed && append ? "compress_error" : "archive_error", text);
+  }
+  if (!append || compress) {
+    axo_file::Move(fresh.path, archive);
+    fresh.keep = true;
+  }
+
+  const axo_xml::Xml result = Ok();
+  result.GetRoot().AppendChild("filename", archive);
+  result.GetRoot().AppendChild("ignored", ignored);
+  result.GetRoot().AppendChild("unparsed", unparsed);
+  return result;
+}
+
+axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string& directory) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  axo_file::MkDir(directory);
+  const axo_file::Tmp said(InTmp("err_stream"));
+  const ResHandle errors = Open(said.path, O_WRONLY | O_APPEND);
+  axo_proc::Pipe pipe;
+  auto gzip = Program({gzip_, "-d"}, Open(archive, O_RDONLY), pipe.move_write_side(), errors);
+  gzip.Run();
+  auto tar = Program({tar_, "-x", "-f", "-", "--no-same-owner", "--no-same-permissions", "-C", directory},
+                     pipe.move_read_side(), {}, errors);
+  const int tar_status = tar.Result(), gzip_status = gzip.Result();
+  // gzip ends with 2 when something follows the archive, which is whole then.
+  if (tar_status != 0 || (gzip_status != 0 && gzip_status != 2)) {
+    const std::string text = axo_file::ReadE(said.path);
+    AXO_DEBUG(logger, "Error while unarchiving '%s'", text.c_str());
+    throw EBackup("extract_error", text);
+  }
+  return Ok();
+}
+
+}  // namespace backup_engine::archiver

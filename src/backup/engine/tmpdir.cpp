@@ -1,0 +1,55 @@
+#include <backup/engine/helper.h>
+#include <backup/engine/tmpdir.h>
+#include <libaxo/axolog.h>
+
+namespace backup_engine {
+
+namespace {
+
+const axo_log::Module logger("backup", "backup");
+
+std::string Marker() {
+  return axo_file::ConcatPath(GetBackupTmpDir(), ".backuptmpdir_in_use");
+}
+
+}  // namespace
+
+std::string GetBackupTmpDir() {
+  return GetConfigureOption("BackupTmpDir");
+}
+
+UseBackupTmp::UseBackupTmp() {
+  lock_.DoLock(Marker(), false);
+}
+
+UseBackupTmp::~UseBackupTmp() {
+  try {
+    if (lock_.TryLock(Marker(), true)) axo_file::Remove(Marker());
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, WARNING, "The mark of the temporary folder stays: %s", e.what());
+  }
+}
+
+}  // namespace backup_engine
+
+namespace axo_job {
+
+BTmp::BTmp(const std::string& name) : Tmp(axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), name)) {
+  keep = true;
+}
+
+void BTmp::onRollback() {
+  axo_file::RemoveFile(path);
+}
+
+BTmpDir::BTmpDir(const std::string& name) {
+  axo_file::TmpDir fresh(axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), name));
+  path = fresh.path;
+  fresh.keep = true;
+}
+
+void BTmpDir::onRollback() {
+  axo_file::Remove(path);
+}
+
+}  // namespace axo_job
