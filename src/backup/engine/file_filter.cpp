@@ -7,6 +7,7 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
+#include <climits>
 #include <unordered_set>
 #include <vector>
 
@@ -153,10 +154,12 @@ class Walk {
     for (const auto& name : names) {
       entry.name = name;
       entry.path = folder + name;
-      if (listing::IsGoodName(name)) {
-        visit(entry);
-      } else {
+      if (!listing::IsGoodName(name)) {
         Pass(entry.path, "a tab or line end in the name");
+      } else if (entry.path.size() > PATH_MAX - 2) {  // no program reaches it by its path
+        Pass(entry.path, "the path is too long");
+      } else {
+        visit(entry);
       }
     }
   }

@@ -79,6 +79,8 @@ void XmlBased::FromString(const std::string& text) const {
 }
 
 void FileBase::Write(const std::string& path) const {
+  const axo_file::Attrs closed(0750);
+  axo_file::MkDir(directory_, &closed);
   new axo_job::CreateFile(path, AsXml().Str(true));
 }
 

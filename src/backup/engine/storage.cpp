@@ -22,7 +22,8 @@ bool Has(const StringList& names, const std::string& name) {
 }  // namespace
 
 Storage::Storage() : FileBase(SDir()) {
-  axo_file::MkDir(directory_);
+  const axo_file::Attrs closed(0750);
+  axo_file::MkDir(directory_, &closed);
   axo_file::Lock lock;
   lock.DoLock(directory_ + "maxid", true);
   long id = str::Int(lock.Read()) + 1;
