@@ -1,9 +1,12 @@
+#include <fcntl.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostream.h>
 #include <libsysimage/ostemplates_common.h>
 
 #include <algorithm>
+#include <cstdio>
 
 static axo_log::Module logger("quimbar", "core");
 
@@ -65,6 +68,24 @@ void Fetch(const std::string& url, const std::string& path, std::size_t seconds)
     AXO_LOG(logger, WARNING, "Fetch failed: %s", e.what());
   }
   throw axo_err::Error("fetch", "file", url);
+}
+
+void ReplaceDir(const std::string& from, const std::string& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) == 0) return;
+  if (!axo_file::Exists(to)) return axo_file::Move(from, to);
+  axo_file::TmpDir aside(to);
+  aside.keep = true;  // it may hold the only copy
+  const std::string old = aside.path + "/old";
+  axo_file::Move(to, old);
+  try {
+    axo_file::Move(from, to);
+    aside.keep = false;
+  } catch (...) {
+    axo_file::Remove(to);
+    axo_file::Move(old, to);
+    aside.keep = false;
+    throw;
+  }
 }
 
 }  // namespace ostemplate

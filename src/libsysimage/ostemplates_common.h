@@ -65,6 +65,11 @@ class Repo {
 bool IsEntryName(const std::string& text);
 
 /// Downloads a file within so many seconds. Throws an axo_err::Error "fetch", "file" with the address.
+/// 0 means no limit as long as bytes come.
 void Fetch(const std::string& url, const std::string& path, std::size_t seconds);
+
+/// Puts a folder in place of another one, in one step where the file system knows that. After a failure the old one
+/// stands there. What is left at `from` is the caller's to remove.
+void ReplaceDir(const std::string& from, const std::string& to);
 
 }  // namespace ostemplate

@@ -42,21 +42,6 @@ void Unpack(const std::string& location, const std::string& dir) {
   own.Set(dir);  // the archive may have had others for it
 }
 
-// Puts a folder in place of another one, which is back when that fails.
-void ReplaceDir(const std::string& from, const std::string& to) {
-  if (!axo_file::Exists(to)) return axo_file::Move(from, to);
-  const axo_file::TmpDir aside(to);
-  const std::string old = aside.path + "/old";
-  axo_file::Move(to, old);
-  try {
-    axo_file::Move(from, to);
-  } catch (...) {
-    axo_file::Remove(to);
-    axo_file::Move(old, to);
-    throw;
-  }
-}
-
 RecipeInfo Describe(const std::string& id, const std::string& repo, const std::string& path,
                     const axo_file::Info& file) {
   RecipeInfo info;
@@ -83,7 +68,7 @@ bool RecipeRepo::UpdateCache(const std::string& path, bool, StringSet* failed) {
       const axo_file::TmpDir fresh(dir);
       // Without an address it offers nothing.
       if (!repo.location.empty()) Unpack(repo.location, fresh.path);
-      ReplaceDir(fresh.path, dir);
+      ostemplate::ReplaceDir(fresh.path, dir);
     } catch (const axo_err::Error&) {
       if (failed) failed->insert(id);
       all = false;
