@@ -39,7 +39,7 @@ axo_xml::Xml AxoCtl(axo_rpc::SSH& ssh, const std::string& dir, const std::string
 /// The file with the keys of the hosts that ssh may talk to: the path "KnownHosts" of the settings, else root's own.
 std::string KnownHosts();
 /// The options with which ssh talks to nobody whose key isn't in that file, asks nothing and doesn't wait for a dead
-/// host. One line, for a shell and for rsync.
+/// host. The path stands in them as it is given: for a line of shell it is escaped before.
 std::string SshOptions(const std::string& known_hosts);
 /// A line of shell that runs a command on a host.
 std::string BuildSshCmd(const std::string& command, const std::string& host, const std::string& key);

@@ -153,14 +153,13 @@ std::string KnownHosts() {
 }
 
 std::string SshOptions(const std::string& known_hosts) {
-  return "-o BatchMode=yes -o ConnectTimeout=10 -o StrictHostKeyChecking=yes -o UserKnownHostsFile=" +
-         Escape(known_hosts);
+  return "-o BatchMode=yes -o ConnectTimeout=10 -o StrictHostKeyChecking=yes -o UserKnownHostsFile=" + known_hosts;
 }
 
 std::string BuildSshCmd(const std::string& command, const std::string& host, const std::string& key) {
   using str::formater::MkNamed;
   if (host.starts_with('-')) throw axo_err::Value("host", host);  // an option can name a program to run
-  return str::Fmt2("ssh -i {PRIVATEKEY} {IP} " + SshOptions(KnownHosts()) + " {CMD}",
+  return str::Fmt2("ssh -i {PRIVATEKEY} {IP} " + SshOptions(Escape(KnownHosts())) + " {CMD}",
                    MkNamed("privateKey", Escape(key)), MkNamed("ip", Escape(host)), MkNamed("cmd", Escape(command)));
 }
 
