@@ -43,8 +43,7 @@ std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists)
     if (name.empty() || record.state() == "old" || record.state() == "del") continue;
     const Base* nearest = nullptr;  // a part can lie inside another one, and be read with other rights
     for (const Base& base : bases)
-      if ((name == base.path || name.starts_with(base.inside)) &&
-          (!nearest || base.path.size() > nearest->path.size()))
+      if ((name == base.path || name.starts_with(base.inside)) && (!nearest || base.path.size() > nearest->path.size()))
         nearest = &base;
     if (!nearest) continue;
     *nearest->list << name.substr(1) << '\n';

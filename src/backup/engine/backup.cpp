@@ -152,8 +152,7 @@ void Backup::AddList(const std::string& path) {
   }
   axo_file::Lock lock;
   DoLock(lock, true);
-  const std::string target =
-      axo_file::ConcatPath(folder, listing::FilenameFromId(item.ConstructDestinationName()));
+  const std::string target = axo_file::ConcatPath(folder, listing::FilenameFromId(item.ConstructDestinationName()));
   // Whoever is killed here leaves no half listing behind: that would hide the whole backup.
   axo_file::Tmp whole(target);
   axo_file::CopyFile(path, whole.path, &Private);
@@ -196,6 +195,18 @@ std::list<CachedData> Backup::GetCachedData(const Auth& auth) const {
   std::copy_if(cache_.begin(), cache_.end(), std::back_inserter(items),
                [&auth](const CachedData& item) { return item.IsAvailable(auth); });
   return items;
+}
+
+DataListing<Data> Backup::FindListing(const std::string& archive) const {
+  // Both have the item's name; only a backup from elsewhere has to be searched, which takes long for each of many
+  // items.
+  const std::string name = axo_file::Name(archive), id = name.substr(0, name.rfind('.'));
+  if (const DataListing<Data> listing(axo_file::ConcatPath(directory_, listing::FilenameFromId(id)));
+      listing.data.get("archive") == archive)
+    return listing;
+  for (const auto& listing : GetListings(SuperAuth()))
+    if (listing.data.get("archive") == archive) return listing;
+  throw EBackup("no_data_found", archive);
 }
 
 bool Backup::IsAvailable(const Auth& auth) const {

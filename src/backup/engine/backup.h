@@ -69,6 +69,8 @@ class Backup {
   std::list<Data> GetFaileddata(const Auth& auth) const;
   std::list<DataListing<Data>> GetListings(const Auth& auth) const;
   std::list<CachedData> GetCachedData(const Auth& auth) const;
+  /// The listing that belongs to an archive. Throws EBackup("no_data_found").
+  DataListing<Data> FindListing(const std::string& archive) const;
   bool IsAvailable(const Auth& auth) const;
   /// Adds the MiB on each storage.
   void GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const;

@@ -12,9 +12,9 @@ namespace backup_engine::backup_type {
 
 class BackupTypeBase {
  public:
-  /// Marks in an item's listing what changed since the base, so that only that is archived: save it first. An item that is always saved
-  /// whole, and one that the base doesn't have, stay as they are. One object reads the base's items once: keep it for a
-  /// whole run.
+  /// Marks in an item's listing what changed since the base, so that only that is archived: save it first. An item that
+  /// is always saved whole, and one that the base doesn't have, stay as they are. One object reads the base's items
+  /// once: keep it for a whole run.
   virtual void Filter(DataListing<backup_system::Data>& listing, const std::string& plan, const std::string& base);
   /// Puts what is needed to restore a backup in front of the list, the full one first. Throws
   /// EBackup("no_parent_backup").

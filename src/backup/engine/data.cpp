@@ -17,8 +17,8 @@ const axo_log::Module logger("backup", "backup");
 const struct {
   const char* name;
   int level;
-} Levels[] = {{"nobody", 0}, {"public", 1}, {"registered", 2}, {"user", 16},
-              {"reseller", 24}, {"admin", 29}, {"super", 30}, {"internal", 31}};
+} Levels[] = {{"nobody", 0},    {"public", 1}, {"registered", 2}, {"user", 16},
+              {"reseller", 24}, {"admin", 29}, {"super", 30},     {"internal", 31}};
 
 // How earlier listings call some of the values.
 const StringMap OldNames{{"typeonly", "type"},     {"subtypeonly", "subtype"}, {"dataname", "name"},
@@ -146,8 +146,8 @@ axo_xml::XmlNode CachedData::AsXmlNode() const {
 }
 
 bool CachedData::IsAvailable(const Auth& auth) const {
-  return SuperAuth().Admits(auth) || std::any_of(available_.begin(), available_.end(),
-                                                 [&auth](const Auth& entry) { return entry.Admits(auth); });
+  return SuperAuth().Admits(auth) ||
+         std::any_of(available_.begin(), available_.end(), [&auth](const Auth& entry) { return entry.Admits(auth); });
 }
 
 void CachedData::AddAvailableTo(const Auth& auth) {
@@ -180,7 +180,8 @@ Data::Data(const axo_xml::XmlNode& node) : CachedData(node) {
 
 void Data::AddDataKeys() {
   AddKeys({"basepath", "custom_params", "prepfunc", "index", "display_name", "force", "rootarchiver", "need_delete",
-           "filter_files", "node", "error", "backuptype", "backupdate", "plantype", "state", "after", "parent", "plan"});
+           "filter_files", "node", "error", "backuptype", "backupdate", "plantype", "state", "after", "parent",
+           "plan"});
 }
 
 Data::Data(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& types, int index) : CachedData(axo_xml::XmlNode()) {

@@ -9,6 +9,14 @@
 #include <string>
 #include <vector>
 
+namespace backup_engine {
+
+class Storage;
+template <class T>
+class FileBases;
+
+}  // namespace backup_engine
+
 /// What a backup is made of. A module describes each thing that it can save, such as one user's one database, in XML;
 /// here that is an item. The item's XML stands at the top of its listing, and a short form of it in the backup's own
 /// file, so that lists of backups are quick.
@@ -88,6 +96,8 @@ class CachedData : public BackupNode {
   bool IsHidden() const { return get("hide") == "on"; }
   /// The ids of the storages that have the archive.
   StringList GetStoragesList() const;
+  /// These storages themselves (storage.h).
+  FileBases<Storage> GetStorages() const;
 
  protected:
   void ReadParts(const axo_xml::XmlNode& node);

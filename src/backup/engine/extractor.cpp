@@ -37,8 +37,8 @@ struct Owner {
 
   // Whether a program with these rights does no more than he could do anyway.
   bool MayLend(const axo_file::Attrs& attrs) const {
-    return known && (uid == 0 || (attrs.owner() == uid &&
-                                  std::find(groups.begin(), groups.end(), attrs.group()) != groups.end()));
+    return known && (uid == 0 ||
+                     (attrs.owner() == uid && std::find(groups.begin(), groups.end(), attrs.group()) != groups.end()));
   }
 
   bool known;
@@ -118,16 +118,12 @@ void Extractor::DownloadedArchive::CheckId(const std::string& id) {
 
 StringList Extractor::Do(const DownloadedArchive& archive, const std::string& directory) const {
   if (!axo_file::Info(archive.filename()).IsFile()) throw EBackup("archive_is_not_file", archive.filename());
-  const backup_system::Backup backup(archive.backup_id(), false);
-  for (const auto& listing : backup.GetListings(backup_system::SuperAuth())) {
-    if (listing.data.get("archive") != archive.archive()) continue;
-    const std::string base = axo_file::SplitPath(listing.data.get("basepath")).first;
-    if (("/" + base + "/").find("/../") != std::string::npos) break;
-    Archiver(listing.data.get("archiver")).Extract(archive.filename(), axo_file::ConcatPath(directory, base));
-    RemoveExclusions(directory);
-    return SetAttrs(listing.listing, directory, GuessUsername(listing.data));
-  }
-  throw EBackup("no_data_found", archive.archive());
+  const auto listing = backup_system::Backup(archive.backup_id(), false).FindListing(archive.archive());
+  const std::string base = axo_file::SplitPath(listing.data.get("basepath")).first;
+  if (("/" + base + "/").find("/../") != std::string::npos) throw EBackup("no_data_found", archive.archive());
+  Archiver(listing.data.get("archiver")).Extract(archive.filename(), axo_file::ConcatPath(directory, base));
+  RemoveExclusions(directory);
+  return SetAttrs(listing.listing, directory, GuessUsername(listing.data));
 }
 
 StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& directory,

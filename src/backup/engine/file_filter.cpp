@@ -55,8 +55,7 @@ struct Place {
 // The trees as they are asked for each file.
 class Walk {
  public:
-  Walk(const Node& paths, const Node& names, const Node& patterns, const FileProcessor& processor,
-       const Passed& passed)
+  Walk(const Node& paths, const Node& names, const Node& patterns, const FileProcessor& processor, const Passed& passed)
       : processor_(processor), passed_(passed) {
     paths.Walk([this](const Filter& rule, int) { (rule.include ? included_ : excluded_).insert(rule.path); });
     for (const Node* tree : {&names, &patterns})
@@ -64,7 +63,7 @@ class Walk {
   }
 
   // Only what the rules name.
-  void Listed(const Node* node) {
+  void ToArchive(const Node* node) {
     for (; node && node->element; node = node->sibling.get()) {
       const Filter& rule = *node->element;
       const bool take = rule.include && !Ends(excluded_ends_, rule.path);
@@ -76,12 +75,12 @@ class Walk {
           });
         Expand({rule.path, {}, {}});
       }
-      Listed(take ? FindExclude(node->child.get()) : FindInclude(node->child.get()));
+      ToArchive(take ? FindExclude(node->child.get()) : FindInclude(node->child.get()));
     }
   }
 
   // Everything below a folder. True when it reported the parent.
-  bool Full(const Place& place, bool inherited, const Place* parent, bool parent_reported) {
+  bool Expand2(const Place& place, bool inherited, const Place* parent, bool parent_reported) {
     const bool take = Decide(place.path, inherited);
     const auto info = Look(place);
     if (info.IsMissed()) return false;
@@ -94,7 +93,7 @@ class Walk {
     }
     if (!info.IsDir() || (take && !processor_(place.path, info))) return false;
     bool reported = take;
-    ForEach(place, [&](const Place& entry) { reported |= Full(entry, take, &place, reported); });
+    ForEach(place, [&](const Place& entry) { reported |= Expand2(entry, take, &place, reported); });
     return reported;
   }
 
@@ -244,14 +243,15 @@ void DoFilter(const std::string& basedir, const std::list<Filter>& rules, const 
   Node paths, names, patterns;
   FillTrees(rules, paths, names, patterns);
   for (const Node* tree : {&paths, &names, &patterns}) tree->DebugTree();
-  const std::string start = basedir.size() > 1 && basedir.ends_with('/') ? basedir.substr(0, basedir.size() - 1) : basedir;
+  const std::string start =
+      basedir.size() > 1 && basedir.ends_with('/') ? basedir.substr(0, basedir.size() - 1) : basedir;
   AXO_DEBUG(logger, "Basedir %s", start.c_str());
 
   Walk walk(paths, names, patterns, processor, passed);
   if (FindInclude(&names) || FindInclude(&patterns)) {
-    walk.Full({start, {}, {}}, Includes(&paths, start), nullptr, false);
+    walk.Expand2({start, {}, {}}, Includes(&paths, start), nullptr, false);
   } else {
-    walk.Listed(&paths);
+    walk.ToArchive(&paths);
   }
 }
 

@@ -89,8 +89,8 @@ void Plan::Construct(const std::string& id) {
 }
 
 void Plan::InitHeaders() const {
-  for (const char* name : {"full_period", "dlimit", "wlimit", "mlimit", "full_weekday", "full_monthday", "max_dir_size",
-                           "max_file_size"})
+  for (const char* name :
+       {"full_period", "dlimit", "wlimit", "mlimit", "full_weekday", "full_monthday", "max_dir_size", "max_file_size"})
     set(name, "");
   set("rewrite_today", "on");
   set("filters", axo_xml::Xml());

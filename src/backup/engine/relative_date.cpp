@@ -48,9 +48,7 @@ std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date
 
   // Two neighbouring units are enough.
   std::string text;
-  const auto add = [&](int number, const char* unit) {
-    str::inpl::Append(text, NumAndWord(ses, number, unit), ", ");
-  };
+  const auto add = [&](int number, const char* unit) { str::inpl::Append(text, NumAndWord(ses, number, unit), ", "); };
   const int weeks = days / 7;
   days %= 7;
   add(years, "year");

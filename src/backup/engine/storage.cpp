@@ -150,6 +150,10 @@ void Storage::Remove(const std::string& remote) const {
   BackEnd().Delete(remote);
 }
 
+Storages backup_system::CachedData::GetStorages() const {
+  return Storages(get("storages"));
+}
+
 std::string GuessUsername(const backup_system::Data& item) {
   if (item.get("rootarchiver") == "on") return {};
   return item.type() == "user" ? item.name() : item.owner();

@@ -26,8 +26,8 @@ bool IsFolder(const std::string& path) {
 
 DirName FtpDirName(const std::string& path) {
   const std::size_t slash = path.rfind('/');
-  const DirName parts = slash == std::string::npos ? DirName{"", path}
-                                                   : DirName{path.substr(0, slash), path.substr(slash + 1)};
+  const DirName parts =
+      slash == std::string::npos ? DirName{"", path} : DirName{path.substr(0, slash), path.substr(slash + 1)};
   AXO_DEBUG(logger, "FTP DIR '%s' FILE '%s'", parts.dir.c_str(), parts.file.c_str());
   return parts;
 }

@@ -26,7 +26,8 @@ ResHandle Open(const std::string& path, int flags) {
   return file;
 }
 
-axo_proc::Execute Program(const StringVector& argv, const ResHandle& in, const ResHandle& out, const ResHandle& errors) {
+axo_proc::Execute Program(const StringVector& argv, const ResHandle& in, const ResHandle& out,
+                          const ResHandle& errors) {
   axo_proc::Execute program(argv, 0);
   program.SetEnv({{"LC_ALL", "C"}});  // its messages are read here
   program.RedirectInTo(in).RedirectErrTo(errors);
@@ -75,9 +76,20 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   const bool append = axo_file::Exists(archive);
   axo_file::Tmp fresh(archive), said(InTmp("err_stream"));
   const ResHandle out = Open(fresh.path, O_WRONLY), errors = Open(said.path, O_WRONLY | O_APPEND);
-  const StringVector argv{tar_,   append ? "-r" : "-c", "-f", append ? archive : "-", "--ignore-failed-read",
-                          "--sparse", "--quoting-style=literal", "-p", "--no-recursion", "-C", basedir,
-                          "--null", "-T", "-"};
+  const StringVector argv{tar_,
+                          append ? "-r" : "-c",
+                          "-f",
+                          append ? archive : "-",
+                          "--ignore-failed-read",
+                          "--sparse",
+                          "--quoting-style=literal",
+                          "-p",
+                          "--no-recursion",
+                          "-C",
+                          basedir,
+                          "--null",
+                          "-T",
+                          "-"};
   AXO_DEBUG(logger, "User '%s'", user.c_str());
   const ResHandle input = Open(names.path, O_RDONLY);
   int tar_status = 0, gzip_status = 0;

@@ -27,8 +27,8 @@ void Fill(const Folder& from, const Folder& to) {
 
 void KeepPlain(const std::string& folder, bool links) {
   // By a program that goes as deep as any folder can be.
-  StringVector argv{"find", folder, "-mindepth", "1", "(", "-type", "f", "-perm", "/6000", "-exec", "chmod", "ug-s",
-                    "{}", "+", "-o", "!", "-type", "f", "!", "-type", "d"};
+  StringVector argv{"find", folder, "-mindepth", "1",  "(", "-type", "f", "-perm", "/6000", "-exec", "chmod",
+                    "ug-s", "{}",   "+",         "-o", "!", "-type", "f", "!",     "-type", "d"};
   if (links) argv.insert(argv.end(), {"!", "-type", "l"});
   argv.insert(argv.end(), {"-delete", ")"});
   axo_proc::Execute find(argv, axo_proc::Execute::ErrPipe);

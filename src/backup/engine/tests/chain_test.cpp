@@ -5,6 +5,7 @@
 #include <backup/engine/extractor.h>
 #include <backup/engine/listing_maker.h>
 #include <backup/engine/storage.h>
+#include <libaxo/axostr.h>
 #include <sys/stat.h>
 
 using namespace backup_engine;
@@ -26,23 +27,19 @@ class Chain : public Engine {
     WriteFile("home/site.bak/copy", "copy");
     WriteFile("home/mail", "mail");
     Shell("chown -R daemon:daemon home && chmod 755 home");
-    WriteFile("elem",
-              "<elem><backup><type>user</type><name>daemon</name><path>" + home +
-                  "</path></backup><data><password>x</password></data></elem>");
+    WriteFile("elem", "<elem><backup><type>user</type><name>daemon</name><path>" + home +
+                          "</path></backup><data><password>x</password></data></elem>");
   }
 
-  Data Item() const {
-    return Data(axo_xml::XmlFile("elem").GetRoot(), axo_xml::XmlString("<types/>").GetRoot(), 1);
-  }
+  Data Item() const { return Data(axo_xml::XmlFile("elem").GetRoot(), axo_xml::XmlString("<types/>").GetRoot(), 1); }
 
   // What a run does with one item.
   Data Save(const std::string& id, const std::string& type) {
     const auto kind = Singleton<backup_type::Types>::Instance().Create(type);
     const std::string base = kind->GetBaseBackup(Nightly, "");
     WriteListing lines;
-    filter::DoFilter(home, {{home, true}}, ListingMaker(lines), [this](const std::string& path, const std::string&) {
-      passed.push_back(path);
-    });
+    filter::DoFilter(home, {{home, true}}, ListingMaker(lines),
+                     [this](const std::string& path, const std::string&) { passed.push_back(path); });
     const std::string path = "tmp/item.lst";
     DataListing<Data> listing(path);
     listing.data = Item();
@@ -72,7 +69,8 @@ class Chain : public Engine {
   }
 
   static std::string Tree(const std::string& folder) {
-    return Shell("cd " + folder + " && find . -printf '%P %u %g %m %y %l ' -type f -exec cat {} ';' -printf '\\n' | sort")
+    return Shell("cd " + folder +
+                 " && find . -printf '%P %u %g %m %y %l ' -type f -exec cat {} ';' -printf '\\n' | sort")
         .text;
   }
 
@@ -90,7 +88,8 @@ TEST_F(Chain, BringsBackTheHomeAsItWasAtEachBackup) {
       {"2026-01-02_02-00-00", "echo new >site/new; rm site/old.html; : >empty; ln -s ../outside link"},
       {"2026-01-03_02-00-00", "rm site/new"},
       {"2026-01-04_02-00-00", "true"},
-      {"2026-01-05_02-00-00", "echo again >site/old.html; rm -r site.bak mail; mkdir mail; echo x >mail/x; chmod 4755 empty"},
+      {"2026-01-05_02-00-00",
+       "echo again >site/old.html; rm -r site.bak mail; mkdir mail; echo x >mail/x; chmod 4755 empty"},
       {"2026-01-06_02-00-00", "mv site/index.html 'site/ä \\056 b'; rm link; mkdir link; echo mine >link/shadow"},
   };
   for (const auto& night : nights) {
@@ -115,6 +114,15 @@ TEST_F(Chain, SavesOnlyWhatChanged) {
   WriteFile("home/big", std::string(100, 'x'));
   const std::string archive = Save("2026-01-02_02-00-00", "inc").get("archive");
   EXPECT_EQ(Shell("tar tzf storage/2026-01-02_02-00-00/" + archive + " | grep -v '/$'").text, "." + home + "/big\n");
+}
+
+// A restore takes such a part from the newest archive alone.
+TEST_F(Chain, SavesWholeWhatIsAlwaysSavedWhole) {
+  WriteFile("elem", str::Replace(testkit::ReadFile("elem"), "</backup>", "<force>on</force></backup>"));
+  const std::string full = Save("2026-01-01_02-00-00", "full").get("archive");
+  Save("2026-01-02_02-00-00", "inc");
+  const auto files = [&full](const std::string& id) { return Shell("tar tzf storage/" + id + "/" + full).text; };
+  EXPECT_EQ(files("2026-01-02_02-00-00"), files("2026-01-01_02-00-00"));
 }
 
 // What a customer can lay into his home, to be read or written by root.
@@ -163,16 +171,17 @@ TEST_F(Chain, GivesNoRightsThatAStrangerWroteIntoAListing) {
   std::ofstream out("lines");
   lines.Save(out);
   out.close();
-  const auto strangers = backup_extract::Extractor().SetAttrs(ReadListing(std::make_shared<std::ifstream>("lines")),
-                                                              "target", "daemon");
+  const auto strangers =
+      backup_extract::Extractor().SetAttrs(ReadListing(std::make_shared<std::ifstream>("lines")), "target", "daemon");
   EXPECT_EQ(strangers, StringList{"/lost"});
   EXPECT_EQ(Shell("stat -c '%U %a' target/program target/shared target/lost secret").text,
             "root 755\ndaemon 755\ndaemon 755\nroot 644\n");
 }
 
 TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
-  Shell("mkdir evil && cd evil && mknod disk b 8 0 && cp /bin/true root && chmod 4755 root && mkfifo pipe && "
-        "ln -s /nowhere link && tar czf ../evil.tgz .");
+  Shell(
+      "mkdir evil && cd evil && mknod disk b 8 0 && cp /bin/true root && chmod 4755 root && mkfifo pipe && "
+      "ln -s /nowhere link && tar czf ../evil.tgz .");
   Archiver("tgz").Extract("evil.tgz", "out");
   EXPECT_EQ(Shell("cd out && find . -mindepth 1 -printf '%P %y %m\\n' | sort").text, "link l 777\nroot f 755\n");
   testkit::WriteFile("evil.tgz", testkit::ReadFile("evil.tgz").substr(0, 900));

@@ -22,7 +22,8 @@ class Names : public filter::FileProcessor {
 using FileFilter = Engine;
 
 TEST_F(FileFilter, FindsWhatTheRulesLetThrough) {
-  for (const char* file : {"h/u/a.log", "h/u/b.conf", "h/v/closed/x", "h/v.log/y", "h/v/z", "e/x.conf"}) WriteFile(file, "");
+  for (const char* file : {"h/u/a.log", "h/u/b.conf", "h/v/closed/x", "h/v.log/y", "h/v/z", "e/x.conf"})
+    WriteFile(file, "");
   std::filesystem::create_symlink("/", "h/u/link");
   const struct {
     const char *rules, *found;

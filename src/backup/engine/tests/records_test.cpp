@@ -67,7 +67,8 @@ TEST_F(Records, AnItemReadsBackAsItWasDescribed) {
 
   const Data user(axo_xml::XmlString("<doc><type>user</type><name>bob</name></doc>"));
   EXPECT_TRUE(user.IsParentOf(again, true));
-  const Data shop(axo_xml::XmlString("<doc><type>db</type><subtype>mysql</subtype><name>shop</name><owner>bob</owner></doc>"));
+  const Data shop(
+      axo_xml::XmlString("<doc><type>db</type><subtype>mysql</subtype><name>shop</name><owner>bob</owner></doc>"));
   EXPECT_TRUE(shop.IsParentOf(again, false));
   EXPECT_FALSE(shop.IsParentOf(again, true));
   const struct {
@@ -99,7 +100,9 @@ TEST_F(Records, ABackupKnowsItsItemsAndStorages) {
   loaded.RemoveStorage("2");
   EXPECT_FALSE(Backup(First, false).IsInStorage("2"));
   EXPECT_TRUE(Backup(First, false).IsInStorage("1"));
-  EXPECT_EQ(testkit::Shell("find etc -type f -size +0 -perm /077; find etc/.panvera-backup/backups/* -type d -perm /7").text, "");
+  EXPECT_EQ(
+      testkit::Shell("find etc -type f -size +0 -perm /077; find etc/.panvera-backup/backups/* -type d -perm /7").text,
+      "");
 
   axo_job::Commit();
   loaded.MarkForDelete();
@@ -136,7 +139,8 @@ TEST_F(Records, AListingHoldsNoForgedLines) {
 }
 
 TEST_F(Records, ReadsListingsWithOtherColumns) {
-  WriteFile("a.lst", "<doc>\n<type>site</type>\n<structure>name\ttype</structure>\n</doc>\n\n/a b\tdir\trest\n/c\tfile");
+  WriteFile("a.lst",
+            "<doc>\n<type>site</type>\n<structure>name\ttype</structure>\n</doc>\n\n/a b\tdir\trest\n/c\tfile");
   const DataListing<Data> listing("a.lst");
   const ListRecord first = listing.listing.First(), second = listing.listing.Next();
   EXPECT_EQ(first.make_line(), "dir\t\t\t\tnew\t/a b");
@@ -245,8 +249,8 @@ TEST_F(Records, KeepsPlansInBothForms) {
   EXPECT_EQ(plan.filters().front().get("priority"), "2");
 
   Filter files;
-  for (const auto& [name, value] :
-       StringMap{{"system", "on"}, {"filtertype", "ft_files"}, {"include", "off"}, {"name", "*"}, {"filename", "/home"}})
+  for (const auto& [name, value] : StringMap{
+           {"system", "on"}, {"filtertype", "ft_files"}, {"include", "off"}, {"name", "*"}, {"filename", "/home"}})
     files.set(name, value);
   files.CountPriority();
   plan.AddFilter(files);
@@ -287,8 +291,9 @@ TEST_F(Records, AStorageKeepsAndGivesBackFiles) {
   EXPECT_EQ(Caught([&] { loaded.Upload("tmp", "/"); }), "backup put_directory");
   EXPECT_TRUE(loaded.IsAvailable());
 
-  WriteFile(Storage::SDir() + "st_5", "#headers_count: 3\n#id: " + str::base64::Encode("5") + "\n#type: " + str::base64::Encode("local") + "\n#settings: " +
-                                          str::base64::Encode("path=%2Fvar%2Fbackup") + "\n");
+  WriteFile(Storage::SDir() + "st_5", "#headers_count: 3\n#id: " + str::base64::Encode("5") +
+                                          "\n#type: " + str::base64::Encode("local") +
+                                          "\n#settings: " + str::base64::Encode("path=%2Fvar%2Fbackup") + "\n");
   EXPECT_EQ(Storage("5").destination(), "/var/backup");
   WriteFile(Storage::SDir() + "st_6", "<doc><type>amazon</type></doc>");
   EXPECT_EQ(Caught([] { Storage("6"); }), "missed Product");
@@ -311,7 +316,8 @@ TEST_F(Records, TravelAsOneText) {
 TEST_F(Records, SaysHowLongAgoSomethingWas) {
   axo_session::BaseSession ses;
   const auto messages = ses.xml.GetRoot().AppendChild("messages");
-  for (const char* name : {"day_f1", "day_f2", "day_f3", "hour_f1", "hour_f2", "hour_f3", "week_f1", "wf_ago", "wf_now"})
+  for (const char* name :
+       {"day_f1", "day_f2", "day_f3", "hour_f1", "hour_f2", "hour_f3", "week_f1", "wf_ago", "wf_now"})
     messages.AppendChild("msg", name).SetProp("name", name);
   const auto ago = [](int days, int hours) {
     axo_date::DateTime time;
