@@ -168,7 +168,8 @@ void FillSettingsMap(const Json::Value& value, StringMap& map);
 
 enum class ConfigAct : int { AddApache = 1, RemoveApache = 2, AddNginx = 4, RemoveNginx = 8 };
 /// Has a web server take the visitor's address from what Cloudflare's proxies tell, or no longer. When the server
-/// refuses that configuration, the former one stays, and the administrators get a notice.
+/// refuses that configuration, the former one stays, and the administrators get a notice. It can wait for other changes
+/// of the servers, so call it before the first row is written.
 void ConfigRemoteIp(ConfigAct act);
 
 }  // namespace cloudflare_common

@@ -32,6 +32,11 @@ StringSet ReadZones() {
   return zones;
 }
 
+void Forget(const cloudflare_db::CFDomainCur& domain) {
+  cloudflare_db::CleenUpTablesOnDelete(domain);
+  domain->Delete();
+}
+
 int BannerLevel(const std::string& type) {
   if (type == "warning") return Session::Banner::Error;
   return type == "info" ? Session::Banner::Info : Session::Banner::Warning;
@@ -127,8 +132,7 @@ void CloudFlare::GetUserDomains(const std::string& user) const {
     gone.erase(name);
     if (domain->Find(name) && domain->User.AsString() != user) {
       // What it was to its former owner, it isn't to this one.
-      cloudflare_db::CleenUpTablesOnDelete(domain);
-      domain->Delete();
+      Forget(domain);
       domain->Find(name);
     }
     if (domain->Eof()) {
@@ -142,7 +146,7 @@ void CloudFlare::GetUserDomains(const std::string& user) const {
     domain->Post();
   }
   for (const auto& name : gone)
-    if (domain->Find(name)) domain->Delete();
+    if (domain->Find(name)) Forget(domain);
 }
 
 bool HasCFUser(const std::string& user) {

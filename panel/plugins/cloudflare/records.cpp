@@ -103,17 +103,14 @@ void ParseDnsRecord(const CFDomainCur& domain, const CFRecordCur& records, Json:
 
 void DnsRecordsCommand(const CFUserCur& user, const CFDomainCur& domain, const CFRecordCur& records,
                        const std::string& command, const std::string& body) {
+  static const StringMap verbs = {{"create", "POST"}, {"update", "PUT"}, {"delete", "DELETE"}};
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   AXO_DEBUG(logger, "%s dns record", command.c_str());
   std::string url = GetZoneUrl(domain, DnsRecords);
   if (command != "create") str::inpl::Append(url, records->RecordId, "/");
   const bool deletes = command == "delete";
   Json::Value answer;
-  const int status = SendCommand(user,
-                                 command == "create" ? "POST"
-                                 : deletes           ? "DELETE"
-                                                     : "PUT",
-                                 url, deletes ? "" : body, answer);
+  const int status = SendCommand(user, verbs.at(command), url, deletes ? "" : body, answer);
   if (deletes && status == 404) return;
   ThrowErrorOnResponse(answer, DnsRecords);
   if (!deletes) ParseDnsRecord(domain, records, answer["result"], command);

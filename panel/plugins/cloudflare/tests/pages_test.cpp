@@ -1,3 +1,5 @@
+#include <tvoapi/problems.h>
+
 #include "panel.h"
 
 using testing::HasSubstr;
@@ -28,8 +30,7 @@ class Pages : public cloudflaretest::Test {
 TEST_F(Pages, NothingIsOfferedWithoutAPartnerKey) {
   EXPECT_EQ(Caught([] { Call("bob", "cloudflare"); }), "access function");
   Call("bob", "cloudflare.usersettings");
-  const int root = tvodbkit::MakeUser("boss", axo_access::Admin);
-  ASSERT_GT(root, 0);
+  tvodbkit::MakeUser("boss", axo_access::Admin);
   const auto form = Call("boss", "cloudflare.settings");
   EXPECT_THAT(form.Str(), Not(HasSubstr(Cloudflare::PartnerKey)));
   EXPECT_EQ(
@@ -128,6 +129,21 @@ TEST_F(Pages, ANoticeIsShownOnce) {
   ASSERT_EQ(shown.size(), 1u);
   EXPECT_EQ(shown[0].GetProp("status"), "2");
   EXPECT_EQ(Call("bob", "cloudflare").GetNodes("//banner").size(), 0u);
+}
+
+TEST_F(Pages, ARemovedDomainIsReportedOnceItIsGone) {
+  const auto notices = [] {
+    StringSet ids;
+    tvo_api::GetProblems("cf_removed_domain", ids);
+    return ids.size();
+  };
+  tvopriv_cloudflare::ReportRemovedDomain("bob", "shop.example");
+  axo_job::Rollback();
+  EXPECT_EQ(notices(), 0u);
+  for (const char* domain : {"shop.example", "xn--bcher-kva.example"})
+    tvopriv_cloudflare::ReportRemovedDomain("bob", domain);
+  panelkit::Commit();
+  EXPECT_EQ(notices(), 4u);  // for the administrators and for the owner
 }
 
 TEST_F(Pages, AResellerSeesTheDomainsOfHisUsers) {

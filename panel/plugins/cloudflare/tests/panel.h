@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <plugins/cloudflare/cloudflare.h>
 #include <plugins/cloudflare/cloudflare_common.h>
+#include <tvoapi/auth_method.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tests/tvodbkit.h>
 #include <web/web_misc.h>
@@ -29,6 +30,16 @@ struct SiteList : tvo_api::ListAction {
   }
 };
 
+/// Notices have owners whom somebody knows.
+struct Accounts : tvo_api::AuthMethod {
+  Accounts() : AuthMethod("accounts", Before, "") {}
+  using AuthMethod::AuthenByName;
+  void AuthenByName(axo_xml::Xml& reply, const std::string& name) const override {
+    const auto user = tvo_db::UserByName(name);
+    reply.GetRoot().AppendChild("ok").SetProp("method", "accounts").SetProp("name", name).SetProp("level", user->Level);
+  }
+};
+
 struct Plugins : tvo_api::FormAction {
   Plugins() : FormAction("plugin", axo_access::AccessAdmin) {}
 };
@@ -37,10 +48,7 @@ TVO_MODULE(webdomain, "tvodb") {
   tvo_db::GetCache()->Register<Sites>();
   new SiteList;
   new Plugins;
-}
-
-inline void Start() {
-  tvodbkit::Start();
+  new Accounts;
 }
 
 class Test : public testing::Test {
