@@ -13,24 +13,33 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
+/// What has been read makes way for the next run.
+void Open(axo_xml::Xml& xml, const std::string& path) {
+  if (axo_file::Exists(path)) xml.LoadFromFile(path);
+  const axo_xml::XmlNode root = xml.GetRoot();
+  if (root.GetProp("viewed") != "yes") return;
+  root.DropProp("viewed");
+  xml.RemoveNodes("/doc/*");
+}
+
+axo_xml::XmlNode AddRow(const axo_xml::Xml& xml, const std::string& name, const std::string& owner,
+                        const std::string& type) {
+  return xml.GetRoot()
+      .AppendChild("elem")
+      .SetProp("date", axo_date::DateTime().AsDateTime())
+      .SetProp("name", name)
+      .SetProp("owner", owner)
+      .SetProp("type", type);
+}
+
 class Report {
  public:
-  explicit Report(const std::string& report_owner) : path_(GetReportFile(report_owner)) {
-    if (axo_file::Exists(path_)) xml_.LoadFromFile(path_);
-    if (Root().GetProp("viewed") != "yes") return;
-    Root().DropProp("viewed");
-    xml_.RemoveNodes("/doc/*");
-  }
+  explicit Report(const std::string& report_owner) : path_(GetReportFile(report_owner)) { Open(xml_, path_); }
 
   axo_xml::XmlNode Root() const { return xml_.GetRoot(); }
 
   axo_xml::XmlNode Add(const std::string& name, const std::string& owner, const std::string& type) const {
-    return Root()
-        .AppendChild("elem")
-        .SetProp("date", axo_date::DateTime().AsDateTime())
-        .SetProp("name", name)
-        .SetProp("owner", owner)
-        .SetProp("type", type);
+    return AddRow(xml_, name, owner, type);
   }
 
   /// Pages read it meanwhile.
@@ -89,6 +98,37 @@ void FinalizeReport(const std::string& report_owner, const std::string& type) {
   const axo_xml::XmlFile xml(path);
   xml.GetRoot().SetProp("finalized", "yes").SetProp("type", type);
   axo_file::Replace(path, xml.Str());
+}
+
+BackupReport::BackupReport(std::string owner, const std::string& report_owner)
+    : owner_(std::move(owner)), path_(GetReportFile(report_owner)) {
+  try {
+    Open(xml_, path_);
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, WARNING, "A new report takes the place of '%s': %s", path_.c_str(), e.what());
+    xml_ = {};
+  }
+}
+
+BackupReport::~BackupReport() {
+  try {
+    axo_file::Replace(path_, xml_.Str());
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, ERROR, "The report '%s' is lost: %s", path_.c_str(), e.what());
+  }
+}
+
+void BackupReport::SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func) {
+  for (const auto& error : reply.GetNodes("/doc/error"))
+    AddRow(xml_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
+}
+
+axo_xml::Xml GetBackupReport(const std::string& path, bool viewed) {
+  axo_xml::XmlFile report(path);
+  if (!viewed) return report;
+  report.GetRoot().SetProp("viewed", "yes");
+  axo_file::Replace(path, report.Str());
+  return report;
 }
 
 std::string ParseErrorFiles(const std::string& text) {

@@ -20,6 +20,26 @@ void SaveFileReport(const std::string& owner, const std::string& report_owner, c
 /// The end of the run; without a report it does nothing.
 void FinalizeReport(const std::string& report_owner, const std::string& type);
 
+/// The report while the objects of a user are restored. It reaches the file when this object goes, also when nothing
+/// has failed, so that a page can tell the end. A broken file is replaced.
+class BackupReport {
+ public:
+  BackupReport(std::string owner, const std::string& report_owner);
+  BackupReport(const BackupReport&) = delete;
+  ~BackupReport();
+
+  /// Adds all errors of a reply: `func` has refused the object `name`.
+  void SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func);
+
+ private:
+  axo_xml::Xml xml_;
+  std::string owner_;
+  std::string path_;
+};
+
+/// Reads a report. Once it is `viewed`, the next run begins a new one.
+axo_xml::Xml GetBackupReport(const std::string& path, bool viewed);
+
 /// The file names, a line each, in the archiver's list of errors.
 std::string ParseErrorFiles(const std::string& text);
 

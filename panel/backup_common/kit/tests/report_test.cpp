@@ -67,6 +67,23 @@ TEST(RestoreReport, TellsWhatFailed) {
             "<elem name=\"x\" owner=\"bob\" type=\"file\"/></doc>\n");
 }
 
+TEST(RestoreReport, CollectsWhatThePanelRefuses) {
+  testkit::Shell("mkdir -p var; echo broken >" + GetReportFile("ann"));
+  {
+    BackupReport report("bob", "ann");
+    report.SaveMetadataReport(axo_xml::XmlString("<doc><ok/></doc>"), "good.example", "webdomain.edit");
+    report.SaveMetadataReport(axo_xml::XmlString("<doc><error type='a'/><error type='b'/></doc>"), "site.example",
+                              "webdomain.redirect.edit");
+  }
+  const std::string row = "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain.redirect\"><error type=";
+  EXPECT_EQ(Report(), "<doc>" + row + "\"a\"/></elem>" + row + "\"b\"/></elem></doc>\n");
+
+  // A run without failures leaves a report too.
+  GetBackupReport(GetReportFile("ann"), true);
+  { const BackupReport report("bob", "ann"); }
+  EXPECT_EQ(Report(), "<doc/>\n");
+}
+
 TEST(RestoreReport, SpeaksWithPrograms) {
   EXPECT_EQ(ParseErrorFiles("Type: x\na/b\terr\nc"), "a/b\nc");
   EXPECT_EQ(axo_xml::XmlString(DecorateAnswer("ok")).GetNode("/doc/status").Str(), "ok");

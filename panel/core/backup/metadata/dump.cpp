@@ -1,0 +1,75 @@
+#include <core/backup/metadata/metadata.h>
+#include <core/backup/metadata/saver.h>
+#include <libaxo/axofile.h>
+#include <tvoapi/action.h>
+#include <tvoapi/tvoapi.h>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+std::string NamedList(const std::string& name) {
+  return "/doc/list[@name='" + name + "']";
+}
+
+void SaveUser(const Xml& document, const std::string& user) {
+  Query panel;
+  const XmlNode elem = GetEditAction(panel, "user")->SaveForm(user, "", document.GetRoot(), "user.edit", true);
+  elem.SetProp("norestore", "yes");  // the restore makes the user before all else
+  // Without one, nothing chosen: as a choice the form would refuse it.
+  if (ParamText(elem, "preset").empty()) DropParam(elem, "preset");
+}
+
+/// Restored later than what it needs.
+void MoveBehind(const Xml& document, const std::string& anchor, const std::string& moved) {
+  const XmlNode first = document.GetNode(anchor), second = document.GetNode(moved);
+  if (first && second) first.AddNextSibling(second.Unlink());
+}
+
+/// A free certificate that is being issued needs the site and the zone: it comes last.
+void MoveIssued(const Xml& document) {
+  const auto issued = document.GetNodes("/doc/list/elem[@name='letsencrypt.backup.set']");
+  if (!issued) return;
+  const XmlNode list = document.GetRoot().AppendChild("list").SetProp("name", "sslcert");
+  for (const auto& elem : issued) list.AppendChild(elem.Unlink());
+}
+
+/// Requests for certificates, which a menu may not show.
+void AddMenuItem(const Xml& menu, const std::string& func, const std::string& type) {
+  if (menu.GetNode("//node[@action=" + axo_xml::EscapePropValue(func) + "]") || !tvo_api::HasAction(func)) return;
+  const XmlNode main = menu.GetNode("/doc/mainmenu");
+  if (main) main.AppendChild("node").SetProp("name", func).SetProp("action", func).SetProp("type", type);
+}
+
+}  // namespace
+
+void Dump(const std::string& user, const std::string& filename) {
+  const Xml document;
+  const XmlNode root = document.GetRoot();
+  root.AppendChild("info")
+      .SetProp("dist", tvo_api::ManagerInfo('b'))
+      .SetProp("name", tvo_api::ManagerInfo('F'))
+      .SetProp("ver", tvo_api::ManagerInfo('v'));
+  const XmlNode addresses = root.AppendChild("ipaddrs");
+  for (const auto& digest : GetHashedIps()) addresses.AppendChild("ip", digest);
+  SaveUser(document, user);
+
+  Query query(user);
+  const Xml menu = query.Call("menu");
+  AddMenuItem(menu, "sslcert.csr", "list");
+  for (const auto& entry : menu.GetNodes("//node[@action]")) {
+    const std::string func = entry.GetProp("action"), type = tvo_api::GetAction(func).type();
+    const auto saver = GetEditAction(query, func);
+    if (type == "form") Attempt([&] { saver->SaveForm("", "", root, "", true); });
+    if (type == "list") saver->SaveList("", "", root);
+  }
+
+  MoveBehind(document, "/doc/elem[@name='user.edit']", NamedList("domain"));
+  MoveBehind(document, NamedList("sslcert"), NamedList("webdomain"));
+  MoveIssued(document);
+  axo_file::Replace(filename, document.Str());  // it holds keys and hashes, and is closed to others
+}
+
+}  // namespace tvopriv_action_metadata

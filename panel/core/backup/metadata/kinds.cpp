@@ -1,0 +1,45 @@
+#include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+const Kinds& All() {
+  static const Kinds kinds = [] {
+    Kinds all;
+    for (const auto add : {AddObjects}) add(all);
+    return all;
+  }();
+  return kinds;
+}
+
+/// Neither saved nor restored: files, logs, the system, the backups themselves.
+const StringSet LeftAlone = {
+    "file",        "firewall",        "journal",   "userlogs", "aps.user_catalog", "userimport",
+    "problems",    "diskusage",       "authlog",   "run",      "backups",          "backupdata",
+    "backup.plan", "backup.storages", "usershell", "totp",     "userstat",         "userlogs.archive",
+};
+
+bool IsLeftAlone(const std::string& name) {
+  return LeftAlone.contains(name) || name.starts_with("backup2.") || name.starts_with("test.") ||
+         name.ends_with(".happyfilter");
+}
+
+}  // namespace
+
+std::shared_ptr<DummySaver> GetEditAction(Query& query, const std::string& func) {
+  if (IsLeftAlone(func) || func == "test") return std::make_shared<DummySaver>();
+  const auto kind = All().savers.find(func);
+  return kind == All().savers.end() ? std::make_shared<BaseSaver>(query, func) : kind->second(query, func);
+}
+
+std::shared_ptr<DummyRestorer> GetRestorer(Query& query, const std::string& name) {
+  if (IsLeftAlone(name) || name == "ipaddr") return std::make_shared<DummyRestorer>();
+  // The functions of this plug-in have one restorer.
+  const auto kind = All().restorers.find(name.starts_with("cloudflare") ? "cloudflare" : name);
+  return kind == All().restorers.end() ? std::make_shared<BaseRestorer>(query, name) : kind->second(query, name);
+}
+
+}  // namespace tvopriv_action_metadata

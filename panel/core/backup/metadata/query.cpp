@@ -1,0 +1,102 @@
+#include <core/backup/metadata/query.h>
+#include <libaxo/axohash.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axothread_state.h>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+}  // namespace
+
+axo_xml::Xml Query::Call(const std::string& func) {
+  StringMap request = std::exchange(params, {});
+  request["filter"] = "off";
+  request["backup2"] = "on";
+  request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
+  try {
+    // Documents name functions, and a name must not bring a "su" with it.
+    return panel_.Relocalize(true).Query("func=" + str::url::Encode(func), request).xml;
+  } catch (const axo_thread::Aborted&) {
+    throw;
+  } catch (const axo_err::Error& e) {
+    return e.xml();
+  }
+}
+
+axo_xml::Xml Query::Call(const std::string& func, const StringMap& with) {
+  params = with;
+  return Call(func);
+}
+
+axo_xml::XmlNode GetElemParam(const axo_xml::XmlNode& elem, const std::string& name) {
+  for (auto child = elem.FirstChild(); child; child = child.Next())
+    if (child.IsNode() && child.GetProp("name") == name) return child;
+  return {};
+}
+
+std::string ParamText(const axo_xml::XmlNode& elem, const std::string& name) {
+  const auto param = GetElemParam(elem, name);
+  return param ? param.Str() : "";
+}
+
+axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value) {
+  return elem.AppendChild("param", value).SetProp("name", name);
+}
+
+void DropParam(const axo_xml::XmlNode& elem, const std::string& name) {
+  while (const auto param = GetElemParam(elem, name)) param.Unlink();
+}
+
+void Map2Node(const StringMap& map, const axo_xml::XmlNode& elem) {
+  for (const auto& [name, value] : map) AddParam(elem, name, value);
+}
+
+void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem) {
+  if (Text(form, "/doc/active") == "off") elem.SetProp("active", "off");
+}
+
+std::string Text(const axo_xml::Xml& reply, const std::string& xpath) {
+  const auto node = reply.GetNode(xpath);
+  return node ? node.Str() : "";
+}
+
+bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice) {
+  return bool(form.GetNode("/doc/slist[@name=" + axo_xml::EscapePropValue(field) +
+                           "]/val[@key=" + axo_xml::EscapePropValue(choice) + "]"));
+}
+
+void AddError(backup2::BackupReport& report, const std::string& name, const std::string& func, const std::string& type,
+              const StringMap& params) {
+  const axo_xml::Xml reply;
+  Map2Node(params, reply.GetRoot().AppendChild("error").SetProp("type", type));
+  report.SaveMetadataReport(reply, name, func);
+}
+
+axo_xml::Xml Attempt(const std::function<void()>& step) {
+  try {
+    step();
+    return {};
+  } catch (const axo_thread::Aborted&) {
+    throw;
+  } catch (const axo_err::Error& e) {
+    AXO_LOG(logger, WARNING, "Left out: %s", e.what());
+    return e.xml();
+  } catch (const std::exception& e) {
+    AXO_LOG(logger, WARNING, "Left out: %s", e.what());
+    return axo_err::Error(e.what()).xml();
+  }
+}
+
+StringSet GetHashedIps() {
+  StringSet digests;
+  Attempt([&] {
+    for (const auto& name : Query().Call("ipaddrlist").GetNodes("/doc/elem/name"))
+      digests.insert(str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(name.Str())));
+  });
+  return digests;
+}
+
+}  // namespace tvopriv_action_metadata

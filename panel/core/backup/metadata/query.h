@@ -1,0 +1,60 @@
+#pragma once
+#include <backup_common/kit/report.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <functional>
+#include <string>
+#include <utility>
+
+/// The objects of a user as a document, which travels in each of his backups. Nothing here knows a table: the panel's
+/// own lists and forms tell what he has, and the same forms make it again.
+namespace tvopriv_action_metadata {
+
+/// Calls the panel as the user whose backup it is, each time with a request of its own, which the core commits or rolls
+/// back. So the request that runs the dump or restore must not hold a write.
+class Query {
+ public:
+  /// Without a name as the panel itself.
+  explicit Query(std::string user_name = {}) : user(std::move(user_name)) {}
+
+  /// An error is a reply too, with "/doc/error". Empties the parameters.
+  axo_xml::Xml Call(const std::string& func);
+  axo_xml::Xml Call(const std::string& func, const StringMap& with);
+
+  std::string user;
+  StringMap params;  // of the next call
+
+ private:
+  axo_client::Local panel_{"panvera", "backup2"};
+};
+
+/// Objects are nodes "elem"; their fields are nodes "param" with the attribute "name".
+
+/// The field of that name, or an empty node.
+axo_xml::XmlNode GetElemParam(const axo_xml::XmlNode& elem, const std::string& name);
+/// Its text; empty when there is none.
+std::string ParamText(const axo_xml::XmlNode& elem, const std::string& name);
+axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value);
+void DropParam(const axo_xml::XmlNode& elem, const std::string& name);
+void Map2Node(const StringMap& map, const axo_xml::XmlNode& elem);
+/// Marks the object as suspended when its form says so.
+void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem);
+
+/// Text of a node of a reply; empty when there is none.
+std::string Text(const axo_xml::Xml& reply, const std::string& xpath);
+/// Whether a form has that choice for a field.
+bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice);
+
+/// Tells the one who restores what became of an object.
+void AddError(backup2::BackupReport& report, const std::string& name, const std::string& func, const std::string& type,
+              const StringMap& params = {});
+
+/// Runs a step whose failure must not end the whole, and returns the failure as a reply with "/doc/error".
+axo_xml::Xml Attempt(const std::function<void()>& step);
+
+/// The digests of this server's addresses: a backup names none, but is known again on the server that made it.
+StringSet GetHashedIps();
+
+}  // namespace tvopriv_action_metadata

@@ -1,0 +1,100 @@
+#include <backup_common/kit/convert.h>
+#include <core/backup/metadata/metadata.h>
+#include <core/backup/metadata/restorer.h>
+#include <tvoapi/tvoapi.h>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+const char* const UserRecord = "/doc/elem[@name='user.edit']";
+
+/// Whether a list has a row of that name.
+bool Has(const Xml& list, const std::string& name) {
+  return bool(list.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]"));
+}
+
+/// What this server lacks isn't asked of it.
+void FitUser(const XmlNode& record, const Xml& form, const std::string& user, backup2::BackupReport& report) {
+  // His key decides who is changed, and there is nobody yet.
+  DropParam(record, "elid");
+  if (const auto preset = GetElemParam(record, "preset"); preset && preset.Str().empty())
+    preset.Unlink();
+  else if (preset && !Offers(form, "preset", preset.Str()))
+    preset.SetContent("#custom");
+
+  for (const std::string field : {"php_cgi_version", "php_fpm_version", "php_mode", "cl_php", "php_lsapi_version"}) {
+    const std::string limit = "limit_" + field, value = ParamText(record, limit);
+    if (value.empty() || Offers(form, limit, value)) continue;
+    DropParam(record, limit);
+    AddError(report, user, "user", "backup2_" + field, {{"version", value}});
+  }
+}
+
+/// Whether there is a user to restore into. One who is there already stays as he is.
+bool RestoreUser(const Xml& document, const std::string& user, backup2::BackupReport& report) {
+  const XmlNode record = document.GetNode(UserRecord);
+  if (!record) return true;
+  bool done = false;
+  const Xml failure = Attempt([&] {
+    if (record.GetProp("elid") != user) {
+      record.SetProp("elid", user);
+      if (const auto name = GetElemParam(record, "name")) name.SetContent(user);
+    }
+    Query panel;
+    done = Has(panel.Call("user"), user);
+    if (done) return;
+    FitUser(record, panel.Call("user.edit"), user, report);
+    record.DropProp("norestore");
+    done = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
+  });
+  record.SetProp("norestore", "yes");
+  report.SaveMetadataReport(failure, user, "user");
+  return done;
+}
+
+void RestoreAll(const Xml& document, Query& query, backup2::BackupReport& report) {
+  for (auto node = document.GetRoot().FirstChild(); node; node = node.Next()) {
+    if (node.Name() != "list" && node.Name() != "elem") continue;
+    const std::string name = node.GetProp("name");
+    const Xml failure = Attempt([&] {
+      const auto restorer = GetRestorer(query, name);
+      if (node.Name() == "list")
+        restorer->RestoreList("", "", node, report);
+      else
+        restorer->RestoreElem("", "", node, false, report);
+    });
+    report.SaveMetadataReport(failure, name, name);
+  }
+}
+
+void RestoreOne(const Xml& document, const backup2::BackupContext& context, Query& query,
+                backup2::BackupReport& report) {
+  const XmlNode elem = document.GetNode("//list[@name=" + axo_xml::EscapePropValue(context.type) +
+                                        "]/elem[@elid=" + axo_xml::EscapePropValue(context.name) + "]");
+  if (!elem) return;
+  const Xml present = query.Call(context.type);
+  const bool exists = Has(present, context.name) || BaseRestorer::RestoreObjectExist(present, context.name);
+  for (const auto& [name, value] : context.cparams)
+    if (const auto param = GetElemParam(elem, name)) param.SetContent(value);
+  if (context.type == "emaildomain") elem.SetProp("norestorechild", "yes");  // its boxes are chosen one by one
+  GetRestorer(query, elem.GetProp("name"))->RestoreElem(context.name, "", elem, exists, report);
+}
+
+}  // namespace
+
+void Restore(const backup2::BackupContext& context) {
+  backup2::BackupReport report(context.user, context.report_owner);
+  axo_xml::Xml document = axo_xml::XmlFile(context.filename);
+  backup2::Convert(document, tvo_api::ManagerInfo('b'));
+  if (!RestoreUser(document, context.user, report)) return;
+  Query query(context.user);
+  if (context.type.empty() || context.name.empty())
+    RestoreAll(document, query, report);
+  else
+    RestoreOne(document, context, query, report);
+}
+
+}  // namespace tvopriv_action_metadata
