@@ -28,10 +28,16 @@ bool ScanActive(const std::string& user) {
   return axo_task::IsRuning(task.command, task.id, task.queue);
 }
 
-StringSet WaitingUsers() {
+StringSet ScannedUsers() {
   StringSet users;
   for (axo_file::Dir dir(QueueDir, axo_file::IgnoreMissed); dir.Read();)
     if (!dir.HasPrefix(".")) users.insert(dir.name());
+  // Each task has a queue of its own, and each queue a folder.
+  const TaskParams any = GetTaskParams("");
+  const auto folder = axo_file::SplitPath(axo_task::TaskInfoFile(any.command, any.id, any.queue)).first;
+  for (axo_file::Dir dir(axo_file::SplitPath(folder).first, axo_file::IgnoreMissed); dir.Read();)
+    if (const std::string name = dir.name(); name.starts_with(any.queue))
+      if (const std::string user = name.substr(any.queue.size()); ScanActive(user)) users.insert(user);
   return users;
 }
 

@@ -104,14 +104,15 @@ bool Virusdie::CheckAccess(const tvo_api::Authen& who) const {
 }
 
 void Virusdie::List(Session& ses) const {
-  const StringSet queue = WaitingUsers();
+  const StringSet scanned = ScannedUsers();
   const auto text = [](const std::string& value, const char* otherwise) {
     return value.empty() ? std::string(otherwise) : value;
   };
+  enum { Name, Enabled, AutoRun, Cure, Delete, Kept, Mail, Processed, Reports, Threats, Treated, Sites };
   // A user has one row, whatever else he has: the list of 10,000 users is one query.
   const std::string sql = filter_->AddFilter(
       ses,
-      "SELECT u.name, e.value AS enabled, a.value AS autorun, s.superautocure, s.superautodelete, s.maxreports,"
+      "SELECT u.name, e.value, a.value, s.superautocure, s.superautodelete, s.maxreports,"
       " s.sendvdemail, r.processed, r.reports, n.threats, n.treated, b.sites FROM users u"
       " LEFT JOIN userprops e ON e.users=u.id AND e.name='limit_virusdie'"
       " LEFT JOIN userprops a ON a.users=u.id AND a.name='limit_virusdie_autorun'"
@@ -122,23 +123,23 @@ void Virusdie::List(Session& ses) const {
       " LEFT JOIN (SELECT users, COUNT(*) AS sites FROM vd_webdomain_blacklist GROUP BY users) b ON b.users=u.id"
       " WHERE u.level=16 ORDER BY u.name");
   for (const auto row = GetCache()->Query(sql); !row->Eof(); row->Next()) {
-    const std::string name = row->AsString("name"), kept = text(row->AsString("maxreports"), "10");
-    const bool enabled = row->AsString("enabled") == "on";
+    const std::string name = row->AsString(Name), kept = text(row->AsString(Kept), "10");
+    const bool enabled = row->AsString(Enabled) == "on";
     ses.NewElem();
     ses.AddChildNode("name", name);
     ses.AddChildNode("enabled", str::OnOff(enabled));
-    ses.AddChildNode("autorun", str::OnOff(row->AsString("autorun") == "on"));
-    ses.AddChildNode("autocure", text(row->AsString("superautocure"), "off"));
-    ses.AddChildNode("autodelete", text(row->AsString("superautodelete"), "off"));
+    ses.AddChildNode("autorun", str::OnOff(row->AsString(AutoRun) == "on"));
+    ses.AddChildNode("autocure", text(row->AsString(Cure), "off"));
+    ses.AddChildNode("autodelete", text(row->AsString(Delete), "off"));
     ses.AddChildNode("maxreports", kept == "0" ? "unlimit" : kept);
-    ses.AddChildNode("repcount", text(row->AsString("processed"), "0"));
-    const bool scanned = row->AsInt("reports") > 0;
-    ses.AddChildNode("active_threats", scanned ? str::Str(row->AsInt("threats") - row->AsInt("treated")) : "");
-    ses.AddChildNode("blacklisted", text(row->AsString("sites"), "0"));
-    if (enabled) ses.AddChildNode("sendvdemail", row->AsString("sendvdemail"));
-    if (queue.contains(name) || ScanActive(name))
+    ses.AddChildNode("repcount", text(row->AsString(Processed), "0"));
+    const bool known = row->AsInt(Reports) > 0;
+    ses.AddChildNode("active_threats", known ? str::Str(row->AsInt(Threats) - row->AsInt(Treated)) : "");
+    ses.AddChildNode("blacklisted", text(row->AsString(Sites), "0"));
+    if (enabled) ses.AddChildNode("sendvdemail", row->AsString(Mail));
+    if (scanned.contains(name))
       ses.AddChildNode("scanning", "on");
-    else if (row->AsInt("reports") > row->AsInt("processed"))
+    else if (row->AsInt(Reports) > row->AsInt(Processed))
       ses.AddChildNode("processing", "on");
   }
   if (ses.Checked("stat")) return;

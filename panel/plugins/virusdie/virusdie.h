@@ -55,9 +55,10 @@ TaskParams GetTaskParams(const std::string& user);
 bool ScanActive(const std::string& user);
 /// The users who wait in the nightly round: each has a file there with the scanner's arguments.
 inline const std::string QueueDir = "var/virusdie_queue";
-StringSet WaitingUsers();
 /// Whether the user does. With `remove` an administrator takes him out, and the answer is no.
 bool InScanQueue(const tvo_api::Session& ses, const std::string& user, bool remove);
+/// All whose scan runs, or waits in either place.
+StringSet ScannedUsers();
 
 /// The server's time zone as "+03:00".
 std::string TimeOffset();

@@ -88,21 +88,44 @@ TEST_F(Scans, SwitchingTheAntivirusLeavesAllOtherLimits) {
 TEST_F(Scans, NobodyKeepsTheNightlyRoundFromTheOthers) {
   Sh("mkdir -p /var/www/ann/data/virusdie && cd /var/www/ann/data/virusdie && touch userexcludes.txt && "
      "ln userexcludes.txt second && chown -R ann: .");
+  offered = "3.1.10";  // an update that fails
+  packed = "";
   Must("virusdie.runall");
   EXPECT_TRUE(Soon("ls /var/www/eve/data/virusdie/*.tar.gz"));
   EXPECT_TRUE(Soon("[ -z \"$(ls -A var/virusdie_queue)\" ] && echo empty", "empty"));
   EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_reports r JOIN users u ON u.id=r.users WHERE u.name='ann'"), "0\n");
 }
 
+TEST_F(Scans, MailsNeedAServerForThem) {
+  EXPECT_THAT(Call("virusdie.settings sok=ok sendvdemail=on user_chunk=7").text, HasSubstr("mail server"));
+  EXPECT_THAT(Must("virusdie.settings"), HasSubstr("user_chunk: 5"));
+  InPanel("echo 'SMTPServer 127.0.0.1' >>etc/panvera.conf");
+  Must("virusdie.settings sok=ok sendvdemail=on");
+  Must("virusdie.usersettings sok=ok su=bob sendvdemail=on");
+  EXPECT_THAT(Must("usrparam authinfo=bob:bob-secret"), HasSubstr("sendvdemail: on"));
+  // The panel writes to nobody whom a customer names until he has agreed.
+  EXPECT_NE(Call("virusdie.usersettings sok=ok su=bob email=victim@example.com").code, 0);
+  EXPECT_THAT(Must("virusdie.usersettings su=bob"), Not(HasSubstr("victim")));
+  Must("virusdie.settings sok=ok sendvdemail=off");
+  Must("virusdie.settings sok=ok sendvdemail=on");
+  EXPECT_THAT(Must("virusdie.usersettings su=bob"), HasSubstr("sendvdemail: off"));
+}
+
+TEST_F(Scans, NothingIsLeftOfADeletedUser) {
+  Sh("mkdir -p var/virusdie/reports/eve var/virusdie_queue && touch var/virusdie_queue/eve");
+  EXPECT_THAT(Must("user"), HasSubstr("virusdie_autorun"));
+  Must("user.delete elid=eve");
+  EXPECT_EQ(Sh("ls -A var/virusdie/reports var/virusdie_queue"), "var/virusdie/reports:\n\nvar/virusdie_queue:\n");
+  EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_userexcludes WHERE users NOT IN (SELECT id FROM users)"), "0\n");
+}
+
 TEST_F(Scans, AFailedUpdateLeavesTheOldScannerWorking) {
-  offered = "3.2.0";
-  packed = "";
   EXPECT_NE(Call("virusdie.update").code, 0);
   EXPECT_EQ(Sh("cat /usr/local/vdserver/version.txt; runuser -u bob /usr/local/bin/vdscan -- -j /etc/hostname"),
             "3.1.9 stable[]\n");
-  packed = "3.2.0";
+  packed = "3.1.10";
   Must("virusdie.update");
-  EXPECT_EQ(Sh("cat /usr/local/vdserver/version.txt"), "3.2.0 stable");
+  EXPECT_EQ(Sh("cat /usr/local/vdserver/version.txt"), "3.1.10 stable");
   EXPECT_THAT(Sh("ls var/virusdie"), HasSubstr("runvdscan.sh"));
 }
 
@@ -112,6 +135,15 @@ TEST_F(Scans, RemovingTheScannerTakesAllButTheUsersFiles) {
   EXPECT_THAT(Sh("crontab -l"), Not(HasSubstr("virusdie")));
   EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_reports"), "0\n");
   EXPECT_THAT(Sh("ls " + Home + "/virusdie"), HasSubstr(".tar.gz"));
+}
+
+TEST_F(Scans, SettingsThatAnInterruptedUpgradeHasLeftComeBack) {
+  Sql("CREATE TABLE virusdie_usersettings_tmp AS SELECT * FROM virusdie_usersettings; DELETE FROM "
+      "virusdie_usersettings");
+  Sh("sed -i /TVO-930_virusdie/d var/fixlist_panvera");
+  Restart();
+  EXPECT_EQ(Sql("SELECT maxreports FROM virusdie_usersettings s JOIN users u ON u.id=s.users WHERE u.name='bob'"),
+            "2\n");
 }
 
 }  // namespace
