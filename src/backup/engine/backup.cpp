@@ -156,7 +156,8 @@ void Backup::AddList(const std::string& path) {
   // Whoever is killed here leaves no half listing behind: that would hide the whole backup.
   axo_file::Tmp whole(target);
   axo_file::CopyFile(path, whole.path, &Private);
-  new axo_job::MoveFile(whole.path, target);
+  new axo_job::RemoveFile(target);
+  axo_file::Move(whole.path, target);
   CleanCache();
 }
 

@@ -132,20 +132,20 @@ std::string GetLastFullBackup(const std::string& plan, const std::string& date) 
 void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std::string&, const std::string& base) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (base.empty()) return;
-  if (base_ != base) {
-    listings_.clear();
-    for (const auto& old : Backup(base, false).GetListings(backup_system::SuperAuth()))
-      listings_.emplace(old.data.Id(), old.path);
-    base_ = base;
+  if (!base_ || base_->id() != base) {
+    base_.emplace(base, false);
+    archives_.clear();
+    for (const auto& old : base_->GetCachedData(backup_system::SuperAuth()))
+      archives_.emplace(old.Id(), old.get("archive"));
   }
-  const auto old = listings_.find(listing.data.Id());
-  if (old == listings_.end()) return;
+  const auto archive = archives_.find(listing.data.Id());
+  if (archive == archives_.end() || archive->second.empty()) return;
 
   StringList whole;
   for (const auto& part : listing.data.parts())
     if (part.IsFull() && !part.get("basepath").empty()) whole.push_back(part.get("basepath"));
   WriteListing marked;
-  CompareListings(DataListing<backup_system::Data>(old->second).listing, listing.listing, whole, &marked);
+  CompareListings(base_->FindListing(archive->second).listing, listing.listing, whole, &marked);
   listing.set_listing(marked);
 }
 

@@ -30,8 +30,8 @@ class BackupTypeBase {
   ~BackupTypeBase() = default;
 
  private:
-  std::optional<std::string> base_;
-  StringMap listings_;  // of that base, by item
+  std::optional<backup_system::Backup> base_;
+  StringMap archives_;  // of that base, by item
 };
 
 class FullBackup : public BackupTypeBase {

@@ -1,7 +1,7 @@
 #include <backup/engine/archiver.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/host.h>
-#include <backup/engine/storage_base.h>
+#include <backup/engine/storage_cloud.h>
 
 namespace backup_engine {
 
@@ -32,11 +32,14 @@ void RegisterArchivers() {
   Singleton<archiver::Formats>::Instance().Register<archiver::TgzArchiver>("tgz");
 }
 
-void RegisterStorages(bool local) {
+void RegisterStorages(bool local, bool cloud) {
   auto& storages = Singleton<storage::Storages>::Instance();
   if (local) storages.Register<storage::LocalStorage>("local");
   storages.Register<storage::FtpStorage>("ftp");
   storages.Register<storage::FtpsStorage>("ftps");
+  if (!cloud) return;
+  storages.Register<storage::DropboxStorage>("dropbox");
+  storages.Register<storage::YandexStorage>("yandex");
 }
 
 }  // namespace backup_engine

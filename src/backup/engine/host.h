@@ -29,7 +29,7 @@ const Host& GetHost();
 /// Makes the kinds of backups, archives and storages known by their names. Twice does no harm.
 void RegisterBackupTypes();
 void RegisterArchivers();
-/// Without `local`, folders of this server are no storages.
-void RegisterStorages(bool local = true);
+/// Without `local`, folders of this server are no storages; without `cloud`, no accounts with providers.
+void RegisterStorages(bool local = true, bool cloud = true);
 
 }  // namespace backup_engine

@@ -1,0 +1,37 @@
+#pragma once
+#include <backup/engine/storage_base.h>
+#include <libaxo/axorpc_dropbox.h>
+#include <libaxo/axorpc_yandex.h>
+
+#include <memory>
+#include <string>
+
+/// Archives in a customer's account with a provider. He enters the code of the provider's consent page once; what is
+/// kept is the token that it was good for.
+namespace backup_engine::storage {
+
+template <class Client>
+class CloudStorage : public StorageBase {
+ public:
+  using StorageBase::StorageBase;
+  /// Puts the token in the code's place. Throws axo_err::Value for a code that the provider refuses.
+  bool Init(StringMap& params) override;
+  std::string Put(const std::string& source, const std::string& destination) override;
+  std::string Get(const std::string& source, const std::string& destination) override;
+  void Delete(const std::string& path) override;
+  void List(const std::string& path, StringList& names) override;
+  std::string Destination() const override { return {}; }
+
+  std::shared_ptr<Client> MakeServer();
+
+ private:
+  std::string token_;
+  std::shared_ptr<Client> server_;
+};
+extern template class CloudStorage<axo_rpc::Dropbox>;
+extern template class CloudStorage<axo_rpc::Yandex>;
+
+using DropboxStorage = CloudStorage<axo_rpc::Dropbox>;
+using YandexStorage = CloudStorage<axo_rpc::Yandex>;
+
+}  // namespace backup_engine::storage
