@@ -1,6 +1,7 @@
 #include "engine.h"
 
 #include <backup/engine/archiver.h>
+#include <backup/engine/backup_import.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/extractor.h>
 #include <backup/engine/listing_maker.h>
@@ -123,6 +124,50 @@ TEST_F(Chain, SavesWholeWhatIsAlwaysSavedWhole) {
   Save("2026-01-02_02-00-00", "inc");
   const auto files = [&full](const std::string& id) { return Shell("tar tzf storage/" + id + "/" + full).text; };
   EXPECT_EQ(files("2026-01-02_02-00-00"), files("2026-01-01_02-00-00"));
+}
+
+// After a server was lost, a new one has nothing but the storage.
+TEST_F(Chain, ANewServerFindsWhatTheStorageHas) {
+  Storage storage;
+  storage.set("type", "local");
+  storage.set_settings({{"path", "kept"}});
+  storage.Save();
+  const Storage kept(storage.id());
+  for (const char* id : {"2026-01-01_02-00-00", "2026-01-02_02-00-00"}) {
+    const std::string type = std::string(id).substr(9, 1) == "1" ? "full" : "inc";
+    const std::string archive = Save(id, type).get("archive"), stem = archive.substr(0, archive.size() - 4);
+    const std::string folder = "backup_" + std::string(id) + "/";
+    DataListing<Data> listing(Backup::SDir() + folder + stem + ".lst");
+    listing.data.set("backuptype", type);
+    listing.Save("storage/" + stem + ".lst");
+    kept.Upload("storage/" + std::string(id) + "/" + archive, folder);
+    kept.Upload("storage/" + stem + ".lst", folder);
+    WriteFile("kept/my.plan 1." + std::string(id) + ".readme",
+              folder + archive + " - user daemon\n" + folder + "gone.tgz - lost\n");
+    WriteFile("home/mail", "second");
+  }
+  WriteFile("kept/x.2026-01-03_02-00-00.readme", "../../secret\n");
+  axo_job::Commit();
+  std::filesystem::remove_all(Backup::SDir());
+
+  for (int twice = 0; twice < 2; ++twice) backup_import::ImportBackups(backup_system::SuperAuth(), kept);
+  axo_job::Commit();
+  StringSet found;
+  for (const Backup& backup : FileBases<Backup>()) {
+    found.insert(backup.id() + " " + backup.Plan() + " " + backup.Parent());
+    EXPECT_TRUE(backup.IsInStorage(kept.id()));
+  }
+  EXPECT_EQ(found, (StringSet{"2026-01-01_02-00-00 my.plan 1 ", "2026-01-02_02-00-00 my.plan 1 2026-01-01_02-00-00"}));
+  EXPECT_EQ(Shell("ls -A tmp").text, "");
+
+  // An upload of the same, by somebody who may see it and somebody who may not.
+  std::filesystem::remove_all(Backup::SDir());
+  const std::string up = "kept/backup_2026-01-01_02-00-00";
+  EXPECT_EQ(testkit::Caught([&] { backup_import::ImportBackup(up, kept, {"ann", 16}); }), "backup only_full_supported");
+  std::filesystem::rename(up, "up");
+  backup_import::ImportBackup("up", kept, backup_system::SuperAuth());
+  EXPECT_TRUE(Backup("2026-01-01_02-00-00", false).IsInStorage(kept.id()));
+  EXPECT_EQ(Shell("ls " + up + " | wc -l").text, "2\n");
 }
 
 // What a customer can lay into his home, to be read or written by root.
