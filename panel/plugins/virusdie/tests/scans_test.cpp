@@ -7,6 +7,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 const std::string Home = "/var/www/bob/data";
+const std::string OddHome = "/var/www/eve/my \"`id`\" $HOME\\;";
 const std::string Malware = "echo X5O-EICAR-STANDARD-ANTIVIRUS-TEST-FILE >";
 
 struct Scans : VirusdieTest {
@@ -15,6 +16,10 @@ struct Scans : VirusdieTest {
     AddUser("bob", "limit_db=3 limit_virusdie=on");
     AddUser("ann", "limit_virusdie=on limit_virusdie_autorun=on");
     AddUser("eve", "limit_virusdie=on limit_virusdie_autorun=on");
+    // Two shells read the scanner's line.
+    InPanel("mv /var/www/eve/data " + testkit::Quote(OddHome));
+    Sql("UPDATE users SET home='" + OddHome + "' WHERE name='eve'");
+    Restart();
   }
 
   static std::string Sh(const std::string& line) { return InPanel(line).text; }
@@ -91,7 +96,7 @@ TEST_F(Scans, NobodyKeepsTheNightlyRoundFromTheOthers) {
   offered = "3.1.10";  // an update that fails
   packed = "";
   Must("virusdie.runall");
-  EXPECT_TRUE(Soon("ls /var/www/eve/data/virusdie/*.tar.gz"));
+  EXPECT_TRUE(Soon("ls " + testkit::Quote(OddHome) + "/virusdie/*.tar.gz"));
   EXPECT_TRUE(Soon("[ -z \"$(ls -A var/virusdie_queue)\" ] && echo empty", "empty"));
   EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_reports r JOIN users u ON u.id=r.users WHERE u.name='ann'"), "0\n");
 }
