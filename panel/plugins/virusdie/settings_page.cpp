@@ -65,8 +65,6 @@ void Check(const Session& ses) {
   if (ses.Checked("sendvdemail") && !tvo_api::CanSendEmail()) tvo_api::NotConfigured("nosendemail", "srvparam", "");
 }
 
-}  // namespace
-
 void FillPrioritySelect(Session& ses) {
   FillSelect(ses, "priority", Priorities);
 }
@@ -78,13 +76,6 @@ void FillReportPeriod(Session& ses) {
 void UnlinkButton(Session& ses, const std::string& name) {
   ses.xml.RemoveNodes("/doc/metadata/form/buttons/button[@name=" + axo_xml::EscapePropValue(name) + "]");
 }
-
-}  // namespace plugin_virusdie
-
-namespace tvopriv_virusdie {
-namespace {
-
-using namespace plugin_virusdie;
 
 class VirusdieSettings : public tvo_api::FormAction {
  public:
@@ -208,15 +199,12 @@ struct EventAXOUrlForVD : tvo_api::Event {
 };
 
 }  // namespace
-}  // namespace tvopriv_virusdie
-
-namespace plugin_virusdie {
 
 void MakeSettingsPage() {
-  new tvopriv_virusdie::VirusdieSettings;
-  new tvopriv_virusdie::EventSysInfoCpuCoreCount;
-  new tvopriv_virusdie::EventPluginDelete;
-  for (const char* page : {"virusdie", "virusdie.userreports"}) new tvopriv_virusdie::EventAXOUrlForVD(page);
+  new VirusdieSettings;
+  new EventSysInfoCpuCoreCount;
+  new EventPluginDelete;
+  for (const char* page : {"virusdie", "virusdie.userreports"}) new EventAXOUrlForVD(page);
 }
 
 }  // namespace plugin_virusdie

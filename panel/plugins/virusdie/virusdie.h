@@ -123,6 +123,5 @@ void VirusdieSettingsFix();
 void VirusdieReportsFix();
 void DownloadServerFix();
 void AutoUpdateFix();
-void VirusdieBlacklistDbFix();
 
 }  // namespace tvopriv_virusdie
