@@ -6,8 +6,13 @@
 #include <libaxo/axotask.h>
 #include <libaxo/db/table.h>
 #include <tvoapi/action.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
+
+#include <ctime>
+
+#include "pieces.h"
 
 // "backup2.item": sbin/backup2 asks here whose backup is to be made next, and tells how it ended.
 namespace backup2 {
@@ -15,7 +20,9 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-enum { Waiting = 0, HandedOut = 2 };
+enum { Waiting = 0, Done = 1, HandedOut = 2, Failed = 3 };
+
+constexpr char Problem[] = "backup2_failed";
 
 /// Whose backup is to be made, and how the last one ended.
 class BackupTable : public axo_db::Table {
@@ -47,21 +54,12 @@ std::string Now() {
   return axo_date::DateTime().AsDateTime();
 }
 
-/// Since midnight.
-long GetSeconds(std::string text) {
-  const long hours = str::Int(str::GetWord(text, ':')), minutes = str::Int(str::GetWord(text, ':'));
-  return hours * 3600 + minutes * 60 + str::Int(text);
-}
-
-/// Whether backups may begin at this time of the day. A window may pass midnight.
-bool IsOpen(std::string window) {
-  if (window.empty()) return true;
-  constexpr long day = 86400;
-  const long from = GetSeconds(str::GetWord(window, '-'));
-  long to = GetSeconds(window), now = GetSeconds(axo_date::DateTime().AsTime());
-  if (from > now) now += day;
-  if (from > to) to += day;
-  return from <= now && now <= to;
+/// Seconds of the day.
+long TimeOfDay() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local;
+  localtime_r(&now, &local);
+  return local.tm_hour * 3600L + local.tm_min * 60 + local.tm_sec;
 }
 
 void AddRow(const std::string& name, const std::string& date) {
@@ -141,6 +139,12 @@ void Finish(const std::string& user, const std::string& status) {
   row->Ended.Set(Now());
   row->Status = static_cast<int>(str::Int(status));
   row->Post();
+  if (row->Status == Done) tvo_api::DeleteProblem(Problem, user);
+  if (row->Status != Failed) return;
+  tvo_api::RegisterProblem problem(Problem, user, tvo_api::ProblemError, 0);
+  problem.add_param("user", user).add_info(axo_task::GetInfo("sbin/backup2", user, "backup2")["result"]);
+  if (user != "root") problem.add_owner(user);
+  problem.Post();
 }
 
 class ActionBackupItem : public tvo_api::Action {
@@ -148,7 +152,7 @@ class ActionBackupItem : public tvo_api::Action {
   ActionBackupItem() : Action("backup2.item", axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session& ses) const override {
-    if (axo_file::Exists("var/backup2.lock") || !IsOpen(axo_cf::GetParam("BackupTimeInterval"))) return;
+    if (axo_file::Exists("var/backup2.lock") || !IsOpen(axo_cf::GetParam("BackupTimeInterval"), TimeOfDay())) return;
     if (ses.Param("start") == "on") return Start(ses.Param("date"));
     if (ses.Has("finish")) return Finish(ses.Param("user"), ses.Param("finish"));
     HandOut(ses);
@@ -158,6 +162,8 @@ class ActionBackupItem : public tvo_api::Action {
 TVO_MODULE(backup2, "tvodb") {
   tvo_db::GetCache()->Register<BackupTable>();
   new ActionBackupItem;
+  AddDownload();
+  AddUserDelete();
 }
 
 }  // namespace

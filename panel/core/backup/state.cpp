@@ -1,10 +1,23 @@
 #include <backup_common/kit/token.h>
 #include <core/backup/state.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <tvoapi/auth.h>
 #include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 namespace backup2 {
+namespace {
+
+/// Since midnight.
+long GetSeconds(std::string text) {
+  const long hours = str::Int(str::GetWord(text, ':')), minutes = str::Int(str::GetWord(text, ':'));
+  return hours * 3600 + minutes * 60 + str::Int(text);
+}
+
+}  // namespace
 
 bool HasBackup() {
   return bool(BackupToken(axo_cf::GetParam("BackupToken")));
@@ -19,6 +32,24 @@ std::string Status(const std::string& name, const std::string& in_queue, const s
   const bool failed = !axo_task::IsRuning(program, name, queue) &&
                       str::Lower(axo_task::GetInfo(program, name, queue)["status"]) == "err";
   return failed ? "err" : "run";
+}
+
+std::string GetLocalDir(const tvo_api::Authen& caller) {
+  const std::string panels = "var/backup/panvera";
+  if (caller.level() > axo_access::User) return panels;
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>(caller.ext("id"));
+  if (BackupToken(user->BackupToken)) return axo_file::ConcatPath(panels + ".private", user->Name);
+  return user->Backup && HasBackup() ? panels : "";
+}
+
+bool IsOpen(std::string window, long second) {
+  if (window.empty()) return true;
+  constexpr long day = 86400;
+  const long from = GetSeconds(str::GetWord(window, '-'));
+  long to = GetSeconds(window);
+  if (from > second) second += day;
+  if (from > to) to += day;
+  return from <= second && second <= to;
 }
 
 }  // namespace backup2

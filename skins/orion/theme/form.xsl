@@ -170,8 +170,9 @@
       <xsl:when test="@type = 'password'">
         <input type="password" autocomplete="new-password">
           <xsl:call-template name="common"/>
-          <!-- What was entered in a wizard travels with its pages, and is still there after a step back. -->
-          <xsl:if test="/doc/metadata/form/@wizard and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
+          <!-- What was entered in a wizard travels with its pages, and is still there after a step back. In some forms an
+               empty password means none. -->
+          <xsl:if test="(/doc/metadata/form/@wizard or @filled = 'yes') and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
           <xsl:if test="@autocomplete"><xsl:attribute name="autocomplete"><xsl:value-of select="@autocomplete"/></xsl:attribute></xsl:if>
         </input>
         <xsl:if test="@checkpasswd"><button type="button" class="suggest" data-again="{@checkpasswd}" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_suggest</xsl:with-param></xsl:call-template></button></xsl:if>

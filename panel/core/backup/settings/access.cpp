@@ -1,0 +1,278 @@
+#include "access.h"
+
+#include <backup_common/kit/storage.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axorpc_dropbox.h>
+#include <libaxo/axorpc_googledrive.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axorpc_ssh.h>
+#include <libaxo/axorpc_yandex.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/stdconfig.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "form.h"
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+/// Those who let the panel in with a code that their consent page has shown.
+const struct Provider {
+  std::string type, setting;
+  std::string (*exchange)(const std::string& code, const std::string& id, const std::string& secret);
+} Providers[] = {{"dropbox", "BackupDropbox", &axo_rpc::Dropbox::GetToken},
+                 {"yandex", "BackupYandex", &axo_rpc::Yandex::GetToken},
+                 {"googledrive", "BackupGoogleDrive", &axo_rpc::GoogleDrive::GetToken}};
+
+const Provider* FindProvider(const std::string& type) {
+  const auto found = std::find_if(std::begin(Providers), std::end(Providers), [&](auto& p) { return p.type == type; });
+  return found == std::end(Providers) ? nullptr : found;
+}
+
+bool Holds(const std::string& folder, const std::string& path) {
+  return folder == "/" || path == folder || str::StartsWith(path, folder + "/");
+}
+
+std::string InBrackets(std::string host) {
+  std::string copy = host;
+  return test::Ip6(copy) ? "[" + host + "]" : host;
+}
+
+// -- Kinds of storages.
+
+void SetLocal(const tvo_api::Session& ses, BackupToken& token) {
+  const std::string path = ses.Param("path_local");
+  if (path.empty()) throw axo_err::Value("path_local", path);
+  // The next change of the storage empties the panel's own folders.
+  const std::string real = axo_file::GoodPath(axo_file::RealPath(path));
+  for (const std::string own : {"var/backup/panvera", "var/backup/panvera.private"}) {
+    const std::string there = axo_file::GoodPath(axo_file::RealPath(own));
+    if (Holds(real, there) || Holds(there, real)) throw axo_err::Error("backup2", "own_folder", path);
+  }
+  token.SetParam("path", path);
+  if (axo_file::Exists(path)) return;
+  const axo_file::Attrs attrs(0751);
+  new axo_job::CreateDir(path, &attrs);
+}
+
+void SetS3(const tvo_api::Session& ses, bool amazon, BackupToken& token) {
+  const std::string bucket = ses.Param("bucket_amazon");
+  const std::string text = axo_rpc::S3::GetToken(
+      ses.Param("id_amazon"), ses.Param("secret_amazon"), bucket == "*" ? ses.Param("bucket_name") : bucket,
+      amazon ? "" : ses.Param("bucket_addressing_model"), amazon ? "" : ses.Param("url_s3"));
+  if (bucket == "*") {
+    std::string refusal = axo_rpc::S3(text).CreateBucket();
+    if (const std::string code = str::GetWord(refusal, ':'); !code.empty())
+      throw axo_err::Error("amazon", code, refusal);
+  }
+  token.SetParam("token", text);
+}
+
+void SetFtp(const tvo_api::Session& ses, BackupToken& token) {
+  const std::string host = ses.Param("url");
+  if (str::StartsWith(host, "-")) throw axo_err::Value("url", host);
+  token.SetParam("url", InBrackets(host)).SetParam("port", ses.Param("port_ftp"));
+  token.SetParam("username", ses.Param("username"));
+  token.SetParam("password", str::base64::Encode(ses.Param("password"))).SetParam("mode", ses.Param("mode_ftp"));
+}
+
+// -- Keys on SSH servers.
+
+struct Account {
+  std::string file, host, login;  // the file of records, and whose record it is
+};
+struct KeyPair {
+  std::string shared, secret;
+};
+
+std::mutex records;
+
+axo_xml::XmlNode FindRecord(const axo_xml::Xml& keys, const Account& account) {
+  using axo_xml::EscapePropValue;
+  return keys.GetNode("/doc/key[@host=" + EscapePropValue(account.host) +
+                      " and  @login=" + EscapePropValue(account.login) + "]");
+}
+
+KeyPair ReadKeys(const Account& account) {
+  const std::lock_guard lock(records);
+  if (!axo_file::Exists(account.file)) return {};
+  const auto record = FindRecord(axo_xml::XmlFile(account.file), account);
+  return {record.Text("public"), record.Text("private")};
+}
+
+/// Notes down whether the panel's own key is in use, and a new key.
+void NoteKeys(const Account& account, bool used, const KeyPair* fresh = nullptr) {
+  const std::lock_guard lock(records);
+  axo_xml::Xml keys;
+  if (axo_file::Exists(account.file)) keys.LoadFromFile(account.file);
+  auto record = FindRecord(keys, account);
+  if (fresh) {
+    if (record) record.Unlink();
+    record = keys.GetRoot().AppendChild("key").SetProp("host", account.host).SetProp("login", account.login);
+    record.AppendChild("public", fresh->shared);
+    record.AppendChild("private", fresh->secret);
+  }
+  if (!record) return;
+  record.SetNotEmptyProp("disabled", used ? "" : "yes");
+  const axo_file::Attrs attrs(0400, 0);
+  axo_file::Replace(account.file, keys.Str(), &attrs);
+}
+
+KeyPair MakeKeys() {
+  const axo_file::TmpDir folder("tmp/tmpfile");
+  const std::string file = axo_file::ConcatPath(folder.path, "key");
+  if (axo_proc::Execute({"ssh-keygen", "-t", "rsa", "-q", "-f", file, "-N", ""}, 0).Result() != 0)
+    throw axo_err::Error("backup2_keygen");
+  return {axo_file::Read(file + ".pub"), axo_file::Read(file)};
+}
+
+axo_rpc::SSHpass LogIn(const std::string& host, const std::string& login, const std::string& password,
+                       const std::string& port) {
+  axo_rpc::SSHpass ssh(host, login, password, static_cast<int>(str::Int(port)));
+  // The file that ssh itself looks into when backups are sent there.
+  const std::string folder = axo_file::ConcatPath(axo_user::GetHome("root"), ".ssh");
+  const axo_file::Attrs attrs(0700);
+  axo_file::MkDir(folder, &attrs);
+  ssh.EnableVerifyHostKey(axo_file::ConcatPath(folder, "known_hosts"), axo_rpc::HostKeyAddNew);
+  return ssh;
+}
+
+void PutPublicKey(std::string key, const std::string& host, const std::string& login, const std::string& password,
+                  const std::string& port) {
+  axo_rpc::SSHpass ssh = LogIn(host, login, password, port);
+  ssh.Execute("/bin/sh -c 'mkdir -p ~/.ssh && cat >> ~/.ssh/authorized_keys'");
+  // The last line there may have no end, and must not lose its key.
+  ssh.In() << "\n" << key;
+  ssh.CloseIn();
+}
+
+bool HasPublicKey(const std::string& key, const std::string& host, const std::string& login,
+                  const std::string& password, const std::string& port) {
+  axo_rpc::SSHpass ssh = LogIn(host, login, password, port);
+  const std::string known = ssh.Execute("/bin/sh -c 'cat ~/.ssh/authorized_keys'").Str();
+  return str::Split<StringSet>(known, "\n").contains(str::Trim(key));
+}
+
+/// A private key that opens the account there.
+std::string GetKey(const tvo_api::Session& ses, const std::string& port) {
+  const std::string way = ses.Param("auth_type"), password = ses.Param("passwd");
+  const Account account{GetKeyFile(ses), ses.Param("url_sftp"), ses.Param("admname")};
+  if (way == "bykey") {
+    NoteKeys(account, false);
+    return ses.Param("fmasterkey");
+  }
+  if (way != "bypassword") return {};
+  KeyPair keys = ReadKeys(account);
+  if (keys.secret.empty()) {
+    keys = MakeKeys();
+    PutPublicKey(keys.shared, account.host, account.login, password, port);
+    NoteKeys(account, true, &keys);
+  } else {
+    if (!HasPublicKey(keys.shared, account.host, account.login, password, port))
+      PutPublicKey(keys.shared, account.host, account.login, password, port);
+    NoteKeys(account, true);
+  }
+  return keys.secret;
+}
+
+void SetSftp(const tvo_api::Session& ses, BackupToken& token) {
+  const std::string url = GetSshUrl(ses), chosen = ses.Param("port_ssh"), port = chosen.empty() ? "22" : chosen;
+  token.SetParam("url", url).SetParam("port", port).SetParam("key", EscapeKey(GetKey(ses, port)));
+}
+
+bool StorageFind(StoragePtr& storage, const std::string& name) {
+  StringList list;
+  storage->List(list, "");
+  for (const auto& entry : list) AXO_DEBUG(logger, "%s:%d list - %s", __FILE__, __LINE__, entry.c_str());
+  return std::find(list.begin(), list.end(), name) != list.end();
+}
+
+}  // namespace
+
+void AddProviderSettings() {
+  for (const auto& provider : Providers) {
+    axo_cf::AddParam(provider.setting + "ClientId", "");
+    axo_cf::AddParam(provider.setting + "ClientSecret", "");
+  }
+}
+
+bool IsOffered(const std::string& type) {
+  const Provider* provider = FindProvider(type);
+  return !provider || (!axo_cf::GetParam("BackupOAuthCodeUrl").empty() &&
+                       !axo_cf::GetParam(provider->setting + "ClientId").empty() &&
+                       !axo_cf::GetParam(provider->setting + "ClientSecret").empty());
+}
+
+std::string GetKeyFile(const tvo_api::Session& ses) {
+  const std::string owner = ses.auth.level() == axo_access::User ? "." + ses.auth.name() : "";
+  return "tmp/backup2_sftpdata" + owner + ".xml";
+}
+
+std::string GetSshUrl(const tvo_api::Session& ses) {
+  for (const std::string name : {"admname", "url_sftp"})
+    if (str::StartsWith(ses.Param(name), "-")) throw axo_err::Value(name, ses.Param(name));
+  return ses.Param("admname") + "@" + InBrackets(ses.Param("url_sftp"));
+}
+
+BackupToken GetToken(const tvo_api::Session& ses) {
+  const std::string type = GetStorageType(ses.Param("storage_type"));
+  BackupToken token("");
+  if (type == "local") {
+    // It is written as root, wherever the path leads.
+    if (ses.auth.level() < axo_access::Admin) throw axo_err::Value("storage_type", ses.Param("storage_type"));
+    SetLocal(ses, token);
+    return token;
+  }
+  if (IsS3Type(type)) {
+    SetS3(ses, type == "amazon", token);
+    return token;
+  }
+  if (const Provider* provider = FindProvider(type))
+    token.SetParam("token",
+                   provider->exchange(ses.Param("code_" + type), axo_cf::GetParam(provider->setting + "ClientId"),
+                                      axo_cf::GetParam(provider->setting + "ClientSecret")));
+  if (type == "ftp") SetFtp(ses, token);
+  if (type == "sftp") SetSftp(ses, token);
+  if (token.Str().empty()) throw axo_err::Error("backup2", "notoken", type);
+  token.SetParam("path", ses.Param("path_" + type));
+  return token;
+}
+
+void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
+  StoragePtr storage = GetStorage(token);
+  const axo_file::Tmp file("tmp/check#");
+  axo_file::Write(file.path, "test");
+  axo_file::Truncate(file.path, 1 << 20);
+  const std::string name = axo_file::Name(file.path);
+
+  ses.ProgressAddSteps(6);
+  ses.ProgressSetComment("mkdir");
+  storage->MkDir("");
+  ses.ProgressNextStep("upload");
+  if (!storage->Put(name, file.path)) {
+    storage->Delete(name);
+    throw axo_err::Error("backup2", "nospace");
+  }
+  ses.ProgressNextStep("check");
+  if (!StorageFind(storage, name)) throw axo_err::Error("file_was_not_put", name);
+  axo_file::Write(file.path, "");
+  ses.ProgressNextStep("download");
+  storage->Get(name, file.path);
+  ses.ProgressNextStep("delete");
+  storage->Delete(name);
+  ses.ProgressNextStep("check");
+  if (StorageFind(storage, name)) throw axo_err::Error("file_was_not_deleted", name);
+  ses.ProgressAddDone(1);
+}
+
+}  // namespace backup2

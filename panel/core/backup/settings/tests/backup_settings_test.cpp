@@ -1,0 +1,195 @@
+#include <kit/panel.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
+
+#include <stdexcept>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+const std::string Local = "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_local ";
+const std::string Sftp =
+    "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_sftp url_sftp=192.0.2.1 "
+    "admname=keeper auth_type=bypassword path_sftp=panel ";
+
+/// The page on which storages are chosen, with storages that answer.
+class BackupSettingsTest : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "vsftpd openssh-server"})) return;
+    Sh("useradd -m -s /bin/bash keeper && echo keeper:keeper-secret | chpasswd && sed -i "
+       "'s/^#*write_enable=.*/write_enable=YES/' /etc/vsftpd.conf && systemctl start ssh vsftpd");
+    for (const std::string name : {"ann", "bob"}) AddUser(name);
+    AddModule("treeform");
+    Restart();
+  }
+
+  static std::string Sh(const std::string& line) {
+    const auto done = InPanel(line);
+    if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
+    return str::Trim(done.text);
+  }
+  static std::string Setting(const std::string& name) {
+    return Sh("sed -n 's/^" + name + " *\"*\\([^\"]*\\)\"*$/\\1/p' etc/panvera.conf 2>/dev/null || true");
+  }
+  static std::string Sql(const std::string& sql) { return Sh("sqlite3 etc/panvera.db " + testkit::Quote(sql)); }
+  static axo_xml::XmlNode Form(const std::string& params = "") {
+    return axo_xml::XmlString(Must("-o xml backup2.settings " + params)).GetRoot();
+  }
+  /// What the crontab of root says of the nightly run.
+  static std::string Nightly() { return Sh("crontab -l | grep sbin/backup2 | cut -f1 || true"); }
+};
+
+TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
+  const auto first = Form();
+  EXPECT_EQ(first.Text("enabled"), "off");
+  EXPECT_GT(str::Int64(first.Text("size_limit")), 1 << 20);
+  const std::string choices =
+      Sh("sbin/axoctl -m panvera -o xml backup2.settings | grep -o 'stype_[a-z0-9]*' | sort -u");
+  EXPECT_THAT(choices, HasSubstr("stype_local"));
+  EXPECT_THAT(choices, HasSubstr("stype_sftp"));
+
+  Sh("mkdir -p var/backup && ln -s $PWD/var/backup /srv/link");
+  for (const std::string path : {"/", "$PWD/var/backup", "$PWD/var/backup/panvera/x", "/srv/link/panvera.private"})
+    EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("another folder")) << path;
+  EXPECT_EQ(Setting("BackupToken"), "");
+
+  Must(Local + "path_local=/srv/all size_limit='20 GiB' exclude_files='tmp/*' arch_password=closed");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=/srv/all"));
+  EXPECT_EQ(Setting("BackupCountLimit"), "3:5");
+  EXPECT_EQ(Setting("BackupSizeLimit"), "21474836480");
+  EXPECT_EQ(Sh("cat etc/panvera_backup2.exclude; ls /srv/all"), "tmp/*");
+  EXPECT_EQ(Nightly(), "0 3 * * *");
+
+  // What isn't sent stays.
+  Must("backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=4");
+  const auto now = Form();
+  EXPECT_EQ(now.Text("arch_password") + now.Text("full_count") + now.Text("daily_count") + now.Text("exclude_files"),
+            "closed45tmp/*");
+  EXPECT_THAT(Sh("cat var/*.log"), Not(HasSubstr("Y2xvc2Vk")));  // the password, as a token holds it
+}
+
+TEST_F(BackupSettingsTest, AnotherStorageForgetsTheListsOfTheOldOne) {
+  Must(Local + "path_local=/srv/all");
+  Sh("mkdir -p /srv/disk/ann/2026-01-04 /srv/disk/undo && touch /srv/disk/.cleanup && rm -rf var/backup/panvera && "
+     "ln -s /srv/disk var/backup/panvera");
+  EXPECT_NE(Call(Local + "path_local=/proc/none").code, 0);
+  EXPECT_THAT(Sh("ls -A /srv/disk"), HasSubstr("ann"));
+  Must(Local + "path_local=/srv/other");
+  EXPECT_THAT(Sh("ls -A /srv/disk"), Not(HasSubstr("ann")));
+  EXPECT_THAT(Sh("ls -A /srv/disk"), HasSubstr("undo"));
+  EXPECT_EQ(Sh("readlink var/backup/panvera"), "/srv/disk");
+}
+
+TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
+  EXPECT_NE(Call(Sftp + "passwd=wrong").code, 0);
+  Must(Sftp + "passwd=keeper-secret");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("url=keeper@192.0.2.1"));
+  EXPECT_EQ(Form().Text("auth_type") + Form().Text("passwd") + Form().Text("fmasterkey"), "bypassword");
+  // The password isn't kept, and isn't needed for other changes.
+  Must(Sftp + "full_count=9");
+  EXPECT_EQ(Setting("BackupCountLimit"), "9:5");
+  EXPECT_EQ(Sh("stat -c %a tmp/backup2_sftpdata.xml; grep -c panvera_never ~keeper/.ssh/authorized_keys || true"),
+            "400\n0");
+  for (const std::string bad : {"admname=-oProxyCommand=id", "url_sftp=-oProxyCommand=id"})
+    EXPECT_NE(Call(Sftp + bad + " passwd=keeper-secret").code, 0) << bad;
+
+  Must(
+      "backup2.settings sok=ok enabled=on storage_type=stype_ftp url=192.0.2.1 username=keeper "
+      "password=keeper-secret path_ftp=panel");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("mode=passive"));
+  EXPECT_EQ(Form().Text("password"), "keeper-secret");
+}
+
+TEST_F(BackupSettingsTest, CustomersChooseForThemselves) {
+  Must(Local + "path_local=/srv/all");
+  EXPECT_NE(Call(Local + "path_local=/srv/mine su=ann").code, 0);
+  EXPECT_EQ(Sh("ls -d /srv/mine 2>&1 || true").find("cannot") != std::string::npos, true);
+  Must(Sftp + "passwd=keeper-secret su=ann");
+  EXPECT_THAT(Sql("SELECT backup_token FROM users WHERE name = 'ann'"), HasSubstr("keeper@192.0.2.1"));
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("/srv/all"));
+
+  // His run goes on without the panel's.
+  Sql("INSERT INTO backup_queue (name, backup_name) VALUES ('ann', 'x'), ('bob', 'x')");
+  Restart();
+  Must("backup2.settings sok=ok enabled=off");
+  EXPECT_EQ(Sql("SELECT group_concat(name) FROM backup_queue"), "ann");
+  EXPECT_NE(Nightly(), "");
+  Must("backup2.settings sok=ok enabled=off su=ann");
+  EXPECT_EQ(Sql("SELECT count(*) FROM users WHERE backup_token IS NOT NULL"), "0");
+  EXPECT_EQ(Nightly(), "");
+}
+
+TEST_F(BackupSettingsTest, ADeletedUserLeavesHisBackupsMarked) {
+  Must(Local + "path_local=/srv/all");
+  Sh("cd var/backup/panvera && mkdir -p bob/2026-01-04 bob/custom custom/custom && "
+     "printf 'created=2026-01-04 03:00:00\\ntype=full' >bob/2026-01-04/2026-01-04.bob.info && "
+     "printf 'type=custom' >bob/custom/custom.bob.info && mkdir -p ../panvera.private/bob ../panvera.private/ann");
+  Must("user.delete elid=bob");
+  EXPECT_THAT(Sh("cat var/backup/panvera/bob/2026-01-04/*.info"),
+              testing::MatchesRegex("deleted=[-0-9: ]+\ntype=full"));
+  EXPECT_EQ(Sh("ls var/backup/panvera.private"), "ann");
+  EXPECT_TRUE(Soon("! ls var/backup/panvera/bob/custom/custom.bob.info 2>/dev/null"));
+  EXPECT_THAT(Call("backup2.download error_type=backup2_create_download").text, HasSubstr("could not be put together"));
+  EXPECT_THAT(Call("backup2.download error_type=backup2_create_download error_value=$'a\\tb'").text,
+              Not(HasSubstr("could not be put together")));
+}
+
+TEST_F(BackupSettingsTest, TakesSettingsOfOlderVersions) {
+  const struct {
+    std::string type, token, now;
+  } cases[] = {
+      {"local", "/var/backup", "path=/var/backup;type=local"},
+      {"ftp", "ftp://far.example 2121:bob:x:dir",
+       "password=x;path=dir;port=2121;type=ftp;url=ftp://far.example;username=bob"},
+      {"ftp", "[::1]:bob:x:dir", "password=x;path=dir;type=ftp;url=[::1];username=bob"},
+      {"amazon", "id:key:bucket:dir", "path=dir;token=id:key:bucket;type=amazon"},
+      {"sftp", "bob@far.example:22:KEY:dir", "key=KEY;path=dir;port=22;type=sftp;url=bob@far.example"},
+      {"", "type=ftp;url=ftp;username=//far.example 21;password=bob;path=x:dir",
+       "password=x;path=dir;port=21;type=ftp;url=ftp://far.example;username=bob"},
+  };
+  for (const auto& c : cases) {
+    Sh("sed -i '/^Backup/d' etc/panvera.conf; printf 'BackupToken \"%s\"\\n' '" + c.token + "' >>etc/panvera.conf" +
+       (c.type.empty() ? "" : "; echo BackupType " + c.type + " >>etc/panvera.conf") +
+       "; echo 'BackupTimeIterval 22:30-01:00' >>etc/panvera.conf; echo BackupCountLimit 7 >>etc/panvera.conf");
+    Sh("sed -i '/backup/d' var/fixlist_panvera");
+    Restart();
+    EXPECT_EQ(Setting("BackupToken"), c.now);
+    EXPECT_EQ(Setting("BackupCountLimit") + Setting("BackupType"), "4:3");
+    EXPECT_EQ(Setting("BackupTimeInterval"), "22:30-01:00");
+  }
+  // The nightly run begins when it may.
+  EXPECT_EQ(Nightly(), "30 22 * * *");
+}
+
+/// The rows of a list: icon, name, and "+" for what can be opened.
+std::string Rows(const std::string& reply) {
+  std::string text;
+  for (const auto& row : axo_xml::XmlString(reply).GetNodes("/doc/tlist/val"))
+    text += row.GetProp("img").substr(7) + row.FirstChild().Str() + (row.GetProp("collapsed") == "yes" ? "+ " : " ");
+  return text;
+}
+
+TEST_F(BackupSettingsTest, ShowsFilesToChooseFrom) {
+  const std::string home = Sql("SELECT home FROM users WHERE name = 'ann'");
+  Sh("cd " + home +
+     " && mkdir -p pick/full pick/Empty pick/links && touch pick/full/x pick/a.tar pick/B.tar.gz && "
+     "ln -s /etc pick/links/etc && ln -s /etc pick/etc && mkfifo pick/pipe && chown -hR ann: pick");
+  const std::string rows = "0Empty 0full+ 0links 100B.tar.gz 1a.tar ";
+  EXPECT_EQ(Rows(Must("-o xml treeform path=" + home + "/pick")), rows);
+  EXPECT_EQ(Rows(Must("-o xml treeform su=ann path=" + home + "/pick")), rows);
+  EXPECT_THAT(Rows(Must("-o xml treeform su=ann path=")), HasSubstr("0pick+"));
+  // The same answer for what is there and what isn't.
+  for (const std::string path : {"/etc", "/etc/passwd", "/etc/none", home + "/../bob", home + "/pick/etc"})
+    EXPECT_THAT(Must("-o xml treeform su=ann path=" + path), Not(HasSubstr("tlist"))) << path;
+  EXPECT_THAT(Must("-o xml treeform path=" + home + "/pick/a.tar"), Not(HasSubstr("tlist")));
+
+  const axo_xml::XmlString form(Must("-o xml treeform su=ann"));
+  EXPECT_EQ(form.GetRoot().Text("form"),
+            ">here >here >there >there >type url>there url>here >source here>there there>here ");
+  EXPECT_THAT(form.Str(), HasSubstr("~/"));
+}
+
+}  // namespace

@@ -1,0 +1,104 @@
+#include <backup_common/kit/side_files.h>
+#include <core/backup/state.h>
+#include <libaxo/axorpc_s3.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/convert.h>
+#include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+#include <map>
+
+#include "form.h"
+
+// What the form computes anew while it is filled in.
+namespace backup2 {
+namespace {
+
+using tvo_api::Session;
+
+std::string GetWarning(const Session& ses, const std::string& name, const std::string& value) {
+  const tvo_api::Messages words(ses.conn.lang(), ses.action.name(), false);
+  return str::Replace(words.Msg(name), StringMap{{"__value__", value}});
+}
+
+/// An empty one hides its field.
+void AddWarning(Session& ses, const std::string& name, const std::string& text) {
+  ses.NewNode("show_" + name, text.empty() ? "" : "yes");
+  ses.NewNode(name, text);
+}
+
+/// Backups that are there already would have to go.
+void CompareSize(Session& ses, const std::string& limit) {
+  const bool own = ses.auth.level() == axo_access::User, local = ses.Param("storage_type") == "stype_local";
+  const auto bytes = tvo_api::GetConverter("bytes", ses.conn.lang());
+  StringVector files;
+  if (const std::string folder = GetLocalDir(ses.auth); !folder.empty())
+    GetInfoFiles(files, folder, false, own ? ses.auth.name() : "", "");
+  std::map<std::string, long long> used;  // on each server of its own
+  for (const auto& file : files) {
+    StringMap info = GetInfo(file);
+    used[local ? info["node"] : "local"] += str::Int64(info["size"]);
+  }
+  long long most = 0;
+  for (const auto& [place, size] : used) most = std::max(most, size);
+  const bool enough = str::Int64(bytes->Encode(limit)) >= most;
+  AddWarning(ses, "wsize_limit", enough ? "" : GetWarning(ses, "wsize_limit", bytes->Decode(str::Str(most))));
+}
+
+/// The next name of ours that no bucket has.
+std::string NextBucket(const StringVector& buckets) {
+  const std::string prefix = tvo_api::GetAxoName() + "-";
+  long last = 0;
+  for (const auto& bucket : buckets)
+    if (str::StartsWith(bucket, prefix)) last = std::max(last, str::Int(bucket.substr(prefix.size())));
+  return str::Format("%s%03ld", prefix.c_str(), last + 1);
+}
+
+void ListBuckets(Session& ses) {
+  const bool s3 = ses.Param("storage_type") == "stype_s3";
+  const std::string id = ses.Param("id_amazon"), secret = ses.Param("secret_amazon");
+  std::string url = s3 ? ses.Param("url_s3") : "";
+  const std::string service = url, model = s3 ? ses.Param("bucket_addressing_model") : "";
+  if (id.empty() || secret.empty() || (s3 && (url.empty() || !test::Url(url)))) return;
+
+  StringVector buckets;
+  std::string refusal;
+  try {
+    refusal = axo_rpc::S3(axo_rpc::S3::GetToken(id, secret, "", model, service)).GetBucketsList(buckets);
+  } catch (const axo_err::Error& error) {  // the form can still be changed
+    refusal = ":" + std::string(error.what());
+  }
+  if (!refusal.empty()) {
+    str::GetWord(refusal, ':');
+    return AddWarning(ses, "wbucket", GetWarning(ses, "wbucket_list", refusal));
+  }
+  std::string wanted = ses.Param("bucket_name");
+  ses.NewSelect("bucket_amazon");
+  ses.AddChildNode("msg", "*");
+  for (const auto& bucket : buckets) ses.AddChildNode("val", bucket);
+  if (std::find(buckets.begin(), buckets.end(), wanted) != buckets.end()) {
+    ses.NewNode("bucket_amazon", wanted);
+    wanted.clear();
+  }
+  ses.NewNode("bucket_name", wanted.empty() ? NextBucket(buckets) : wanted);
+  AddWarning(ses, "wbucket", "");
+}
+
+}  // namespace
+
+void ActionBackupSettings::SetValues(Session& ses, const std::string& field, const std::string& value) const {
+  if (value.empty()) return;
+  if (field == "storage_type" || field == "path_local") {
+    // Only where a limit was suggested: one that somebody has set stays.
+    if (ses.auth.level() < axo_access::Admin || HasBackup()) return;
+    SetSizeLimit(ses, field == "path_local" ? "stype_local" : value, ses.Param("path_local"));
+  } else if (field == "size_limit") {
+    CompareSize(ses, value);
+  } else {
+    ListBuckets(ses);
+  }
+}
+
+}  // namespace backup2

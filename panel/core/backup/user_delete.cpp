@@ -1,0 +1,72 @@
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/token.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+
+#include "pieces.h"
+
+namespace backup2 {
+namespace {
+
+const std::string AdminData = "var/backup/panvera";
+
+/// His own backups stay in their storage, marked; those that he has made by hand go.
+void LeaveBackups(const std::string& user) {
+  StringVector files;
+  GetInfoFiles(files, AdminData, true, user, "");
+  for (const auto& path : files) {
+    StringMap info = GetInfo(path);
+    if (info["type"] == "custom") {
+      StartCopy("--delete", path);
+    } else if (!info.contains("deleted")) {
+      info["deleted"] = axo_date::DateTime().AsDateTime();
+      info.erase("created");
+      ChangeInfo(path, info);
+      if (BackupToken(axo_cf::GetParam("BackupToken")).Type() != "node") StartCopy("--update", path);
+    }
+  }
+}
+
+struct EventUserDelete : tvo_api::Event {
+  EventUserDelete() : Event("user.ondelete", "backup2", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    std::string user = ses.Param("user");
+    // It becomes a path, and without a name that is the folder of all users.
+    if (user.empty() || user == "." || user == ".." || !test::FileName(user)) throw axo_err::Value("user", user);
+    const auto db = tvo_db::GetCache();
+    db->Query("DELETE FROM backup_queue WHERE name = ?", user);
+    db->ClearCache("backup_queue");
+    LeaveBackups(user);
+    for (const std::string& path : {"var/backup2_restore_report." + user + ".xml", AdminData + ".private/" + user,
+                                    "tmp/backup2_sftpdata." + user + ".xml"})
+      new axo_job::RemoveFile(path);
+  }
+};
+
+}  // namespace
+
+void ChangeInfo(const std::string& path, const StringMap& info) {
+  const auto attrs = axo_file::Info(path).GetAttrs();
+  new axo_job::CreateFile(path, str::Join(info, "\n"), &attrs);
+}
+
+void StartCopy(const std::string& option, const std::string& info_file) {
+  axo_task::LongTask("sbin/backup2_copy", axo_file::Name(info_file), "backup2")
+      .SetEnv("BACKUP_TOKEN", axo_cf::GetParam("BackupToken"))
+      .SetParams({option, info_file})
+      .Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+void AddUserDelete() {
+  new EventUserDelete;
+}
+
+}  // namespace backup2
