@@ -1,3 +1,4 @@
+#include <kit/browser.h>
 #include <kit/panel.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
@@ -164,6 +165,38 @@ TEST_F(BackupSettingsTest, TakesSettingsOfOlderVersions) {
   EXPECT_EQ(Nightly(), "30 22 * * *");
 }
 
+TEST_F(BackupSettingsTest, ThePageSentAsItOpensChangesNothing) {
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=backup2.settings");
+  const auto send = [&] {
+    browser.Press("form.sheet button.main");
+    EXPECT_EQ(browser.Text(".notice.bad, .wrong") + browser.Errors(), "");
+    browser.Open(PanelUrl + "?func=backup2.settings");
+  };
+  browser.Tick("[type=checkbox][name=enabled]");
+  browser.Type("select[name=storage_type]", "stype_ftp");
+  EXPECT_TRUE(browser.Has("#page-sftp[hidden]") && browser.Has("#page-local[hidden]") &&
+              !browser.Has("#page-ftp[hidden]"));
+  for (const auto& [name, value] : {std::pair{"url", "192.0.2.1"},
+                                    {"username", "keeper"},
+                                    {"password", "keeper-secret"},
+                                    {"path_ftp", "pages"},
+                                    {"full_count", "2"},
+                                    {"daily_count", "6"},
+                                    {"arch_password", "closed"}})
+    browser.Type("input[name=" + std::string(name) + "]:not([type=hidden])", value);
+  send();
+  const std::string storage = Setting("BackupToken"), limit = Setting("BackupSizeLimit");
+  EXPECT_THAT(storage, HasSubstr("arch_password="));
+  EXPECT_EQ(Setting("BackupCountLimit"), "2:6");
+  Sh("mkdir -p var/backup/panvera/ann");
+  send();
+  EXPECT_EQ(Setting("BackupToken"), storage);
+  EXPECT_EQ(Setting("BackupSizeLimit"), limit);
+  EXPECT_EQ(Sh("ls -d var/backup/panvera/ann"), "var/backup/panvera/ann");  // the storage counts as the same
+}
+
 /// The rows of a list: icon, name, and "+" for what can be opened.
 std::string Rows(const std::string& reply) {
   std::string text;
@@ -182,7 +215,7 @@ TEST_F(BackupSettingsTest, ShowsFilesToChooseFrom) {
   EXPECT_EQ(Rows(Must("-o xml treeform su=ann path=" + home + "/pick")), rows);
   EXPECT_THAT(Rows(Must("-o xml treeform su=ann path=")), HasSubstr("0pick+"));
   // The same answer for what is there and what isn't.
-  for (const std::string path : {"/etc", "/etc/passwd", "/etc/none", home + "/../bob", home + "/pick/etc"})
+  for (const auto& path : StringVector{"/etc", "/etc/passwd", "/etc/none", home + "/../bob", home + "/pick/etc"})
     EXPECT_THAT(Must("-o xml treeform su=ann path=" + path), Not(HasSubstr("tlist"))) << path;
   EXPECT_THAT(Must("-o xml treeform path=" + home + "/pick/a.tar"), Not(HasSubstr("tlist")));
 
