@@ -80,6 +80,17 @@ std::string GetExtByInfo(const StringMap& info) {
   return encrypted ? ".tgz.aes" : ".tgz";
 }
 
+StringVector GetPieces(const std::string& last) {
+  const std::string mark = ".part";
+  const size_t at = last.rfind(mark), number = at + mark.size();
+  if (at == std::string::npos || last.find_first_not_of("0123456789", number) != std::string::npos) return {last};
+  const long count = str::Int(last.substr(number));
+  axo_err::Assert(count > 0 && count <= 1'000'000, "Bad backup filename");  // side files come from storages too
+  StringVector pieces;
+  for (long i = 1; i <= count; ++i) pieces.push_back(last.substr(0, number) + str::Str(i));
+  return pieces;
+}
+
 std::string ConcatPath(const std::string& a, const std::string& b) {
   return str::Append(a, b, "//");
 }

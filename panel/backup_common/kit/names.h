@@ -28,6 +28,9 @@ std::string GetPath(const std::string& name);
 /// The ending of a backup's archives, by what its side file says.
 std::string GetExtByInfo(const StringMap& info);
 
+/// All pieces of an archive, from the first, by the path of its last one.
+StringVector GetPieces(const std::string& last);
+
 /// A local folder and the path in the storage, with "//" between them, from which the copy utility knows the second.
 std::string ConcatPath(const std::string& a, const std::string& b);
 

@@ -48,18 +48,6 @@ std::string ListingOf(const std::string& archive, const std::string& date) {
   return axo_file::ConcatPath(folder, name);
 }
 
-/// The pieces of an archive by their last one, from the last to the first.
-StringVector PiecesOf(const std::string& last, const std::string& ending) {
-  if (str::EndsWith(last, ending)) return {last};
-  const std::string mark = ".part";
-  const size_t at = last.rfind(mark);
-  StringVector pieces;
-  if (at == std::string::npos) return pieces;
-  for (long number = str::Int(last.substr(at + mark.size())); number > 0; --number)
-    pieces.push_back(last.substr(0, at) + mark + str::Str(number));
-  return pieces;
-}
-
 }  // namespace
 
 Put::Put(const std::string& storage, bool keep) : argv_{"sbin/backup2_copy", "--put"}, storage_(storage) {
@@ -130,9 +118,10 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
     if (entry->first != "last-slice" && !str::StartsWith(entry->first, "role-")) continue;
     const std::string last = str::CGetWord(entry->second);
-    for (const std::string& piece : PiecesOf(last, ending)) {
-      const std::string local = axo_file::ConcatPath(temporary.path, piece);
-      storage->Get(piece, local);
+    const StringVector pieces = GetPieces(last);
+    for (auto piece = pieces.rbegin(); piece != pieces.rend(); ++piece) {
+      const std::string local = axo_file::ConcatPath(temporary.path, *piece);
+      storage->Get(*piece, local);
       move.Run(local);
     }
     std::string archive = last;

@@ -172,19 +172,25 @@ void Pass(const std::string& names) {
   for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1))
     if (const auto line = rest.substr(0, rest.find('\n')); !line.empty()) wanted.push_back({line});
   std::sort(wanted.begin(), wanted.end());
+  const bool head =
+      std::all_of(wanted.begin(), wanted.end(), [](const Name& name) { return IsBelow(name.text, System); });
 
   WideOutput out(STDOUT_FILENO);
   Unpacked unpacked("/dev/stdin");
   TarReader reader(unpacked.in());
-  while (reader.Next()) {
+  bool more = true;
+  while (more && reader.Next()) {
     const std::string path = backup2::EncodeFileName(reader.entry().path);
+    more = !head || path.empty() || IsBelow(path, System);
     const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
     if (name == wanted.end() || name->text != path) continue;
     name->found = true;
     if (reader.entry().type != Entry::Other) reader.Copy([&](std::string_view data) { out.Write(data); });
   }
-  reader.Drain();
-  CheckWhole(unpacked, "standard input");
+  if (more) {
+    reader.Drain();
+    CheckWhole(unpacked, "standard input");
+  }
   out.Flush();
   for (const Name& name : wanted)
     if (!name.found) throw std::runtime_error("Not in this archive: " + std::string(name.text));

@@ -1,0 +1,144 @@
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/stored.h>
+#include <backup_common/kit/token.h>
+#include <fcntl.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+/// False when the program has read enough.
+bool Feed(const std::string& path, std::ostream& program) {
+  const axo_file::raw::Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw axo_file::raw::Failed("open", path);
+  std::string block(1 << 20, '\0');
+  ssize_t size;
+  while ((size = read(file.get(), block.data(), block.size())) > 0)
+    if (!program.write(block.data(), size)) return false;
+  if (size < 0) throw axo_file::raw::Failed("read", path);
+  return true;
+}
+
+/// The names that are wanted of one archive, a line each, in a file.
+class Names {
+ public:
+  explicit Names(std::string path) : path_(std::move(path)), out_(path_, std::ios_base::trunc) {}
+  void Add(std::string_view name) {
+    out_ << name << '\n';
+    any_ = true;
+  }
+  /// Empty when there are none.
+  std::string Finish() {
+    out_.Close();
+    if (!out_) throw axo_file::Fail("write", path_);
+    return any_ ? path_ : "";
+  }
+
+ private:
+  std::string path_;
+  axo_stream::OutStream out_;
+  bool any_ = false;
+};
+
+}  // namespace
+
+StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user, const std::string& date)
+    : local_dir_(local_dir), user_(user), temporary_(axo_file::ConcatPath(local_dir, ".backup2")) {
+  // The base's lock first, as everybody does who takes both.
+  const StringMap info = GetInfo(GetInfoFile(local_dir, user, date));
+  if (const auto base = info.find("base"); base != info.end())
+    base_ = std::make_unique<Archive>(Open(GetDate(axo_file::Name(base->second))));
+  own_ = Open(date);
+}
+
+StoredBackup::Archive StoredBackup::Open(const std::string& date) const {
+  const std::string info_file = GetInfoFile(local_dir_, user_, date);
+  Archive archive{date, {}, std::make_unique<Lock>(axo_file::SplitPath(info_file).first, Lock::Shared)};
+  const StringMap info = GetInfo(info_file);
+  const auto last = info.find("last-slice");
+  if (last == info.end() || !info.contains("finished")) throw axo_err::Missed("backup", date);
+  CheckPassword(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")), user_, date, !IsAdminData(local_dir_));
+  archive.last = last->second;
+  return archive;
+}
+
+std::string_view StoredBackup::TypeOf(std::string_view line) {
+  for (int field = 1; field < 5; ++field) line.remove_prefix(std::min(line.find('\t'), line.size() - 1) + 1);
+  return PathOf(line);
+}
+
+std::string StoredBackup::Fetch(const std::string& path) const {
+  axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(temporary_.path, path)},
+                         axo_proc::Execute::OutAndErr);
+  const std::string output = str::Trim(copy.Str());
+  if (copy.Result() != 0) throw std::runtime_error(output);
+  return axo_file::ConcatPath(temporary_.path, path);
+}
+
+std::string StoredBackup::FetchListing() const {
+  const std::string here = GetIndexFile(local_dir_, user_, own_.date);
+  if (axo_file::Exists(here)) return here;
+  const std::string ending = IsEncrypted(own_.last) ? ".tgz.aes" : ".tgz";
+  return Fetch(axo_file::ConcatPath(axo_file::SplitPath(own_.last).first, own_.date + "." + user_ + ending));
+}
+
+void StoredBackup::Probe() {
+  Fetch(GetPieces(own_.last).front());
+}
+
+void StoredBackup::PassSystem(const Choice& wanted, const ResHandle& out) {
+  Pass(wanted, out, true);
+}
+
+void StoredBackup::PassFiles(const Choice& wanted, const ResHandle& out) {
+  Pass(wanted, out, false);
+}
+
+void StoredBackup::Pass(const Choice& wanted, const ResHandle& out, bool system) {
+  if (listing_.empty()) listing_ = FetchListing();
+  const std::string prefix = ".system";
+  Names from_base(axo_file::ConcatPath(temporary_.path, "base")),
+      from_own(axo_file::ConcatPath(temporary_.path, "own"));
+  axo_proc::Execute list({"sbin/tvotar", "--list", listing_}, axo_proc::Execute::OutPipe);
+  for (std::string line; axo_stream::GetLine(list.Out(), line);) {
+    const std::string_view path = PathOf(line);
+    const bool is_system = path == prefix || path.starts_with(prefix + "/");
+    if (is_system != system) continue;
+    // An archive from elsewhere may hold anything there.
+    if (system && (path.rfind('/') != prefix.size() || TypeOf(line) != "file")) continue;
+    if (!wanted(line)) continue;
+    const std::string date = line.substr(line.rfind('\t') + 1);
+    if (date != own_.date && (!base_ || date != base_->date))
+      throw std::runtime_error("The backup needs one that it doesn't name: " + date);
+    (date == own_.date ? from_own : from_base).Add(path);
+  }
+  if (list.Result() != 0) throw std::runtime_error("The backup's list of files can't be read");
+  if (const std::string names = from_base.Finish(); !names.empty()) PassArchive(*base_, names, out, system);
+  if (const std::string names = from_own.Finish(); !names.empty()) PassArchive(own_, names, out, system);
+}
+
+void StoredBackup::PassArchive(const Archive& archive, const std::string& names, const ResHandle& out,
+                               bool keep) const {
+  axo_proc::Execute pass({"sbin/tvotar", "--pass", names}, axo_proc::Execute::InPipe | axo_proc::Execute::ErrPipe);
+  pass.RedirectOutTo(out).Run();
+  for (const std::string& piece : GetPieces(archive.last)) {
+    const std::string file = Fetch(piece);
+    const bool more = Feed(file, pass.In());
+    if (!keep) axo_file::RemoveFile(file);  // else the files are read next, from the first piece on
+    if (!more) break;
+  }
+  pass.CloseIn();
+  const std::string error = str::Trim(pass.Str());
+  if (pass.Result() != 0) throw std::runtime_error(error);
+}
+
+}  // namespace backup2

@@ -1,0 +1,62 @@
+#pragma once
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/reshandle.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace backup2 {
+
+/// A finished backup that is read from its storage, with the one on which it builds. Nobody deletes them meanwhile.
+/// Pieces come one after another, so it needs little room here.
+///
+/// BACKUP_TOKEN names the storage: see SetStorageEnv.
+class StoredBackup {
+ public:
+  /// `local_dir` is the storage's local folder. Throws axo_err::Missed("backup", date) when there is no such backup,
+  /// and "backup2_invalid_password" when it was made with another archive password than the token's.
+  StoredBackup(const std::string& local_dir, const std::string& user, const std::string& date);
+
+  /// Whether a path is wanted, by its line of the listing.
+  using Choice = std::function<bool(std::string_view line)>;
+  /// Of such a line: the path, as EncodeFileName writes it, and "file", "dir", "link" or another type.
+  static std::string_view PathOf(std::string_view line) { return line.substr(0, line.find('\t')); }
+  static std::string_view TypeOf(std::string_view line);
+
+  /// These write members as tar, without an end mark, and throw when not all that was chosen has come.
+  /// The panel's own data: regular files in ".system". Nothing else of the archive must be read for it.
+  void PassSystem(const Choice& wanted, const ResHandle& out);
+  /// All other files as they were that day.
+  void PassFiles(const Choice& wanted, const ResHandle& out);
+
+  /// Fetches the first piece, which shows whether the storage answers.
+  void Probe();
+
+  /// For root only, and gone with this object.
+  std::string folder() const { return temporary_.path; }
+
+ private:
+  struct Archive {
+    std::string date;
+    std::string last;  // its last piece, by its path in the storage
+    std::unique_ptr<Lock> lock;
+  };
+
+  Archive Open(const std::string& date) const;
+  std::string Fetch(const std::string& path) const;
+  std::string FetchListing() const;
+  void Pass(const Choice& wanted, const ResHandle& out, bool system);
+  void PassArchive(const Archive& archive, const std::string& names, const ResHandle& out, bool keep) const;
+
+  const std::string local_dir_, user_;
+  std::unique_ptr<Archive> base_;
+  Archive own_;
+  axo_file::TmpDir temporary_;
+  std::string listing_;
+};
+
+}  // namespace backup2

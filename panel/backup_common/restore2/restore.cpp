@@ -1,0 +1,252 @@
+#include "restore.h"
+
+#include <backup_common/kit/encode.h>
+#include <backup_common/kit/journal.h>
+#include <backup_common/kit/removal.h>
+#include <backup_common/kit/report.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/stored.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axouser.h>
+
+#include <map>
+#include <optional>
+#include <set>
+#include <stdexcept>
+
+#include "unpack.h"
+
+namespace restore2 {
+namespace {
+
+using backup2::StoredBackup;
+
+axo_log::Module logger("backup", "panvera");
+
+const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
+
+axo_client::Result Ask(const std::string& query, const StringMap& params) {
+  axo_client::Local panel(Manager, "backup2");
+  panel.WaitLocked(true);
+  return panel.Query(query, params);
+}
+
+/// Chosen paths with all below them, in the form of a listing. An empty path is everything.
+class Chosen {
+ public:
+  void Add(const std::string& path) { paths_.insert(path); }
+  bool Has(std::string_view path) const {
+    while (!paths_.contains(path)) {
+      if (path.empty()) return false;
+      const size_t slash = path.rfind('/');
+      path = path.substr(0, slash == std::string_view::npos ? 0 : slash);
+    }
+    return true;
+  }
+
+ private:
+  std::set<std::string, std::less<>> paths_;
+};
+
+/// One backup on its way back.
+class Way {
+ public:
+  Way(const Job& job, const std::string& local_dir, const std::string& date)
+      : job_(job),
+        undo_(axo_file::ConcatPath(local_dir, "undo", "root")),
+        date_(date),
+        backup_(local_dir, job.user, date) {}
+
+  void All() {
+    if (job_.user != "root") {
+      FetchSystem([](std::string_view) { return true; });
+      if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata({}); });
+    }
+    FindPlace();
+    Try("", [this] { Files([](std::string_view) { return true; }, date_ == "custom" ? "0" : "022"); });
+    Databases(false);
+  }
+
+  void Only(const Chosen& chosen) {
+    FindPlace();
+    Try("", [&] { Files([&](std::string_view path) { return chosen.Has(path); }, "022"); });
+    if (job_.user == "root") return;
+    bool any = false;
+    FetchSystem([&](std::string_view path) {
+      const bool wanted = path.starts_with(System + "/db.") && chosen.Has(path);
+      any |= wanted;
+      return wanted || path == System + "/" + Metadata;  // in case that the database itself has gone
+    });
+    if (any) Databases(true);
+  }
+
+ private:
+  using Wanted = std::function<bool(std::string_view path)>;
+
+  /// What fails is told, and the next step follows.
+  template <class Step>
+  void Try(const std::string& what, Step step) {
+    try {
+      step();
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, ERROR, "%s's backup of %s: %s %s", job_.user.c_str(), date_.c_str(), what.c_str(), error.what());
+      backup2::SaveFileReport(job_.user, job_.owner, str::Append(what, error.what(), ": "), 1);
+    }
+  }
+
+  std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
+
+  void FetchSystem(const Wanted& wanted) {
+    Unpacker tar("root", backup_.folder(), Unpacker::Foreign);
+    backup_.PassSystem([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }, tar.in());
+    if (const std::string failed = tar.Finish(); !failed.empty()) throw std::runtime_error("No room for " + failed);
+  }
+
+  /// All of it, or the object that `more` names.
+  void RestoreMetadata(StringMap more) const {
+    more.insert(
+        {{"user", job_.name}, {"filename", axo_file::RealPath(InSystem(Metadata))}, {"report_owner", job_.owner}});
+    Ask("func=backup2.metadata&command=restore", more);
+  }
+
+  void FindPlace() {
+    const axo_xml::XmlNode files =
+        Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
+    if (!files) throw std::runtime_error("There is no user '" + job_.name + "' with a home to restore to");
+    place_ = files.GetProp("root");
+  }
+
+  void Files(const Wanted& wanted, const std::string& umask) {
+    Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, umask);
+    std::string trouble;
+    try {
+      backup_.PassFiles(
+          [&](std::string_view line) {
+            const std::string_view path = StoredBackup::PathOf(line);
+            if (!wanted(path)) return false;
+            if (job_.save_old) KeepOld(backup2::DecodeFileName(std::string(path)));
+            return true;
+          },
+          tar.in());
+    } catch (const std::exception& error) {
+      trouble = error.what();
+    }
+    // What has come is in its place, but for these.
+    if (const std::string failed = tar.Finish(trouble.empty()); !failed.empty())
+      backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
+    if (!trouble.empty()) throw std::runtime_error(trouble);
+  }
+
+  void KeepOld(const std::string& path) const {
+    const std::string live = axo_file::ConcatPath(place_, path), old = axo_file::ConcatPath(undo_, path);
+    const axo_file::Info info(live, axo_file::NoFollow | axo_file::IgnoreMissed);
+    if (info.IsMissed() || info.IsDir()) return;
+    const axo_file::Attrs closed(0700);
+    axo_file::MkDir(axo_file::SplitPath(old).first, &closed);
+    axo_file::Copy(live, old);
+  }
+
+  void Databases(bool make) {
+    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
+      if (!dir.HasPrefix("db.") || !dir.Info(axo_file::NoFollow).IsFile()) continue;
+      const std::string item = dir.name().substr(3);
+      Try("Database " + item, [&] { RestoreDatabase(item, make); });
+    }
+  }
+
+  /// With `make` one that has gone is made anew.
+  void RestoreDatabase(const std::string& item, bool make) const {
+    const std::string dump = "db." + item;
+    const gid_t group = axo_user::Gid(job_.name);
+    axo_file::Attrs(0600, axo_user::Uid(job_.name), group).Set(InSystem(dump));
+    // Where the loader, which runs as he, can read it.
+    const auto folder = axo_file::safe::Folder(place_).MkFolder(".dumpfiles");
+    const std::string name = axo_file::Name(folder.MkTmpFile("restore").name());
+    axo_file::safe::Folder(InSystem("")).Move(dump, folder, name);
+    const struct Removal {
+      ~Removal() { folder.Remove(name, false); }
+      const axo_file::safe::Folder& folder;
+      const std::string& name;
+    } removal{folder, name};
+    const auto load = [&] {
+      Ask("func=backup2.db&command=restore",
+          {{"user", job_.name}, {"elid", item}, {"filename", axo_file::ConcatPath(folder.name(), name)}});
+    };
+    try {
+      load();
+    } catch (const axo_err::Error& error) {
+      if (!make || error.type() != "missed" || !axo_file::Exists(InSystem(Metadata))) throw;
+      RestoreMetadata({{"type", "db"}, {"name", KeyOf(item)}});
+      load();
+    }
+  }
+
+  /// The database's key in the document: the item is "TYPE.NAME" or "TYPE.NAME->SERVER".
+  std::string KeyOf(const std::string& item) const {
+    std::string name = item;
+    str::GetWord(name, '.');
+    const axo_xml::XmlFile document(InSystem(Metadata));
+    for (const auto& elem : document.GetNodes("//list[@name='db']/elem"))
+      if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->")) return key;
+    throw axo_err::Missed("database", name);
+  }
+
+  const Job& job_;
+  const std::string undo_, date_;
+  StoredBackup backup_;
+  std::string place_;  // the folder above the home, or "/"
+};
+
+/// What the file lists, by backup.
+std::map<std::string, Chosen> ReadList(const Job& job) {
+  std::map<std::string, Chosen> chosen;
+  for (std::string text = axo_file::ReadE(job.list); !text.empty();) {
+    std::string path = str::GetWord(text, '\n');
+    if (path.empty()) continue;
+    std::string date = str::GetWord(path, ' ');
+    if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
+    if (job.user == "root" && str::GetWord(path, '/') != "root") continue;
+    chosen[date].Add(path);
+  }
+  if (chosen.empty()) throw std::runtime_error("Nothing was chosen to be restored");
+  return chosen;
+}
+
+backup2::Settings StorageOf(const Job& job) {
+  if (job.date == "custom") return backup2::Settings(Manager, job.user, "");
+  return backup2::Settings(Manager, job.user, job.date.empty() && job.user != "root", "");
+}
+
+void RestoreAll(const Job& job) {
+  const backup2::Settings settings = StorageOf(job);
+  backup2::SetStorageEnv(settings, str::base64::Decode(axo_env::GetEnv("ARCH_PASSWORD")));
+  if (job.date.empty()) {
+    for (const auto& [date, chosen] : ReadList(job)) Way(job, settings.local_dir(), date).Only(chosen);
+    return;
+  }
+  std::string date = job.date;
+  if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
+  Way(job, settings.local_dir(), date).All();
+  if (job.type == "import" && settings.params().GetNode("/doc/disabled"))
+    backup2::DeleteAfterImport(settings, job.user, date);
+}
+
+}  // namespace
+
+void Restore(const Job& job) {
+  backup2::SaveFileReport(job.user, job.owner, "", 0);  // without a report no page tells the end
+  try {
+    RestoreAll(job);
+  } catch (const std::exception& error) {
+    backup2::SaveFileReport(job.user, job.owner, error.what(), 1);
+  }
+  backup2::FinalizeReport(job.owner, job.type);
+}
+
+}  // namespace restore2

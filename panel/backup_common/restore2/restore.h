@@ -1,0 +1,19 @@
+#pragma once
+#include <string>
+
+namespace restore2 {
+
+/// What was asked for.
+struct Job {
+  std::string user;
+  std::string date;         // of the backup that comes back whole, or
+  std::string list;         // the file that names the chosen paths
+  std::string name;         // the user who gets it
+  std::string owner, type;  // of the report
+  bool save_old = false;    // keeps what is replaced
+};
+
+/// What can't be brought back stands in the owner's report, and the rest comes back.
+void Restore(const Job& job);
+
+}  // namespace restore2

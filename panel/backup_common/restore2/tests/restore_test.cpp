@@ -1,0 +1,119 @@
+// The way back of backups that the archiver has made, from a folder as storage. The panel is a stand-in.
+#include <kit/fakepanel.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testkit::ReadFile;
+using testkit::Shell;
+
+// The test's own folder is the installation; "nobody" is the customer.
+constexpr char Common[] = R"sh(
+export LC_ALL=C BACKUP2_COPY_TEST_PAUSE=0; local=var/backup/panvera
+look() { (cd $1 && find data -mindepth 1 -printf '%P %y %m %u %s %T@ %l\n' && find data -type f -exec sha256sum {} +) | sort; }
+save() { # USER KIND DATE FOLDER ARGUMENT...
+  local user=$1 kind=$2 date=$3 root=$4; shift 4
+  local dir=$user/$date; mkdir -p $local/$dir store/$dir
+  test $user = root || set -- --user $user "$@"
+  sbin/tvotar --create store/$dir/$kind$date.$user.tgz --slice 20K --root $root --save-listing $local/$dir/$date.$user.tgz \
+    --backup-hook .system/ --backup-hook-execute 'echo dump of %f >%p/%f' "$@" || return
+  local last=$(ls -v store/$dir/$kind* | tail -1)
+  printf '%s\n' finished=x last-slice=${last#store/} $extra >$local/$dir/$date.$user.info
+}
+)sh";
+
+class RestoreTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "Only root becomes somebody else";
+    Run(R"sh(rm -rf *; mkdir -p bin sbin var tmp etc store home/data own/.system; chmod 711 . home
+cp $PANEL/bin/launcher bin; ln -s $PANEL/lib lib; for name in tvotar backup2_copy restore2; do ln -s ../bin/launcher sbin/$name; done
+chown -R nobody:nogroup home)sh");
+  }
+
+  static std::string Run(const std::string& script) {
+    return Shell("PANEL=" + testkit::PanelDir() + " bash -c " + testkit::Quote(Common + script) + " 2>&1").text;
+  }
+
+  /// Runs the program beside a panel that gives these answers after its description of the storage.
+  static std::vector<std::string> Restore(const std::string& arguments, std::vector<std::string> answers) {
+    answers.insert(answers.begin(),
+                   "<doc><storage local_dir='var/backup/panvera'>type=local;path=store</storage>"
+                   "<local_dir>var/backup/panvera</local_dir></doc>");
+    testkit::FakePanel panel("tmp/panvera.adm.sock", std::move(answers));
+    EXPECT_EQ(Run("sbin/restore2 --report-owner boss " + arguments + " || echo failed"), "");
+    EXPECT_EQ(Run("ls -A $local | grep backup2"), "");
+    return panel.Requests();
+  }
+  static std::string Report() { return ReadFile("var/backup2_restore_report.boss.xml"); }
+
+  static std::string Place(const std::string& folder) {
+    return "<doc><files root='" + testkit::WorkDir() + "/" + folder + "'/></doc>";
+  }
+};
+
+TEST_F(RestoreTest, MondaysBackupBringsBackMonday) {
+  EXPECT_EQ(Run(R"sh(
+touch own/.system/{db.mysql.shop,metadata.xml}; cd home/data
+mkdir -p www closed; for f in gone moved edited kept $'line\nend' -rf; do echo $f >www/"$f"; done
+head -c 100000 /dev/urandom >www/large; echo x >closed/file; ln -s /etc/shadow link; chmod 4750 www/kept; chmod 555 closed
+chown -hR nobody:nogroup .; cd ../..
+save nobody F 2026-01-04 home $PWD/own/.system data
+rm home/data/www/gone; mv home/data/www/{moved,new}; echo EDITED >home/data/www/edited
+extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data
+ls store/nobody/2026-01-04 | wc -l; look home >monday; rm -r home/data/*)sh"),
+            "5\n");
+  const auto requests =
+      Restore("--user nobody --date 2026-01-05", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
+  EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
+  EXPECT_THAT(requests[1], HasSubstr("backup2.metadata"));
+  EXPECT_THAT(requests[3], HasSubstr("elid=mysql%2Eshop"));
+  EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
+}
+
+TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {
+  EXPECT_EQ(Run(R"sh(
+touch own/.system/{db.mysql.shop,db.mysql.old,metadata.xml}; mkdir -p home/data/{a,a-b} srv/etc/x
+for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo old >$f; done; chown -R nobody home
+save nobody F 2026-01-04 home $PWD/own/.system data; save root F 2026-01-04 srv etc
+for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo new >$f; done
+printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-01-04 root/etc/x >roots)sh"),
+            "");
+  const auto requests = Restore("--user nobody --files list", {Place("home"), "<doc><ok/></doc>"});
+  EXPECT_THAT(requests[2], HasSubstr("elid=mysql%2Eold"));
+  Restore("--user root --files roots --save-old", {Place("srv")});
+  EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),
+            "old\nnew\nold\nnew\nroot/etc/x/conf:new\n");
+  EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
+}
+
+TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
+  EXPECT_EQ(Run(R"sh(
+mkdir home/data/{closed,full}; echo x >home/data/closed/page; echo x >home/data/good; head -c 90000 /dev/urandom >home/data/large
+chown -R nobody home; save nobody F 2026-01-04 home data
+echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
+            "");
+  const std::string all = "--user nobody --date 2026-01-04";
+  const struct {
+    const char* before;
+    std::string arguments;
+    std::vector<std::string> answers;
+    const char* told;
+  } cases[] = {
+      {"", all, {Place("home")}, "name=\"page\""},
+      {"rm store/nobody/2026-01-04/*part3", all, {Place("home")}, "part3"},
+      {"", all, {"<doc/>"}, "no user 'nobody'"},
+      {"", "--user nobody --date 2026-01-05", {}, "2026-01-05"},
+      {"", "--user nobody --files list", {}, "Nothing was chosen"},
+      {"echo key_hash=x >>$local/nobody/2026-01-04/2026-01-04.nobody.info", all, {}, "backup2_invalid_password"},
+  };
+  for (const auto& c : cases) {
+    Run(std::string("rm var/*report*; ") + c.before);
+    Restore(c.arguments, c.answers);
+    EXPECT_THAT(Report(), testing::AllOf(HasSubstr(c.told), HasSubstr("finalized=\"yes\""))) << c.told;
+  }
+  EXPECT_EQ(ReadFile("home/data/good"), "x\n");
+}
+
+}  // namespace

@@ -1,0 +1,76 @@
+#include "unpack.h"
+
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace restore2 {
+namespace {
+
+/// A user can halt what runs as him. He must not hold up the restores of the others.
+constexpr int LongestRun = 48 * 60 * 60;
+/// What is kept of its words: he can write there too.
+constexpr size_t LongestText = 1 << 20;
+
+}  // namespace
+
+Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, const std::string& umask) {
+  StringVector line{"sh",
+                    "-c",
+                    "umask \"$0\"; exec \"$@\"",
+                    umask,
+                    "tar",
+                    "-xvC",
+                    folder,
+                    "--keep-directory-symlink",
+                    "--warning=no-timestamp",
+                    "-f",
+                    "-"};
+  if (trust == Ours) line.push_back("-p");
+  if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
+  axo_proc::Pipe pipe;
+  tar_ = axo_proc::Execute(line, axo_proc::Execute::OutAndErr);
+  if (user != "root") tar_.SetUser(user);
+  tar_.SetTimeout(LongestRun).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side()).Run();
+  in_ = pipe.move_write_side();
+  output_ = std::async(std::launch::async, Read, std::ref(tar_.Out()));
+}
+
+Unpacker::Output Unpacker::Read(std::istream& output) {
+  Output result;
+  std::string last;
+  const auto add = [](std::string& text, const std::string& line) {
+    if (text.size() + line.size() < LongestText) text += line + "\n";
+  };
+  for (std::string line; axo_stream::GetLine(output, line);) {
+    if (!line.starts_with("tar: ")) {
+      last = line;  // it is written now
+      continue;
+    }
+    line.erase(0, 5);
+    const size_t name = std::min(line.rfind(": Cannot "), line.rfind(": Wrote only "));
+    if (name != std::string::npos)
+      add(result.failed, line.substr(0, name));
+    else if (line.starts_with("Unexpected EOF"))
+      add(result.failed, last);
+    else if (!line.starts_with("Exiting with failure"))
+      add(result.said, line);
+  }
+  return result;
+}
+
+std::string Unpacker::Finish(bool whole) {
+  // Only then: in a file that was cut off it would be taken for content.
+  if (whole) axo_file::raw::WriteAll(in_, std::string(1024, '\0'));
+  in_.Close();
+  const Output output = output_.get();
+  if (tar_.Result() == 0) return {};
+  if (whole && output.failed.empty())
+    throw std::runtime_error("The files can't be unpacked. " + str::Trim(output.said));
+  return output.failed;
+}
+
+}  // namespace restore2

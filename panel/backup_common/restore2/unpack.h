@@ -1,0 +1,36 @@
+#pragma once
+#include <libaxo/axoproc.h>
+
+#include <future>
+#include <string>
+
+namespace restore2 {
+
+/// A tar that puts files below a folder as their owner, without anything of this program's environment.
+class Unpacker {
+ public:
+  enum Trust {
+    Ours,     // all modes come back
+    Foreign,  // no file gets the rights of its owner or group
+  };
+
+  Unpacker(const std::string& user, const std::string& folder, Trust trust, const std::string& umask = "022");
+
+  /// Takes the members. They need no end mark.
+  const ResHandle& in() const { return in_; }
+  /// Ends the stream. Returns the files that aren't back, a line each. With `whole`, when all members have come, it
+  /// throws std::runtime_error if tar failed and named none.
+  std::string Finish(bool whole = true);
+
+ private:
+  struct Output {
+    std::string failed, said;
+  };
+  static Output Read(std::istream& output);
+
+  axo_proc::Execute tar_;
+  std::future<Output> output_;
+  ResHandle in_;  // goes first: then tar ends
+};
+
+}  // namespace restore2
