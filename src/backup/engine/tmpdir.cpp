@@ -15,7 +15,8 @@ std::string Marker() {
 }  // namespace
 
 std::string GetBackupTmpDir() {
-  return GetConfigureOption("BackupTmpDir");
+  const std::string folder = GetConfigureOption("BackupTmpDir");
+  return folder.empty() ? "tmp/." + axoname() + "-backup" : folder;
 }
 
 UseBackupTmp::UseBackupTmp() {

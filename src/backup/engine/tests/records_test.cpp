@@ -303,6 +303,16 @@ TEST_F(Records, AStorageKeepsAndGivesBackFiles) {
   EXPECT_TRUE(Storages("").empty());
 }
 
+TEST_F(Records, CutsRemotePathsAtTheLastFolder) {
+  const struct {
+    const char *path, *dir, *file;
+  } cases[] = {{"", "", ""}, {"/", "", ""}, {"a", "", "a"}, {"a/b/", "a/b", ""}, {"a/b/c.tgz", "a/b", "c.tgz"}};
+  for (const auto& c : cases) {
+    const auto [dir, file] = storage::FtpDirName(c.path);
+    EXPECT_EQ(dir + "|" + file, c.dir + std::string("|") + c.file) << c.path;
+  }
+}
+
 TEST_F(Records, TravelAsOneText) {
   ListingPack pack;
   WriteFile("a.lst", "a");
