@@ -51,6 +51,15 @@ class Names {
 
 }  // namespace
 
+bool ChosenPaths::Has(std::string_view path) const {
+  while (!paths_.contains(path)) {
+    if (path.empty()) return false;
+    const size_t slash = path.rfind('/');
+    path = path.substr(0, slash == std::string_view::npos ? 0 : slash);
+  }
+  return true;
+}
+
 StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user, const std::string& date)
     : local_dir_(local_dir), user_(user), temporary_(axo_file::ConcatPath(local_dir, ".backup2")) {
   // The base's lock first, as everybody does who takes both.

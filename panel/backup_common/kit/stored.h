@@ -6,10 +6,21 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
 namespace backup2 {
+
+/// Paths with all below them, in the form of a listing. An empty path is everything.
+class ChosenPaths {
+ public:
+  void Add(const std::string& path) { paths_.insert(path); }
+  bool Has(std::string_view path) const;
+
+ private:
+  std::set<std::string, std::less<>> paths_;
+};
 
 /// A finished backup that is read from its storage, with the one on which it builds. Nobody deletes them meanwhile.
 /// Pieces come one after another, so it needs little room here.

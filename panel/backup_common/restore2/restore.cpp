@@ -16,8 +16,6 @@
 #include <libaxo/axouser.h>
 
 #include <map>
-#include <optional>
-#include <set>
 #include <stdexcept>
 
 #include "unpack.h"
@@ -36,23 +34,6 @@ axo_client::Result Ask(const std::string& query, const StringMap& params) {
   panel.WaitLocked(true);
   return panel.Query(query, params);
 }
-
-/// Chosen paths with all below them, in the form of a listing. An empty path is everything.
-class Chosen {
- public:
-  void Add(const std::string& path) { paths_.insert(path); }
-  bool Has(std::string_view path) const {
-    while (!paths_.contains(path)) {
-      if (path.empty()) return false;
-      const size_t slash = path.rfind('/');
-      path = path.substr(0, slash == std::string_view::npos ? 0 : slash);
-    }
-    return true;
-  }
-
- private:
-  std::set<std::string, std::less<>> paths_;
-};
 
 /// One backup on its way back.
 class Way {
@@ -73,7 +54,7 @@ class Way {
     Databases(false);
   }
 
-  void Only(const Chosen& chosen) {
+  void Only(const backup2::ChosenPaths& chosen) {
     FindPlace();
     Try("", [&] { Files([&](std::string_view path) { return chosen.Has(path); }, "022"); });
     if (job_.user == "root") return;
@@ -204,8 +185,8 @@ class Way {
 };
 
 /// What the file lists, by backup.
-std::map<std::string, Chosen> ReadList(const Job& job) {
-  std::map<std::string, Chosen> chosen;
+std::map<std::string, backup2::ChosenPaths> ReadList(const Job& job) {
+  std::map<std::string, backup2::ChosenPaths> chosen;
   for (std::string text = axo_file::ReadE(job.list); !text.empty();) {
     std::string path = str::GetWord(text, '\n');
     if (path.empty()) continue;
