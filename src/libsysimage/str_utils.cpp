@@ -5,6 +5,13 @@
 
 namespace str {
 
+StringVector Lines(const std::string& text) {
+  StringVector lines;
+  for (std::size_t at = 0; at < text.size(); at += lines.back().size() + 1)
+    lines.push_back(text.substr(at, text.find('\n', at) - at));
+  return lines;
+}
+
 void SplitConfig(const std::string& text, StringMap& map) {
   for (std::string line : Split<StringVector>(text, "\n")) {
     const std::string key = GetWord(line);

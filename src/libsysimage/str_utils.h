@@ -12,6 +12,9 @@ class StringField;
 /// Texts of small files and command lines: into maps and back, and templates with places to fill.
 namespace str {
 
+/// The last one needs no line end.
+StringVector Lines(const std::string& text);
+
 /// Adds "key value" lines to the map, a later one in place of an earlier one. Blanks around both are dropped.
 void SplitConfig(const std::string& text, StringMap& map);
 /// The same with a separator, and without the lines that begin with the comment prefix, unless that is empty.
