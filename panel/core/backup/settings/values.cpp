@@ -68,11 +68,11 @@ void ListBuckets(Session& ses) {
   try {
     refusal = axo_rpc::S3(axo_rpc::S3::GetToken(id, secret, "", model, service)).GetBucketsList(buckets);
   } catch (const axo_err::Error& error) {  // the form can still be changed
-    refusal = ":" + std::string(error.what());
+    refusal = error.value().find(':') == std::string::npos ? ":" + error.value() : error.value();
   }
   if (!refusal.empty()) {
     str::GetWord(refusal, ':');
-    return AddWarning(ses, "wbucket", GetWarning(ses, "wbucket_list", refusal));
+    return AddWarning(ses, "wbucket", GetWarning(ses, "wbucket_list", str::Trim(refusal)));
   }
   std::string wanted = ses.Param("bucket_name");
   ses.NewSelect("bucket_amazon");

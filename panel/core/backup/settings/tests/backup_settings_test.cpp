@@ -104,6 +104,21 @@ TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
   EXPECT_EQ(Form().Text("password"), "keeper-secret");
 }
 
+TEST_F(BackupSettingsTest, WarnsBeforeItIsSaved) {
+  Must(Local + "path_local=/srv/all");
+  Sh("mkdir -p var/backup/panvera/ann/2026-01-04 && cd var/backup/panvera/ann/2026-01-04 && "
+     "printf 'size=3221225472' >2026-01-04.ann.info && printf 'size=2147483648\nnode=far' >custom.ann.info");
+  const std::string limit = "storage_type=stype_local sv_field=size_limit size_limit=";
+  EXPECT_EQ(Form(limit + "'3 GiB'").Text("show_wsize_limit"), "");
+  EXPECT_THAT(Form(limit + "'2.9 GiB'").Text("wsize_limit"), HasSubstr("3 GiB"));
+  EXPECT_THAT(Form("storage_type=stype_ftp sv_field=size_limit size_limit=4000000000").Text("wsize_limit"),
+              HasSubstr("5 GiB"));
+  const auto silent =
+      Form("storage_type=stype_s3 sv_field=secret_amazon id_amazon=a secret_amazon=b url_s3=http://127.0.0.1:9");
+  EXPECT_EQ(silent.Text("show_wbucket"), "yes");
+  EXPECT_THAT(silent.Text("wbucket"), HasSubstr("buckets: Couldn't connect"));
+}
+
 TEST_F(BackupSettingsTest, CustomersChooseForThemselves) {
   Must(Local + "path_local=/srv/all");
   EXPECT_NE(Call(Local + "path_local=/srv/mine su=ann").code, 0);
@@ -161,11 +176,20 @@ TEST_F(BackupSettingsTest, TakesSettingsOfOlderVersions) {
     EXPECT_EQ(Setting("BackupCountLimit") + Setting("BackupType"), "4:3");
     EXPECT_EQ(Setting("BackupTimeInterval"), "22:30-01:00");
   }
+  Sh("sed -i '/^BackupToken/d' etc/panvera.conf; echo 'BackupToken \"type=yandex;token=x\"' >>etc/panvera.conf;"
+     "sed -i '/yandex/d' var/fixlist_panvera");
+  Restart();
+  EXPECT_EQ(Form().Text("enabled"), "off");
+  EXPECT_THAT(Must("-o xml user"), HasSubstr("yandex_disable_banner"));
+  Must("dismiss id=yandex_disable_banner");
+  EXPECT_THAT(Must("-o xml user"), Not(HasSubstr("yandex_disable_banner")));
   // The nightly run begins when it may.
+  Must(Local + "path_local=/srv/all");
   EXPECT_EQ(Nightly(), "30 22 * * *");
 }
 
 TEST_F(BackupSettingsTest, ThePageSentAsItOpensChangesNothing) {
+  Must("backup2.settings sok=ok enabled=off");
   testkit::Browser browser(system());
   LogIn(browser, "root");
   browser.Open(PanelUrl + "?func=backup2.settings");
