@@ -3,9 +3,11 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <sys/stat.h>
 
 #include <algorithm>
-#include <cctype>
+#include <mutex>
+#include <utility>
 
 namespace backup_engine::backup_system {
 
@@ -22,6 +24,34 @@ void WalkListings(const std::string& folder, bool empty_ones,
       paths.push_back(dir.FullName());
   for (const auto& path : paths) visit(path);
 }
+
+// Changes with each new text of the file, which is always a new file.
+std::string Stamp(const std::string& path) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0) return {};
+  return str::Format("%lu %ld.%ld %ld", static_cast<unsigned long>(info.st_ino), long(info.st_mtim.tv_sec),
+                     info.st_mtim.tv_nsec, long(info.st_size));
+}
+
+}  // namespace
+
+// What somebody sees of a backup.
+struct BackupView {
+  bool available = false;
+  std::map<std::string, double> sizes;  // MiB on each storage
+};
+
+namespace {
+
+// What is known of a backup without its items, of which there can be many thousands.
+struct Summary {
+  std::string stamp;
+  StringMap info;
+  std::map<std::pair<std::string, int>, BackupView> views;
+};
+
+std::mutex summaries_lock;  // guards the summaries
+std::map<std::string, Summary> summaries;
 
 }  // namespace
 
@@ -73,18 +103,62 @@ Backup::Backup(const std::string& id, bool deleted) : id_(id) {
   info_path_ = axo_file::ConcatPath(directory_, "info");
   if (!axo_file::Exists(info_path_)) throw ENoBackupInfoFile(info_path_);
 
+  stamp_ = Stamp(info_path_);
+  {
+    const std::lock_guard lock(summaries_lock);
+    if (const auto& summary = summaries[info_path_]; !stamp_.empty() && summary.stamp == stamp_) {
+      info_ = summary.info;
+      has_items_ = false;
+      return;
+    }
+  }
   info_["plantype"];  // older ones have none
   const axo_xml::XmlFile xml(info_path_);
-  for (auto node = xml.GetRoot().FirstChild(); node; node = node.Next()) {
-    if (!node.IsNode()) continue;
-    if (node.Name() != "cache") {
-      info_[node.Name()] = node.Str();
-      continue;
-    }
-    for (auto item = node.FirstChild(); item; item = item.Next())
-      if (item.IsNode()) cache_.emplace_back(item);
+  for (auto node = xml.GetRoot().FirstChild(); node; node = node.Next())
+    if (node.IsNode() && node.Name() != "cache") info_[node.Name()] = node.Str();
+  ReadItems(xml);
+  if (cache_.empty()) {
+    UpdateDataCache();
+    return;
   }
-  if (cache_.empty()) UpdateDataCache();
+  const std::lock_guard lock(summaries_lock);
+  summaries[info_path_] = {stamp_, info_, {}};
+}
+
+void Backup::ReadItems(const axo_xml::Xml& xml) const {
+  cache_.clear();
+  has_items_ = true;
+  const auto cache = xml.GetRoot().FindNode("cache");
+  for (auto item = cache ? cache.FirstChild() : cache; item; item = item.Next())
+    if (item.IsNode()) cache_.emplace_back(item);
+}
+
+const std::list<CachedData>& Backup::Items() const {
+  if (!has_items_) {
+    ReadItems(axo_xml::XmlFile(info_path_));
+    if (cache_.empty()) UpdateDataCache();
+  }
+  return cache_;
+}
+
+BackupView Backup::Look(const Auth& auth) const {
+  const std::pair key(auth.name, auth.level);
+  if (!stamp_.empty()) {
+    const std::lock_guard lock(summaries_lock);
+    const auto& summary = summaries[info_path_];
+    if (const auto view = summary.views.find(key); summary.stamp == stamp_ && view != summary.views.end())
+      return view->second;
+  }
+  BackupView view;
+  for (const CachedData& item : Items()) {
+    if (!item.IsAvailable(auth)) continue;
+    view.available = true;
+    const double size = str::Double(item.get("size")) / 1024 / 1024;
+    for (const auto& storage : item.GetStoragesList()) view.sizes[storage] += size;
+  }
+  const std::lock_guard lock(summaries_lock);
+  if (auto& summary = summaries[info_path_]; !stamp_.empty() && summary.stamp == stamp_) summary.views[key] = view;
+  return view;
 }
 
 std::string Backup::SDir() {
@@ -111,24 +185,29 @@ void Backup::Save() const {
   axo_xml::Xml xml;
   const auto root = xml.SetRoot("doc");
   for (const auto& [name, value] : info_) root.AppendChild(name, value);
-  if (!cache_.empty()) {
+  if (const auto& items = Items(); !items.empty()) {
     const auto cache = root.AppendChild("cache");
-    for (const CachedData& item : cache_) cache.AppendChild(item.AsXmlNode());
+    for (const CachedData& item : items) cache.AppendChild(item.AsXmlNode());
   }
   axo_file::Replace(info_path_, xml.Str(true));
+  stamp_.clear();
+  const std::lock_guard lock(summaries_lock);
+  summaries.erase(info_path_);
 }
 
 void Backup::CleanCache() {
   cache_.clear();
+  has_items_ = true;
   Save();
 }
 
-void Backup::ReadCache() {
+void Backup::ReadCache() const {
   cache_.clear();
+  has_items_ = true;
   Walk([this](const std::string& path) { cache_.push_back(DataListing<Data>(path).data); });
 }
 
-void Backup::UpdateDataCache() {
+void Backup::UpdateDataCache() const {
   axo_file::Lock lock;  // until it is saved: a listing added in between would be missing in the lists for ever
   DoLock(lock, false);
   ReadCache();
@@ -193,7 +272,7 @@ std::list<DataListing<Data>> Backup::GetListings(const Auth& auth) const {
 
 std::list<CachedData> Backup::GetCachedData(const Auth& auth) const {
   std::list<CachedData> items;
-  std::copy_if(cache_.begin(), cache_.end(), std::back_inserter(items),
+  std::copy_if(Items().begin(), Items().end(), std::back_inserter(items),
                [&auth](const CachedData& item) { return item.IsAvailable(auth); });
   return items;
 }
@@ -211,32 +290,24 @@ DataListing<Data> Backup::FindListing(const std::string& archive) const {
 }
 
 bool Backup::IsAvailable(const Auth& auth) const {
-  return std::any_of(cache_.begin(), cache_.end(), [&auth](const CachedData& item) { return item.IsAvailable(auth); });
-}
-
-bool Backup::IsExistOnAnyStorage() const {
-  return std::any_of(cache_.begin(), cache_.end(),
-                     [](const CachedData& item) { return !item.get("storages").empty(); });
-}
-
-bool Backup::IsInStorage(const std::string& storage) const {
-  return std::any_of(cache_.begin(), cache_.end(), [&storage](const CachedData& item) {
-    const StringList storages = item.GetStoragesList();
-    return std::find(storages.begin(), storages.end(), storage) != storages.end();
-  });
+  return Look(auth).available;
 }
 
 void Backup::GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const {
-  for (const CachedData& item : cache_) {
-    if (!item.IsAvailable(auth)) continue;
-    const double size = str::Double(item.get("size")) / 1024 / 1024;
-    for (const auto& storage : item.GetStoragesList()) sizes[storage] += size;
-  }
+  for (const auto& [storage, size] : Look(auth).sizes) sizes[storage] += size;
+}
+
+bool Backup::IsExistOnAnyStorage() const {
+  return !Look(SuperAuth()).sizes.empty();
+}
+
+bool Backup::IsInStorage(const std::string& storage) const {
+  return Look(SuperAuth()).sizes.contains(storage);
 }
 
 void Backup::FillNamesForIds(const Auth& auth, const StringList& ids, StringMap& names) const {
   const StringSet wanted(ids.begin(), ids.end());
-  for (const CachedData& item : cache_)
+  for (const CachedData& item : Items())
     if (const std::string id = item.Id(); wanted.contains(id) && item.IsAvailable(auth))
       names[id] = item.display_name();
 }
@@ -245,6 +316,7 @@ void Backup::RemoveStorage(const std::string& storage) {
   axo_file::Lock lock;
   DoLock(lock, true);
   cache_.clear();
+  has_items_ = true;
   Walk([&](const std::string& path) {
     DataListing<Data> listing(path);
     if (listing.data.RemoveStorage(storage)) listing.Save();

@@ -22,6 +22,8 @@ axo_date::DateTime Backupid2Datetime(const std::string& id);
 /// Whether it has that form. Ids come from requests and storages, and become paths.
 bool IsBackupId(const std::string& id);
 
+struct BackupView;
+
 /// One run of a plan, as the panel remembers it: a folder with a listing for each item.
 class Backup {
  public:
@@ -58,7 +60,7 @@ class Backup {
   void Save() const;
   void CleanCache();
   /// Reads what the lists show from the listings again.
-  void UpdateDataCache();
+  void UpdateDataCache() const;
 
   /// Takes a copy of a listing. That of an item that couldn't be saved is kept apart.
   void AddList(const std::string& path);
@@ -71,6 +73,7 @@ class Backup {
   std::list<CachedData> GetCachedData(const Auth& auth) const;
   /// The listing that belongs to an archive. Throws EBackup("no_data_found").
   DataListing<Data> FindListing(const std::string& archive) const;
+  // These two remember their answers for as long as the backup doesn't change: lists ask for all backups at once.
   bool IsAvailable(const Auth& auth) const;
   /// Adds the MiB on each storage.
   void GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const;
@@ -91,11 +94,17 @@ class Backup {
   /// Each listing of the backup, or of its items that failed, without a lock.
   void Walk(const std::function<void(const std::string& path)>& visit) const;
   void WalkFailed(const std::function<void(const std::string& path)>& visit) const;
-  void ReadCache();
+  void ReadCache() const;
+  void ReadItems(const axo_xml::Xml& xml) const;
+  /// The cache, read when it is first needed: most callers only want to know the plan or the parent.
+  const std::list<CachedData>& Items() const;
+  BackupView Look(const Auth& auth) const;
 
   std::string id_, directory_, info_path_;
   StringMap info_;
-  std::list<CachedData> cache_;
+  mutable std::string stamp_;  // of the file that was read; empty when this object has changed it since
+  mutable std::list<CachedData> cache_;
+  mutable bool has_items_ = true;
 };
 
 }  // namespace backup_engine::backup_system

@@ -97,6 +97,9 @@ TEST_F(Records, ABackupKnowsItsItemsAndStorages) {
   EXPECT_EQ(sizes, (std::map<std::string, double>{{"1", 4}, {"2", 2}}));
   EXPECT_EQ(loaded.GetFaileddata(backup_system::SuperAuth()).size(), 1u);
   EXPECT_FALSE(loaded.IsAvailable({"ann", 16}));
+  const Backup before(First, false);
+  EXPECT_TRUE(before.IsInStorage("2"));
+  EXPECT_EQ(Backup(First, false).GetCachedData({"bob", 16}).size(), 2u);
   loaded.RemoveStorage("2");
   EXPECT_FALSE(Backup(First, false).IsInStorage("2"));
   EXPECT_TRUE(Backup(First, false).IsInStorage("1"));
