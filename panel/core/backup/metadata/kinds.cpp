@@ -9,7 +9,7 @@ namespace {
 const Kinds& All() {
   static const Kinds kinds = [] {
     Kinds all;
-    for (const auto add : {AddObjects}) add(all);
+    for (const auto add : {AddObjects, AddPhp, AddSites}) add(all);
     return all;
   }();
   return kinds;

@@ -22,5 +22,7 @@ std::shared_ptr<Base> Make(Query& query, const std::string& name) {
 }
 
 void AddObjects(Kinds& kinds);
+void AddPhp(Kinds& kinds);
+void AddSites(Kinds& kinds);
 
 }  // namespace tvopriv_action_metadata

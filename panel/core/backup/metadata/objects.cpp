@@ -1,7 +1,290 @@
 #include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr.h>
 
+#include <vector>
+
+// Objects that go back through another function than their form, or with more or less than its fields.
 namespace tvopriv_action_metadata {
+namespace {
 
-void AddObjects(Kinds&) {}
+using axo_xml::XmlNode;
+
+/// What becomes of a field that the form has or lacks.
+struct Change {
+  enum How { FromForm, FromRow, Constant, Dropped, Emptied } how;
+  const char* param;
+  const char* source = "";  // a node of the form's answer or a column of the row, or the constant itself
+};
+
+struct Detour {
+  std::string taker;  // takes the object back; the form, when empty
+  std::vector<Change> changes;
+};
+
+const std::map<std::string, Detour> Detours = {
+    {"ftp.user", {"", {{Change::FromForm, "hash", "hash"}}}},
+    {"sslcert.csr", {"sslcert.csr.restore", {{Change::FromRow, "name", "name"}}}},
+    {"sslcert",
+     {"sslcert.setcrt",
+      {{Change::FromForm, "crtname", "name"},
+       {Change::FromForm, "crt", "crt_text"},
+       {Change::FromForm, "key", "key_text"},
+       {Change::FromForm, "cacrt", "bundle_text"},
+       {Change::Constant, "crttype", "existing"}}}},
+    {"usrparam", {"", {{Change::Emptied, "page_actions"}}}},
+    // These versions are the owner's or the server's.
+    {"webdomain",
+     {"",
+      {{Change::FromRow, "home", "docroot"},
+       {Change::Dropped, "php_apache_version"},
+       {Change::Dropped, "php_fpm_version"}}}},
+};
+
+class DetourSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    const Detour& detour = Detours.at(func);
+    if (!detour.taker.empty()) elem.SetProp("name", detour.taker);
+    for (const auto& change : detour.changes) Apply(change, elem);
+    return elem;
+  }
+
+ private:
+  void Apply(const Change& change, const XmlNode& elem) const {
+    const auto present = GetElemParam(elem, change.param);
+    switch (change.how) {
+      case Change::FromForm:
+        AddParam(elem, change.param, Text(form, std::string("/doc/") + change.source));
+        break;
+      case Change::FromRow:
+        if (const std::string value = Column(change.source); !value.empty()) AddParam(elem, change.param, value);
+        break;
+      case Change::Constant:
+        AddParam(elem, change.param, change.source);
+        break;
+      case Change::Dropped:
+        DropParam(elem, change.param);
+        break;
+      case Change::Emptied:
+        if (present) present.SetContent("");
+    }
+  }
+};
+
+/// A certificate that the panel got for free keeps what renews it in an object of its own.
+class SslCertSaver : public DetourSaver {
+ public:
+  using DetourSaver::DetourSaver;
+
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const XmlNode elem = DetourSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    const XmlNode columns = row ? row.Parent() : XmlNode();
+    if (!columns || !(columns.FindNode("letsencrypt_verifying") || columns.FindNode("letsencrypt"))) return elem;
+    const XmlNode issued =
+        elem.Parent().AppendChild("elem").SetProp("name", "letsencrypt.backup.set").SetProp("elid", elid);
+    const auto reply = query.Call("letsencrypt.backup.get", {{"cert_name", str::CRGetWord(elid, "%#%")}});
+    for (const auto& field : reply.GetNodes("/doc/backup/*")) AddParam(issued, field.Name(), field.Str());
+    return elem;
+  }
+};
+
+/// A form that belongs to a row, or to the user himself: it has no list.
+class FormSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    BaseSaver::SaveForm(elid, plid, node, func, true);
+  }
+};
+
+class CloudflareSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    BaseSaver::SaveForm(elid, plid, node, "cloudflare.userdata", true).SetProp("name", "cloudflare.usersettings");
+  }
+};
+
+/// Boxes are saved with their domain, not once more from the menu.
+class EmailSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    if (node.Name() == "elem") BaseSaver::SaveList(elid, plid, node);
+  }
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    AddParam(elem, "name", Text(form, "/doc/name"));
+    AddParam(elem, "domainname", str::CRGetWord(elid, '@'));
+    return elem;
+  }
+};
+
+/// The scanner's lists stand below its reports, which themselves aren't saved.
+class VirusdieSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    const XmlNode list = node.AppendChild("list").SetProp("name", func);
+    for (const char* part : {"virusdie.usersettings", "virusdie.userexcludes"})
+      Attempt([&] { GetEditAction(query, part)->SaveList(elid, plid, list); });
+  }
+};
+
+/// Some settings are the administrator's: what he has set for this user is an object of its own.
+class VirusdieSettingsSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    BaseSaver::SaveForm(elid, plid, node, func, true).SetProp("su", query.user);
+    const auto given = Query().Call(func, {{"elid", query.user}});
+    const XmlNode elem = node.AppendChild("elem").SetProp("name", func);
+    AddParam(elem, "elid", query.user);
+    for (const std::string field : {"autocure", "autodelete", "maxreports"})
+      AddParam(elem, field, Text(given, "/doc/" + field));
+  }
+};
+
+class VirusdieExcludesSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    BaseSaver::SaveList(elid, plid, node.Parent());
+  }
+};
+
+/// Fields that a restore sets, if the object has them.
+const struct {
+  const char *func, *param, *value;
+} Settled[] = {
+    {"domain.edit", "dnssec", "off"},  // the zone's keys come back with its own
+    {"usrparam", "page_actions", ""},
+};
+
+class SettledRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    for (const auto& field : Settled)
+      if (const auto param = GetElemParam(elem, field.param); param && func == field.func)
+        param.SetContent(field.value);
+    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+  }
+};
+
+/// One that is there stays as it is.
+class BaseSslRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    return !exists && BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+  }
+};
+
+class FtpUserRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    if (ParamText(elem, "name").empty()) {
+      AddError(report, elid, elem.GetProp("name"), "no_prefix_policy");
+      return false;
+    }
+    const bool exists = RestoreObjectExist(query.Call("ftp.user"), elid);
+    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+  }
+};
+
+/// The link to his account there, through whichever of the two forms this server has.
+class CloudflareRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    if (func != "cloudflare.usersettings") return false;
+    const auto form = [&]() -> std::string {
+      for (const char* name : {"cloudflare.usersettings", "cloudflare.userdata"})
+        if (!query.Call(name).GetNode("/doc/error")) return name;
+      return {};
+    }();
+    if (form.empty()) return false;
+    for (auto field = elem.FirstChild(); field; field = field.Next())
+      if (field.IsNode() && field.Str().empty()) return false;
+    elem.SetProp("name", form);
+    return BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+  }
+  void RestoreList(const std::string&, const std::string&, XmlNode, backup2::BackupReport&) override {}
+};
+
+class VirusdieSettingsRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    const std::string su = elem.GetProp("su");
+    if ((su.empty() ? ParamText(elem, "elid") : su) != query.user) return false;
+    if (su.empty()) KeepGiven(elem);
+    query.params["su"] = su;
+    return BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+  }
+
+ private:
+  /// This call runs as the panel itself, and the document may be the customer's.
+  void KeepGiven(const XmlNode& elem) const {
+    StringMap given = {{"elid", query.user}};
+    for (const char* field : {"autocure", "autodelete", "maxreports"}) given[field] = ParamText(elem, field);
+    while (const auto child = elem.FirstChild()) child.Unlink();
+    Map2Node(given, elem);
+  }
+};
+
+/// A mail domain whose certificate isn't here goes on without one.
+class EmailDomainRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    const auto secure = GetElemParam(elem, "secure");
+    if (secure && secure.Str() == "on") {
+      if (!Offers(query.Call(func, {{"name", elid}}), "ssl_name", ParamText(elem, "ssl_name"))) {
+        secure.SetContent("off");
+        DropParam(elem, "ssl_name");
+        AddError(report, elid, elem.GetProp("name"), "backup2_emaildomain_ssl");
+      }
+      if (!GetElemParam(elem, "secure_alias")) AddParam(elem, "secure_alias", "mail." + elid);
+    }
+    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+  }
+};
+
+}  // namespace
+
+void AddObjects(Kinds& kinds) {
+  for (const auto& [list, detour] : Detours) kinds.savers[list] = Make<DetourSaver, DummySaver>;
+  kinds.savers["sslcert"] = Make<SslCertSaver, DummySaver>;
+  for (const char* form : {"email.responder", "scheduler.prop"}) kinds.savers[form] = Make<FormSaver, DummySaver>;
+  kinds.savers["email"] = Make<EmailSaver, DummySaver>;
+  kinds.savers["cloudflare"] = Make<CloudflareSaver, DummySaver>;
+  kinds.savers["virusdie.userreports"] = Make<VirusdieSaver, DummySaver>;
+  kinds.savers["virusdie.usersettings"] = Make<VirusdieSettingsSaver, DummySaver>;
+  kinds.savers["virusdie.userexcludes"] = Make<VirusdieExcludesSaver, DummySaver>;
+
+  for (const auto& field : Settled) kinds.restorers[field.func] = Make<SettledRestorer, DummyRestorer>;
+  for (const char* taker : {"sslcert.setcrt", "sslcert.csr.restore"})
+    kinds.restorers[taker] = Make<BaseSslRestorer, DummyRestorer>;
+  kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;
+  kinds.restorers["cloudflare"] = Make<CloudflareRestorer, DummyRestorer>;
+  kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;
+  kinds.restorers["emaildomain.edit"] = Make<EmailDomainRestorer, DummyRestorer>;
+}
 
 }  // namespace tvopriv_action_metadata

@@ -4,6 +4,8 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread_state.h>
 
+#include <algorithm>
+
 namespace tvopriv_action_metadata {
 namespace {
 
@@ -63,9 +65,18 @@ std::string Text(const axo_xml::Xml& reply, const std::string& xpath) {
   return node ? node.Str() : "";
 }
 
+StringVector Choices(const axo_xml::Xml& form, const std::string& field) {
+  StringVector keys;
+  for (const auto& choice : form.GetNodes("/doc/slist[@name=" + axo_xml::EscapePropValue(field) + "]/*")) {
+    const std::string key = choice.GetProp("key");
+    keys.push_back(key.empty() ? choice.Str() : key);  // one that is translated is its own key
+  }
+  return keys;
+}
+
 bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice) {
-  return bool(form.GetNode("/doc/slist[@name=" + axo_xml::EscapePropValue(field) +
-                           "]/val[@key=" + axo_xml::EscapePropValue(choice) + "]"));
+  const StringVector keys = Choices(form, field);
+  return std::ranges::find(keys, choice) != keys.end();
 }
 
 void AddError(backup2::BackupReport& report, const std::string& name, const std::string& func, const std::string& type,

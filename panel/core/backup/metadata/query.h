@@ -44,7 +44,8 @@ void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem);
 
 /// Text of a node of a reply; empty when there is none.
 std::string Text(const axo_xml::Xml& reply, const std::string& xpath);
-/// Whether a form has that choice for a field.
+/// What a form lets choose for a field. Without such a choice it is empty, as with one of nothing.
+StringVector Choices(const axo_xml::Xml& form, const std::string& field);
 bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice);
 
 /// Tells the one who restores what became of an object.

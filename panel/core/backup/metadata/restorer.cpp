@@ -90,13 +90,18 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
     query.Call(list + ".suspend", {{"elid", elid}, {"plid", plid}});
   }
   if (elem.GetProp("norestorechild") == "yes") return true;
+  RestoreChildren(children, elid, plid, report);
+  return true;
+}
+
+void RestoreChildren(const Children& children, const std::string& elid, const std::string& plid,
+                     backup2::BackupReport& report) {
   for (const auto& [child, restorer] : children) {
     if (child.Name() == "list")
       restorer->RestoreList(elid, plid, child, report);
     else
       restorer->RestoreElem(child.GetProp("elid"), plid, child, true, report);
   }
-  return true;
 }
 
 Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
@@ -108,7 +113,8 @@ Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
       children.emplace_back(child, GetRestorer(query, name));
       continue;
     }
-    if (NotFromDocuments.contains(name)) continue;
+    const bool own_language = name == "lang" && elem.GetProp("name") == "usrparam";
+    if (NotFromDocuments.contains(name) && !own_language) continue;
     query.params[name] = child.Str();
     const XmlNode param = saved.GetRoot().AppendChild("param", child.Str());
     StringList props;
@@ -121,26 +127,22 @@ Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
 void UpdateIpAddress(Query& query, const XmlNode& elem, const std::string& param, const std::string& slist) {
   const XmlNode field = GetElemParam(elem, param);
   if (!field) return;
-  const auto choice = query.Call(elem.GetProp("name"))
-                          .GetNode("/doc/slist[@name=" + axo_xml::EscapePropValue(slist.empty() ? param : slist) + "]");
-  if (!choice) return;
+  const StringVector known = Choices(query.Call(elem.GetProp("name")), slist.empty() ? param : slist);
+  if (known.empty()) return;
 
   const std::string saved = field.Str();
+  if (saved.empty()) {
+    field.SetContent(known.front());
+    return;
+  }
   const auto wanted = str::Split<StringSet>(saved, " ");
-  StringVector known, ip4, ip6;  // the last two: what can take the place of an address
-  for (auto value = choice.FirstChild(); value; value = value.Next()) {
-    if (!value.IsNode()) continue;
-    std::string address = value.GetProp("key");
-    known.push_back(address);
+  StringVector ip4, ip6;  // what can take the place of an address
+  for (std::string address : known) {
     if (wanted.contains(address)) continue;
     if (test::Ip4(address))
       ip4.push_back(address);
     else if (test::Ip6(address))
       ip6.push_back(address);
-  }
-  if (saved.empty()) {
-    if (!known.empty()) field.SetContent(known.front());
-    return;
   }
 
   std::string addresses;

@@ -49,6 +49,10 @@ std::shared_ptr<DummyRestorer> GetRestorer(Query& query, const std::string& name
 /// from customers too. Returns the fields with their attributes, and adds the lists and objects below to `children`.
 axo_xml::Xml FillParams(const axo_xml::XmlNode& elem, Query& query, Children& children);
 
+/// Restores what stands below the object `elid`.
+void RestoreChildren(const Children& children, const std::string& elid, const std::string& plid,
+                     backup2::BackupReport& report);
+
 /// Puts addresses of this server in place of those that it doesn't have. `slist` names the form's choice of addresses,
 /// unless it is named like the field.
 void UpdateIpAddress(Query& query, const axo_xml::XmlNode& elem, const std::string& param, const std::string& slist);

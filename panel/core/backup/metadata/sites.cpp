@@ -1,0 +1,107 @@
+#include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+/// The list has no form button, but its rows have a form.
+class WebDomainDirAccessSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string&, bool) override {
+    return BaseSaver::SaveForm(elid, plid, node, func + ".edit", true);
+  }
+};
+
+/// Fits a site to what its owner may have here. Each change is in the report, and the site is made all the same.
+class WebDomainRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    const Xml form = query.Call(func);
+    const Site site = {elid, elem, form, report};
+    FitStatistics(site);
+    FitPhp(site);
+    FitFlag(site, "secure", "limit_ssl", "backup2_change_ssl");
+    FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
+    AddParam(elem, "skip_wwwskel", "on");  // his own files come back
+    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+  }
+
+ private:
+  struct Site {
+    const std::string& elid;
+    const XmlNode& elem;
+    const Xml& form;
+    backup2::BackupReport& report;
+
+    void Tell(const std::string& type, const StringMap& params = {}) const {
+      AddError(report, elid, elem.GetProp("name"), type, params);
+    }
+  };
+
+  static void FitStatistics(const Site& site) {
+    const std::string analyzer = ParamText(site.elem, "analyzer");
+    if (!analyzer.empty() && analyzer != "off" && !Offers(site.form, "analyzer", analyzer)) {
+      for (const char* field : {"analyzer", "analyzer_lang", "analyzer_period", "analyzer_secure"})
+        DropParam(site.elem, field);
+      site.Tell("no_same_analyzer");
+    }
+    if (ParamText(site.elem, "analyzer_secure") != "on") return;
+    const std::string password = str::hex::Encode(str::Random(10));
+    for (const char* field : {"analyzer_passwd", "analyzer_confirm"}) {
+      DropParam(site.elem, field);
+      AddParam(site.elem, field, password);
+    }
+  }
+
+  static void FitPhp(const Site& site) {
+    const auto php = GetElemParam(site.elem, "php"), mode = GetElemParam(site.elem, "php_mode");
+    if (php && mode && php.Str() == "on" && !Offers(site.form, "php_mode", mode.Str())) {
+      const std::string old = mode.Str();
+      const StringVector modes = Choices(site.form, "php_mode");
+      if (modes.empty()) {
+        for (const char* field : {"php_mode", "php_enable"}) DropParam(site.elem, field);
+        php.SetContent("off");
+      } else {
+        mode.SetContent(modes.front());
+      }
+      TellMode(site, old, modes.empty() ? "php_mode_nophp" : modes.front());
+    }
+
+    const std::string version = ParamText(site.elem, "php_cgi_version");
+    if (version.empty() || Offers(site.form, "php_cgi_version", version)) return;
+    DropParam(site.elem, "php_cgi_version");
+    site.Tell("backup2_php_cgi_version", {{"version", version}});
+  }
+
+  /// Both modes are shown by their names.
+  static void TellMode(const Site& site, const std::string& old, const std::string& mode) {
+    const Xml reply;
+    const XmlNode error = reply.GetRoot().AppendChild("error").SetProp("type", "backup2_change");
+    AddParam(error, "old", old).SetProp("type", "msg");
+    AddParam(error, "new", mode).SetProp("type", "msg");
+    site.report.SaveMetadataReport(reply, site.elid, site.elem.GetProp("name"));
+  }
+
+  static void FitFlag(const Site& site, const char* field, const std::string& right, const char* type) {
+    const auto flag = GetElemParam(site.elem, field);
+    if (!flag || flag.Str() != "on" || !Text(site.form, "/doc/" + right).empty()) return;
+    flag.SetContent("off");
+    site.Tell(type);
+  }
+};
+
+}  // namespace
+
+void AddSites(Kinds& kinds) {
+  kinds.savers["webdomain.diraccess"] = Make<WebDomainDirAccessSaver, DummySaver>;
+  kinds.restorers["webdomain.edit"] = Make<WebDomainRestorer, DummyRestorer>;
+}
+
+}  // namespace tvopriv_action_metadata
