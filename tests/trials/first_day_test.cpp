@@ -194,7 +194,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
 
   void SuspendAndResume() {
     const std::string idler = "pgrep -u " + First + " -x sleep";
-    Sh("systemd-run -q -p User=" + First + " sleep infinity && " + idler);
+    Sh("systemd-run -q -p Type=exec -p User=" + First + " sleep infinity && " + idler);
     LogIn(*browser, "root");
     Menu("user");
     Operate(First, "suspend");
