@@ -82,6 +82,8 @@ StringMap Samples = {
     {"username", "sample"},
     {"webdomain_name", "wizard.example"},
     {"admin.edit name", "sampleadmin"},
+    {"backup2.settings path_local", "/srv/backups"},
+    {"backup2.settings storage_type", "stype_local"},
     {"blacklist.edit name", "black.example"},
     {"db.localupload path", str::hex::Encode("/var/www/bob/data/dump.sql")},
     {"db.server.edit host", "127.0.0.1"},
@@ -168,13 +170,19 @@ const StringSet Normalised = {
 
 /// Forms that nothing harmless can be sent to, and why.
 const StringSet Hopeless = {
-    "db.upload",   // a dump comes as a file; "db.localupload" has the same field
-    "passdomain",  // the domain would go to somebody else
-    "totp",        // a code works once, and after five others none is taken for five minutes
+    "backup2.settings",  // most of its storages lie elsewhere, and are tried before they are taken
+    "db.upload",         // a dump comes as a file; "db.localupload" has the same field
+    "passdomain",        // the domain would go to somebody else
+    "totp",              // a code works once, and after five others none is taken for five minutes
 };
 
 /// Fields that nothing shows in this set-up.
 const StringSet Unseen = {
+    "backup2.settings bucket_name",  // no service lists its buckets
+    "backup2.settings code_dropbox",
+    "backup2.settings code_googledrive",
+    "backup2.settings path_dropbox",
+    "backup2.settings path_googledrive",  // the panel isn't registered there
     "db.edit addr_list",
     "db.users.edit addr_list",  // the database server listens to this host alone
     "webdomain.edit cgi_ext",   // only Apache runs CGI scripts
@@ -184,6 +192,20 @@ const StringSet Unseen = {
 
 /// Fields that another server judges together, so its refusal names none of them.
 const StringSet Judged = {
+    "backup2.settings admname",
+    "backup2.settings fmasterkey",
+    "backup2.settings id_amazon",
+    "backup2.settings passwd",
+    "backup2.settings password",
+    "backup2.settings path_ftp",
+    "backup2.settings path_sftp",
+    "backup2.settings port_ftp",
+    "backup2.settings port_ssh",
+    "backup2.settings secret_amazon",
+    "backup2.settings url",
+    "backup2.settings url_s3",
+    "backup2.settings url_sftp",
+    "backup2.settings username",
     "db.upload name",
     "db.server.edit host",
     "db.server.edit username",

@@ -48,18 +48,27 @@ std::string InBrackets(std::string host) {
   return test::Ip6(copy) ? "[" + host + "]" : host;
 }
 
+/// What a token can't hold is refused at the form's field.
+void Put(BackupToken& token, const std::string& param, const std::string& field, const std::string& value) {
+  try {
+    token.SetParam(param, value);
+  } catch (const axo_err::Value&) {
+    throw axo_err::Value(field, value);
+  }
+}
+
 // -- Kinds of storages.
 
 void SetLocal(const tvo_api::Session& ses, BackupToken& token) {
-  const std::string path = ses.Param("path_local");
-  if (path.empty()) throw axo_err::Value("path_local", path);
+  std::string path = ses.Param("path_local");
+  if (!str::StartsWith(path, "/") || !test::Path(path)) throw axo_err::Value("path_local", path);
   // The next change of the storage empties the panel's own folders.
   const std::string real = axo_file::GoodPath(axo_file::RealPath(path));
   for (const std::string own : {"var/backup/panvera", "var/backup/panvera.private"}) {
     const std::string there = axo_file::GoodPath(axo_file::RealPath(own));
     if (Holds(real, there) || Holds(there, real)) throw axo_err::Error("backup2", "own_folder", path);
   }
-  token.SetParam("path", path);
+  Put(token, "path", "path_local", path);
   if (axo_file::Exists(path)) return;
   const axo_file::Attrs attrs(0751);
   new axo_job::CreateDir(path, &attrs);
@@ -81,9 +90,11 @@ void SetS3(const tvo_api::Session& ses, bool amazon, BackupToken& token) {
 void SetFtp(const tvo_api::Session& ses, BackupToken& token) {
   const std::string host = ses.Param("url");
   if (str::StartsWith(host, "-")) throw axo_err::Value("url", host);
-  token.SetParam("url", InBrackets(host)).SetParam("port", ses.Param("port_ftp"));
-  token.SetParam("username", ses.Param("username"));
-  token.SetParam("password", str::base64::Encode(ses.Param("password"))).SetParam("mode", ses.Param("mode_ftp"));
+  Put(token, "url", "url", InBrackets(host));
+  Put(token, "port", "port_ftp", ses.Param("port_ftp"));
+  Put(token, "username", "username", ses.Param("username"));
+  token.SetParam("password", str::base64::Encode(ses.Param("password")));
+  Put(token, "mode", "mode_ftp", ses.Param("mode_ftp"));
 }
 
 // -- Keys on SSH servers.
@@ -244,7 +255,7 @@ BackupToken GetToken(const tvo_api::Session& ses) {
   if (type == "ftp") SetFtp(ses, token);
   if (type == "sftp") SetSftp(ses, token);
   if (token.Str().empty()) throw axo_err::Error("backup2", "notoken", type);
-  token.SetParam("path", ses.Param("path_" + type));
+  Put(token, "path", "path_" + type, ses.Param("path_" + type));
   return token;
 }
 

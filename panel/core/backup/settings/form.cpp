@@ -188,6 +188,15 @@ void ActionBackupSettings::Get(Session& ses, const std::string&) const {
   if (storage.size() > 5 && IsS3Type(GetStorageType(storage))) SetValues(ses, "secret_amazon", "dummy");
 }
 
+bool AreRelativePaths(const std::string& lines) {
+  const std::string end = lines.find("\r\n") == std::string::npos ? "\n" : "\r\n";
+  for (std::string rest = lines; !rest.empty();) {
+    std::string line = str::GetWord(rest, end);
+    if (str::StartsWith(line, "/") || !test::Path(line)) return false;
+  }
+  return true;
+}
+
 std::string BackupCommand() {
   return axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/backup2");
 }
@@ -209,19 +218,9 @@ void ScheduleBackups() {
 
 namespace {
 
-/// Relative paths, one in a line.
-class CheckRelativePath : public tvo_api::CheckValue {
- public:
+struct CheckRelativePath : tvo_api::CheckValue {
   CheckRelativePath() : CheckValue("relativepath", true, axo_access::AccessAll) {}
-
-  bool Check(std::string& value, const std::string&) const override {
-    const std::string end = value.find("\r\n") == std::string::npos ? "\n" : "\r\n";
-    for (std::string rest = value; !rest.empty();) {
-      std::string line = str::GetWord(rest, end);
-      if (str::StartsWith(line, "/") || !test::Path(line)) return false;
-    }
-    return true;
-  }
+  bool Check(std::string& value, const std::string&) const override { return AreRelativePaths(value); }
 };
 
 TVO_MODULE(backup2_settings, "tvodb") {

@@ -36,6 +36,9 @@ std::string GetStorageType(const std::string& word);
 /// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server.
 void SetSizeLimit(tvo_api::Session& ses, const std::string& storage, const std::string& path);
 
+/// Whether each line is a path that doesn't begin with a slash.
+bool AreRelativePaths(const std::string& lines);
+
 /// Makes sure that the nightly run is in the crontab, at a time at which it may work.
 void ScheduleBackups();
 /// Its command, by which the crontab knows it.

@@ -203,6 +203,8 @@ void Store(Session& ses, const Choice& now, const Choice& next) {
 }
 
 void SwitchOn(Session& ses, const Choice& now) {
+  if (const std::string files = ses.Param("exclude_files"); !now.user && !AreRelativePaths(files))
+    throw axo_err::Value("exclude_files", files, "relativepath", "");
   ScheduleBackups();
   const std::string type = GetStorageType(ses.Param("storage_type"));
   Choice next = now;

@@ -55,6 +55,9 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
   Sh("mkdir -p var/backup && ln -s $PWD/var/backup /srv/link");
   for (const std::string path : {"/", "$PWD/var/backup", "$PWD/var/backup/panvera/x", "/srv/link/panvera.private"})
     EXPECT_THAT(Call(Local + "path_local=" + path).text, HasSubstr("another folder")) << path;
+  for (const std::string bad : {"path_local=srv", "path_local='/srv/a;b'", "path_local=/srv/all exclude_files=/etc",
+                                "path_local=/srv/all exclude_files=$'a\\n\\nb'", "path_local=/srv/all size_limit=much"})
+    EXPECT_NE(Call(Local + bad).code, 0) << bad;
   EXPECT_EQ(Setting("BackupToken"), "");
 
   Must(Local + "path_local=/srv/all size_limit='20 GiB' exclude_files='tmp/*' arch_password=closed");
