@@ -31,6 +31,7 @@ PackageInfo Read(const XmlNode& node) {
   package.name = node.GetProp("name");
   package.dispname = PropOr(node, "dispname", package.name);
   package.sysname = PropOr(node, "sysname", package.name);
+  package.aliases = Words(node.GetProp("aliases"));
   package.primary = node.GetProp("primary") == "yes";
   const bool grouped = node.Parent().Name() == "packagegroup";
   if (grouped) package.group = node.Parent().GetProp("name");
@@ -116,7 +117,10 @@ const PackageInfo* Catalog::Find(const std::string& name) const {
 }
 
 const PackageInfo* Catalog::FindSysname(const std::string& sysname) const {
-  return FindBy(packages_, &PackageInfo::sysname, sysname);
+  if (const auto package = FindBy(packages_, &PackageInfo::sysname, sysname)) return package;
+  const auto found = std::ranges::find_if(
+      packages_, [&](const auto& package) { return std::ranges::count(package.aliases, sysname) != 0; });
+  return found == packages_.end() ? nullptr : &*found;
 }
 
 StringSet Catalog::On() const {

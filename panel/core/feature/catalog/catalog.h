@@ -35,6 +35,7 @@ struct PackageInfo {
   std::string name;
   std::string dispname;      // the name, unless it is given
   std::string sysname;       // likewise
+  StringVector aliases;      // further sysnames, by which a migration asks for it
   std::string sysversion;    // of its first system package, while it is installed
   int state = NotInstalled;  // installed: its switch is there, and so are all of its `debs`
   bool primary = false;
@@ -74,6 +75,7 @@ class Catalog {
 
   /// Null when there is none.
   const PackageInfo* Find(const std::string& name) const;
+  /// Also by one of its aliases.
   const PackageInfo* FindSysname(const std::string& sysname) const;
 
   /// The names of the installed ones.

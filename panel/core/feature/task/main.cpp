@@ -209,6 +209,9 @@ StringVector Work(const StringVector& args) {
     wishes = unfinished;
     std::erase_if(wishes, [](const auto& wish) { return wish.front() == '='; });
   }
+  for (auto& wish : wishes)
+    if (const auto package = wish.empty() ? nullptr : catalog.FindSysname(wish.substr(1)))
+      wish = wish.front() + package->sysname;  // it may have been an alias
   try {
     return Change(catalog, wishes, unfinished).Make();
   } catch (const axo_err::Error& error) {

@@ -1,0 +1,24 @@
+#pragma once
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+/// The stages of collecting: each reads one kind of objects from the old panel and appends them to the store. The order
+/// in which collect.cpp calls them is that of the import: owners before what they own.
+namespace migrate {
+
+/// Presets, and users with their limits. A user without an account on the server is left out.
+void PresetsAndUsers(const axo_xml::Xml& store);
+void AdminStore(const axo_xml::Xml& store);
+/// Whether a row of that name is among the nodes; the second asks for an active one.
+bool UserExists(const axo_xml::XPath& nodes, const std::string& name);
+bool AdminExists(const axo_xml::XPath& nodes, const std::string& name);
+
+/// Also gives root's database client the old panel's password of a local MySQL server, unless it has one.
+void DatabaseServers(const axo_xml::Xml& store);
+void Databases(const axo_xml::Xml& store);
+
+/// Each keeps its password when the server knows its hash, and gets a random one otherwise.
+void FtpUsers(const axo_xml::Xml& store);
+
+}  // namespace migrate

@@ -1,0 +1,228 @@
+// The program as the administrator runs it, beside a stand-in for the old panel. The present one is a recorder.
+#include <kit/fakepanel.h>
+#include <kit/system.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testkit::FakePanel;
+using testkit::ReadFile;
+using testkit::WriteFile;
+
+constexpr char Socket[] = "tmp/panvera.adm.sock";
+constexpr char Store[] = "var/panvera4data/meta.xml";
+
+class MigrateTest : public testkit::SystemTest {
+ protected:
+  void SetUp() override {
+    SystemTest::SetUp();
+    if (IsSkipped()) return;
+    namespace fs = std::filesystem;
+    for (const char* folder : {"bin", "sbin", "var", "tmp", "etc"}) {
+      fs::remove_all(folder);
+      fs::create_directory(folder);
+    }
+    if (!fs::exists("lib")) fs::create_directory_symlink(testkit::PanelDir() + "/lib", "lib");
+    fs::copy(testkit::PanelDir() + "/bin/launcher", "bin/launcher");
+    fs::create_symlink("../bin/launcher", "sbin/migrate_panvera4");
+    Script("pkginfo.sh", "exit 1");
+    Script("feature", "exit 1");
+    Script("pkginstall.sh", "echo $1 $MIGRATION >>installed; test $1 != \"$(cat broken 2>/dev/null)\"");
+    fs::remove("installed");
+    Must("rm -rf /usr/local/panvera /root/.my.cnf; bash " + testkit::SourceDir() +
+         "/panel/userimport/migrate_panvera4/tests/oldpanel.sh");
+  }
+
+  static void Script(const std::string& name, const std::string& line) {
+    WriteFile("sbin/" + name, "#!/bin/sh\n" + line + "\n");
+    chmod(("sbin/" + name).c_str(), 0755);
+  }
+
+  static std::string Must(const std::string& line) {
+    const auto output = system().Run(line);
+    EXPECT_EQ(output.code, 0) << line << "\n" << output.text;
+    return output.text;
+  }
+
+  static testkit::Output Run(const std::string& arguments) {
+    return system().Run("sbin/migrate_panvera4 " + arguments);
+  }
+  static std::string Calls() { return Must("cat /usr/local/panvera/calls; rm /usr/local/panvera/calls"); }
+  static std::string Errors() {
+    return std::filesystem::exists("var/migrate_errors.log") ? ReadFile("var/migrate_errors.log") : "";
+  }
+
+  static void Import(std::vector<std::string> answers, std::vector<std::string>& requests) {
+    answers.insert(answers.begin(), "<doc><elem><EnableOldBackup>on</EnableOldBackup></elem></doc>");
+    FakePanel panel(Socket, answers);
+    const auto run = Run("import");
+    EXPECT_EQ(run.code, 0) << run.text;
+    requests = panel.Requests();
+    requests.erase(requests.begin());
+  }
+};
+
+TEST_F(MigrateTest, ChecksTheCommandLineAndTheOldPanelBeforeAnything) {
+  const struct {
+    const char* arguments;
+    int code;
+    const char* text;
+  } cases[] = {{"", 0, "Usage: migrate_panvera4"},
+               {"COLLECT", 1, "Usage: migrate_panvera4"},
+               {"collect -x", 1, "bad option -x\n"},
+               {"--no-apache-conf collect", 1, "bad option collect\n"},
+               {"prepare", 1, "run 'collect' first"}};
+  for (const auto& c : cases) {
+    const auto run = Run(c.arguments);
+    EXPECT_EQ(run.code, c.code) << c.arguments;
+    EXPECT_THAT(run.text, HasSubstr(c.text));
+  }
+  Must("chmod 600 /usr/local/panvera/bin/panvera");
+  EXPECT_THAT(Run("collect").text, HasSubstr("failed to run '/usr/local/panvera/bin/panvera -v'"));
+  Must("rm /usr/local/panvera/bin/panvera");
+  EXPECT_THAT(Run("collect").text, HasSubstr("there is no executable '/usr/local/panvera/bin/panvera'"));
+}
+
+TEST_F(MigrateTest, CollectsAccountsAndWhatTheyOwn) {
+  Must(
+      "useradd -u 2001 -d /var/www/anna/data -s /bin/bash anna; echo 'anna:$6$x$hash' | chpasswd -e; useradd -u 2002 "
+      "boris");
+  {
+    FakePanel panel(Socket, {"<doc><ok/></doc>"});
+    const auto run = Run("collect");
+    ASSERT_EQ(run.code, 0) << run.text;
+    EXPECT_THAT(panel.Requests(), ElementsAre(HasSubstr("elid=DefaultHomeDir")));
+  }
+  std::string store = ReadFile(Store);
+  for (size_t at; (at = store.find("\n")) != std::string::npos;)
+    store.erase(at, store.find_first_not_of(" \n", at) - at);
+  for (const char* part :
+       {"<storelist type=\"optionlist\"><elem><Quota>on</Quota></elem></storelist>",
+        "name=\"preset.edit\"><elem><name>Basic</name><limit_quota/><limit_bandwidth>0</limit_bandwidth>"
+        "<limit_php_mode_fcgi_apache>on</limit_php_mode_fcgi_apache>"
+        "<limit_php_mode_fcgi_nginxfpm>on</limit_php_mode_fcgi_nginxfpm></elem></data>",
+        "<elem><name>anna</name><level>16</level><uid>2001</uid><gid>2001</gid><home>/var/www/anna/data</home>"
+        "<shell>/bin/bash</shell><active>on</active></elem><elem><name>boris</name>",
+        "name=\"user.edit\"><elem><elid>anna</elid><preset>Basic</preset><limit_quota>1000</limit_quota></elem>"
+        "<elem><elid>boris</elid><limit_ssl>on</limit_ssl></elem></data>",
+        "<elem><name>local</name><type>mysql</type><host>localhost</host><username>root</username>",
+        "<elem><name>shop</name><reference>db_server</reference><db_server_name>local</db_server_name>"
+        "<reference>users</reference><users_name>anna</users_name></elem>",
+        "<elem><owner>anna</owner><hash>on</hash><name>anna</name><passwd>$6$x$hash</passwd>",
+        "<elem><owner>anna</owner><name>root</name>",
+        "<elem><name>helper</name><level>29</level><active>off</active></elem></data></doc>"})
+    EXPECT_THAT(store, HasSubstr(part));
+  EXPECT_THAT(store, AllOf(Not(HasSubstr("chief")), Not(HasSubstr("gone"))));
+  EXPECT_THAT(Errors(), HasSubstr("\tUser 'gone' is left out"));
+  EXPECT_EQ(Must("stat -c %a var/panvera4data var/panvera4data/meta.xml /root/.my.cnf"), "700\n600\n400\n");
+  EXPECT_EQ(Must("cat /root/.my.cnf"), "[client]\npassword = \"a#\\\"b\"\n");
+  EXPECT_EQ(ReadFile("var/pkg5set"),
+            "mb2md\npanvera-pkg-logrotate\npanvera-pkg-dovecot\npanvera-pkg-exim\npanvera-pkg-greylisting-exim\n"
+            "panvera-pkg-pureftpd\npanvera-pkg-mysql\npanvera-pkg-bind\npanvera-pkg-nginx\npanvera-pkg-httpd-itk\n"
+            "panvera-pkg-php\npanvera-pkg-phpfpm\npanvera-pkg-roundcube\n");
+}
+
+TEST_F(MigrateTest, TheOldPanelGivesItsSitesUpOnce) {
+  WriteFile(Store, "<doc/>");
+  Must("echo '<doc><elem><name>a.example</name></elem></doc>' >/usr/local/panvera/replies/wwwdomain");
+  EXPECT_THAT(Run("prepare").text, HasSubstr("were not collected"));
+  EXPECT_EQ(Calls(), "wwwdomain\n");
+  Must("rm /usr/local/panvera/replies/wwwdomain");
+
+  WriteFile("var/pkg5set", "one\ntwo\npanvera-pkg-roundcube\nthree");
+  WriteFile("broken", "two");
+  const auto failed = Run("prepare");
+  EXPECT_EQ(failed.code, 1);
+  EXPECT_THAT(failed.text, HasSubstr("Failed to install package 'two'"));
+  EXPECT_EQ(ReadFile("installed"), "one axo5\ntwo axo5\n");
+  EXPECT_EQ(Calls(), "wwwdomain\nwwwdomain.backup\nwwwdomain.dropall\n");
+
+  WriteFile("broken", "");
+  EXPECT_EQ(Run("prepare").code, 0);
+  EXPECT_THAT(ReadFile("installed"), EndsWith("one axo5\ntwo axo5\nthree axo5\n"));
+  EXPECT_THAT(Errors(), HasSubstr("'panvera-pkg-roundcube' is left out"));
+  EXPECT_THAT(Run("collect").text, HasSubstr("has no web domains any more"));
+  EXPECT_EQ(system().Run("cat /usr/local/panvera/calls").code, 1) << "neither asked it again";
+  EXPECT_EQ(ReadFile(Store), "<doc/>");
+
+  WriteFile("var/panvera4data/dropped", "begun");
+  EXPECT_EQ(Run("prepare").code, 0);
+  EXPECT_EQ(Calls(), "wwwdomain.dropall\n") << "a new backup would be an empty one";
+}
+
+TEST_F(MigrateTest, ImportsWhatIsMissingAndNothingTwice) {
+  WriteFile(Store, R"(<doc>
+  <storelist type="paramlist"><elem><MTA>exim</MTA></elem></storelist>
+  <storelist type="pathlist"><elem><aliases>/etc/aliases</aliases></elem><elem><exim-passwd>/etc/old.passwd</exim-passwd></elem>
+    <elem><httpd.conf>/etc/old.conf</httpd.conf></elem></storelist>
+  <data type="func" name="firewall.edit">
+    <elem><name>a</name><name>b</name><sok>no</sok></elem>
+    <elem><name>bad</name></elem>
+  </data>
+  <data type="func" name="brand"><elem/><elem/></data>
+  <data type="email" name="email"><elem/></data>
+  <data type="func" name="db.server.edit"><elem><name>old</name><type>mysql</type><host>localhost</host></elem></data>
+  <data type="db" name="db_assign"><elem><name>shop</name><db_server_name>old</db_server_name></elem></data>
+</doc>)");
+  Must(
+      "echo x >/etc/old.conf; echo box >/etc/old.passwd; printf 'root: anna\\ninfo: virtuser_1,\\n  more\\npostmaster: "
+      "root\\n' >/etc/aliases");
+  const std::string servers = "<doc><elem><name>MySQL</name><type>mysql</type><host>localhost</host></elem></doc>";
+  std::vector<std::string> requests;
+  Import({"<doc><ok/></doc>", "<doc><error type='value' object='name'/></doc>",
+          "<doc><error type='missed' object='function'><param name='object'>function</param><param "
+          "name='value'>brand</param></error></doc>",
+          servers, "<doc><ok/></doc>"},
+         requests);
+  EXPECT_THAT(requests,
+              ElementsAre(AllOf(HasSubstr("func=firewall.edit"), HasSubstr("name=a%2C%20b"), HasSubstr("sok=ok")),
+                          HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=db.server"),
+                          AllOf(HasSubstr("func=injection"), HasSubstr("elid=db%5Fassign"),
+                                HasSubstr("db_server_name=MySQL"))));
+  EXPECT_THAT(Errors(), AllOf(HasSubstr("\tError executing 'firewall.edit' with arg 'name'='bad'\n"),
+                              HasSubstr("no function 'brand'")));
+  EXPECT_EQ(Must("cat /etc/old.conf /etc/old.passwd /etc/old.passwd.panvera4.bak /etc/aliases"),
+            "x\nbox\nroot: anna\npostmaster: root\n");
+
+  // The panel works for a week, and the same command is given again.
+  Must("echo new >/etc/old.passwd");
+  Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>", servers},
+         requests);
+  EXPECT_THAT(requests, ElementsAre(HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=brand"),
+                                    HasSubstr("func=db.server")));
+  EXPECT_EQ(Must("cat /etc/old.passwd"), "new\n");
+
+  // A kill between the panel's answer and the note of it.
+  WriteFile("var/panvera4data/done", "+1/1\n");
+  std::filesystem::remove("var/migrate_errors.log");
+  Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>", servers,
+          "<doc><error type='exists' object='name'/></doc>"},
+         requests);
+  EXPECT_THAT(Errors(), AllOf(Not(HasSubstr("'bad'")), HasSubstr("'db_assign'") /* this one is somebody else's */));
+}
+
+TEST_F(MigrateTest, RetiresTheOldPanel) {
+  Must(
+      R"sh(printf '%s\n' '1 1 * * * /usr/local/panvera/sbin/rotate' '2 2 * * * /usr/local/panvera/mine' '3 3 * * * rotate' |
+       crontab - && printf '#!/bin/sh\n/usr/local/panvera/sbin/webgated\n /usr/local/panvera/sbin/x\nmine' >/etc/rc.local && chmod 755 /etc/rc.local
+       cp /bin/sleep /usr/local/panvera/sbin/webgated
+       (setsid /usr/local/panvera/sbin/webgated 300 >/dev/null 2>&1 &); sleep 0.1
+       (setsid /usr/local/panvera/sbin/webgated 301 >/dev/null 2>&1 &); sleep 0.1)sh");
+  const auto run = Run("finish");
+  EXPECT_EQ(run.code, 0) << run.text;
+  EXPECT_EQ(Calls(), "exit\n");
+  EXPECT_EQ(Must("crontab -l"), "2 2 * * * /usr/local/panvera/mine\n3 3 * * * rotate\n");
+  EXPECT_EQ(Must("cat /etc/rc.local; stat -c %a /etc/rc.local /usr/local/panvera/bin/panvera; grep -c . "
+                 "/etc/rc.local.tvo5backup"),
+            "#!/bin/sh\n /usr/local/panvera/sbin/x\nmine\n755\n600\n4\n");
+  EXPECT_EQ(Must("pgrep -a webgated | cut -d' ' -f3; kill $(pgrep webgated)"), "301\n");
+}
+
+}  // namespace

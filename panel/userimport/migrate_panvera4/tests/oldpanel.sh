@@ -1,0 +1,54 @@
+#!/bin/bash
+# Makes a stand-in for the previous major version's panel in /usr/local/panvera. Only for a throwaway system.
+#
+# Its client answers a call with the file replies/FUNCTION, replies/FUNCTION,ELID or replies/FUNCTION@USER, or with an
+# empty document, and writes each call into the file "calls". Lists have a row in each line.
+set -eu
+mkdir -p /usr/local/panvera/{bin,sbin,etc,replies}
+cd /usr/local/panvera
+printf '#!/bin/sh\ntest "$1" = -v\n' >bin/panvera
+cat >sbin/axoctl <<'CLIENT'
+#!/bin/bash
+[ "$1 $2 $3 $4" = "-m panvera -o xml" ] && [ "$PWD" = /usr/local/panvera ] || exit 1
+function=$5; shift 5
+(IFS=' '; echo "$function${*:+ $*}") >>calls
+reply=$function
+for param; do
+  case $param in elid=*) reply+=,${param#*=} ;; su=*) reply+=@${param#*=} ;; esac
+done
+case $function in
+  wwwdomain.dropall) echo '<doc/>' >replies/wwwdomain ;;
+  firewallexpert.delete) sed -i '0,/<elem>/{/<elem>/d}' replies/firewallexpert ;;
+esac
+cat -- "replies/$reply" 2>/dev/null || echo '<doc/>'
+CLIENT
+chmod 755 bin/panvera sbin/axoctl
+
+reply() { printf '<doc>\n%s\n</doc>\n' "$2" >"replies/$1"; }
+rows() { # FUNCTION ROW...
+  local name=$1; shift
+  reply "$name" "$(printf '<elem>%s</elem>\n' "$@")"
+}
+functions() { local all=(); for name; do all+=("<name>$name</name>"); done; rows eventlist "${all[@]}"; }
+
+rows feature '<name>apache</name><active/><version>2.2 itk</version>' '<name>php</name><active/>' \
+  '<name>nginx</name><active/>' '<name>dns</name><active/><version>bind 9</version>' '<name>mysql</name><active/>' \
+  '<name>ftp</name><active/><version>pureftpd</version>' '<name>pop3</name><active/>' '<name>smtp</name><active/>' \
+  '<name>greylist</name><active/>' '<name>webmail</name><active/>' '<name>pgsql</name>'
+rows optionlist '<Quota>on</Quota>' '<name>x</name><value>on</value>'
+rows paramlist '<MTA>exim</MTA>' '<POP3>dovecot</POP3>'
+rows pathlist '<DefaultHomeDir>/var/www</DefaultHomeDir>' '<exim-passwd>/etc/old.passwd</exim-passwd>' \
+  '<aliases>/etc/aliases</aliases>' '<httpd.conf>/etc/httpd.conf</httpd.conf>'
+functions preset user axoadmin dbconf db ftp
+
+rows preset '<name>Basic</name>'
+reply preset.edit,Basic '<name>Basic</name><disklimit>0</disklimit><bandwidthlimit>0</bandwidthlimit><phpfcgi>on</phpfcgi>'
+rows user '<name>anna</name>' '<name>boris</name><disabled/>' '<name>gone</name>'
+reply user.edit,anna '<name>anna</name><preset>Basic</preset><disklimit>1000</disklimit>'
+reply user.edit,boris '<preset>custom</preset><owner>root</owner><ssl>on</ssl>'
+rows axoadmin '<name>chief</name><uid0/>' '<name>helper</name><disabled/>'
+rows dbconf '<name>local</name>'
+reply dbconf.edit,local \
+  '<name>local</name><dbtype>mysql</dbtype><addr>localhost</addr><user>root</user><passwd>a#"b</passwd>'
+rows db '<name>shop</name><dbtype>local</dbtype><owner>anna</owner><size>5</size>'
+rows ftp@anna '<name>anna</name><home>/var/www/anna/data</home>' '<name>guest</name>' '<name>root</name>'
