@@ -23,6 +23,7 @@ class HttpQuery;
 namespace cloudflare_common {
 
 using cloudflare_db::CFDomainCur;
+using cloudflare_db::CFFirewallCur;
 using cloudflare_db::CFPageCur;
 using cloudflare_db::CFRecordCur;
 using cloudflare_db::CFUserCur;
@@ -126,12 +127,24 @@ void GetDnsRecords(const CFUserCur& user, const CFDomainCur& domain);
 /// The first two labels of a name such as "_sip._tcp.example.com". False, with a warning, for any other.
 bool ParseSRVRecordName(std::string name, std::string& service, std::string& proto);
 
-/// Copies the records of the panel's own zone to Cloudflare. What fails is only logged.
+/// The values with which the form "cloudflare.records.edit" takes a record of the panel's own zone. `former` is the key
+/// under which Cloudflare may have it. False when its name can't be that of a service.
+bool GetRecordForm(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain,
+                   const std::string& former, StringMap& params);
+/// Copies the records of the panel's own zone to Cloudflare. What fails is only logged. What was changed before is
+/// committed, and each record when it is there, for nobody else can save anything while a change waits for Cloudflare.
 void SendAllDomainRecords(const tvo_api::Session& ses, const CFDomainCur& domain);
 /// One of them, by its key. False when its name can't be that of a service.
 bool SendDomainRecord(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain);
 /// The keys of those that Cloudflare takes.
 axo_xml::XPath GetRecordElems(const tvo_api::Session& ses, const std::string& domain);
+
+// Records of the panel's own zone, changed as `user`. The type is that of the function.
+void DNSRecord(const RecordData& data, const std::string& user, const std::string& func);
+void CreateARecord(RecordData data, const std::string& user);
+void CreateCnameRecord(RecordData data, const std::string& user);
+void DeleteARecord(RecordData data, const std::string& user);
+void DeleteCnameRecord(RecordData data, const std::string& user);
 
 // -- Page rules.
 
@@ -146,6 +159,21 @@ void PageRulesCommand(const CFUserCur& user, const CFDomainCur& domain, const CF
                       const std::string& command, const std::string& body);
 void GetPageRules(const CFUserCur& user, const CFDomainCur& domain);
 void ParsePageRule(const CFDomainCur& domain, const Json::Value& rule);
+
+// -- Access rules: whom a zone lets in, by address or country.
+
+/// "create" one, or delete the current row's. One that isn't there any more counts as deleted; its row stays.
+void FirewallCommand(const CFUserCur& user, const CFDomainCur& domain, const CFFirewallCur& rule,
+                     const std::string& command, const std::string& body);
+void GetFirewallRules(const CFUserCur& user, const CFDomainCur& domain);
+/// Stores a rule of Cloudflare's in the current row, or in a new one.
+void ParseFirewallRecord(const CFDomainCur& domain, const CFFirewallCur& rules, const Json::Value& rule);
+
+// -- The cache, and the figures of a zone's traffic.
+
+void ClearCache(const CFUserCur& user, const CFDomainCur& domain, const std::string& body);
+/// Takes the query's parameters, and replaces them by "request_count", "cached_traffic" and "threats".
+void GetZoneStat(const CFUserCur& user, const CFDomainCur& domain, StringMap& values);
 
 // -- A zone's settings. One that Cloudflare doesn't tell is empty.
 

@@ -149,6 +149,16 @@ void CloudFlare::GetUserDomains(const std::string& user) const {
     if (domain->Find(name)) Forget(domain);
 }
 
+cloudflare_db::CFUserCur OwnAccount(const Session& ses) {
+  const auto account = GetCache()->Get<cloudflare_db::CFUser>();
+  return account->FindByOwner(ses.auth.ext("id")) ? account : nullptr;
+}
+
+cloudflare_db::CFDomainCur OwnDomain(const Session& ses, const std::string& name) {
+  const auto domain = GetCache()->Get<cloudflare_db::CFDomain>();
+  return domain->DbFind("name=? AND users=?", name, ses.auth.ext("id")) ? domain : nullptr;
+}
+
 bool HasCFUser(const std::string& user) {
   return GetCache()->Get<cloudflare_db::CFUser>()->FindByOwner(user);
 }

@@ -154,15 +154,17 @@ void SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
   // So that the records that are there already are known by their keys.
   tvo_api::Submit(ses, "cloudflare.records.refresh", {{"plid", name}});
   AXO_DEBUG(logger, "send all dns records of domain '%s'", name.c_str());
-  for (const auto& key : GetRecordElems(ses, name)) SendDomainRecord(ses, key.Str(), name);
+  for (const auto& key : GetRecordElems(ses, name)) {
+    tvo_db::GetCache()->Commit();  // others want to write while Cloudflare is asked
+    SendDomainRecord(ses, key.Str(), name);
+  }
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, WARNING, "Not all DNS records were sent to Cloudflare: %s", error.what());
 }
 
-bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::string& domain) {
-  AXO_DEBUG(logger, "record key '%s'", rkey.c_str());
+bool GetRecordForm(const Session& ses, const std::string& rkey, const std::string& domain, const std::string& former,
+                   StringMap& params) {
   const auto form = tvo_api::InternalCall(ses, "domain.record.edit", StringMap{{"plid", domain}, {"elid", rkey}});
-  StringMap params;
   axo_session::XmlFormInputEnumerator(form, [&params](axo_session::BaseSession& values, const std::string& name,
                                                       axo_xml::XmlNode&, bool hidden) {
     if (!hidden) params[name] = values.Param(name);
@@ -170,22 +172,26 @@ bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::st
   }).Run();
   params["sok"] = "ok";
   params["plid"] = domain;
-  params["su"] = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
-  const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
   params.erase("elid");
-  if (records->FindByRkey(rkey)) {
-    params["elid"] = rkey;
+  const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
+  if (records->FindByRkey(former)) {
+    params["elid"] = former;
     // The panel's form doesn't have it, and without it the server's own address would be shown to everybody.
     params["proxied"] = str::OnOff(records->Proxied);
   }
-  if (params["rtype"] == "srv" &&
-      !ParseSRVRecordName(str::CGetWord(params["name"], domain), params["service"], params["proto"]))
-    return false;
+  return params["rtype"] != "srv" ||
+         ParseSRVRecordName(str::CGetWord(params["name"], domain), params["service"], params["proto"]);
+}
+
+bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::string& domain) {
+  AXO_DEBUG(logger, "record key '%s'", rkey.c_str());
+  StringMap params;
+  if (!GetRecordForm(ses, rkey, domain, rkey, params)) return false;
+  params["su"] = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
   try {
     tvo_api::Submit(ses, "cloudflare.records.edit", params);
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "Cloudflare doesn't take the record '%s': %s", rkey.c_str(), error.what());
-    if (records->FindByRkey(rkey) && records->RecordId == "") records->Delete();
   }
   return true;
 }

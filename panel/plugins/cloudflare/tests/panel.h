@@ -36,7 +36,9 @@ struct Accounts : tvo_api::AuthMethod {
   using AuthMethod::AuthenByName;
   void AuthenByName(axo_xml::Xml& reply, const std::string& name) const override {
     const auto user = tvo_db::UserByName(name);
-    reply.GetRoot().AppendChild("ok").SetProp("method", "accounts").SetProp("name", name).SetProp("level", user->Level);
+    const auto ok = reply.GetRoot().AppendChild("ok");
+    ok.SetProp("method", "accounts").SetProp("name", name).SetProp("level", user->Level);
+    ok.AppendChild("ext", user->Id.AsString()).SetProp("name", "id");
   }
 };
 
@@ -96,6 +98,25 @@ class Test : public testing::Test {
     user->UserApiKey = Cloudflare::ApiKey;
     user->Post();
     panelkit::Commit();
+  }
+
+  /// His domain "shop.example", which Cloudflare serves as the zone "z1".
+  void AddZone(int owner) {
+    Link(owner);
+    AddSite("shop.example", owner);
+    Call(tvo_db::GetCache()->Get<tvo_db::User>(str::Str(owner))->Name, "cloudflare");
+    const auto domain = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>("shop.example");
+    domain->Status = "active";
+    domain->Type = "full";
+    domain->ZoneId = "z1";
+    domain->AutoRecords = true;
+    domain->Post();
+    panelkit::Commit();
+    service.Add("zones", R"({"id":"z1","name":"shop.example","status":"active","type":"full"})");
+    for (const char* list : {"dns_records", "pagerules", "firewall/access_rules/rules", "settings"})
+      service.lists[std::string("zones/z1/") + list] = Json::arrayValue;
+    for (const char* setting : {"ssl", "ipv6", "security_header", "challenge_ttl"})
+      service.Add("zones/z1/settings", std::string("{\"id\":\"") + setting + "\",\"value\":\"off\"}");
   }
 
   /// The rows of a query, with blanks between the cells and a "|" behind each.

@@ -2,22 +2,19 @@
 
 #include "panel.h"
 
+using testing::HasSubstr;
+using testing::Not;
+using testkit::Caught;
+
 namespace {
 
 using tvo_api::Session;
 
 /// The panel's own zone: its records by their keys, as the form "domain.record.edit" has them.
-const std::map<std::string, StringMap> zone = {
-    {"a. A  1", {{"rtype", "a"}, {"name", "a."}, {"ip", "1"}}},
-    {"b. A  2", {{"rtype", "a"}, {"name", "b."}, {"ip", "2"}}},
-    {"ns. NS  x", {{"rtype", "ns"}, {"name", "ns."}}},
-    {"srv", {{"rtype", "srv"}, {"name", "_sip._tcp.shop.example."}, {"port", "1"}}},
-    {"odd", {{"rtype", "srv"}, {"name", "sip.shop.example."}}},
-    {"refused", {{"rtype", "txt"}, {"name", "t."}}},
-};
+std::map<std::string, StringMap> zone;
 
-struct Records : tvo_api::ListAction {
-  Records() : ListAction("domain.record", axo_access::AccessUser) {}
+struct Records : tvo_api::StdListAction {
+  Records() : StdListAction("domain.record", axo_access::AccessUser) {}
   void List(Session& ses) const override {
     for (const auto& [key, fields] : zone) {
       ses.NewElem();
@@ -25,10 +22,6 @@ struct Records : tvo_api::ListAction {
       ses.AddChildNode("rtype", fields.at("rtype"));
     }
   }
-};
-
-struct RecordForm : tvo_api::FormAction {
-  RecordForm() : FormAction("domain.record.edit", axo_access::AccessUser) {}
   void Get(Session& ses, const std::string& key) const override {
     const auto form = ses.xml.GetRoot().AppendChild("metadata").SetProp("type", "form").AppendChild("form");
     for (const auto& [name, value] : zone.at(key)) {
@@ -36,24 +29,16 @@ struct RecordForm : tvo_api::FormAction {
       ses.NewNode(name, value);
     }
   }
-};
-
-std::string sent;
-
-/// The form of a record at Cloudflare.
-struct Edit : tvo_api::Action {
-  Edit() : Action("cloudflare.records.edit", axo_access::AccessUser) {}
-  void Execute(Session& ses) const override {
-    for (const char* name : {"elid", "name", "ip", "proxied", "service", "proto", "plid"})
-      if (!ses.Param(name).empty()) sent += ses.Param(name) + " ";
-    sent += "|";
-    if (ses.Param("rtype") == "txt") throw axo_err::Error("cloudflare", "dns_records", "no");
+  /// As the panel's own changes do it: with nothing but the new address.
+  void Set(Session& ses, const std::string& key) const override {
+    auto record = zone.at(key);
+    zone.erase(key);
+    record["ip"] = ses.Param("ip");
+    const std::string changed = record["name"] + " A  " + record["ip"];
+    zone[changed] = record;
+    ses.NewNode("id", changed);
   }
-};
-
-struct Refresh : tvo_api::Action {
-  Refresh() : Action("cloudflare.records.refresh", axo_access::AccessUser) {}
-  void Execute(Session&) const override {}
+  void Del(Session&, const std::string& key) const override { zone.erase(key); }
 };
 
 struct Push : tvo_api::Action {
@@ -65,32 +50,104 @@ struct Push : tvo_api::Action {
 
 TVO_MODULE(zones, "tvodb") {
   new Records;
-  new RecordForm;
-  new Edit;
-  new Refresh;
   new Push;
 }
 
-class PushTest : public cloudflaretest::Test {};
+class PushTest : public cloudflaretest::Test {
+ protected:
+  void SetUp() override {
+    Test::SetUp();
+    AddZone(tvodbkit::MakeUser("bob", axo_access::User));
+    service.Add(Path, R"({"type":"A","name":"a.shop.example","content":"192.0.2.1","ttl":1,"proxied":true})");
+    zone = {
+        {"a.shop.example. A  192.0.2.1", {{"rtype", "a"}, {"name", "a.shop.example."}, {"ip", "192.0.2.1"}}},
+        {"b.shop.example. A  192.0.2.2", {{"rtype", "a"}, {"name", "b"}, {"ip", "192.0.2.2"}}},
+        {"ns", {{"rtype", "ns"}, {"name", "ns."}}},
+        {"srv",
+         {{"rtype", "srv"}, {"name", "_sip._tcp.shop.example."}, {"srvdomain", "sip.example."}, {"port", "5060"}}},
+        {"odd", {{"rtype", "srv"}, {"name", "sip.shop.example."}}},
+        {"foreign", {{"rtype", "txt"}, {"name", "t.example."}, {"value", "refused"}}},
+    };
+  }
+
+  /// What Cloudflare has: "NAME CONTENT PROXIED|".
+  std::string There() {
+    std::string text;
+    for (const auto& record : service.lists[Path])
+      text += record["name"].asString() + " " + record["content"].asString() + " " +
+              axo_rpc::JsonMember(record, "proxied") + "|";
+    return text;
+  }
+
+  const std::string Path = "zones/z1/dns_records";
+};
 
 TEST_F(PushTest, SendsWhatCloudflareTakesAndKeepsItsProtection) {
-  const int bob = tvodbkit::MakeUser("bob", axo_access::User);
-  AddSite("shop.example", bob);
-  Link(bob);
-  Call("bob", "cloudflare");
-  const auto domain = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>("shop.example");
-  const auto record = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
-  record->New();
-  record->WebDomain = domain->WebDomain;
-  record->Account = domain->Account;
-  record->Rkey = "a. A  1";
-  record->Proxied = true;
-  record->Post();
-  panelkit::Commit();
   Call("bob", "push", "elid=shop.example");
-  EXPECT_EQ(sent,
-            "a. A  1 a. 1 on shop.example |b. 2 shop.example |t. shop.example |"
-            "_sip._tcp.shop.example. _sip _tcp shop.example |");
+  EXPECT_EQ(There(),
+            "a.shop.example 192.0.2.1 true|b.shop.example 192.0.2.2 false|_sip._tcp.shop.example sip.example false|");
+}
+
+TEST_F(PushTest, ChangesInThePanelFollow) {
+  Call("bob", "cloudflare.records.refresh", "plid=shop.example");
+  const std::string change = "sok=ok&plid=shop.example&ip=192.0.2.9&elid=a.shop.example.%20A%20%20";
+  service.asked.clear();
+  Call("bob", "domain.record.edit", "plid=shop.example&elid=a.shop.example.%20A%20%20192.0.2.1");
+  EXPECT_EQ(service.asked, "");
+  Call("bob", "domain.record.edit", change + "192.0.2.1");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
+
+  // What stays there stays here too.
+  const std::string remove = "plid=shop.example&elid=a.shop.example.%20A%20%20192.0.2.9";
+  axo_cf::SetParam(cloudflare_common::ApiParam, "http://127.0.0.1:1");
+  EXPECT_NE(Caught([&] { Call("bob", "domain.record.delete", remove); }), "");
+  EXPECT_TRUE(zone.contains("a.shop.example. A  192.0.2.9"));
+  axo_cf::SetParam(cloudflare_common::ApiParam, service.Address());
+  // One that Cloudflare no longer has can go.
+  service.lists[Path] = Json::arrayValue;
+  Call("bob", "domain.record.delete", remove);
+  EXPECT_FALSE(zone.contains("a.shop.example. A  192.0.2.9"));
+  EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_domain_record"), "");
+}
+
+TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
+  tvo_db::GetCache()->Query("UPDATE cloudflare_domain SET status='pending', zone_id='', auto_records='off'");
+  tvo_db::GetCache()->ClearCache("cloudflare_domain");
+  cloudflare_db::SetSettingsValue("partner_name", "Host");
+  panelkit::Commit();
+  const char* state = "SELECT status, zone_id, auto_records FROM cloudflare_domain";
+  auto& there = service.lists["zones"][0];
+  there["status"] = "pending";
+  Call("bob", "cloudflare.refresh");  // nobody says whose it is
+  EXPECT_EQ(Rows(state), "pending  off|");
+  there["host"]["name"] = "Host";
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "pending z1 off|");
+  there["status"] = "active";
+  for (const char* expected : {"PATCH", ""}) {
+    service.asked.clear();
+    Call("bob", "cloudflare.refresh");
+    EXPECT_EQ(Rows(state), "active z1 on|");
+    EXPECT_THAT(service.asked, *expected ? testing::Matcher<std::string>(HasSubstr(expected))
+                                         : testing::Matcher<std::string>(Not(HasSubstr("PATCH"))));
+  }
+  EXPECT_THAT(There(), HasSubstr("b.shop.example 192.0.2.2"));
+}
+
+TEST_F(PushTest, NoZoneIsDeletedOrForgottenByARefresh) {
+  const char* state = "SELECT status, zone_id FROM cloudflare_domain";
+  auto& there = service.lists["zones"];
+  there[0]["host"]["name"] = "Another";
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "active z1|");
+  there[0].removeMember("host");
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "active z1|");
+  there = Json::arrayValue;
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "off |");
+  EXPECT_THAT(service.asked, Not(HasSubstr("zone_delete")));
+  EXPECT_EQ(Call("bob", "cloudflare").GetNodes("//banner").size(), 1u);
 }
 
 }  // namespace

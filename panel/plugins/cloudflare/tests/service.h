@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 
+#include <algorithm>
 #include <map>
 #include <string>
 
@@ -20,6 +21,7 @@ class Cloudflare {
 
   std::map<std::string, Json::Value> lists;  // by their paths: "zones", "zones/ID/dns_records" ...
   std::string asked;                         // "METHOD PATH BODY", a line for each call
+  std::string refused;                       // a text with which nothing is created
   std::string gateway;                       // its answer, when it isn't to be a good one
 
   Json::Value& Add(const std::string& path, const std::string& json) {
@@ -69,7 +71,7 @@ class Cloudflare {
         lists[path].removeIndex(i, &removed);
         return Good(removed);
       }
-      const auto changes = axo_rpc::ParseJson(request.body);
+      const auto changes = Kept(path, axo_rpc::ParseJson(request.body));
       for (const auto& name : changes.getMemberNames()) element[name] = changes[name];
       return Good(element);
     }
@@ -89,13 +91,36 @@ class Cloudflare {
   }
 
   Reply Change(const std::string& path, const Request& request) {
-    const auto body = axo_rpc::ParseJson(request.body);
-    if (request.method == "PATCH") return Good(body["items"]);
+    const auto body = Kept(path, axo_rpc::ParseJson(request.body));
+    if (request.method == "PATCH") {
+      for (const auto& item : body["items"])
+        if (std::ranges::none_of(lists[path], [&item](const auto& known) { return known["id"] == item["id"]; }))
+          return Bad(400, 1006, "Unrecognized zone setting name");
+      return Good(body["items"]);
+    }
+    if (!refused.empty() && request.body.find(refused) != std::string::npos) return Bad(400, 1004, "Refused");
+    if (body["data"].isMember("service")) return Bad(400, 1004, "DNS Validation Error");
+    if (const auto type = body["type"]; body["proxied"] == true && (type == "TXT" || type == "MX"))
+      return Bad(400, 9004, "This record type cannot be proxied.");
+    if (const auto& rule = body["configuration"];
+        rule["target"] == "ip" && rule["value"].asString().find(':') != std::string::npos)
+      return Bad(400, 10001, "firewallaccessrules.api.validation_error");
     for (const auto& element : lists[path])
       if (path.ends_with("dns_records") && element["name"] == body["name"] && element["type"] == body["type"] &&
           element["content"] == body["content"])
         return Bad(400, 81058, "An identical record already exists.");
-    return Good(Add(path, request.body));
+    return Good(Add(path, axo_rpc::JsonText(body)));
+  }
+
+  /// Names lose their final dot there.
+  static Json::Value Kept(const std::string& path, Json::Value body) {
+    if (path.ends_with("dns_records"))
+      for (const char* name : {"name", "content"})
+        if (std::string text = axo_rpc::JsonMember(body, name); text.ends_with('.')) {
+          text.pop_back();
+          body[name] = text;
+        }
+    return body;
   }
 
   Reply Gateway(const std::string& body) {
