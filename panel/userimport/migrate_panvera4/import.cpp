@@ -161,7 +161,8 @@ void DoImport() {
   Done done;
   SwitchOldBackups(panel, true);
   CopySkeletons(done);
-  EmptyMailFiles(store);
+  // Without mail in the store nothing would take the place of what they hold.
+  if (store.GetNode("/doc/data[@type='email']")) EmptyMailFiles(store);
   const int errors = Replay(store, panel, done).Run();
   SwitchOldBackups(panel, false);
   if (errors)
