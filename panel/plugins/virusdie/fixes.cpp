@@ -66,4 +66,15 @@ void AutoUpdateFix() {
   axo_cf::SetOption("VirusdieAutoUpdate", true);
 }
 
+// What was stored by older versions lacks the blacklists' names.
+void VirusdieBlacklistDbFix() {
+  try {
+    for (const auto& user : GetCache()->Column("SELECT u.name FROM users u INNER JOIN vd_webdomain_blacklist wb "
+                                               "ON u.id=wb.users GROUP BY u.name"))
+      plugin_virusdie::ScanBlacklistForUser(user);
+  } catch (const axo_err::Error&) {
+    // It is in the log, and the next report brings a check too.
+  }
+}
+
 }  // namespace tvopriv_virusdie

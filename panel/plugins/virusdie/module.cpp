@@ -59,6 +59,11 @@ TVO_MODULE(virusdie_mintu, "tvolimit tvodb periodic") {
   MakeUserSettings(list);
   MakeUserExcludes(list);
   MakeScans(list);
+  MakeCollection(list);
+  MakeReports(list);
+  MakeSignatures(list);
+  MakeBlacklistCheck();
+  MakeBlacklistPages(list);
   new tvo_api::EventHappyFilter("virusdie", "name", "name");
   MakeUserEvents();
   MakeUpdates();
@@ -72,6 +77,7 @@ TVO_MODULE(virusdie_mintu, "tvolimit tvodb periodic") {
   }
   FixOnce("fix_28120_virusdie_updateserver", DownloadServerFix);
   if (installed || axo_cf::FindOption("VirusdieNodeInstalled")) FixOnce("fix_29042_virusdie_autoupdate", AutoUpdateFix);
+  FixOnce("fix_TVO-833_virusdie_blacklist_db", VirusdieBlacklistDbFix);
 }
 
 /// What needs the sites' tables.

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axotypes.h>
 #include <libaxo/db/table.h>
 #include <tvoapi/session.h>
 
@@ -117,6 +118,8 @@ class VDBlacklistDatabases : public axo_db::IdTable {
  public:
   VDBlacklistDatabases();
   bool FindByDatabase(const std::string& database, const std::string& blacklist_id);
+  /// Deletes the site's other blacklists.
+  void DeleteNotExisting(const StringSet& names, const std::string& blacklist_id);
 
   axo_db::ReferenceField Blacklist;
   axo_db::StringField Database;

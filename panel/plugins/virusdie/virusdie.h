@@ -30,6 +30,18 @@ std::pair<std::string, std::string> SplitBase(const std::string& base, const std
 /// With the user's home as the base.
 std::pair<std::string, std::string> SplitHome(const UserCursor& user, const std::string& path);
 
+/// Opens a file in the file manager, with the code in it marked. The folder may be empty.
+void GoFile(tvo_api::Session& ses, const std::string& plid, const std::string& elid, const std::string& code);
+/// Opens the vendor's description of a threat.
+void ShowThreat(tvo_api::Session& ses, const std::string& threat_id);
+
+/// Has the vendor asked in the background which blacklists name the user's sites.
+void ScanBlacklistForUser(const std::string& user);
+/// The site's record, or an empty text when the user has none of that name.
+std::string GetWebdomainIdByName(const std::string& site, const std::string& user_id);
+/// The names as values of a query, between commas.
+std::string EscapeDbSet(const StringSet& names);
+
 }  // namespace plugin_virusdie
 
 namespace tvopriv_virusdie {
@@ -41,6 +53,11 @@ inline const std::string ScanFolder = "virusdie";
 
 /// Where the panel keeps the threats of a user's reports, relative to the installation.
 std::string UserSecureDir(const UserCursor& user);
+
+/// Whether the path leads to something below the folder, by its text alone.
+bool LiesIn(const std::string& folder, const std::string& path);
+/// Whether threats are kept apart by the sites in which they lie.
+bool KnowsSites();
 
 /// Whose data a request is about: a hosting user's own, and for administrators those of the user whom the parameter
 /// names. Throws axo_err::Access for others, axo_err::Missed for an unknown name.
@@ -110,10 +127,28 @@ class Below : public Kind {
   bool CheckAccess(const tvo_api::Authen& who) const override { return this->parent()->CheckAccess(who); }
 };
 
+/// The reports of a user's scans.
+class Virusdie::UserReports : public Below<tvo_api::StdListAction> {
+ public:
+  explicit UserReports(const Virusdie* list);
+  void List(tvo_api::Session& ses) const override;
+  void Del(tvo_api::Session& ses, const std::string& id) const override;
+
+  class Details;
+  class Threats;
+};
+
 // Make the functions of an area, in the module's constructor.
 void MakeUserSettings(const Virusdie* list);
 void MakeUserExcludes(const Virusdie* list);
 void MakeScans(const Virusdie* list);
+void MakeCollection(const Virusdie* list);
+void MakeReports(const Virusdie* list);
+void MakeThreats(const Virusdie::UserReports* list);
+void MakeThreatActions(const tvo_api::Action* list);
+void MakeSignatures(const Virusdie* list);
+void MakeBlacklistCheck();
+void MakeBlacklistPages(const Virusdie* list);
 /// Hooks on the panel's pages of users, and the limits.
 void MakeUserEvents();
 
@@ -123,5 +158,6 @@ void VirusdieSettingsFix();
 void VirusdieReportsFix();
 void DownloadServerFix();
 void AutoUpdateFix();
+void VirusdieBlacklistDbFix();
 
 }  // namespace tvopriv_virusdie

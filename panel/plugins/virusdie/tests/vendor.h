@@ -11,8 +11,8 @@ class VirusdieTest : public testkit::PanelTest {
   using Service = testkit::Service;
 
   /// False where no system can be started.
-  static bool HostWithVendor() {
-    if (!Host({})) return false;
+  static bool HostWithVendor(const std::string& packages = "") {
+    if (!Host({.installed = packages})) return false;
     vendor = std::make_unique<Service>(Answer, Service::Place{.system = system().Pid()});
     InPanel("printf '%s\\n' 'VirusdieDownloadServer " + vendor->Address() + "' 'VirusdieSamplesApi " +
             vendor->Address() + "/api/' 'VirusdieSiteScanApi " + vendor->Address() + "/' >>etc/panvera.conf");
@@ -47,9 +47,11 @@ with zipfile.ZipFile('package.zip', 'w') as package:
     if (request.target == folder + "docs/version.txt") return {offered + " stable\n"};
     const bool keys = request.target.ends_with(".zip?apikey=api%2Dsecret&injectkey=inject%2Dsecret");
     if (request.target.starts_with(folder) && keys && !packed.empty()) return {Package()};
+    if (request.target.starts_with("/lookup/") && request.headers.at("cookie") == "apikey=api-secret") return listed;
     return {"", 403};
   }
 
   static inline std::string offered = "3.1.9", packed = "3.1.9";  // versions; without a package there is no download
+  static inline Service::Answer listed = {R"({"status":0,"blacklisted":[]})"};  // what is known of every site
   static inline std::unique_ptr<Service> vendor;
 };

@@ -1,0 +1,138 @@
+#include "vendor.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+const std::string Home = "/var/www/bob/data";
+const std::string Malware = "echo X5O-EICAR-STANDARD-ANTIVIRUS-TEST-FILE >";
+
+struct Reports : VirusdieTest {
+  static void SetUpTestSuite() {
+    if (!HostWithVendor("nginx logrotate")) return;
+    Software("+nginx");
+    for (const char* user : {"bob", "ann"}) AddUser(user, "limit_virusdie=on limit_webdomains=5");
+    Must("webdomain.edit sok=ok name=shop.example owner=bob ipaddrs=192.0.2.1");
+    Install();
+  }
+
+  static std::string Sh(const std::string& line) { return InPanel(line).text; }
+  static std::string Sql(const std::string& query) { return Sh("sqlite3 etc/panvera.db " + testkit::Quote(query)); }
+
+  static std::string Newest() {
+    return Sh("sqlite3 etc/panvera.db 'SELECT max(id) FROM virusdie_reports' | tr -d '\\n'");
+  }
+
+  /// A report whose archive is whatever the shell line makes at $A.
+  static void Awaited(const std::string& user, const std::string& stamp, const std::string& line) {
+    const std::string folder = "/var/www/" + user + "/data/virusdie", archive = folder + "/" + stamp + ".tar.gz";
+    const auto made = InPanel("mkdir -p " + folder + " && cd " + folder + " && A=" + archive + " && S=" + stamp +
+                              " && mkdir -p $S && " + line + " && chown -hR " + user + ": " + folder);
+    ASSERT_EQ(made.code, 0) << made.text;
+    Sql("INSERT INTO virusdie_reports(users, filename, processed, prevchecked, reported, started) SELECT id, '" +
+        archive + "', 'off', 'off', 'off', '2024-03-05 07:04:09' FROM users WHERE name='" + user + "'");
+  }
+  static std::string State(const std::string& stamp) {
+    return Sql("SELECT processed, threats FROM virusdie_reports WHERE filename LIKE '%" + stamp + "%'");
+  }
+};
+
+const std::string Pack = R"(echo '{"threats":1}' >$S/stats.json && )";
+
+TEST_F(Reports, TellWhatAScanHasFoundAndWhere) {
+  Sh("cd " + Home + " && " + Malware + "bad.php && " + Malware + "www/shop.example/worse.php && chown -R bob: .");
+  Must("virusdie.userrun su=bob");
+  ASSERT_TRUE(Soon("ls " + Home + "/virusdie/*.tar.gz"));
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera -o xml virusdie.repcollect", "bob"));
+  EXPECT_THAT(Must("virusdie.userreports su=bob"), testing::ContainsRegex(" 2 +0 +0"));
+  const std::string id = Newest();
+  EXPECT_THAT(Must("virusdie.userreports.details su=bob elid=" + id),
+              AllOf(testing::ContainsRegex("shop.example +1"), testing::ContainsRegex("files +1")));
+  EXPECT_NE(Call("virusdie.userreports.details su=ann elid=" + id).code, 0);
+  EXPECT_EQ(Sh("stat -c %a var/virusdie/reports/bob/*"), "600\n");
+
+  EXPECT_NE(Call("virusdie.userreports.delete su=ann elid=" + id).code, 0);
+  Must("virusdie.userreports.delete su=bob elid=" + id);
+  EXPECT_EQ(Sh("ls " + Home + "/virusdie/*.tar.gz var/virusdie/reports/bob/* 2>/dev/null") +
+                Sql("SELECT * FROM virusdie_reports; SELECT * FROM virusdie_report_webent"),
+            "");
+}
+
+// What is done about a threat holds for all in the same file.
+TEST_F(Reports, ThreatsAreCuredDeletedAndBroughtBack) {
+  const std::string list = "index.php, index.html", code = "eval(base64_decode($x));";
+  Sh("cd " + Home + " && rm -r virusdie www/shop.example/* bad.php; touch index.php index.html && " + Malware + "'" +
+     list + "' && echo '<?php " + code + " keep();' >cure.php && chown -R bob: .");
+  const std::string before = Sh("cd " + Home + " && md5sum *.* && stat -c '%n %U %a' *.*");
+  Must("virusdie.userrun su=bob");
+  ASSERT_TRUE(Soon("ls " + Home + "/virusdie/*.tar.gz"));
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera -o xml virusdie.repcollect", "bob"));
+  const std::string place = "plid=" + Newest();
+  const std::string threats = "virusdie.userreports.threatlist";
+  const auto act = [&](const std::string& action, int threat) {
+    return Must("-o xml " + threats + "." + action + " su=bob " + place + " elid=" + std::to_string(threat));
+  };
+  const auto states = [&] { return Must(threats + " su=bob elid=files " + place); };
+  EXPECT_THAT(states(), AllOf(HasSubstr("cure.php"), HasSubstr(list), Not(HasSubstr("filedeleted"))));
+  EXPECT_THAT(act("showcode", 0), HasSubstr(code.substr(0, code.size() - 1)));
+  EXPECT_THAT(act("gofile", 0), HasSubstr("highlight_content=eval"));
+
+  act("cure", 0);
+  EXPECT_EQ(Sh("cat " + Home + "/cure.php"), "<?php  keep();\n");
+  act("delete", 1);
+  EXPECT_EQ(Sh("ls " + Home + " | grep index"), "index.html\nindex.php\n");
+  EXPECT_THAT(states(), AllOf(HasSubstr("viruscured"), HasSubstr("filedeleted")));
+  for (const int threat : {0, 1}) act("restore", threat);
+  EXPECT_THAT(states(), AllOf(Not(HasSubstr("viruscured")), Not(HasSubstr("filedeleted"))));
+  EXPECT_EQ(Sh("cd " + Home + " && md5sum *.* && stat -c '%n %U %a' *.*"), before);
+  EXPECT_NE(Call(threats + ".delete su=ann elid=0 " + place).code, 0);
+  EXPECT_THAT(Must("-o xml " + threats + ".filter su=bob"), HasSubstr("curable_on"));
+}
+
+// The customer can write all of it.
+TEST_F(Reports, ComeInWhateverOthersPutInTheirPlace) {
+  Awaited("ann", "pipe", "mkfifo $A");
+  Awaited("ann", "link", "ln -s /etc/shadow $A");
+  Awaited("ann", "garbage", "echo garbage >$A");
+  Awaited("ann", "empty", "echo '{}' >$S/stats.json && tar czf $A $S");
+  Awaited("ann", "deep", Pack + "head -c 100000 /dev/zero | tr '\\0' '[' >$S/scan.json && tar czf $A $S");
+  Awaited("ann", "none", Pack + "tar czf $A $S");
+  Awaited("bob", "good", Pack + "echo '[[\"/etc/passwd\",1,2,3,4,5,6]]' >$S/scan.json && tar czf $A $S");
+  EXPECT_THAT(Must("-o xml virusdie.repcollect"), AllOf(HasSubstr("bob"), HasSubstr("ann")));
+  EXPECT_EQ(State("good") + State("deep") + State("none"), "on|1\non|1\non|1\n");
+  EXPECT_EQ(State("pipe").substr(0, 3) + State("link").substr(0, 3), "offoff");
+  EXPECT_EQ(State("garbage") + State("empty"), "");
+  Sh("rm -r /var/www/ann/data/virusdie");
+  for (int run = 0; run < 2; ++run) Must("virusdie.repcollect");
+  EXPECT_EQ(State("pipe") + State("link"), "");
+}
+
+TEST_F(Reports, ThatAreTooLargeAreDropped) {
+  Sql("INSERT INTO virusdie_settings VALUES('report_maxsize', '1000')");
+  Awaited("ann", "large", Pack + "head -c 9999999 /dev/zero >$S/scan.json && tar czf $A $S");
+  for (int run = 0; run < 2; ++run) Must("virusdie.repcollect");
+  EXPECT_EQ(State("large"), "");
+  EXPECT_EQ(Sh("ls var/virusdie/reports/ann | grep new"), "");
+}
+
+TEST_F(Reports, BringASearchOfBlacklists) {
+  const std::string known =
+      "SELECT b.status, d.blacklist_database, d.unblock_instructions_ru, p.url FROM vd_webdomain_blacklist b "
+      "LEFT JOIN vd_blacklist_databases d ON d.vd_webdomain_blacklist=b.id "
+      "LEFT JOIN vd_infected_page p ON p.vd_webdomain_blacklist=b.id ORDER BY 2";
+  const auto check = [&](const Service::Answer& answer) {
+    listed = answer;
+    Must("virusdie.blacklist.request su=bob");
+    return Sql(known);
+  };
+  EXPECT_EQ(check({R"({"status":2,"datescanned":1700000000,"blacklisted":{"Google":{"unblock_instructions":"ask"},
+                       "Yandex":{}},"results":[["shop.example/x.php",7,"Bad",1,"eA=="]]})"}),
+            "2|Google|ask|shop.example/x.php\n2|Yandex||shop.example/x.php\n");
+  EXPECT_EQ(check({"", 503}), Sql(known));
+  EXPECT_EQ(check({R"({"status":2,"blacklisted":{"Yandex":{}}})"}), "2|Yandex||shop.example/x.php\n");
+  EXPECT_EQ(check({R"({"status":0,"blacklisted":[]})"}), "");
+}
+
+}  // namespace
