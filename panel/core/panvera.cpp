@@ -77,6 +77,9 @@ TVO_MODULE(panvera, "tvodb") {
   if (axo_cf::GetPath("DefaultHomeDir") != home) apistat::ConfParamUse("DefaultHomeDir");
   // What can't be loaded is in the log already, and the panel works without it.
   for (const char* module : {"database", "web", "email", "letsencrypt"}) tvo_api::LoadModule(module);
+  // Few hosting servers set up other machines. The rest has no pages, nightly jobs and downloads for it.
+  if (!axo_cf::GetPath("ostemplatedir").empty() || !axo_cf::GetPath("recipedir").empty())
+    tvo_api::LoadModule("libsysimage-api");
   new DashboardNewFeatEvent;
   new HideKernelcareOn32OSEvent;
   new common_redirect_actions::VideoTutorials("video_tutorials", axo_access::AccessAdmin);
