@@ -170,10 +170,11 @@ const StringSet Normalised = {
 
 /// Forms that nothing harmless can be sent to, and why.
 const StringSet Hopeless = {
-    "backup2.settings",  // most of its storages lie elsewhere, and are tried before they are taken
-    "db.upload",         // a dump comes as a file; "db.localupload" has the same field
-    "passdomain",        // the domain would go to somebody else
-    "totp",              // a code works once, and after five others none is taken for five minutes
+    "backup2.settings",   // most of its storages lie elsewhere, and are tried before they are taken
+    "db.upload",          // a dump comes as a file; "db.localupload" has the same field
+    "passdomain",         // the domain would go to somebody else
+    "totp",               // a code works once, and after five others none is taken for five minutes
+    "virusdie.settings",  // needs the vendor's keys
 };
 
 /// Fields that nothing shows in this set-up.
@@ -185,7 +186,10 @@ const StringSet Unseen = {
     "backup2.settings path_googledrive",  // the panel isn't registered there
     "db.edit addr_list",
     "db.users.edit addr_list",  // the database server listens to this host alone
-    "webdomain.edit cgi_ext",   // only Apache runs CGI scripts
+    "virusdie.settings email",
+    "virusdie.settings threads_count",
+    "virusdie.settings user_chunk",
+    "webdomain.edit cgi_ext",  // only Apache runs CGI scripts
     "domain.record.edit ds_digest",
     "domain.record.edit ds_key_tag",  // no domain may be signed until an administrator allows it
 };
