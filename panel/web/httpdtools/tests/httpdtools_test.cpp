@@ -12,14 +12,15 @@ class ApacheTools : public testkit::PanelTest {
   static void SetUpTestSuite() {
     if (!Host({.installed = "apache2"})) return;
     Sh("cp ../tests/lib/httpdtools_caller.so lib/web_apache_vhostgen.so && a2enmod -q ssl && "
-       "mkdir -p /etc/apache2/vhosts/root && cp " +
+       "mkdir -p /etc/apache2/vhosts/root /etc/apache2/vhosts-default && cp " +
        Ports +
        " /root/ports.conf && "
        "echo 'IncludeOptional vhosts/*/*' >/etc/apache2/conf-enabled/sites.conf && "
        "printf '%s\\n' 'WebModules apache' 'Option EnableWebTemplate' 'path apache.conf " +
        Ports +
        "' "
-       "'path apache-vhosts /etc/apache2/vhosts' >>etc/panvera.conf");
+       "'path apache-vhosts /etc/apache2/vhosts' 'path apache-vhosts-default /etc/apache2/vhosts-default' "
+       ">>etc/panvera.conf");
     Restart();
   }
 
