@@ -1,5 +1,6 @@
 #!/bin/sh
-# nginxreload.sh COMMAND: reloads nginx with that line of shell, and fails when it doesn't run.
+# nginxreload.sh COMMAND: reloads nginx with that line of shell, and fails when it doesn't run or
+# goes on with its old configuration. The panel restarts it then.
 #
 # The command only sends a signal. The panel changes no file while this script runs, so it stays until nginx has read
 # them and started new workers.
@@ -21,3 +22,7 @@ while [ "$(date +%s)" -le "$until" ]; do
   done
   sleep 0.05
 done
+
+# It keeps the old configuration when it can't listen where the new one says: a wildcard beside an address that it holds.
+echo "nginx has not taken the new configuration"
+exit 1

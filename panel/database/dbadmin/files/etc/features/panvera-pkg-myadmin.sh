@@ -15,6 +15,9 @@ reload() {
 }
 take_back() { rm -f $apache $nginx_location $pool; }
 
+# A host of its own, which it had before the panel's stood in its place.
+rm -f /etc/nginx/conf.d/phpmyadmin.conf /etc/phpmyadmin/panvera.crt /etc/phpmyadmin/panvera.key
+
 if [ "$1" != on ]; then
   take_back
   rm -f $servers
