@@ -283,6 +283,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
 TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
   ASSERT_NO_FATAL_FAILURE(ChooseSoftware());
   StartTheWorld();
+  Must("cloudflare.periodic");  // its file for the web server comes with the first round, whoever uses it
   const std::string rows = Rows();
   Sh(std::string(Files) + " >/root/files");
 

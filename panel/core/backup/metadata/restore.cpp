@@ -20,6 +20,12 @@ bool Has(const Xml& list, const std::string& name) {
 void FitUser(const XmlNode& record, const Xml& form, const std::string& user, backup2::BackupReport& report) {
   // His key decides who is changed, and there is nobody yet.
   DropParam(record, "elid");
+  // The panel itself makes him, and nothing else that his document holds.
+  for (auto child = record.FirstChild(); child;) {
+    const auto next = child.Next();
+    if (child.Name() == "list" || child.Name() == "elem") child.Unlink();
+    child = next;
+  }
   if (const auto preset = GetElemParam(record, "preset"); preset && preset.Str().empty())
     preset.Unlink();
   else if (preset && !Offers(form, "preset", preset.Str()))

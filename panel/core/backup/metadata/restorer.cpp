@@ -1,6 +1,7 @@
 #include <core/backup/metadata/restorer.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 
 #include <algorithm>
@@ -115,7 +116,8 @@ Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
       continue;
     }
     const bool own_language = name == "lang" && elem.GetProp("name") == "usrparam";
-    if (NotFromDocuments.contains(name) && !own_language) continue;
+    // The panel decodes names, so an encoded one would pass for another.
+    if (str::url::Decode(name) != name || (NotFromDocuments.contains(name) && !own_language)) continue;
     query.params[name] = child.Str();
     const XmlNode param = saved.GetRoot().AppendChild("param", child.Str());
     StringList props;
