@@ -284,6 +284,7 @@ TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
   ASSERT_NO_FATAL_FAILURE(ChooseSoftware());
   StartTheWorld();
   Must("cloudflare.periodic");  // its file for the web server comes with the first round, whoever uses it
+  Until("sqlite3 etc/panvera.db 'SELECT name FROM cloudflare_settings'", "last_refresh_time");
   const std::string rows = Rows();
   Sh(std::string(Files) + " >/root/files");
 
