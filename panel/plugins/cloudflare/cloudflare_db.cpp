@@ -1,4 +1,5 @@
 #include <plugins/cloudflare/cloudflare_db.h>
+#include <tvodb/named_values.h>
 #include <tvodb/tvodb.h>
 
 namespace cloudflare_db {
@@ -26,19 +27,7 @@ CFSettings::CFSettings() : CustomTable("cloudflare_settings"), Name(this, "name"
 }
 
 bool CFSettings::Set(const std::string& name, const std::string& value) {
-  if (!FindForUpdate(name)) {
-    if (value.empty()) return false;
-    New();
-    Name = name;
-  } else if (value.empty()) {
-    Delete();
-    return true;
-  } else if (Value == value) {
-    return false;
-  }
-  Value = value;
-  Post();
-  return true;
+  return tvo_db::SetNamedValue(*this, name, value);
 }
 
 CFSettings::ValueField::ValueField(CFSettings* settings)

@@ -1,6 +1,7 @@
 #include <libaxo/axoaccess.h>
 #include <plugins/virusdie/tables.h>
 #include <tvoapi/xmlcache.h>
+#include <tvodb/named_values.h>
 #include <tvodb/tvodb.h>
 
 namespace plugin_virusdie {
@@ -92,19 +93,7 @@ VDSettings::VDSettings() : CustomTable("virusdie_settings"), Name(this, "name", 
 }
 
 bool VDSettings::Set(const std::string& name, const std::string& value) {
-  if (!FindForUpdate(name)) {
-    if (value.empty()) return false;
-    New();
-    Name = name;
-  } else if (value.empty()) {
-    Delete();
-    return true;
-  } else if (Value == value) {
-    return false;
-  }
-  Value = value;
-  Post();
-  return true;
+  return tvo_db::SetNamedValue(*this, name, value);
 }
 
 VDSignaturesTable::VDSignaturesTable()
