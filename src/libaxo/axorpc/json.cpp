@@ -31,8 +31,9 @@ long RetryAfter(const HttpQuery& query) {
 }  // namespace
 
 bool WaitedAsTold(const HttpQuery& query, std::chrono::steady_clock::time_point end) {
-  const long wait = RetryAfter(query);
-  if (wait < 0 || Clock::now() + seconds(wait) >= end) return false;
+  const long told = RetryAfter(query);
+  const long wait = std::max(1L, told);  // "at once" would be asked again and again
+  if (told < 0 || wait >= std::chrono::duration_cast<seconds>(end - Clock::now()).count()) return false;
   AXO_LOG(logger, INFO, "The server is busy and asks to wait for %ld seconds", wait);
   axo_proc::Sleep(static_cast<unsigned long>(wait) * 1000);
   return true;
