@@ -72,7 +72,7 @@ std::string LocalStorage::Get(const std::string& source, const std::string& dest
 
 void LocalStorage::Delete(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s del = %s", "Delete", path.c_str());
-  axo_file::Remove(Full(path));
+  if (!IsWhole(path)) axo_file::Remove(Full(path));
 }
 
 void LocalStorage::List(const std::string& path, StringList& names) {

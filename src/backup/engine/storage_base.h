@@ -29,6 +29,8 @@ class StorageBase {
 
  protected:
   ~StorageBase() = default;
+  /// An item without files has no archive, and the deletion of nothing must not take the whole storage.
+  static bool IsWhole(const std::string& path) { return path.find_first_not_of("./") == std::string::npos; }
 
   StringMap params_;
 };

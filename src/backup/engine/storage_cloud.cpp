@@ -98,7 +98,7 @@ std::string CloudStorage<Client>::Get(const std::string& source, const std::stri
 template <class Client>
 void CloudStorage<Client>::Delete(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s del = %s", "Delete", path.c_str());
-  MakeServer()->Delete(path);
+  if (!this->IsWhole(path)) MakeServer()->Delete(path);
 }
 
 template <class Client>

@@ -285,6 +285,7 @@ TEST_F(Records, AStorageKeepsAndGivesBackFiles) {
     const char *to, *stored;
   } cases[] = {{"/", "/a.tgz"}, {"backup_1/", "backup_1/a.tgz"}, {"backup_1/b.tgz", "backup_1/b.tgz"}};
   for (const auto& c : cases) EXPECT_EQ(loaded.Upload("a.tgz", c.to), c.stored);
+  for (const char* nothing : {"", "/"}) loaded.Remove(nothing);
   StringList names;
   loaded.Listing("backup_1", names);
   EXPECT_THAT(names, testing::UnorderedElementsAre("a.tgz", "b.tgz"));
