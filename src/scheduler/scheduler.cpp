@@ -56,12 +56,11 @@ class Undo : public axo_job::SafeJob {
 
 const std::map<std::string, std::string> Words = {
     {"@hourly", "0 * * * *"},  {"@daily", "0 0 * * *"},  {"@weekly", "0 0 * * 0"},
-    {"@monthly", "0 0 1 * *"}, {"@yearly", "0 0 1 1 *"}, {"@annually", "0 0 1 1 *"},
+    {"@monthly", "0 0 1 * *"}, {"@yearly", "0 0 1 1 *"}, {"@annually", "0 0 1 1 *"}, {"@midnight", "0 0 * * *"},
 };
 
 std::string TimeOf(const CronCommand& line) {
-  const auto word = Words.find(line.Time());
-  return word == Words.end() ? line.Time() : word->second;
+  return Scheduler::InFields(line.Time());
 }
 
 std::string KeyOf(const CronCommand& line) {
@@ -143,6 +142,11 @@ Scheduler& Scheduler::Resume() {
   Suspend();
   draft_.enabled = true;
   return *this;
+}
+
+std::string Scheduler::InFields(const std::string& time) {
+  const auto word = Words.find(time);
+  return word == Words.end() ? time : word->second;
 }
 
 bool Scheduler::IsTime(const std::string& time) {

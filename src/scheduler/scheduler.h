@@ -46,6 +46,8 @@ class Scheduler {
   Scheduler& Resume();
   /// Whether cron knows such a time.
   static bool IsTime(const std::string& time);
+  /// The five fields that a word such as "@daily" stands for; any other time as it is.
+  static std::string InFields(const std::string& time);
   /// Throws axo_err::Value for a time that cron doesn't know, and for a command or a description of several lines.
   Scheduler& Set(const std::string& time, const std::string& command, const std::string& description);
   void Post();

@@ -1,0 +1,184 @@
+#include <backup_common/convert/converter.h>
+#include <backup_common/convert/objects.h>
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/run.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axoargs.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axohash.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <stdexcept>
+
+namespace convert {
+namespace {
+
+axo_log::Module logger("converter", "panvera");
+
+const std::string Manager = "panvera";
+
+/// What the panel says of itself.
+std::string AboutPanel(const std::string& option) {
+  return str::Trim(axo_proc::Execute({"bin/core", Manager, option}, axo_proc::Execute::OutPipe).Str());
+}
+
+/// Throws `trouble` when the program fails; the log has what it said.
+void Run(axo_proc::Execute program, const std::string& trouble) {
+  const std::string output = program.Str();
+  const int status = program.Result();
+  if (status == 0) return;
+  AXO_LOG(logger, ERROR, "%s. Code: '%d', '%s'", trouble.c_str(), status, output.c_str());
+  throw std::runtime_error(trouble);
+}
+
+/// The storage's server, unless whoever started this program has one for us.
+axo_proc::Execute ReachStorage(const backup2::Settings& settings, const std::string& date) {
+  if (!axo_env::GetEnv("BACKUP_TOKEN").empty()) return {};
+  const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
+  const std::string own = storage.GetProp("user");
+  if (!own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
+  return backup2::BackupSizeControl(storage, date);
+}
+
+}  // namespace
+
+Order ReadOrder(const std::string& panel, int argc, const char* const* argv) {
+  const bool plesk = panel == "Plesk";
+  axo_args::Args args("Veltrano " + panel + " backup converter");
+  args.AddOption("archive", 'a', "Path to tar archive").SetRequired();
+  args.AddOption("convert", 'e', "Convert to folder").SetParam();
+  auto& user = args.AddOption("user", 'u', "User to result filename").SetParam();
+  if (plesk) user.AddSuboption("single", 'S', "Allow creation only one archive");
+  args.AddOption("get-username", 'g', "Get " + panel + " archive username to stdout");
+  args.AddOption("put", 'p', "Create and put archive with isolated and info files");
+  if (plesk) args.AddOption("admin", 'A', "Import from admin");
+  auto& isolated = args.AddOption("isolated", 'i', "Path to create isolated archive").SetParam();
+  isolated.AddSuboption("info", 'I', "Folder for info and isolated files").SetParam();
+  isolated.AddSuboption("node", 'n', "Set backup node name. Use only Panvera Gravon").SetParam();
+  isolated.AddSuboption("slice", 's', "Slice size").SetParam();
+  args.Parse(argc, argv);
+
+  const auto path = [&](const std::string& option) {
+    const std::string given = args->Param(option);
+    return given.empty() ? given : GetArgPath(given);
+  };
+  Order order;
+  order.archive = path("archive");
+  order.folder = args->Has("convert") ? path("convert") : axo_file::SplitPath(order.archive).first;
+  order.user = args->Param("user");
+  order.node = args->Param("node");
+  order.slice = args->Param("slice");
+  order.isolated = path("isolated");
+  if (plesk && !order.isolated.empty())
+    order.isolated = axo_file::ConcatPath(axo_file::SplitPath(order.isolated).first,
+                                          "custom." + backup2::TruncateName(order.user) + ".tgz");
+  order.info = path("info");
+  order.get_username = args->Has("get-username");
+  order.put = args->Has("put");
+  order.single = plesk && args->Has("single");
+  order.admin = plesk && args->Has("admin");
+  return order;
+}
+
+Converter::Converter(Order order) : order_(std::move(order)), tmp_dir_(order_.archive), work_(tmp_dir_.path) {}
+
+axo_xml::XmlNode Converter::BeginMetadata(const std::string& panel) {
+  axo_file::MkDir(InWork(".system"));
+  meta_root_ = metadata_.GetRoot();
+  const axo_xml::XmlNode info = meta_root_.AppendChild("info");
+  for (const auto& [name, option] : {std::pair("dist", "-b"), std::pair("name", "-F"), std::pair("ver", "-v")})
+    info.SetProp(name, AboutPanel(option));
+  return meta_root_.AppendChild("external").SetProp("name", panel);
+}
+
+void Converter::AddAddress(const std::string& ip) const {
+  axo_xml::XmlNode list = meta_root_.FindNode("ipaddrs");
+  if (!list) list = meta_root_.AppendChild("ipaddrs");
+  list.AppendChild("ip", str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(ip)));
+}
+
+void Converter::SaveMetadata() const {
+  const std::string path = InWork(".system/metadata.xml");
+  AXO_LOG(logger, INFO, "Save metadata %s", path.c_str());
+  metadata_.Save(path);
+}
+
+void Converter::SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs) const {
+  const auto source = axo_file::SplitPath(axo_file::GoodPath(from)), target = axo_file::SplitPath(axo_file::GoodPath(to));
+  const auto folder = source.first.empty() ? work_ : work_.GetFolder(source.first);
+  if (!folder) throw axo_file::Fail("open", from);
+  const auto place = target.first.empty() ? work_ : work_.MkFolder(target.first);
+  // By itself Move would fill up a folder that stands there.
+  if (renameat(folder.fd(), source.second.c_str(), place.fd(), target.second.c_str()) != 0)
+    throw axo_file::Fail("move", from);
+  if (attrs)
+    if (const auto moved = place.GetFolder(target.second)) moved.Set(*attrs, false);
+}
+
+void Converter::MoveFiles(const Moves& moves, const std::string& kind, const axo_file::Attrs* attrs) const {
+  for (const auto& [from, to] : moves) try {
+      AXO_LOG(logger, EXT, "Move %s files from '%s' to '%s'", kind.c_str(), from.c_str(), to.c_str());
+      SafeMove(from, to, attrs);
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, ERROR, "Cant move %s files: '%s'", kind.c_str(), error.what());
+    }
+}
+
+void Converter::CreateArchive(const std::string& name) const {
+  if (name.find('/') != std::string::npos || name == "." || name == "..") throw axo_err::Value("user", name);
+  const std::string date = axo_date::AccurateDateTime().AsDate(), file = "C" + date + "." + name + ".tgz";
+  if (order_.put) return Put(name, date, file);
+
+  const std::string archive = axo_file::ConcatPath(order_.folder, file);
+  AXO_LOG(logger, INFO, "Create local archive: %s", archive.c_str());
+  Pack(archive, {}, "Cant create local tvotar backup");
+}
+
+void Converter::Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const {
+  StringVector line{"sbin/tvotar", "--create", archive};
+  line.insert(line.end(), options.begin(), options.end());
+  line.insert(line.end(), {"--root", tmp_dir_.path, ".system", "data"});
+  try {
+    Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr), trouble);
+  } catch (...) {
+    axo_file::RemoveFile(archive);
+    throw;
+  }
+}
+
+void Converter::Put(const std::string& name, const std::string& date, const std::string& file) const {
+  AXO_LOG(logger, INFO, "Put backup in storage");
+  const backup2::Settings settings(Manager, name, "");
+  const auto server = ReachStorage(settings, date);
+  // With "--isolated" somebody waits there for what is left; else it goes with the work folder when anything fails.
+  const std::string place = order_.isolated.empty() ? InWork("out") : order_.folder;
+  axo_file::MkDir(place);
+  const std::string info = axo_file::ConcatPath(place, "custom." + name + ".info"),
+                    listing = axo_file::ConcatPath(place, "custom." + name + ".tgz");
+  axo_file::Replace(info, "type=custom\ndate=" + date + "\ncreated=" + axo_date::DateTime().AsDateTime() +
+                              "\nlast-slice=" + file);
+
+  const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info);
+  Pack(axo_file::ConcatPath(place, file),
+       {"--slice", order_.slice.empty() ? settings.slice_size() : order_.slice, "--save-listing", listing, "--execute",
+        put + " --%c %p/%f"},
+       "Cant create and upload tvotar backup");
+  Run(axo_proc::Execute(put + " --no-delete --isolated " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
+      "Failed upload isolated");
+
+  if (!order_.isolated.empty()) {
+    if (!order_.info.empty())
+      axo_file::CopyFile(order_.isolated, axo_file::ConcatPath(order_.info, axo_file::Name(order_.isolated)));
+    return;
+  }
+  const std::string folder = backup2::MkLocalDir(settings.local_dir(), name, "custom");
+  // From the second one on it is a backup.
+  for (const std::string& path : {listing, info}) axo_file::Move(path, axo_file::ConcatPath(folder, axo_file::Name(path)));
+}
+
+}  // namespace convert

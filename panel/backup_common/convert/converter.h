@@ -1,0 +1,66 @@
+#pragma once
+#include <libaxo/axofile.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+#include <utility>
+#include <vector>
+
+/// What the converters of other panels' backups share: how they are called, and how a backup of this panel comes out.
+/// A reader fills ".system" and "data" in the work folder, and the document that tells what the account has.
+namespace convert {
+
+/// What the command line asks for. Paths are absolute.
+struct Order {
+  std::string archive;
+  std::string folder;  // for the new archive: that of the old one unless another was given
+  std::string user;    // who gets the backup here
+  std::string node, slice;
+  std::string isolated, info;  // where the listing is expected, and a folder that gets a copy of it
+  bool get_username = false, put = false;
+  bool single = false, admin = false;  // only for Plesk
+};
+
+/// `panel` is "Plesk" or "cPanel". Throws axo_args::Args::UsageError.
+Order ReadOrder(const std::string& panel, int argc, const char* const* argv);
+
+/// Files to be moved, from and to a path below the work folder.
+using Moves = std::vector<std::pair<std::string, std::string>>;
+
+class Converter {
+ public:
+  explicit Converter(Order order);
+
+  /// Moves a file, link or folder inside the work folder; what is missing above the new place is made. Throws when a
+  /// link would lead out of the work folder, and when a full folder is in the way. Attributes are for the folder alone.
+  void SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs = nullptr) const;
+  /// One that fails is logged, and the next one follows. `kind` is for the log.
+  void MoveFiles(const Moves& moves, const std::string& kind, const axo_file::Attrs* attrs = nullptr) const;
+
+ protected:
+  std::string InWork(const std::string& path) const { return axo_file::ConcatPath(tmp_dir_.path, path); }
+
+  /// Begins the document, and makes the folder ".system". The caller adds to the returned element what he knows of the
+  /// panel that made the backup.
+  axo_xml::XmlNode BeginMetadata(const std::string& panel);
+  /// Adds an address of the old server. The restore puts one of this server in its place wherever it stands.
+  void AddAddress(const std::string& ip) const;
+  void SaveMetadata() const;
+
+  /// Packs ".system" and "data" into one archive, or with "--put" stores it as the custom backup of the user `name`.
+  void CreateArchive(const std::string& name) const;
+
+  const Order order_;
+  const axo_file::TmpDir tmp_dir_;  // the work folder, beside the archive
+  const axo_file::safe::Folder work_;
+  axo_xml::Xml metadata_;
+  axo_xml::XmlNode meta_root_;
+
+ private:
+  void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
+  void Put(const std::string& name, const std::string& date, const std::string& file) const;
+};
+
+}  // namespace convert

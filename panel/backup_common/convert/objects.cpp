@@ -1,0 +1,163 @@
+#include <backup_common/convert/objects.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <scheduler/scheduler.h>
+
+namespace convert {
+namespace {
+
+using axo_xml::XmlNode;
+
+axo_log::Module logger("objects", "panvera");
+
+constexpr char Quiet[] = " >/dev/null 2>&1";
+
+void AddParams(const XmlNode& elem, std::initializer_list<std::pair<const char*, std::string>> params) {
+  for (const auto& [name, value] : params) AddParam(elem, name, value);
+}
+
+/// A right that isn't sent is none, so one without a limit goes as an empty text.
+void AddLimit(const XmlNode& elem, const std::string& name, const std::string& value, bool can_be_off) {
+  AddParam(elem, name, value);
+  if (can_be_off) AddParam(elem, name + "_enabled", "on");
+  AddParam(elem, name + "_inaccess", "");
+}
+
+}  // namespace
+
+XmlNode AddParam(const XmlNode& elem, const std::string& name, const std::string& value) {
+  return elem.AppendChild("param", value).SetProp("name", name);
+}
+
+XmlNode AddElem(const XmlNode& list, const std::string& name, const std::string& elid) {
+  return list.AppendChild("elem").SetProp("name", name).SetProp("elid", elid);
+}
+
+XmlNode AddList(const XmlNode& parent, const std::string& name) {
+  return parent.AppendChild("list").SetProp("name", name);
+}
+
+std::string GenPasswd(int length) {
+  const std::string letters = "1234567890abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+  std::string password;
+  for (const unsigned char byte : str::Random(length > 0 ? length : 0)) password += letters[byte % letters.size()];
+  return password;
+}
+
+XmlNode AddGenerated(const XmlNode& elem, const std::string& name, int length) {
+  return AddParam(elem, name, GenPasswd(length)).SetProp("generated", "yes");
+}
+
+XmlNode AddUser(const XmlNode& root, const std::string& name, const Rights& rights) {
+  const XmlNode user = AddElem(root, "user.edit", name).SetProp("norestore", "yes");
+  AddParams(user, {{"backup", "on"}, {"fullname", ""}});
+  AddLimit(user, "limit_db", rights.databases, true);
+  AddLimit(user, "limit_db_users", "", false);
+  AddLimit(user, "limit_domains", "", false);
+  AddLimit(user, "limit_emaildomains", "", true);
+  AddLimit(user, "limit_emails", rights.boxes, false);
+  AddLimit(user, "limit_ftp_users", rights.ftp_users, false);
+  AddLimit(user, "limit_quota", rights.quota, false);
+  AddLimit(user, "limit_shell", str::OnOff(rights.shell), false);
+  AddLimit(user, "limit_ssl", str::OnOff(rights.ssl), false);
+  AddParam(user, "limit_cgi", str::OnOff(rights.cgi));
+  // Whichever of these the server has.
+  for (const std::string mode : {"mod", "cgi", "fcgi_apache", "fcgi_nginxfpm"})
+    AddLimit(user, "limit_php_mode_" + mode, str::OnOff(rights.php), false);
+  AddParam(user, "php_enable", str::OnOff(rights.php));
+  AddLimit(user, "limit_webdomains", rights.sites, true);
+  AddParams(user, {{"name", name}, {"preset", "#custom"}});
+  return user;
+}
+
+XmlNode AddSite(const XmlNode& list, const Site& site) {
+  const XmlNode elem = AddElem(list, "webdomain.edit", site.name);
+  const std::string secure = str::OnOff(!site.certificate.empty()), php = str::OnOff(site.php),
+                    cgi = str::OnOff(site.cgi);
+  AddParams(elem, {{"aliases", site.aliases},
+                   {"autosubdomain", "off"},
+                   {"charset", "off"},
+                   {"currname", site.name},
+                   {"ddosshield", "off"},
+                   {"dirindex", "index.html index.php"},
+                   {"email", site.email},
+                   {"expire_period", "0"},
+                   {"expire_times", "expire_times_s"},
+                   {"gzip_level", "1"},
+                   {"ipaddrs", site.addresses},
+                   {"ipsrc", "manual"},
+                   {"limit_cgi", cgi},
+                   {"limit_ssl", secure},
+                   {"log_access", "on"},
+                   {"log_error", "on"},
+                   {"name", site.name},
+                   {"nginx_burstrequest", ""},
+                   {"nginx_limitrequest", ""},
+                   {"php_enable", php},
+                   {"php", php},
+                   {"redirect_http", "off"},
+                   {"rotation_count", "10"},
+                   {"rotation_period", "every_day"},
+                   {"secure", secure},
+                   {"show_cache", ""},
+                   {"show_params", "yes"},
+                   {"srv_cache", "off"},
+                   {"srv_gzip", "off"},
+                   {"ssi", "on"},
+                   {"ssl_cert", site.certificate.empty() ? "selfsigned" : site.certificate},
+                   {"ssl_port", site.ssl_port},
+                   {"strict_ssl", "on"},
+                   {"cgi", cgi},
+                   {"home", site.home.empty() ? "www/" + site.name : site.home}});
+  return elem;
+}
+
+void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const Certificate& given) {
+  if (!given.request.empty()) {
+    AddParams(AddElem(requests, "sslcert.csr.restore", given.name),
+              {{"csr_pk", given.key}, {"csr_req", given.request}, {"name", given.name}});
+    return;
+  }
+  AddParams(AddElem(certificates, "sslcert.setcrt", given.name), {{"crtname", given.name},
+                                                                  {"crt", given.certificate},
+                                                                  {"key", given.key},
+                                                                  {"cacrt", given.chain},
+                                                                  {"crttype", "existing"}});
+}
+
+XmlNode AddDatabase(const XmlNode& list, const std::string& name, const std::string& charset) {
+  const XmlNode elem = AddElem(list, "db.edit", name + "->MySQL");
+  AddParams(elem, {{"server", "MySQL"}, {"name", name}});
+  if (!charset.empty()) AddParam(elem, "charset", charset);
+  return AddList(elem, "db.users");
+}
+
+XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const StringMap& privileges, bool hash) {
+  const XmlNode user = AddElem(users, "db.users.edit", name);
+  for (const auto& [privilege, granted] : privileges) AddParam(user, privilege, granted);
+  AddParams(user, {{"remote_access", "off"}, {"username", name}, {"hash", str::OnOff(hash)}, {"addr_list", ""}});
+  return user;
+}
+
+void AddJob(const XmlNode& list, const std::string& time, const std::string& command, const std::string& mailto) {
+  const std::string fields = axo_scheduler::Scheduler::InFields(time);
+  const std::string key = str::url::Encode(fields + "\t" + command);
+  const XmlNode job = AddElem(list, "scheduler.edit", key);
+  AddParams(job, {{"active", "on"},
+                  {"command", command},
+                  {"description", ""},
+                  {"hideout", str::OnOff(str::EndsWith(command, Quiet))}});
+  if (fields == "@reboot") {
+    AddParams(job, {{"schedule_type", "type_basic"}, {"run_every", "key_reboot"}});
+  } else {
+    std::string rest = fields;
+    for (const char* field : {"input_min", "input_hour", "input_dmonth", "input_month", "input_dweek"})
+      AddParam(job, field, str::GetWord(rest));
+    AddParam(job, "schedule_type", "type_expert");
+  }
+  if (!mailto.empty()) AddParam(AddElem(job, "scheduler.prop", key), "mailto", mailto);
+}
+
+}  // namespace convert

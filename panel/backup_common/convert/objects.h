@@ -1,0 +1,71 @@
+#pragma once
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+
+/// The elements of a backup's document, in the words of this panel's forms. ../../core/backup/metadata/ sends them to
+/// the forms again.
+namespace convert {
+
+axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value);
+axo_xml::XmlNode AddElem(const axo_xml::XmlNode& list, const std::string& name, const std::string& elid);
+axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name);
+
+/// Digits and letters.
+std::string GenPasswd(int length);
+/// A password that the backup doesn't have. The restore tells the customer to change it.
+axo_xml::XmlNode AddGenerated(const axo_xml::XmlNode& elem, const std::string& name, int length);
+
+/// What the account may have. An empty number is no limit.
+struct Rights {
+  std::string databases, boxes, ftp_users, sites;
+  std::string quota;  // MiB
+  bool shell = false, ssl = false, cgi = false, php = false;
+};
+/// The caller adds the password: "passwd", or its hash as "safepasswd".
+axo_xml::XmlNode AddUser(const axo_xml::XmlNode& root, const std::string& name, const Rights& rights);
+
+struct Site {
+  std::string name;
+  std::string aliases, addresses;  // between blanks
+  std::string email;
+  std::string certificate;  // none: the site has no HTTPS
+  std::string ssl_port = "443";
+  std::string home;  // below the user's home; "www/NAME" when empty
+  bool php = false, cgi = false;
+};
+axo_xml::XmlNode AddSite(const axo_xml::XmlNode& list, const Site& site);
+
+/// With a signing request it is one that waits for its certificate.
+struct Certificate {
+  std::string name, key, certificate, chain, request;
+};
+/// `lists` are "sslcert" and "sslcert.csr".
+void AddCertificate(const axo_xml::XmlNode& certificates, const axo_xml::XmlNode& requests, const Certificate& given);
+
+/// A record as it stands in the old zone. Names may be relative to it, and "@" is the zone.
+struct Record {
+  std::string name, ttl;
+  std::string type;    // upper case
+  std::string before;  // the numbers in front of the target, between blanks: priority, weight, port
+  std::string target;  // address, name or text
+};
+/// Zones whose mail is signed. Those records are the panel's own affair.
+struct MailPolicies {
+  StringSet dkim, dmarc;
+};
+/// Adds the record to its zone's list, unless the panel makes it by itself or doesn't know its type.
+void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
+
+/// Returns the list for its users.
+axo_xml::XmlNode AddDatabase(const axo_xml::XmlNode& list, const std::string& name, const std::string& charset = {});
+/// `privileges` are "on" or "off" by their names in the form. The caller adds "password".
+axo_xml::XmlNode AddDatabaseUser(const axo_xml::XmlNode& users, const std::string& name, const StringMap& privileges,
+                                 bool hash);
+
+/// `time` has five fields, or is a word such as "@daily". An empty address: what the job prints is sent to nobody else.
+void AddJob(const axo_xml::XmlNode& list, const std::string& time, const std::string& command,
+            const std::string& mailto);
+
+}  // namespace convert

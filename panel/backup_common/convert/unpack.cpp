@@ -1,0 +1,104 @@
+#include <backup_common/convert/unpack.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
+#include <libaxo/axouser.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <future>
+#include <stdexcept>
+
+namespace convert {
+namespace {
+
+axo_log::Module logger("unpack", "panvera");
+
+constexpr size_t LongestWords = 1 << 16;
+constexpr std::int64_t LargestText = 64 << 20;
+
+/// How tar is told of the compression: it can't look by itself at a file that it may not open.
+std::string Compression(const axo_file::safe::File& archive) {
+  std::array<char, 6> head{};
+  const ssize_t size = pread(archive.fd(), head.data(), head.size(), 0);
+  const std::string start(head.data(), std::max<ssize_t>(size, 0));
+  const std::pair<const char*, const char*> known[] = {
+      {"\x1f\x8b", "--gzip"}, {"\x28\xb5\x2f\xfd", "--zstd"}, {"BZh", "--bzip2"}, {"\xfd" "7zXZ", "--xz"}};
+  for (const auto& [mark, option] : known)
+    if (start.starts_with(mark)) return option;
+  return {};
+}
+
+/// The panel needs some room to go on working.
+bool IsFull(const std::string& folder) {
+  struct statvfs disk {};
+  if (statvfs(folder.c_str(), &disk) != 0) return false;
+  const auto left = std::min<std::uint64_t>(disk.f_blocks / 20, (1ULL << 30) / disk.f_frsize);
+  return disk.f_bavail < left || (disk.f_files && disk.f_favail < disk.f_files / 20);
+}
+
+/// What tar has to say, but for what is left out on purpose.
+std::string Complaints(std::istream& output) {
+  std::string text;
+  for (std::string line; axo_stream::GetLine(output, line);) {
+    if (line.find(": Cannot mknod: ") != std::string::npos) {
+      AXO_LOG(logger, WARNING, "Left out: %s", line.c_str());
+    } else if (!line.starts_with("tar: Exiting with failure status") && text.size() < LongestWords) {
+      text += line + "\n";
+    }
+  }
+  return text;
+}
+
+}  // namespace
+
+void Unpack(const axo_file::safe::File& archive, const std::string& folder, const StringVector& members) {
+  const auto owner = axo_user::Uid("nobody"), group = axo_user::Gid("nobody");
+  axo_file::MkDir(folder);
+  axo_file::Attrs(0700, owner, group).Set(folder);
+  // The folder is entered before the rights go, for no one else can reach it.
+  StringVector line{"setpriv", "--reuid", str::Str(owner), "--regid", str::Str(group),
+                    "--clear-groups", "--no-new-privs", "tar", "-x", "--warning=no-timestamp"};
+  if (const std::string compression = Compression(archive); !compression.empty()) line.push_back(compression);
+  line.insert(line.end(), {"-f", "-"});
+  line.insert(line.end(), members.begin(), members.end());
+  if (lseek(archive.fd(), 0, SEEK_SET) != 0) throw axo_file::Fail("read", archive.name());
+
+  axo_proc::Execute tar(line, axo_proc::Execute::OutAndErr);
+  tar.SetDir(folder).SetEnv({{"LANG", "C"}}).RedirectInTo(archive.fd()).Run();
+  auto complaints = std::async(std::launch::async, Complaints, std::ref(tar.Out()));
+  for (unsigned pause = 1; tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
+    if (IsFull(folder)) {
+      tar.Terminate();
+      throw std::runtime_error("There is no room to unpack the archive");
+    }
+    axo_proc::Sleep(pause);
+  }
+  const std::string text = str::Trim(complaints.get());
+  if (const int status = tar.Result(); status != 0 && !(status == 2 && text.empty()))
+    throw std::runtime_error(text.empty() ? "tar failed" : text);
+}
+
+std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path) {
+  axo_file::safe::File file;
+  try {
+    file = axo_file::safe::GetFile(folder, path);
+  } catch (const axo_file::Fail& error) {
+    AXO_LOG(logger, DEBUG, "%s", error.what());
+  }
+  if (!file) return {};
+  if (file.Info().Size() > LargestText) throw std::runtime_error("Too large: " + path);
+  return file.Read();
+}
+
+StringSet Names(const axo_file::safe::Folder& folder, const std::string& path) {
+  StringSet names;
+  if (const auto below = folder.GetFolder(path))
+    for (auto dir = below.GetDir(); dir.Read();) names.insert(dir.name());
+  return names;
+}
+
+}  // namespace convert
