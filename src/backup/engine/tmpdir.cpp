@@ -8,6 +8,8 @@ namespace {
 
 const axo_log::Module logger("backup", "backup");
 
+const std::string Mark = ".backuptmpdir";
+
 std::string Marker() {
   return axo_file::ConcatPath(GetBackupTmpDir(), ".backuptmpdir_in_use");
 }
@@ -17,6 +19,19 @@ std::string Marker() {
 std::string GetBackupTmpDir() {
   const std::string folder = GetConfigureOption("BackupTmpDir");
   return folder.empty() ? "tmp/." + axoname() + "-backup" : folder;
+}
+
+void ClaimTmpDir(const std::string& path) {
+  if (!path.starts_with('/') && path != GetBackupTmpDir()) throw axo_err::Value("backuptmpdir", path);
+  const axo_file::Attrs closed(0750);
+  axo_file::MkDir(path, &closed);
+  if (IsClaimedTmpDir(path)) return;
+  if (axo_file::Dir(path).Read()) throw axo_err::Value("backuptmpdir", path, "not_empty", "");
+  axo_file::Create(axo_file::ConcatPath(path, Mark), "The panel removes what lies in this folder.\n");
+}
+
+bool IsClaimedTmpDir(const std::string& path) {
+  return axo_file::Exists(axo_file::ConcatPath(path, Mark));
 }
 
 UseBackupTmp::UseBackupTmp() {

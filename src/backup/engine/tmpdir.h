@@ -10,6 +10,12 @@ namespace backup_engine {
 /// others.
 std::string GetBackupTmpDir();
 
+/// Takes a folder for that, and makes it if need be. It has to be empty, or taken already: what lies in it is removed
+/// some day. Throws axo_err::Value "backuptmpdir".
+void ClaimTmpDir(const std::string& path);
+/// Whether the folder was taken so. No other one may be cleaned.
+bool IsClaimedTmpDir(const std::string& path);
+
 /// Says that the temporary folder is in use, as long as the object lives. Many may say so at once; the last one takes
 /// the mark away.
 class UseBackupTmp {
