@@ -70,6 +70,13 @@ std::string DecodeBadFileName(const std::string& key) {
   return name;
 }
 
+std::string DecodeBadPath(const std::string& keys) {
+  std::string path;
+  for (std::string rest = keys; !rest.empty();)
+    str::inpl::Append(path, DecodeBadFileName(str::GetWord(rest, '/')), "/");
+  return path;
+}
+
 std::string ReplaceBadChars(const std::string& text) {
   std::string shown;
   for (size_t i = 0; i < text.size();) {

@@ -14,6 +14,8 @@ std::string DecodeFileName(std::string text);
 std::pair<std::string, std::string> EncodeBadFileName(const std::string& name);
 /// The name behind a key; any other text is a name.
 std::string DecodeBadFileName(const std::string& key);
+/// The same for each step of a way through folders.
+std::string DecodeBadPath(const std::string& keys);
 
 /// For reports: what may not be readable everywhere becomes "?".
 std::string ReplaceBadChars(const std::string& text);

@@ -1,0 +1,15 @@
+#pragma once
+
+/// What the sources of the module "backup2_list" add to it. Made by its constructor.
+namespace tvopriv_action_backup2 {
+
+/// "backup2.list": the caller's own backups, and what each of them holds.
+void AddOwnLists();
+/// "backup2.superlist": all backups, for administrators.
+void AddAdminLists();
+/// "backup2.superlist.roots": the server's own files.
+void AddServerFiles();
+/// What restores whole users.
+void AddUserRestores();
+
+}  // namespace tvopriv_action_backup2

@@ -1,0 +1,108 @@
+#include "restores.h"
+
+#include <backup_common/kit/encode.h>
+#include <backup_common/kit/journal.h>
+#include <backup_common/kit/side_files.h>
+#include <core/backup/state.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/action_group.h>
+
+#include <ctime>
+
+#include "contents.h"
+#include "stored.h"
+
+namespace tvopriv_action_backup2 {
+namespace {
+
+const std::string Program = "sbin/restore2", Queue = "restore2";
+
+/// A list that is older, and that no restore uses, is left over. A younger one may wait for its request's end.
+constexpr long YoungSeconds = 600;
+
+}  // namespace
+
+bool IsRestoring(const std::string& id) {
+  return axo_task::IsRuning(Program, id, Queue);
+}
+
+void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
+  if (IsRestoring(restore.id)) throw axo_err::Exists("restore", restore.id);
+  StringVector params = {"--user", restore.user};
+  params.insert(params.end(), restore.what.begin(), restore.what.end());
+  params.insert(params.end(), {"--report-owner", ses.auth.name(), "--report-type", restore.type});
+  params.insert(params.end(), restore.more.begin(), restore.more.end());
+  for (const std::string& param : params)
+    if (param.empty() || param.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("restore", param);
+  axo_task::LongTask task(Program, restore.id, Queue);
+  if (!restore.password.empty()) task.SetEnv("ARCH_PASSWORD", restore.password);
+  task.SetParams(params).Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+std::string GetRestoreListDir(const tvo_api::Session& ses) {
+  return axo_file::ConcatPath("tmp", ses.auth.name() + ".files_to_restore");
+}
+
+bool HasLocalDir(const tvo_api::Authen& who) {
+  return !backup2::GetLocalDir(who).empty();
+}
+
+void ActionRestore::Execute(tvo_api::Session& ses) const {
+  std::string backup = str::CGetWord(ses.Param("plid"), '/');
+  if (!backup2::CheckDate(backup)) throw axo_err::Value("plid", ses.Param("plid"));
+  const std::string local_dir = backup2::GetLocalDir(ses.auth), user = GetOwner(ses.auth);
+  if (!axo_file::Exists(GetListing(ses, backup)) ||
+      backup2::GetInfo(backup2::GetInfoFile(local_dir, user, backup)).contains("deleted"))
+    throw axo_err::Missed("backup", backup);
+  RestoreUserData(ses, backup2::BackupToken(""));
+  ses.Ok();
+}
+
+void RestoreUserData(const tvo_api::Session& ses, const backup2::BackupToken& token) {
+  std::string folder = ses.Param("plid");
+  std::string backup = str::GetWord(folder, '/');
+  if (!backup2::CheckDate(backup)) throw axo_err::Value("plid", ses.Param("plid"));
+
+  StringVector items;
+  axo_session::SplitElid(ses.Param("elid"), items);
+  std::string chosen;
+  for (const std::string& item : items)
+    chosen += backup + " " + backup2::EncodeFileName(backup2::DecodeBadPath(axo_file::ConcatPath(folder, item))) + "\n";
+
+  const std::string lists = GetRestoreListDir(ses), user = GetOwner(ses.auth);
+  const axo_file::Attrs closed(0700);
+  axo_file::MkDir(lists, &closed);
+  std::string id, list;
+  do {
+    id = ses.auth.name() + "." + str::hex::Encode(str::Random(4));
+    list = axo_file::ConcatPath(lists, id);
+  } while (axo_file::Exists(list));
+  new axo_job::CreateFile(list, chosen);
+
+  Restore restore{id, user, {"--files", list}, token.GetParam("arch_password")};
+  if (user == "root") restore.more = {"--save-old"};
+  StartRestore(ses, restore);
+}
+
+void GetRestoreList(const tvo_api::Session& ses, StringSet& paths) {
+  for (axo_file::Dir dir(GetRestoreListDir(ses), axo_file::IgnoreMissed); dir.Read();) {
+    const std::string list = dir.FullName();
+    if (!IsRestoring(dir.name())) {
+      const axo_file::Info info(list, axo_file::IgnoreMissed);
+      if (!info.IsMissed() && std::time(nullptr) - info.Time() > YoungSeconds) axo_file::RemoveFile(list);
+      continue;
+    }
+    for (std::string text = axo_file::ReadE(list); !text.empty();) {
+      std::string path = str::GetWord(text, '\n');
+      str::GetWord(path, ' ');
+      paths.insert(backup2::DecodeFileName(path));
+    }
+  }
+}
+
+}  // namespace tvopriv_action_backup2

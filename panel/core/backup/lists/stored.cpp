@@ -1,0 +1,133 @@
+#include "stored.h"
+
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <core/backup/pieces.h>
+#include <core/backup/state.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include <deque>
+
+namespace tvopriv_action_backup2 {
+
+const std::string AdminData = "var/backup/panvera";
+
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+/// A storage far away answers slowly, and a day may have thousands of backups.
+constexpr std::size_t DeletedAtOnce = 8;
+
+struct Deletion {
+  std::string info_file;
+  axo_proc::Execute program;
+};
+
+Deletion Begin(const backup2::BackupToken& token, const std::string& info_file) {
+  axo_proc::Execute program({"sbin/backup2_copy", "--delete", info_file, "--force"}, axo_proc::Execute::OutAndErr);
+  return {info_file, program.SetEnv("BACKUP_TOKEN", token.Str()).Run()};
+}
+
+bool Finish(Deletion deletion) {
+  const std::string output = deletion.program.Str();
+  const int status = deletion.program.Result();
+  if (status != 0) AXO_LOG(logger, WARNING, "Cant delete backup %d. Output: %s", status, output.c_str());
+  const std::string name = axo_file::Name(deletion.info_file);
+  const std::string user = backup2::GetUserName(name), date = backup2::GetDate(name);
+  DeleteCache(date, user);
+  if (date == "custom") DeleteCache(axo_date::Date().AsDate(), user);
+  return status == 0;
+}
+
+}  // namespace
+
+std::string GetOwner(const tvo_api::Authen& caller) {
+  return caller.level() >= axo_access::Super ? "root" : caller.name();
+}
+
+backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller) {
+  if (caller.level() == axo_access::User) {
+    const backup2::BackupToken own(tvo_db::GetCache()->Get<tvo_db::User>(caller.ext("id"))->BackupToken);
+    if (own) return own;
+  }
+  return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
+}
+
+bool IsShown(const std::string& info_file) {
+  const std::string name = axo_file::Name(info_file);
+  const std::size_t mark = name.find('#');
+  return mark == std::string::npos || name.compare(mark + 1, 1, ".") == 0;
+}
+
+bool IsDar(const StringMap& info) {
+  const auto last = info.find("last-slice");
+  return last != info.end() && str::EndsWith(last->second, ".dar");
+}
+
+bool NeedsPassword(const StringMap& info, const std::string& hash) {
+  const auto made_with = info.find("key_hash");
+  return made_with != info.end() && made_with->second != hash;
+}
+
+void CheckUserAccess(const tvo_api::Session& ses, const std::string& backup) {
+  if (ses.auth.level() >= axo_access::Admin) return;
+  const std::string user = ses.auth.name();
+  const std::string info_file = backup2::GetInfoFile(backup2::GetLocalDir(ses.auth), user, backup);
+  if (!axo_file::Exists(info_file)) throw axo_err::Missed("backup", ses.Param("elid"));
+  const std::string archive = axo_file::Name(backup2::GetLastSliceLocalPath(info_file));
+  if (backup2::GetUserName(archive) != user) throw axo_err::Access("backup", ses.Param("elid"));
+}
+
+bool DeleteUserBackup(const backup2::BackupToken& token, const std::string& info_file) {
+  return Finish(Begin(token, info_file));
+}
+
+bool DeleteUserBackups(const backup2::BackupToken& token, const StringVector& info_files) {
+  bool all = true;
+  std::deque<Deletion> running;
+  const auto wait = [&] {
+    all &= Finish(std::move(running.front()));
+    running.pop_front();
+  };
+  for (const std::string& info_file : info_files) {
+    if (running.size() == DeletedAtOnce) wait();
+    running.push_back(Begin(token, info_file));
+  }
+  while (!running.empty()) wait();
+  return all;
+}
+
+void DeleteCache(const std::string& date, const std::string& user) {
+  const std::string digest = str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(user + date).Str());
+  axo_file::RemoveFile(axo_file::ConcatPath(AdminData, user, date) + "/" + user + "." + digest + ".tar.gz");
+}
+
+void DeletedToCreatedInfo(const std::string& user, const std::string& deleted) {
+  if (user.empty()) return;  // it stands for all
+  const std::string now = axo_date::DateTime().AsDateTime();
+  const backup2::BackupToken token(axo_cf::GetParam("BackupToken"));
+  StringVector info_files;
+  backup2::GetInfoFiles(info_files, AdminData, false, user, "");
+  for (const std::string& info_file : info_files) {
+    const StringMap old = backup2::GetInfo(info_file);
+    StringMap info = old;
+    if (info["deleted"] != deleted) continue;
+    info.erase("deleted");
+    info.try_emplace("created", now);
+    if (info == old) continue;
+    backup2::ChangeInfo(info_file, info);
+    if (token.Type() != "node") backup2::StartCopy("--update", info_file);
+  }
+}
+
+}  // namespace tvopriv_action_backup2
