@@ -1,0 +1,110 @@
+// What a restore or an import could not bring back: the report of the one who started it, and the notice at its end.
+#include <backup_common/kit/report.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/error.h>
+#include <tvoapi/xmlcache.h>
+
+namespace backup2 {
+namespace {
+
+using axo_xml::XmlNode;
+using tvo_api::Session;
+
+axo_log::Module logger("backup", "panvera");
+
+std::string CallersReport(const Session& ses) {
+  return GetReportFile(ses.auth.name());
+}
+
+/// In the reader's words: the stored ones were made for whoever the panel worked as, and may tell more.
+std::string ErrorText(const Session& ses, const XmlNode& stored, const std::string& type) {
+  const axo_err::Error error(stored);
+  const XmlNode node = error.xml().GetRoot().FindNode("error");
+  node.DropProp("lang");
+  for (const std::string text : {"default", "group", "detail", "msg"})
+    while (const XmlNode old = node.FindNode(text)) old.Unlink();
+  tvo_api::FillupErrorXml(ses.auth.level(), error, ses.conn.lang(), type + ".edit");
+  return tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang());
+}
+
+std::string Reason(const Session& ses, const tvo_api::Messages& words, const XmlNode& row) {
+  const std::string type = row.GetProp("type"), code = row.GetProp("code");
+  if (const XmlNode error = row.FindNode("error")) return ErrorText(ses, error, type);
+  if (type == "db") {
+    const std::string detail = code == "0" ? "" : str::Append(code, words.Msg("db_err_" + code), ". ");
+    return str::Trim(str::Replace(words.Msg("error_database"), "__db_error__", detail));
+  }
+  return words.Msg(code.empty() ? "error_restore_file" : "error_get_from_storage");
+}
+
+class ActionBackupReport : public tvo_api::ListAction {
+ public:
+  ActionBackupReport() : ListAction("backup2.report", axo_access::AccessUser) {}
+
+  void List(Session& ses) const override {
+    const std::string path = CallersReport(ses);
+    if (!axo_file::Exists(path)) return;
+    const tvo_api::Messages words(ses.conn.lang(), name(), true);
+    const axo_xml::Xml report = GetBackupReport(path, true);
+    for (const XmlNode& row : report.GetNodes("/doc/elem")) {
+      ses.NewElem();
+      for (const std::string field : {"date", "name", "type", "owner"}) ses.AddChildNode(field, row.GetProp(field));
+      ses.AddChildNode("reporttext", Reason(ses, words, row));
+    }
+  }
+};
+
+const StringSet Banners = {"backup2_restore_success",    "backup2_load_success",   "backup2_has_error",
+                           "backup2_has_error_badchars", "backup2_load_has_error", "backup2_load_has_error_badchars"};
+
+class EventBackupRestore : public tvo_api::GlobalEvent {
+ public:
+  EventBackupRestore() : GlobalEvent("backup2_restore", Before, "banner") {}
+
+  void AfterAction(Session& ses) const override {
+    if (ses.action.type() != "list" || ses.conn.isInternal()) return;
+    const std::string path = CallersReport(ses);
+    if (!axo_file::Exists(path)) return;
+    try {
+      AddBanner(ses, GetBackupReport(path, false));
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, WARNING, "Error processing report file: %s", path.c_str());
+    }
+  }
+
+ private:
+  static void AddBanner(Session& ses, const axo_xml::Xml& report) {
+    const XmlNode root = report.GetRoot();
+    if (root.GetProp("finalized") != "yes") return;
+    const bool restore = root.GetProp("type") == "restore";
+    if (!root.FindNode("elem")) {
+      ses.NewBanner(restore ? "backup2_restore_success" : "backup2_load_success", Session::Banner::Info);
+    } else {
+      const std::string id = restore ? "backup2_has_error" : "backup2_load_has_error";
+      ses.NewBanner(id + (root.GetProp("badchars") == "yes" ? "_badchars" : ""), Session::Banner::Warning)
+          .SetLink("backup2.report", Session::Banner::Func);
+    }
+    ses.xml.GetLastNode("/doc/banner").SetProp("dismiss", "yes");
+  }
+};
+
+class EventDismissBackupBanner : public tvo_api::Event {
+ public:
+  EventDismissBackupBanner() : Event("dismiss", "", After, "") {}
+
+  void BeforeExecute(Session& ses) const override {
+    if (Banners.contains(ses.Param("id"))) axo_file::RemoveFile(CallersReport(ses));
+  }
+};
+
+TVO_MODULE(backup2_report, "") {
+  new ActionBackupReport;
+  new EventBackupRestore;
+  new EventDismissBackupBanner;
+}
+
+}  // namespace
+}  // namespace backup2
