@@ -5,6 +5,7 @@
 #include <launcher/tvomain.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axosession.h>
 #include <libaxo/axostr.h>
 
 extern "C" int tvomain(int, char** argv) {
@@ -12,10 +13,12 @@ extern "C" int tvomain(int, char** argv) {
     backup2::Download download = backup2::OwnBackup(cgi);
     std::string folder = cgi.Param("plid");
     download.date = str::GetWord(folder, '/');
-    const auto items = str::Split<StringVector>(cgi.Param("elid"), ", ");
+    std::string items = cgi.Param("elid");
     if (download.date.empty() || items.empty()) throw axo_err::Missed("elid", "");
-    for (const std::string& item : items)
-      download.paths.Add(backup2::EncodeFileName(axo_file::ConcatPath(folder, backup2::DecodeBadFileName(item))));
+    while (!items.empty()) {
+      const std::string keys = axo_file::ConcatPath(folder, axo_session::GetElid(items));
+      download.paths.Add(backup2::EncodeFileName(backup2::DecodeBadPath(keys)));
+    }
     return download;
   });
 }

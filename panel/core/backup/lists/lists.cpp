@@ -11,6 +11,7 @@ TVO_MODULE(backup2_list, "") {
   // Where the documentation is, in Russian and in all other languages.
   for (const char* host : {"BackupDocHostRu", "BackupDocHost"}) axo_cf::AddParam(host, "");
   AddOwnLists();
+  AddDownloads();
 }
 
 }  // namespace

@@ -11,5 +11,7 @@ void AddAdminLists();
 void AddServerFiles();
 /// What restores whole users.
 void AddUserRestores();
+/// What leads to the programs that send backups to a browser.
+void AddDownloads();
 
 }  // namespace tvopriv_action_backup2

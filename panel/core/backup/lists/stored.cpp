@@ -1,5 +1,6 @@
 #include "stored.h"
 
+#include <backup_common/kit/journal.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <core/backup/pieces.h>
@@ -81,6 +82,8 @@ bool NeedsPassword(const StringMap& info, const std::string& hash) {
 
 void CheckUserAccess(const tvo_api::Session& ses, const std::string& backup) {
   if (ses.auth.level() >= axo_access::Admin) return;
+  std::string date = backup;
+  if (!backup2::CheckDate(date)) throw axo_err::Missed("backup", ses.Param("elid"));
   const std::string user = ses.auth.name();
   const std::string info_file = backup2::GetInfoFile(backup2::GetLocalDir(ses.auth), user, backup);
   if (!axo_file::Exists(info_file)) throw axo_err::Missed("backup", ses.Param("elid"));
