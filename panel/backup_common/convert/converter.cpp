@@ -109,7 +109,8 @@ void Converter::SaveMetadata() const {
 }
 
 void Converter::SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs) const {
-  const auto source = axo_file::SplitPath(axo_file::GoodPath(from)), target = axo_file::SplitPath(axo_file::GoodPath(to));
+  const auto source = axo_file::SplitPath(axo_file::GoodPath(from)),
+             target = axo_file::SplitPath(axo_file::GoodPath(to));
   const auto folder = source.first.empty() ? work_ : work_.GetFolder(source.first);
   if (!folder) throw axo_file::Fail("open", from);
   const auto place = target.first.empty() ? work_ : work_.MkFolder(target.first);
@@ -160,8 +161,8 @@ void Converter::Put(const std::string& name, const std::string& date, const std:
   axo_file::MkDir(place);
   const std::string info = axo_file::ConcatPath(place, "custom." + name + ".info"),
                     listing = axo_file::ConcatPath(place, "custom." + name + ".tgz");
-  axo_file::Replace(info, "type=custom\ndate=" + date + "\ncreated=" + axo_date::DateTime().AsDateTime() +
-                              "\nlast-slice=" + file);
+  axo_file::Replace(
+      info, "type=custom\ndate=" + date + "\ncreated=" + axo_date::DateTime().AsDateTime() + "\nlast-slice=" + file);
 
   const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info);
   Pack(axo_file::ConcatPath(place, file),
@@ -178,7 +179,8 @@ void Converter::Put(const std::string& name, const std::string& date, const std:
   }
   const std::string folder = backup2::MkLocalDir(settings.local_dir(), name, "custom");
   // From the second one on it is a backup.
-  for (const std::string& path : {listing, info}) axo_file::Move(path, axo_file::ConcatPath(folder, axo_file::Name(path)));
+  for (const std::string& path : {listing, info})
+    axo_file::Move(path, axo_file::ConcatPath(folder, axo_file::Name(path)));
 }
 
 }  // namespace convert

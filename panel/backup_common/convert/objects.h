@@ -55,6 +55,8 @@ struct Record {
 struct MailPolicies {
   StringSet dkim, dmarc;
 };
+/// The zone's own record: who answers for it, and how long its records may be kept.
+void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::string& ttl);
 /// Adds the record to its zone's list, unless the panel makes it by itself or doesn't know its type.
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 

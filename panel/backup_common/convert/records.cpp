@@ -18,10 +18,14 @@ struct Kind {
   bool is_name;
 };
 const std::map<std::string, Kind> Kinds = {
-    {"A", {{}, "ip", false}},          {"AAAA", {{}, "ip", false}},
-    {"NS", {{}, "domain", true}},      {"MX", {{"priority"}, "domain", true}},
-    {"CNAME", {{}, "domain", true}},   {"DNAME", {{}, "domain", true}},
-    {"PTR", {{}, "domain", true}},     {"TXT", {{}, "value", false}},
+    {"A", {{}, "ip", false}},
+    {"AAAA", {{}, "ip", false}},
+    {"NS", {{}, "domain", true}},
+    {"MX", {{"priority"}, "domain", true}},
+    {"CNAME", {{}, "domain", true}},
+    {"DNAME", {{}, "domain", true}},
+    {"PTR", {{}, "domain", true}},
+    {"TXT", {{}, "value", false}},
     {"SRV", {{"priority", "weight", "port"}, "srvdomain", true}},
 };
 
@@ -34,6 +38,12 @@ std::string Absolute(const std::string& name, const std::string& zone) {
 }
 
 }  // namespace
+
+void AddSoa(const XmlNode& list, const std::string& email, const std::string& ttl) {
+  const XmlNode elem = AddElem(list, "domain.record.edit", "SOA");
+  AddParam(elem, "email", email);
+  AddParam(elem, "ttl", ttl);
+}
 
 void AddRecord(const XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies) {
   const auto kind = Kinds.find(record.type);
@@ -64,8 +74,8 @@ void AddRecord(const XmlNode& list, const std::string& zone, const Record& recor
   // The zone has another record of that name until all others are restored.
   if (usual) elem.SetProp("restoreafterdelete", "yes");
   values.insert({{"name", name}, {"rtype", str::Lower(record.type)}, {"ttl", record.ttl}});
-  for (const char* field : {"domain", "email", "ip", "name", "port", "priority", "rtype", "srvdomain", "ttl", "value",
-                            "weight"})
+  for (const char* field :
+       {"domain", "email", "ip", "name", "port", "priority", "rtype", "srvdomain", "ttl", "value", "weight"})
     AddParam(elem, field, values[field]);
 }
 

@@ -25,8 +25,12 @@ std::string Compression(const axo_file::safe::File& archive) {
   std::array<char, 6> head{};
   const ssize_t size = pread(archive.fd(), head.data(), head.size(), 0);
   const std::string start(head.data(), std::max<ssize_t>(size, 0));
-  const std::pair<const char*, const char*> known[] = {
-      {"\x1f\x8b", "--gzip"}, {"\x28\xb5\x2f\xfd", "--zstd"}, {"BZh", "--bzip2"}, {"\xfd" "7zXZ", "--xz"}};
+  const std::pair<const char*, const char*> known[] = {{"\x1f\x8b", "--gzip"},
+                                                       {"\x28\xb5\x2f\xfd", "--zstd"},
+                                                       {"BZh", "--bzip2"},
+                                                       {"\xfd"
+                                                        "7zXZ",
+                                                        "--xz"}};
   for (const auto& [mark, option] : known)
     if (start.starts_with(mark)) return option;
   return {};
@@ -60,8 +64,8 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
   axo_file::MkDir(folder);
   axo_file::Attrs(0700, owner, group).Set(folder);
   // The folder is entered before the rights go, for no one else can reach it.
-  StringVector line{"setpriv", "--reuid", str::Str(owner), "--regid", str::Str(group),
-                    "--clear-groups", "--no-new-privs", "tar", "-x", "--warning=no-timestamp"};
+  StringVector line{"setpriv",        "--reuid",        str::Str(owner), "--regid", str::Str(group),
+                    "--clear-groups", "--no-new-privs", "tar",           "-x",      "--warning=no-timestamp"};
   if (const std::string compression = Compression(archive); !compression.empty()) line.push_back(compression);
   line.insert(line.end(), {"-f", "-"});
   line.insert(line.end(), members.begin(), members.end());

@@ -1,0 +1,152 @@
+#include <backup_common/convert/unpack.h>
+#include <json/json.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axorpc_json.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <algorithm>
+
+#include "cpanel.h"
+
+namespace {
+
+axo_log::Module logger("backup2_from_cpanel", "panvera");
+
+constexpr int PasswordLength = 8;
+const std::string Local = "localhost";
+
+/// "*" and 40 hexadecimal digits; another kind of hash is of no use to other servers.
+std::string NativeHash(std::string text) {
+  if (text.size() > 41) text = str::hex::Decode(text);  // some lists have it encoded once more
+  if (text.size() == 40) text = "*" + text;
+  const bool good = text.size() == 41 && text.front() == '*' &&
+                    text.find_first_not_of("0123456789ABCDEFabcdef", 1) == std::string::npos;
+  return good ? str::Upper(text) : "";
+}
+
+/// Takes the hashes out of a list of accounts, wherever in it they stand.
+void ReadHashes(const Json::Value& value, DBUserData& data) {
+  if (value.isObject() && value.isMember("pass_hash")) {
+    const auto user = data.users.find({axo_rpc::JsonMember(value, "user"), axo_rpc::JsonMember(value, "host")});
+    if (user != data.users.end() && user->second.password.empty())
+      user->second.password = NativeHash(axo_rpc::JsonMember(value, "pass_hash"));
+  } else if (value.isObject() || value.isArray()) {
+    for (const Json::Value& child : value) ReadHashes(child, data);
+  }
+}
+
+/// What is left of a line behind a word; empty when the word isn't there.
+std::string Behind(std::string line, const std::string& word) {
+  str::GetWord(line, word);
+  return line;
+}
+
+/// "%" in a grant stands for any text.
+bool Matches(const std::string& pattern, const std::string& name) {
+  if (!str::EndsWith(pattern, "%")) return pattern == name;
+  return name.starts_with(pattern.substr(0, pattern.size() - 1));
+}
+
+/// "MAILTO" in MAILTO="root"; empty for a job.
+std::string VariableName(const std::string& line) {
+  const size_t sign = line.find('=');
+  const std::string name = sign == std::string::npos ? "" : str::Trim(line.substr(0, sign));
+  return name.find_first_of(" \t*@/") == std::string::npos ? name : "";
+}
+
+}  // namespace
+
+void DBUserData::Init() {
+  for (auto& [privilege, granted] : privileges) granted = "off";
+  for (const char* known :
+       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock",
+        "trigger", "create_view", "show_view", "alter_routine", "create_routine", "execute"})
+    privileges.emplace(known, "off");
+}
+
+void DBUserData::Read(std::string line) {
+  const bool grant = line.starts_with("GRANT ");
+  if (!grant && !line.starts_with("CREATE USER ")) return;
+  str::GetWord(line, grant ? "GRANT " : "CREATE USER ");
+  std::string granted = grant ? str::GetWord(line, " TO ") : "";
+  const std::string name = RemoveQuotes(str::GetWord(line, '@'));
+  const std::string host = RemoveQuotes(str::CGetWord(str::CGetWord(line, ';')));
+  if (name.empty()) return;
+  User& user = users[{name, host}];
+  for (const char* word : {"IDENTIFIED BY PASSWORD", " AS "})
+    if (const std::string hash =
+            NativeHash(RemoveQuotes(str::CGetWord(str::Trim(str::CGetWord(Behind(line, word), ';')))));
+        !hash.empty())
+      user.password = hash;
+  if (!grant) return;
+
+  const std::string list = str::Trim(str::GetWord(granted, " ON "));
+  std::string database = RemoveQuotes(str::GetWord(granted, '.'));
+  std::erase(database, '\\');
+  if (database.empty() || database == "*") return;
+  Init();
+  if (list.starts_with("ALL PRIVILEGES")) {
+    for (auto& [privilege, value] : privileges) value = "on";
+  } else {
+    for (const std::string& privilege : str::Split<StringVector>(list, ","))
+      privileges[privilege == "LOCK TABLES" ? "lock" : str::Replace(str::Lower(privilege), " ", "_")] = "on";
+  }
+  user.databases[database] = privileges;
+}
+
+void CpanelConv::ReadGrants() {
+  for (std::string text = Text("mysql.sql"); !text.empty();) db_users_.Read(str::GetWord(text, '\n'));
+  ReadHashes(axo_rpc::ParseJson(Text("mysql.sql-auth.json")), db_users_);
+}
+
+void CpanelConv::ConvertDB() {
+  AXO_LOG(logger, INFO, "Convert database, db users, move dumps");
+  const axo_xml::XmlNode list = convert::AddList(meta_root_, "db");
+  for (const std::string& file : convert::Names(backup_, "mysql")) {
+    if (!str::EndsWith(file, ".sql")) continue;
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", file.c_str());
+    const std::string name = file.substr(0, file.size() - 4);
+
+    std::map<std::string, std::pair<const DBUserData::User*, const StringMap*>> granted;
+    for (const bool local : {true, false})
+      for (const auto& [key, user] : db_users_.users)
+        for (const auto& [pattern, privileges] : user.databases)
+          if ((key.second == Local) == local && Matches(pattern, name))
+            granted.try_emplace(key.first, &user, &privileges);
+    if (granted.empty() && !name.starts_with(cp_user_ + "_")) {
+      AXO_LOG(logger, WARNING, "Skip data base without users: '%s'", name.c_str());
+      continue;
+    }
+    SafeMove(axo_file::ConcatPath(root_, "mysql", file), ".system/db.mysql." + name);
+    const axo_xml::XmlNode users = convert::AddDatabase(list, name);
+    for (const auto& [user, rights] : granted) {
+      const bool known = !rights.first->password.empty();
+      const axo_xml::XmlNode elem = convert::AddDatabaseUser(users, user, *rights.second, known);
+      if (known)
+        convert::AddParam(elem, "password", rights.first->password);
+      else
+        convert::AddGenerated(elem, "password", PasswordLength);
+    }
+  }
+}
+
+void CpanelConv::ConvertScheduler() {
+  AXO_LOG(logger, INFO, "Convert cron");
+  const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
+  std::string mailto;
+  for (std::string text = Text("cron/" + cp_user_); !text.empty();) {
+    std::string line = str::Trim(str::GetWord(text, '\n'));
+    if (line.empty() || line.starts_with('#')) continue;
+    if (const std::string variable = VariableName(line); !variable.empty()) {
+      if (variable == "MAILTO") mailto = RemoveQuotes(Behind(line, "="));
+      continue;
+    }
+    std::string time = str::GetWord(line);
+    if (!time.starts_with('@'))
+      for (int field = 1; field < 5; ++field) time += " " + str::GetWord(line);
+    UpdateDocrootPath({{old_home_, new_home_}}, line);
+    UpdateDocrootPath(docroots_, line);
+    convert::AddJob(list, time, line, mailto);
+  }
+}

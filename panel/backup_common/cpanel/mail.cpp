@@ -1,0 +1,72 @@
+#include <backup_common/convert/unpack.h>
+#include <json/json.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axorpc_json.h>
+#include <libaxo/axostr.h>
+
+#include "cpanel.h"
+
+namespace {
+
+axo_log::Module logger("backup2_from_cpanel", "panvera");
+
+constexpr int PasswordLength = 8;
+
+}  // namespace
+
+void CpanelConv::ConvertEmail() {
+  AXO_LOG(logger, INFO, "Convert emaildomain and email");
+  const axo_xml::XmlNode list = convert::AddList(meta_root_, "emaildomain");
+  if (home_.empty()) return;
+  const auto home = work_.GetFolder(home_);
+
+  // Boxes by domain, with their limits in bytes. The list is a cache: the accounts themselves are those with a
+  // password.
+  std::map<std::string, StringMap> domains;
+  const Json::Value cache = axo_rpc::ParseJson(convert::ReadText(home, ".cpanel/email_accounts.json"));
+  if (cache.isObject())
+    for (const std::string& domain : cache.getMemberNames()) {
+      const Json::Value& entry = cache[domain];
+      if (!entry.isObject()) continue;
+      const Json::Value& accounts = entry["accounts"];
+      if (!accounts.isObject() || accounts.empty()) {
+        AXO_LOG(logger, WARNING, "Email domain '%s' not contain emails. Skip", domain.c_str());
+        continue;
+      }
+      for (const std::string& box : accounts.getMemberNames())
+        domains[domain][box] = axo_rpc::JsonMember(accounts[box], "diskquota");
+    }
+  for (const std::string& domain : convert::Names(home, "etc"))
+    for (std::string text = convert::ReadText(home, "etc/" + domain + "/shadow"); !text.empty();) {
+      const std::string box = str::CGetWord(str::GetWord(text, '\n'), ':');
+      if (!box.empty()) domains[domain].try_emplace(box);
+    }
+
+  for (const auto& [domain, boxes] : domains) {
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
+    const axo_xml::XmlNode elem = convert::AddElem(list, "emaildomain.edit", domain);
+    for (const auto& [name, value] : std::initializer_list<std::pair<const char*, std::string>>{
+             {"defaction", "error"},
+             {"dkim", str::OnOff(policies_.dkim.contains(domain))},
+             {"dmarc", str::OnOff(policies_.dmarc.contains(domain))},
+             {"greylist", "off"},
+             {"ipsrc", cp_["IP"]},
+             {"name", domain},
+             {"redirval", ""}})
+      convert::AddParam(elem, name, value);
+    const axo_xml::XmlNode emails = convert::AddList(elem, "email");
+    for (const auto& [box, quota] : boxes) {
+      AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
+      const axo_xml::XmlNode email = convert::AddElem(emails, "email.edit", box + "@" + domain);
+      convert::AddParam(email, "aliases", "");
+      convert::AddParam(email, "dontsave", "off");
+      convert::AddParam(email, "forward", "");
+      convert::AddParam(email, "maxsize", std::to_string(str::Int64(quota) / (1 << 20)));
+      convert::AddParam(email, "note", "");
+      convert::AddGenerated(email, "passwd", PasswordLength);
+      convert::AddParam(email, "name", box);
+      convert::AddParam(email, "domainname", domain);
+      mail_moves_.emplace_back("data/mail/" + domain + "/" + box, "data/email/" + domain + "/" + box + "/.maildir");
+    }
+  }
+}

@@ -1,0 +1,205 @@
+#include <backup_common/convert/unpack.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <iostream>
+#include <stdexcept>
+#include <vector>
+
+#include "cpanel.h"
+
+namespace {
+
+axo_log::Module logger("backup2_from_cpanel", "panvera");
+
+const std::string Unpacked = "cpanel";
+
+/// Without these a site can't be made.
+constexpr const char* Required[] = {"serveralias", "serveradmin", "ip", "documentroot", "homedir"};
+
+/// "userdata" has more than a file for each site.
+bool IsSite(const std::string& name) {
+  return name != "main" && !str::EndsWith(name, ".json") && !str::EndsWith(name, ".cache") &&
+         !str::EndsWith(name, ".yaml") && !str::EndsWith(name, "_SSL");
+}
+
+/// Whether a path goes on behind that place with the same name.
+bool IsNameCharacter(const std::string& text, size_t at) {
+  return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || std::strchr("._-", text[at]));
+}
+
+}  // namespace
+
+std::string RemoveQuotes(const std::string& value) {
+  const std::string text = str::Trim(value);
+  if (text.size() < 2 || text.front() != text.back() || !std::strchr("'`\"", text.front())) return text;
+  return text.substr(1, text.size() - 2);
+}
+
+void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
+  std::vector<std::pair<std::string, std::string>> longest_first(docroots.begin(), docroots.end());
+  std::ranges::sort(longest_first, std::ranges::greater(), [](const auto& entry) { return entry.first.size(); });
+  for (size_t at = 0, step; at < text.size(); at += step) {
+    step = 1;
+    for (const auto& [docroot, folder] : longest_first) {
+      if (docroot.empty() || text.compare(at, docroot.size(), docroot) != 0) continue;
+      if (IsNameCharacter(text, at + docroot.size())) continue;
+      text.replace(at, docroot.size(), folder);
+      step = folder.size();
+      break;
+    }
+  }
+}
+
+std::string CpanelConv::Text(const std::string& path) const {
+  return str::Trim(convert::ReadText(backup_, path));
+}
+
+bool CpanelConv::Init() {
+  AXO_LOG(logger, INFO, "Start convert cpanel backup to tvotar");
+  Extract();
+  ReadAccount();
+  if (order_.get_username) {
+    std::cout << cp_["USER"] << std::endl;
+    return false;
+  }
+  ReadHome();
+
+  const axo_xml::XmlNode external = BeginMetadata("cpanel");
+  for (std::string text = Text("version"); !text.empty();) {
+    std::string line = str::GetWord(text, '\n');  // "pkgacct version: 10"
+    const std::string name = str::GetWord(line);
+    str::GetWord(line);
+    if (!name.empty() &&
+        std::ranges::all_of(name, [](char c) { return c == '_' || std::isalpha(static_cast<unsigned char>(c)); }))
+      external.SetProp(name, line);
+  }
+  AddAddress(cp_["IP"]);
+  ReadSites();
+  ReadGrants();
+  return true;
+}
+
+void CpanelConv::Extract() {
+  const auto [folder, name] = axo_file::SplitPath(axo_file::RealPath(order_.archive));
+  const auto archive = axo_file::safe::Folder(folder).GetFile(name);
+  if (!archive) throw axo_file::Fail("open", order_.archive);
+  try {
+    // The account's name stands in a file near the beginning.
+    const StringVector account{"--wildcards", "--no-wildcards-match-slash", "--occurrence=1", "*/cp/*"};
+    convert::Unpack(archive, InWork(Unpacked), order_.get_username ? account : StringVector());
+  } catch (const std::runtime_error& error) {
+    throw axo_err::Error("Cant extract cpanel archive: '%s'", error.what());
+  }
+  for (const std::string& top : convert::Names(work_, Unpacked)) {
+    root_ = axo_file::ConcatPath(Unpacked, top);
+    if (!convert::Names(work_, axo_file::ConcatPath(root_, "cp")).empty()) break;
+  }
+  if (root_.empty()) throw std::runtime_error("User dir is empty.");
+  backup_ = work_.GetFolder(root_);
+}
+
+void CpanelConv::ReadAccount() {
+  const StringSet names = convert::Names(backup_, "cp");
+  if (names.empty()) throw std::runtime_error("Main user cp dir is empty. Exit");
+  for (std::string text = convert::ReadText(backup_, "cp/" + *names.begin()); !text.empty();) {
+    std::string line = str::GetWord(text, '\n');
+    if (line.empty() || line.starts_with('#')) continue;
+    const std::string key = str::GetWord(line, '=');
+    cp_[key] = line;
+  }
+  cp_user_ = cp_["USER"];
+}
+
+void CpanelConv::ReadHome() {
+  const auto is_folder = [&](const std::string& name) { return backup_.Info(name).IsDir(); };
+  if (is_folder("homedir")) {
+    home_ = axo_file::ConcatPath(root_, "homedir");
+  } else {
+    for (const std::string name : {"homedir.tar", "homedir.tar.gz"})
+      if (const auto packed = backup_.GetFile(name); packed && home_.empty()) {
+        home_ = "home";
+        convert::Unpack(packed, InWork(home_));
+        backup_.Remove(name, false);
+      }
+  }
+  if (home_.empty()) AXO_LOG(logger, WARNING, "The backup has no files of the account");
+
+  old_home_ = str::CGetWord(Text("homedir_paths"), '\n');
+  const auto paths =
+      axo_client::Local("panvera", "backup2_from_cpanel").Query("func=pathlist&elid=?", "DefaultHomeDir");
+  const axo_xml::XmlNode place = paths.xml.GetNode("/doc/elem/DefaultHomeDir");
+  new_home_ = axo_file::ConcatPath(place ? place.Str() : "", User(), "data");
+  AXO_LOG(logger, INFO, "Convert username: '%s'. Home dir: '%s'. Current home dir: '%s'", cp_user_.c_str(),
+          old_home_.c_str(), new_home_.c_str());
+}
+
+StringMap CpanelConv::ReadSettings(const std::string& name) const {
+  StringMap settings;
+  std::string above;
+  for (std::string text = convert::ReadText(backup_, "userdata/" + name); !text.empty();) {
+    std::string line = str::GetWord(text, '\n');
+    if (!line.starts_with(' ') && !line.starts_with('\t')) {
+      above = str::Trim(str::GetWord(line, ':'));
+      settings[above] = RemoveQuotes(line);
+    } else if (above == "ipv6") {  // its addresses are keys below it
+      std::string address = RemoveQuotes(str::CGetWord(str::Trim(line)));
+      if (str::EndsWith(address, ":") && !str::EndsWith(address, "::")) address.pop_back();
+      if (test::Ip6(address)) settings[above] = address;
+    }
+  }
+  return settings;
+}
+
+void CpanelConv::ReadSites() {
+  const StringSet names = convert::Names(backup_, "userdata");
+  if (names.empty()) throw std::runtime_error("The backup doesn't tell the account's sites");
+  for (const std::string& name : names) {
+    if (!IsSite(name)) continue;
+    CpanelSite site{ReadSettings(name), "", "www/" + name};
+    if (std::ranges::any_of(Required, [&](const char* key) { return !site.settings.contains(key); })) {
+      AXO_LOG(logger, WARNING, "Webdomain '%s' has not enought params.Skip", name.c_str());
+      continue;
+    }
+    const std::string home = site.settings["homedir"], files = axo_file::GoodPath(site.settings["documentroot"]);
+    if (!home.empty() && files.starts_with(home + "/")) site.docroot = files.substr(home.size());
+    if (site.docroot.empty())
+      AXO_LOG(logger, WARNING, "The files of '%s' aren't in a folder of their own", name.c_str());
+    sites_[name] = site;
+  }
+  // Of several sites with one folder the main one keeps it.
+  for (const auto& [name, site] : sites_)
+    if (!site.docroot.empty() && (name == cp_["DNS"] || !docroots_.contains(site.docroot)))
+      docroots_[site.docroot] = "/" + site.folder;
+  for (auto& [name, site] : sites_)
+    if (!site.docroot.empty()) site.folder = docroots_[site.docroot].substr(1);
+}
+
+void CpanelConv::Finish() {
+  AXO_LOG(logger, INFO, "Move user files");
+  const std::string data = "data";
+  if (home_.empty())
+    work_.MkFolder(data);
+  else
+    SafeMove(home_, data);
+  // A link to the main site's folder, where the sites' folders have to stand.
+  if (const auto home = work_.GetFolder(data); home.Info("www").IsLink()) home.Remove("www", false);
+
+  // A site can lie in the folder of another one.
+  convert::Moves moves;
+  for (const auto& [docroot, folder] : docroots_) moves.emplace_back(data + docroot, data + folder);
+  std::ranges::sort(moves, std::ranges::greater(), [](const auto& move) { return move.first.size(); });
+  MoveFiles(moves, "web domain");
+  MoveFiles(mail_moves_, "email");
+
+  SaveMetadata();
+  CreateArchive(User());
+  // Until now it was all that the customer has.
+  axo_file::RemoveFile(order_.archive);
+  AXO_LOG(logger, INFO, "End cpanel backup convert");
+}

@@ -1,0 +1,47 @@
+#include <backup_common/convert/unpack.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+
+#include "cpanel.h"
+
+namespace {
+
+axo_log::Module logger("backup2_from_cpanel", "panvera");
+
+constexpr int PasswordLength = 8;
+
+/// A limit as the account has it; empty when there is none. `least` is what it has in use already.
+std::string Limit(const std::string& value, long long least = 0) {
+  if (value.empty() || value == "unlimited") return {};
+  return std::to_string(std::max(str::Int64(value), least));
+}
+
+}  // namespace
+
+void CpanelConv::ConvertUser() {
+  AXO_LOG(logger, INFO, "Convert user");
+  convert::Rights rights;
+  rights.databases = Limit(cp_["MAXSQL"]);
+  rights.boxes = Limit(cp_["MAXPOP"]);
+  const auto accounts = str::Split<StringVector>(Text("proftpdpasswd"), "\n");
+  rights.ftp_users = Limit(cp_["MAXFTP"], static_cast<long long>(accounts.size()));
+  // The main site and subdomains don't count there.
+  const std::string more = Limit(cp_["MAXADDON"]);
+  if (!more.empty()) rights.sites = Limit(std::to_string(str::Int64(more) + 1), static_cast<long long>(sites_.size()));
+  if (const long long quota = str::Int64(Text("quota")); quota > 0) rights.quota = std::to_string(quota);
+  rights.shell = axo_file::Name(Text("shell")) != "noshell";
+  rights.ssl = !Text("ssldomain").empty() || !convert::Names(backup_, "apache_tls").empty();
+  rights.cgi = cp_["HASCGI"] == "1";
+  rights.php = true;  // as all accounts there
+
+  const axo_xml::XmlNode user = convert::AddUser(meta_root_, cp_user_, rights);
+  const std::string hash = Text("shadow");
+  if (hash.starts_with('$') && hash.find_first_of(": \n") == std::string::npos) {
+    convert::AddParam(user, "passwd", "");
+    convert::AddParam(user, "safepasswd", hash);
+  } else {
+    convert::AddGenerated(user, "passwd", PasswordLength);
+  }
+}
