@@ -19,7 +19,7 @@ str::Enum& HiddenParams() {
   // Never freed: errors are made, and ask here, until the process ends.
   static str::Enum& names =
       *new str::Enum("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd", "auth", "authinfo",
-                     "passw_hash", "acme_key",
+                     "passw_hash", "pwhash", "acme_key",
                      // Private keys, and the fields beside them, into which people paste both.
                      "key", "crtkey", "key_text", "csr_pk", "crt", "crt_text", "cacrt", "bundle_text", nullptr);
   return names;
@@ -211,8 +211,10 @@ Result Client::Query(const std::string& pattern, const StringList& args) {
 Result Client::Query(const std::string& query, const StringMap& params) {
   auto text = query;
   for (const auto& [name, value] : params) {
-    // Names go as they are, but none may end here and begin another parameter.
-    const auto safe = str::Replace(str::Replace(name, "&", "%26"), "=", "%3D");
+    // Names stay readable, but none may end here and begin another parameter, or become another name over there.
+    std::string safe = name;
+    for (const auto& [sign, code] : {std::pair("%", "%25"), {"+", "%2B"}, {"&", "%26"}, {"=", "%3D"}})
+      safe = str::Replace(safe, sign, code);
     str::inpl::Append(text, safe + "=" + str::url::Encode(value), "&");
   }
   return Query(text);

@@ -56,7 +56,7 @@ TEST(ClientQuery, EncodesWhatIsPutIn) {
   client.Query("func=f");
   client.Query("func=desktop&out=devel&su=admin");
   client.Query("func=f&elid=?&name=?&x=?", "a", "b?");
-  client.Query("func=f", StringMap{{"b", "2 3"}, {"a", "1"}, {"c&su=admin", ""}});
+  client.Query("func=f", StringMap{{"b", "2 3"}, {"a", "1"}, {"c&su=admin", ""}, {"%73+u", ""}});
   client.AddParam("a b", "x&y");
   client.AddParams("");
   client.Query("func=f");
@@ -71,7 +71,7 @@ TEST(ClientQuery, EncodesWhatIsPutIn) {
   client.Query("func=f");
   EXPECT_EQ(client.sent,
             (StringVector{"func=f&out=xml", "func=desktop&out=devel&su=admin", "func=f&elid=a&name=b%3F&x=?&out=xml",
-                          "func=f&a=1&b=2%203&c%26su%3Dadmin=&out=xml", "func=f&a%20b=x%26y&out=xml",
+                          "func=f&%2573%2Bu=&a=1&b=2%203&c%26su%3Dadmin=&out=xml", "func=f&a%20b=x%26y&out=xml",
                           "func=f&lang=en&out=xml", "func=f&lang=de&out=xml", "func=f&out=xml"}));
   EXPECT_EQ(Failure([&client] { client.Query("func=f&elid=?", "a", "b"); }), "client/query_args/");
 }

@@ -1,6 +1,7 @@
 #include <core/backup/metadata/query.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axosession_form.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axothread_state.h>
 
@@ -17,6 +18,7 @@ axo_xml::Xml Query::Call(const std::string& func) {
   StringMap request = std::exchange(params, {});
   request["filter"] = "off";
   request["backup2"] = "on";
+  if (for_admin) request["for_admin"] = "on";
   request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
   try {
     // Documents name functions, and a name must not bring a "su" with it.
@@ -63,6 +65,19 @@ void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem) {
 std::string Text(const axo_xml::Xml& reply, const std::string& xpath) {
   const auto node = reply.GetNode(xpath);
   return node ? node.Str() : "";
+}
+
+StringMap FormValues(const axo_xml::Xml& form) {
+  StringMap values;
+  axo_session::XmlFormInputEnumerator inputs(
+      form, [&](axo_session::BaseSession& ses, const std::string& name, axo_xml::XmlNode& input, bool) {
+        if (name == "userexperience") return true;
+        values[name] = ses.Param(name);
+        if (const std::string safe = input.GetProp("safevalue"); !safe.empty()) values[safe] = ses.Param(safe);
+        return true;
+      });
+  inputs.Run();
+  return values;
 }
 
 StringVector Choices(const axo_xml::Xml& form, const std::string& field) {

@@ -24,6 +24,7 @@ class Query {
   axo_xml::Xml Call(const std::string& func, const StringMap& with);
 
   std::string user;
+  bool for_admin = false;  // an administrator answers for it: he has started this restore
   StringMap params;  // of the next call
 
  private:
@@ -44,6 +45,8 @@ void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem);
 
 /// Text of a node of a reply; empty when there is none.
 std::string Text(const axo_xml::Xml& reply, const std::string& xpath);
+/// All fields of a form with their values, shown or hidden. A password's form names the place of what is stored.
+StringMap FormValues(const axo_xml::Xml& form);
 /// What a form lets choose for a field. Without such a choice it is empty, as with one of nothing.
 StringVector Choices(const axo_xml::Xml& form, const std::string& field);
 bool Offers(const axo_xml::Xml& form, const std::string& field, const std::string& choice);

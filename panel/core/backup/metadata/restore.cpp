@@ -16,16 +16,24 @@ bool Has(const Xml& list, const std::string& name) {
   return bool(list.GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]"));
 }
 
-/// What this server lacks isn't asked of it.
-void FitUser(const XmlNode& record, const Xml& form, const std::string& user, backup2::BackupReport& report) {
-  // His key decides who is changed, and there is nobody yet.
-  DropParam(record, "elid");
-  // The panel itself makes him, and nothing else that his document holds.
+bool IsAdmin(const std::string& name) {
+  return name == "root" || Has(Query().Call("admin"), name);
+}
+
+/// The panel itself makes him, and a customer may have written the record: nothing counts but the fields of the form.
+void KeepFields(const XmlNode& record, const Xml& form, const std::string& user) {
+  const StringMap fields = FormValues(form);
   for (auto child = record.FirstChild(); child;) {
     const auto next = child.Next();
-    if (child.Name() == "list" || child.Name() == "elem") child.Unlink();
+    if (child.Name() != "param" || !fields.contains(child.GetProp("name"))) child.Unlink();
     child = next;
   }
+  DropParam(record, "name");
+  AddParam(record, "name", user);
+}
+
+/// What this server lacks isn't asked of it.
+void FitUser(const XmlNode& record, const Xml& form, const std::string& user, backup2::BackupReport& report) {
   if (const auto preset = GetElemParam(record, "preset"); preset && preset.Str().empty())
     preset.Unlink();
   else if (preset && !Offers(form, "preset", preset.Str()))
@@ -39,24 +47,23 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
   }
 }
 
-/// Whether there is a user to restore into. One who is there already stays as he is.
+/// Whether there is a hosting user to restore into: nobody else's name gives a document his rights. One who is there
+/// already stays as he is.
 bool RestoreUser(const Xml& document, const std::string& user, backup2::BackupReport& report) {
   const XmlNode record = document.GetNode(UserRecord);
-  if (!record) return true;
   bool done = false;
   const Xml failure = Attempt([&] {
-    if (record.GetProp("elid") != user) {
-      record.SetProp("elid", user);
-      if (const auto name = GetElemParam(record, "name")) name.SetContent(user);
-    }
     Query panel;
     done = Has(panel.Call("user"), user);
     if (done) return;
-    FitUser(record, panel.Call("user.edit"), user, report);
+    if (!record) throw axo_err::Missed("users", user);
+    const Xml form = panel.Call("user.edit");
+    KeepFields(record, form, user);
+    FitUser(record, form, user, report);
     record.DropProp("norestore");
     done = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
   });
-  record.SetProp("norestore", "yes");
+  if (record) record.SetProp("norestore", "yes");
   report.SaveMetadataReport(failure, user, "user");
   return done;
 }
@@ -97,6 +104,7 @@ void Restore(const backup2::BackupContext& context) {
   backup2::Convert(document, tvo_api::ManagerInfo('b'));
   if (!RestoreUser(document, context.user, report)) return;
   Query query(context.user);
+  query.for_admin = IsAdmin(context.report_owner);
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report);
   else

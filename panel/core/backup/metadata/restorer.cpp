@@ -1,7 +1,6 @@
 #include <core/backup/metadata/restorer.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 
 #include <algorithm>
@@ -116,8 +115,7 @@ Xml FillParams(const XmlNode& elem, Query& query, Children& children) {
       continue;
     }
     const bool own_language = name == "lang" && elem.GetProp("name") == "usrparam";
-    // The panel decodes names, so an encoded one would pass for another.
-    if (str::url::Decode(name) != name || (NotFromDocuments.contains(name) && !own_language)) continue;
+    if (NotFromDocuments.contains(name) && !own_language) continue;
     query.params[name] = child.Str();
     const XmlNode param = saved.GetRoot().AppendChild("param", child.Str());
     StringList props;

@@ -1,5 +1,4 @@
 #include <core/backup/metadata/saver.h>
-#include <libaxo/axosession_form.h>
 
 #include <vector>
 
@@ -13,20 +12,6 @@ using axo_xml::XmlNode;
 const char* const SubLists =
     "//toolbtn[(@type='editlist' and @func) or @func='email.responder' or @func='scheduler.prop'"
     " or @func='phpconf.settings']";
-
-/// All fields of a form, shown or hidden. A password's form names the place of what is stored.
-StringMap FormValues(const Xml& form) {
-  StringMap values;
-  axo_session::XmlFormInputEnumerator inputs(
-      form, [&](axo_session::BaseSession& ses, const std::string& name, XmlNode& input, bool) {
-        if (name == "userexperience") return true;
-        values[name] = ses.Param(name);
-        if (const std::string safe = input.GetProp("safevalue"); !safe.empty()) values[safe] = ses.Param(safe);
-        return true;
-      });
-  inputs.Run();
-  return values;
-}
 
 }  // namespace
 

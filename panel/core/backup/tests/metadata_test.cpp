@@ -95,19 +95,38 @@ TEST_F(MetadataTest, BringsAWholeCustomerBack) {
   EXPECT_EQ(Dump("bob").size(), before.size()) << "homes and owners are others, but nothing is missing";
 }
 
-/// Customers bring documents of their own.
+/// Customers bring documents of their own, and administrators restore them.
 TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   AddUser("eve");
-  for (const std::string elem : {"name='admin.edit'", "name='admin.edit&amp;su=root'"}) {
-    const std::string fields =
-        "<param name='su'>root</param><param name='name'>evil</param><param name='passwd'>evil-secret</param>"
-        "<param name='confirm'>evil-secret</param>";
-    const std::string document = "<doc><elem " + elem + ">" + fields + "</elem><list name='admin'><elem " + elem + ">" +
-                                 fields + "</elem></list></doc>";
-    InPanel("printf %s " + testkit::Quote(document) + " >tmp/evil.xml");
-    EXPECT_THAT(Restore("eve", "tmp/evil.xml"), HasSubstr("<error")) << elem;
+  const std::string fields =
+      "<param name='su'>root</param><param name='%73u'>root</param><param name='name'>evil</param>"
+      "<param name='passwd'>evil-secret</param><param name='confirm'>evil-secret</param>";
+  const auto evil = [&](const std::string& name) { return "<elem name='" + name + "'>" + fields + "</elem>"; };
+  const auto record = [&](const std::string& name) {
+    return "<elem name='user.edit' elid='" + name + "'><param name='name'>" + name +
+           "</param><param name='backup_token'>evil</param><param name='level'>30</param>" + fields +
+           evil("admin.edit") + "<list name='admin'>" + evil("admin.edit") + "</list></elem>";
+  };
+  const struct {
+    std::string user, document;
+    bool refused = true;
+  } cases[] = {
+      {"eve", evil("admin.edit")},
+      {"eve", evil("admin.edit&amp;su=root")},
+      {"eve", "<list name='admin'>" + evil("admin.edit") + "</list>"},
+      {"root", evil("admin.edit")},  // these aren't hosting users
+      {"root", record("root") + evil("admin.edit")},
+      {"boss", evil("admin.edit")},
+      {"boss", record("boss") + evil("admin.edit")},
+      {"new", record("new"), false},
+  };
+  Must("admin.edit name=boss passwd=boss-secret confirm=boss-secret sok=ok");
+  for (const auto& c : cases) {
+    InPanel("printf %s " + testkit::Quote("<doc>" + c.document + "</doc>") + " >tmp/evil.xml");
+    EXPECT_EQ(Restore(c.user, "tmp/evil.xml").find("<error") != std::string::npos, c.refused) << c.user << " " << c.document;
   }
-  EXPECT_THAT(Must("admin"), testing::Not(HasSubstr("evil")));
+  EXPECT_THAT(Must("admin") + Must("user"), testing::Not(HasSubstr("evil")));
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"select level, backup_token from users where name='new'\"").text, "16|\n");
   EXPECT_NE(Call("backup2.metadata command=restore user= filename=tmp/evil.xml").code, 0);
 }
 
