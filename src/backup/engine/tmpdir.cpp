@@ -8,10 +8,10 @@ namespace {
 
 const axo_log::Module logger("backup", "backup");
 
-const std::string Mark = ".backuptmpdir";
+const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
 std::string Marker() {
-  return axo_file::ConcatPath(GetBackupTmpDir(), ".backuptmpdir_in_use");
+  return axo_file::ConcatPath(GetBackupTmpDir(), InUse);
 }
 
 }  // namespace
@@ -32,6 +32,16 @@ void ClaimTmpDir(const std::string& path) {
 
 bool IsClaimedTmpDir(const std::string& path) {
   return axo_file::Exists(axo_file::ConcatPath(path, Mark));
+}
+
+void CleanTmpDir() {
+  static const StringSet kept{Mark, InUse, "banners", "internal_storage"};
+  axo_file::Lock lock;
+  if (!IsClaimedTmpDir(GetBackupTmpDir()) || !lock.TryLock(Marker(), true)) return;
+  StringVector paths;
+  for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();)
+    if (!kept.contains(dir.name())) paths.push_back(dir.FullName());
+  for (const auto& path : paths) axo_file::Remove(path);
 }
 
 UseBackupTmp::UseBackupTmp() {

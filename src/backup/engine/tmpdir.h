@@ -15,6 +15,8 @@ std::string GetBackupTmpDir();
 void ClaimTmpDir(const std::string& path);
 /// Whether the folder was taken so. No other one may be cleaned.
 bool IsClaimedTmpDir(const std::string& path);
+/// Empties the temporary folder but for the banners, unless somebody uses it, or it was never claimed.
+void CleanTmpDir();
 
 /// Says that the temporary folder is in use, as long as the object lives. Many may say so at once; the last one takes
 /// the mark away.
