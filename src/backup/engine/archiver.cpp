@@ -9,7 +9,9 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <functional>
 #include <unordered_set>
 #include <vector>
@@ -19,6 +21,14 @@ namespace backup_engine {
 namespace {
 
 const axo_log::Module logger("backup", "backup");
+
+// How many bytes a file takes in an archive. One with holes, such as a machine's disk, can be mostly air.
+std::uint64_t Stored(const ListRecord& record) {
+  const std::uint64_t size = str::Int64(record.size());
+  struct stat info;
+  if (size < 1 << 20 || lstat(record.name().c_str(), &info) != 0) return size;
+  return std::min<std::uint64_t>(size, std::uint64_t(info.st_blocks) * 512);
+}
 
 using Owners = std::map<std::string, StringSet, std::greater<>>;  // base paths; root, who has no name, comes last
 
@@ -47,7 +57,7 @@ std::uint64_t ConvertListing(const ReadListing& listing, const StringMap& lists)
         nearest = &base;
     if (!nearest) continue;
     *nearest->list << name.substr(1) << '\n';
-    total += std::uint64_t(str::Int64(record.size()));
+    total += Stored(record);
   }
   for (auto& [path, file] : files) {
     file.close();

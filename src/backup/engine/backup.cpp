@@ -237,7 +237,10 @@ void Backup::AddList(const std::string& path) {
   axo_file::CopyFile(path, whole.path, &Private);
   new axo_job::RemoveFile(target);
   axo_file::Move(whole.path, target);
+  // A list that was shown meanwhile has written down the items so far.
+  if (!clean_stamp_.empty() && Stamp(info_path_) == clean_stamp_) return;
   CleanCache();
+  clean_stamp_ = Stamp(info_path_);
 }
 
 std::list<Data> Backup::GetAlldata(const Auth& auth) const {
@@ -278,6 +281,7 @@ std::list<CachedData> Backup::GetCachedData(const Auth& auth) const {
 }
 
 DataListing<Data> Backup::FindListing(const std::string& archive) const {
+  if (archive.empty()) throw EBackup("no_data_found", archive);  // many items have none
   // Both have the item's name; only a backup from elsewhere has to be searched, which takes long for each of many
   // items.
   const std::string name = axo_file::Name(archive), id = name.substr(0, name.rfind('.'));

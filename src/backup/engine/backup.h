@@ -62,7 +62,8 @@ class Backup {
   /// Reads what the lists show from the listings again.
   void UpdateDataCache() const;
 
-  /// Takes a copy of a listing. That of an item that couldn't be saved is kept apart.
+  /// Takes a copy of a listing. That of an item that couldn't be saved is kept apart. After the last one
+  /// UpdateDataCache spares the next reader to read them all.
   void AddList(const std::string& path);
 
   // What somebody may see. The first three read the listings themselves.
@@ -102,6 +103,7 @@ class Backup {
 
   std::string id_, directory_, info_path_;
   StringMap info_;
+  std::string clean_stamp_;    // of the file without items, as this object has left it
   mutable std::string stamp_;  // of the file that was read; empty when this object has changed it since
   mutable std::list<CachedData> cache_;
   mutable bool has_items_ = true;

@@ -67,14 +67,21 @@ bool IsSame(const ListRecord& a, const ListRecord& b) {
   return a.attrs() == b.attrs() && a.date() == b.date() && a.size() == b.size() && a.type() == b.type();
 }
 
-// What lies below one of the folders `whole` is always saved.
-void CompareListings(const ReadListing& base_listing, const ReadListing& current_listing, const StringList& whole,
+bool IsIn(const StringList& folders, const std::string& name) {
+  return std::any_of(folders.begin(), folders.end(), [&name](const std::string& folder) {
+    return name == folder || name.starts_with(helper::BackSlashed(folder));
+  });
+}
+
+// How an item's folders are compared.
+struct Folders {
+  StringList all;     // if given: what lay elsewhere, such as the last dump, is none of this backup's business
+  StringList whole;   // always saved as they are
+  StringList unread;  // could not be looked into: all in there is as it was
+};
+
+void CompareListings(const ReadListing& base_listing, const ReadListing& current_listing, const Folders& folders,
                      WriteListing* out) {
-  const auto is_whole = [&whole](const std::string& name) {
-    return std::any_of(whole.begin(), whole.end(), [&name](const std::string& folder) {
-      return name == folder || name.starts_with(helper::BackSlashed(folder));
-    });
-  };
   const auto add = [out](ListRecord record, const char* state) {
     record.set_state(state);
     out->Add(record);
@@ -83,8 +90,9 @@ void CompareListings(const ReadListing& base_listing, const ReadListing& current
   while (base || current) {
     const int order = !base ? 1 : !current ? -1 : Compare(base->name(), current->name());
     if (order < 0) {
-      if (!is_whole(base->name())) add(*base, "del");
-    } else if (order > 0 || base->state() == "del" || is_whole(current->name())) {
+      if (folders.all.empty() || IsIn(folders.all, base->name()))
+        add(*base, base->state() != "del" && IsIn(folders.unread, base->name()) ? "old" : "del");
+    } else if (order > 0 || base->state() == "del" || IsIn(folders.whole, current->name())) {
       add(*current, "new");
     } else {
       add(*current, IsSame(*base, *current) ? "old" : "mod");
@@ -129,23 +137,38 @@ std::string GetLastFullBackup(const std::string& plan, const std::string& date) 
   return GetLastBackup(plan, "full", date);
 }
 
-void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std::string&, const std::string& base) {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  if (base.empty()) return;
-  if (!base_ || base_->id() != base) {
-    base_.emplace(base, false);
-    archives_.clear();
-    for (const auto& old : base_->GetCachedData(backup_system::SuperAuth()))
-      archives_.emplace(old.Id(), old.get("archive"));
+std::optional<DataListing<backup_system::Data>> BackupTypeBase::Before(const std::string& item,
+                                                                       const std::string& base) {
+  // One that failed that night, or whose archive is lost, is compared with the last good one.
+  StringSet seen;
+  for (std::string id = base; !id.empty() && seen.insert(id).second && Backup::Exists(id);) {
+    const auto known = bases_.find(id);
+    Base& at = known != bases_.end() ? known->second : bases_.emplace(id, Base{Backup(id, false), {}}).first->second;
+    if (known == bases_.end())
+      for (const auto& old : at.backup.GetCachedData(backup_system::SuperAuth()))
+        if (!old.GetStoragesList().empty()) at.archives.emplace(old.Id(), old.get("archive"));
+    if (const auto archive = at.archives.find(item); archive != at.archives.end() && !archive->second.empty())
+      return at.backup.FindListing(archive->second);
+    if (at.backup.type() == "full") break;
+    id = at.backup.Parent();
   }
-  const auto archive = archives_.find(listing.data.Id());
-  if (archive == archives_.end() || archive->second.empty()) return;
+  return {};
+}
 
-  StringList whole;
-  for (const auto& part : listing.data.parts())
-    if (part.IsFull() && !part.get("basepath").empty()) whole.push_back(part.get("basepath"));
+void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std::string&, const std::string& base,
+                            const StringList& unread) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const auto before = Before(listing.data.Id(), base);
+  if (!before) return;
+  Folders folders{{}, {}, unread};
+  for (const auto& part : listing.data.parts()) {
+    const std::string path = part.get("basepath");
+    if (path.empty()) continue;
+    folders.all.push_back(path);
+    if (part.IsFull()) folders.whole.push_back(path);
+  }
   WriteListing marked;
-  CompareListings(base_->FindListing(archive->second).listing, listing.listing, whole, &marked);
+  CompareListings(before->listing, listing.listing, folders, &marked);
   listing.set_listing(marked);
 }
 

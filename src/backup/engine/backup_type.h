@@ -4,6 +4,7 @@
 #include <backup/engine/listing.h>
 #include <libaxo/axotypes.h>
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -12,10 +13,12 @@ namespace backup_engine::backup_type {
 
 class BackupTypeBase {
  public:
-  /// Marks in an item's listing what changed since the base, so that only that is archived: save it first. An item that
-  /// is always saved whole, and one that the base doesn't have, stay as they are. One object reads the base's items
-  /// once: keep it for a whole run.
-  virtual void Filter(DataListing<backup_system::Data>& listing, const std::string& plan, const std::string& base);
+  /// Marks in an item's listing what changed since the base, or since the last backup below it that has the item, so
+  /// that only that is archived: save it first. An item that none of them has stays as it is, and so do parts that are
+  /// always saved whole. `unread` are folders that the walk had to pass over. One object reads the base's items once:
+  /// keep it for a whole run.
+  virtual void Filter(DataListing<backup_system::Data>& listing, const std::string& plan, const std::string& base,
+                      const StringList& unread = {});
   /// Puts what is needed to restore a backup in front of the list, the full one first. Throws
   /// EBackup("no_parent_backup").
   virtual void ParentDependencies(const std::string& id, StringList* list) const;
@@ -30,8 +33,13 @@ class BackupTypeBase {
   ~BackupTypeBase() = default;
 
  private:
-  std::optional<backup_system::Backup> base_;
-  StringMap archives_;  // of that base, by item
+  struct Base {
+    backup_system::Backup backup;
+    StringMap archives;  // of the items that can be fetched
+  };
+  std::optional<DataListing<backup_system::Data>> Before(const std::string& item, const std::string& base);
+
+  std::map<std::string, Base> bases_;
 };
 
 class FullBackup : public BackupTypeBase {

@@ -270,6 +270,10 @@ void Data::AddPart(const Data& other) {
   }
 }
 
+void Data::AddWarning(const std::string& name, const std::string& text) {
+  warnings_[name] = helper::Message(text);
+}
+
 void Data::IncludePath(const std::string& path) {
   AXO_LOG(logger, INFO, "%s Include %s", Id().c_str(), path.c_str());
   include_.insert(path);

@@ -149,7 +149,7 @@ class Data : public CachedData {
   /// Takes over the parts of an item that is the same but for them.
   void AddPart(const Data& other);
 
-  void AddWarning(const std::string& name, const std::string& text) { warnings_[name] = text; }
+  void AddWarning(const std::string& name, const std::string& text);
   const StringMap& warnings() const { return warnings_; }
 
   // These four also hold for every part.

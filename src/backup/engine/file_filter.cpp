@@ -62,12 +62,12 @@ class Walk {
       tree->Walk([this](const Filter& rule, int) { (rule.include ? included_ends_ : excluded_ends_).push_back(rule); });
   }
 
-  // Only what the rules name.
-  void ToArchive(const Node* node) {
+  // Only what the rules name. What lies in a folder that was taken came along with it.
+  void ToArchive(const Node* node, bool above_taken) {
     for (; node && node->element; node = node->sibling.get()) {
       const Filter& rule = *node->element;
       const bool take = rule.include && !Ends(excluded_ends_, rule.path);
-      if (take) {
+      if (take && !above_taken) {
         below_.clear();
         if (node->child)
           node->child->Walk([this](const Filter& inner, int) {
@@ -75,7 +75,7 @@ class Walk {
           });
         Expand({rule.path, {}, {}});
       }
-      ToArchive(take ? FindExclude(node->child.get()) : FindInclude(node->child.get()));
+      ToArchive(node->child.get(), take);
     }
   }
 
@@ -142,7 +142,7 @@ class Walk {
     StringVector names;
     try {
       entry.parent = place.Open();
-      if (!entry.parent) return;
+      if (!entry.parent) throw axo_file::Fail("open", place.path);
       for (auto dir = entry.parent.GetDir(); dir.Read();) names.push_back(dir.name());
     } catch (const axo_file::Fail& e) {
       if (!Look(place).IsMissed()) Pass(place.path, e.what());
@@ -251,7 +251,7 @@ void DoFilter(const std::string& basedir, const std::list<Filter>& rules, const 
   if (FindInclude(&names) || FindInclude(&patterns)) {
     walk.Expand2({start, {}, {}}, Includes(&paths, start), nullptr, false);
   } else {
-    walk.ToArchive(&paths);
+    walk.ToArchive(&paths, false);
   }
 }
 

@@ -91,6 +91,17 @@ axo_xml::Xml node2xml(const axo_xml::XmlNode& node) {
   return xml;
 }
 
+std::string Message(std::string text) {
+  static const std::size_t limit = 16 << 10;
+  std::size_t length = 0;
+  int sequence = 0, expected = 0;
+  const bool is_long = text.size() > limit;
+  if (is_long) text.resize(limit);
+  axo_xml::RemoveBadChars(text.data(), text.size(), length, sequence, expected);
+  text.resize(length - (expected ? sequence - expected : 0));
+  return is_long ? text + "\n..." : text;
+}
+
 std::string GetError(const axo_xml::XmlNode& error) {
   const std::string message = error.Text("msg");
   return message.empty() ? node2xml(error).Str(true) : message;

@@ -43,6 +43,8 @@ std::string ts2date(const std::string& seconds);
 void Sleep();
 
 axo_xml::Xml node2xml(const axo_xml::XmlNode& node);
+/// What a listing's head can hold of other programs' messages: customers choose the names in them, and how many.
+std::string Message(std::string text);
 /// An error's message, or all of it when it has none.
 std::string GetError(const axo_xml::XmlNode& error);
 /// What a module's function needs to prepare or restore an item: the values of its description, and its data, those of

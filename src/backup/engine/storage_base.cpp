@@ -110,19 +110,19 @@ std::string FtpStorage::Get(const std::string& source, const std::string& destin
   return target;
 }
 
-bool FtpStorage::IsExist(const std::string& path) {
-  const auto [dir, file] = FtpDirName(path);
+bool IsThere(const std::string& path, const std::function<void(const std::string&, StringList&)>& list) {
   std::string at;
-  StringList names;
-  for (const auto& folder : str::Split<StringList>(dir, "/")) {
-    names.clear();
-    MakeServer()->List(at, names);
-    if (!Has(names, folder)) return false;
-    str::inpl::Append(at, folder, "/");
+  for (const auto& name : str::Split<StringList>(path, "/")) {
+    StringList names;
+    list(at, names);
+    if (!Has(names, name)) return false;
+    str::inpl::Append(at, name, "/");
   }
-  names.clear();
-  MakeServer()->List(at, names);
-  return file.empty() || Has(names, file);
+  return true;
+}
+
+bool FtpStorage::IsExist(const std::string& path) {
+  return IsThere(path, [this](const std::string& folder, StringList& names) { MakeServer()->List(folder, names); });
 }
 
 void FtpStorage::Delete(const std::string& path) {

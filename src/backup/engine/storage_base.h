@@ -3,6 +3,7 @@
 #include <libaxo/axorpc_ftp.h>
 #include <libaxo/axotypes.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -83,6 +84,8 @@ DirName FtpDirName(const std::string& path);
 
 /// Throws EBackup("put_nonexist_file") or EBackup("put_directory").
 void CheckSource(const std::string& source);
+/// Looks for each folder of the path in the one above it: providers differ in what they say of a missing one.
+bool IsThere(const std::string& path, const std::function<void(const std::string& folder, StringList& names)>& list);
 /// Where a download goes: into the folder, if the destination is one.
 std::string LocalTarget(const std::string& destination, const std::string& name);
 

@@ -98,7 +98,11 @@ std::string CloudStorage<Client>::Get(const std::string& source, const std::stri
 template <class Client>
 void CloudStorage<Client>::Delete(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s del = %s", "Delete", path.c_str());
-  if (!this->IsWhole(path)) MakeServer()->Delete(path);
+  if (this->IsWhole(path)) return;
+  MakeServer()->Delete(path);
+  // The client only logs a refusal. Whoever forgets the backup then leaves a customer's data there for ever.
+  if (IsThere(path, [this](const std::string& folder, StringList& names) { List(folder, names); }))
+    throw EBackup("file_was_not_deleted", path);
 }
 
 template <class Client>

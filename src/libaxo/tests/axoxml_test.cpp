@@ -218,4 +218,21 @@ TEST(XPath, QuotesOutsideValues) {
   }
 }
 
+// Names of customers' files get into documents: what is left must be readable again.
+TEST(Text, KeepsWhatXmlCanHold) {
+  const struct {
+    std::string text, kept;
+  } cases[] = {{"a\x01\t\xc3\xa4\xe2\x82\xac\xf0\x9f\x98\x80", "a\t\xc3\xa4\xe2\x82\xac\xf0\x9f\x98\x80"},
+               {"\xe4|\xed\xa0\x80|\xc0\xaf|\xef\xbf\xbf|\xe0\x80\xaf|\xf4\x90\x80\x80|\xf8", "||||||"},
+               {"\xef\xbf\xbd\xed\x9f\xbf", "\xef\xbf\xbd\xed\x9f\xbf"}};
+  for (const auto& c : cases) {
+    std::string text = c.text;
+    std::size_t length = 0;
+    int sequence = 0, expected = 0;
+    axo_xml::RemoveBadChars(text.data(), text.size(), length, sequence, expected);
+    EXPECT_EQ(text.substr(0, length), c.kept);
+    EXPECT_NO_THROW(XmlString("<a>" + text.substr(0, length) + "</a>"));
+  }
+}
+
 }  // namespace

@@ -46,10 +46,11 @@ class Chain : public Engine {
     listing.data = Item();
     listing.set_listing(lines);
     listing.Save();
-    kind->Filter(listing, Nightly, base);
+    kind->Filter(listing, Nightly, base, passed);
     listing.Save();
     Archiver("tgz").Archive(listing);
     listing.data.set("backupdate", id);
+    listing.data.AddStorage("1");
     listing.Save();
     Backup backup(id, Nightly, "inc", type, base);
     backup.AddList(path);
@@ -117,6 +118,19 @@ TEST_F(Chain, SavesOnlyWhatChanged) {
   EXPECT_EQ(Shell("tar tzf storage/2026-01-02_02-00-00/" + archive + " | grep -v '/$'").text, "." + home + "/big\n");
 }
 
+// One whose archive is on no storage any more is no base: the next backup builds on what is left.
+TEST_F(Chain, MissesNothingAfterANightThatWasLost) {
+  Save("2026-01-01_02-00-00", "full");
+  WriteFile("home/new", "new");
+  std::filesystem::remove("home/site/old.html");
+  Save("2026-01-02_02-00-00", "inc");
+  Backup("2026-01-02_02-00-00", false).RemoveStorage("1");
+  const std::string archive = Save("2026-01-03_02-00-00", "inc").get("archive"), tree = Tree("home");
+  for (const char* id : {"2026-01-01_02-00-00", "2026-01-03_02-00-00"})
+    backup_extract::Extractor().Do({"storage/" + std::string(id) + "/" + archive, archive, id}, "back");
+  EXPECT_EQ(Tree("back" + home), tree);
+}
+
 // A restore takes such a part from the newest archive alone.
 TEST_F(Chain, SavesWholeWhatIsAlwaysSavedWhole) {
   WriteFile("elem", str::Replace(testkit::ReadFile("elem"), "</backup>", "<force>on</force></backup>"));
@@ -176,6 +190,7 @@ TEST_F(Chain, FollowsNothingThatACustomerHasLaid) {
   mkdir("home/\\056\\056", 0755);
   WriteFile("home/a\ndir\t0\t0\t2541:root:root\tnew\tx", "forged");
   WriteFile("home/closed/in", "in");
+  WriteFile("home/closed/ugly\xed\xa0\x80\xff", "in");
   Shell("chown -R daemon home; chown root home/closed; chmod 700 home/closed");
   const Data item = Save("2026-01-01_02-00-00", "full");
   EXPECT_EQ(passed, StringList{home + "/a\ndir\t0\t0\t2541:root:root\tnew\tx"});

@@ -32,6 +32,7 @@ TEST_F(FileFilter, FindsWhatTheRulesLetThrough) {
       {"+/h -/h/u -/h/v.log", "/h /h/v /h/v/closed /h/v/z"},
       {"+/h -/h/u +/h/u/b.conf", "/h /h/v /h/v/closed /h/v/z /h/v.log /h/v.log/y /h/u/b.conf"},
       {"+/h -*.log -v", "/h /h/u /h/u/b.conf /h/u/link"},
+      {"+/h +/h/u -/h/u/link -/h/v +/h/v/closed/x -/h/v.log", "/h /h/u /h/u/a.log /h/u/b.conf /h/v/closed/x"},
       {"+/h/* -/h/v -/h/v.log", "/h/u /h/u/a.log /h/u/b.conf /h/u/link"},
       {"-/e +*.conf", "/e /e/x.conf /h/u /h/u/b.conf"},
       {"+u/b.conf", "/h/u /h/u/b.conf"},

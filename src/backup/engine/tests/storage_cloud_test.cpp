@@ -77,6 +77,11 @@ TEST_F(CloudStorage, CallsNothingKeptThatTheProviderRefused) {
   EXPECT_EQ(ReadFile("tmp/a.tgz"), "archive");
   withdrawn = true;
   EXPECT_EQ(Caught([&] { loaded.Upload("a.tgz", "b.tgz"); }), "backup file_was_not_put");
+  EXPECT_NE(Caught([&] { loaded.Remove("a.tgz"); }), "nothing");
+  withdrawn = false;
+  loaded.Remove("a.tgz");
+  loaded.Remove("a.tgz");
+  EXPECT_TRUE(files.empty());
 }
 
 }  // namespace
