@@ -1,4 +1,5 @@
 // Small modules whose whole work is done at the start.
+#include <backup/init.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <tvoapi/autotask.h>
@@ -6,6 +7,7 @@
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/update.h>
+#include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
 namespace {
@@ -14,6 +16,14 @@ axo_log::Module logger("auxiliary", "panvera");
 
 TVO_MODULE(sysstat, "panvera") {
   axo_cf::SetPathDefault("DiskStatDir", axo_cf::GetPath("DefaultHomeDir"));
+}
+
+// Whoever has plans of the older backup system keeps it.
+TVO_MODULE(backup, "tvodb") {
+  const bool has_plans = axo_file::Dir("etc/.panvera-backup/plans", axo_file::IgnoreMissed).Read();
+  if (!has_plans && !axo_cf::FindOption("EnableOldBackup")) return;
+  for (const char* feature : {"oldbackup", "panverabackup"}) tvo_api::AddFeature(feature);
+  axo_backup::Init({.balancer = "", .local_storage = true, .need_type_files = true, .level = axo_access::Admin});
 }
 
 // What users agreed to outlives them, marked as theirs who are gone.

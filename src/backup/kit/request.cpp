@@ -1,0 +1,126 @@
+#include <backup/engine/relative_date.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/kit/request.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/error.h>
+#include <tvoapi/tvoapi.h>
+#include <tvoapi/xmlcache.h>
+
+#include <ctime>
+#include <mutex>
+
+namespace backup_pages {
+
+axo_log::Module logger("backup", "core");
+
+using backup_engine::EBackup;
+using backup_engine::Storage;
+using backup_engine::backup_system::Auth;
+using tvo_api::Session;
+
+Auth MakeAuth(const tvo_api::Authen& who) {
+  return {who.name(), who.level()};
+}
+
+void RequireSuper(const Session& ses, const std::string& object, const std::string& value) {
+  if (ses.auth.level() < axo_access::Super) throw axo_err::Access(object, value);
+}
+
+std::string PlanIdFromAuth(const Auth& auth) {
+  return "-" + Auth::NameFromLevel(auth.level) + "-" + auth.name;
+}
+
+Auth AuthFromPlanId(std::string id) {
+  str::GetWord(id, '-');
+  const int level = Auth::LevelFromName(str::GetWord(id, '-'));
+  return {id, level};
+}
+
+void ParamsFromSes(const Session& ses, StringMap& params) {
+  StringVector names;
+  ses.GetParams(names);
+  for (const auto& name : names) params[name] = ses.Param(name);
+}
+
+StringMap GetStorageParams(const Session& ses, const std::string& kind) {
+  StringMap params;
+  for (const auto& field : tvo_api::GetMetadata("backups.storage." + kind).GetNodes("/metadata/form/field")) {
+    const std::string name = field.GetProp("name");
+    params[name] = ses.Param(name);
+  }
+  return params;
+}
+
+axo_xml::Xml CoreCall(StringMap params) {
+  const std::string func = params["func"];
+  params.erase("func");
+  std::string query;
+  for (const auto& [name, value] : params) str::inpl::Append(query, name + "=" + str::url::Encode(value), "&");
+  return tvo_api::Submit(*tvo_api::InternalConnection(func, query), tvo_api::Authenticate(), func);
+}
+
+void CutField(const Session& ses, const std::string& name) {
+  const std::string field = "field[@name=" + axo_xml::EscapePropValue(name) + "]";
+  ses.xml.RemoveNodes("/doc/metadata/form/" + field + " | /doc/metadata/form/page/" + field);
+}
+
+axo_xml::Xml GetBackupListXml() {
+  static std::mutex asking;  // all modules are asked once, and who comes meanwhile gets the same answer
+  const std::lock_guard lock(asking);
+  const std::string path = axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), "backup_list.xml");
+  const axo_file::Info info(path, axo_file::IgnoreMissed);
+  if (!info.IsMissed() && info.Time() + 30 > time(nullptr)) return axo_xml::XmlFile(path);
+  const auto list = tvo_api::InternalCall("backup.list");
+  axo_file::Replace(path, list.Str());
+  return list;
+}
+
+void OfferStorages(Session& ses) {
+  ses.NewSelect("storage");
+  bool any = false;
+  backup_engine::Storages storages;
+  storages.skip_internal = true;
+  for (const Storage& storage : storages) {
+    if (Auth::LevelFromName(storage.get("level")) > ses.auth.level()) continue;
+    ses.AddChildNode("val", storage.get("name")).SetProp("key", storage.id());
+    any = true;
+  }
+  if (any) return;
+  if (ses.auth.level() < axo_access::Admin) throw EBackup("no_storage_available");
+  tvo_api::NotConfigured("nostorage", "backup.storages.add", "");
+}
+
+Storage UsableStorage(const Session& ses, const std::string& id) {
+  const Storage storage(id);
+  if (Auth::LevelFromName(storage.get("level")) > ses.auth.level()) throw axo_err::Access("storage", id);
+  return storage;
+}
+
+void StartRunner(Session& ses, const std::string& program, const std::string& id, const std::string& queue,
+                 const StringVector& params) {
+  StringVector all{"-m", tvo_api::GetAxoName()};
+  all.insert(all.end(), params.begin(), params.end());
+  axo_task::LongTask(program, id, queue).SetParams(all).Start(axo_task::AtCommit | axo_task::Reenter);
+  ses.xml.GetRoot().AppendChild("longtask").SetProp("name", program).SetProp("id", id).SetProp("queue", queue);
+}
+
+void RefuseSecond(const std::string& program, const std::string& id, const std::string& queue) {
+  if (axo_task::IsRuning(program, id, queue)) throw EBackup("is_running", id);
+}
+
+void AddInitiator(const Session& ses, StringVector& params) {
+  if (ses.auth.level() < axo_access::Admin) params.insert(params.end(), {"--initiator", ses.auth.name()});
+}
+
+Session::Banner TaskBanner(Session& ses, const std::string& name) {
+  if (ses.auth.level() < axo_access::Admin) return ses.NewBanner(name + "_user", Session::Banner::Info);
+  auto banner = ses.NewBanner(name, Session::Banner::Info);
+  banner.SetLink("longtask", Session::Banner::Func);
+  return banner;
+}
+
+}  // namespace backup_pages

@@ -1,0 +1,56 @@
+#pragma once
+#include <backup/engine/data.h>
+#include <backup/engine/storage.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axotypes.h>
+#include <tvoapi/action.h>
+
+#include <string>
+
+/// Pages of the older backup system that the panel's build and the one for virtual machines have alike, and what their
+/// own pages are made with.
+namespace backup_pages {
+
+extern axo_log::Module logger;
+
+/// Who asks, as the engine knows him.
+backup_engine::backup_system::Auth MakeAuth(const tvo_api::Authen& who);
+/// Customers' backups are the work of any administrator. The server's own files are that of the highest ones alone: who
+/// has any file saved, fetched and put back as root is root. Throws axo_err::Access.
+void RequireSuper(const tvo_api::Session& ses, const std::string& object, const std::string& value = {});
+
+// The plan by which somebody saves his own data at once: "-user-bob". Both throw EBackup("no_such_level").
+std::string PlanIdFromAuth(const backup_engine::backup_system::Auth& auth);
+backup_engine::backup_system::Auth AuthFromPlanId(std::string id);
+
+void ParamsFromSes(const tvo_api::Session& ses, StringMap& params);
+/// What the request says of a storage of that kind: the fields of the page "backups.storage.KIND".
+StringMap GetStorageParams(const tvo_api::Session& ses, const std::string& kind);
+/// Runs the function that the parameter "func" names, as the panel itself.
+axo_xml::Xml CoreCall(StringMap params);
+
+/// Takes a field out of the reply's form, wherever it stands there.
+void CutField(const tvo_api::Session& ses, const std::string& name);
+
+/// What the modules have to save: their answers to "backup.list", at most half a minute old.
+axo_xml::Xml GetBackupListXml();
+
+/// Offers the storages that the caller may use. Throws when there is none, and sends administrators to the page that
+/// adds one.
+void OfferStorages(tvo_api::Session& ses);
+/// Throws axo_err::Access for one that isn't his to use.
+backup_engine::Storage UsableStorage(const tvo_api::Session& ses, const std::string& id);
+
+/// A task of the program that saves and restores. It starts once the request has succeeded, and the reply tells the
+/// page which one to follow.
+void StartRunner(tvo_api::Session& ses, const std::string& program, const std::string& id, const std::string& queue,
+                 const StringVector& params);
+/// Throws EBackup("is_running") when that task waits or runs: a second one would be dropped, and the page would say
+/// that it began.
+void RefuseSecond(const std::string& program, const std::string& id, const std::string& queue);
+/// For whom the runner works: nothing for administrators.
+void AddInitiator(const tvo_api::Session& ses, StringVector& params);
+/// Tells the user that a task has begun. Administrators get a link to it, others the notice NAME_user.
+axo_session::BaseSession::Banner TaskBanner(tvo_api::Session& ses, const std::string& name);
+
+}  // namespace backup_pages

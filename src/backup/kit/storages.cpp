@@ -1,0 +1,314 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/backup_import.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/kit/request.h>
+#include <backup/kit/storages.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/connection.h>
+#include <tvoapi/ses_connection.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/xmlcache.h>
+
+#include <algorithm>
+
+namespace backup_pages {
+
+using backup_engine::EBackup;
+using backup_engine::FileBases;
+using backup_engine::Singleton;
+using backup_engine::Storage;
+using backup_engine::Storages;
+using backup_engine::backup_system::Auth;
+using backup_engine::backup_system::Backup;
+using tvo_api::Session;
+
+namespace {
+
+const char* const MissedFields[] = {"missed_some_archives_warning", "missed_all_archives_warning",
+                                    "missed_archives_list", "missed_archives_agree"};
+
+StringList Kinds() {
+  StringList kinds = Singleton<backup_engine::storage::Storages>::Instance().Names();
+  kinds.remove("ftps");  // an FTP storage whose address says so
+  return kinds;
+}
+
+/// These open an account with a provider, or a server. No page gets them back; left empty, they stay.
+bool IsSecret(const std::string& param) {
+  return param == "password" || param == "token" || param == "awssecret";
+}
+
+bool IsCloud(const std::string& kind) {
+  return kind == "dropbox" || kind == "yandex";
+}
+
+/// A link to where the provider gives the code or the keys for the panel. `place` ends the address.
+void AddConsentLink(Session& ses, const std::string& kind, const std::string& place) {
+  const bool amazon = kind == "amazon";
+  const std::string name = amazon ? "codedesc_amazon" : "codedesc";
+  const std::string page = axo_cf::GetParam(amazon ? "BackupAwsConsoleUrl" : "BackupOAuthCodeUrl");
+  const std::string address =
+      amazon || page.empty() ? page : page + "/oauth_code?network=" + kind + "&in_hostname=" + place;
+  ses.NewNode(name, address);
+  const auto text = ses.xml.GetNode("/doc/metadata/form//textdata[@name='" + name + "']");
+  if (!text || address.empty()) return;
+  const auto words = ses.xml.GetNode("/doc/messages/msg[@name='words_" + name + "']");
+  text.SetProp("href", address).SetProp("words", words ? words.Str() : address);
+}
+
+/// Puts copies of another document's nodes behind a node, in their order.
+void InsertAfter(axo_xml::XmlNode anchor, const axo_xml::XPath& nodes) {
+  for (const auto& node : nodes) anchor = anchor.AddNextSibling(node);
+}
+
+/// Archives that backups have on a storage.
+StringList ArchivesOn(const Auth& auth, const std::string& storage) {
+  StringList archives;
+  for (const Backup& backup : FileBases<Backup>())
+    for (const auto& item : backup.GetCachedData(auth)) {
+      const auto storages = item.GetStoragesList();
+      if (!item.get("archive").empty() && std::find(storages.begin(), storages.end(), storage) != storages.end())
+        archives.push_back(item.get("archive"));
+    }
+  return archives;
+}
+
+/// A code is good for one token. The form may come again with the same one, once the user has agreed to what is
+/// missing.
+void KeepToken(const Storage& storage, const std::string& code) {
+  if (!IsCloud(storage.get("type")) || code.empty() || code.find('/') != std::string::npos) return;
+  axo_file::Replace(axo_file::ConcatPath(axo_file::GetCurrentDir(), "tmp/" + storage.get("type") + "_" + code),
+                    storage.settings()["token"]);
+}
+
+/// Root writes there, and what lies in the temporary folder is removed.
+void CheckFolder(const Session& ses, const Storage& storage, const std::string& path) {
+  if (storage.settings()["path"] == path) return;
+  RequireSuper(ses, "storage", "local");
+  if (!path.starts_with('/')) throw axo_err::Value("path", path);
+  if (axo_file::IsChild(axo_file::RealPath(backup_engine::GetBackupTmpDir()), path))
+    throw axo_err::Value("path", path, "tmpdir", "");
+}
+
+}  // namespace
+
+StorageList::StorageList(bool for_users)
+    : ListAction("backup.storages", axo_access::AccessAdmin),
+      filter_(this),
+      check_(this),
+      edit_(this, for_users),
+      del_(this) {}
+
+void StorageList::List(Session& ses) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const bool filtered = Filter::IsSet(ses);
+  for (const Storage& storage : Storages()) {
+    const std::string kind = storage.get("type"), destination = storage.destination();
+    if (filtered && !(Filter::CheckValue(ses, "destination", destination) && Filter::CheckValue(ses, "type", kind)))
+      continue;
+    ses.NewElem();
+    ses.AddChildNode("id", storage.id());
+    ses.AddChildNode("name", storage.get("name"));
+    ses.AddChildNode("type", kind);
+    ses.AddChildNode("destination", destination);
+  }
+}
+
+void StorageList::Filter::FormTune(Session& ses) const {
+  ses.NewSelect("type");
+  ses.AddChildNode("msg", "*");
+  for (const auto& kind : Kinds()) ses.AddChildNode("msg", kind);
+}
+
+void StorageList::Check::Get(Session& ses, const std::string&) const {
+  ses.NewNode("filesize", "0");
+}
+
+void StorageList::Check::Set(Session& ses, const std::string& elid) const {
+  const std::string size = ses.Param("filesize");
+  if (size.empty() || size.size() > 7 || size.find_first_not_of("0123456789") != std::string::npos)
+    throw axo_err::Value("filesize", size);
+  Storage(elid).IsGood(size);
+}
+
+// ---- The form
+
+void StorageList::Edit::Get(Session& ses, const std::string& elid) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (!for_users_) CutField(ses, "userlevel");
+  if (elid.empty()) {
+    CutAllMissedFields(ses);
+    const std::string kind = ses.Param("type");
+    if (kind.empty()) return;
+    ses.NewNode("type", kind);
+    AddStorageParams(ses, kind);
+    return;
+  }
+  const Storage storage(elid);
+  const std::string kind = storage.get("type");
+  ses.NewNode("name", storage.get("name"));
+  ses.NewNode("type", kind);
+  AddStorageParams(ses, kind);
+  AddConsentLink(ses, kind, str::url::Decode(ses.GetManagerUrl()) + "&elid=" + elid);
+  ses.NewNode("clouddisk", "show");
+  if (Auth::LevelFromName(storage.get("level")) == axo_access::User) ses.NewNode("userlevel", "on");
+  for (const auto& [name, value] : storage.settings())
+    if (!IsSecret(name)) ses.NewNode(name, value);
+  if (ses.IHas("error")) {
+    MissedArchives(ses, axo_xml::XmlString(ses.IParam("error")));
+  } else {
+    CutAllMissedFields(ses);
+  }
+}
+
+void StorageList::Edit::AddStorageParams(Session& ses, const std::string& kind) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::string page = "backups.storage." + kind;
+  if (const auto name = ses.xml.GetNode("/doc/metadata/form/field[@name='name']"))
+    InsertAfter(name, tvo_api::GetMetadata(page).GetNodes("/metadata/form/field"));
+  if (const auto first = ses.xml.GetNode("/doc/messages/msg"))
+    InsertAfter(first, tvo_api::GetMessages(ses.conn.lang(), page).GetNodes("/messages/msg[not(@name='title')]"));
+  if (!IsCloud(kind)) CutField(ses, "codedesc");
+}
+
+void StorageList::Edit::StorageParams(const std::string& kind, StringList* names) const {
+  for (const auto& field : tvo_api::GetMetadata("backups.storage." + kind).GetNodes("/metadata/form/field"))
+    names->push_back(field.GetProp("name"));
+}
+
+void StorageList::Edit::CutAllMissedFields(Session& ses) const {
+  for (const char* field : MissedFields) CutField(ses, field);
+}
+
+void StorageList::Edit::MissedArchives(Session& ses, const axo_xml::Xml& error) const {
+  const std::string object = error.GetRoot().GetProp("object");
+  if (object != "missed_some_archives" && object != "missed_all_archives") return CutAllMissedFields(ses);
+  CutField(ses, object == "missed_some_archives" ? "missed_all_archives_warning" : "missed_some_archives_warning");
+  const auto list = error.GetNode("/error/param[@name='value']");
+  ses.NewNode("missed_archives_list", list ? list.Str() : "");
+}
+
+void StorageList::Edit::CheckNameUniq(Session& ses) const {
+  const std::string name = ses.Param("name");
+  for (const Storage& storage : Storages())
+    if (storage.get("name") == name) throw axo_err::Exists("storage", name);
+}
+
+void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
+  const std::string known = storage.get("type"), kind = known.empty() ? ses.Param("type") : known;
+  const std::string name = ses.Param("name");
+  if (name.empty()) throw axo_err::Value("name", name);
+  StringMap settings = GetStorageParams(ses, kind), old = storage.settings();
+  if (kind == "local") CheckFolder(ses, storage, settings["path"]);
+  for (auto& [param, value] : settings)
+    if (value.empty() && IsSecret(param)) value = old[param];
+  storage.set("type", kind);
+  storage.set("name", name);
+  storage.set("level", for_users_ && ses.Checked("userlevel") ? "user" : "admin");
+  storage.set_settings(settings);
+}
+
+void StorageList::Edit::FindArchives(Session& ses, const Storage& storage) const {
+  StringList kinds, names;
+  StorageParams(storage.get("type"), &names);
+  const bool changed = std::any_of(names.begin(), names.end(),
+                                   [&ses](const std::string& name) { return ses.Param(name) != ses.OldValue(name); });
+  if (!changed || ses.Checked("missed_archives_agree")) return;
+  std::string missing;
+  bool any = false;
+  for (const auto& archive : ArchivesOn(MakeAuth(ses.auth), storage.id())) {
+    StringList found;
+    try {
+      storage.Listing(archive, found);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "'%s' isn't found: %s", archive.c_str(), error.what());
+    }
+    if (found.empty()) {
+      str::inpl::Append(missing, archive, "\n");
+    } else {
+      any = true;
+    }
+  }
+  KeepToken(storage, ses.Param("code"));
+  if (!missing.empty()) throw EBackup(any ? "missed_some_archives" : "missed_all_archives", missing);
+}
+
+void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (elid.empty()) CheckNameUniq(ses);
+  Storage storage = elid.empty() ? Storage() : Storage(elid);
+  FillStorage(ses, storage);
+  storage.IsGood("0");
+  if (!elid.empty()) FindArchives(ses, storage);
+  storage.Save();
+  ses.NewNode("id", storage.id());
+  if (ses.Checked("search_backups")) backup_engine::backup_import::ImportBackups(MakeAuth(ses.auth), storage);
+}
+
+// ---- Deletion
+
+StringList StorageList::Del::DependBackups(Session&, const std::string& storage) const {
+  // Also those in which the caller sees nothing.
+  StringList ids;
+  for (const Backup& backup : FileBases<Backup>())
+    if (backup.IsInStorage(storage)) ids.push_back(backup.Id());
+  return ids;
+}
+
+StringList StorageList::Del::DependPlans(const std::string& storage) const {
+  StringList names;
+  FileBases<backup_engine::Plan> plans;
+  plans.skip_internal = true;
+  for (const auto& plan : plans) {
+    const auto storages = plan.GetStoragesList();
+    if (std::find(storages.begin(), storages.end(), storage) != storages.end()) names.push_back(plan.name());
+  }
+  return names;
+}
+
+void StorageList::Del::ProcessOne(Session& ses, const std::string& elid) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (const auto backups = DependBackups(ses, elid); !backups.empty())
+    throw EBackup("has_depend_backups", str::Join(backups, ", "));
+  if (const auto plans = DependPlans(elid); !plans.empty()) throw EBackup("has_depend_plans", str::Join(plans, ", "));
+  Storage(elid).Delete();
+}
+
+// ---- The wizard
+
+bool StorageEditType::Relevant(Session& ses) const {
+  return ses.Param("elid").empty();
+}
+
+void StorageEditType::WizGet(Session& ses) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  ses.NewSelect("type");
+  StringList kinds = Kinds();
+  if (ses.auth.level() < axo_access::Super) kinds.remove("local");
+  for (const auto& kind : kinds) ses.AddChildNode("msg", kind);
+  if (std::find(kinds.begin(), kinds.end(), "local") != kinds.end()) ses.NewNode("type", "local");
+}
+
+void StorageEditSettings::WizGet(Session& ses) const {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const std::string kind = ses.Param("type");
+  const auto form =
+      tvo_api::InternalCall(tvo_api::SessionConnection(ses), ses.auth, tvo_api::GetAction("backup.storages.edit"));
+  for (const auto& field : form.GetNodes("/doc/metadata/form/field"))
+    ses.xml.GetNode("/doc/metadata/form").AppendChild(field);
+  if (const auto messages = ses.xml.GetNode("/doc/messages"))
+    for (const auto& message : form.GetNodes("/doc/messages/msg")) messages.AppendChild(message);
+  AddConsentLink(ses, kind, str::url::Encode(ses.GetManagerUrl()));
+  if (ses.Param("elid").empty()) ses.NewNode("path", "/var/backup");
+  if (!ses.Param("code").empty()) ses.NewNode("clouddisk", "show");
+}
+
+void StorageEditSettings::WizDone(Session& ses) const {
+  const auto reply = tvo_api::Submit(tvo_api::SessionConnection(ses), ses.auth, "backup.storages.edit");
+  ses.NewNode("id", reply.GetRoot().Text("id"));
+}
+
+}  // namespace backup_pages

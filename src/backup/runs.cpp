@@ -1,0 +1,255 @@
+// Backups and restores on their way: how they begin, what they tell, and what is left to do when they end.
+#include <backup/engine/backup.h>
+#include <backup/engine/backup_limit.h>
+#include <backup/engine/error.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/listing.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/kit/banner.h>
+#include <backup/kit/plans.h>
+#include <backup/kit/request.h>
+#include <backup/kit/results.h>
+#include <backup/private.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/tvoapi.h>
+
+#include <algorithm>
+
+namespace axo_backup {
+namespace {
+
+using backup_engine::DataListing;
+using backup_engine::FileBases;
+using backup_engine::Plan;
+using backup_engine::Storages;
+using backup_engine::backup_system::Auth;
+using backup_engine::backup_system::Backup;
+using backup_engine::backup_system::Data;
+using backup_engine::backup_system::SuperAuth;
+using backup_pages::logger;
+using tvo_api::Session;
+
+constexpr auto Admins = axo_access::AccessAdmin;
+
+void StartBackup(Session& ses, const std::string& plan, StringVector more) {
+  StringVector params{"--plan", plan};
+  params.insert(params.end(), more.begin(), more.end());
+  params.push_back("backup");
+  backup_pages::StartRunner(ses, Runner, tvo_api::GetAxoName() + "." + plan, "backup.run", params);
+}
+
+struct BackupRun : tvo_api::GroupAction {
+  BackupRun() : GroupAction("backup.plan.run", Admins) {}
+
+  void ProcessOne(Session& ses, const std::string& elid) const override {
+    const Plan plan(elid);
+    StartBackup(ses, elid, {});
+    ses.NewBanner("runbackup", Session::Banner::Info)
+        .SetLink("longtask", Session::Banner::Func)
+        .SetParam("plan", plan.name());
+  }
+};
+
+/// Saves what is the caller's own, or everything for administrators, by a plan that exists for this run alone.
+struct BackupNew : tvo_api::FormAction {
+  explicit BackupNew(axo_access::AccessMask level) : FormAction("backups.new", level) {}
+
+  void Get(Session& ses, const std::string&) const override { backup_pages::OfferStorages(ses); }
+
+  void New(Session& ses) const override {
+    const Auth who = backup_pages::MakeAuth(ses.auth);
+    const std::string id = backup_pages::PlanIdFromAuth(who);
+    backup_pages::UsableStorage(ses, ses.Param("storage"));
+    backup_pages::RefuseSecond(Runner, tvo_api::GetAxoName() + "." + id, "backup.run");
+
+    const bool all = who.level >= axo_access::Admin;
+    const Plan plan;
+    for (const auto& [name, value] : StringMap{{"name", id},
+                                               {"backup_type", "full"},
+                                               {"archiver", "tgz"},
+                                               {"storage", ses.Param("storage")},
+                                               {"hidden", "on"},
+                                               {"mlimit", "0"},
+                                               {"wlimit", "0"},
+                                               {"dlimit", "0"},
+                                               {"rewrite_today", "on"}})
+      plan.set(name, value);
+    plan.set_id(id);
+    backup_engine::Filter filter;
+    filter.set("include", "on");
+    filter.set("owner", "*");
+    filter.set("type", all ? "*" : Auth::NameFromLevel(who.level));
+    filter.set("name", all ? "*" : who.name);
+    plan.AddFilter(filter);
+    plan.Save(false);
+
+    StringVector initiator;
+    backup_pages::AddInitiator(ses, initiator);
+    StartBackup(ses, id, initiator);
+    backup_pages::TaskBanner(ses, "runbackup_new");
+  }
+};
+
+// ---- What runs
+
+void AddItem(const axo_xml::XmlNode& parent, const Data& item) {
+  parent.AppendChild("item")
+      .SetProp("type", item.type())
+      .SetProp("name", item.name())
+      .SetProp("owner", item.owner())
+      .SetProp("status", item.get("state"));
+}
+
+void AddItems(const axo_xml::XmlNode& parent, const std::string& folder) {
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
+    if (backup_engine::listing::IsListingFilename(dir.name())) AddItem(parent, DataListing<Data>(dir.FullName()).data);
+}
+
+struct BackupStatus : tvo_api::ConstAction {
+  BackupStatus() : ConstAction("backup.status", Admins) {}
+
+  void Execute(Session& ses) const override {
+    const std::string plan = ses.Param("elid");
+    if (plan.empty() || plan.front() == '.' || plan.find('/') != std::string::npos) return;
+    const std::string folder = axo_file::ConcatPath(backup_engine::GetBackupTmpDir(), plan);
+    for (axo_file::Dir runs(folder, axo_file::IgnoreMissed); runs.Read();)
+      for (axo_file::Dir run(runs.FullName(), axo_file::IgnoreMissed); run.Read();) {
+        if (!backup_engine::listing::IsListingFilename(run.name())) continue;
+        try {
+          AddItem(ses.xml.GetRoot(), DataListing<Data>(run.FullName()).data);
+        } catch (const std::exception& error) {  // it is being written
+          AXO_DEBUG(logger, "'%s' can't be read: %s", run.FullName().c_str(), error.what());
+        }
+      }
+  }
+};
+
+struct RestoreStatus : tvo_api::ConstAction {
+  RestoreStatus() : ConstAction("restore.status", Admins) {}
+
+  void Execute(Session& ses) const override {
+    for (axo_file::Dir dir(backup_engine::GetBackupTmpDir()); dir.Read();) {
+      if (!dir.HasPrefix("restore") || !dir.Info(axo_file::IgnoreMissed).IsDir()) continue;
+      axo_xml::Xml run;
+      AddItems(run.SetRoot("restore"), dir.FullName());
+      if (run.GetNode("/restore/item")) ses.xml.GetRoot().AppendChild(run.GetRoot());
+    }
+  }
+};
+
+// ---- What has ended
+
+/// What users read of a run that didn't go as it should.
+struct Outcome {
+  std::string errors, warnings;
+
+  void Add(std::string& texts, const std::string& text) const { str::inpl::Append(texts, text, "\n\n"); }
+
+  /// False when all is well.
+  bool Report(const std::string& kind, const std::string& id, const std::string& param, const std::string& value,
+              const std::string& owner) const {
+    if (errors.empty() && warnings.empty()) return false;
+    const bool failed = !errors.empty();
+    tvo_api::RegisterProblem problem(kind + (failed ? "_errors" : "_warnings"), id,
+                                     failed ? tvo_api::ProblemError : tvo_api::ProblemWarning, 60);
+    problem.add_param(param, value).add_info(failed ? errors : warnings);
+    if (!owner.empty() && tvo_api::UserExists(owner)) problem.add_owner(owner);
+    problem.Post();
+    return true;
+  }
+};
+
+struct BackupFinish : tvo_api::Action {
+  BackupFinish() : Action("backup.finish", Admins) {}
+
+  void Execute(Session& ses) const override {
+    const std::string id = ses.Param("backup"), owner = ses.Param("owner");
+    if (!Backup::Exists(id)) return;
+    Backup backup(id, false);
+    const Plan plan(backup.Plan());
+    // Whoever calls may see nothing in it, and it is full all the same.
+    const auto items = backup.GetAlldata(SuperAuth());
+    Outcome outcome;
+    for (const Data& item : items)
+      if (item.get("state") == "done")
+        outcome.Add(outcome.warnings, backup_pages::MakeWarningDescription(ses, "backup", item));
+    for (const Data& item : backup.GetFaileddata(SuperAuth()))
+      if (item.get("state") == "fail") outcome.Add(outcome.errors, backup_pages::MakeErrorDescription(ses, item));
+
+    if (items.empty()) {
+      backup.Delete();
+    } else {
+      tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}});
+    }
+    if (!outcome.Report("backup", backup_engine::helper::BackupName(plan.id(), id), "plan", plan.name(), owner))
+      backup_pages::Banner::AddBackupSuccess(owner, plan.id());
+    if (plan.is_internal()) plan.Delete();
+  }
+};
+
+struct RestoreFinish : tvo_api::Action {
+  RestoreFinish() : Action("restore.finish", Admins) {}
+
+  void Execute(Session& ses) const override {
+    const std::string folder = ses.Param("workdir"), owner = ses.Param("owner"), version = ses.Param("version");
+    if (!axo_file::IsChild(axo_file::RealPath(backup_engine::GetBackupTmpDir()), folder))
+      throw axo_err::Value("workdir", folder);
+    if (!backup_engine::backup_system::IsBackupId(version)) throw axo_err::Value("version", version);
+    Outcome outcome;
+    for (axo_file::Dir dir(folder); dir.Read();) {
+      if (!backup_engine::listing::IsListingFilename(dir.name())) continue;
+      const Data item = DataListing<Data>(dir.FullName()).data;
+      if (item.get("state") == "fail") outcome.Add(outcome.errors, backup_pages::MakeErrorDescription(ses, item));
+      if (item.get("state") == "done")
+        outcome.Add(outcome.warnings, backup_pages::MakeWarningDescription(ses, "restore", item));
+    }
+    const std::string id = "restore_" + axo_date::DateTime().AsDateTime();
+    if (!outcome.Report("restore", id, "version", version, owner))
+      backup_pages::Banner::AddRestoreSuccess(owner, version);
+  }
+};
+
+/// Deletes what a plan no longer keeps.
+struct DeleteOld : tvo_api::GroupAction {
+  DeleteOld() : GroupAction("backup.deleteold", Admins) {}
+
+  void ProcessOne(Session& ses, const std::string& elid) const override {
+    namespace limit = backup_engine::backup_limit;
+    const Plan plan(elid);
+    std::list<limit::Backup> backups;
+    for (const Backup& backup : FileBases<Backup>()) {
+      if (backup.Plan() != plan.id()) continue;
+      backups.push_back({.id = backup.Id(),
+                         .type = backup.type(),
+                         .timestamp = backup.UnixTimeStamp(),
+                         .has_failed = !backup.GetFaileddata(SuperAuth()).empty()});
+    }
+    backups.sort([](const auto& a, const auto& b) { return a.id < b.id; });
+    limit::LimitProcessor().Process(int(long(axo_date::DateTime())), plan.get("dlimit"), plan.get("wlimit"),
+                                    plan.get("mlimit"), plan.get("rewrite_today") == "on", backups);
+    for (const auto& backup : backups) {
+      if (backup.action != limit::Delete) continue;
+      for (const auto& storage : Storages(plan.get("storage")))
+        backup_pages::DeleteBackup(ses, backup.id, storage.id(), true);
+    }
+  }
+};
+
+}  // namespace
+
+void MakeRunPages(axo_access::AccessMask level) {
+  new BackupRun;
+  new BackupNew(level);
+  new BackupStatus;
+  new BackupFinish;
+  new DeleteOld;
+  new RestoreStatus;
+  new RestoreFinish;
+}
+
+}  // namespace axo_backup

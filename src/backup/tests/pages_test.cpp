@@ -1,0 +1,196 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/host.h>
+#include <kit/panel.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
+
+#include <filesystem>
+
+// The older backups' pages, in a panel that has them switched on. A script stands in for the program that saves and
+// restores, and writes down what it is told.
+namespace {
+
+using namespace backup_engine;
+using backup_system::Backup;
+using backup_system::Data;
+using testing::HasSubstr;
+using testing::Not;
+
+const std::string Full = "2026-01-04_03-05-00", Inc = "2026-01-05_03-05-00", Later = "2026-01-11_03-05-00";
+
+/// A backup as the program leaves it: bob's account with these files below his home, and a cron job of his.
+void MakeBackup(const std::string& id, const std::string& type, const std::string& parent, const StringList& names,
+                const std::string& state = "done") {
+  std::filesystem::create_directories("tmp/.panvera-backup");
+  Backup backup(id, "night", "inc", type, parent);
+  const std::string types = "<types/>";
+  for (const std::string elem :
+       {"<type>user</type><name>bob</name><path>/var/www/bob/data/</path><available level='user' name='bob'/>",
+        "<type>scheduler</type><name>1, 2 * * * date</name><owner>bob</owner>"}) {
+    DataListing<Data> listing("item.lst");
+    const axo_xml::XmlString xml("<elem><backup>" + elem + "<available level='admin'/></backup></elem>");
+    listing.data = Data(xml.GetRoot(), axo_xml::XmlString(types).GetRoot(), 1);
+    for (const auto& [name, value] : StringMap{{"state", state},
+                                               {"error", "the disk is full"},
+                                               {"size", "1572864"},
+                                               {"storages", "1,2"},
+                                               {"backupdate", id},
+                                               {"archiver", "tgz"},
+                                               {"archive", "backup_" + id + "/" + listing.data.type() + ".tgz"},
+                                               {"destination", "backup_" + id + "/" + listing.data.type()}})
+      listing.data.set(name, value);
+    WriteListing lines;
+    for (const auto& name : names) {
+      ListRecord record;
+      record.set_type(name.ends_with('/') ? "dir" : "file");
+      record.set_name("/var/www/bob/data/" + name.substr(0, name.size() - name.ends_with('/')));
+      lines.Add(record);
+    }
+    if (listing.data.type() == "user") listing.set_listing(lines);
+    listing.Save();
+    backup.AddList("item.lst");
+    std::filesystem::remove("item.lst");
+  }
+  axo_job::Commit();
+}
+
+struct OldBackups : testkit::PanelTest {
+  static void SetUpTestSuite() {
+    PanelTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    InPanel(
+        "echo 'Option EnableOldBackup' >>etc/panvera.conf; rm -f sbin/backuprun;"
+        "printf '#!/bin/sh\\necho \"$@\" >>var/runs\\n' >sbin/backuprun; chmod 755 sbin/backuprun");
+    Restart();
+    backup_engine::Host host;
+    host.name = "panvera";
+    SetHost(host);
+    for (const char* name : {"here", "there"})
+      Must("backup.storages.edit sok=ok type=local path=/srv/" + std::string(name) + " name=" + name);
+    Must(Plan + "id=night name=Nightly module_user=on time_hour=3 time_min=5 autostart=on run_every=every_day");
+  }
+
+  /// Lays the backups that a test has made into the panel.
+  static void Adopt() {
+    InPanel("cp -a " + testkit::WorkDir() + "/etc/.panvera-backup/backups/. etc/.panvera-backup/backups/");
+    std::filesystem::remove_all("etc/.panvera-backup");
+  }
+
+  static axo_xml::Xml Ask(const std::string& request) { return axo_xml::XmlString(Must("-o xml " + request)); }
+  static std::string Texts(const std::string& request, const std::string& xpath) {
+    std::string texts;
+    const auto reply = Ask(request);
+    for (const auto& node : reply.GetNodes(xpath)) str::inpl::Append(texts, node.Str(), "|");
+    return texts;
+  }
+  static std::string Cron() { return InPanel("crontab -l | grep backup.plan.run").text; }
+
+  static inline const std::string Plan =
+      "backup.plan.edit sok=ok backup_type=inc full_period=weekly full_weekday=desc_wday0 archiver=tgz storage='1, 2' "
+      "dlimit=9 wlimit=8 mlimit=7 rewrite_today=on ";
+};
+
+TEST_F(OldBackups, PlansRunByCronAndKeepTheirLimits) {
+  EXPECT_THAT(Cron(), testing::ContainsRegex("^5 3 \\* \\* \\*.*sbin/axoctl -m panvera backup.plan.run elid=night "));
+  EXPECT_EQ(Texts("backup.plan", "/doc/elem/*"), "night|Nightly|inc|03:05|idle");
+
+  // One whose name begins another's, and has what a shell would read.
+  Must(Plan + "id='night $(x)' name=Other autostart=on run_every=every_hour time_min=7");
+  Must("backup.plan.edit sok=ok elid=night name=Renamed autostart=off dlimit=9 wlimit=8 mlimit=7 rewrite_today=on");
+  EXPECT_THAT(Cron(), HasSubstr("7 * * * *"));
+  EXPECT_THAT(Cron(), Not(HasSubstr("5 3 ")));
+  const std::string values = "/doc/*[name()='backup_type' or contains(name(), 'limit') or name()='autostart']";
+  EXPECT_EQ(Texts("backup.plan.edit elid=night", values), "off|inc|9|8|7") << "though nothing runs it";
+  Must("backup.plan.delete sok=ok elid='night $(x)'");
+  EXPECT_EQ(Cron(), "");
+
+  for (const char* id : {"../x", "-admin-root", "a%b", "banners", "restore1", "a, b", "''"})
+    EXPECT_EQ(Call(Plan + "name=x id='" + id + "'").code, 1) << id;
+  EXPECT_EQ(Call(Plan + "id=x name=x full_weekday=").code, 1) << "it would fail every night";
+  EXPECT_EQ(Call(Plan + "id=x name=Renamed").code, 1);
+}
+
+TEST_F(OldBackups, RulesAreShownByTheIdThatTheirFormGives) {
+  const auto rule = [](const std::string& params) {
+    return Texts("backup.plan.datafilter.edit sok=ok plid=night " + params, "/doc/id");
+  };
+  const std::string shown = "/doc/elem[id='",
+                    all = rule("include=off type=user allnames=pattern pattern='b*' owner='*'");
+  EXPECT_EQ(Texts("backup.plan.datafilter elid=night", shown + all + "']/name"), "b*");
+  const std::string path = rule("include=off type=files filename=/srv elid=" + all);
+  EXPECT_EQ(Texts("backup.plan.datafilter elid=night", shown + path + "']/filename"), "/srv");
+  EXPECT_EQ(Texts("backup.plan.datafilter elid=night", "/doc/elem/include"), "on|off") << "the old one is gone";
+  EXPECT_EQ(Texts("backup.plan.datafilter.edit plid=night elid=" + path, "/doc/type | /doc/filename"), "/srv|files");
+  Must("backup.plan.datafilter.delete plid=night elid=" + path);
+  EXPECT_EQ(Texts("backup.plan.datafilter elid=night", "/doc/elem/type"), "user");
+}
+
+TEST_F(OldBackups, StoragesInUseStayAndKeepTheirPassword) {
+  EXPECT_EQ(Texts("backup.storages", "/doc/elem[name='here']/destination"), "/srv/here");
+  EXPECT_THAT(Call("backup.storages.delete elid=1").text, HasSubstr("These plans keep their backups there"));
+  EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=here path=/srv/x").code, 1);
+  EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=x path=$PWD/tmp/.panvera-backup/x").code, 1);
+  EXPECT_EQ(Call("backup.storages.check sok=ok elid=1 filesize=1").code, 0);
+  EXPECT_EQ(Call("backup.settings sok=ok backuptmpdir=/srv/here").code, 1) << "archives lie there";
+  EXPECT_EQ(Call("backup.settings sok=ok backuptmpdir=/etc").code, 1) << "it is cleaned up some day";
+}
+
+TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
+  Must("admin.edit sok=ok name=eve passwd=secret4");
+  const std::string as = " su=eve";
+  EXPECT_EQ(Texts("backup.storages" + as, "/doc/elem[id=1]/name"), "here");
+  EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=x path=/srv/x" + as).code, 1);
+  EXPECT_EQ(Call("backup.settings sok=ok backuptmpdir=/srv/tmp" + as).code, 1);
+  EXPECT_EQ(Call("backup.plan.datafilter.edit sok=ok plid=night include=on type=files filename=/etc" + as).code, 1);
+  EXPECT_EQ(Call("backups.upload sok=ok storage=1" + as).code, 1);
+}
+
+TEST_F(OldBackups, LeadToTheFilesInThem) {
+  MakeBackup(Full, "full", "", {"site/", "site/deep/x.html", "site/index.html", "site.bak/"});
+  Adopt();
+  const std::string item = "user-bob--";
+  EXPECT_EQ(Texts("backups", "/doc/elem/*[name()='id' or name()='size']"), Full + " 1|3.00|" + Full + " 2|3.00");
+  EXPECT_EQ(Texts("backupdata elid='" + Full + " 1'", "/doc/elem/type"), "user|scheduler");
+  EXPECT_EQ(Texts("backupdata.names elid=user plid='" + Full + " 1'", "/doc/elem/id"), item);
+  const std::string way = "plid='" + Full + " 1/user";
+  const auto base = Ask("backupdata.files elid=" + item + " " + way + "'");
+  EXPECT_EQ(base.GetNode("/doc/elem/dname").Str(), "/var/www/bob/data");
+  const std::string hex = base.GetNode("/doc/elem/name").Str();
+  EXPECT_EQ(Texts("backupdata.files elid=" + hex + " " + way + "/" + item + "'", "/doc/elem/*"),
+            "site|site|dir|site.bak|site.bak|dir");
+  const std::string site = "elid=site " + way + "/" + item + "/" + hex + "'";
+  EXPECT_EQ(Texts("backupdata.files " + site, "/doc/elem/*"), "deep|deep|dir|index.html|index.html|file");
+
+  const std::string runs = "cat var/runs; : >var/runs";
+  Must("backupdata.files.restore sok=ok version=" + Full + " " + site);
+  EXPECT_TRUE(Soon(runs, "--backup " + Full + " --data " + item + " --file /var/www/bob/data/site restorefiles"));
+  EXPECT_EQ(Call("backupdata.files.restore sok=ok version= " + site).code, 1);
+  // The second item's id has a comma.
+  Must("backupdata.restore sok=ok behavior=skip_existant version=" + Full + " elid='" + item +
+       ", scheduler-1, 2 * * * date-bob-'");
+  EXPECT_TRUE(Soon(runs, "--behavior skip_existant --data " + item + ", scheduler-1, 2 * * * date-bob- restore"));
+  EXPECT_EQ(Call("backupdata.restore sok=ok behavior=skip_existant version=" + Full + " elid=user-ann--").code, 1);
+}
+
+TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
+  MakeBackup(Inc, "inc", Full, {});
+  MakeBackup(Later, "full", "", {}, "fail");
+  Adopt();
+  InPanel(": >var/runs");
+  Must("backup.finish backup=" + Later);
+  EXPECT_EQ(Call("backups.delete elid='" + Later + " 1'").code, 0);
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("Renamed"));
+  Must("backup.finish backup=" + Inc);
+  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_success_night"));
+
+  Must("backups.delete sok=ok elid='" + Full + " 1'");
+  EXPECT_EQ(Texts("backups", "/doc/elem[storage='here']/id"), "");
+  for (const auto& id : {Full, Inc}) EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr(id + " 2"));
+  for (const auto& id : {Full, Inc}) EXPECT_TRUE(Soon("cat var/runs", "--backup " + id + " --storage 1 delete"));
+  Must("backups.delete sok=ok elid='" + Full + " 2'");
+  EXPECT_EQ(Texts("backups", "/doc/elem/id"), "");
+  EXPECT_TRUE(Soon("cat var/runs", "--backup " + Inc + " --storage 2 delete"));
+}
+
+}  // namespace
