@@ -10,9 +10,10 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
-#include <atomic>
 #include <ctime>
+#include <future>
 #include <iostream>
+#include <mutex>
 #include <stdexcept>
 #include <thread>
 
@@ -61,35 +62,35 @@ bool Work(const std::string& today) {
   }
 }
 
-/// Several at once, and half of the processors for the sites.
-bool WorkSideBySide(const std::string& today) {
-  std::atomic<bool> others = false;
-  std::vector<std::jthread> workers;
+/// Makes all backups that are due, several at once, and leaves half of the processors to the sites. False when another
+/// run is at that. Its lock goes as soon as nothing is left to begin: a backup that hangs must not hold up a later
+/// night. `others` tells whether some were of another day.
+bool WorkSideBySide(const std::string& today, bool& others) {
+  axo_file::Lock lock;
+  if (!lock.TryLock("var/backup2.pid", true)) return false;
+  lock.Write(axo_proc::ToString(axo_proc::Id()));
+  Ask("&start=on&date=?", {today});
+  std::once_flag all_begun;
+  const auto work = [&] {
+    const bool result = Work(today);
+    std::call_once(all_begun, [&] { lock.Release(); });
+    return result;
+  };
+  std::vector<std::future<bool>> workers;
   for (unsigned count = std::max(1U, std::thread::hardware_concurrency() / 2); count > 0; --count)
-    workers.emplace_back([&] {
-      try {
-        if (Work(today)) others = true;
-      } catch (const std::exception& error) {
-        AXO_LOG(logger, ERROR, "The panel doesn't say what to back up: %s", error.what());
-      }
-    });
-  workers.clear();
-  return others;
+    workers.push_back(std::async(std::launch::async, work));
+  others = false;
+  for (auto& worker : workers) others |= worker.get();
+  return true;
 }
 
 void Night() {
-  axo_file::Lock lock;
-  if (!lock.TryLock("var/backup2.pid", true)) throw std::runtime_error("The nightly run is still at work");
-  lock.Write(axo_proc::ToString(axo_proc::Id()));
   ClearUp("var/backup/panvera");
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
-
   const std::string today = axo_date::Date().AsDate();
-  Ask("&start=on&date=?", {today});
-  if (!WorkSideBySide(today)) return;
-  // Those were left from an earlier night.
-  Ask("&start=on&date=?", {today});
-  WorkSideBySide(today);
+  bool others;
+  if (!WorkSideBySide(today, others)) throw std::runtime_error("The nightly run is still at work");
+  if (others) WorkSideBySide(today, others);  // those were left from an earlier night
 }
 
 void One(const std::string& user, std::string date) {
@@ -124,6 +125,7 @@ extern "C" int tvomain(int argc, char** argv) {
       backup2::Night();
     return 0;
   } catch (const std::exception& error) {
+    AXO_LOG(backup2::logger, ERROR, "%s", error.what());
     std::cerr << "backup2: " << error.what() << std::endl;
     return 1;
   }

@@ -14,6 +14,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 
+#include <cstring>
 #include <stdexcept>
 
 namespace backup2 {
@@ -27,9 +28,9 @@ std::string UidOf(const std::string& user) {
   return panel.Query("func=user.edit&elid=?", user).value("uid");
 }
 
-/// Packs and stores everything. Then the backup's own files lie in the folder `fresh`.
-void Store(const Settings& settings, const std::string& date, const std::string& base, const std::string& run,
-           const std::string& fresh) {
+/// Packs and stores everything. Then the backup's own files lie in the folder `fresh`. Returns what it lacks.
+std::string Store(const Settings& settings, const std::string& date, const std::string& base, const std::string& run,
+                  const std::string& fresh) {
   const std::string user = settings.user(), name = date + "." + user;
   StringMap info{{"type", base.empty() ? "full" : "incremental"}, {"created", axo_date::DateTime().AsDateTime()}};
   if (!base.empty()) {
@@ -41,7 +42,12 @@ void Store(const Settings& settings, const std::string& date, const std::string&
   const std::string info_file = axo_file::ConcatPath(run, name + ".info");
   SetInfo(info_file, info);
   const std::string archive = axo_file::ConcatPath(run, (base.empty() ? "F" : "I") + name + ".tgz");
-  BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
+  std::string said = BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
+  std::string unsaved;
+  while (!said.empty())
+    if (const std::string line = str::GetWord(said, '\n'); line.starts_with(Unsaved))
+      str::inpl::Append(unsaved, line.substr(std::strlen(Unsaved)), "\n");
+  return unsaved;
 }
 
 /// The reason in words, with what the programs have said.
@@ -51,33 +57,22 @@ std::string Explain(const std::string& reason, axo_proc::Execute& server) {
   return text;
 }
 
-}  // namespace
-
-std::string StateFile(const std::string& user) {
-  return axo_task::TaskInfoFile("sbin/backup2", user, "backup2");
-}
-
-void BackupOne(const std::string& user, const std::string& date) {
-  const Settings settings("panvera", user, "");
-  const axo_xml::Xml job = settings.params();
-  if (job.GetNode("/doc/disabled")) return;
-  const std::string local = settings.local_dir(), run = axo_file::ConcatPath(local, ".run", user);
-  axo_file::Remove(run);
-  const std::string base = LookupLastFull(settings, user, date);
-  if (base == "exists") return;
-  const std::string uid = UidOf(user);
-
-  const axo_xml::XmlNode storage = job.GetNode("/doc/storage");
+/// Makes the backup. Returns what it lacks.
+std::string Make(const Settings& settings, const std::string& date, const std::string& base) {
+  const std::string user = settings.user(), local = settings.local_dir(), uid = UidOf(user);
+  const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
   axo_proc::Execute server = BackupSizeControl(storage, date);
   axo_env::DropEnv("BACKUP_STORAGE");
   if (const std::string own = storage.GetProp("user"); !own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
+  std::string unsaved;
   {
     Cleanup journal(local, storage.Str(), user, date, false);
     // A folder of this run alone: the archiver of a killed one may still be at work, and must find no place to go on.
+    const std::string run = axo_file::ConcatPath(local, ".run", user);
     const std::string place = axo_file::ConcatPath(run, axo_proc::ToString(axo_proc::Id()));
     const std::string fresh = axo_file::ConcatPath(place, "new"), name = date + "." + user;
     try {
-      Store(settings, date, base, place, fresh);
+      unsaved = Store(settings, date, base, place, fresh);
       const std::string folder = MkLocalDir(local, user, date);
       // From the second one on it is a backup.
       for (const std::string& file : {name + ".tgz", name + ".info"})
@@ -93,11 +88,35 @@ void BackupOne(const std::string& user, const std::string& date) {
     journal.RemoveItem();
   }
   CheckDeletedUser(user, date, uid);
+  return unsaved;
+}
 
-  if (const axo_xml::XmlNode own = job.GetNode("/doc/user_storage")) {
+}  // namespace
+
+std::string StateFile(const std::string& user) {
+  return axo_task::TaskInfoFile("sbin/backup2", user, "backup2");
+}
+
+void BackupOne(const std::string& user, const std::string& date) {
+  const Settings settings("panvera", user, "");
+  const axo_xml::Xml job = settings.params();
+  if (job.GetNode("/doc/disabled")) return;
+  axo_file::Remove(axo_file::ConcatPath(settings.local_dir(), ".run", user));
+  const std::string base = LookupLastFull(settings, user, date);
+  std::string unsaved;
+  if (base != "exists") {
+    // Nobody deletes what the new one builds on.
+    const Lock kept(axo_file::SplitPath(base).first, Lock::Shared);
+    unsaved = Make(settings, date, axo_file::Exists(base) ? base : "");
+  }
+
+  // A copy that failed is made up for when the backup itself is there.
+  const axo_xml::XmlNode own = job.GetNode("/doc/user_storage");
+  if (own && !axo_file::Exists(GetInfoFile(own.GetProp("local_dir"), user, date))) {
     job.GetRoot().AppendChild("backup").SetProp("local", "yes");
     CopyToPrivate(job, date, own);
   }
+  if (!unsaved.empty()) throw std::runtime_error("The backup is made, but for these databases:\n" + unsaved);
 }
 
 }  // namespace backup2

@@ -6,8 +6,8 @@ namespace backup2 {
 /// The state of a user's backup while it runs, and after it has failed. Its lock is held as long as the backup runs.
 std::string StateFile(const std::string& user);
 
-/// Makes one user's backup of that day, if it isn't there yet. Throws when it could not be made; nothing of it counts
-/// as a backup then.
+/// Makes one user's backup of that day, and the copy in his own storage, where they aren't there yet. Throws when one
+/// of them could not be made, which doesn't count as a backup then, and when databases are missing from it.
 void BackupOne(const std::string& user, const std::string& date);
 
 }  // namespace backup2

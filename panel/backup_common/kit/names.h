@@ -34,6 +34,9 @@ StringVector GetPieces(const std::string& last);
 /// A local folder and the path in the storage, with "//" between them, from which the copy utility knows the second.
 std::string ConcatPath(const std::string& a, const std::string& b);
 
+/// In ".system", before the name of a database that couldn't be dumped: a file with the reason.
+constexpr char Unsaved[] = "unsaved.";
+
 /// At most 32 bytes.
 std::string TruncateName(const std::string& name);
 

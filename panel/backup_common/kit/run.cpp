@@ -49,11 +49,11 @@ StringVector ArchiverLine(const Settings& settings, const std::string& put, cons
   return line;
 }
 
-/// `what` is the message of the log, with the status and the output.
-void Finish(axo_proc::Execute program, const char* what) {
+/// The program's output. `what` is the message of the log, with the status and the output.
+std::string Finish(axo_proc::Execute program, const char* what) {
   const std::string output = program.Str();
   const int status = program.Result();
-  if (status == 0) return;
+  if (status == 0) return output;
   AXO_LOG(logger, ERROR, "%s finished with error %d. Output: %s", what, status, output.c_str());
   throw BackupFailed(output);
 }
@@ -93,14 +93,15 @@ axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::
   return server;
 }
 
-void BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
-                 const std::string& listing, const std::string& base) {
+std::string BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
+                        const std::string& listing, const std::string& base) {
   const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info_file);
-  Finish(axo_proc::Execute(ArchiverLine(settings, put, archive, listing, base), axo_proc::Execute::OutAndErr),
-         "tvotar");
+  const std::string said = Finish(
+      axo_proc::Execute(ArchiverLine(settings, put, archive, listing, base), axo_proc::Execute::OutAndErr), "tvotar");
   Finish(axo_proc::Execute(put + " --isolated --no-delete " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
          "final backup2_copy call");
   axo_file::RemoveFile(info_file);
+  return said;
 }
 
 StringVector Cmdline2Vector(const std::string& text) {

@@ -28,9 +28,10 @@ axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::
 
 /// Packs the user's data and stores each piece as soon as it is finished. `listing` is the file that will tell what is
 /// in the archive; `base` is the listing to build on, or nothing for a full backup. Throws BackupFailed when
-/// anything fails; what was stored by then stays.
-void BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
-                 const std::string& listing, const std::string& base);
+/// anything fails; what was stored by then stays. Returns what the archiver has said, such as names of unreadable
+/// files.
+std::string BackupLocal(const Settings& settings, const std::string& info_file, const std::string& archive,
+                        const std::string& listing, const std::string& base);
 
 /// Words between blanks; there are no quotes.
 StringVector Cmdline2Vector(const std::string& text);

@@ -2,6 +2,7 @@
 
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
+#include <backup_common/kit/names.h>
 #include <backup_common/kit/removal.h>
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
@@ -15,6 +16,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 
+#include <cstring>
 #include <map>
 #include <stdexcept>
 
@@ -135,7 +137,11 @@ class Way {
 
   void Databases(bool make) {
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) {
-      if (!dir.HasPrefix("db.") || !dir.Info(axo_file::NoFollow).IsFile()) continue;
+      if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
+      if (dir.HasPrefix(backup2::Unsaved))
+        Try("Database " + dir.name().substr(std::strlen(backup2::Unsaved)),
+            [&] { throw std::runtime_error("The backup doesn't have it. " + axo_file::Read(dir.FullName())); });
+      if (!dir.HasPrefix("db.")) continue;
       const std::string item = dir.name().substr(3);
       Try("Database " + item, [&] { RestoreDatabase(item, make); });
     }

@@ -5,6 +5,8 @@
 #include <libaxo/axostream.h>
 
 #include <algorithm>
+#include <chrono>
+#include <csignal>
 #include <stdexcept>
 
 namespace restore2 {
@@ -12,6 +14,7 @@ namespace {
 
 /// A user can halt what runs as him. He must not hold up the restores of the others.
 constexpr int LongestRun = 48 * 60 * 60;
+constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
 constexpr size_t LongestText = 1 << 20;
 
@@ -66,6 +69,7 @@ std::string Unpacker::Finish(bool whole) {
   // Only then: in a file that was cut off it would be taken for content.
   if (whole) axo_file::raw::WriteAll(in_, std::string(1024, '\0'));
   in_.Close();
+  if (output_.wait_for(LongestEnd) == std::future_status::timeout) kill(tar_.Pid(), SIGKILL);
   const Output output = output_.get();
   if (tar_.Result() == 0) return {};
   if (whole && output.failed.empty())

@@ -1,6 +1,7 @@
 // sbin/backup2_sysdata: while an archive is made, puts what the panel knows in the place of a marker. ../README.md
 // shows the markers. Status 0: it lies there, or the object has gone meanwhile. Else the reason stands on standard
 // error.
+#include <backup_common/kit/names.h>
 #include <libaxo/axoargs.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
@@ -37,15 +38,27 @@ void CopyDatabase(const std::string& from, const std::string& to) {
 void Ask(const std::string& manager, const std::string& kind, const StringMap& params) {
   axo_client::Local panel(manager, "backup2");
   panel.WaitLocked(true);
-  try {
-    panel.Query("func=backup2." + kind + "&command=dump", params);
-  } catch (const axo_err::Error& error) {
-    // A customer who drops a database at night costs himself no backup.
-    if (error.type() != "missed" || error.object() != "database") throw;
-    std::cerr << "Gone meanwhile: " << error.value() << std::endl;
-    return;
-  }
+  panel.Query("func=backup2." + kind + "&command=dump", params);
   if (!axo_file::Exists(params.at("filename"))) throw std::runtime_error("The panel has written no " + kind);
+}
+
+/// A customer can drop a database at night, or break it, and costs himself no backup of the rest. One that can't be
+/// dumped leaves the reason in its place.
+void AskForDatabase(const std::string& manager, const std::string& user, const std::string& item,
+                    const std::string& file) {
+  try {
+    Ask(manager, "db", {{"user", user}, {"elid", item}, {"filename", file}});
+  } catch (const axo_err::Error& error) {
+    if (!error.xml().GetNode("/doc/error[@external='yes']")) throw;  // the panel itself fails
+    axo_file::RemoveFile(file);
+    if (error.type() == "missed" && error.object() == "database") {
+      std::cerr << "Gone meanwhile: " << error.value() << std::endl;
+      return;
+    }
+    const std::string reason = str::Trim(error.what());
+    axo_file::Write(axo_file::ConcatPath(axo_file::SplitPath(file).first, backup2::Unsaved + item), reason);
+    std::cerr << backup2::Unsaved << item << ": " << str::Replace(reason, "\n", " ") << std::endl;
+  }
 }
 
 void Dump(const axo_args::Result& args) {
@@ -56,7 +69,7 @@ void Dump(const axo_args::Result& args) {
   if (type == "xml") {
     Ask(manager, rest, {{"user", user}, {"filename", axo_file::ConcatPath(folder, rest + ".xml")}});
   } else if (type == "db") {
-    Ask(manager, type, {{"user", user}, {"elid", rest}, {"filename", file}});
+    AskForDatabase(manager, user, rest, file);
   } else if (type == "sqlite") {
     CopyDatabase(axo_file::ConcatPath("etc", rest), file);
   } else {

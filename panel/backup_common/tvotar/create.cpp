@@ -111,14 +111,14 @@ class Creation {
   static constexpr int Tries = 3;
 
   bool Add(const Tree& tree, std::istream* base, const StringVector& excluded) {
-    auto look = Walk(tree, excluded);
-    drafts_.emplace_back(look.Out(), base, date_, folder_);
+    Look look = Walk(tree, excluded);
+    drafts_.emplace_back(*look.lines, base, date_, folder_);
     CheckLook(look);
     const Sink sink = [this](std::string_view data) { archive_.Write(data); };
     const bool has_all = drafts_.back().Pack(tree, sink);
     for (int tries = 1; tries < Tries && drafts_.back().HasFiles(); ++tries) {
-      auto again = LookAgain(tree, drafts_.back().lines());
-      Draft changed(again.Out(), nullptr, date_, folder_);
+      Look again = LookAgain(tree, drafts_.back().lines());
+      Draft changed(*again.lines, nullptr, date_, folder_);
       CheckLook(again);
       if (!changed.HasFiles()) break;
       changed.Pack(tree, sink);
@@ -127,8 +127,8 @@ class Creation {
     return has_all;
   }
 
-  static void CheckLook(axo_proc::Execute& look) {
-    if (look.Result() != 0) throw std::runtime_error("Not all files could be looked at");
+  static void CheckLook(Look& look) {
+    if (look.process.Result() != 0) throw std::runtime_error("Not all files could be looked at");
   }
 
   void AddFiles(const Tree& tree) {

@@ -125,7 +125,7 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
     has_all = false;
   };
 
-  WideInput packed(pipe.move_read_side());
+  WideInput packed(pipe.move_read_side(), Patience());
   TarReader reader(packed);
   while (reader.Next()) {
     const Entry& entry = reader.entry();

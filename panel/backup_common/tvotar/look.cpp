@@ -43,7 +43,7 @@ const std::string& NameOfGroup(gid_t gid) {
 }
 
 /// False with errno when nothing is there. Sockets and devices are "Other".
-bool Look(int folder, const char* name, Entry& entry) {
+bool Stat(int folder, const char* name, Entry& entry) {
   timespec now;
   clock_gettime(CLOCK_REALTIME_COARSE, &now);
   struct stat status;
@@ -124,7 +124,7 @@ class Walker {
   bool See(int folder, const std::string& path, const std::string& name, bool whole) {
     entry_.path = path + name;
     const bool asked = !whole && IsEntry(entry_.path);
-    if (!Look(folder, name.c_str(), entry_)) {
+    if (!Stat(folder, name.c_str(), entry_)) {
       if (!whole) std::cerr << "tvotar: " << entry_.path << ": " << std::strerror(errno) << '\n';
       return false;
     }
@@ -155,7 +155,7 @@ class Walker {
 };
 
 /// Forks instead of starting a program: the user can't look into this process, nor change what it tells.
-axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(int root, WideOutput&)>& work) {
+Look AsUser(const Tree& tree, int kept, const std::function<void(int root, WideOutput&)>& work) {
   std::optional<std::tuple<uid_t, gid_t, std::vector<gid_t>>> user;
   if (!tree.user.empty()) {
     const gid_t gid = axo_user::Gid(tree.user);
@@ -165,7 +165,10 @@ axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(in
   const ResHandle out = pipe.move_write_side();
   const pid_t pid = fork();
   if (pid < 0) throw axo_err::System("fork", errno);
-  if (pid) return axo_proc::Execute::Adopt(pid, pipe.move_read_side());
+  if (pid) {
+    const ResHandle lines = pipe.move_read_side();
+    return {axo_proc::Execute::Adopt(pid, lines), std::make_unique<WideInput>(lines, Patience())};
+  }
 
   try {
     axo_proc::CloseFiles({STDERR_FILENO, out.fd(), kept});
@@ -192,7 +195,7 @@ axo_proc::Execute AsUser(const Tree& tree, int kept, const std::function<void(in
 
 }  // namespace
 
-axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded) {
+Look Walk(const Tree& tree, const StringVector& excluded) {
   return AsUser(tree, -1, [&](int root, WideOutput& out) {
     Walker walker(tree.entries, excluded, out);
     walker.Folder(root, "", false);
@@ -200,14 +203,14 @@ axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded) {
   });
 }
 
-axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft) {
+Look LookAgain(const Tree& tree, const ResHandle& draft) {
   return AsUser(tree, draft.fd(), [&](int root, WideOutput& out) {
     Entry entry;
     DraftLines lines(draft);
     while (lines.Next()) {
       if (lines.mark() != Draft::Packed || lines.type() != "file") continue;
       entry.path = backup2::DecodeFileName(std::string(lines.path()));
-      if (!Look(root, entry.path.c_str(), entry) || entry.type != Entry::File) continue;
+      if (!Stat(root, entry.path.c_str(), entry) || entry.type != Entry::File) continue;
       const std::string now = Line(entry);
       if (!lines.line().starts_with(now + '\t')) out.Write(now + '\n');
     }

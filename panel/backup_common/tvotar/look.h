@@ -2,7 +2,10 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axotypes.h>
 
+#include <memory>
 #include <string>
+
+#include "pipe.h"
 
 namespace tvotar {
 
@@ -13,15 +16,19 @@ struct Tree {
   std::string user;
 };
 
-/// Processes that look at files as the tree's user, from the output of which their listing lines can be read. They have
-/// nothing of the environment. Status 0: all was looked at. What can't be looked at below an entry is left to tar,
-/// which names it; an entry itself must be readable, and one of them must be there.
+/// A process that looks at files as the tree's user, and their listing lines. It has nothing of the environment.
+/// Status 0: all was looked at. What can't be looked at below an entry is left to tar, which names it; an entry itself
+/// must be readable, and one of them must be there.
+struct Look {
+  axo_proc::Execute process;
+  std::unique_ptr<WideInput> lines;
+};
 
 /// All paths of the tree, in the order of a listing, with the folders that lead to the entries; without sockets and
 /// devices. `*` in a pattern matches "/" too. Memory grows with the names of the largest folder alone.
-axo_proc::Execute Walk(const Tree& tree, const StringVector& excluded);
+Look Walk(const Tree& tree, const StringVector& excluded);
 
 /// The files of a draft that aren't any more what they were.
-axo_proc::Execute LookAgain(const Tree& tree, const ResHandle& draft);
+Look LookAgain(const Tree& tree, const ResHandle& draft);
 
 }  // namespace tvotar

@@ -1,10 +1,14 @@
 #include "pipe.h"
 
 #include <fcntl.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axostr.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <stdexcept>
 
 namespace tvotar {
 
@@ -16,10 +20,29 @@ axo_proc::Pipe WidePipe() {
   return pipe;
 }
 
-WideInput::WideInput(ResHandle handle)
-    : std::istream(this), handle_(std::move(handle)), buffer_(std::make_unique_for_overwrite<char[]>(Width)) {}
+std::chrono::seconds Patience() {
+  const std::string test = axo_env::GetEnv("TVOTAR_TEST_PATIENCE");  // tests have no quarter of an hour
+  return std::chrono::seconds(test.empty() ? 15 * 60 : str::Int(test));
+}
+
+WideInput::WideInput(ResHandle handle, std::chrono::seconds patience)
+    : std::istream(this),
+      handle_(std::move(handle)),
+      patience_(patience),
+      buffer_(std::make_unique_for_overwrite<char[]>(Width)) {
+  if (patience_.count()) exceptions(std::ios_base::badbit);
+}
+
+void WideInput::Wait() const {
+  pollfd end{handle_.fd(), POLLIN, 0};
+  int ready;
+  do ready = poll(&end, 1, static_cast<int>(patience_.count()));
+  while (ready < 0 && errno == EINTR);
+  if (!ready) throw std::runtime_error("The process that reads the files is stuck");
+}
 
 std::streambuf::int_type WideInput::underflow() {
+  if (patience_.count()) Wait();
   ssize_t size;
   do size = ::read(handle_, buffer_.get(), Width);
   while (size < 0 && errno == EINTR);

@@ -26,11 +26,14 @@ TEST(Sysdata, WritesWhatAMarkerStandsFor) {
   EXPECT_EQ(Dump("xml.metadata", {"<doc><ok/></doc>"}, &request), "0");
   EXPECT_THAT(request, testing::HasSubstr("func=backup2.metadata&command=dump&filename="));
   EXPECT_THAT(request, testing::HasSubstr("metadata%2Exml&user=ann"));
-  // A database that its owner has dropped meanwhile costs him no backup; one that the panel can't dump does.
+  // A database that its owner has dropped meanwhile, or that can't be dumped, costs him no backup of the rest.
   EXPECT_EQ(Dump("db.mysql.shop", {"<doc><error type='missed' object='database'/></doc>"}, &request),
             "Gone meanwhile: \n0");
   EXPECT_THAT(request, testing::HasSubstr("elid=mysql%2Eshop"));
-  EXPECT_THAT(Dump("db.mysql.shop", {"<doc><error type='dbms' object='restoring'/></doc>"}), testing::EndsWith("1"));
+  EXPECT_EQ(Dump("db.mysql.shop", {"<doc><error type='dbms' object='dump'><msg>A view is broken</msg></error></doc>"}),
+            "unsaved.mysql.shop: A view is broken\n0");
+  EXPECT_EQ(Shell("cat out/unsaved.mysql.shop").text, "A view is broken");
+  EXPECT_THAT(Dump("db.mysql.shop", {""}), testing::EndsWith("1"));
   EXPECT_EQ(Dump("db.mysql.shop", {"<doc><ok/></doc>"}), "backup2_sysdata: The panel has written no db\n1");
 }
 

@@ -168,6 +168,15 @@ TEST_F(Tvotar, AFailureLeavesNothingThatLooksFinished) {
   }
 }
 
+TEST_F(Tvotar, ACustomerWhoHaltsItHoldsUpNobody) {
+  EXPECT_EQ(Run(R"sh(
+mkdir bin; printf '#!/bin/sh\nkill -STOP $$\n' >bin/tar; chmod -R 755 bin; echo x >ann/data/page
+PATH=$TOP/bin:$PATH TVOTAR_TEST_PATIENCE=1 timeout 60 $SHELL -c 'exec "$@"' - $tvotar --create $a/F2026-01-04.ann.tgz \
+  --user nobody --root $r --save-listing $a/2026-01-04.ann.tgz data; echo $?; ls -A out; pgrep -u nobody -f $TOP/bin/tar
+)sh"),
+            "tvotar: The process that reads the files is stuck\n1\n");
+}
+
 TEST_F(Tvotar, TakesInWhatOtherTarsHaveWritten) {
   Run(std::string(Odd) + "cp -a ann/data plain; rm -r plain/deep plain/sparse plain/pipe plain/www/0*");
   const struct {
