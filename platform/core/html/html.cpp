@@ -102,6 +102,12 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   // After a change the browser opens a page that may be loaded again. What there is to say waits for it in the session.
   std::string Location(const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
+    // The operation needs an answer first: a form asks for it, about the same elements.
+    if (const auto error = reply.GetNode("/doc/error[@type='extraconfirm']");
+        error && tvo_api::HasAction(error.GetProp("object")))
+      return "?func=" + str::url::Encode(error.GetProp("object")) +
+             "&elid=" + str::url::Encode(connection.param("elid")) +
+             "&plid=" + str::url::Encode(connection.param("plid"));
     const auto ok = reply.GetNode("/doc/ok");
     if ((!ok && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content")) return {};
     const std::string type = ok ? ok.GetProp("type") : "", text = ok ? ok.Str() : "";

@@ -48,9 +48,11 @@ void LinkRows(const axo_xml::Xml& page, const XmlNode& open) {
   for (const auto& row : page.GetNodes("/doc/elem")) {
     const auto id = row.FindNode(key);
     bool hidden = !id || id.Str().empty() || !row.GetProp("href").empty();
-    for (auto rule = open.FirstChild(); rule && !hidden; rule = rule.Next())
-      if (rule.Name() == "hide")
-        if (const auto value = row.FindNode(rule.GetProp("name"))) hidden = value.Str() == rule.GetProp("value");
+    for (auto rule = open.FirstChild(); rule && !hidden; rule = rule.Next()) {
+      if (rule.Name() != "hide" && rule.Name() != "show") continue;
+      const auto value = row.FindNode(rule.GetProp("name"));
+      hidden = (value && value.Str() == rule.GetProp("value")) == (rule.Name() == "hide");
+    }
     if (hidden) continue;
     const std::string whole = id.GetProp("orig");  // the key, where the cell shows only a part of it
     row.SetProp("href", address + "&elid=" + str::url::Encode(whole.empty() ? id.Str() : whole));

@@ -78,7 +78,8 @@
         <!-- Whose list it is, if that is more than a number. Groups have a "#" before their names. -->
         <xsl:variable name="owner" select="(plname | (plid | tparams/elid[/doc/metadata/@type = 'list'])[not(/doc/plname) and string(number(.)) = 'NaN'])[string(.)]"/>
         <xsl:variable name="subject" select="$owner[not(contains($title, .))][last()]"/>
-        <xsl:if test="$subject"><p class="subject"><xsl:value-of select="substring($subject, 1 + starts-with($subject, '#'))"/></p></xsl:if>
+        <xsl:if test="breadcrumb"><xsl:call-template name="way"/></xsl:if>
+        <xsl:if test="$subject and not(breadcrumb)"><p class="subject"><xsl:value-of select="substring($subject, 1 + starts-with($subject, '#'))"/></p></xsl:if>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
       </main>

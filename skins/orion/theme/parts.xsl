@@ -29,6 +29,16 @@
     </xsl:choose>
   </xsl:template>
 
+  <!-- From the top down to where the page is; each step leads there. -->
+  <xsl:template name="way">
+    <p class="subject">
+      <xsl:for-each select="breadcrumb/elem">
+        <xsl:variable name="params"><xsl:for-each select="param"><xsl:value-of select="concat('&amp;', @name, '=', axo:escapeurl(string(.)))"/></xsl:for-each></xsl:variable>
+        <a href="?func={@func}{$params}"><xsl:value-of select="@name"/></a><xsl:text> </xsl:text>
+      </xsl:for-each>
+    </p>
+  </xsl:template>
+
   <!-- What went wrong. A long value in front would hide the reason. -->
   <xsl:template name="reason">
     <xsl:variable name="text" select="string(/doc/error/msg[last()])"/>

@@ -12,6 +12,10 @@ TVO_MODULE(backup2_list, "") {
   for (const char* host : {"BackupDocHostRu", "BackupDocHost"}) axo_cf::AddParam(host, "");
   AddOwnLists();
   AddDownloads();
+  AddAdminLists();
+  AddServerFiles();
+  AddUserRestores();
+  AddUsage();
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
+#include <tvoapi/xmlcache.h>
 
 #include <utility>
 
@@ -105,7 +106,7 @@ class ActionDBList : public tvo_api::ListAction {
     ses.NewNode("plid", backup + "/" + elid);
     const auto crumbs = ses.NewNode("breadcrumb");
     BreadCrumb(crumbs, GetTitle(ses, backup), "backup2.list.type", backup);
-    BreadCrumb(crumbs, ses.xml.GetNode("/doc/messages/msg[@name='system']").Str(), name(), System, backup);
+    BreadCrumb(crumbs, tvo_api::Messages(ses.conn.lang(), name(), false).Msg("system"), name(), System, backup);
     const EntryRows rows(ses, System);
     ReadFolder(GetListing(ses, backup), System, [&](const Entry& entry) {
       if (str::StartsWith(entry.name, "db")) rows.AddDatabase(entry);

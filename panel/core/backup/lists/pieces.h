@@ -13,5 +13,7 @@ void AddServerFiles();
 void AddUserRestores();
 /// What leads to the programs that send backups to a browser.
 void AddDownloads();
+/// The daily picture's section about backups.
+void AddUsage();
 
 }  // namespace tvopriv_action_backup2

@@ -3,6 +3,7 @@
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
 #include <core/backup/pieces.h>
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
@@ -62,6 +63,16 @@ backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller) {
     if (own) return own;
   }
   return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
+}
+
+Chosen::Chosen(const std::string& elid, const std::string& plid) : user(elid), date(plid) {
+  if (elid.find('/') != std::string::npos) date = str::GetWord(user, '/');
+  if (!backup2::IsSafeName(user)) throw axo_err::Value("elid", elid);
+  if (!backup2::CheckDate(date)) throw axo_err::Value("plid", date);
+}
+
+std::string Chosen::InfoFile() const {
+  return backup2::GetInfoFile(AdminData, user, date);
 }
 
 bool IsShown(const std::string& info_file) {

@@ -17,6 +17,16 @@ std::string GetOwner(const tvo_api::Authen& caller);
 /// The storage in which they lie.
 backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller);
 
+/// A row of an administrator's list of users: its key is a user, or an earlier date, "/" and the user.
+struct Chosen {
+  /// Refuses what names no backup.
+  Chosen(const std::string& elid, const std::string& plid);
+
+  std::string InfoFile() const;
+
+  std::string user, date;
+};
+
 /// Whether a side file is there to be shown. Parts of a backup that another node made have a name with "#".
 bool IsShown(const std::string& info_file);
 /// Whether it is an archive that only older versions could read.

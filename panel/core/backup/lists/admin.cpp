@@ -1,0 +1,208 @@
+// "backup2.superlist": all backups in the panel's storage, for administrators.
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/side_files.h>
+#include <core/backup/state.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/error.h>
+#include <tvoapi/stdconfig.h>
+
+#include <cstdint>
+#include <map>
+#include <utility>
+
+#include "contents.h"
+#include "page.h"
+#include "pieces.h"
+#include "stored.h"
+
+namespace tvopriv_action_backup2 {
+namespace {
+
+using tvo_api::Authen;
+using tvo_api::Session;
+
+backup2::BackupToken PanelToken() {
+  return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
+}
+
+/// Whether the copy utility works for this server or another node of its cluster.
+bool IsCopying(const Session& ses) {
+  const auto copies = [](const std::string& node) { return axo_task::IsRuning("sbin/backup2_copy", node, "backup2"); };
+  if (copies("")) return true;
+  for (const auto& node : tvo_api::InternalCall(ses, "node", "filter=off").GetNodes("/doc/elem[nstate='ready']/name"))
+    if (copies(node.Str())) return true;
+  return false;
+}
+
+/// What stays is still in the list; here stands why.
+void TellUndeleted(Session& ses, const std::string& name) {
+  ses.NewBanner("backup2_not_deleted", Session::Banner::Error).SetParam("name", name);
+}
+
+/// The backups of one date, or all imported ones.
+struct BackupInfo {
+  std::int64_t size = 0;
+  std::int32_t duration = 0;
+  std::string finished;
+};
+
+class ActionUsers : public tvo_api::ListAction {
+ public:
+  explicit ActionUsers(const Action* list) : ListAction("users", axo_access::AccessAdmin, list) {}
+  bool CheckAccess(const Authen&) const override { return backup2::HasBackup(); }
+
+  void List(Session& ses) const override {
+    const std::string date = ses.Param("elid");
+    if (date == "custom") ses.NewBanner("backup2_custom_backup", Session::Banner::Warning);
+    ses.NewNode("plid", date);
+    const backup2::BackupToken token = PanelToken();
+    const std::string hash = token.Hash();
+    backup2::IndexDecryptor decryptor(backup2::GetLocalDir(ses.auth), token);
+    StringVector info_files;
+    backup2::GetInfoFiles(info_files, AdminData, false, "", "");
+    StringSet present;
+    std::map<std::string, std::string> earlier;  // the latest backup of each user before that date
+    for (const std::string& info_file : info_files) {
+      const std::string name = axo_file::Name(info_file), user = backup2::GetUserName(name);
+      const std::string made = backup2::GetDate(name);
+      if (!str::StartsWith(name, date)) {
+        if (auto& latest = earlier[user]; IsShown(info_file) && made < date && latest < info_file) latest = info_file;
+        continue;
+      }
+      const bool readable = decryptor.TryDecrypt(info_file);
+      if (!IsShown(info_file)) continue;
+      AddUserElem(ses, backup2::GetInfo(info_file), user, hash, false);
+      if (!readable) ses.AddChildNode("enc_index", "on");
+      AddKey(ses, user, user);
+      present.insert(user);
+    }
+    if (!present.contains("root")) RemoveToolBtn(ses, "roots_backup");
+    if (date != "custom") AddForeign(ses, earlier, present, hash);
+    if (present.empty() || (present.size() == 1 && present.contains("root"))) RemoveToolBtn(ses, "su");
+  }
+
+ private:
+  static void AddKey(Session& ses, const std::string& key, const std::string& user) {
+    ses.AddChildNode("kname", key);
+    ses.AddChildNode("root_backup", user == "root" ? "yes" : "no");
+  }
+
+  /// Of those for whom no backup was made that day, as nothing had changed.
+  static void AddForeign(Session& ses, const std::map<std::string, std::string>& earlier, StringSet& present,
+                         const std::string& hash) {
+    bool told = false;
+    for (const auto& [user, info_file] : earlier) {
+      if (user == "root" || info_file.empty() || present.contains(user)) continue;
+      const StringMap info = backup2::GetInfo(info_file);
+      if (info.contains("deleted") || IsDar(info)) continue;
+      if (!std::exchange(told, true)) ses.NewBanner("backup2_foreign_users", Session::Banner::Warning);
+      AddUserElem(ses, info, user, hash, true);
+      AddKey(ses, backup2::GetDate(axo_file::Name(info_file)) + "/" + user, user);
+      ses.AddChildNode("foreign", "on");
+      present.insert(user);
+    }
+  }
+};
+
+/// Enters the panel as the user of a row.
+class ActionSu : public tvo_api::Action {
+ public:
+  explicit ActionSu(const Action* list) : Action("su", list) {}
+
+  void Execute(Session& ses) const override {
+    std::string user = ses.Param("elid");
+    if (user.find('/') != std::string::npos) str::GetWord(user, '/');
+    ses.xml = tvo_api::Submit(ses, "su", {{"elid", user}});
+  }
+};
+
+class ActionBackupSuperList : public tvo_api::ListAction {
+ public:
+  ActionBackupSuperList() : ListAction("backup2.superlist", axo_access::AccessAdmin), users_(this), su_(&users_) {}
+
+  void List(Session& ses) const override {
+    if (!backup2::HasBackup()) tvo_api::NotConfiguredAlternate("nobackup", "backup2.settings", "enabled=on");
+    if (axo_task::IsRuning("sbin/backup2", "root", "backup2"))
+      ses.NewBanner("backup2_backup_system_run", Session::Banner::Info);
+    if (IsCopying(ses)) ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
+
+    std::map<std::string, BackupInfo> dates;
+    bool dar = false;
+    StringVector info_files;
+    backup2::GetInfoFiles(info_files, AdminData, false, "", "");
+    for (const std::string& info_file : info_files) {
+      if (!IsShown(info_file)) continue;
+      StringMap info = backup2::GetInfo(info_file);
+      if (IsDar(info)) {
+        if (!std::exchange(dar, true)) AddDarBanner(ses);
+        continue;
+      }
+      BackupInfo& date = dates[backup2::GetDate(axo_file::Name(info_file))];
+      date.size += str::Int64(info["size"]);
+      date.duration += static_cast<std::int32_t>(str::Int(info["duration"]));
+      date.finished = std::max(date.finished, info["finished"]);
+    }
+    for (const auto& [key, date] : dates) {
+      ses.NewElem();
+      ses.AddChildNode("keydate", key);
+      const auto shown = ses.AddChildNode("date", key);
+      if (key != "custom" && axo_date::Date(key).weekday() == 0) shown.SetProp("color", "blue");
+      ses.AddChildNode("size", std::to_string(date.size));
+      ses.AddChildNode("finished", date.finished);
+      ses.AddChildNode("duration", std::to_string(date.duration));
+    }
+  }
+
+ private:
+  ActionUsers users_;
+  ActionSu su_;
+};
+
+/// Deletes all backups of a date.
+class ActionBackupSuperDelete : public tvo_api::GroupAction {
+ public:
+  ActionBackupSuperDelete() : GroupAction("backup2.superlist.delete", axo_access::AccessAdmin) {}
+
+  void ProcessOne(Session& ses, const std::string& date) const override {
+    if (date.empty()) return;
+    StringVector info_files;
+    backup2::GetInfoFiles(info_files, AdminData, false, "", date);
+    if (!DeleteUserBackups(PanelToken(), info_files)) TellUndeleted(ses, date);
+  }
+};
+
+class ActionBackupUserDelete : public tvo_api::GroupAction {
+ public:
+  ActionBackupUserDelete() : GroupAction("backup2.superlist.users.delete", axo_access::AccessAdmin) {}
+
+  void ProcessOne(Session& ses, const std::string& elid) const override {
+    if (elid.empty()) return;
+    const Chosen backup(elid, ses.Param("plid"));
+    if (!DeleteUserBackup(PanelToken(), backup.InfoFile())) TellUndeleted(ses, backup.user);
+  }
+};
+
+class ActionBackupRescan : public tvo_api::Action {
+ public:
+  ActionBackupRescan() : Action("backup2.rescan", axo_access::AccessAdmin) {}
+
+  void Execute(Session& ses) const override {
+    tvo_api::Submit(ses, "backup2.settings", {{"rescan", "on"}});
+    ses.Ok();
+  }
+};
+
+}  // namespace
+
+void AddAdminLists() {
+  new ActionBackupSuperList;
+  new ActionBackupSuperDelete;
+  new ActionBackupUserDelete;
+  new ActionBackupRescan;
+}
+
+}  // namespace tvopriv_action_backup2

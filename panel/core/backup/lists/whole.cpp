@@ -1,0 +1,142 @@
+// Restores of whole users, as an administrator starts them in "backup2.superlist.users".
+#include <backup_common/kit/side_files.h>
+#include <core/backup/state.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
+#include <tvoapi/action_kinds.h>
+#include <tvoapi/error.h>
+#include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
+
+#include "pieces.h"
+#include "restores.h"
+#include "stored.h"
+
+namespace tvopriv_action_backup2 {
+namespace {
+
+using tvo_api::Session;
+
+const std::string NewUser = "source*new";
+
+/// The panel's storage, with the archive password that was typed if there is one.
+backup2::BackupToken PanelToken(const std::string& password = {}) {
+  return backup2::BackupToken(axo_cf::GetParam("BackupToken")).SetParam("arch_password", str::base64::Encode(password));
+}
+
+/// The server's own backup holds the passwords of all accounts.
+Chosen Choose(const Session& ses, const std::string& elid) {
+  const Chosen backup(elid, ses.Param("plid"));
+  if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
+  return backup;
+}
+
+/// Under his own name. One who was deleted gets his old backups back too.
+void RestoreUser(const Session& ses, const Chosen& backup, const std::string& password = {}) {
+  StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password});
+  DeletedToCreatedInfo(backup.user, backup2::GetInfo(backup.InfoFile())["deleted"]);
+}
+
+class ActionRestoreUsers : public tvo_api::GroupAction {
+ public:
+  ActionRestoreUsers() : GroupAction("backup2.superlist.users.restore2", axo_access::AccessAdmin) {}
+  bool CheckAccess(const tvo_api::Authen&) const override { return backup2::HasBackup(); }
+
+  void ProcessOne(Session& ses, const std::string& elid) const override {
+    const Chosen backup = Choose(ses, elid);
+    if (NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash())) {
+      StringVector all;
+      axo_session::SplitElid(ses.Param("elids"), all);
+      StringSet passwords;
+      for (const std::string& each : all)
+        if (StringMap other = backup2::GetInfo(Choose(ses, each).InfoFile()); other.contains("key_hash"))
+          passwords.insert(other["key_hash"]);
+      tvo_api::NeedExtraConfirm(
+          std::string("backup2.superlist.users.") + (passwords.size() == 1 ? "password" : "single"), "");
+    }
+    RestoreUser(ses, backup);
+  }
+};
+
+class ActionRestoreAs : public tvo_api::FormAction {
+ public:
+  ActionRestoreAs() : FormAction("backup2.superlist.users.restoreas", axo_access::AccessAdmin) {}
+
+  void Get(Session& ses, const std::string& elid) const override {
+    const Chosen backup = Choose(ses, elid);
+    ses.NewSelect("namesource");
+    for (const auto& name : tvo_api::InternalCall(ses, "user", "p_disable=on&filter=off").GetNodes("/doc/elem/name"))
+      ses.AddChildNode("val", name.Str());
+    ses.AddChildNode("msg", NewUser);
+    ses.NewNode("namesource", NewUser);
+    ses.NewNode("newname", backup.user);
+    if (!NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash()))
+      ses.xml.RemoveNodes("/doc/metadata/form/field[@name='password']");
+  }
+
+  void Set(Session& ses, const std::string& elid) const override {
+    const Chosen backup = Choose(ses, elid);
+    if (backup.user == "root") throw axo_err::Value("elid", "root");  // the server can't become a customer
+    const std::string target = GetTarget(ses), typed = ses.Param("password");
+    const backup2::BackupToken token = PanelToken(typed);
+    backup2::CheckPassword(token, backup.user, backup.date, false);
+    const std::string password = typed.empty() ? "" : token.GetParam("arch_password");
+    if (target == backup.user) return RestoreUser(ses, backup, password);
+    StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password, {"--restore-as", target}});
+  }
+
+ private:
+  /// A customer's account, or a name that is free for one.
+  static std::string GetTarget(const Session& ses) {
+    std::string name = ses.Param("namesource");
+    if (name != NewUser) {
+      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+      if (!user->FindByField(user->Name, name) || user->Level != axo_access::User || !tvo_api::IsOwner(ses.auth, name))
+        throw axo_err::Value("namesource", name);
+      return name;
+    }
+    name = ses.Param("newname");
+    if (!test::UnixUserName(name)) throw axo_err::Value("newname", name);
+    if (axo_user::Exists(name) || tvo_api::UserExists(name)) throw axo_err::Exists("newname", name);
+    return name;
+  }
+};
+
+class ActionBackupRestorePassword : public tvo_api::FormAction {
+ public:
+  ActionBackupRestorePassword() : FormAction("backup2.superlist.users.password", axo_access::AccessAdmin) {}
+
+  void Set(Session& ses, const std::string& elid) const override {
+    const std::string typed = ses.Param("password");
+    if (typed.empty()) return;
+    const backup2::BackupToken token = PanelToken(typed);
+    StringVector all;
+    axo_session::SplitElid(elid, all);
+    for (const std::string& each : all) {
+      const Chosen backup = Choose(ses, each);
+      backup2::CheckPassword(token, backup.user, backup.date, false);
+      RestoreUser(ses, backup, token.GetParam("arch_password"));
+    }
+  }
+};
+
+/// Tells that archives with different passwords are restored one by one.
+class ActionBackupRestoreSingle : public tvo_api::FormAction {
+ public:
+  ActionBackupRestoreSingle() : FormAction("backup2.superlist.users.single", axo_access::AccessAdmin) {}
+  void Set(Session& ses, const std::string&) const override { ses.Ok(Session::OkTop); }
+};
+
+}  // namespace
+
+void AddUserRestores() {
+  new ActionRestoreUsers;
+  new ActionRestoreAs;
+  new ActionBackupRestorePassword;
+  new ActionBackupRestoreSingle;
+}
+
+}  // namespace tvopriv_action_backup2
