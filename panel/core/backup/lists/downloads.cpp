@@ -54,12 +54,12 @@ struct ActionBackupSuperlistDownload : FormAction {
   ActionBackupSuperlistDownload() : FormAction("backup2.superlist.download", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& elid) const override {
+    const Chosen backup(elid, ses.Param("plid"));
     // The server's own holds the passwords of all.
-    if (elid == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", elid);
-    const std::string date = ses.Param("plid");
-    const StringMap info = backup2::GetInfo(backup2::GetInfoFile(backup2::GetLocalDir(ses.auth), elid, date));
+    if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
+    const StringMap info = backup2::GetInfo(backup.InfoFile());
     if (NeedsPassword(info, backup2::BackupToken(axo_cf::GetParam("BackupToken")).Hash())) return;
-    Lead(ses, "backup2_fetch", elid, date);
+    Lead(ses, "backup2_fetch", backup.user, backup.date);
   }
 };
 
