@@ -25,6 +25,8 @@ class Ftp {
   /// Makes missing folders. False when the server broke off; what can't be read here throws.
   bool Put(const std::string& local, const std::string& remote);
   bool Put(std::istream& in, const std::string& remote);
+  /// Gives a file another name in its folder. What has that name is replaced.
+  void Rename(const std::string& path, const std::string& name);
   /// Makes one folder in the folder where the login leads; its parent must exist. Never tells whether it did.
   void MkPath(const std::string& path);
   /// The names in a folder, or in the URL's own.

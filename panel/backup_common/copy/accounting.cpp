@@ -20,6 +20,10 @@ namespace {
 axo_log::Module logger("main", "panvera");
 
 constexpr std::int64_t NoSizeLimit = std::numeric_limits<std::int64_t>::max();
+constexpr long NoCountLimit = std::numeric_limits<std::int32_t>::max();
+
+/// For how long we try to delete from a storage that doesn't answer, while others wait.
+constexpr std::chrono::minutes MostWaste{2};
 
 template <class Number>
 Number Limit(Number given, Number none) {
@@ -31,8 +35,10 @@ Number Limit(Number given, Number none) {
 GlobalSizeControl::GlobalSizeControl(const axo_args::Result& args, backup2::StoragePtr storage)
     : path_(args["path"]), storage_(std::move(storage)) {
   std::string counts = args["count-limit"];
-  limit_full_ = Limit<long>(str::Int(str::GetWord(counts, ':')), std::numeric_limits<std::int32_t>::max());
-  limit_daily_ = str::Int(counts);
+  const long full = str::Int(str::GetWord(counts, ':')), daily = str::Int(counts);
+  limit_full_ = Limit(full, NoCountLimit);
+  // A number of full ones alone leaves none between them but the newest. Without any number all stay.
+  limit_daily_ = full ? daily : Limit(daily, NoCountLimit);
   size_limit_ = Limit<std::int64_t>(str::Int64(args["size-limit"]), NoSizeLimit);
   available_size_ = free_size_ = size_limit_;
   AXO_LOG(logger, INFO, "Global size control. Size limit: %lld, limit full: %ld, limit daily: %ld",
@@ -49,6 +55,7 @@ void GlobalSizeControl::Init(const std::string& date) {
 void GlobalSizeControl::DropByCount() {
   AXO_LOG(logger, TRACE, "%s count_to_leave_full = %ld, count_to_leave_daily = %ld", __func__, limit_full_,
           limit_daily_);
+  wasted_ = {};
   for (const auto& [user, backups] : users_) {
     Thin(user, true, limit_daily_);
     Thin(user, false, limit_full_);
@@ -57,6 +64,7 @@ void GlobalSizeControl::DropByCount() {
 
 std::string GlobalSizeControl::Answer(std::string line) {
   const std::string command = str::GetWord(line);
+  wasted_ = {};
   try {
     if (command == "RESERVE") {
       Reserve(str::Int64(line));
@@ -157,9 +165,18 @@ void GlobalSizeControl::Add(const std::string& file, const std::string& date) {
     backups.try_emplace(next.AsDate(), BackupInfo{0, next.weekday() != 0, ""});
 }
 
-/// False when somebody reads it.
+/// False when it stays, because somebody reads it or the storage doesn't let it go.
 bool GlobalSizeControl::Drop(const std::string& user, Backups::iterator backup) {
-  if (!Delete(*storage_, backup2::GetInfoFile(path_, user, backup->first), false)) return false;
+  if (wasted_ > MostWaste) return false;
+  const std::string info_file = backup2::GetInfoFile(path_, user, backup->first);
+  const auto begin = std::chrono::steady_clock::now();
+  try {
+    if (!Delete(*storage_, info_file, false)) return false;
+  } catch (...) {
+    wasted_ += std::chrono::steady_clock::now() - begin;
+    AXO_LOG(logger, WARNING, "Backup '%s' can't be deleted: %s", info_file.c_str(), Reason().c_str());
+    return false;
+  }
   free_size_ += backup->second.size;
   users_[user].erase(backup);
   return true;
@@ -205,7 +222,6 @@ void GlobalSizeControl::Complete(std::string words) {
   if (type == "full" || type == "incremental") backups[day] = {size, type != "full", words};
   available_size_ += locked_before - LockedSize(backups);
   free_size_ -= size;
-  incomplete_size_ = 0;
 }
 
 }  // namespace backup2_copy

@@ -2,6 +2,7 @@
 #include <backup_common/kit/storage.h>
 #include <libaxo/axoargs.h>
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -19,6 +20,9 @@ class GlobalSizeControl {
   /// when that can't be.
   void Init(const std::string& date);
   void DropByCount();
+
+  /// What was on its way has gone with the client.
+  void ForgetReservations() { incomplete_size_ = 0; }
 
   /// Does what a line of the client asks for. The answer is empty for a line that nobody knows.
   std::string Answer(std::string line);
@@ -46,6 +50,7 @@ class GlobalSizeControl {
 
   const std::string path_;
   const backup2::StoragePtr storage_;
+  std::chrono::steady_clock::duration wasted_{};  // on deletions that have failed
   long limit_full_;
   long limit_daily_;
   std::int64_t size_limit_;

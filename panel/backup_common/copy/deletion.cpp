@@ -12,6 +12,8 @@
 #include <libaxo/axostr_codec.h>
 #include <unistd.h>
 
+#include <map>
+#include <memory>
 #include <stdexcept>
 
 #include "commands.h"
@@ -111,17 +113,78 @@ std::string StorageFolder(const std::string& folder) {
 void DeleteFolders(backup2::Storage& storage, const std::string& stored, const std::string& info_file, StringMap info) {
   const std::string folder = axo_file::SplitPath(info_file).first, name = axo_file::Name(info_file);
   // Half of it is no backup any more, whatever keeps us from deleting the rest. The next server does that then.
-  backup2::Cleanup rest(StorageFolder(folder), axo_env::GetEnv("BACKUP_TOKEN"), backup2::GetUserName(name),
-                        backup2::GetDate(name), name.find('#') != std::string::npos);
-  info.erase("finished");
-  backup2::SetInfo(info_file, info);
+  std::unique_ptr<backup2::Cleanup> rest;
+  try {
+    rest = std::make_unique<backup2::Cleanup>(StorageFolder(folder), axo_env::GetEnv("BACKUP_TOKEN"),
+                                              backup2::GetUserName(name), backup2::GetDate(name),
+                                              name.find('#') != std::string::npos);
+    info.erase("finished");
+    backup2::SetInfo(info_file, info);
+  } catch (const std::exception& error) {
+    // On a full disk there is no room for a note, and nothing makes room but a deletion.
+    AXO_LOG(logger, WARNING, "%s", error.what());
+    axo_file::RemoveFile(info_file);
+  }
   storage.RmDir(stored);
   DeleteLocalFolder(folder, info_file);
-  rest.RemoveItem();
+  if (rest) rest->RemoveItem();
 }
 
-void DeleteOrThrow(backup2::Storage& storage, const std::string& info_file) {
-  if (!Delete(storage, info_file, false)) throw std::runtime_error("Backup '" + info_file + "' is in use");
+void DeleteFiles(backup2::Storage& storage, const std::string& info_file) {
+  const StringMap info = backup2::GetInfo(info_file);
+  const std::string folder = axo_file::SplitPath(info_file).first, ending = backup2::GetExtByInfo(info);
+  const auto known = info.find("last-slice");
+  const std::string last = known == info.end() ? "" : known->second;
+  for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
+    const auto& [key, value] = *entry;
+    const bool is_role = str::StartsWith(key, "role-");
+    if (!is_role && key != "last-slice") continue;
+    const std::string name = str::CGetWord(value);
+    if (name.empty()) {
+      AXO_LOG(logger, WARNING, "Last slice in '%s' is empty", info_file.c_str());
+      DeleteByPrefix(storage, info_file);
+    } else if (const std::string stored = axo_file::SplitPath(name).first; stored.empty()) {
+      DeleteFlat(storage, folder, is_role && name == last ? RoleArchive(name, key.substr(5), ending) : name, ending);
+    } else if (!is_role) {  // one folder holds the archives of all roles
+      DeleteFolders(storage, stored, info_file, info);
+    }
+  }
+}
+
+/// Keeps others from backups that are about to go.
+class Locks {
+ public:
+  /// False when somebody reads the backup.
+  bool Take(const std::string& info_file) {
+    const std::string folder = axo_file::SplitPath(info_file).first;
+    if (!locks_.try_emplace(folder, folder, backup2::Lock::TryAlone).first->second.IsBusy()) return true;
+    AXO_LOG(logger, WARNING, "Backup '%s' is in use", info_file.c_str());
+    return false;
+  }
+
+ private:
+  std::map<std::string, backup2::Lock> locks_;  // by folder; in the old layout many share one
+};
+
+/// The side files of the backups that build on a full one, the latest first.
+StringVector Dependents(const std::string& info_file, StringMap info) {
+  const auto [folder, file] = axo_file::SplitPath(info_file);
+  const std::string stored = axo_file::SplitPath(info["last-slice"]).first;
+  const std::string root = axo_file::GoodPath(stored.empty() ? folder : str::CGetWord(folder, stored));
+  const std::string name = file.substr(0, file.rfind(".info"));
+  if (name.empty()) throw std::runtime_error("Bad info file name");
+  const std::string archive = axo_file::ConcatPath(stored, "F" + name + backup2::GetExtByInfo(info));
+
+  // Only those of the same week do.
+  const std::string user = backup2::GetUserName(file);
+  const std::string local = backup2::IsAdminData(root) ? root : axo_file::ConcatPath(root, user);
+  const axo_date::Date day(backup2::GetDate(file));
+  StringVector found;
+  for (axo_date::Date later = day + (6 - day.weekday()); later != day; later -= 1) {
+    const std::string candidate = backup2::GetInfoFile(local, user, later.AsDate());
+    if (axo_file::Exists(candidate) && backup2::GetInfo(candidate)["base"] == archive) found.push_back(candidate);
+  }
+  return found;
 }
 
 /// Deletes what a broken copy has left in a storage and here.
@@ -131,8 +194,9 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
   const std::string user = backup2::GetUserName(prefix + ".info");
   if (id.empty() || user.empty()) return;
   const std::string info_file = backup2::GetInfoFile(folder, prefix.substr(std::min(id.size() + 1, prefix.size())), id);
-  // A copy that succeeded when it was tried again.
-  if (backup2::GetInfo(info_file).contains("finished")) return;
+  // A copy that succeeded when it was tried again. What can't be read now may be one too.
+  if (axo_file::Exists(info_file) && str::Split<StringMap>(axo_file::Read(info_file), "\n").contains("finished"))
+    return;
 
   const auto storage = backup2::GetStorage(backup2::BackupToken(token));
   const std::string own = axo_file::ConcatPath(user, id);
@@ -170,65 +234,36 @@ void CommandDelete(const axo_args::Result& args) {
 
 void CommandClear() {
   AXO_LOG(logger, INFO, "Clear all storage");
-  GetStorageByEnv()->Clear();
+  const auto storage = GetStorageByEnv();
+  storage->Clear();
+  if (!ListFolder(*storage, "").empty()) throw std::runtime_error("This storage can only be emptied on its own server");
   axo_file::Remove("var/backup/panvera");
   axo_file::Remove("var/backup/panvera.private");
 }
 
 void DeleteWithDepends(backup2::Storage& storage, const std::string& info_file, bool force) {
   StringMap info = backup2::GetInfo(info_file);
-  if (info["type"] != "full") return DeleteOrThrow(storage, info_file);
+  StringVector all;
+  if (info["type"] == "full") all = Dependents(info_file, info);
+  if (!all.empty() && !force)
+    throw std::runtime_error("Failed to delete backup. Depended backup '" + all.front() + "' still exists");
+  all.push_back(info_file);
 
-  const auto [folder, file] = axo_file::SplitPath(info_file);
-  const std::string stored = axo_file::SplitPath(info["last-slice"]).first;
-  const std::string root = axo_file::GoodPath(stored.empty() ? folder : str::CGetWord(folder, stored));
-  const std::string name = file.substr(0, file.rfind(".info"));
-  if (name.empty()) throw std::runtime_error("Bad info file name");
-  const std::string archive = axo_file::ConcatPath(stored, "F" + name + backup2::GetExtByInfo(info));
-
-  // Only backups of the same week build on it.
-  const std::string user = backup2::GetUserName(file);
-  const std::string local = backup2::IsAdminData(root) ? root : axo_file::ConcatPath(root, user);
-  const axo_date::Date day(backup2::GetDate(file));
-  for (axo_date::Date later = day + (6 - day.weekday()); later != day; later -= 1) {
-    const std::string candidate = backup2::GetInfoFile(local, user, later.AsDate());
-    if (!axo_file::Exists(candidate) || backup2::GetInfo(candidate)["base"] != archive) continue;
-    if (!force) throw std::runtime_error("Failed to delete backup. Depended backup '" + candidate + "' still exists");
-    DeleteOrThrow(storage, candidate);
-  }
-  DeleteOrThrow(storage, info_file);
+  Locks locks;  // all of them, before the first one goes
+  for (auto backup = all.rbegin(); backup != all.rend(); ++backup)
+    if (!locks.Take(*backup)) throw std::runtime_error("Backup '" + *backup + "' is in use");
+  for (const auto& backup : all) DeleteFiles(storage, backup);
 }
 
 bool Delete(backup2::Storage& storage, const std::string& info_file, bool skip_full) {
   if (!axo_file::Exists(info_file)) return true;
-  StringMap info = backup2::GetInfo(info_file);
-  if (skip_full && info["type"] == "full") {
+  if (skip_full && backup2::GetInfo(info_file)["type"] == "full") {
     AXO_LOG(logger, INFO, "Skip full backup %s", info_file.c_str());
     return true;
   }
-  const std::string folder = axo_file::SplitPath(info_file).first;
-  const backup2::Lock lock(folder, backup2::Lock::TryAlone);
-  if (lock.IsBusy()) {
-    AXO_LOG(logger, WARNING, "Backup '%s' is in use", info_file.c_str());
-    return false;
-  }
-
-  const std::string ending = backup2::GetExtByInfo(info);
-  const std::string last = info["last-slice"];
-  for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
-    const auto& [key, value] = *entry;
-    const bool is_role = str::StartsWith(key, "role-");
-    if (!is_role && key != "last-slice") continue;
-    const std::string name = str::CGetWord(value);
-    if (name.empty()) {
-      AXO_LOG(logger, WARNING, "Last slice in '%s' is empty", info_file.c_str());
-      DeleteByPrefix(storage, info_file);
-    } else if (const std::string stored = axo_file::SplitPath(name).first; stored.empty()) {
-      DeleteFlat(storage, folder, is_role && name == last ? RoleArchive(name, key.substr(5), ending) : name, ending);
-    } else if (!is_role) {  // one folder holds the archives of all roles
-      DeleteFolders(storage, stored, info_file, info);
-    }
-  }
+  Locks locks;
+  if (!locks.Take(info_file)) return false;
+  DeleteFiles(storage, info_file);
   return true;
 }
 

@@ -1,5 +1,6 @@
 #include "fetch.h"
 
+#include <backup_common/kit/beside.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axoenv.h>
@@ -18,6 +19,8 @@ namespace backup2_copy {
 namespace {
 
 axo_log::Module logger("main", "panvera");
+
+constexpr std::int64_t MostInfo = 1 << 20;  // bytes: the storage may be a customer's own server
 
 /// Whether the storage answers, and hasn't got the file.
 bool IsMissing(backup2::Storage& storage, const std::string& remote) {
@@ -41,8 +44,8 @@ std::string FirstFile(backup2::Storage& storage, const std::string& remote_folde
   return axo_file::ConcatPath(folder, axo_file::Name(backup2::GetLastSliceLocalPath(info_file)));
 }
 
-void FetchListing(const std::string& base, const std::string& local, backup2::Storage& storage, StringMap& encrypted) {
-  const StringMap info = backup2::GetInfo(local + ".info");
+void FetchListing(const std::string& base, const std::string& local, const StringMap& info, backup2::Storage& storage,
+                  StringMap& encrypted) {
   const auto last = info.find("last-slice");
   if (last != info.end() && str::EndsWith(last->second, ".dar")) return storage.Get(base + ".1.dar", local + ".1.dar");
   const std::string ending = backup2::GetExtByInfo(info);
@@ -94,7 +97,6 @@ void CommandUpdate(const std::string& info_file) {
   const std::string remote = axo_file::ConcatPath(folder, axo_file::Name(info_file));
   const auto storage = GetStorageByEnv();
   Retry("Cant update", remote, [&] {
-    storage->Delete(remote);
     if (!storage->Put(remote, info_file)) throw std::runtime_error("The storage has no room for '" + remote + "'");
   });
 }
@@ -107,8 +109,12 @@ bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, Stri
   try {
     const std::string base = name.substr(0, name.size() - ending.size());
     const std::string local = axo_file::ConcatPath(folder, base);
-    storage.Get(name, local + ending);
-    FetchListing(base, local, storage, encrypted);
+    // Only with its listing it is a backup.
+    backup2::MakeBeside(local + ending, [&](const std::string& fresh) {
+      storage.Get(name, fresh);
+      if (axo_file::Info(fresh).Size() > MostInfo) throw std::runtime_error("'" + name + "' is too large");
+      FetchListing(base, local, backup2::GetInfo(fresh), storage, encrypted);
+    });
     return true;
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "Cant download file: '%s'", error.what());

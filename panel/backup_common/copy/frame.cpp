@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 
@@ -49,11 +51,14 @@ ResHandle Backup2Lock(const std::string& path, bool exclusive) {
 }
 
 std::string ControlParams(const axo_args::Result& args) {
+  const backup2::BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
   StringSet nodes;
   // Only a local storage is spread over nodes.
-  if (backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal())
+  if (token.IsLocal())
     for (int i = 0; i < args.ParamCount("node"); ++i) nodes.insert(args.Param("node", i));
-  return args["size-limit"] + "\n" + args["count-limit"] + "\n" + str::Join(nodes, "\n");
+  // After a change of the storage, or of its passwords, nothing more may go to the old one. The text lands in a file.
+  const std::string storage = str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(token.Str()));
+  return storage + "\n" + args["size-limit"] + "\n" + args["count-limit"] + "\n" + str::Join(nodes, "\n");
 }
 
 backup2::StoragePtr GetStorageByEnv() {
@@ -63,7 +68,6 @@ backup2::StoragePtr GetStorageByEnv() {
 StringList ListFolder(backup2::Storage& storage, const std::string& folder) {
   StringList names;
   storage.List(names, folder);
-  if (names.empty()) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
   return names;
 }
 
@@ -71,6 +75,7 @@ bool IsListed(backup2::Storage& storage, const std::string& path) {
   std::string folder;
   for (const auto& name : str::Split<StringVector>(path, "/")) {
     const StringList names = ListFolder(storage, folder);
+    if (names.empty() && folder.empty()) throw std::runtime_error("The storage shows nothing");
     if (std::find(names.begin(), names.end(), name) == names.end()) return false;
     folder = axo_file::ConcatPath(folder, name);
   }

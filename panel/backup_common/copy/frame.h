@@ -21,10 +21,10 @@ std::string ControlParams(const axo_args::Result& args);
 /// The storage that BACKUP_TOKEN names.
 backup2::StoragePtr GetStorageByEnv();
 
-/// The names in a folder. Throws std::runtime_error when there are none: a server that can't be reached can look empty,
-/// and then nothing may be deleted for what it lacks.
+/// The names in a folder.
 StringList ListFolder(backup2::Storage& storage, const std::string& folder);
-/// Whether the storage has that file or folder, by what it lists from the top on. Throws as ListFolder does.
+/// Whether the storage has that file or folder, by what it lists from the top on. Throws when there is nothing at all:
+/// a server that has lost its disk doesn't know what is on it.
 bool IsListed(backup2::Storage& storage, const std::string& path);
 
 /// The words of the exception that is being handled.

@@ -44,6 +44,25 @@ std::string Key(const std::string& path) {
   return key;
 }
 
+bool IsSideFile(const std::string& name) {
+  return str::EndsWith(name, ".info");
+}
+
+/// Of an archive; listings have no letter before the date.
+bool IsPiece(const std::string& name) {
+  return name.find_first_of("FIC") == 0;
+}
+
+/// In one run each piece comes once, and only their numbers differ.
+bool IsOfAnotherRun(const std::string& name, const StringSet& pieces) {
+  if (!IsPiece(name) || pieces.empty()) return false;
+  const auto series = [mark = std::string(".part")](const std::string& piece) {
+    const size_t at = piece.rfind(mark);
+    return at == std::string::npos ? piece : piece.substr(0, at + mark.size());
+  };
+  return pieces.contains(name) || series(name) != series(*pieces.begin());
+}
+
 /// After a loss of power nothing may be missing from a backup that says that it is finished.
 void Sync(const backup2::BackupToken& token) {
   if (!token.IsLocal()) return;
@@ -69,16 +88,12 @@ void CommandClient() {
   loop.Run(-1);
 }
 
-NodeSide::NodeSide(axo_thread::SafeLock& lock)
-    : token_(ReadMessage(STDIN_FILENO)), storage_(backup2::GetStorage(token_)), lock_(lock) {
+NodeSide::NodeSide(axo_thread::SafeLock& lock) : token_(ReadMessage(STDIN_FILENO)), lock_(lock) {
   AXO_LOG(logger, INFO, "Client. Backup token = '%s'", Harmless(token_).c_str());
 }
 
 NodeSide::~NodeSide() {
-  for (auto& [key, backup] : backups_) try {
-      if (backup.upload) backup.upload->Join();
-    } catch (const std::exception&) {  // its backup has no last file, so it never counts
-    }
+  for (Call& call : calls_) call.thread.join();
 }
 
 backup2::Expect::Result* NodeSide::operator()(ResHandle socket) {
@@ -87,6 +102,28 @@ backup2::Expect::Result* NodeSide::operator()(ResHandle socket) {
     return errno == EAGAIN || errno == EINTR || errno == ECONNABORTED ? backup2::Expect::erOk
                                                                       : backup2::Expect::erFinish;
   const ResHandle connection(descriptor);
+  for (auto call = calls_.begin(); call != calls_.end();) {
+    const auto next = std::next(call);
+    if (call->done) {
+      call->thread.join();
+      calls_.erase(call);
+    }
+    call = next;
+  }
+  Call& call = calls_.emplace_back();
+  try {
+    call.thread = axo_thread::Handle([this, &call, connection] {
+      Answer(connection);
+      call.done = true;
+    });
+  } catch (const axo_thread::Fail& error) {  // the caller sees that there is no answer
+    AXO_LOG(logger, ERROR, "%s", error.what());
+    calls_.pop_back();
+  }
+  return backup2::Expect::erOk;
+}
+
+void NodeSide::Answer(const ResHandle& connection) {
   std::string answer;
   try {
     answer = str::Append("OK", Serve(Read(connection)), " ");
@@ -95,12 +132,12 @@ backup2::Expect::Result* NodeSide::operator()(ResHandle socket) {
     AXO_LOG(logger, ERROR, "%s", answer.c_str());
   }
   if (!WriteAll(connection, answer)) AXO_LOG(logger, WARNING, "Nobody waits for the answer '%s'", answer.c_str());
-  return backup2::Expect::erOk;
 }
 
 std::string NodeSide::Serve(std::string request) {
   const std::string command = str::GetWord(request);
-  if (command == "DELETE" || command == "DELETEALL") DeleteWithDepends(*storage_, request, command == "DELETEALL");
+  if (command == "DELETE" || command == "DELETEALL")
+    DeleteWithDepends(*backup2::GetStorage(token_), request, command == "DELETEALL");
   if (command == "PUT" || command == "PUTLAST") return Store(request, command == "PUTLAST");
   return {};
 }
@@ -109,53 +146,79 @@ std::string NodeSide::Store(std::string path, bool last) {
   const std::string mark = " DELETE";
   const bool remove = str::EndsWith(path, mark);
   if (remove) path.resize(path.size() - mark.size());
-  // Nothing comes after a side file that could tell of its failure: it is always uploaded at once.
-  const bool is_info = str::EndsWith(path, ".info");
 
-  const std::string info = storage_->GetFileInfo(path);
-  const Upload::File file{str::CGetWord(info), path, storage_->Size(path), remove};
-  Report("RESERVE " + std::to_string(file.size));
-  AXO_LOG(logger, EXTINFO, "PUT result: '%s'", info.c_str());
-
-  const std::string key = Key(path), piece = axo_file::Name(file.name);
-  Backup& backup = backups_[key];
-  const bool again = backup.pieces.contains(piece);  // the backup is made anew
+  const std::string key = Key(path);
+  const axo_thread::MultiSafeSection turn(turns_, key);
   try {
-    if (backup.upload) backup.upload->Join();
-  } catch (const std::exception&) {
-    if (!again) throw;
+    const backup2::StoragePtr storage = backup2::GetStorage(token_);
+    const std::string info = storage->GetFileInfo(path);
+    AXO_LOG(logger, EXTINFO, "PUT result: '%s'", info.c_str());
+    const Upload::File file{str::CGetWord(info), path, remove};
+    // One that was killed has left nobody who wants to know how its uploads have ended.
+    if (IsOfAnotherRun(axo_file::Name(file.name), Find(key).pieces)) Forget(key);
+    Add(Find(key), file, storage->Size(path), last);
+    if (IsSideFile(path)) Forget(key);
+    return info;
+  } catch (...) {
+    // Whoever hears of it gives the backup up. If he went on, it would lack what has come so far.
+    Forget(key);
+    throw;
   }
-  if (again) backup.pieces.clear();
-  if (is_info) {
-    CheckComplete(path, backup.pieces);
+}
+
+void NodeSide::Add(Backup& backup, const Upload::File& file, std::int64_t size, bool last) {
+  if (backup.upload) backup.upload->Join();
+  Report("RESERVE " + std::to_string(size));
+  backup.reserved += size;
+  const std::string name = axo_file::Name(file.name);
+  if (IsSideFile(name)) {
+    CheckComplete(file.local, backup.pieces);
     Sync(token_);
-  } else {
-    backup.pieces.insert(piece);
+  } else if (IsPiece(name)) {
+    backup.pieces.insert(name);
   }
   backup.upload = std::make_unique<Upload>(*this, file);
-  if (!last && !is_info) {
-    backup.upload->Run();
-    return info;
-  }
+  // Nothing comes after a side file that could tell of its failure.
+  if (!last && !IsSideFile(name)) return backup.upload->Run();
   backup.upload->PutLast();
-  if (is_info) {
-    StringMap about = backup2::GetInfo(path);
-    const std::string name = axo_file::Name(path);
-    Report("COMPLETE " + backup2::GetUserName(name) + " " + backup2::GetDate(name) + " " + about["type"] + " " +
-           about["size"] + " " + backup2::GetDate(axo_file::Name(about["base"])));
-    backups_.erase(key);
+  if (!IsSideFile(name)) return;
+  StringMap about = backup2::GetInfo(file.local);
+  Report("COMPLETE " + backup2::GetUserName(name) + " " + backup2::GetDate(name) + " " + about["type"] + " " +
+         about["size"] + " " + backup2::GetDate(axo_file::Name(about["base"])));
+}
+
+NodeSide::Backup& NodeSide::Find(const std::string& key) {
+  const axo_thread::SafeSection section(backups_lock_);
+  return backups_[key];
+}
+
+void NodeSide::Forget(const std::string& key) {
+  decltype(backups_)::node_type backup;
+  {
+    const axo_thread::SafeSection section(backups_lock_);
+    backup = backups_.extract(key);
   }
-  return info;
+  if (!backup) return;
+  backup.mapped().upload.reset();  // it may still run
+  if (!backup.mapped().reserved) return;
+  try {
+    DoCommand("RELEASE " + std::to_string(backup.mapped().reserved));
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "%s", error.what());
+  }
 }
 
 /// A storage may lose a piece, and so may a client that was killed. Then the side file, which would make it a backup,
 /// stays away.
-void NodeSide::CheckComplete(const std::string& info_file, const StringSet& pieces) {
+void NodeSide::CheckComplete(const std::string& info_file, const StringSet& pieces) const {
   const std::string last = str::CGetWord(backup2::GetInfo(info_file)["last-slice"]);
   if (last.empty()) return;
   const auto [folder, name] = axo_file::SplitPath(last);
   StringList listed;
-  storage_->List(listed, folder);
+  Retry("Cant list", folder, [&, &folder = folder] {
+    listed.clear();
+    backup2::GetStorage(token_)->List(listed, folder);
+  });
   const auto check = [&](const std::string& piece) {
     if (!pieces.contains(piece) || std::find(listed.begin(), listed.end(), piece) == listed.end())
       throw std::runtime_error("The storage lacks '" + piece + "'");

@@ -4,7 +4,9 @@
 #include <libaxo/axothread.h>
 #include <libaxo/axotypes.h>
 
+#include <atomic>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <memory>
 #include <string>
@@ -13,13 +15,13 @@
 
 namespace backup2_copy {
 
-/// The client: it serves the short-lived calls, one after another, and uploads in threads. The files of one backup are
-/// uploaded in order, those of several side by side.
+/// The client: it serves the short-lived calls, each in a thread, and uploads in others. The files of one backup are
+/// uploaded in order, those of several side by side: nobody waits for another's storage or server.
 class NodeSide {
  public:
   /// Reads the token from standard input. The lock guards the pipes to the server, and outlives this object.
   explicit NodeSide(axo_thread::SafeLock& lock);
-  /// Waits for all uploads.
+  /// Waits for all calls and uploads.
   ~NodeSide();
   NodeSide(const NodeSide&) = delete;
   NodeSide& operator=(const NodeSide&) = delete;
@@ -34,22 +36,35 @@ class NodeSide {
   void MakeRoom();
 
  private:
+  struct Call {
+    std::atomic<bool> done = false;
+    axo_thread::Handle thread;
+  };
   /// A backup of which some files have come.
   struct Backup {
     std::unique_ptr<Upload> upload;  // the last one
     StringSet pieces;                // all names
+    std::int64_t reserved = 0;       // at the server, until the backup is complete or has failed
   };
 
+  void Answer(const ResHandle& connection);
   std::string Serve(std::string request);
   std::string Store(std::string path, bool last);
-  void CheckComplete(const std::string& info_file, const StringSet& pieces);
+  void Add(Backup& backup, const Upload::File& file, std::int64_t size, bool last);
+  void CheckComplete(const std::string& info_file, const StringSet& pieces) const;
+  Backup& Find(const std::string& key);
+  /// What comes later under that key is another backup.
+  void Forget(const std::string& key);
   /// Sends a line whose answer tells how many backups of a user the server leaves.
   void Report(const std::string& line);
 
   backup2::BackupToken token_;
-  backup2::StoragePtr storage_;  // of the main thread; each upload has its own
   axo_thread::SafeLock& lock_;
   long keep_ = 0;
+  std::list<Call> calls_;  // of the main thread
+
+  axo_thread::MultiSafeLock turns_;  // each backup is worked on by one call at a time
+  axo_thread::SafeLock backups_lock_;
   std::map<std::string, Backup> backups_;
 };
 

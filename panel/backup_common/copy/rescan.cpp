@@ -6,8 +6,10 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <csignal>
 #include <stdexcept>
 
 #include "deletion.h"
@@ -19,13 +21,15 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
+constexpr rlim_t LargestFile = 1 << 30;  // bytes; the listing of ten million files is smaller
+
 class Scanner {
  public:
   Scanner(const std::string& path, const std::string& user)
       : path_(path), user_(user), base_(backup2::IsAdminData(path) ? path : axo_file::SplitPath(path).first) {}
 
   void Run() {
-    const StringList top = ListFolder(*storage_, "");
+    const StringList top = List("", user_.empty() ? base_ : path_);
     if (user_.empty()) RemoveMissedDirs(top, base_);
     for (const auto& name : top)
       if (!IsOwn(name)) ScanUser(name);
@@ -34,6 +38,15 @@ class Scanner {
   }
 
  private:
+  /// The names in a folder. A server that has lost its disk looks empty: that isn't believed where we know of backups.
+  StringList List(const std::string& folder, const std::string& local) {
+    StringList names = ListFolder(*storage_, folder);
+    if (!names.empty()) return names;
+    for (axo_file::Dir dir(local, axo_file::IgnoreMissed); dir.Read();)
+      if (!IsOwn(dir.name())) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
+    return names;
+  }
+
   void Download(const std::string& folder, const std::string& name) {
     if (!DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;
   }
@@ -41,7 +54,7 @@ class Scanner {
   void ScanUser(const std::string& user) {
     StringList days;
     try {
-      days = ListFolder(*storage_, user);
+      days = List(user, axo_file::ConcatPath(base_, user));
       if (days.size() == 1 && days.front() == user) return Download(path_, user);  // a file
       if (!user_.empty() && user != user_) return;
       RemoveMissedDirs(days, axo_file::ConcatPath(base_, user));
@@ -60,7 +73,7 @@ class Scanner {
 
   void ScanBackup(const std::string& user, const std::string& day) {
     const std::string folder = axo_file::ConcatPath(user, day);
-    const StringList listed = ListFolder(*storage_, folder);
+    const StringList listed = List(folder, axo_file::ConcatPath(base_, folder));
     backup2::MkLocalDir(path_, user, day);
     StringSet missing(listed.begin(), listed.end());
     for (axo_file::Dir dir(axo_file::ConcatPath(base_, folder), axo_file::IgnoreMissed); dir.Read();) {
@@ -95,6 +108,10 @@ class Scanner {
 void Rescan(int argc, char** argv, const axo_args::Result& args) {
   const std::string user = args.Param("storage");
   axo_task::Emulate(argc, argv, user, "", "panvera");  // goes on in a child process: first of all
+  // All that is fetched here is small, unless a customer's own server wants to fill our disk.
+  std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit size{LargestFile, LargestFile};
+  setrlimit(RLIMIT_FSIZE, &size);
   const std::string path = axo_file::GoodPath(GetArgPath(args["path"]));
   const ResHandle lock = Backup2Lock(ServerFile("lock", user), true);
   AXO_LOG(logger, INFO, "Rescan storage and place indexes to '%s'", path.c_str());

@@ -85,7 +85,9 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     while (flock(users, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
       loop.Run(1000);
       // Backups that the old one had begun fail: the new one doesn't know their pieces. Others needn't.
-      if (!client->IsAlive()) client = MasterSide::Create(storage, control, loop);
+      if (client->IsAlive()) continue;
+      control.ForgetReservations();
+      client = MasterSide::Create(storage, control, loop);
     }
     control.DropByCount();
   }

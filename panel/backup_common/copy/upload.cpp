@@ -18,6 +18,10 @@ axo_log::Module logger("main", "panvera");
 
 }  // namespace
 
+Upload::~Upload() {
+  if (thread_.joinable()) thread_.join();
+}
+
 void Upload::Run() {
   thread_ = axo_thread::Handle(axo_thread::RunIt_t(*this));
 }
@@ -45,23 +49,18 @@ void Upload::Put() {
   } catch (...) {
     reason_ = Reason();
     AXO_LOG(logger, ERROR, "Upload of '%s' failed: %s", file_.name.c_str(), reason_.c_str());
-    Release();
+    try {
+      if (!axo_file::Exists(file_.local + ".attempts")) backup2::CreateAttemptsFile(file_.local);
+      RemoveLocal();
+    } catch (...) {
+      AXO_LOG(logger, WARNING, "%s", Reason().c_str());
+    }
   }
 }
 
 void Upload::RemoveLocal() {
   // In a local storage it can be the stored file itself.
   if (file_.remove && !backup2::IsInPlace(node_.token(), file_.name, file_.local)) axo_file::RemoveFile(file_.local);
-}
-
-void Upload::Release() {
-  try {
-    if (!axo_file::Exists(file_.local + ".attempts")) backup2::CreateAttemptsFile(file_.local);
-    RemoveLocal();
-    node_.DoCommand("RELEASE " + std::to_string(file_.size));
-  } catch (...) {
-    AXO_LOG(logger, WARNING, "%s", Reason().c_str());
-  }
 }
 
 }  // namespace backup2_copy

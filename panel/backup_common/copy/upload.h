@@ -1,7 +1,6 @@
 #pragma once
 #include <libaxo/axothread.h>
 
-#include <cstdint>
 #include <string>
 
 namespace backup2_copy {
@@ -14,15 +13,16 @@ class Upload {
   struct File {
     std::string name;  // in the storage
     std::string local;
-    std::int64_t size;  // for which the server has reserved room
-    bool remove;        // the local file, afterwards
+    bool remove;  // the local file, afterwards
   };
 
   Upload(NodeSide& node, const File& file) : node_(node), file_(file) {}
+  /// Waits for the thread.
+  ~Upload();
   Upload(const Upload&) = delete;
   Upload& operator=(const Upload&) = delete;
 
-  /// In a thread, which must be joined.
+  /// In a thread.
   void Run();
   /// Waits for the thread. Throws std::runtime_error with the reason of a failure.
   void Join();
@@ -34,7 +34,6 @@ class Upload {
  private:
   void Put();
   void RemoveLocal();
-  void Release();
 
   NodeSide& node_;
   const File file_;

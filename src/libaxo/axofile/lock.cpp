@@ -72,8 +72,11 @@ Lock& Lock::Write(const std::string& text) {
 
 Lock& Lock::Append(const std::string& text) {
   axo_err::Assert(handle_, "try to write to dummy lock");
-  if (lseek(handle_, 0, SEEK_END) == -1 || !raw::WriteAll(handle_, text)) throw LockFail("lock_write");
-  return *this;
+  const off_t end = lseek(handle_, 0, SEEK_END);
+  if (end != -1 && raw::WriteAll(handle_, text)) return *this;
+  // A part of it would stand before what is added next.
+  [[maybe_unused]] const int cut = end == -1 ? 0 : ftruncate(handle_, end);
+  throw LockFail("lock_write");
 }
 
 std::string Lock::Read() {

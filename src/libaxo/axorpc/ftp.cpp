@@ -40,7 +40,7 @@ struct Ftp::Data {
   std::string Url(const std::string& path) const;
   std::string FolderUrl(const std::string& path) const;
   void Begin(const std::string& url);
-  CURLcode Send(const std::string& command);
+  CURLcode Send(std::initializer_list<std::string> commands);
   static void Must(CURLcode code, const std::string& url) {
     if (code != CURLE_OK) Refuse(code, url);
   }
@@ -125,10 +125,10 @@ void Ftp::Data::Refuse(CURLcode code, const std::string& url) {
   throw Fail("query", curl_easy_strerror(code)).add_param("url", WithoutSecrets(url));
 }
 
-// Steps into the folder of the address and sends a command, if there is one.
-CURLcode Ftp::Data::Send(const std::string& command) {
-  const Owner<curl_slist, curl_slist_free_all> list(command.empty() ? nullptr
-                                                                    : curl_slist_append(nullptr, command.c_str()));
+// Steps into the folder of the address and sends the commands, up to the first one that is refused.
+CURLcode Ftp::Data::Send(std::initializer_list<std::string> commands) {
+  Owner<curl_slist, curl_slist_free_all> list;
+  for (const auto& command : commands) list.reset(curl_slist_append(list.release(), command.c_str()));
   transfer.Set(CURLOPT_NOBODY, 1L);
   transfer.Set(CURLOPT_POSTQUOTE, list.get());
   const CURLcode result = transfer.Perform();
@@ -193,6 +193,21 @@ bool Ftp::Put(std::istream& in, const std::string& remote) {
   return false;
 }
 
+void Ftp::Rename(const std::string& path, const std::string& name) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const axo_profiler::Task task("rpc");
+  const auto [folder, old] = axo_file::SplitPath(axo_file::ConcatPath("/", path));
+  const auto url = data_->Url(axo_file::ConcatPath(folder, name));
+  data_->Begin(data_->FolderUrl(folder));
+  CURLcode result = data_->Send({"RNFR " + old, "RNTO " + name});
+  if (result == CURLE_QUOTE_ERROR) {
+    // Some servers replace nothing. The first command makes sure that there is something to put in its place.
+    data_->Begin(data_->FolderUrl(folder));
+    result = data_->Send({"RNFR " + old, "DELE " + name, "RNFR " + old, "RNTO " + name});
+  }
+  Data::Must(result, url);
+}
+
 void Ftp::MkPath(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const axo_profiler::Task task("rpc");
@@ -200,7 +215,7 @@ void Ftp::MkPath(const std::string& path) {
   data_->FromLogin(full);  // refuses what cannot be a name
   const auto [parent, name] = axo_file::SplitPath(full);
   data_->Begin(Folder(data_->FromLogin(parent)));
-  if (!name.empty()) data_->Send("MKD " + name);
+  if (!name.empty()) data_->Send({"MKD " + name});
 }
 
 void Ftp::List(StringList& list) {
@@ -234,7 +249,7 @@ void Ftp::List(const std::string& path, StringList& list) {
 CURLcode Ftp::Data::Remove(const std::string& path, const char* command) {
   const auto [parent, name] = axo_file::SplitPath(axo_file::ConcatPath("/", path));
   Begin(FolderUrl(parent));
-  return Send(command + name);
+  return Send({command + name});
 }
 
 // What the server has of an upload that broke off.
@@ -255,7 +270,7 @@ void Ftp::Delete(const std::string& path) {
   auto result = data_->Remove(path, "DELE ");
   if (result == CURLE_OK) return;
   data_->Begin(data_->FolderUrl(path));
-  if (data_->Send("") == CURLE_OK) {
+  if (data_->Send({}) == CURLE_OK) {
     StringList names;
     List(path, names);
     for (const auto& entry : names)

@@ -26,8 +26,8 @@ start() { # ARGUMENT...: a server that stays until `stop`
     kill -0 $job 2>/dev/null || return; sleep 0.1
   done
 }
-stop() { # returns when the server has ended
-  exec 7>&-; wait $job; while test -e var/backup2_copy.pid && ! flock -n var/backup2_copy.pid true; do sleep 0.1; done
+stop() { # returns when the server has ended. `flock FILE` would make the file that the server takes away
+  exec 7>&-; wait $job; while test -e var/backup2_copy.pid && ! flock -n 8; do sleep 0.1; done 2>/dev/null 8<var/backup2_copy.pid
 }
 piece() { # FILE ARGUMENT...
   $copy --put --info-file $run/$id.info "${@:2}" $run/$1
@@ -110,7 +110,11 @@ id=$day.ann; printf 'type=full\ncreated=2026-01-01' >$id.info; head -c 12000000 
 cp store.big F$id.tgz; piece F$id.tgz --last_slice --no-delete; echo $?; finish; ls F*; umount store
 echo -- no folder; rmdir store; touch store; id=$day.bob; cp $day.ann.info $id.info; echo x >F$id.tgz; piece F$id.tgz --last_slice
 finish 2>&1 | cut -c-28; ls F*bob*; grep -c 'Attempt: . of 3' var/backup2_copy.log
-stop; rm -r $local; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy --put $TOP/p/F$day.eve.tgz; ls F*eve*)sh"),
+stop; rm -r $local; start --size-limit 1000; cp store.big F$day.eve.tgz; $copy --put $TOP/p/F$day.eve.tgz; ls F*eve*; stop
+echo -- room for one that is on its way; rm store; mkdir store; start --size-limit 5000; head -c 3000 /dev/zero >F$day.eve.tgz
+$copy --put $TOP/p/F$day.eve.tgz; backup full $day.bob 1; head -c 2000 /dev/zero >F$day.joe.tgz; $copy --put $TOP/p/F$day.joe.tgz; stop
+echo -- it keeps an old one; rm -r $local; for i in 1 2 3; do old ann F0$i 1; done; mount -t tmpfs none store/ann/2026-01-01
+start --count-limit 1; stop; umount store/ann/2026-01-01; ls store/ann; start --count-limit 1; stop; ls store/ann)sh"),
             R"(store/ann:
 2026-01-03
 2026-01-04
@@ -129,6 +133,40 @@ F2026-01-10.bob.tgz.attempts
 3
 backup2_copy: No disk space left on storage. Size limit: 1000
 F2026-01-10.eve.tgz
+-- room for one that is on its way
+backup2_copy: No disk space left on storage. Size limit: 5000
+-- it keeps an old one
+2026-01-01
+2026-01-03
+2026-01-03
+)");
+}
+
+// Here the storage is a server of the customer's own, which may not even read.
+TEST(Copy, ServersThatStallHoldUpNobodyElse) {
+  EXPECT_EQ(Try(R"sh(
+mkdir tools; PATH=$PWD/tools:$PATH; export BACKUP2_TEST_PATIENCE=2
+printf '#!/bin/sh\nfor last; do :; done; exec sh -c "$last"' >tools/ssh
+printf '#!/bin/sh\nfor last; do from=$to to=$last; done; case $to in *F*ann*) exec sleep 90;; esac; exec cp "$from" "${to#*:}"' >tools/scp
+chmod +x tools/*; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
+start; backup full $day.ann 2 & ann=$!; until pgrep -f "^sleep 90" >/dev/null; do sleep 0.1; done
+backup full $day.bob 2; echo $?; kill -0 $ann && echo ann still waits; wait $ann; ls store/ann/$day store/bob/$day
+$copy --clear; ls $local
+echo -- another storage has a server of its own; storage store; timeout 2 $copy --server --date $day </dev/null; echo $?; stop)sh"),
+            R"(0
+ann still waits
+backup2_copy: Failed upload: Type: 'scp failed'
+store/ann/2026-01-10:
+
+store/bob/2026-01-10:
+2026-01-10.bob.info
+2026-01-10.bob.tgz
+F2026-01-10.bob.tgz.part1
+F2026-01-10.bob.tgz.part2
+backup2_copy: This storage can only be emptied on its own server
+bob
+-- another storage has a server of its own
+124
 )");
 }
 
@@ -140,6 +178,7 @@ TEST(Copy, OldBackupsGoButNoneThatAnotherNeeds) {
   } cases[] = {
       {"old ann F01 1; old ann F02 1; " + week, "--count-limit 2:2", "ann/02 ann/04 ann/06 ann/07"},
       {week, "--count-limit 1", "ann/04 ann/07"},
+      {week, "--count-limit 0:0", "ann/04 ann/05 ann/06 ann/07"},
       // After a change of the password the newest one can rest on an older full one.
       {"old ann F04 1; old ann F05 1; old ann F06 1; old ann I07 1 04", "--count-limit 1:3", "ann/04 ann/06 ann/07"},
       {"old ann F01 1; old ann F02 1; old ann F03 1; exec 9>$local/ann/2026-01-01/.backup.inuse; flock -s 9",
@@ -161,19 +200,23 @@ TEST(Copy, DeletionTakesDependentsOrNothing) {
   EXPECT_EQ(Try(R"sh(
 old ann F04 1; old ann I05 1 04; old ann F08 1; old bob F04 1; full=$local/ann/2026-01-04/2026-01-04.ann.info
 del() { $copy --delete "$@" 2>&1 | sed "s,/.*/,,"; left; }
-del $full; exec 9>$local/ann/2026-01-05/.backup.inuse; flock -s 9; del --force $full; exec 9>&-
+del $full; exec 9>$local/ann/2026-01-05/.backup.inuse; flock -s 9; del --force $full
+exec 9>$local/ann/2026-01-04/.backup.inuse; flock -s 9; del --force $full; exec 9>&-
 start --count-limit 9:9; BACKUP_TOKEN= del $full; BACKUP_TOKEN= del --force $full; stop
 echo -- old layout; cd store; touch F2026-01-01.eve.tgz.part{1,2,3} 2026-01-01.eve.{tgz,info} F2026-01-01.eva.tgz; cd ..
 printf 'last-slice=F2026-01-01.eve.tgz.part3' >$local/2026-01-01.eve.info; touch $local/2026-01-01.eve.tgz
 $copy --delete $local/2026-01-01.eve.info; ls $local; ls store
 echo -- broken off; old eve F01 1; sed -i /finished/d $local/eve/*/*.info; touch store/eve/2026-01-01/F2026-01-01.eve.tgz.part2
-for line in "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
+mkdir -p store/joe/2026-01-01
+for line in "$BACKUP_TOKEN	2026-01-01.joe" "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
 do echo "$line"; done >$local/.cleanup
 start --count-limit 9:9; stop; left; cat $local/.cleanup
 BACKUP_TOKEN= $copy --clear; left)sh"),
             R"(backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
 ann/04 ann/05 ann/08 bob/04
 backup2_copy: Backup '2026-01-05.ann.info' is in use
+ann/04 ann/05 ann/08 bob/04
+backup2_copy: Backup '2026-01-04.ann.info' is in use
 ann/04 ann/05 ann/08 bob/04
 backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
 ann/04 ann/05 ann/08 bob/04
@@ -202,6 +245,9 @@ sed -i '1i changed=x' $local/ann/$day/$day.ann.info; $copy --update $local/ann/$
 echo -- rescan; mv $local before; mkdir -p $local/{undo,.run,gone/2026-01-01}; cp -r before/bob $local; touch $local/bob/$day/stray
 $copy --server --rescan; diff -r before var/backup/panvera
 storage empty; mkdir empty; $copy --server --rescan; echo $?; diff -r before var/backup/panvera
+mv $local new; mkdir -p empty/ann $local; $copy --server --rescan; echo $?; rm -r $local; mv new $local
+echo -- too large; storage store; rm -r $local/ann; mv store/ann/$day/$day.ann.info large; truncate -s 2M store/ann/$day/$day.ann.info
+$copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day/$day.ann.info
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
 )sh"),
             R"(2026-01-10.ann.info
@@ -217,6 +263,9 @@ changed=x
 Only in var/backup/panvera: undo
 1
 Only in var/backup/panvera: undo
+0
+-- too large
+1
 -- another password
 2026-01-10.ann.info
 2026-01-10.ann.tgz.aes

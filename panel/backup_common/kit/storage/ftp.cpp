@@ -29,7 +29,11 @@ void FtpStorage::GetArch(const std::string& name, std::ostream& out) {
 }
 
 bool FtpStorage::PutArch(const std::string& name, std::istream& in) {
-  if (!ftp_.Put(in, axo_file::ConcatPath(root_, name))) throw axo_err::Error("ftp_put_failed");
+  // A backup's side file may be there already, and what it says must stay until the new one is whole.
+  const bool replaces = str::EndsWith(name, ".info");
+  const std::string path = axo_file::ConcatPath(root_, name) + (replaces ? ".new" : "");
+  if (!ftp_.Put(in, path)) throw axo_err::Error("ftp_put_failed");
+  if (replaces) ftp_.Rename(path, axo_file::Name(name));
   return true;
 }
 

@@ -1,5 +1,6 @@
 #include <backup_common/kit/beside.h>
 #include <backup_common/kit/crypt.h>
+#include <backup_common/kit/patience.h>
 #include <backup_common/kit/ssh.h>
 #include <backup_common/kit/storage/ssh.h>
 #include <libaxo/axolog.h>
@@ -14,6 +15,9 @@ namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
+
+constexpr int Unreachable = 255;  // ssh's own status
+constexpr int ShortWait = 30;     // seconds, for what only tidies up
 
 /// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
 /// of this server for scp.
@@ -46,7 +50,7 @@ SshStorage::~SshStorage() {
     if (!axo_file::Exists(own_.path + ".socket")) return;
     StringVector argv = Shell("");
     argv.insert(argv.begin() + 1, {"-O", "exit"});
-    axo_proc::Execute(argv, 0).Result();
+    axo_proc::Execute(argv, 0).SetTimeout(ShortWait).Result();
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "A connection stays open for a minute: %s", e.what());
   }
@@ -66,8 +70,12 @@ StringVector SshStorage::Shell(const std::string& command) const {
   return argv;
 }
 
+axo_proc::Execute SshStorage::Remote(const std::string& command, int flags) const {
+  return axo_proc::Execute(Shell(command), flags).SetTimeout(Patience());
+}
+
 void SshStorage::Run(const std::string& command) const {
-  if (const int code = axo_proc::Execute(Shell(command), 0).Result())
+  if (const int code = Remote(command).Result())
     throw std::runtime_error("'" + command + "' failed on " + host_ + ": " + std::to_string(code));
 }
 
@@ -75,7 +83,8 @@ void SshStorage::Copy(const std::string& from, const std::string& to) const {
   StringVector argv = Command("scp");
   argv.push_back(from);
   argv.push_back(to);
-  if (axo_proc::Execute(argv, 0).Result() != 0) throw axo_err::Error("scp failed");
+  axo_proc::Execute scp(argv, 0);
+  if (RunPatiently(scp) != 0) throw axo_err::Error("scp failed");
 }
 
 void SshStorage::Get(const std::string& name, const std::string& local) {
@@ -87,9 +96,9 @@ void SshStorage::Get(const std::string& name, const std::string& local) {
     axo_proc::Execute source(Shell("cat " + axo_proc::Escape(stored)), 0);
     source.RedirectOutTo(pipe.move_write_side()).Run();
     Cipher cipher(Cipher::Decrypt, password_, "", fresh);
-    cipher.process.RedirectInTo(pipe.move_read_side());
+    RunPatiently(cipher.process.RedirectInTo(pipe.move_read_side()));
     cipher.Finish();
-    if (source.Result() != 0) throw std::runtime_error("Fail to decode");
+    if (RunPatiently(source) != 0) throw std::runtime_error("Fail to decode");
   });
 }
 
@@ -98,9 +107,12 @@ void SshStorage::Delete(const std::string& name) {
 }
 
 void SshStorage::List(StringList& list, const std::string& dir) {
-  axo_proc::Execute listing(Shell("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir))),
-                            axo_proc::Execute::OutPipe);
-  for (std::string rest = listing.Str(); !rest.empty();) {
+  auto listing = Remote("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)), axo_proc::Execute::OutPipe);
+  std::string rest = listing.Str();
+  // A missing folder is an empty one, but a missing server isn't.
+  if (const int code = listing.Result(); code < 0 || code == Unreachable)
+    throw std::runtime_error("Can't list '" + dir + "' on " + host_);
+  while (!rest.empty()) {
     const std::string name = axo_file::Name(str::GetWord(rest, '\n'));
     if (IsSafeName(name)) list.push_back(name);
   }
@@ -111,37 +123,42 @@ void SshStorage::RmDir(const std::string& path) {
   if (!parent) return;
   Run("rm -rf " + axo_proc::Escape(axo_file::ConcatPath(root_, path)));
   // It stays when anything is in it.
-  axo_proc::Execute(Shell("rmdir " + axo_proc::Escape(axo_file::ConcatPath(root_, *parent))), 0).Result();
+  Remote("rmdir " + axo_proc::Escape(axo_file::ConcatPath(root_, *parent))).Result();
 }
 
 SftpStorage::SftpStorage(const BackupToken& token) : SshStorage(token, token.GetParam("url"), "") {}
 
 bool SftpStorage::Put(const std::string& name, const std::string& local) {
   const std::string stored = axo_file::ConcatPath(root_, name);
+  // A backup's side file may be there already, and what it says must stay until the new one is whole.
+  const bool replaces = str::EndsWith(name, ".info");
+  const std::string fresh = replaces ? stored + ".new" : stored;
   try {
     if (SkipEncrypt(name)) {
-      Copy(local, ForScp(stored));
+      Copy(local, ForScp(fresh));
+      if (replaces) Run("mv -f " + axo_proc::Escape(fresh) + " " + axo_proc::Escape(stored));
       return true;
     }
     axo_proc::Pipe pipe;
     Cipher cipher(Cipher::Encrypt, password_, local, "");
     cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
-    axo_proc::Execute target(Shell("cat > " + axo_proc::Escape(stored)), 0);
-    const int code = target.RedirectInTo(pipe.move_read_side()).Result();
+    axo_proc::Execute target(Shell("cat > " + axo_proc::Escape(fresh)), 0);
+    target.RedirectInTo(pipe.move_read_side()).Run();
+    RunPatiently(cipher.process);
     cipher.Finish();
-    if (code != 0) throw std::runtime_error("Fail to encode");
+    if (RunPatiently(target) != 0) throw std::runtime_error("Fail to encode");
     return true;
   } catch (...) {
     // Half a file must not stay under the name of a whole one.
     const axo_thread::NoFail undisturbed;
-    axo_proc::Execute(Shell("rm -f " + axo_proc::Escape(stored)), 0).Result();
+    axo_proc::Execute(Shell("rm -f " + axo_proc::Escape(fresh)), 0).SetTimeout(ShortWait).Result();
     throw;
   }
 }
 
 void SftpStorage::RealMkDir(const std::string& path) {
   // Without the folder no file arrives, and that is told.
-  if (!path.empty()) axo_proc::Execute(Shell("mkdir -p " + axo_proc::Escape(path)), 0).Result();
+  if (!path.empty()) Remote("mkdir -p " + axo_proc::Escape(path)).Result();
 }
 
 RemoteStorage::RemoteStorage(const BackupToken& token)

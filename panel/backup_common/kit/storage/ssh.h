@@ -22,6 +22,8 @@ class SshStorage : public Storage {
   /// A program's words, up to its own.
   StringVector Command(const std::string& program) const;
   StringVector Shell(const std::string& command) const;
+  /// A command there that nobody waits for longer than Patience.
+  axo_proc::Execute Remote(const std::string& command, int flags = 0) const;
   /// Throws unless the command succeeds.
   void Run(const std::string& command) const;
   /// Throws unless scp succeeds.

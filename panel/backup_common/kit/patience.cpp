@@ -1,0 +1,47 @@
+#include <backup_common/kit/patience.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <chrono>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("backup", "panvera");
+
+/// How many bytes a process has read and written.
+std::string Moved(axo_proc::Pid_t pid) {
+  std::string counters = axo_file::ReadE("/proc/" + axo_proc::ToString(pid) + "/io");
+  return str::GetWord(counters, "syscr");
+}
+
+}  // namespace
+
+int Patience() {
+  const std::string test = axo_env::GetEnv("BACKUP2_TEST_PATIENCE");  // tests have no ten minutes to wait
+  return test.empty() ? 600 : static_cast<int>(str::Int(test));
+}
+
+int RunPatiently(axo_proc::Execute& program) {
+  using Clock = std::chrono::steady_clock;
+  const std::chrono::seconds patience(Patience());
+  const axo_proc::Pid_t pid = program.Run().Pid();
+  std::string moved;
+  auto last = Clock::now();
+  for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
+    axo_proc::Sleep(pause);
+    if (const std::string now = Moved(pid); now.empty() || now != moved) {
+      moved = now;
+      last = Clock::now();
+    } else if (Clock::now() - last > patience) {
+      AXO_LOG(logger, WARNING, "Process %d is killed: it is stuck", pid);
+      program.Terminate();
+    }
+  }
+  return program.Result();
+}
+
+}  // namespace backup2
