@@ -87,11 +87,12 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
 }
 
 std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path) {
+  const auto [above, name] = axo_file::SplitPath(path);
   axo_file::safe::File file;
   try {
-    file = axo_file::safe::GetFile(folder, path);
+    if (const auto place = above.empty() ? folder : folder.GetFolder(above)) file = place.GetFile(name);
   } catch (const axo_file::Fail& error) {
-    AXO_LOG(logger, DEBUG, "%s", error.what());
+    AXO_LOG(logger, WARNING, "Left out: %s", error.what());
   }
   if (!file) return {};
   if (file.Info().Size() > LargestText) throw std::runtime_error("Too large: " + path);

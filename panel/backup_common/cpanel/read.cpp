@@ -183,10 +183,12 @@ void CpanelConv::ReadSites() {
 void CpanelConv::Finish() {
   AXO_LOG(logger, INFO, "Move user files");
   const std::string data = "data";
+  // There the web server belongs to the folder's group.
+  const axo_file::Attrs open(0755);
   if (home_.empty())
     work_.MkFolder(data);
   else
-    SafeMove(home_, data);
+    SafeMove(home_, data, &open);
   // A link to the main site's folder, where the sites' folders have to stand.
   if (const auto home = work_.GetFolder(data); home.Info("www").IsLink()) home.Remove("www", false);
 
@@ -194,7 +196,7 @@ void CpanelConv::Finish() {
   convert::Moves moves;
   for (const auto& [docroot, folder] : docroots_) moves.emplace_back(data + docroot, data + folder);
   std::ranges::sort(moves, std::ranges::greater(), [](const auto& move) { return move.first.size(); });
-  MoveFiles(moves, "web domain");
+  MoveFiles(moves, "web domain", &open);
   MoveFiles(mail_moves_, "email");
 
   SaveMetadata();

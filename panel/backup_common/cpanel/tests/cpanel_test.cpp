@@ -1,0 +1,154 @@
+// What becomes of a cPanel account's backup. The panel is a stand-in; import_test.cpp has a real one.
+#include <backup_common/kit/tests/saved.h>
+#include <libaxo/axoxml.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class CpanelTest : public savedkit::SavedTest {
+ protected:
+  void SetUp() override {
+    SavedTest::SetUp();
+    Run("ln -s ../bin/launcher sbin/backup2_from_cpanel; printf '#!/bin/sh\\necho $2\\n' >bin/core; chmod +x bin/core");
+  }
+
+  /// Makes the backup of an account, changed by a line of shell in its folder.
+  static void Make(const std::string& change = "") {
+    EXPECT_EQ(Run("umask 022; rm -rf in out; mkdir in; sh " + testkit::SourceDir() +
+                  "/panel/backup_common/cpanel/tests/account.sh in/acct.tar.gz " + testkit::Quote(change)),
+              "");
+  }
+  /// Converts it for bob, and unpacks the result as "out".
+  static void Convert() {
+    testkit::FakePanel panel("tmp/panvera.adm.sock",
+                             {"<doc><elem><DefaultHomeDir>/var/www</DefaultHomeDir></elem></doc>"});
+    EXPECT_EQ(
+        Run("sbin/backup2_from_cpanel --archive in/acct.tar.gz --user bob; ls -A in; mkdir out; tar xzpf in/C* -C out"),
+        Run("echo C$(date +%F).bob.tgz"));
+  }
+
+  /// The values, or keys, that match in the document.
+  static std::string Values(const std::string& xpath) {
+    std::string values;
+    for (const auto& node : axo_xml::XmlFile("out/.system/metadata.xml").GetNodes(xpath)) values += node.Str() + "\n";
+    return values;
+  }
+  static std::string Param(const std::string& elem, const std::string& name) {
+    return Values("//elem[@name='" + elem + "']/param[@name='" + name + "']");
+  }
+};
+
+TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
+  Make();
+  EXPECT_EQ(Run("sbin/backup2_from_cpanel --archive in/acct.tar.gz --get-username; ls -A in"), "acct\nacct.tar.gz\n");
+  Convert();
+  const struct {
+    const char *elem, *param, *values;
+  } cases[] = {
+      {"user.edit", "limit_quota", "1024\n"},
+      {"user.edit", "limit_shell", "off\n"},
+      {"user.edit", "limit_webdomains", "2\n"},  // he has more than he may have
+      {"domain.record.edit", "email", "host@old.test.\n\n\n\n\n\n\n\n"},
+      {"webdomain.edit", "home", "www/main.test\nwww/shop.main.test\n"},
+      {"webdomain.edit", "ssl_cert", "main.test\nselfsigned\n"},
+      {"webdomain.edit", "php", "on\non\n"},
+      {"ftp.user.edit", "name", "acct\nbob_designer\n"},
+      {"ftp.user.edit", "home", "/\n/www/shop.main.test\n"},
+      {"scheduler.edit", "command",
+       "php /var/www/bob/data/www/shop.main.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
+      {"scheduler.edit", "input_hour", "*\n0\n"},
+      {"db.users.edit", "username", "acct\nacct_wp\n"},
+      {"db.users.edit", "delete", "on\noff\n"},
+      {"db.users.edit", "lock", "on\non\n"},
+      {"emaildomain.edit", "dkim", "on\n"},
+      {"email.edit", "maxsize", "250\n"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Param(c.elem, c.param), c.values) << c.elem << " " << c.param;
+  EXPECT_EQ(Values("//list[@name='domain.record']/elem/@elid"),
+            "SOA\n"
+            "main.test. NS  ns1.old.test.\n"
+            "main.test. A  203.0.113.10\n"
+            "main.test. MX 0 main.test.\n"
+            "ftp.main.test. A  203.0.113.10\n"
+            "blog.main.test. CNAME  pages.far.test.\n"
+            "main.test. TXT  v=spf1 +a +mx ~all\n"
+            "_sip._tcp.main.test. SRV 0 5 5060  sip.far.test.\n");
+  EXPECT_EQ(Run("cd out; find .system data -type f | sort"),
+            ".system/db.mysql.acct_shop\n"
+            ".system/metadata.xml\n"
+            "data/.cpanel/email_accounts.json\n"
+            "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
+            "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
+            "data/etc/main.test/shadow\n"
+            "data/www/main.test/index.php\n"
+            "data/www/shop.main.test/index.html\n");
+}
+
+TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
+  const struct {
+    const char *change, *look, *found;
+  } cases[] = {
+      {"cd homedir; rm .cpanel/*; tar cf ../homedir.tar .; cd ..; rm -r homedir; sed -i s/localhost/%/ mysql.sql;"
+       "mv apache_tls/main.test sslcerts/Shop.main.test.crt; rmdir apache_tls",
+       "cd out; ls .system data/email/main.test data/www; grep -o 'ssl_cert\">[^<]*' .system/metadata.xml",
+       ".system:\ndb.mysql.acct_shop\nmetadata.xml\n\ndata/email/main.test:\ninfo\n\ndata/"
+       "www:\nmain.test\nshop.main.test\n"
+       "ssl_cert\">selfsigned\nssl_cert\">shop.main.test\n"},
+      {"rm -r homedir mysql* cron dnszones sslcerts shadow",
+       "cd out; find . -type f; grep -c 'name=\"passwd\" generated' .system/metadata.xml",
+       "./.system/metadata.xml\n1\n"},
+      {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
+      {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
+       "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},
+  };
+  for (const auto& c : cases) {
+    Make(c.change);
+    Convert();
+    EXPECT_EQ(Run(c.look), c.found) << c.change;
+  }
+}
+
+/// Nothing outside is read or written, and nothing comes that a customer couldn't have made.
+TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
+  Run("mkdir outside; echo SECRET >outside/file; chmod 600 outside/file");
+  const std::string outside = testkit::WorkDir() + "/outside";
+  const std::string changes[] = {
+      "for f in quota shadow version mysql/acct_shop.sql homedir/etc/main.test/shadow apache_tls/main.test cron/acct; "
+      "do "
+      "ln -sf " +
+          outside +
+          "/file $f; done;"
+          "mknod homedir/disk b 8 0; cp /bin/true homedir/tool; chmod 6755 homedir/tool; touch \"$(printf "
+          "'homedir/a\\nb')\"",
+      "rm -r homedir; ln -s " + outside + " homedir",
+      "rm -r homedir/mail; ln -s " + outside +
+          " homedir/mail; mv userdata/main.test userdata/..main.test;"
+          "sed -i 's|^documentroot.*|documentroot: /home/acct/../../../../outside|' userdata/*main.test",
+  };
+  for (const std::string& change : changes) {
+    Make(change);
+    Convert();
+    EXPECT_EQ(Run("grep -rl SECRET out; find out -perm /6000 -o -type b -o -type c; ls outside; cat outside/file"),
+              "file\nSECRET\n")
+        << change;
+  }
+}
+
+TEST_F(CpanelTest, AFailureKeepsTheCustomersArchive) {
+  const struct {
+    const char *change, *told;
+  } cases[] = {
+      {"rm -r cp", "Main user cp dir is empty"},
+      {"head -c 60M /dev/zero >homedir/zeros", "room"},  // a thousand times their packed size
+  };
+  for (const auto& c : cases) {
+    Make(c.change);
+    EXPECT_THAT(Run("unshare -m sh -c 'mount -t tmpfs -o size=30m tmpfs store; cp in/* store;"
+                    "sbin/backup2_from_cpanel --archive store/acct.tar.gz && echo done; ls -A store'"),
+                testing::AllOf(HasSubstr(c.told), testing::EndsWith("\nacct.tar.gz\n"), Not(HasSubstr("done\n"))));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,41 @@
+// The whole way of an account from the old server: converted, stored and restored into a panel with all hosting.
+#include <trials/hosting.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct ImportTest : trials::HostingTest {};
+
+TEST_F(ImportTest, AnAccountGoesOnHere) {
+  Sh("mkdir -p tmp/in; sh " + testkit::SourceDir() +
+     "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz 'cp apache_tls/main.test /root/old.pem'");
+  const auto converted = InPanel("sbin/backup2_from_cpanel --archive tmp/in/acct.tgz --put --user acct");
+  ASSERT_EQ(converted.code, 0) << converted.text << InPanel("tail -n 30 var/backup2_*.log").text;
+  EXPECT_EQ(Sh("ls -A tmp/in"), "");
+  Sh("sbin/restore2 --user acct --date custom --report-owner root --report-type import");
+  const std::string report = Sh("cat var/backup2_restore_report.root.xml");
+  EXPECT_THAT(report, HasSubstr("<param name=\"field\" type=\"msg\">passwd</param>"));
+
+  Must("email.edit sok=ok elid=info@main.test passwd=New-secret-17");
+  const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
+  const std::pair<std::string, std::string> services[] = {
+      {"curl" + here + "https://main.test/", "Hello from main"},
+      {"curl" + here + "http://www.main.test/", "Hello from main"},
+      {"curl" + here + "http://shop.test/", "The shop"},
+      {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
+      {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
+      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:New-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
+      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:New-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
+      {"crontab -l -u acct", "/var/www/acct/data/www/shop.main.test/cron.php"},
+      {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short mail.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
+  };
+  for (const auto& [line, answer] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + answer + "'")) << line;
+  if (HasFailure()) std::cerr << report;
+}
+
+}  // namespace
