@@ -153,7 +153,7 @@ class Form {
 
   void AddValue(const std::string& line) {
     const auto [param, added] = data_.params.emplace(name_, line);
-    if (!added) param->second += "\n" + line;
+    if (!added) param->second += (several_ ? "," : "\n") + line;
   }
 
   void ReadHeader(const std::string& line) {
@@ -177,6 +177,8 @@ class Form {
       AXO_DEBUG(logger, "Element with empty name found. Ignoring.");
     } else if (!attributes.contains("filename")) {
       kind_ = IsValue;
+      several_ = name_.ends_with("[]");
+      if (several_) name_.resize(name_.size() - 2);
     } else if (attributes["filename"].empty()) {
       AXO_DEBUG(logger, "Filename not found in Content-Disposition. Ignoring this part");
     } else {
@@ -242,6 +244,7 @@ class Form {
   State state_ = Preamble;
   Kind kind_ = None;  // of the part
   std::string name_;
+  bool several_ = false;  // whether the value is one of several choices
   ResHandle file_;
 };
 

@@ -17,7 +17,7 @@ namespace {
 constexpr int kAttempts = 4;
 
 /// What the panel may know of our own request.
-StringMap Environment(const std::string& query) {
+StringMap Environment(const std::string& manager, const std::string& query) {
   StringMap all, result;
   axo_env::GetAllEnvs(all);
   for (const auto& [name, value] : all) {
@@ -26,6 +26,7 @@ StringMap Environment(const std::string& query) {
     if (name == "HTTPS") result[name] = value;
   }
   result["REQUEST_METHOD"] = "GET";
+  result["SCRIPT_NAME"] = "/" + manager;  // where the pages are to which the answer leads
   result["QUERY_STRING"] = query;
   return result;
 }
@@ -63,7 +64,7 @@ std::string Cgi::Query(std::string query) const {
   if (const auto from = data_->params.find("sfrom"); from != data_->params.end() && !Has(query, "sfrom="))
     query += "&sfrom=" + str::url::Encode(from->second);
 
-  std::string answer = Send(manager, Environment(query))->GetAnswer();
+  std::string answer = Send(manager, Environment(manager, query))->GetAnswer();
   if (Has(query, "out=xml")) {
     if (const size_t start = answer.find("<?xml"); start != std::string::npos) answer.erase(0, start);
   }

@@ -56,7 +56,8 @@ class Cgi {
 
   /// Reads the parameters now.
   void ParseQuery() const;
-  /// Empty when there is none. For an uploaded file it is the name that the client gave.
+  /// Empty when there is none. For an uploaded file it is the name that the client gave; several choices of one field
+  /// have "," between them.
   std::string Param(const std::string& name) const;
   void GetParams(StringList& names) const;
   std::string Cookie(const std::string& name) const;

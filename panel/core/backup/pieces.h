@@ -3,6 +3,10 @@
 
 #include <string>
 
+namespace tvo_api {
+class Session;
+}
+
 /// What the sources of the module "backup2" share.
 namespace backup2 {
 
@@ -12,6 +16,9 @@ namespace backup2 {
 void AddDownload();
 /// Clears what backups know of a user who is deleted.
 void AddUserDelete();
+
+/// Throws what stopped a download or an import, when the program that makes them tells of it in the request.
+void ThrowReported(const tvo_api::Session& ses);
 
 // With the request: nothing of it happens when that fails.
 

@@ -12,6 +12,8 @@
       </ol>
     </xsl:if>
     <form method="post" class="sheet" enctype="multipart/form-data">
+      <!-- A program of the front server takes what is too large for the panel. -->
+      <xsl:if test="metadata/form/@action"><xsl:attribute name="action"><xsl:value-of select="metadata/form/@action"/></xsl:attribute></xsl:if>
       <input type="hidden" name="func" value="{@func}"/>
       <input type="hidden" name="sok" value="ok"/>
       <xsl:if test="@wanted"><input type="hidden" name="wanted" value="{@wanted}"/></xsl:if>
@@ -259,7 +261,7 @@
           <xsl:if test="@collapsed and not(tlist/val)"><xsl:attribute name="data-collapsed">yes</xsl:attribute></xsl:if>
           <xsl:for-each select="ancestor::val">&#160;&#160;&#160;</xsl:for-each>
           <xsl:value-of select="text()[1]"/>
-          <xsl:if test="@collapsed and not(tlist/val)">/…</xsl:if>
+          <xsl:if test="@collapsed and not(tlist/val)"><xsl:if test="not(text()[1] = '/' or text()[1] = '~/')">/</xsl:if>…</xsl:if>
         </option>
       </xsl:for-each>
     </select>

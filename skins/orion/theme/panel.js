@@ -2,9 +2,10 @@
 'use strict';
 const all = (selector, root = document) => [...root.querySelectorAll(selector)];
 
-// The answer to long work comes from an address of its own, "/long/...?manager=panvera", where links would lead nowhere.
-if (location.pathname.startsWith('/long/')) {
-  history.replaceState(null, '', `/${new URLSearchParams(location.search).get('manager')}`);
+// The answer to long work comes from an address of its own, "/long/...?manager=panvera", and that to an upload from
+// "/mancgi/...". Links would lead nowhere there.
+if (/^\/(long|mancgi)\//.test(location.pathname)) {
+  history.replaceState(null, '', `/${new URLSearchParams(location.search).get('manager') || 'panvera'}`);
 }
 
 // On a slow connection people press again, and what they wanted must happen once.
@@ -144,6 +145,13 @@ const ask = async query => {
   return new DOMParser().parseFromString(await answer.text(), 'text/xml').documentElement;
 };
 
+// What a form holds by now, but for files: they are for the one who sends it.
+const entered = form => {
+  const data = new FormData(form);
+  for (const [name, value] of [...data]) if (value instanceof File) data.delete(name);
+  return data;
+};
+
 const prepare = form => {
   const hide = name => {
     for (const id of [`field-${name}`, `page-${name}`]) {
@@ -176,7 +184,7 @@ const prepare = form => {
     }
   };
   const refresh = async input => {
-    const query = new FormData(form);
+    const query = entered(form);
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
     query.set('sv_field', input.name);
     query.set('out', 'devel');  // with the texts of new choices
@@ -202,7 +210,7 @@ const prepare = form => {
   };
   // What is in a folder of a tree comes when the folder is chosen.
   const unfold = async tree => {
-    const [folder] = tree.selectedOptions, query = new FormData(form);
+    const [folder] = tree.selectedOptions, query = entered(form);
     delete folder.dataset.collapsed;
     query.delete('sok');
     query.set('sv_field', tree.name);

@@ -97,12 +97,14 @@ TEST(Body, IsReadWhereverItIsCut) {
       "preamble\r\n" + Part("form-data; name=\"v\"", "line1\r\nline2") + Part("attachment; name=\"no\"", "--X") +
       Part("form-data; name=\"none\"; filename=\"\"", "") +
       Part("form-data; filename=\"a;b.txt\"; name=\"f\"", tricky) + Part("form-data; name=\"v\"", "z") +
+      Part("form-data; name=\"s[]\"", "1") + Part("form-data; name=\"s[]\"", "2") +
       Part("form-data; name=\"filename\"", "") + Part("form-data; name=\"g\"; filename=\"g\"", "") + "--XX--";
   for (const auto& [rest, pieces] : {std::pair<std::string, std::vector<size_t>>{"", {1, 2, 3, 7, 64, 60000}},
                                      {"\r\nepilogue\r\n" + Part("form-data; name=\"late\"", "x"), {5, 60000}}}) {
     for (const size_t piece : pieces) {
       const Post post(body + rest, piece);
-      EXPECT_THAT(Params(*post.cgi), ElementsAre("f=a;b.txt", "filename=", "g=g", "v=line1\nline2\nz")) << piece;
+      EXPECT_THAT(Params(*post.cgi), ElementsAre("f=a;b.txt", "filename=", "g=g", "s=1,2", "v=line1\nline2\nz"))
+          << piece;
       StringList files;
       post->GetFileNames(files);
       EXPECT_THAT(files, ElementsAre("f", "g"));

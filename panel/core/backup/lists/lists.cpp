@@ -16,6 +16,7 @@ TVO_MODULE(backup2_list, "") {
   AddServerFiles();
   AddUserRestores();
   AddUsage();
+  AddImports();
 }
 
 }  // namespace

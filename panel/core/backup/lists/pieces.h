@@ -15,5 +15,7 @@ void AddUserRestores();
 void AddDownloads();
 /// The daily picture's section about backups.
 void AddUsage();
+/// The forms that bring backups from elsewhere.
+void AddImports();
 
 }  // namespace tvopriv_action_backup2

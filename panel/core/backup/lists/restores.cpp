@@ -10,7 +10,11 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
 #include <tvoapi/action_group.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <ctime>
 
@@ -42,6 +46,17 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   axo_task::LongTask task(Program, restore.id, Queue);
   if (!restore.password.empty()) task.SetEnv("ARCH_PASSWORD", restore.password);
   task.SetParams(params).Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+void CheckTarget(const tvo_api::Session& ses, const std::string& field, const std::string& name) {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  if (user->FindByField(user->Name, name)) {
+    const bool own = name == ses.auth.name() || tvo_api::IsOwner(ses.auth, name);
+    if (user->Level != axo_access::User || !own) throw axo_err::Value(field, name);
+    return;
+  }
+  if (std::string good = name; !test::UnixUserName(good) || good != name) throw axo_err::Value(field, name);
+  if (axo_user::Exists(name) || tvo_api::UserExists(name)) throw axo_err::Exists(field, name);
 }
 
 std::string GetRestoreListDir(const tvo_api::Session& ses) {

@@ -23,6 +23,10 @@ struct Restore {
 void StartRestore(const tvo_api::Session& ses, const Restore& restore);
 bool IsRestoring(const std::string& id);
 
+/// Throws unless a customer's backup may be restored to that name, which stands in the field `field`: a customer for
+/// whom the caller may act, or a name that is free for one.
+void CheckTarget(const tvo_api::Session& ses, const std::string& field, const std::string& name);
+
 /// Whether the caller has backups at all.
 bool HasLocalDir(const tvo_api::Authen& who);
 

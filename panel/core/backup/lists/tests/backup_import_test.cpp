@@ -1,5 +1,7 @@
+#include <kit/browser.h>
 #include <kit/panel.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
 
 using testing::HasSubstr;
@@ -13,13 +15,13 @@ class BackupPagesTest : public testkit::PanelTest {
   static void SetUpTestSuite() {
     if (!Host({.installed = "curl pigz"})) return;
     for (const std::string name : {"ann", "bob"}) AddUser(name);
-    InPanel("sbin/webgated 192.0.2.1 1500");
+    InPanel("sbin/webgated 127.0.0.1 1500");
   }
 
   /// Opens an address of the panel as a browser does in which that user is logged in, and gives what the command that
   /// reads the answer prints.
   static std::string Browse(const std::string& user, const std::string& address, const std::string& reader = "cat") {
-    const std::string curl = "curl -ksSL -b /tmp/" + user + " -c /tmp/" + user + " 'https://192.0.2.1:1500";
+    const std::string curl = "curl -ksSL -b /tmp/" + user + " -c /tmp/" + user + " 'https://127.0.0.1:1500";
     if (InPanel("test -e /tmp/" + user).code != 0) {
       Must("session.newkey username=" + user + " key=0123456789abcdef");
       InPanel(curl + "/panvera?func=auth&key=0123456789abcdef'");
@@ -114,6 +116,76 @@ TEST_F(BackupPagesTest, WhoMayHaveABackupDownloadsIt) {
   // With another password the archive can't be opened, so there is nothing to send.
   InPanel("printf '\\nkey_hash=other' >>var/backup/panvera/ann/" + date + "/" + date + ".ann.info");
   EXPECT_FALSE(Page("backup2.superlist.download elid=ann plid=" + date).GetNode("/doc/ok"));
+}
+
+TEST_F(BackupPagesTest, AnArchiveComesInByAForm) {
+  const auto types = [](const std::string& request) {
+    std::string all;
+    for (const auto& type : Page(request).GetNodes("/doc/slist[@name='type']/msg")) all += type.Str() + " ";
+    return all;
+  };
+  EXPECT_EQ(types("backup2.list.import su=ann"), "type_file type_local type_url panvera4_arc type_manager ");
+  EXPECT_EQ(types("backup2.superlist.import"),
+            "type_file type_local type_url panvera4_arc panvera4_remote panvera5_remote type_manager ");
+  Must("admin.edit sok=ok name=eve passwd=eve-secret");
+  EXPECT_EQ(types("backup2.superlist.import su=eve"),
+            "type_file type_url panvera4_remote panvera5_remote type_manager ");
+
+  // The tree gives the path of what is chosen in it.
+  const std::string home = "/var/www/ann/data",
+                    chosen = "sv_field=local_tree local_tree=" + str::hex::Encode(home + "/sub");
+  InPanel("mkdir " + home + "/sub; touch " + home + "/sub/old.tgz");
+  const auto inside = Page("backup2.list.import su=ann type=type_local " + chosen).GetRoot();
+  EXPECT_EQ(inside.Text("local"), home + "/sub");
+  EXPECT_THAT(inside.Str(), HasSubstr("old.tgz"));
+
+  const auto leads = [](const std::string& request) { return Page(request + " sok=ok").GetRoot().Text("ok"); };
+  EXPECT_EQ(leads("backup2.list.import su=ann type=panvera4_arc panvera4_arc_path=" + home + "/sub/old.tgz"),
+            "func=userimport.panvera4_arc&itype=panvera4%5Farc&path=sub%2Fold%2Etgz");
+  const struct {
+    std::string address, server;
+  } servers[] = {{"https://[2001:db8::7]:1500/panvera", "2001%3Adb8%3A%3A7"},
+                 {"https://far.example:1500/panvera", "far%2Eexample"},
+                 {"far.example", ""}};
+  for (const auto& c : servers)
+    EXPECT_THAT(leads("backup2.superlist.import type=panvera5_remote auth_type=bykey panvera_manager=" + c.address),
+                testing::StartsWith("func=userimport.panvera5_remote&itype=panvera5%5Fremote&servername=" + c.server +
+                                    "&url="));
+
+  // There is no such backup yet, as he reads when the import is over.
+  Must("backup2.list.import su=ann sok=ok type=type_file");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml problems su=ann", "backup2_load_has_error"));
+
+  // The programs that take the archives tell what stopped them.
+  const std::string failed = "backup2.list.import su=ann sok=ok type=type_url error_type=";
+  EXPECT_THAT(Call(failed + "fileaxo error_value=http://far.example/").text, HasSubstr("could not be fetched"));
+  EXPECT_THAT(Call(failed + "archive_many_users").text, HasSubstr("several accounts"));
+  for (const std::string user : {"root", "eve", "daemon", "a/b"})
+    EXPECT_NE(Call("backup2.superlist.import sok=ok type=type_file restore_user=" + user).code, 0) << user;
+}
+
+TEST_F(BackupPagesTest, TheFormShowsWhatItsKindOfBackupNeeds) {
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=backup2.superlist.import");
+  EXPECT_EQ(browser.Eval("document.querySelector('form.sheet').getAttribute('action')"), "/mancgi/backup2_admin_load");
+  browser.Type("[name=type]", "type_local");
+  const auto choose = [&](const std::string& path) { browser.Type("[name=local_tree]", str::hex::Encode(path)); };
+  choose("/");
+  browser.Await("[name=local_tree] option[value='" + str::hex::Encode("/var") + "']");
+  choose("/var");
+  browser.Await("[name=local_tree] option[value='" + str::hex::Encode("/var/www") + "']");
+  EXPECT_EQ(browser.Eval("document.querySelector('[name=local]').value"), "/var");
+
+  browser.Type("[name=type]", "type_manager");
+  browser.Type("[name=manager]", PanelUrl);
+  browser.Type("[name=user]", "root");
+  browser.Type("[name=password]", "wrong");
+  browser.Await("#field-remote_panvera5_error:not([hidden])");
+  browser.Type("[name=password]", RootPassword);
+  browser.Await("[name='users[]'] option[value=bob]");
+  EXPECT_FALSE(browser.Has("#field-remote_panvera5_error:not([hidden])"));
+  EXPECT_EQ(browser.Errors(), "");
 }
 
 }  // namespace
