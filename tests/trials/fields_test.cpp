@@ -492,6 +492,7 @@ class Fields : public trials::HostingTest {
     const StringSet before = list.Keys();
     for (const auto& button : buttons("new func filter")) {
       const Page page = Open(button.GetProp("func"), list.At(""));
+      if (page.xml.GetNode("/doc/metadata/form[@action]")) continue;  // it goes to another program
       const bool known = made_.contains(page.func);
       Visit(page, list);
       if (button.GetProp("name") != "new" || known || page.Type() != "form") continue;

@@ -25,8 +25,8 @@ using tvo_api::Session;
 
 const std::string Tree = "local_tree", OldArchive = "panvera4_arc";
 
-void ImportCustom(const Session& ses, const std::string& user) {
-  CheckTarget(ses, "restore_user", user);  // an archive can call its owner "root"
+void ImportCustom(const Session& ses, std::string user) {
+  if (!IsCustomer(ses, user)) CheckNewName("restore_user", user);  // an archive can call its owner "root"
   StartRestore(ses, {user, user, {"--date", "custom"}, {}, {}, "import"});
 }
 

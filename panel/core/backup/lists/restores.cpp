@@ -48,14 +48,14 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   task.SetParams(params).Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
-void CheckTarget(const tvo_api::Session& ses, const std::string& field, const std::string& name) {
+bool IsCustomer(const tvo_api::Session& ses, const std::string& name) {
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-  if (user->FindByField(user->Name, name)) {
-    const bool own = name == ses.auth.name() || tvo_api::IsOwner(ses.auth, name);
-    if (user->Level != axo_access::User || !own) throw axo_err::Value(field, name);
-    return;
-  }
-  if (std::string good = name; !test::UnixUserName(good) || good != name) throw axo_err::Value(field, name);
+  return user->FindByField(user->Name, name) && user->Level == axo_access::User &&
+         (name == ses.auth.name() || tvo_api::IsOwner(ses.auth, name));
+}
+
+void CheckNewName(const std::string& field, std::string& name) {
+  if (!test::UnixUserName(name)) throw axo_err::Value(field, name);
   if (axo_user::Exists(name) || tvo_api::UserExists(name)) throw axo_err::Exists(field, name);
 }
 

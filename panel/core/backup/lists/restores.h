@@ -23,9 +23,12 @@ struct Restore {
 void StartRestore(const tvo_api::Session& ses, const Restore& restore);
 bool IsRestoring(const std::string& id);
 
-/// Throws unless a customer's backup may be restored to that name, which stands in the field `field`: a customer for
-/// whom the caller may act, or a name that is free for one.
-void CheckTarget(const tvo_api::Session& ses, const std::string& field, const std::string& name);
+// Whose a customer's backup can become.
+
+/// Whether that is a customer for whom the caller may act.
+bool IsCustomer(const tvo_api::Session& ses, const std::string& name);
+/// Throws unless an account of that name, which stands in the field `field`, can be made.
+void CheckNewName(const std::string& field, std::string& name);
 
 /// Whether the caller has backups at all.
 bool HasLocalDir(const tvo_api::Authen& who);

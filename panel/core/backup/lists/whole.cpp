@@ -3,13 +3,9 @@
 #include <core/backup/state.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
-#include <libaxo/axotest.h>
-#include <libaxo/axouser.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/stdconfig.h>
-#include <tvodb/tvodb.h>
-#include <tvodb/user.h>
 
 #include "pieces.h"
 #include "restores.h"
@@ -93,14 +89,11 @@ class ActionRestoreAs : public tvo_api::FormAction {
   static std::string GetTarget(const Session& ses) {
     std::string name = ses.Param("namesource");
     if (name != NewUser) {
-      const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
-      if (!user->FindByField(user->Name, name) || user->Level != axo_access::User || !tvo_api::IsOwner(ses.auth, name))
-        throw axo_err::Value("namesource", name);
+      if (!IsCustomer(ses, name)) throw axo_err::Value("namesource", name);
       return name;
     }
     name = ses.Param("newname");
-    if (!test::UnixUserName(name)) throw axo_err::Value("newname", name);
-    if (axo_user::Exists(name) || tvo_api::UserExists(name)) throw axo_err::Exists("newname", name);
+    CheckNewName("newname", name);
     return name;
   }
 };
