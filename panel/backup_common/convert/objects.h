@@ -57,7 +57,8 @@ struct MailPolicies {
 };
 /// The zone's own record: who answers for it, and how long its records may be kept.
 void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::string& ttl);
-/// Adds the record to its zone's list, unless the panel makes it by itself or doesn't know its type.
+/// Adds the record to the list of its zone, whose element has the domain's "ip" already; not when the panel makes it by
+/// itself or doesn't know its type.
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 
 /// Returns the list for its users.

@@ -37,6 +37,24 @@ std::string Absolute(const std::string& name, const std::string& zone) {
   return str::EndsWith(name, ".") ? name : name + "." + zone + ".";
 }
 
+/// The mail domain makes these by itself.
+bool IsMailPolicy(const Record& record, const std::string& zone, MailPolicies& policies) {
+  if (record.type != "TXT") return false;
+  for (const auto& [mark, zones] : {std::pair("v=DMARC1", &policies.dmarc), std::pair("v=DKIM1", &policies.dkim)})
+    if (record.target.find(mark) != std::string::npos) {
+      zones->insert(zone);
+      return true;
+    }
+  return false;
+}
+
+/// The address of the domain to which the records belong.
+std::string AddressOf(const XmlNode& list) {
+  for (auto param = list.Parent().FirstChild(); param; param = param.Next())
+    if (param.IsNode() && param.GetProp("name") == "ip") return str::CGetWord(param.Str());
+  return {};
+}
+
 }  // namespace
 
 void AddSoa(const XmlNode& list, const std::string& email, const std::string& ttl) {
@@ -45,35 +63,40 @@ void AddSoa(const XmlNode& list, const std::string& email, const std::string& tt
   AddParam(elem, "ttl", ttl);
 }
 
-void AddRecord(const XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies) {
-  const auto kind = Kinds.find(record.type);
+void AddRecord(const XmlNode& list, const std::string& zone, const Record& given, MailPolicies& policies) {
+  const std::string apex = zone + ".";
+  Record record = given;
+  record.name = Absolute(record.name, zone);
+  auto kind = Kinds.find(record.type);
   if (kind == Kinds.end()) {
     AXO_LOG(logger, WARNING, "The panel has no records like '%s' of '%s'", record.type.c_str(), record.name.c_str());
     return;
   }
-  if (record.type == "TXT")
-    for (const auto& [mark, zones] : {std::pair("v=DMARC1", &policies.dmarc), std::pair("v=DKIM1", &policies.dkim)})
-      if (record.target.find(mark) != std::string::npos) {
-        zones->insert(zone);
-        return;
-      }
+  if (kind->second.is_name) record.target = Absolute(record.target, zone);
+  if (IsMailPolicy(record, zone, policies)) return;
+  // The old server's name servers don't know the zone as it is here.
+  if (record.type == "NS" && record.name == apex && !str::EndsWith(record.target, "." + apex)) return;
 
-  const std::string name = Absolute(record.name, zone), apex = zone + ".";
-  const std::string target = kind->second.is_name ? Absolute(record.target, zone) : record.target;
-  const bool usual = record.type == "CNAME" && str::EndsWith(name, "." + apex) &&
-                     Usual.contains(name.substr(0, name.size() - apex.size() - 1));
-  if (usual && target == apex) return;
+  const bool usual = record.type == "CNAME" && str::EndsWith(record.name, "." + apex) &&
+                     Usual.contains(record.name.substr(0, record.name.size() - apex.size() - 1));
+  if (usual && record.target == apex) {
+    // The panel has these names as addresses, and takes away what the document lacks.
+    record.target = AddressOf(list);
+    record.type = record.target.find(':') == std::string::npos ? "A" : "AAAA";
+    kind = Kinds.find(record.type);
+    if (record.target.empty()) return;
+  }
 
   // As the panel names records: "mail.main.test. MX 10 main.test.", "www.main.test. A  192.0.2.1".
-  StringMap values = {{kind->second.target, target}};
-  std::string key = name + " " + record.type + " ", rest = record.before;
+  StringMap values = {{kind->second.target, record.target}};
+  std::string key = record.name + " " + record.type + " ", rest = record.before;
   for (const std::string& field : kind->second.before) key += (values[field] = str::GetWord(rest)) + " ";
-  key += (record.type == "MX" ? "" : " ") + target;
+  key += (record.type == "MX" ? "" : " ") + record.target;
 
   const XmlNode elem = AddElem(list, "domain.record.edit", key);
-  // The zone has another record of that name until all others are restored.
-  if (usual) elem.SetProp("restoreafterdelete", "yes");
-  values.insert({{"name", name}, {"rtype", str::Lower(record.type)}, {"ttl", record.ttl}});
+  // Until all others are restored the zone has an address at that name.
+  if (usual && record.type == "CNAME") elem.SetProp("restoreafterdelete", "yes");
+  values.insert({{"name", record.name}, {"rtype", str::Lower(record.type)}, {"ttl", record.ttl}});
   for (const char* field :
        {"domain", "email", "ip", "name", "port", "priority", "rtype", "srvdomain", "ttl", "value", "weight"})
     AddParam(elem, field, values[field]);

@@ -50,7 +50,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"user.edit", "limit_quota", "1024\n"},
       {"user.edit", "limit_shell", "off\n"},
       {"user.edit", "limit_webdomains", "2\n"},  // he has more than he may have
-      {"domain.record.edit", "email", "host@old.test.\n\n\n\n\n\n\n\n"},
+      {"domain.record.edit", "email", "host@old.test.\n\n\n\n\n\n\n\n\n"},
       {"webdomain.edit", "home", "www/main.test\nwww/shop.main.test\n"},
       {"webdomain.edit", "ssl_cert", "main.test\nselfsigned\n"},
       {"webdomain.edit", "php", "on\non\n"},
@@ -68,9 +68,10 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
   for (const auto& c : cases) EXPECT_EQ(Param(c.elem, c.param), c.values) << c.elem << " " << c.param;
   EXPECT_EQ(Values("//list[@name='domain.record']/elem/@elid"),
             "SOA\n"
-            "main.test. NS  ns1.old.test.\n"
             "main.test. A  203.0.113.10\n"
             "main.test. MX 0 main.test.\n"
+            "mail.main.test. A  203.0.113.10\n"
+            "www.main.test. A  203.0.113.10\n"
             "ftp.main.test. A  203.0.113.10\n"
             "blog.main.test. CNAME  pages.far.test.\n"
             "main.test. TXT  v=spf1 +a +mx ~all\n"
