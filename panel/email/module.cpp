@@ -33,6 +33,7 @@ TVO_MODULE(email, "email_interface") {
   MakeLists();
   MakeRecache();
   MakeAccountHooks();
+  MakeBackup();
   MakeZoneHooks();
 }
 

@@ -152,6 +152,7 @@ void MakeLists();
 void MakeZoneHooks();
 void MakeRecache();
 void MakeAccountHooks();
+void MakeBackup();
 void MakeRepairs();
 
 /// The file from which the responder takes the box's answer: written, or removed when there is none to give.

@@ -1,5 +1,6 @@
 // What the module checks and keeps by itself, whatever the server.
 #include <kit/browser.h>
+#include <libaxo/axoxml.h>
 
 #include "mailkit.h"
 
@@ -97,6 +98,45 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   EXPECT_TRUE(Soon(LogsIn("copy@hash.example")));
   EXPECT_TRUE(Soon(LogsIn("typed@hash.example", "{PLAIN}typed")));
   EXPECT_EQ(InPanel("grep -rl " + std::string(Password) + " etc var /etc/dovecot").text, "");
+}
+
+TEST_F(MailTest, TheOlderBackupBringsDomainsAndBoxesBack) {
+  Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+  Restart();
+  AddDomain("old.example", "defaction=redir_email redirval=all@old.example");
+  AddBox("all@old.example", "aliases=info forward=x@far.example note=mine");
+  AddBox("shut@old.example");
+  Must("email.suspend elid=shut@old.example");
+  Must("email.responder sok=ok elid=all@old.example arenable=on arsubj=Away 'arbody=Back soon'");
+  for (const char* rule : {"one", "two"})
+    Must("addsorter plid=all@old.example name=" + std::string(rule) +
+         " what_1=subject match_1=contains text_1=x what_2=size compare_2=over size_2=9 deed_1=fileinto folder_1=" +
+         rule);
+  const auto state = [] {
+    return Must("emaildomain.edit elid=old.example") + Must("email.edit elid=all@old.example") +
+           Must("email.responder elid=all@old.example") + Must("email elid=old.example") +
+           Sh("sbin/axoctl -m panvera email.sorter elid=all@old.example | sed 's/^[0-9]*//'");
+  };
+  const std::string before = state();
+  const axo_xml::XmlString list(Must("-o xml backup.list alldata=on filter=on username=ann"));
+  Must("emaildomain.delete elid=old.example");
+
+  for (int time = 0; time < 2; ++time) {  // also over what is there
+    for (const auto& item : list.GetNodes("/doc/elem[starts-with(backup/type, 'email')]")) {
+      StringMap params;
+      for (const char* half : {"backup", "data"})
+        if (const auto values = item.FindNode(half))
+          for (auto value = values.FirstChild(); value; value = value.Next())
+            if (value.IsNode()) params[value.Name()] = value.Str();
+      if (params["box"].ends_with("@old.example") || params["name"] == "old.example") {
+        std::string request = "restore." + params["type"];
+        for (const auto& [name, value] : params) request += " " + testkit::Quote(name + "=" + value);
+        Must(request);
+      }
+    }
+    EXPECT_EQ(state(), before);
+  }
+  EXPECT_TRUE(Soon(LogsIn("all@old.example"))) << "by its hash";
 }
 
 TEST_F(MailTest, ACertificateThatIsGoneDoesNotKeepDovecotDown) {
