@@ -113,8 +113,10 @@ void BackupOne(const std::string& user, const std::string& date) {
   // A copy that failed is made up for when the backup itself is there.
   const axo_xml::XmlNode own = job.GetNode("/doc/user_storage");
   if (own && !axo_file::Exists(GetInfoFile(own.GetProp("local_dir"), user, date))) {
+    const std::string uid = UidOf(user);
     job.GetRoot().AppendChild("backup").SetProp("local", "yes");
     CopyToPrivate(job, date, own);
+    CheckDeletedUser(user, date, uid);
   }
   if (!unsaved.empty()) throw std::runtime_error("The backup is made, but for these databases:\n" + unsaved);
 }

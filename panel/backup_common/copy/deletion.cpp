@@ -131,10 +131,9 @@ void DeleteFolders(backup2::Storage& storage, const std::string& stored, const s
 }
 
 void DeleteFiles(backup2::Storage& storage, const std::string& info_file) {
-  const StringMap info = backup2::GetInfo(info_file);
+  StringMap info = backup2::GetInfo(info_file);
   const std::string folder = axo_file::SplitPath(info_file).first, ending = backup2::GetExtByInfo(info);
-  const auto known = info.find("last-slice");
-  const std::string last = known == info.end() ? "" : known->second;
+  const std::string last = info["last-slice"];  // also where there is none: then it goes by its name
   for (auto entry = info.rbegin(); entry != info.rend(); ++entry) {
     const auto& [key, value] = *entry;
     const bool is_role = str::StartsWith(key, "role-");
@@ -236,7 +235,10 @@ void CommandClear() {
   AXO_LOG(logger, INFO, "Clear all storage");
   const auto storage = GetStorageByEnv();
   storage->Clear();
-  if (!ListFolder(*storage, "").empty()) throw std::runtime_error("This storage can only be emptied on its own server");
+  // Most kinds can't do it, and only log that. A local one's folder has gone now.
+  const bool local = backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal();
+  if (!local && !ListFolder(*storage, "").empty())
+    throw std::runtime_error("This storage can only be emptied on its own server");
   axo_file::Remove("var/backup/panvera");
   axo_file::Remove("var/backup/panvera.private");
 }

@@ -10,6 +10,7 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostream.h>
 
+#include <fstream>
 #include <sstream>
 
 namespace backup2 {
@@ -39,6 +40,17 @@ void Prepare(axo_rpc::HttpQuery query, const std::string& address, const std::st
     else
       AXO_LOG(logger, WARNING, "Remote call cgi failed: '%s'", e.what());
   }
+}
+
+/// The other panel tells its errors with a good status.
+void CheckArchive(const std::string& path) {
+  std::string begin(200, '\0');
+  std::ifstream file(path, std::ios_base::binary);
+  file.read(begin.data(), static_cast<std::streamsize>(begin.size()));
+  begin.resize(static_cast<size_t>(file.gcount()));
+  if (str::StartsWith(begin, "\x1f\x8b")) return;  // gzip
+  AXO_LOG(logger, WARNING, "The other panel gives no backup, but '%s'", begin.c_str());
+  throw axo_err::Error("backup2_admin_load", "no_archive");
 }
 
 }  // namespace
@@ -80,6 +92,7 @@ bool FetchRemoteManager(const std::string& url, const std::string& admin, const 
       axo_rpc::HttpQuery().SetPeerKey(key).Get(address + "?auth=" + str::url::Encode(session), out);
       out.Close();
       if (!out) throw axo_file::Fail("write", fresh);
+      CheckArchive(fresh);
     });
   } catch (const axo_err::Error&) {
     throw axo_err::Error("backup2_admin_load", "fetch_failed", url);

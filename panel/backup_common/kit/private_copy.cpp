@@ -5,6 +5,7 @@
 #include <backup_common/kit/side_files.h>
 #include <backup_common/kit/storage.h>
 #include <backup_common/kit/token.h>
+#include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -16,8 +17,6 @@ namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
-
-const std::string PrivateData = "var/backup/panvera.private";
 
 /// The folder in which a base lies whose entry names none: storages of the old layout have all in their top folder.
 std::string BaseFolder(const BackupToken& token, const std::string& file) {
@@ -46,6 +45,15 @@ std::string ListingOf(const std::string& archive, const std::string& date) {
   if (date == "custom") name.replace(0, std::min<size_t>(10, name.size()), date);
   if (str::EndsWith(name, ".tgz.aes")) name.resize(name.size() - 4);
   return axo_file::ConcatPath(folder, name);
+}
+
+/// Deletes what a copy has left that was encrypted, or wasn't, unlike the one which has replaced it.
+void DropOtherNames(const BackupToken& token, const std::string& folder) {
+  const StoragePtr storage = GetStorage(token);
+  StringList names;
+  storage->List(names, folder);
+  for (const std::string& name : names)
+    if (GetName(token, name) != name) storage->Delete(axo_file::ConcatPath(folder, name));
 }
 
 }  // namespace
@@ -100,16 +108,28 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   const StringMap info = GetInfo(GetInfoFile(admin_dir, user, date));
   const StoragePtr storage = GetStorage(SourceToken(job));
 
+  const BackupToken token(user_storage.Str());
   if (const auto base = info.find("base"); base != info.end()) {
-    const std::string file = axo_file::Name(base->second);
-    if (file.empty()) throw std::out_of_range("The base has no name");
-    // Its side file comes last: without it the copy isn't whole.
-    if (const std::string day = GetDate(file); !axo_file::Exists(GetInfoFile(user_dir, user, day)))
-      CopyToPrivate(job, day, user_storage);
+    const std::string first = GetDate(axo_file::Name(base->second));
+    if (first.empty()) throw std::out_of_range("The base has no name");
+    // A restore has one password: after a change of it the copies since the base are made again. They are while it is
+    // missing, too; its side file comes last.
+    for (axo_date::Date day(first); day.AsDate() < date; day += 1) {
+      const std::string id = day.AsDate(), copy = GetInfoFile(user_dir, user, id);
+      if (axo_file::Exists(copy) ? GetInfo(copy)["key_hash"] == token.Hash() : id != first) continue;
+      if (axo_file::Exists(GetInfoFile(admin_dir, user, id))) CopyToPrivate(job, id, user_storage);
+    }
   }
 
   const axo_proc::Execute server = BackupSizeControl(user_storage, date);
   Cleanup journal(user_dir, user_storage.Str(), user, date, false);
+  const std::string before = GetInfoFile(user_dir, user, date);
+  const bool again = axo_file::Exists(before);
+  if (again) {  // its pieces are replaced one by one
+    StringMap old = GetInfo(before);
+    old.erase("finished");
+    SetInfo(before, old);
+  }
   const axo_file::TmpDir temporary(axo_file::ConcatPath(admin_dir, ".backup2"));
   axo_file::MkDir(axo_file::ConcatPath(temporary.path, user, date));
   const std::string ending = GetExtByInfo(info), stored = axo_file::ConcatPath(user, date);
@@ -140,6 +160,7 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     Link(local_listing, axo_file::ConcatPath(folder, axo_file::Name(listing)));
     SetInfo(axo_file::ConcatPath(folder, axo_file::Name(side_file)), GetInfo(draft));
   }
+  if (again) DropOtherNames(token, stored);
   journal.RemoveItem();
 }
 

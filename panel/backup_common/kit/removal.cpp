@@ -4,6 +4,7 @@
 #include <backup_common/kit/token.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 
@@ -37,8 +38,13 @@ void CheckDeletedUser(const std::string& user, const std::string& id, const std:
   axo_client::Local panel("panvera", "backup2");
   panel.WaitLocked(true);
   if (!IsGone(panel, user, uid)) return;
+  // What he has in a storage of his own is his, but the next one of that name must not see the list.
+  axo_file::Remove(axo_file::ConcatPath("var/backup/panvera.private", user, id));
   const std::string folder = panel.Query("func=backup2.settings").value("local_dir");
-  auto deletion = Deletion(GetInfoFile(folder, user, id), true);
+  const std::string info_file = GetInfoFile(folder, user, id);
+  // It was whole when he was deleted, and is kept for a while as all others are.
+  if (GetInfo(info_file).contains("deleted")) return;
+  auto deletion = Deletion(info_file, true);
   const std::string output = deletion.Str();
   AXO_DEBUG(logger, "Delete backup for removed user %s", user.c_str());
   if (const int code = deletion.Result())

@@ -205,13 +205,13 @@ exec 9>$local/ann/2026-01-04/.backup.inuse; flock -s 9; del --force $full; exec 
 start --count-limit 9:9; BACKUP_TOKEN= del $full; BACKUP_TOKEN= del --force $full; stop
 echo -- old layout; cd store; touch F2026-01-01.eve.tgz.part{1,2,3} 2026-01-01.eve.{tgz,info} F2026-01-01.eva.tgz; cd ..
 printf 'last-slice=F2026-01-01.eve.tgz.part3' >$local/2026-01-01.eve.info; touch $local/2026-01-01.eve.tgz
-$copy --delete $local/2026-01-01.eve.info; ls $local; ls store
+$copy --delete $local/2026-01-01.eve.info; echo type=custom >$local/custom.eve.info; $copy --delete $local/custom.eve.info; ls $local; ls store
 echo -- broken off; old eve F01 1; sed -i /finished/d $local/eve/*/*.info; touch store/eve/2026-01-01/F2026-01-01.eve.tgz.part2
 mkdir -p store/joe/2026-01-01
 for line in "$BACKUP_TOKEN	2026-01-01.joe" "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
 do echo "$line"; done >$local/.cleanup
 start --count-limit 9:9; stop; left; cat $local/.cleanup
-BACKUP_TOKEN= $copy --clear; left)sh"),
+BACKUP_TOKEN= $copy --clear; left; $copy --clear; echo $?; ls store $local 2>/dev/null)sh"),
             R"(backup2_copy: Failed to delete backup. Depended backup '2026-01-05.ann.info' still exists
 ann/04 ann/05 ann/08 bob/04
 backup2_copy: Backup '2026-01-05.ann.info' is in use
@@ -232,6 +232,7 @@ ann/08 bob/04
 type=gone	2026-01-08.bob
 backup2_copy: Unknown storage type ''
 ann/08 bob/04
+0
 )");
 }
 

@@ -15,6 +15,7 @@ class OtherPanel {
   std::string Url() const { return service_.Address() + "/panvera?x"; }
 
   std::string prepared = "<doc><status>ok</status></doc>";
+  std::string archive = "\x1f\x8b...";
   int download = 200;
   std::string asked;
 
@@ -25,7 +26,7 @@ class OtherPanel {
     asked += request.target + " " + query + "\n";
     const auto has = [&](const char* text) { return query.find(text) != std::string::npos; };
     if (request.target == "/mancgi/backup2_fetch") return {prepared};
-    if (request.method == "GET") return {"archive", download};
+    if (request.method == "GET") return {archive, download};
     if (has("password=secret")) return {"<doc><auth id=\"admin1\"/></doc>"};
     if (has("func=session.newkey")) return {has("username=bob") ? "<doc><ok/></doc>" : "<doc/>"};
     if (has("key=KEY")) return {"<doc><auth id=\"bob" + std::to_string(++sessions_) + "\"/></doc>"};
@@ -41,7 +42,7 @@ TEST(OtherPanels, GiveAUsersBackup) {
   testkit::Shell("mkdir etc");
   OtherPanel panel;
   EXPECT_TRUE(backup2::FetchRemoteManager(panel.Url(), "root", "secret", "bob", "got"));
-  EXPECT_EQ(testkit::ReadFile("got"), "archive");
+  EXPECT_EQ(testkit::ReadFile("got"), panel.archive);
   const std::string login =
       "/panvera?x func=auth&password=secret&username=root&out=xml\n"
       "/panvera?x func=session.newkey&auth=admin1&key=KEY&username=bob&out=xml\n"
@@ -52,9 +53,12 @@ TEST(OtherPanels, GiveAUsersBackup) {
   // An old one says nothing that can be understood beforehand.
   panel.prepared = "<html><br>";
   EXPECT_TRUE(backup2::FetchRemoteManager(panel.Url(), "root", "secret", "bob", "got"));
-  panel.download = 500;
-  EXPECT_EQ(Caught([&] { backup2::FetchRemoteManager(panel.Url(), "root", "secret", "bob", "none"); }),
-            "backup2_admin_load fetch_failed");
+  for (const auto& [archive, status] : {std::pair(panel.archive, 500), {"ERR no such backup", 200}}) {
+    panel.archive = archive;
+    panel.download = status;
+    EXPECT_EQ(Caught([&] { backup2::FetchRemoteManager(panel.Url(), "root", "secret", "bob", "none"); }),
+              "backup2_admin_load fetch_failed");
+  }
   EXPECT_EQ(testkit::Shell("ls | grep none").text, "");
   EXPECT_FALSE(backup2::FetchRemoteManager(panel.Url(), "root", "wrong", "bob", "none"));
   EXPECT_FALSE(backup2::FetchRemoteManager(panel.Url(), "root", "secret", "ann", "none"));

@@ -20,7 +20,12 @@ TEST(Removal, TakesOnlyTheBackupsOfUsersWhoAreGone) {
   const auto error = [](const std::string& attributes) { return "<doc><error " + attributes + "/></doc>"; };
 
   EXPECT_EQ(Deleted({error("type='value' object='elid'"), settings}), all + " --force\n");
+  const std::string own = "var/backup/panvera.private/bob/2026-01-0", kept = "var/backup/panvera/bob/2026-01-04";
+  testkit::Shell("mkdir -p " + own + "3 " + own + "4 " + kept);
   EXPECT_EQ(Deleted({"<doc><uid>1002</uid></doc>", settings}), all + " --force\n");
+  EXPECT_EQ(testkit::Shell("ls var/backup/panvera.private/bob").text, "2026-01-03\n");
+  testkit::WriteFile(kept + "/2026-01-04.bob.info", "deleted=2026-01-04 03:00:00");
+  EXPECT_EQ(Deleted({error("type='value' object='elid'"), settings}), "") << "he can be brought back";
   // He is there, or nobody can tell.
   for (const std::string& answer : {std::string("<doc><uid>1001</uid></doc>"), std::string("<doc/>"),
                                     error("type='db' object='locked'"), error("type='access' object='user'")})

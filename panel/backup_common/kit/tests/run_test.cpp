@@ -184,6 +184,17 @@ TEST_F(RunTest, AUserGetsACopyWithItsBase) {
             "./2026-01-04/2026-01-04.ann.info\n./2026-01-04/2026-01-04.ann.tgz\n./2026-01-05/2026-01-05.ann.info\n"
             "./2026-01-05/2026-01-05.ann.tgz\n");
   EXPECT_EQ(Shell("ls -A " + Local).text, "ann\n");
+
+  // With a new password for the archives the whole chain opens.
+  const std::string later = "2026-01-06", secret = ";arch_password=c2VjcmV0";
+  add(later, "I2026-01-06.ann.tgz", "\nbase=ann/2026-01-04/F2026-01-04.ann.tgz");
+  Shell("mkdir -p own/ann/2026-01-04 own/ann/2026-01-05; touch own/ann/2026-01-04/F2026-01-04.ann.tgz.part1");
+  job.GetNode("/doc/user_storage").SetContent("type=local;path=own" + secret);
+  backup2::CopyToPrivate(job, later, job.GetNode("/doc/user_storage"));
+  EXPECT_EQ(
+      Shell("grep -l key_hash=" + backup2::BackupToken(secret.substr(1)).Hash() + " " + own + "/*/*.info | wc -l").text,
+      "3\n");
+  EXPECT_EQ(Shell("find own -type f").text, "");
 }
 
 }  // namespace

@@ -86,7 +86,8 @@ std::string GetCountLimit(const Session& ses, const std::string& old) {
   daily = str::Trim(Sent(ses, "daily_count", daily));
   for (const auto& [name, count] : {std::pair{"full_count", full}, {"daily_count", daily}})
     if (std::string copy = count; !copy.empty() && !test::Numeric(copy)) throw axo_err::Value(name, count);
-  return str::Append(full, daily, ":");
+  // Without the colon it would be the number of full ones.
+  return full.empty() && !daily.empty() ? ":" + daily : str::Append(full, daily, ":");
 }
 
 /// Whether the form means the log-in that the storage has: a code of a consent page is good only once, and a password
