@@ -171,6 +171,10 @@ void FailIt(const std::string& id) {
   if (thread != States().threads.end()) thread->second->failed = true;
 }
 
+void FailSelf() noexcept {
+  if (self) self->failed.store(true, std::memory_order_relaxed);
+}
+
 State GetState(const std::string& id) {
   AXO_LOG(logger, TRACE, "%s id = '%s'", __func__, id.c_str());
   State state;

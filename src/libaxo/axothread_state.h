@@ -70,6 +70,8 @@ class NoFail {
 
 /// Asks a thread to stop.
 void FailIt(const std::string& id);
+/// Asks the calling thread. Of all this, a signal's handler may only do that.
+void FailSelf() noexcept;
 
 /// The word is "finished" when no such thread runs.
 State GetState(const std::string& id);

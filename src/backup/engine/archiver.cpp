@@ -147,7 +147,7 @@ void Archiver::Extract(const std::string& archive, const std::string& directory)
     axo_file::Remove(axo_file::ConcatPath(fresh.path, listing::AddExtension(name)));
   }
   KeepPlain(fresh.path, true);
-  MoveOver(fresh.path, directory);
+  MoveOver(axo_file::safe::Folder(fresh.path), axo_file::safe::Folder(directory));
 }
 
 }  // namespace backup_engine

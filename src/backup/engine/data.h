@@ -151,6 +151,7 @@ class Data : public CachedData {
 
   void AddWarning(const std::string& name, const std::string& text);
   const StringMap& warnings() const { return warnings_; }
+  void DropWarnings() { warnings_.clear(); }
 
   // These four also hold for every part.
 
@@ -204,6 +205,7 @@ class Data : public CachedData {
 /// An item with what one restore of it needs to know.
 class RestoreData : public Data {
  public:
+  RestoreData() = default;
   explicit RestoreData(const Data& data);
   explicit RestoreData(const axo_xml::XmlNode& node);
   explicit RestoreData(const axo_xml::Xml& xml) : RestoreData(xml.GetRoot()) {}

@@ -129,6 +129,7 @@ StringList Extractor::Do(const DownloadedArchive& archive, const std::string& di
 StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& directory,
                                const std::string& owner_name) const {
   StringList strangers;
+  StringSet unknown;  // each look-up leaves a line in the log
   StringToAttr convert;
   const Owner owner(owner_name);
   Target target(directory);
@@ -148,9 +149,14 @@ StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& di
     if (info.IsMissed()) continue;
 
     axo_file::Attrs attrs;
+    bool is_known = !unknown.contains(record.attrs());
     try {
-      attrs = convert(record.attrs());
+      if (is_known) attrs = convert(record.attrs());
     } catch (const axo_user::Fail&) {
+      unknown.insert(record.attrs());
+      is_known = false;
+    }
+    if (!is_known) {
       strangers.push_back(record.name());
       attrs = axo_file::Attrs(int(str::Int(record.attrs())) & 0777, owner.uid, owner.gid);
     }

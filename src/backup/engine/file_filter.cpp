@@ -17,6 +17,18 @@ namespace {
 
 const axo_log::Module logger("backup", "backup");
 
+bool IsGlob(char c) {
+  return c == '*' || c == '?' || c == '[';
+}
+
+// The path of a rule without wildcards: a backslash before one takes its meaning away.
+std::string Meant(const std::string& rule) {
+  std::string path;
+  for (std::size_t i = 0; i < rule.size(); ++i)
+    if (rule[i] != '\\' || i + 1 == rule.size() || !IsGlob(rule[i + 1])) path += rule[i];
+  return path;
+}
+
 const Node* Find(const Node* node, const std::function<bool(const Filter&)>& fits) {
   std::vector<const Node*> nodes{node};
   while (!nodes.empty()) {
@@ -191,6 +203,12 @@ bool contains_glob(const std::string& text) {
   return false;
 }
 
+std::string Literal(const std::string& path) {
+  std::string rule;
+  for (const char c : path) rule += (IsGlob(c) ? "\\" : "") + std::string(1, c);
+  return rule;
+}
+
 bool match(const std::string& text, const std::string& pattern) {
   return fnmatch(pattern.c_str(), text.c_str(), 0) == 0;
 }
@@ -233,7 +251,7 @@ void FillTrees(const std::list<Filter>& rules, Node& paths, Node& names, Node& p
     if (!rule.path.starts_with('/')) {
       (pattern ? patterns : names).Insert(rule);
     } else if (!pattern) {
-      paths.Insert(rule);
+      paths.Insert({Meant(rule.path), rule.include});
     }
   }
 }

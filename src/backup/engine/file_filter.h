@@ -75,6 +75,8 @@ bool Excludes2(const Node* tree, const std::string& path);
 const Node* FindInclude(const Node* tree);
 const Node* FindExclude(const Node* tree);
 
+/// A rule's path for exactly this file, whatever its name holds.
+std::string Literal(const std::string& path);
 /// "*" and "?" stand for slashes too.
 bool match(const std::string& text, const std::string& pattern);
 bool contains_glob(const std::string& text);

@@ -21,7 +21,8 @@ std::string axoname() {
 }
 
 std::string settings_directory() {
-  return "etc/." + axoname() + "-backup";
+  const std::string& folder = GetHost().settings;
+  return folder.empty() ? "etc/." + axoname() + "-backup" : folder;
 }
 
 void set_axoname(const std::string&) {}

@@ -14,6 +14,8 @@ class Filter;
 struct Host {
   /// The manager's short name: settings lie in "etc/.NAME-backup".
   std::string name;
+  /// Where they lie instead, for work on another server's behalf.
+  std::string settings;
   /// A path of the configuration, and a parameter of it; empty when it isn't set.
   std::function<std::string(const std::string&)> path, param;
   /// A text of the request's page that isn't in the reply itself.

@@ -169,6 +169,7 @@ void DataListing<Item>::Save(const std::string& target) {
 }
 
 template class DataListing<backup_system::Data>;
+template class DataListing<backup_system::RestoreData>;
 
 namespace listing {
 

@@ -125,6 +125,7 @@ class DataListing {
   std::shared_ptr<WriteListing> lines_;
 };
 extern template class DataListing<backup_system::Data>;
+extern template class DataListing<backup_system::RestoreData>;
 
 namespace listing {
 

@@ -34,6 +34,8 @@ class XmlBased {
   virtual void set(const std::string& name, const axo_xml::XmlNode& root) const;
   void set(const std::string& name, const char* value) const { set(name, std::string(value)); }
   virtual std::string RootNodeName() const { return "doc"; }
+  /// Whether it was read from a file of an earlier version. Saving it renews that.
+  bool is_old_form() const { return old_form_; }
   /// A document from the text that earlier versions kept in its place.
   virtual axo_xml::Xml ToXml(const std::string& name, const std::string& text) const;
 

@@ -42,6 +42,7 @@ void CleanTmpDir() {
   for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();)
     if (!kept.contains(dir.name())) paths.push_back(dir.FullName());
   for (const auto& path : paths) axo_file::Remove(path);
+  axo_file::Remove(Marker());
 }
 
 UseBackupTmp::UseBackupTmp() {

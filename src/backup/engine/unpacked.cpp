@@ -9,20 +9,6 @@ namespace {
 
 using axo_file::safe::Folder;
 
-void Fill(const Folder& from, const Folder& to) {
-  StringVector names;  // first, since they go on the way
-  for (auto dir = from.GetDir(); dir.Read();) names.push_back(dir.name());
-  for (const auto& name : names) {
-    const auto there = to.Info(name);
-    if (!there.IsMissed() && there.IsDir() && from.Info(name).IsDir()) {
-      Fill(from.GetFolder(name), to.GetFolder(name));
-      continue;
-    }
-    to.Remove(name, true);
-    from.Move(name, to, name);
-  }
-}
-
 }  // namespace
 
 void KeepPlain(const std::string& folder, bool links) {
@@ -36,8 +22,19 @@ void KeepPlain(const std::string& folder, bool links) {
   if (find.Result() != 0) throw EBackup("extract_error", errors);
 }
 
-void MoveOver(const std::string& from, const std::string& to) {
-  Fill(Folder(from), Folder(to));
+void MoveOver(const Folder& from, const Folder& to) {
+  StringVector names;  // first, since they go on the way
+  for (auto dir = from.GetDir(); dir.Read();) names.push_back(dir.name());
+  for (const auto& name : names) {
+    const auto there = to.Info(name);
+    if (!there.IsMissed() && there.IsDir() && from.Info(name).IsDir()) {
+      MoveOver(from.GetFolder(name), to.GetFolder(name));
+      continue;
+    }
+    to.Remove(name, true);
+    from.Move(name, to, name);
+  }
+  from.Info().GetAttrs().Set(to.fd());
 }
 
 }  // namespace backup_engine

@@ -1,4 +1,6 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
+
 #include <string>
 
 namespace backup_engine {
@@ -7,8 +9,8 @@ namespace backup_engine {
 /// takes the rights away that a file gives beyond those of its user.
 void KeepPlain(const std::string& folder, bool links);
 
-/// Moves all that is in a folder into another one. Folders fill up those that are there, anything else replaces what is
-/// in the way; no link is followed.
-void MoveOver(const std::string& from, const std::string& to);
+/// Moves all that is in a folder into another one. Folders fill up those that are there and give them their rights,
+/// anything else replaces what is in the way; no link is followed.
+void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to);
 
 }  // namespace backup_engine

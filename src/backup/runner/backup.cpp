@@ -1,0 +1,231 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/backup_type.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/storage.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/runner/panel.h>
+#include <backup/runner/runner.h>
+#include <backup/runner/selection.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axothread_state.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using backup_system::Data;
+using Record = backup_system::Backup;
+using Listing = DataListing<Data>;
+
+const axo_log::Module logger("backuprun", "core");
+const axo_file::Attrs Closed(0700);
+
+// Beside a backup's listings as long as it is being made, locked by its runner.
+std::string MarkOf(const std::string& id) {
+  return axo_file::ConcatPath(Record::SDir(), Record::Prefix() + id, "unfinished");
+}
+
+void RemoveFromStorages(const std::string& id, const Storages& storages) {
+  const axo_thread::NoFail no_fail;
+  for (const Storage& storage : storages) {
+    try {
+      storage.Remove(Record::Prefix() + id);
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, WARNING, "What was saved of '%s' stays on storage %s: %s", id.c_str(), storage.id().c_str(),
+              e.what());
+    }
+  }
+}
+
+// A run that was killed has left a part of a backup, which must not pass for a good one.
+void DropUnfinished() {
+  StringVector ids;
+  for (axo_file::Dir dir(Record::SDir(), axo_file::IgnoreMissed); dir.Read();)
+    if (const std::string id = dir.name().substr(std::min(dir.name().size(), Record::Prefix().size()));
+        Record::Exists(id) && axo_file::Exists(MarkOf(id)))
+      ids.push_back(id);
+  for (const auto& id : ids) {
+    axo_file::Lock lock;
+    if (!lock.TryLock(MarkOf(id), true)) continue;
+    AXO_LOG(logger, WARNING, "Backup '%s' was interrupted and is removed", id.c_str());
+    const Record record(id, false);
+    if (Plan::Exists(record.Plan())) RemoveFromStorages(id, Storages(Plan(record.Plan()).get("storage")));
+    axo_file::Remove(axo_file::SplitPath(MarkOf(id)).first);  // whatever becomes of this run
+  }
+}
+
+class BackupRun {
+ public:
+  BackupRun(const Run& run, const std::string& plan) : run_(run), plan_(plan), storages_(plan_.get("storage")) {}
+
+  void Start();
+
+ private:
+  void ChooseId();
+  bool Claim();
+  void Prepare(std::list<Data>& items);
+  void SaveItem(Record& record, const std::string& key);
+  void WriteNote();
+
+  std::string WorkDir() const { return axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"], id_); }
+
+  const Run& run_;
+  const Plan plan_;
+  const Storages storages_;
+  std::string id_, type_, parent_;
+};
+
+// Two servers can share a storage, and cron starts them at the same second.
+bool BackupRun::Claim() {
+  const axo_file::Tmp claim(axo_file::ConcatPath(GetBackupTmpDir(), "claim"));
+  const std::string folder = Record::Prefix() + id_;
+  std::vector<Storage> claimed;
+  bool is_free = true;
+  for (const Storage& storage : storages_) {
+    if (!storage.IsAvailable()) continue;
+    StringList names;
+    storage.Listing("/", names);
+    is_free = std::find(names.begin(), names.end(), folder) == names.end();
+    if (!is_free) break;
+    storage.Upload(claim.path, folder + "/");
+    claimed.push_back(storage);
+    names.clear();
+    storage.Listing(folder + "/", names);
+    is_free = names.size() == 1;
+    if (!is_free) break;
+  }
+  if (is_free && claimed.empty()) throw EBackup("no_storage_available");
+  if (!is_free)
+    for (const Storage& storage : claimed) storage.Remove(folder + "/" + axo_file::Name(claim.path));
+  return is_free;
+}
+
+void BackupRun::ChooseId() {
+  for (axo_date::DateTime at;; at += 1 + str::Random<unsigned char>() % 16) {
+    id_ = backup_system::Datetime2Backupid(at);
+    if (!Record::Exists(id_) && Claim()) return;
+  }
+}
+
+void BackupRun::Prepare(std::list<Data>& items) {
+  const Data* before = nullptr;
+  int index = 0;
+  for (Data& data : items) {
+    data.set("plantype", plan_.get("backup_type"));
+    data.set("backuptype", type_);
+    data.set("parent", parent_);
+    data.set("backupdate", id_);
+    data.set("plan", plan_.id());
+    data.set("state", "started");
+    data.set("index", str::Str(long(index++)));
+    if (before && before->type() == data.type() && before->name() == data.name()) data.set("after", before->partname());
+    before = &data;
+    data.SetDestinationPath(data.ConstructDestinationDir() + data.ConstructDestinationName());
+  }
+}
+
+void BackupRun::SaveItem(Record& record, const std::string& key) {
+  const auto reply = Child(run_, {"--plan", run_["plan"], "--backup", id_, "--listkey", key, "backupone"});
+  const std::string path = axo_file::ConcatPath(WorkDir(), listing::FilenameFromId(key));
+  Listing listing(path);
+  const std::string state = listing.data.get("state");
+  std::string error = ErrorOf(reply);
+  if (error.empty() && (state != "done" || !reply.GetNode("/doc/ok"))) error = "Failed to finish '" + state + "' phase";
+  listing.data.set("state", error.empty() ? "done" : "fail");
+  if (!error.empty()) {
+    AXO_LOG(logger, WARNING, "'%s' isn't saved: %s", key.c_str(), error.c_str());
+    listing.data.set("error", helper::Message(error));
+  }
+  listing.Save();
+  record.AddList(path);
+}
+
+// What lets another server find the backup when this one is lost.
+void BackupRun::WriteNote() {
+  std::string lines;
+  for (axo_file::Dir dir(WorkDir()); dir.Read();) {
+    if (!listing::IsListingFilename(dir.name())) continue;
+    const Data data = Listing(dir.FullName()).data;
+    if (data.get("state") == "fail") continue;
+    const std::string archive = data.get("archive"),
+                      place = archive.empty() ? data.get("destination") + ".lst" : archive;
+    std::string line = place + " - " + data.type();
+    for (const auto& word : {data.name(), data.partname()}) str::inpl::Append(line, word, " ");
+    str::inpl::Append(lines, str::Replace(line, "\n", " "), "\n");
+  }
+  if (lines.empty()) return;
+  const std::string note = axo_file::ConcatPath(WorkDir(), helper::BackupName(plan_.id(), id_) + ".readme");
+  axo_file::Write(note, lines);
+  for (const Storage& storage : storages_) {
+    try {
+      storage.Upload(note, "/");
+    } catch (const axo_err::Error& e) {
+      AXO_LOG(logger, WARNING, "Storage %s gets no note of '%s': %s", storage.id().c_str(), id_.c_str(), e.what());
+    }
+  }
+}
+
+void BackupRun::Start() {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  ChooseId();
+  try {
+    new axo_job::CreateDir(axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"]), &Closed);
+    new axo_job::CreateDir(WorkDir(), &Closed);
+    auto items = Select(GetBackupListXml(true), plan_, run_.build);
+
+    const std::string plan_type = plan_.get("backup_type");
+    const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);
+    type_ = kind->ShouldDoFullBackup(plan_.id()) ? "full" : plan_type;
+    if (type_ != "full") parent_ = kind->GetBaseBackup(plan_.id(), "");
+    Prepare(items);
+
+    StringVector keys;
+    for (const Data& data : items) {
+      keys.push_back(data.ConstructDestinationName());
+      Listing listing(axo_file::ConcatPath(WorkDir(), listing::FilenameFromId(keys.back())));
+      listing.data = data;
+      listing.Save();
+    }
+    items.clear();
+
+    Record record(id_, plan_.id(), plan_type, type_, parent_);
+    axo_file::Lock mark;
+    mark.DoLock(MarkOf(id_), true);
+    for (const auto& key : keys) SaveItem(record, key);
+    record.UpdateDataCache();
+    WriteNote();
+    axo_file::Remove(MarkOf(id_));
+  } catch (...) {
+    RemoveFromStorages(id_, storages_);
+    throw;
+  }
+  // Whatever goes wrong from here on, the backup is good.
+  axo_job::Commit();
+  InternalCall("backup.finish", StringMap{{"backup", id_}, {"owner", run_["initiator"]}, {"sok", "ok"}});
+}
+
+}  // namespace
+
+void Backup(const Run& run) {
+  const std::string plan = CheckName(run["plan"]);
+  DropUnfinished();
+  BackupRun backup(run, plan);
+  try {
+    backup.Start();
+  } catch (const axo_err::Error&) {
+    LeaveBanner("backup_error_" + plan, run["initiator"]);
+    throw;
+  }
+  new axo_job::RemoveFile(axo_file::ConcatPath(GetBackupTmpDir(), plan));
+}
+
+}  // namespace backup_runner

@@ -1,0 +1,63 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/backup_import.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/storage.h>
+#include <backup/runner/runner.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using Record = backup_system::Backup;
+
+const axo_log::Module logger("backuprun", "core");
+
+template <class T, class Save>
+void Renew(const Save& save) {
+  for (const T& record : FileBases<T>())
+    if (record.is_old_form()) save(record);
+}
+
+}  // namespace
+
+void Delete(const Run& run) {
+  const std::string id = run["backup"];
+  if (!backup_system::IsBackupId(id)) throw EBackup("bad_id", id);
+  const Storage storage(run["storage"]);
+  storage.Remove(Record::Prefix() + id);
+  StringList names;
+  storage.Listing("/", names);
+  for (const auto& name : names)
+    if (name.ends_with("." + id + ".readme")) storage.Remove(name);
+
+  // The page has set the record aside when no storage was left.
+  if (Record::Exists(id)) return;
+  try {
+    new axo_job::RemoveFile(Record(id, true).ToDeletePath());
+  } catch (const ENoBackupInfoFile&) {  // another storage's run was the first
+  }
+}
+
+void Convert(const Run& run) {
+  Renew<Storage>([](const Storage& storage) { storage.Save(); });
+  Renew<Plan>([](const Plan& plan) { plan.Save(Plan::SDir() + Plan::Prefix() + plan.id()); });
+  bool all = true;
+  for (const Storage& storage : Storages()) {
+    try {
+      backup_import::ImportBackups(backup_system::SuperAuth(), storage, true);
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, WARNING, "Backups on storage %s stay unknown: %s", storage.id().c_str(), e.what());
+      all = false;
+    }
+  }
+  // Without the mark the panel's next start tries again.
+  if (!all && !run.build.machines) return;
+  axo_file::Write(axo_file::ConcatPath(settings_directory(), ".backups_imported"),
+                  "Delete this file, to import all your backups from all available storages at next panel start");
+}
+
+}  // namespace backup_runner

@@ -1,0 +1,223 @@
+#include <backup/engine/archiver.h>
+#include <backup/engine/backup_type.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/listing_maker.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/storage.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/runner/panel.h>
+#include <backup/runner/runner.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+#include <stdexcept>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using backup_system::Data;
+using Listing = DataListing<Data>;
+
+const axo_log::Module logger("backuprun", "core");
+const axo_file::Attrs Closed(0700);
+
+std::string ListingPath(const std::string& plan, const std::string& backup, const std::string& key) {
+  return axo_file::ConcatPath(GetBackupTmpDir(), CheckName(plan) + "/" + CheckName(backup),
+                              listing::FilenameFromId(CheckName(key)));
+}
+
+void SetState(Listing& listing, const char* state) {
+  AXO_DEBUG(logger, "set_state '%s'", state);
+  listing.data.set("state", state);
+  listing.Save();
+}
+
+// Lines for what a plan lets through, but for files and folders above its sizes.
+class Sized : public filter::FileProcessor {
+ public:
+  Sized(WriteListing& out, std::int64_t max_file, std::int64_t max_dir)
+      : maker_(out), max_file_(max_file), max_dir_(max_dir) {}
+
+  bool operator()(const std::string& path, const axo_file::Info& info) const override {
+    const std::int64_t limit = info.IsDir() ? max_dir_ : max_file_;
+    if (limit <= 0 || info.Size() <= limit) return maker_(path, info);
+    str::inpl::Append(info.IsDir() ? ignored_dirs : ignored_files,
+                      (info.IsDir() ? "Dir: " : "File: ") + path + ". Size (KiB): " + str::Str(info.Size() / 1024),
+                      "\n");
+    return false;
+  }
+
+  mutable std::string ignored_dirs, ignored_files;
+
+ private:
+  ListingMaker maker_;
+  std::int64_t max_file_, max_dir_;
+};
+
+class ItemRun {
+ public:
+  ItemRun(const Run& run, const std::string& path)
+      : run_(run), plan_(CheckName(run["plan"])), path_(path), listing_(path) {}
+
+  void Do() {
+    SetState(listing_, "preparing");
+    for (Data& part : listing_.data.parts())
+      if (!part.get("prepfunc").empty()) Prepare(part);
+    SetState(listing_, "filefilter");
+    StringList unread;
+    const std::string passed = ListFiles(unread);
+    SetState(listing_, "typefilter");
+    Singleton<backup_type::Types>::Instance()
+        .Create(listing_.data.get("backuptype"))
+        ->Filter(listing_, plan_.id(), listing_.data.get("parent"), unread);
+    SetState(listing_, "archiving");
+    Archiver(plan_.get("archiver")).Archive(listing_);
+    if (!passed.empty()) {
+      const auto& warnings = listing_.data.warnings();
+      const auto said = warnings.find("tar_ignored");
+      listing_.data.AddWarning("tar_ignored", said == warnings.end() ? passed : passed + "\n" + said->second);
+    }
+    for (const auto& folder : prepared_) axo_file::Remove(folder);
+    SetState(listing_, "storing");
+    Store();
+    SetState(listing_, "done");
+  }
+
+ private:
+  void Prepare(Data& part);
+  std::string ListFiles(StringList& unread);
+  void Store();
+  std::int64_t Limit(const char* name) const { return str::Int64(plan_.get(name)) << 20; }
+
+  const Run& run_;
+  const Plan plan_;
+  const std::string path_;
+  Listing listing_;
+  StringList prepared_;
+};
+
+void ItemRun::Prepare(Data& part) {
+  const std::string key = run_["plan"] + ":" + run_["backup"] + ":" + run_["listkey"];
+  // The module's own folder, from the beginning: what is given up is removed there, never where the data lies.
+  const std::string folder = Settings::GetAbsolutePath(
+      axo_file::ConcatPath(GetBackupTmpDir(), key + (prepared_.empty() ? "" : "." + str::Str(long(prepared_.size())))));
+  new axo_job::CreateDir(folder, &Closed);
+  prepared_.push_back(folder);
+  part.set("basepath", folder);
+  part.set("rootarchiver", "on");  // nobody else can enter there
+  listing_.Save();
+
+  StringMap params{{"sok", "ok"}};
+  helper::FillCallbackParams(part.Xml(), params);
+  params.erase("elid");  // with one, some modules take it for a customer's download
+  params["backupkey"] = key;
+  params["backuptmpdir"] = folder;
+  const auto reply = InternalCall(part.get("prepfunc"), params);
+  if (reply.GetNode("/doc/path")) return;
+  if (const auto data = reply.GetNode("/doc/data")) {
+    if (part.Xml().GetNode("/elem/data")) throw EBackup("data_here_and_there", part.Id());
+    part.Xml().GetRoot().AppendChild(data);
+    part.set("basepath", "");
+    return;
+  }
+  if (WaitForModule(path_, "preparing") == "fail") throw std::runtime_error(Listing(path_).data.get("error"));
+}
+
+std::string ItemRun::ListFiles(StringList& unread) {
+  WriteListing lines;
+  std::string passed, ignored_files, ignored_dirs;
+  for (const Data& part : listing_.data.parts()) {
+    const std::string base = helper::NoBackSlashed(part.get("basepath"));
+    if (base.empty()) continue;
+    const bool is_prepared = !part.get("prepfunc").empty();
+    if (!axo_file::Exists(base)) {
+      // A customer may remove what is his; a disk that isn't there looks different.
+      if (run_.build.machines || !axo_file::Exists(axo_file::SplitPath(base).first))
+        throw EBackup("path_is_missed", base);
+      str::inpl::Append(passed, base + ": there is no such file or folder", "\n");
+      continue;
+    }
+    std::list<filter::Filter> rules;
+    if (is_prepared) rules.push_back({filter::Literal(base), true});
+    const auto add = [&](const StringSet& paths, bool include) {
+      for (const auto& path : paths)
+        if (!path.starts_with('/') || path == filter::Literal(base) ||
+            path.starts_with(helper::BackSlashed(filter::Literal(base))))
+          rules.push_back({path, include});
+    };
+    if (!is_prepared) {
+      add(listing_.data.GetIncludePathList(), true);
+      add(listing_.data.GetExcludePathList(), false);
+    }
+    const Sized sized(lines, is_prepared ? 0 : Limit("max_file_size"), is_prepared ? 0 : Limit("max_dir_size"));
+    filter::DoFilter(base, rules, sized, [&](const std::string& path, const std::string& reason) {
+      str::inpl::Append(passed, path + ": " + reason, "\n");
+      unread.push_back(path);
+    });
+    str::inpl::Append(ignored_files, sized.ignored_files, "\n");
+    str::inpl::Append(ignored_dirs, sized.ignored_dirs, "\n");
+  }
+  listing_.set_listing(lines);
+  if (!ignored_dirs.empty()) listing_.data.AddWarning("size_ignored_dirs", ignored_dirs);
+  if (!ignored_files.empty()) listing_.data.AddWarning("size_ignored_files", ignored_files);
+  return passed;
+}
+
+void ItemRun::Store() {
+  Data& data = listing_.data;
+  const std::string folder = helper::BackSlashed(data.ConstructDestinationDir());
+  const std::string archive = data.get("archive"), local = axo_file::ConcatPath(GetBackupTmpDir(), archive);
+  if (!archive.empty()) data.set("archive", folder + archive);
+
+  // As it is read there, should this server be lost. Its name is the archive's.
+  const std::string copy =
+      axo_file::ConcatPath(GetBackupTmpDir(), listing::FilenameFromId(data.ConstructDestinationName()));
+  const std::string state = data.get("state");
+  data.set("state", "done");
+  new axo_job::RemoveFile(copy);
+  listing_.Save(copy);
+  data.set("state", state);
+
+  std::string errors;
+  for (const Storage& storage : Storages(plan_.get("storage"))) {
+    try {
+      if (!archive.empty()) storage.Upload(local, folder);
+      storage.Upload(copy, folder);
+      data.AddStorage(storage.id());
+    } catch (const axo_err::Error& e) {
+      str::inpl::Append(errors, "Storage '" + storage.get("name") + "': '" + e.what() + "'", "\n");
+    }
+  }
+  if (!archive.empty()) axo_file::Remove(local);
+  axo_file::Remove(copy);
+  if (data.get("storages").empty()) throw EBackup("storage_put", errors);
+  if (!errors.empty()) data.AddWarning("storage_put", errors);
+}
+
+}  // namespace
+
+void BackupOne(const Run& run) {
+  const std::string path =
+      run["listings"].empty()
+          ? ListingPath(run["plan"], run["backup"], run["listkey"])
+          : axo_file::ConcatPath(run["listings"], listing::FilenameFromId(CheckName(run["listkey"])));
+  if (!axo_file::Exists(path)) throw axo_err::Missed("listing", run["listkey"]);
+  ItemRun(run, path).Do();
+}
+
+void SetPrepared(const Run& run, bool good) {
+  // A plan's id may hold colons itself.
+  std::string plan = run["backupkey"];
+  const std::string key = str::RGetWord(plan, ':'), backup = str::RGetWord(plan, ':');
+  const std::string path = ListingPath(plan, backup, key);
+  if (!axo_file::Exists(path)) throw axo_err::Missed("listing", run["backupkey"]);
+  Listing listing(path);
+  if (!good) listing.data.set("error", "Error while preparing data");
+  SetState(listing, good ? "prepared" : "fail");
+}
+
+}  // namespace backup_runner

@@ -1,0 +1,238 @@
+#include <backup/engine/backup.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/runner/panel.h>
+#include <backup/runner/restore.h>
+#include <backup/runner/runner.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
+
+#include <map>
+#include <set>
+#include <vector>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using backup_system::Auth;
+using backup_system::Data;
+using backup_system::RestoreData;
+using Record = backup_system::Backup;
+using Listing = DataListing<RestoreData>;
+
+const axo_log::Module logger("backuprun", "core");
+const char Skip[] = "skip_existant";
+
+struct Item {
+  RestoreData data;
+  bool wanted = false, chosen = false, failed = false;
+};
+
+// What a restore brings back: the items that were asked for, all that lies in them, and what they can't do without.
+class Items {
+ public:
+  Items(const Record& record, const std::string& initiator)
+      : caller_(initiator.empty() ? backup_system::SuperAuth() : Auth{initiator, Auth::LevelFromName("user")}) {
+    for (const Data& data : record.GetAlldata(backup_system::SuperAuth())) {
+      by_name_.emplace(data.type() + "\n" + data.name(), items_.size());
+      items_.push_back({RestoreData(data)});
+    }
+    for (Item& item : items_)
+      for (const Item* other : Needed(item))
+        if (other->data.IsParentOf(item.data, true)) inner_[other].push_back(&item);
+  }
+
+  /// In an order in which each can be restored.
+  std::vector<Item*> Choose(const StringSet& ids) {
+    for (Item& item : items_) {
+      if (!ids.contains(item.data.Id())) continue;
+      if (!item.data.IsAvailable(caller_)) throw axo_err::Access("data", item.data.Id());
+      Want(item);
+    }
+    std::vector<Item*> order;
+    std::set<const Item*> seen;
+    for (Item& item : items_)
+      if (item.wanted) Add(item, order, seen);
+    return order;
+  }
+
+  std::vector<Item*> Needed(const Item& item) {
+    std::vector<Item*> needed;
+    for (const auto& depend : item.data.Dependencies()) {
+      const auto [begin, end] = by_name_.equal_range(depend.type() + "\n" + depend.name());
+      for (auto at = begin; at != end; ++at)
+        if (Item& other = items_[at->second]; &other != &item && other.data.IsParentOf(item.data, false))
+          needed.push_back(&other);
+    }
+    return needed;
+  }
+
+  StringSet Ids() const {
+    StringSet ids;
+    for (const Item& item : items_) ids.insert(item.data.Id());
+    return ids;
+  }
+
+ private:
+  void Want(Item& item) {
+    if (item.wanted || !item.data.IsAvailable(caller_)) return;
+    item.wanted = true;
+    for (Item* inner : inner_[&item]) Want(*inner);
+  }
+
+  void Add(Item& item, std::vector<Item*>& order, std::set<const Item*>& seen) {
+    if (!seen.insert(&item).second) return;
+    for (Item* other : Needed(item))
+      if (other->data.IsAvailable(caller_)) Add(*other, order, seen);
+    item.chosen = true;
+    order.push_back(&item);
+  }
+
+  const Auth caller_;
+  std::vector<Item> items_;
+  std::multimap<std::string, std::size_t> by_name_;
+  std::map<const Item*, std::vector<Item*>> inner_;
+};
+
+std::string ItemId(const axo_xml::XmlNode& backup) {
+  backup_system::BackupNode node(backup);
+  node.drop("partname");
+  return node.Id();
+}
+
+class RestoreRun {
+ public:
+  explicit RestoreRun(const Run& run) : run_(run), dir_(RestoreDir(run["backup"])), archives_(run["backup"]) {
+    // Some modules list all that they have only to who wants its data too.
+    list_ = GetBackupListXml(!run.build.machines);
+    for (const auto& backup : list_.GetNodes("/doc/elem/backup")) present_[ItemId(backup)].push_back(backup);
+  }
+
+  void Do(const std::vector<Item*>& order, Items& items) {
+    for (Item* item : order) {
+      bool blocked = false;
+      for (const Item* other : items.Needed(*item)) blocked |= other->failed;
+      item->failed = blocked || !DoOne(*item);
+      if (blocked) AXO_LOG(logger, WARNING, "'%s' isn't restored without what it needs", item->data.Id().c_str());
+    }
+  }
+
+ private:
+  bool MayEdit(const std::string& id) const {
+    for (const auto& backup : present_.at(id))
+      if (backup.FindNode("cannotedit")) return false;
+    return true;
+  }
+
+  // Without the data, which holds passwords.
+  void WriteTask(const Data& data, const std::string& path) const {
+    axo_xml::Xml task;
+    const auto root = task.SetRoot("doc");
+    for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
+    if (const auto now = present_.find(data.Id()); now != present_.end())
+      for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
+    axo_file::Write(path, task.Str(true));
+  }
+
+  bool DoOne(const Item& item) const {
+    const std::string key = item.data.ConstructDestinationName();
+    const std::string path = axo_file::ConcatPath(dir_, listing::FilenameFromId(key));
+    Listing listing(path);
+    listing.data = item.data;
+    listing.data.set("version", run_["backup"]);
+    // What somebody didn't ask for is only brought back where it is missing.
+    const std::string behavior = item.wanted ? run_["behavior"] : Skip;
+    listing.data.set("behavior", behavior);
+    listing.data.set("custom_params", run_["custom"]);
+    const std::string id = item.data.Id();
+    const bool stays = present_.contains(id) && (behavior == Skip || (behavior == "edit_existant" && !MayEdit(id)));
+    listing.data.set("state", stays ? "done" : "started");
+    listing.data.set("error", "");
+    listing.data.DropWarnings();
+    listing.Save();
+    if (stays) return true;
+    WriteTask(item.data, TaskOf(path));
+
+    StringVector arguments{"--backup", run_["backup"], "--listkey", key};
+    if (!run_["initiator"].empty()) arguments.insert(arguments.end(), {"--initiator", run_["initiator"]});
+    arguments.push_back("restoreone");
+    const std::string error = ErrorOf(Child(run_, arguments));
+    Listing after(path);
+    after.data.set("state", error.empty() ? "done" : "fail");
+    after.data.set("error", helper::Message(error));
+    after.Save();
+    return error.empty();
+  }
+
+  const Run& run_;
+  const std::string dir_;
+  const Archives archives_;
+  axo_xml::Xml list_;
+  std::map<std::string, std::vector<axo_xml::XmlNode>> present_;  // what this server has now
+};
+
+}  // namespace
+
+std::string RestoreDir(const std::string& backup) {
+  if (!backup_system::IsBackupId(backup)) throw EBackup("bad_id", backup);
+  return axo_file::ConcatPath(GetBackupTmpDir(), "restore_" + backup);
+}
+
+StringSet SplitIds(const std::string& text, const StringSet& known) {
+  static const std::string separator = ", ";
+  std::size_t longest = 0;
+  for (const auto& id : known) longest = std::max(longest, id.size());
+  StringSet ids;
+  for (std::size_t at = 0; at < text.size();) {
+    // An id can hold the separator itself, so the longest known one counts.
+    std::size_t length = std::min(text.find(separator, at), text.size()) - at;
+    for (std::size_t end = at + length; end < text.size() && end - at < longest;) {
+      end = std::min(text.find(separator, end + separator.size()), text.size());
+      if (known.contains(text.substr(at, end - at))) length = end - at;
+    }
+    ids.insert(text.substr(at, length));
+    at += length + separator.size();
+  }
+  return ids;
+}
+
+void Finish(const Run& run, const std::string& dir) {
+  InternalCall("restore.finish", StringMap{{"version", run["backup"]},
+                                           {"workdir", Settings::GetAbsolutePath(dir)},
+                                           {"owner", run["initiator"]},
+                                           {"sok", "ok"}});
+}
+
+void Restore(const Run& run) {
+  const std::string dir = RestoreDir(run["backup"]);
+  axo_file::Remove(dir);
+  const axo_file::Attrs closed(0700);
+  new axo_job::CreateDir(dir, &closed);
+  try {
+    Items items(Record(run["backup"], false), run["initiator"]);
+    const auto order = items.Choose(SplitIds(run["data"], items.Ids()));
+    RestoreRun(run).Do(order, items);
+    Finish(run, dir);
+  } catch (const axo_err::Error&) {
+    LeaveBanner("restore_error_" + run["backup"], run["initiator"]);
+    throw;
+  }
+  new axo_job::RemoveFile(dir);
+}
+
+void SetRestored(const Run& run, bool good) {
+  std::string key = run["restorekey"];
+  const std::string dir = CheckName(str::GetWord(key, ':'));
+  const std::string path = axo_file::ConcatPath(GetBackupTmpDir(), dir, listing::FilenameFromId(CheckName(key)));
+  if (!dir.starts_with("restore_") || !axo_file::Exists(path)) throw axo_err::Missed("listing", run["restorekey"]);
+  Listing listing(path);
+  listing.data.set("state", good ? "restored" : "fail");
+  listing.Save();
+  axo_file::Remove(WorkDirOf(path));
+}
+
+}  // namespace backup_runner

@@ -1,0 +1,58 @@
+#pragma once
+#include <backup/engine/backup.h>
+#include <backup/runner/runner.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+/// What the parts of a restore share.
+namespace backup_runner {
+
+/// The folder of a restore, with a listing for each item. Throws EBackup("bad_id").
+std::string RestoreDir(const std::string& backup);
+/// Beside a listing: what its run has to know, and where it works.
+std::string TaskOf(const std::string& listing);
+std::string WorkDirOf(const std::string& listing);
+
+/// The ids of a list "A, B".
+StringSet SplitIds(const std::string& text, const StringSet& known);
+
+/// Where an archive lies.
+struct Archive {
+  std::string backup, name, storages;
+
+  Archive(const std::string& backup, const std::string& name, const std::string& storages)
+      : backup(backup), name(name), storages(storages) {}
+  explicit Archive(const axo_xml::XmlNode& node);
+  void AddTo(const axo_xml::XmlNode& parent) const;
+};
+
+/// All archives of a backup, and of those that it builds on.
+class Archives {
+ public:
+  /// Throws EBackup("no_parent_backup").
+  explicit Archives(const std::string& backup);
+  /// What brings an item back, the oldest first.
+  std::vector<Archive> Of(const backup_engine::backup_system::Data& item) const;
+
+ private:
+  std::map<std::string, std::vector<Archive>> archives_;
+};
+
+/// Unpacks the archives one over another into a folder. Returns the files whose owner this server doesn't have.
+StringList Unpack(const std::vector<Archive>& archives, const std::string& folder);
+
+/// Moves a file, or all in a folder, to its place. Whatever belongs to a customer gets no further than his home, where
+/// he may have laid links.
+void PutBack(const std::string& source, const std::string& target, const std::string& owner);
+
+/// Whom an item's files belong to; empty for the server's own.
+std::string OwnerOf(const backup_engine::backup_system::Data& item);
+
+/// Tells the panel that a restore is over.
+void Finish(const Run& run, const std::string& dir);
+
+}  // namespace backup_runner

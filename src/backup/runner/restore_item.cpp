@@ -1,0 +1,192 @@
+#include <backup/engine/backup_list.h>
+#include <backup/engine/extractor.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/tmpdir.h>
+#include <backup/runner/panel.h>
+#include <backup/runner/restore.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+
+#include <stdexcept>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using backup_system::RestoreData;
+using Record = backup_system::Backup;
+using Listing = DataListing<RestoreData>;
+
+const axo_log::Module logger("backuprun", "core");
+const axo_file::Attrs Closed(0700);
+
+StringMap CustomParams(std::string text) {
+  StringMap params;
+  while (!text.empty()) {
+    std::string value = str::GetWord(text, ';');
+    const std::string name = str::GetWord(value, '=');
+    params[name] = value;
+  }
+  return params;
+}
+
+// What the server has now of a part; empty when that is gone.
+axo_xml::XmlNode Now(const axo_xml::Xml& task, const RestoreData& part) {
+  for (const auto& backup : task.GetNodes("/doc/elem/backup"))
+    if (backup.Text("partname") == part.partname()) return backup;
+  return {};
+}
+
+class ItemRestore {
+ public:
+  ItemRestore(const Run& run, const std::string& path)
+      : run_(run), listing_(path), task_(axo_xml::XmlFile(TaskOf(path))), dir_(WorkDirOf(path)) {}
+
+  void Do() {
+    for (const auto& node : task_.GetNodes("/doc/archive")) archives_.emplace_back(node);
+    axo_file::Remove(dir_);
+    new axo_job::CreateDir(dir_, &Closed);
+    SetState("downloading");
+    files_ = axo_file::ConcatPath(dir_, "files");
+    strangers_ = Unpack(archives_, files_);
+    SetState("restoring");
+    bool finished = true;
+    for (const RestoreData& part : listing_.data.parts()) finished &= RestorePart(part);
+    if (!finished && WaitForModule(listing_.path, "restoring") == "fail")
+      throw std::runtime_error("Error while restoring");
+    if (!strangers_.empty()) listing_.data.AddWarning("unknown_owner", str::Join(strangers_, "\n"));
+    SetState("restored");
+    new axo_job::RemoveFile(dir_);
+  }
+
+ private:
+  void SetState(const char* state) {
+    listing_.data.set("state", state);
+    listing_.Save();
+  }
+
+  // Who couldn't own his files yet does now.
+  void GiveFiles() {
+    if (strangers_.empty()) return;
+    const Archive& last = archives_.back();
+    const auto files = Record(last.backup, false).FindListing(last.name).listing;
+    strangers_ = backup_extract::Extractor().SetAttrs(files, files_, OwnerOf(listing_.data));
+  }
+
+  StringMap Params(const RestoreData& part) const;
+  bool RestorePart(const RestoreData& part);
+
+  const Run& run_;
+  Listing listing_;
+  const axo_xml::Xml task_;
+  const std::string dir_;
+  std::string files_;
+  std::vector<Archive> archives_;
+  StringList strangers_;
+};
+
+StringMap ItemRestore::Params(const RestoreData& part) const {
+  StringMap params{{"sok", "ok"}, {"workdir", Settings::GetAbsolutePath(dir_)}};
+  params["backup_files"] = Settings::GetAbsolutePath(files_) + part.get("basepath");
+  for (const Archive& archive : archives_)
+    str::inpl::Append(params["dbarchivename"], archive.name + "_" + archive.backup, ", ");
+  helper::FillCallbackParams(part.Xml(), params);
+  if (const auto now = Now(task_, part); now && listing_.data.get("behavior") == "edit_existant") {
+    const std::string key = now.Text("edit_elid"), parent = now.Text("edit_plid");
+    params["elid"] = key.empty() ? part.name() : key;
+    if (!parent.empty()) params["plid"] = parent;
+    if (part.typeonly() == "webdomain") params["tconvert"] = "punycode";
+  }
+  for (const auto& [name, value] : CustomParams(listing_.data.get("custom_params"))) params[name] = value;
+  params["restorekey"] = axo_file::Name(axo_file::SplitPath(listing_.path).first) + ":" +
+                         listing::IdFromFilename(axo_file::Name(listing_.path));
+  return params;
+}
+
+bool ItemRestore::RestorePart(const RestoreData& part) {
+  if (part.typeonly().empty()) throw EBackup("no_type_name");
+  std::string target;
+  bool finished = true;
+  if (const auto now = Now(task_, part); now && !run_["initiator"].empty() && part.typeonly() == "user") {
+    // A customer gets his files back, not the limits that his account had.
+    target = now.Text("path");
+  } else {
+    const auto reply = InternalCall("restore." + part.typeonly(), Params(part));
+    target = reply.GetRoot().Text("path");
+    finished = !reply.GetNode("/doc/wait");
+  }
+  const std::string base = part.get("basepath");
+  if (base.empty() || target.empty()) return finished;
+  GiveFiles();
+  AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
+  PutBack(files_ + helper::NoBackSlashed(base), target, OwnerOf(part));
+  return finished;
+}
+
+}  // namespace
+
+std::string TaskOf(const std::string& listing) {
+  return listing + ".task";
+}
+
+std::string WorkDirOf(const std::string& listing) {
+  return listing + ".work";
+}
+
+void RestoreOne(const Run& run) {
+  const std::string folder = run["listings"].empty() ? RestoreDir(run["backup"]) : run["listings"];
+  const std::string path = axo_file::ConcatPath(folder, listing::FilenameFromId(CheckName(run["listkey"])));
+  if (!axo_file::Exists(path)) throw axo_err::Missed("listing", run["listkey"]);
+  ItemRestore(run, path).Do();
+}
+
+void RestoreFiles(const Run& run) {
+  const std::string dir = RestoreDir(run["backup"]), file = helper::NoBackSlashed(run["file"]);
+  axo_file::Remove(dir);
+  new axo_job::CreateDir(dir, &Closed);
+  try {
+    if (!file.starts_with('/') || (file + "/").find("/../") != std::string::npos) throw axo_err::Value("file", file);
+    const std::string user = run["initiator"];
+    const auto caller = user.empty() ? backup_system::SuperAuth() : backup_system::Auth{user, 16};
+    const Archives archives(run["backup"]);
+    bool found = false;
+    for (const auto& item : Record(run["backup"], false).GetAlldata(caller)) {
+      if (item.Id() != run["data"]) continue;
+      Listing listing(axo_file::ConcatPath(dir, listing::FilenameFromId(item.ConstructDestinationName())));
+      listing.data = RestoreData(item);
+      listing.data.SetRestoreFilesMode();
+      listing.data.DropWarnings();
+      listing.data.set("state", "downloading");
+      listing.Save();
+
+      const backup_system::Data* part = nullptr;
+      for (const auto& one : item.parts()) {
+        const std::string base = helper::NoBackSlashed(one.get("basepath"));
+        if (!base.empty() && (file == base || file.starts_with(helper::BackSlashed(base)))) part = &one;
+      }
+      if (!part) throw EBackup("no_data_found", file);
+      const auto now = GetNode(GetBackupListXml(!run.build.machines), part->Id(), true);
+      const std::string base = helper::NoBackSlashed(part->get("basepath")), files = dir + "/files";
+      if (now.Text("path").empty()) throw EBackup("no_data_found", file);
+      Unpack(archives.Of(item), files);
+      if (!axo_file::Exists(files + file)) throw EBackup("no_data_found", file);
+      const std::string target = Settings::GetAbsolutePath(now.Text("path"));
+      PutBack(files + file,
+              file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
+              OwnerOf(*part));
+      listing.data.set("state", "done");
+      listing.Save();
+      found = true;
+    }
+    if (!found) throw EBackup("no_data_found", run["data"]);
+    Finish(run, dir);
+  } catch (const axo_err::Error&) {
+    LeaveBanner("restore_error_" + run["backup"], run["initiator"]);
+    throw;
+  }
+  new axo_job::RemoveFile(dir);
+}
+
+}  // namespace backup_runner

@@ -1,0 +1,112 @@
+#include <kit/panel.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+// The older backups, from a plan to a customer who has everything back.
+namespace {
+
+struct BackupRunner : testkit::PanelTest {
+  static void SetUpTestSuite() {
+    PanelTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    InPanel("echo 'Option EnableOldBackup' >>etc/panvera.conf; mkdir -p /srv/kept");
+    Restart();
+    Must("backup.storages.edit sok=ok type=local path=/srv/kept name=kept");
+    Must(
+        "backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=inc full_period=weekly "
+        "full_weekday=desc_wday0 archiver=tgz storage=1 dlimit=9 wlimit=8 mlimit=7 rewrite_today=on");
+    AddUser("bob");
+    AddUser("cid");
+    InPanel("cd /var/www/bob/data && mkdir -p docs && echo one >docs/a && echo old >docs/old && chown -R bob: docs");
+    Must("scheduler.edit sok=ok su=bob run_every=every_day command=/bin/true");
+  }
+
+  static testkit::Output Save() { return InPanel("sbin/backuprun -m panvera --plan night backup"); }
+  static std::string Newest() {
+    const std::string name = InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 1 | tr -d '\n'").text;
+    return name.substr(name.rfind("backup_") + 7);
+  }
+  static testkit::Output Restore(const std::string& items, const std::string& options = "") {
+    return InPanel("sbin/backuprun -m panvera --backup " + Newest() + " --behavior edit_existant " + options +
+                   " --data '" + items + "' restore");
+  }
+};
+
+TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
+  const std::string home = "cd /var/www/bob/data && ";
+  for (const std::string changes :
+       {"true", "echo two >docs/a; rm docs/old; mkdir docs.bak; echo new >docs.bak/x",
+        "mv docs/a 'docs/ä b'; mkdir -m 700 empty; ln -s /etc/passwd link", "echo again >docs/old"}) {
+    InPanel(home + "{ " + changes + "; } && chown -hR bob: docs* && chown -h bob: link empty");
+    EXPECT_THAT(Save().text, HasSubstr("<ok/>")) << Complaints();
+  }
+  const std::string tree = home + "find . -printf '%P %u %g %m %y %l\\n' | sort; cat docs/* docs.bak/x";
+  const std::string before = InPanel(tree).text;
+  EXPECT_EQ(InPanel("tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/bob/user-*.tgz | grep docs/.").text,
+            "./var/www/bob/data/docs/old\n");
+
+  Must("user.delete elid=bob");
+  Must("user.edit sok=ok name=first passwd=secret5");  // takes his number
+  const auto restored = Restore("user-bob--");
+  EXPECT_THAT(restored.text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel(tree).text, before) << InPanel("tail -n 60 var/backuprun.log").text;
+  EXPECT_EQ(Call("whoami authinfo=bob:bob-secret").code, 0);
+  EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("/bin/true"));
+  EXPECT_EQ(InPanel("ls -A tmp/.panvera-backup").text, ".backuptmpdir\nbanners\n");
+}
+
+// What a customer starts himself: his files come back, and nothing that the provider has changed since.
+TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
+  InPanel("cd /var/www/cid/data && mkdir -p site && echo mine >site/page && chown -R cid: site");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  Must("user.edit sok=ok elid=cid limit_shell=on");
+  InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
+  EXPECT_THAT(Restore("user-bob--", "--initiator cid").text, HasSubstr("'access' Object: 'data'"));
+  EXPECT_THAT(Restore("user-cid--", "--initiator cid").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page; ls /srv").text, "mine\nkept\n");
+  EXPECT_THAT(Must("user.edit elid=cid"), HasSubstr("limit_shell: on"));
+
+  // One file, by its path in the backup, into a folder that leads elsewhere now.
+  const std::string file = "sbin/backuprun -m panvera --backup " + Newest() +
+                           " --data user-cid-- --initiator cid --file /var/www/cid/data/site/page restorefiles";
+  InPanel("echo changed >/var/www/cid/data/site/page");
+  EXPECT_THAT(InPanel(file).text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
+  InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
+  EXPECT_THAT(InPanel(file).text, HasSubstr("notchild"));
+  EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
+}
+
+TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
+  const std::string good = Newest();
+  // A program that never ends stands in for tar.
+  InPanel(
+      "printf '#!/bin/sh\nsleep 100\n' >/srv/slow; chmod 755 /srv/slow; echo 'path gnutar /srv/slow' "
+      ">>etc/panvera.conf");
+  Restart();
+  for (const char* signal : {"KILL", "TERM"}) {
+    InPanel("(sbin/backuprun -m panvera --plan night backup >var/said 2>&1 & echo $! >var/pid)");
+    EXPECT_TRUE(Soon("pgrep -f '^/bin/sh /srv/slow'"));
+    InPanel("kill -" + std::string(signal) +
+            " $(cat var/pid); pkill -KILL -f listkey; timeout 20 tail --pid=$(cat var/pid) -f /dev/null");
+  }
+  EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("request_failed"));
+  EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_error_night"));
+  InPanel("sed -i /gnutar/d etc/panvera.conf");
+  Restart();
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 2 | head -n 1").text,
+            "etc/.panvera-backup/backups/backup_" + good + "\n");
+  EXPECT_EQ(InPanel("ls /srv/kept | grep -c readme").text, InPanel("ls -d /srv/kept/backup_* | wc -l").text);
+}
+
+TEST_F(BackupRunner, ADeletedBackupLeavesNothingOnTheStorage) {
+  const std::string id = Newest();
+  Must("backups.delete sok=ok clean_storages=on elid='" + id + " 1'");
+  EXPECT_TRUE(Soon("! ls -d etc/.panvera-backup/backups/.backup_" + id + ".todelete /srv/kept/*" + id + "*"));
+}
+
+}  // namespace

@@ -1,0 +1,119 @@
+#include <backup/engine/backup_type.h>
+#include <backup/engine/extractor.h>
+#include <backup/engine/helper.h>
+#include <backup/engine/storage.h>
+#include <backup/engine/unpacked.h>
+#include <backup/runner/restore.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
+
+#include <algorithm>
+
+namespace backup_runner {
+
+namespace {
+
+using namespace backup_engine;
+using axo_file::safe::Folder;
+using backup_system::Data;
+using Record = backup_system::Backup;
+
+const axo_log::Module logger("backuprun", "core");
+
+std::string Download(const Archive& archive, const std::string& folder) {
+  const bool is_only = archive.storages.find(',') == std::string::npos;
+  for (const Storage& storage : Storages(archive.storages)) {
+    try {
+      return storage.Fetch(archive.name, folder + "/");
+    } catch (const axo_err::Error& e) {
+      if (is_only) throw;
+      AXO_LOG(logger, WARNING, "Get From Storage Error '%s'", e.what());
+    }
+  }
+  throw EBackup("no_storage_available", archive.name);
+}
+
+// A folder of a customer's home, made where it is missing.
+Folder Open(const std::string& path, const std::string& owner) {
+  if (owner.empty()) {
+    axo_file::MkDir(path);
+    return Folder(path);
+  }
+  const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
+  if (home.size() < 2 || !(good + "/").starts_with(home + "/")) throw axo_err::Access("path", path);
+  const Folder top(home);
+  const axo_file::Attrs his(0755, axo_user::Uid(owner), axo_user::Gid(owner));
+  Folder at = top;
+  std::string below;
+  for (const auto& name : str::Split<StringList>(good.substr(home.size()), "/")) {
+    if (name.empty()) continue;
+    str::inpl::Append(below, name, "/");
+    const Folder next = top.GetFolder(below);
+    at = next ? next : at.MkFolder(name, his);
+  }
+  return at;
+}
+
+}  // namespace
+
+Archive::Archive(const axo_xml::XmlNode& node)
+    : backup(node.GetProp("backup")), name(node.GetProp("name")), storages(node.GetProp("storages")) {}
+
+void Archive::AddTo(const axo_xml::XmlNode& parent) const {
+  parent.AppendChild("archive").SetProp("backup", backup).SetProp("name", name).SetProp("storages", storages);
+}
+
+Archives::Archives(const std::string& backup) {
+  StringList chain;
+  const Record record(backup, false);
+  Singleton<backup_type::Types>::Instance().Create(record.type())->ParentDependencies(backup, &chain);
+  for (const auto& id : chain)
+    for (const auto& item : Record(id, false).GetCachedData(backup_system::SuperAuth()))
+      if (!item.get("archive").empty())
+        archives_[item.Id()].emplace_back(id, item.get("archive"), item.get("storages"));
+}
+
+std::vector<Archive> Archives::Of(const Data& item) const {
+  const auto found = archives_.find(item.Id());
+  if (found == archives_.end() || found->second.back().backup != item.BackupId()) return {};
+  std::vector<Archive> archives = found->second;
+  // What is always saved whole needs no earlier archive, and what lies nowhere any more was saved again later.
+  const auto& parts = item.parts();
+  const bool is_whole = std::all_of(parts.begin(), parts.end(),
+                                    [](const Data& part) { return part.get("basepath").empty() || part.IsFull(); });
+  if (is_whole) archives.erase(archives.begin(), archives.end() - 1);
+  archives.erase(std::remove_if(archives.begin(), archives.end() - 1,
+                                [](const Archive& archive) { return archive.storages.empty(); }),
+                 archives.end() - 1);
+  return archives;
+}
+
+StringList Unpack(const std::vector<Archive>& archives, const std::string& folder) {
+  StringList strangers;
+  axo_file::MkDir(folder);
+  for (const Archive& archive : archives) {
+    const std::string local = Download(archive, axo_file::SplitPath(folder).first);
+    strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
+    axo_file::Remove(local);
+  }
+  return strangers;
+}
+
+void PutBack(const std::string& source, const std::string& target, const std::string& owner) {
+  const axo_file::Info info(source, axo_file::NoFollow | axo_file::IgnoreMissed);
+  if (info.IsMissed()) return;  // nothing of it was saved
+  if (info.IsDir()) return MoveOver(Folder(source), Open(target, owner));
+  const auto [from, from_name] = axo_file::SplitPath(source);
+  const auto [to, name] = axo_file::SplitPath(target);
+  const Folder folder = Open(to, owner);
+  folder.Remove(name, true);
+  Folder(from).Move(from_name, folder, name);
+}
+
+std::string OwnerOf(const Data& item) {
+  return item.type() == "user" ? item.name() : item.owner();
+}
+
+}  // namespace backup_runner
