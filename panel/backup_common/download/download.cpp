@@ -43,6 +43,7 @@ std::unique_ptr<StoredBackup> Open(Download& what) {
   SetStorageEnv(settings, "");
   if (what.date.empty()) what.date = NewestBackup(settings.local_dir(), what.user);
   if (!CheckDate(what.date)) throw axo_err::Value("date", what.date);
+  if (what.own) CheckOwner(settings.local_dir(), what.user, what.date);
   auto backup = std::make_unique<StoredBackup>(settings.local_dir(), what.user, what.date);
   backup->Probe();
   return backup;

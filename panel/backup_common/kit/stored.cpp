@@ -60,6 +60,10 @@ bool ChosenPaths::Has(std::string_view path) const {
   return true;
 }
 
+void CheckOwner(const std::string& local_dir, const std::string& user, const std::string& date) {
+  if (GetInfo(GetInfoFile(local_dir, user, date)).contains("deleted")) throw axo_err::Missed("backup", date);
+}
+
 StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user, const std::string& date)
     : local_dir_(local_dir), user_(user), temporary_(axo_file::ConcatPath(local_dir, ".backup2")) {
   // The base's lock first, as everybody does who takes both.

@@ -22,6 +22,10 @@ class ChosenPaths {
   std::set<std::string, std::less<>> paths_;
 };
 
+/// Throws axo_err::Missed("backup", date) when the backup's user has been deleted since. He leaves it to
+/// administrators, not to the next one with his name.
+void CheckOwner(const std::string& local_dir, const std::string& user, const std::string& date);
+
 /// A finished backup that is read from its storage, with the one on which it builds. Nobody deletes them meanwhile.
 /// Pieces come one after another, so it needs little room here.
 ///

@@ -113,8 +113,7 @@ class Way {
           [&](std::string_view line) {
             const std::string_view path = StoredBackup::PathOf(line);
             if (!wanted(path)) return false;
-            if (job_.save_old) KeepOld(backup2::DecodeFileName(std::string(path)));
-            return true;
+            return !job_.save_old || KeepOld(line);
           },
           tar.in());
     } catch (const std::exception& error) {
@@ -126,13 +125,28 @@ class Way {
     if (!trouble.empty()) throw std::runtime_error(trouble);
   }
 
-  void KeepOld(const std::string& path) const {
+  /// False when there is no way back from replacing the file: then it stays, and the report names it.
+  bool KeepOld(std::string_view line) const {
+    const auto fields = str::Split<StringVector>(std::string(line), "\t");  // ../README.md
+    const std::string path = backup2::DecodeFileName(fields.at(0)), time = fields.at(5), size = fields.at(6);
     const std::string live = axo_file::ConcatPath(place_, path), old = axo_file::ConcatPath(undo_, path);
-    const axo_file::Info info(live, axo_file::NoFollow | axo_file::IgnoreMissed);
-    if (info.IsMissed() || info.IsDir()) return;
-    const axo_file::Attrs closed(0700);
-    axo_file::MkDir(axo_file::SplitPath(old).first, &closed);
-    axo_file::Copy(live, old);
+    try {
+      const axo_file::Info info(live, axo_file::NoFollow | axo_file::IgnoreMissed);
+      if (info.IsMissed() || info.IsDir()) return true;
+      // What was restored before must not take the place of what stood there first.
+      if (info.IsLink() ? axo_file::ReadLink(live) == backup2::DecodeFileName(time)
+                        : str::Str(info.Time()) == time && str::Str(info.Size()) == size)
+        return true;
+      const axo_file::Attrs closed(0700);
+      axo_file::MkDir(axo_file::SplitPath(old).first, &closed);
+      axo_file::Remove(old);  // an earlier restore's
+      axo_file::Copy(live, old);
+      return true;
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, ERROR, "'%s' stays as it is, since it can't be kept: %s", live.c_str(), error.what());
+      backup2::SaveFileReport(job_.user, job_.owner, path, 0);
+      return false;
+    }
   }
 
   void Databases(bool make) {
@@ -214,13 +228,18 @@ void RestoreAll(const Job& job) {
   const backup2::Settings settings = StorageOf(job);
   backup2::SetStorageEnv(settings, str::base64::Decode(axo_env::GetEnv("ARCH_PASSWORD")));
   if (job.date.empty()) {
-    for (const auto& [date, chosen] : ReadList(job)) Way(job, settings.local_dir(), date).Only(chosen);
+    for (const auto& [date, chosen] : ReadList(job)) {
+      backup2::CheckOwner(settings.local_dir(), job.user, date);
+      Way(job, settings.local_dir(), date).Only(chosen);
+    }
     return;
   }
   std::string date = job.date;
   if (!backup2::CheckDate(date)) throw axo_err::Value("date", date);
   Way(job, settings.local_dir(), date).All();
-  if (job.type == "import" && settings.params().GetNode("/doc/disabled"))
+  // Nobody brings the same archive twice: it stays when something is missing.
+  const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
+  if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem"))
     backup2::DeleteAfterImport(settings, job.user, date);
 }
 
@@ -230,6 +249,8 @@ void Restore(const Job& job) {
   backup2::SaveFileReport(job.user, job.owner, "", 0);  // without a report no page tells the end
   try {
     RestoreAll(job);
+  } catch (const axo_err::Missed& missed) {
+    backup2::SaveFileReport(job.user, job.owner, "There is no finished backup of " + missed.value(), 1);
   } catch (const std::exception& error) {
     backup2::SaveFileReport(job.user, job.owner, error.what(), 1);
   }

@@ -61,6 +61,12 @@ TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
   Request("backup2_fetch", "nodownload=on&elid=2026-01-06", 16, true);
   EXPECT_THAT(testkit::ReadFile("body"), HasSubstr("<status>ERR "));
 
+  // The backups of a deleted user aren't for the next one of that name.
+  Run("echo deleted=x >>$local/nobody/2026-01-05/2026-01-05.nobody.info");
+  Request("backup2_fetch", "elid=2026-01-05", 16, true, {"X: y\r\n\r\nsorry"});
+  EXPECT_EQ(testkit::ReadFile("body"), "sorry");
+  Run("sed -i /deleted/d $local/nobody/2026-01-05/2026-01-05.nobody.info");
+
   Run("rm store/nobody/2026-01-04/*part2");
   EXPECT_THAT(Request("backup2_fetch", "", 16, true), HasSubstr("tar.gz\"\n1\n"));
   EXPECT_NE(Run("gzip -t body"), "");

@@ -53,7 +53,8 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-0
             "");
   const auto requests = Restore("--user nobody --files list", {Place("home"), "<doc><ok/></doc>"});
   EXPECT_THAT(requests[2], HasSubstr("elid=mysql%2Eold"));
-  Restore("--user root --files roots --save-old", {Place("srv")});
+  Run("ln -s gone srv/etc/x/link; save root I 2026-01-05 srv etc; echo 2026-01-05 root/etc/x/link >>roots");
+  for (int twice = 0; twice < 2; ++twice) Restore("--user root --files roots --save-old", {Place("srv"), Place("srv")});
   EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),
             "old\nnew\nold\nnew\nroot/etc/x/conf:new\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
