@@ -1,16 +1,14 @@
 #include <backup_common/convert/objects.h>
-#include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <libaxo/axostr_utf8.h>
 #include <scheduler/scheduler.h>
 
 namespace convert {
 namespace {
 
 using axo_xml::XmlNode;
-
-axo_log::Module logger("objects", "panvera");
 
 constexpr char Quiet[] = " >/dev/null 2>&1";
 
@@ -27,12 +25,23 @@ void AddLimit(const XmlNode& elem, const std::string& name, const std::string& v
 
 }  // namespace
 
+std::string CleanText(const std::string& text) {
+  std::string clean = text;
+  try {
+    str::Conv("UTF-8", "UTF-8").Convert(text);
+  } catch (const axo_err::Error&) {
+    clean = str::Conv("ISO-8859-1", "UTF-8").Convert(text);
+  }
+  std::erase_if(clean, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
+  return clean;
+}
+
 XmlNode AddParam(const XmlNode& elem, const std::string& name, const std::string& value) {
-  return elem.AppendChild("param", value).SetProp("name", name);
+  return elem.AppendChild("param", CleanText(value)).SetProp("name", CleanText(name));
 }
 
 XmlNode AddElem(const XmlNode& list, const std::string& name, const std::string& elid) {
-  return list.AppendChild("elem").SetProp("name", name).SetProp("elid", elid);
+  return list.AppendChild("elem").SetProp("name", name).SetProp("elid", CleanText(elid));
 }
 
 XmlNode AddList(const XmlNode& parent, const std::string& name) {
@@ -141,8 +150,8 @@ XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const Str
   return user;
 }
 
-void AddJob(const XmlNode& list, const std::string& time, const std::string& command, const std::string& mailto) {
-  const std::string fields = axo_scheduler::Scheduler::InFields(time);
+void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto) {
+  const std::string fields = axo_scheduler::Scheduler::InFields(time), command = CleanText(given);
   const std::string key = str::url::Encode(fields + "\t" + command);
   const XmlNode job = AddElem(list, "scheduler.edit", key);
   AddParams(job, {{"active", "on"},

@@ -8,6 +8,9 @@
 /// the forms again.
 namespace convert {
 
+/// The text as a document can hold it. What isn't in UTF-8 is taken for Latin-1. All functions below do it themselves.
+std::string CleanText(const std::string& text);
+
 axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value);
 axo_xml::XmlNode AddElem(const axo_xml::XmlNode& list, const std::string& name, const std::string& elid);
 axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name);

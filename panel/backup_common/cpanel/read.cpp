@@ -77,7 +77,7 @@ bool CpanelConv::Init() {
     str::GetWord(line);
     if (!name.empty() &&
         std::ranges::all_of(name, [](char c) { return c == '_' || std::isalpha(static_cast<unsigned char>(c)); }))
-      external.SetProp(name, line);
+      external.SetProp(name, convert::CleanText(line));
   }
   AddAddress(cp_["IP"]);
   ReadSites();

@@ -91,9 +91,11 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
   const struct {
     const char *change, *look, *found;
   } cases[] = {
-      {"cd homedir; rm .cpanel/*; tar cf ../homedir.tar .; cd ..; rm -r homedir; sed -i s/localhost/%/ mysql.sql;"
+      {"printf '0 1 * * * echo M\\374ller\\n' >>cron/acct; cd homedir; rm .cpanel/*; tar cf ../homedir.tar .; cd ..; "
+       "rm -r homedir; sed -i s/localhost/%/ mysql.sql;"
        "mv apache_tls/main.test sslcerts/Shop.main.test.crt; rmdir apache_tls",
-       "cd out; ls .system data/email/main.test data/www; grep -o 'ssl_cert\">[^<]*' .system/metadata.xml",
+       "cd out; xmllint --noout .system/*.xml; ls .system data/email/main.test data/www; grep -o 'ssl_cert\">[^<]*' "
+       ".system/metadata.xml",
        ".system:\ndb.mysql.acct_shop\nmetadata.xml\n\ndata/email/main.test:\ninfo\n\ndata/"
        "www:\nmain.test\nshop.main.test\n"
        "ssl_cert\">selfsigned\nssl_cert\">shop.main.test\n"},
@@ -134,6 +136,28 @@ TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
     EXPECT_EQ(Run("grep -rl SECRET out; find out -perm /6000 -o -type b -o -type c; ls outside; cat outside/file"),
               "file\nSECRET\n")
         << change;
+  }
+}
+
+TEST_F(CpanelTest, ItIsStoredInPieces) {
+  const struct {
+    const char *options, *left, *indexed;
+  } cases[] = {
+      {"", "", "custom.bob.info\ncustom.bob.tgz\n"},
+      // Somebody else puts them in place.
+      {"--isolated in/custom.bob.tgz --info copy --slice 1K", "custom.bob.info\ncustom.bob.tgz\n", ""},
+  };
+  for (const auto& c : cases) {
+    Make();
+    Run("rm -rf var/backup store/* copy; mkdir copy");
+    testkit::FakePanel panel("tmp/panvera.adm.sock", {"<doc/>", Storage});
+    EXPECT_EQ(Run("sbin/backup2_from_cpanel --archive in/acct.tar.gz --put --user bob " + std::string(c.options)), "");
+    EXPECT_EQ(Run("ls -A in"), c.left);
+    EXPECT_EQ(Run("ls var/backup/panvera/bob/custom 2>/dev/null"), c.indexed);
+    EXPECT_EQ(Run("ls copy"), *c.left ? "custom.bob.tgz\n" : "");
+    EXPECT_EQ(Run("cd store/bob/custom; cat $(ls -v C*) | tar xzO data/www/shop.main.test/index.html;"
+                  "grep -c finished= *.info; ls C* | sed 's/.*bob//' | head -2"),
+              *c.left ? "The shop\n1\n.tgz.part1\n.tgz.part2\n" : "The shop\n1\n.tgz\n");
   }
 }
 
