@@ -258,7 +258,8 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("elid", domain->Name);
   ses.NewNode("owner", owner);
   OfferCertificates(ses, owner);
-  for (const char* field : {"name", "defaction", "redirval", "ipsrc", "active", "secure", "secure_alias", "ssl_name"})
+  for (const char* field :
+       {"name", "defaction", "redirval", "ipsrc", "active", "int_suspend", "secure", "secure_alias", "ssl_name"})
     ses.NewNode(field, domain->FieldByName(field)->AsString());
 }
 

@@ -1,5 +1,6 @@
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/saver.h>
+#include <core/backup/metadata/settings.h>
 #include <libaxo/axofile.h>
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
@@ -17,6 +18,7 @@ std::string NamedList(const std::string& name) {
 void SaveUser(const Xml& document, const std::string& user) {
   Query panel;
   const XmlNode elem = GetEditAction(panel, "user")->SaveForm(user, "", document.GetRoot(), "user.edit", true);
+  if (!GetElemParam(elem, "name")) throw axo_err::Missed("users", user);
   elem.SetProp("norestore", "yes");  // the restore makes the user before all else
   // Without one, nothing chosen: as a choice the form would refuse it.
   if (ParamText(elem, "preset").empty()) DropParam(elem, "preset");
@@ -57,7 +59,7 @@ void Dump(const std::string& user, const std::string& filename) {
   SaveUser(document, user);
 
   Query query(user);
-  const Xml menu = query.Call("menu");
+  const Xml menu = query.Read("menu", {});
   AddMenuItem(menu, "sslcert.csr", "list");
   for (const auto& entry : menu.GetNodes("//node[@action]")) {
     const std::string func = entry.GetProp("action"), type = tvo_api::GetAction(func).type();
@@ -65,10 +67,13 @@ void Dump(const std::string& user, const std::string& filename) {
     if (type == "form") Attempt([&] { saver->SaveForm("", "", root, "", true); });
     if (type == "list") saver->SaveList("", "", root);
   }
+  SaveSettings(root, query);
 
   MoveBehind(document, "/doc/elem[@name='user.edit']", NamedList("domain"));
   MoveBehind(document, NamedList("sslcert"), NamedList("webdomain"));
   MoveIssued(document);
+  for (const auto& [func, elid] : query.unread)
+    root.AppendChild("unread").SetProp("name", func).SetNotEmptyProp("elid", elid);
   axo_file::Replace(filename, document.Str());  // it holds keys and hashes, and is closed to others
 }
 

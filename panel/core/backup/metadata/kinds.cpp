@@ -9,7 +9,7 @@ namespace {
 const Kinds& All() {
   static const Kinds kinds = [] {
     Kinds all;
-    for (const auto add : {AddObjects, AddPhp, AddSites}) add(all);
+    for (const auto add : {AddDatabases, AddMailRules, AddObjects, AddPhp, AddSites, AddZones}) add(all);
     return all;
   }();
   return kinds;

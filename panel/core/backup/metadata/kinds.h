@@ -21,8 +21,11 @@ std::shared_ptr<Base> Make(Query& query, const std::string& name) {
   return std::make_shared<Kind>(query, name);
 }
 
+void AddDatabases(Kinds& kinds);
+void AddMailRules(Kinds& kinds);
 void AddObjects(Kinds& kinds);
 void AddPhp(Kinds& kinds);
 void AddSites(Kinds& kinds);
+void AddZones(Kinds& kinds);
 
 }  // namespace tvopriv_action_metadata

@@ -1,5 +1,6 @@
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
 
 #include <vector>
 
@@ -90,6 +91,18 @@ class SslCertSaver : public DetourSaver {
     const auto reply = query.Call("letsencrypt.backup.get", {{"cert_name", str::CRGetWord(elid, "%#%")}});
     for (const auto& field : reply.GetNodes("/doc/backup/*")) AddParam(issued, field.Name(), field.Str());
     return elem;
+  }
+};
+
+/// His own jobs. Those that count the visitors of his sites come with the sites.
+class SchedulerSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const std::string folder = axo_cf::GetPath("analyzer.d");  // empty without sites
+    if (!folder.empty() && Column("command").starts_with(folder + "/")) return node.AppendChild("elem").Unlink();
+    return BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
   }
 };
 
@@ -273,6 +286,7 @@ void AddObjects(Kinds& kinds) {
   kinds.savers["sslcert"] = Make<SslCertSaver, DummySaver>;
   for (const char* form : {"email.responder", "scheduler.prop"}) kinds.savers[form] = Make<FormSaver, DummySaver>;
   kinds.savers["email"] = Make<EmailSaver, DummySaver>;
+  kinds.savers["scheduler"] = Make<SchedulerSaver, DummySaver>;
   kinds.savers["cloudflare"] = Make<CloudflareSaver, DummySaver>;
   kinds.savers["virusdie.userreports"] = Make<VirusdieSaver, DummySaver>;
   kinds.savers["virusdie.usersettings"] = Make<VirusdieSettingsSaver, DummySaver>;

@@ -45,9 +45,14 @@ class PhpConfSaver : public BaseSaver {
 
   XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
                    bool has_edit) override {
-    constexpr const char* columns[] = {"default", "apache_default", "cgi_default", "fpm_default"};
-    const bool is_set = std::ranges::any_of(columns, [&](const char* column) { return Column(column) == "no"; });
-    return is_set && !managed_.contains(elid) ? BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit) : node;
+    if (managed_.contains(elid)) return node;
+    const auto is_set = [&](const std::string& mode) { return Column(mode + "default") == "no"; };
+    const StringVector modes = {"", "apache_", "cgi_", "fpm_"};  // how their columns and fields begin
+    if (std::ranges::none_of(modes, is_set)) return node;
+    const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    for (const auto& mode : modes)
+      if (!is_set(mode)) DropParam(elem, mode + "value");  // the server's own
+    return elem;
   }
 
  private:

@@ -35,6 +35,15 @@ axo_xml::Xml Query::Call(const std::string& func, const StringMap& with) {
   return Call(func);
 }
 
+axo_xml::Xml Query::Read(const std::string& func, const StringMap& with) {
+  const axo_xml::Xml reply = Call(func, with);
+  const auto error = reply.GetNode("/doc/error");
+  if (!error) return reply;
+  const auto elid = with.find("elid");
+  unread.emplace_back(func, elid == with.end() ? "" : elid->second);
+  throw axo_err::Error(error);
+}
+
 axo_xml::XmlNode GetElemParam(const axo_xml::XmlNode& elem, const std::string& name) {
   for (auto child = elem.FirstChild(); child; child = child.Next())
     if (child.IsNode() && child.GetProp("name") == name) return child;
@@ -59,7 +68,8 @@ void Map2Node(const StringMap& map, const axo_xml::XmlNode& elem) {
 }
 
 void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem) {
-  if (Text(form, "/doc/active") == "off") elem.SetProp("active", "off");
+  const bool by_owner = Text(form, "/doc/int_suspend") == "on" || Text(form, "/doc/enabled") == "on";
+  if (Text(form, "/doc/active") == "off" && !by_owner) elem.SetProp("active", "off");
 }
 
 std::string Text(const axo_xml::Xml& reply, const std::string& xpath) {
@@ -116,11 +126,15 @@ axo_xml::Xml Attempt(const std::function<void()>& step) {
   }
 }
 
+std::string AddressDigest(const std::string& address) {
+  return str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(address));
+}
+
 StringSet GetHashedIps() {
   StringSet digests;
   Attempt([&] {
     for (const auto& name : Query().Call("ipaddrlist").GetNodes("/doc/elem/name"))
-      digests.insert(str::hex::Encode(axo_hash::Hash(axo_hash::htMd5).Update(name.Str())));
+      digests.insert(AddressDigest(name.Str()));
   });
   return digests;
 }

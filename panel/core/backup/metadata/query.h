@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 #include <utility>
+#include <vector>
 
 /// The objects of a user as a document, which travels in each of his backups. Nothing here knows a table: the panel's
 /// own lists and forms tell what he has, and the same forms make it again.
@@ -22,10 +23,13 @@ class Query {
   /// An error is a reply too, with "/doc/error". Empties the parameters.
   axo_xml::Xml Call(const std::string& func);
   axo_xml::Xml Call(const std::string& func, const StringMap& with);
+  /// The same for what a backup must not miss: throws the error, and remembers it in `unread`.
+  axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
   bool for_admin = false;  // an administrator answers for it: he has started this restore
-  StringMap params;  // of the next call
+  StringMap params;        // of the next call
+  std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 
  private:
   axo_client::Local panel_{"panvera", "backup2"};
@@ -40,7 +44,7 @@ std::string ParamText(const axo_xml::XmlNode& elem, const std::string& name);
 axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name, const std::string& value);
 void DropParam(const axo_xml::XmlNode& elem, const std::string& name);
 void Map2Node(const StringMap& map, const axo_xml::XmlNode& elem);
-/// Marks the object as suspended when its form says so.
+/// Marks the object as suspended when its form says so, unless only its owner is: it wakes with him.
 void SetStatus(const axo_xml::Xml& form, const axo_xml::XmlNode& elem);
 
 /// Text of a node of a reply; empty when there is none.
@@ -58,6 +62,7 @@ void AddError(backup2::BackupReport& report, const std::string& name, const std:
 /// Runs a step whose failure must not end the whole, and returns the failure as a reply with "/doc/error".
 axo_xml::Xml Attempt(const std::function<void()>& step);
 
+std::string AddressDigest(const std::string& address);
 /// The digests of this server's addresses: a backup names none, but is known again on the server that made it.
 StringSet GetHashedIps();
 

@@ -1,6 +1,7 @@
 #include <backup_common/kit/convert.h>
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/restorer.h>
+#include <core/backup/metadata/settings.h>
 #include <tvoapi/tvoapi.h>
 
 namespace tvopriv_action_metadata {
@@ -47,31 +48,30 @@ void FitUser(const XmlNode& record, const Xml& form, const std::string& user, ba
   }
 }
 
-/// Whether there is a hosting user to restore into: nobody else's name gives a document his rights. One who is there
-/// already stays as he is.
-bool RestoreUser(const Xml& document, const std::string& user, backup2::BackupReport& report) {
-  const XmlNode record = document.GetNode(UserRecord);
-  bool done = false;
+/// Whether the user that the document describes could be made.
+bool MakeUser(const Xml& document, const std::string& user, backup2::BackupReport& report) {
+  bool made = false;
   const Xml failure = Attempt([&] {
-    Query panel;
-    done = Has(panel.Call("user"), user);
-    if (done) return;
+    const XmlNode record = document.GetNode(UserRecord);
     if (!record) throw axo_err::Missed("users", user);
+    Query panel;
     const Xml form = panel.Call("user.edit");
     KeepFields(record, form, user);
     FitUser(record, form, user, report);
     record.DropProp("norestore");
-    done = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
+    record.DropProp("active");  // he rests when all is there
+    made = GetRestorer(panel, "user.edit")->RestoreElem(user, "", record, false, report);
   });
-  if (record) record.SetProp("norestore", "yes");
   report.SaveMetadataReport(failure, user, "user");
-  return done;
+  return made;
 }
 
 void RestoreAll(const Xml& document, Query& query, backup2::BackupReport& report) {
   for (auto node = document.GetRoot().FirstChild(); node; node = node.Next()) {
-    if (node.Name() != "list" && node.Name() != "elem") continue;
     const std::string name = node.GetProp("name");
+    if (node.Name() == "unread") AddError(report, node.GetProp("elid"), name, "backup2_unread");
+    if (node.Name() == "tsetting" || node.Name() == "filter") RestoreSettings(node, query);
+    if (node.Name() != "list" && node.Name() != "elem") continue;
     const Xml failure = Attempt([&] {
       const auto restorer = GetRestorer(query, name);
       if (node.Name() == "list")
@@ -102,13 +102,20 @@ void Restore(const backup2::BackupContext& context) {
   backup2::BackupReport report(context.user, context.report_owner);
   axo_xml::Xml document = axo_xml::XmlFile(context.filename);
   backup2::Convert(document, tvo_api::ManagerInfo('b'));
-  if (!RestoreUser(document, context.user, report)) return;
+
+  // Into a hosting user: nobody else's name may give a document his rights. One who is there stays as he is.
+  const bool present = Has(Query().Call("user"), context.user);
+  const bool rests = !present && document.GetNode(UserRecord + std::string("[@active='off']"));
+  if (!present && !MakeUser(document, context.user, report)) return;
+  if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
+
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report);
   else
     RestoreOne(document, context, query, report);
+  if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");
 }
 
 }  // namespace tvopriv_action_metadata

@@ -27,7 +27,7 @@ std::string BaseSaver::Column(const std::string& name) const {
 
 void BaseSaver::SaveList(const std::string& elid, const std::string& plid, XmlNode node) {
   Attempt([&] {
-    Xml list = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
+    Xml list = query.Read(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
     const auto metadata = list.GetNode("/doc/metadata");
     const std::string key = metadata ? metadata.GetProp("key") : "";
     if (key.empty()) return;
@@ -38,7 +38,7 @@ void BaseSaver::SaveList(const std::string& elid, const std::string& plid, XmlNo
     if (!has_edit && below.empty() && !bare_rows) return;  // it only tells something
 
     if (list.GetNode("/doc/banner[@id='recordlimit']"))
-      list = query.Call(func, {{"plid", parent}, {"elid", elid}, {"p_disable", "on"}, {"out", "xml"}});
+      list = query.Read(func, {{"plid", parent}, {"elid", elid}, {"p_disable", "on"}, {"out", "xml"}});
     const auto cells = list.GetNodes("/doc/elem/" + key);
     if (!cells) return;
     const XmlNode saved = node.AppendChild("list").SetProp("name", func);
@@ -59,7 +59,7 @@ XmlNode BaseSaver::SaveForm(const std::string& elid, const std::string& plid, Xm
   form = {};
   if (!has_edit) return elem;
   Attempt([&] {
-    form = query.Call(name, {{"plid", plid}, {"elid", elid}, {"userexperience", "expert"}});
+    form = query.Read(name, {{"plid", plid}, {"elid", elid}, {"userexperience", "expert"}});
     Map2Node(FormValues(form), elem);
     SetStatus(form, elem);
   });

@@ -1,0 +1,156 @@
+#include <core/backup/metadata/kinds.h>
+#include <libaxo/axofile.h>
+
+#include <iterator>
+#include <sstream>
+
+// Databases and their users. What a database holds is restored by "backup2.db".
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+/// What the administrator keeps out of backups.
+StringSet Excluded() {
+  std::istringstream names(axo_file::ReadE("etc/panvera_backup2.exclude_db"));
+  return {std::istream_iterator<std::string>(names), {}};
+}
+
+class DBSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    if (excluded_.contains(Column("name"))) return node.AppendChild("elem").Unlink();
+    const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    if (const std::string server = Column("server"); !server.empty()) {
+      DropParam(elem, "server");
+      AddParam(elem, "server", server);
+    }
+    AddParam(elem, "type", Text(form, "/doc/type"));
+    return elem;
+  }
+
+ private:
+  const StringSet excluded_ = Excluded();
+};
+
+/// With the word that tells a hashed password from a plain one.
+class DBUserSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const XmlNode elem = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    AddParam(elem, "hash", Text(form, "/doc/hash"));
+    return elem;
+  }
+};
+
+/// Whether the object has a name. It gets its prefix in front; converters of other panels' backups write one.
+bool TakeName(const XmlNode& elem, const std::string& field, const std::string& elid, backup2::BackupReport& report) {
+  const std::string name = ParamText(elem, field);
+  if (name.empty()) {
+    AddError(report, elid, elem.GetProp("name"), "no_prefix_policy");
+    return false;
+  }
+  const std::string prefix = ParamText(elem, field + "_prefix");
+  DropParam(elem, field + "_prefix");
+  DropParam(elem, field);
+  AddParam(elem, field, prefix + name);
+  return true;
+}
+
+/// Makes a database together with its first user. One whose server isn't here goes to another of the same type.
+class DBRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    const std::string name = ParamText(elem, "name");  // as it is known there, without the prefix
+    if (!TakeName(elem, "name", elid, report)) return false;
+    std::string id = elid, server = ParamText(elem, "server");
+    if (server != "MySQL" && server != "PostgreSQL") {
+      if (HasSameOfType(name, ParamText(elem, "type"))) return false;
+      const std::string found = FindServer(server, ParamText(elem, "type"));
+      if (found != server) id = name + "->" + found;
+      DropParam(elem, "server");
+      AddParam(elem, "server", server = found);
+    }
+
+    const Xml form = query.Call("db.edit", {{"server", server}});
+    Children children;
+    FillParams(elem, query, children);
+    query.params["contains_prefix"] = "on";
+    if (!exists) AddFirstUser(children, form);
+    if (exists) query.params["elid"] = id;
+    query.params["sok"] = "ok";
+    query.params["plid"] = plid;
+    const Xml reply = query.Call(func);
+    report.SaveMetadataReport(reply, id, func);
+    if (reply.GetNode("/doc/error")) return false;
+    RestoreChildren(children, id, plid, report);
+    return true;
+  }
+
+ private:
+  /// Whether the user has such a database already, wherever. Somebody else's is none of his: the panel refuses the
+  /// name.
+  bool HasSameOfType(const std::string& name, const std::string& type) const {
+    const std::string key = Text(query.Call("db"), "/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/pair");
+    return !key.empty() && Text(query.Call("db.edit", {{"elid", key}}), "/doc/type") == type;
+  }
+
+  /// The saved server, or the first of its type; empty when there is none.
+  static std::string FindServer(const std::string& saved, const std::string& type) {
+    const Xml servers = Query().Call("db.server");
+    const std::string wanted = axo_xml::EscapePropValue(type),
+                      of_type = "(type=" + wanted + " or type[@orig=" + wanted + "])";
+    const std::string same = "/doc/elem[name=" + axo_xml::EscapePropValue(saved) + " and " + of_type + "]/name";
+    return servers.GetNode(same) ? saved : Text(servers, "/doc/elem[" + of_type + "]/name");
+  }
+
+  void AddFirstUser(const Children& children, const Xml& form) const {
+    const XmlNode user = children.empty() ? XmlNode() : children.front().first.FindNode("elem");
+    const std::string name = user ? ParamText(user, "username_prefix") + ParamText(user, "username") : "";
+    if (name.empty()) return;
+    if (Offers(form, "user", name)) {
+      query.params["user"] = name;
+      return;
+    }
+    const std::string database = query.params["name"];
+    Children none;
+    FillParams(user, query, none);
+    query.params["name"] = database;
+    query.params["username"] = name;
+  }
+};
+
+/// One who has other databases here is given this one too.
+class DBUserRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    if (!TakeName(elem, "username", elid, report)) return false;
+    const std::string name = ParamText(elem, "username");
+    DropParam(elem, "name");
+    if (Offers(query.Call("db.users.edit", {{"plid", plid}}), "name", name)) AddParam(elem, "name", name);
+    AddParam(elem, "contains_prefix", "on");
+    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+  }
+};
+
+}  // namespace
+
+void AddDatabases(Kinds& kinds) {
+  kinds.savers["db"] = Make<DBSaver, DummySaver>;
+  kinds.savers["db.users"] = Make<DBUserSaver, DummySaver>;
+  kinds.restorers["db.edit"] = Make<DBRestorer, DummyRestorer>;
+  for (const char* name : {"db.users", "db.users.edit"}) kinds.restorers[name] = Make<DBUserRestorer, DummyRestorer>;
+}
+
+}  // namespace tvopriv_action_metadata

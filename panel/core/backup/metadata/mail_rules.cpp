@@ -1,0 +1,81 @@
+#include <core/backup/metadata/kinds.h>
+
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+const char List[] = "email.sorter", Taker[] = "addsorter";
+
+/// Adds the fields of a form, with "_n" behind their names unless `n` is 0.
+void AddForm(Query& query, const std::string& func, const std::string& elid, const std::string& plid,
+             const XmlNode& rule, int n) {
+  const Xml form = query.Call(func + ".edit", {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+  for (const auto& [name, value] : FormValues(form)) AddParam(rule, n ? name + "_" + std::to_string(n) : name, value);
+}
+
+/// Adds one rule of a box to `list`, with its conditions and actions, so that one call makes it again.
+XmlNode SaveRule(Query& query, const std::string& id, const std::string& plid, const XmlNode& list) {
+  const XmlNode rule = list.AppendChild("elem").SetProp("name", Taker);
+  AddForm(query, List, id, plid, rule, 0);
+  for (const std::string part : {"email.sorter.cond", "email.sorter.action"}) {
+    const Xml clauses = query.Call(part, {{"elid", id}, {"plid", plid}, {"p_disable", "on"}});
+    int n = 0;
+    for (const auto& clause : clauses.GetNodes("/doc/elem/id"))
+      AddForm(query, part, clause.Str(), Text(clauses, "/doc/plid"), rule, ++n);
+  }
+  return rule;
+}
+
+class EmailSorterSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
+    const XmlNode list = node.AppendChild("list").SetProp("name", func);
+    Attempt([&] {
+      const Xml rules = query.Call(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+      for (const auto& id : rules.GetNodes("/doc/elem/id"))
+        SaveRule(query, id.GetProp("orig").empty() ? id.Str() : id.GetProp("orig"), Text(rules, "/doc/plid"), list);
+    });
+  }
+};
+
+/// Each rule comes last, so that the saved order is kept. It takes the place of the one that has its name.
+class EmailSorterRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+
+  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
+                   backup2::BackupReport& report) override {
+    const Xml present = query.Call(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+    for (auto rule = list.FirstChild(); rule; rule = rule.Next()) {
+      if (!rule.IsNode()) continue;
+      const std::string name = axo_xml::EscapePropValue(ParamText(rule, "name"));
+      const std::string id = Text(present, "/doc/elem[name=" + name + "]/id");
+      const Xml aside;  // the present rule, in case that the saved one isn't taken
+      if (!id.empty()) {
+        SaveRule(query, id, Text(present, "/doc/plid"), aside.GetRoot());
+        query.Call(func + ".delete", {{"elid", id}, {"plid", elid}});
+      }
+      if (!RestoreElem("", elid, rule, false, report) && !id.empty())
+        RestoreElem("", elid, aside.GetRoot().FirstChild(), false, report);
+    }
+  }
+
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    DropParam(elem, "pos");
+    AddParam(elem, "pos", "pos_last");
+    return BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+  }
+};
+
+}  // namespace
+
+void AddMailRules(Kinds& kinds) {
+  kinds.savers[List] = Make<EmailSorterSaver, DummySaver>;
+  kinds.restorers[List] = Make<EmailSorterRestorer, DummyRestorer>;
+}
+
+}  // namespace tvopriv_action_metadata

@@ -1,0 +1,14 @@
+#pragma once
+#include <core/backup/metadata/query.h>
+
+/// How a user has set up his lists: their columns, and the filters that he has saved or applied. A panel keeps these
+/// where it has the page "tsetting"; elsewhere a filter ends with the login session, and none of this does anything.
+namespace tvopriv_action_metadata {
+
+/// Adds what he has set up in each of his lists.
+void SaveSettings(const axo_xml::XmlNode& root, Query& query);
+
+/// Sets it up again, from a node "tsetting" or "filter" of the document. What isn't taken is left out.
+void RestoreSettings(const axo_xml::XmlNode& node, Query& query);
+
+}  // namespace tvopriv_action_metadata

@@ -1,0 +1,209 @@
+#include <core/backup/metadata/kinds.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+
+#include <algorithm>
+
+// What belongs to a zone: its records, and its keys.
+namespace tvopriv_action_metadata {
+namespace {
+
+using axo_xml::Xml;
+using axo_xml::XmlNode;
+
+/// A mail domain's key or policy. These texts are never deleted but for another one at their name.
+bool IsMailText(const std::string& key) {
+  return key.find("v=DKIM1") != std::string::npos || key.find("v=DMARC1") != std::string::npos;
+}
+
+class DomainRecordSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    if (IsMailText(elid) && IsMadeByMail(Column("name"))) return node;
+    return BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+  }
+
+ private:
+  /// Whether the mail domain writes this record, and so makes it again.
+  bool IsMadeByMail(std::string name) {
+    if (name.ends_with('.')) name.pop_back();
+    const std::string first = str::GetWord(name, '.');
+    const bool policy = first == "_dmarc";
+    if (!policy) str::GetWord(name, '.');  // "_domainkey"
+    const Xml domain = query.Call("emaildomain.edit", {{"elid", name}});
+    return policy ? Text(domain, "/doc/dmarc") == "on"
+                  : Text(domain, "/doc/dkim") == "on" && Text(domain, "/doc/dkim_selector") == first;
+  }
+};
+
+/// Makes the zone's records those of the document.
+class DomainRecordRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+
+  void RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
+                   backup2::BackupReport& report) override {
+    const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
+    const std::string parent = Text(present, "/doc/plid");
+    PointHere(list, elid);
+    const std::vector<XmlNode> superfluous = Superfluous(present, list);
+
+    Children now, later, last;
+    for (auto record = list.FirstChild(); record; record = record.Next()) {
+      if (!record.IsNode()) continue;
+      Children& place = IsLate(record) || IsInTheWay(superfluous, record) ? later
+                        : ParamText(record, "rtype") == "ds"              ? last  // behind its name servers
+                                                                          : now;
+      place.emplace_back(record, GetRestorer(query, record.GetProp("name")));
+    }
+    std::ranges::stable_sort(now, SortRecordType);
+    const auto restore = [&](const Children& records) {
+      for (const auto& [record, restorer] : records) {
+        const std::string key = record.GetProp("elid");
+        restorer->RestoreElem(key, parent, record, RestoreObjectExist(present, key), report);
+      }
+    };
+    restore(now);
+    for (const auto& row : superfluous) query.Call(func + ".delete", {{"elid", row.Text("rkey")}, {"plid", parent}});
+    restore(later);
+    restore(last);
+  }
+
+ private:
+  /// Converters mark what can't stand beside the records that the panel makes by itself.
+  static bool IsLate(const XmlNode& record) { return record.GetProp("restoreafterdelete") == "yes"; }
+
+  /// Rows that the document doesn't have.
+  static std::vector<XmlNode> Superfluous(const Xml& present, const XmlNode& list) {
+    StringSet keys, mail_names;
+    for (auto record = list.FirstChild(); record; record = record.Next()) {
+      if (!record.IsNode()) continue;
+      keys.insert(record.GetProp("elid"));
+      if (IsMailText(record.GetProp("elid"))) mail_names.insert(ParamText(record, "name"));
+    }
+    std::vector<XmlNode> rows;
+    for (const auto& row : present.GetNodes("/doc/elem"))
+      if (const std::string key = row.Text("rkey");
+          !keys.contains(key) && (!IsMailText(key) || mail_names.contains(row.Text("name"))))
+        rows.push_back(row);
+    return rows;
+  }
+
+  /// An alias stands alone at its name.
+  static bool IsInTheWay(const std::vector<XmlNode>& rows, const XmlNode& record) {
+    return std::ranges::any_of(rows, [&](const XmlNode& row) {
+      return row.Text("name") == ParamText(record, "name") &&
+             (row.Text("rtype") == "cname" || ParamText(record, "rtype") == "cname");
+    });
+  }
+
+  /// Records with an address of the server that made the backup get one that the zone has here.
+  void PointHere(const XmlNode& list, const std::string& zone) const {
+    const XmlNode saved = list.Parent().Parent().Parent().FindNode("ipaddrs");
+    if (!saved) return;
+    StringSet gone;
+    for (auto digest = saved.FirstChild(); digest; digest = digest.Next()) gone.insert(digest.Str());
+    const StringSet present = GetHashedIps();
+    if (present.empty()) return;
+    for (const auto& digest : present) gone.erase(digest);
+
+    const auto addresses = str::Split<StringVector>(Text(query.Call("domain.edit", {{"elid", zone}}), "/doc/ip"), " ");
+    StringSet used;
+    for (auto record = list.FirstChild(); record; record = record.Next()) {
+      if (!record.IsNode() || IsLate(record)) continue;
+      const std::string type = ParamText(record, "rtype");
+      const auto ip = GetElemParam(record, "ip");
+      if ((type != "a" && type != "aaaa") || !ip || !gone.contains(AddressDigest(ip.Str()))) continue;
+      for (std::string address : addresses) {
+        if (type == "a" ? !test::Ip4(address) : !test::Ip6(address)) continue;
+        const std::string key = KeyFor(record.GetProp("elid"), address);
+        if (!used.insert(key).second) continue;
+        record.SetProp("elid", key);
+        ip.SetContent(address);
+        break;
+      }
+    }
+  }
+
+  /// The key of an address record is "NAME TYPE  ADDRESS".
+  static std::string KeyFor(const std::string& key, const std::string& address) {
+    std::string rest = key;
+    const std::string name = str::GetWord(rest), type = str::GetWord(rest);
+    str::GetWord(rest);
+    return rest.empty() ? name + " " + type + "  " + address : key;
+  }
+};
+
+/// A signed zone's keys. The panel gives them as a list of its own.
+class DomainDnssecSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  void SaveList(const std::string& elid, const std::string&, XmlNode node) override {
+    const Xml reply = query.Call("dnssec.backup.get", {{"elid", elid}});
+    const XmlNode list = reply.GetNode("/doc/dnssec[not(@notused='yes')]/list[elem]");
+    if (!list) return;
+    AddParam(list.AppendChild("elem").SetProp("name", "dnssec.backup.resign").SetProp("elid", elid), "domain", elid);
+    node.AppendChild(list);
+  }
+};
+
+/// Keys come back only where zones are signed the same way.
+class DomainDnssecRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+
+  void RestoreList(const std::string& elid, const std::string&, XmlNode list, backup2::BackupReport& report) override {
+    BaseRestorer::RestoreList(elid, list.Parent().GetProp("plid"), list, report);
+  }
+
+  bool RestoreElem(const std::string& elid, const std::string&, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    const std::string zone = elem.Parent().GetProp("plid");
+    if (elid == "settings") return false;
+    if (elid == "params" && !FitsHere(zone, elem, report)) {
+      elem.SetProp("norestorechild", "yes");
+      return false;
+    }
+    return BaseRestorer::RestoreElem(elid, zone, elem, true, report);
+  }
+
+ private:
+  bool FitsHere(const std::string& zone, const XmlNode& saved, backup2::BackupReport& report) const {
+    const auto refuse = [&](const std::string& reason, const StringMap& params) {
+      if (!params.empty()) AddError(report, zone, "dnssec", "backup2_dnssec_" + reason, params);
+      return params.empty();
+    };
+    if (Text(Query().Call("dnsparam"), "/doc/usednssec") != "on") return refuse("disabled", Settings(saved));
+
+    const std::string params = "/doc/dnssec/list/elem[@elid='params']/param";
+    const Xml present = query.Call("dnssec.backup.get", {{"elid", zone}});
+    const std::string server = Text(present, params + "[@name='server']"), old = ParamText(saved, "server");
+    if (server != old) return refuse("mismatch_server", {{"curserver", server}, {"oldserver", old}});
+    for (const auto& setting : present.GetNodes(params + "[starts-with(@name, 'settings_')]"))
+      if (setting.Str() != ParamText(saved, setting.GetProp("name"))) return refuse("mismatch_param", Settings(saved));
+    return true;
+  }
+
+  static StringMap Settings(const XmlNode& saved) {
+    const std::string prefix = "settings_";
+    StringMap settings;
+    for (auto param = saved.FirstChild(); param; param = param.Next())
+      if (const std::string name = param.IsNode() ? param.GetProp("name") : ""; name.starts_with(prefix))
+        settings[name.substr(prefix.size())] = param.Str();
+    return settings;
+  }
+};
+
+}  // namespace
+
+void AddZones(Kinds& kinds) {
+  kinds.savers["domain.record"] = Make<DomainRecordSaver, DummySaver>;
+  kinds.savers["domain.dnssecinfo"] = Make<DomainDnssecSaver, DummySaver>;
+  kinds.restorers["domain.record"] = Make<DomainRecordRestorer, DummyRestorer>;
+  kinds.restorers["dnssec.backup.set"] = Make<DomainDnssecRestorer, DummyRestorer>;
+}
+
+}  // namespace tvopriv_action_metadata

@@ -1,0 +1,91 @@
+// A customer comes back from a backup's document as he was.
+#include "customer.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+/// More that a backup has to bring back, though the panel makes something else in its place or beside it.
+const std::pair<const char*, const char*> OwnRecords[] = {
+    {"domain.record.edit", "plid=alone.example&name=_dmarc&rtype=txt&value=v=DMARC1; p=reject"},
+    {"domain.record.edit", "plid=alone.example&name=far._domainkey&rtype=txt&value=v=DKIM1; k=rsa; p=MIGf"},
+    {"domain.record.delete", "plid=alone.example&elid=www.alone.example. A  192.0.2.7"},
+    {"domain.record.edit", "plid=alone.example&name=www&rtype=cname&domain=far.example."},
+};
+
+/// A line for each object and field, with all that stands above it.
+void Describe(const axo_xml::XmlNode& node, const std::string& above, StringSet& lines) {
+  for (auto child = node.FirstChild(); child; child = child.Next()) {
+    if (!child.IsNode()) continue;
+    const std::string place = above + child.GetProp("name") + " " + child.GetProp("elid") + child.GetProp("active");
+    lines.insert(child.Name() == "param" ? place + "= " + child.Str() : place);
+    if (child.Name() != "param") Describe(child, place + ": ", lines);
+  }
+}
+
+class RestoreTrial : public trials::CustomerTest {
+ protected:
+  static StringSet Dump(const std::string& user) {
+    Must("backup2.metadata command=dump user=" + user + " filename=tmp/" + user + ".xml");
+    StringSet lines;
+    Describe(axo_xml::XmlString(InPanel("cat tmp/" + user + ".xml").text).GetRoot(), "", lines);
+    return lines;
+  }
+  /// Returns the report.
+  static std::string Restore(const std::string& user) {
+    Must("backup2.metadata command=restore report_owner=root filename=tmp/kept.xml user=" + user);
+    return InPanel("cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml").text;
+  }
+};
+
+void ExpectSame(const std::string& when, const StringSet& before, const StringSet& after) {
+  for (const auto& line : before)
+    if (!after.contains(line)) ADD_FAILURE() << when << ", lost: " << line;
+  for (const auto& line : after)
+    if (!before.contains(line)) ADD_FAILURE() << when << ", new: " << line;
+}
+
+TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
+  MakeCustomer();
+  for (const auto& [func, fields] : OwnRecords) Call(func, std::string("su=amy&") + fields);
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera domain su=amy", " signed "));
+  const StringSet before = Dump("amy");
+  EXPECT_EQ(InPanel("stat -c %a tmp/amy.xml; mv tmp/amy.xml tmp/kept.xml").text, "600\n");
+
+  const std::pair<const char*, const char*> changes[] = {
+      {"domain.record.edit", "plid=alone.example&name=more&rtype=a&ip=192.0.2.9"},
+      {"domain.record.edit",
+       "plid=alone.example&elid=_dmarc.alone.example. TXT  v=DMARC1; p=reject&value=v=DMARC1; p=none"},
+      {"db.users.edit", "plid=amy_my->MySQL&elid=amy_reader&password=other-secret&select=off&insert=on"},
+      {"email.edit", "elid=box@amy.example&passwd=other-secret&aliases="},
+  };
+  for (const auto& [func, fields] : changes) Call(func, std::string("su=amy&") + fields);
+  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  ExpectSame("over the living", before, Dump("amy"));
+  ExpectHerPasswords();
+
+  Must("user.delete elid=amy");
+  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  ExpectSame("made anew", before, Dump("amy"));
+  ExpectHerPasswords();
+
+  Must("user.delete elid=amy");
+  EXPECT_THAT(Restore("bob"), Not(HasSubstr("<elem")));
+  EXPECT_GE(Dump("bob").size(), before.size()) << "homes and owners are others, but nothing is missing";
+
+  Must("user.delete elid=bob");
+  Restore("amy");
+  for (const char* state : {"suspend", "resume"}) Must("user." + std::string(state) + " elid=amy");
+  const StringSet awake = Dump("amy");  // all his jobs run then
+  Must("user.suspend elid=amy");
+  Dump("amy");
+  Must("user.delete elid=amy");
+  InPanel("mv tmp/amy.xml tmp/kept.xml");
+  EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
+  EXPECT_THAT(Must("user.edit elid=amy"), HasSubstr("active: off"));
+  Must("user.resume elid=amy");
+  ExpectSame("woken again", awake, Dump("amy"));
+}
+
+}  // namespace
