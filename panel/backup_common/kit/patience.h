@@ -3,8 +3,8 @@
 
 namespace backup2 {
 
-/// Seconds that a server may keep us waiting without anything happening. It can be a customer's own, and others wait
-/// behind him.
+/// Seconds that a server, or a process that runs as a customer, may keep us waiting without anything happening. He can
+/// halt it, and others wait behind him.
 int Patience();
 
 /// Starts a program that copies, waits for its end and returns its exit status. One that reads and writes nothing for

@@ -1,6 +1,7 @@
 #include "draft.h"
 
 #include <backup_common/kit/encode.h>
+#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostream.h>
@@ -125,7 +126,7 @@ bool Draft::Pack(const Tree& tree, const Sink& archive) {
     has_all = false;
   };
 
-  WideInput packed(pipe.move_read_side(), Patience());
+  WideInput packed(pipe.move_read_side(), backup2::Patience());
   TarReader reader(packed);
   while (reader.Next()) {
     const Entry& entry = reader.entry();

@@ -1,6 +1,7 @@
 #include "look.h"
 
 #include <backup_common/kit/encode.h>
+#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <fnmatch.h>
 #include <grp.h>
@@ -167,7 +168,7 @@ Look AsUser(const Tree& tree, int kept, const std::function<void(int root, WideO
   if (pid < 0) throw axo_err::System("fork", errno);
   if (pid) {
     const ResHandle lines = pipe.move_read_side();
-    return {axo_proc::Execute::Adopt(pid, lines), std::make_unique<WideInput>(lines, Patience())};
+    return {axo_proc::Execute::Adopt(pid, lines), std::make_unique<WideInput>(lines, backup2::Patience())};
   }
 
   try {

@@ -1,9 +1,7 @@
 #include "pipe.h"
 
 #include <fcntl.h>
-#include <libaxo/axoenv.h>
 #include <libaxo/axofile/raw.h>
-#include <libaxo/axostr.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -20,29 +18,24 @@ axo_proc::Pipe WidePipe() {
   return pipe;
 }
 
-std::chrono::seconds Patience() {
-  const std::string test = axo_env::GetEnv("TVOTAR_TEST_PATIENCE");  // tests have no quarter of an hour
-  return std::chrono::seconds(test.empty() ? 15 * 60 : str::Int(test));
-}
-
-WideInput::WideInput(ResHandle handle, std::chrono::seconds patience)
+WideInput::WideInput(ResHandle handle, int patience)
     : std::istream(this),
       handle_(std::move(handle)),
       patience_(patience),
       buffer_(std::make_unique_for_overwrite<char[]>(Width)) {
-  if (patience_.count()) exceptions(std::ios_base::badbit);
+  if (patience_) exceptions(std::ios_base::badbit);
 }
 
 void WideInput::Wait() const {
   pollfd end{handle_.fd(), POLLIN, 0};
   int ready;
-  do ready = poll(&end, 1, static_cast<int>(patience_.count()));
+  do ready = poll(&end, 1, patience_ * 1000);
   while (ready < 0 && errno == EINTR);
   if (!ready) throw std::runtime_error("The process that reads the files is stuck");
 }
 
 std::streambuf::int_type WideInput::underflow() {
-  if (patience_.count()) Wait();
+  if (patience_) Wait();
   ssize_t size;
   do size = ::read(handle_, buffer_.get(), Width);
   while (size < 0 && errno == EINTR);

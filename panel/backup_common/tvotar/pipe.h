@@ -1,7 +1,6 @@
 #pragma once
 #include <libaxo/axoproc.h>
 
-#include <chrono>
 #include <istream>
 #include <memory>
 #include <streambuf>
@@ -13,15 +12,11 @@ namespace tvotar {
 /// A pipe that holds a megabyte. Where all processors are busy, each change between two processes takes its time.
 axo_proc::Pipe WidePipe();
 
-/// How long a process may be silent that reads a customer's files as he. He can halt it, and must not hold up the
-/// nights of the others.
-std::chrono::seconds Patience();
-
 /// Reads a descriptor in large pieces.
 class WideInput : private std::streambuf, public std::istream {
  public:
-  /// With a patience, a longer silence throws std::runtime_error out of every call that reads.
-  explicit WideInput(ResHandle handle, std::chrono::seconds patience = {});
+  /// A silence of more than `patience` seconds throws std::runtime_error out of every call that reads. 0: no limit.
+  explicit WideInput(ResHandle handle, int patience = 0);
 
  private:
   std::streambuf::int_type underflow() override;
@@ -29,7 +24,7 @@ class WideInput : private std::streambuf, public std::istream {
   void Wait() const;
 
   ResHandle handle_;
-  const std::chrono::milliseconds patience_;
+  const int patience_;
   std::unique_ptr<char[]> buffer_;
 };
 

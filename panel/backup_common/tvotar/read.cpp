@@ -1,10 +1,12 @@
 #include <backup_common/kit/encode.h>
+#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostream.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <functional>
 #include <stdexcept>
@@ -175,7 +177,18 @@ void Pass(const std::string& names) {
   const bool head =
       std::all_of(wanted.begin(), wanted.end(), [](const Name& name) { return IsBelow(name.text, System); });
 
+  // A customer can halt what unpacks his files, and must not hold up the restores of the others.
+  std::signal(SIGALRM, [](int) {
+    constexpr std::string_view reason = "tvotar: Nobody takes the files any more\n";
+    (void)!write(STDERR_FILENO, reason.data(), reason.size());
+    _exit(1);
+  });
   WideOutput out(STDOUT_FILENO);
+  const Sink give = [&out, patience = backup2::Patience()](std::string_view data) {
+    alarm(patience);
+    out.Write(data);
+    alarm(0);
+  };
   Unpacked unpacked("/dev/stdin");
   TarReader reader(unpacked.in());
   bool more = true;
@@ -185,7 +198,7 @@ void Pass(const std::string& names) {
     const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
     if (name == wanted.end() || name->text != path) continue;
     name->found = true;
-    if (reader.entry().type != Entry::Other) reader.Copy([&](std::string_view data) { out.Write(data); });
+    if (reader.entry().type != Entry::Other) reader.Copy(give);
   }
   if (more) {
     reader.Drain();
