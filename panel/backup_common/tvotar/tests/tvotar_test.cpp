@@ -173,8 +173,8 @@ TEST_F(Tvotar, ACustomerWhoHaltsItHoldsUpNobody) {
 mkdir bin; printf '#!/bin/sh\nkill -STOP $$\n' >bin/tar; chmod -R 755 bin; echo x >ann/data/page
 PATH=$TOP/bin:$PATH BACKUP2_TEST_PATIENCE=1 timeout 60 $SHELL -c 'exec "$@"' - $tvotar --create $a/F2026-01-04.ann.tgz \
   --user nobody --root $r --save-listing $a/2026-01-04.ann.tgz data; echo $?; ls -A out; pgrep -u nobody -f $TOP/bin/tar
-head -c 1M /dev/urandom >ann/data/large; night F 2026-01-04; echo data/large >names; mkfifo halted; sleep 20 <>halted &
-BACKUP2_TEST_PATIENCE=1 timeout 60 $tvotar --pass names <out/F2026-01-04.ann.tgz >halted; echo $?; kill $!
+head -c 1M /dev/urandom >ann/data/large; night F 2026-01-04; echo data/large >$TOP/names; mkfifo halted; sleep 20 <>halted &
+BACKUP2_TEST_PATIENCE=1 timeout 60 $tvotar --pass $TOP/names <out/F2026-01-04.ann.tgz >halted; echo $?; kill $!
 )sh"),
             "tvotar: The process that reads the files is stuck\n1\ntvotar: Nobody takes the files any more\n1\n");
 }
