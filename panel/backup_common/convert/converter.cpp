@@ -111,6 +111,9 @@ void Converter::SaveMetadata() const {
 void Converter::SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs) const {
   const auto source = axo_file::SplitPath(axo_file::GoodPath(from)),
              target = axo_file::SplitPath(axo_file::GoodPath(to));
+  // Names in them may be a stranger's.
+  for (const std::string& path : {from, to})
+    if (("/" + path + "/").find("/../") != std::string::npos) throw axo_file::Fail("notchild", path);
   const auto folder = source.first.empty() ? work_ : work_.GetFolder(source.first);
   if (!folder) throw axo_file::Fail("open", from);
   const auto place = target.first.empty() ? work_ : work_.MkFolder(target.first);

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <future>
+#include <sstream>
 #include <stdexcept>
 
 namespace convert {
@@ -50,7 +51,8 @@ std::string Complaints(std::istream& output) {
   for (std::string line; axo_stream::GetLine(output, line);) {
     if (line.find(": Cannot mknod: ") != std::string::npos) {
       AXO_LOG(logger, WARNING, "Left out: %s", line.c_str());
-    } else if (!line.starts_with("tar: Exiting with failure status") && text.size() < LongestWords) {
+    } else if (!line.starts_with("tar: Exiting with failure status") && !line.starts_with("tar: Removing leading ") &&
+               text.size() < LongestWords) {
       text += line + "\n";
     }
   }
@@ -97,6 +99,13 @@ std::string ReadText(const axo_file::safe::Folder& folder, const std::string& pa
   if (!file) return {};
   if (file.Info().Size() > LargestText) throw std::runtime_error("Too large: " + path);
   return file.Read();
+}
+
+StringVector ReadLines(const axo_file::safe::Folder& folder, const std::string& path) {
+  StringVector lines;
+  std::istringstream text(ReadText(folder, path));
+  for (std::string line; std::getline(text, line);) lines.push_back(line);
+  return lines;
 }
 
 StringSet Names(const axo_file::safe::Folder& folder, const std::string& path) {

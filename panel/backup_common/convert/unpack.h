@@ -18,6 +18,9 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
 /// far too large to be what it should.
 std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path);
 
+/// Its lines.
+StringVector ReadLines(const axo_file::safe::Folder& folder, const std::string& path);
+
 /// The names in a folder below that one, sorted. A missing folder has none.
 StringSet Names(const axo_file::safe::Folder& folder, const std::string& path);
 

@@ -96,7 +96,7 @@ void DBUserData::Read(std::string line) {
 }
 
 void CpanelConv::ReadGrants() {
-  for (std::string text = Text("mysql.sql"); !text.empty();) db_users_.Read(str::GetWord(text, '\n'));
+  for (const std::string& line : convert::ReadLines(backup_, "mysql.sql")) db_users_.Read(line);
   ReadHashes(axo_rpc::ParseJson(Text("mysql.sql-auth.json")), db_users_);
 }
 
@@ -135,8 +135,8 @@ void CpanelConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
   std::string mailto;
-  for (std::string text = Text("cron/" + cp_user_); !text.empty();) {
-    std::string line = str::Trim(str::GetWord(text, '\n'));
+  for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {
+    str::inpl::Trim(line);
     if (line.empty() || line.starts_with('#')) continue;
     if (const std::string variable = VariableName(line); !variable.empty()) {
       if (variable == "MAILTO") mailto = RemoveQuotes(Behind(line, "="));

@@ -37,8 +37,8 @@ void CpanelConv::ConvertEmail() {
         domains[domain][box] = axo_rpc::JsonMember(accounts[box], "diskquota");
     }
   for (const std::string& domain : convert::Names(home, "etc"))
-    for (std::string text = convert::ReadText(home, "etc/" + domain + "/shadow"); !text.empty();) {
-      const std::string box = str::CGetWord(str::GetWord(text, '\n'), ':');
+    for (const std::string& line : convert::ReadLines(home, "etc/" + domain + "/shadow")) {
+      const std::string box = str::CGetWord(line, ':');
       if (!box.empty()) domains[domain].try_emplace(box);
     }
 

@@ -44,16 +44,20 @@ std::string RemoveQuotes(const std::string& value) {
 void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
   std::vector<std::pair<std::string, std::string>> longest_first(docroots.begin(), docroots.end());
   std::ranges::sort(longest_first, std::ranges::greater(), [](const auto& entry) { return entry.first.size(); });
-  for (size_t at = 0, step; at < text.size(); at += step) {
-    step = 1;
-    for (const auto& [docroot, folder] : longest_first) {
-      if (docroot.empty() || text.compare(at, docroot.size(), docroot) != 0) continue;
-      if (IsNameCharacter(text, at + docroot.size())) continue;
-      text.replace(at, docroot.size(), folder);
-      step = folder.size();
-      break;
+  std::string result;
+  for (size_t at = 0; at < text.size();) {
+    const auto old = std::ranges::find_if(longest_first, [&](const auto& entry) {
+      return !entry.first.empty() && text.compare(at, entry.first.size(), entry.first) == 0 &&
+             !IsNameCharacter(text, at + entry.first.size());
+    });
+    if (old == longest_first.end()) {
+      result += text[at++];
+    } else {
+      result += old->second;
+      at += old->first.size();
     }
   }
+  text = result;
 }
 
 std::string CpanelConv::Text(const std::string& path) const {
@@ -71,10 +75,9 @@ bool CpanelConv::Init() {
   ReadHome();
 
   const axo_xml::XmlNode external = BeginMetadata("cpanel");
-  for (std::string text = Text("version"); !text.empty();) {
-    std::string line = str::GetWord(text, '\n');  // "pkgacct version: 10"
+  for (std::string line : convert::ReadLines(backup_, "version")) {
     const std::string name = str::GetWord(line);
-    str::GetWord(line);
+    str::GetWord(line);  // "pkgacct version: 10"
     if (!name.empty() &&
         std::ranges::all_of(name, [](char c) { return c == '_' || std::isalpha(static_cast<unsigned char>(c)); }))
       external.SetProp(name, convert::CleanText(line));
@@ -107,8 +110,7 @@ void CpanelConv::Extract() {
 void CpanelConv::ReadAccount() {
   const StringSet names = convert::Names(backup_, "cp");
   if (names.empty()) throw std::runtime_error("Main user cp dir is empty. Exit");
-  for (std::string text = convert::ReadText(backup_, "cp/" + *names.begin()); !text.empty();) {
-    std::string line = str::GetWord(text, '\n');
+  for (std::string line : convert::ReadLines(backup_, "cp/" + *names.begin())) {
     if (line.empty() || line.starts_with('#')) continue;
     const std::string key = str::GetWord(line, '=');
     cp_[key] = line;
@@ -142,8 +144,7 @@ void CpanelConv::ReadHome() {
 StringMap CpanelConv::ReadSettings(const std::string& name) const {
   StringMap settings;
   std::string above;
-  for (std::string text = convert::ReadText(backup_, "userdata/" + name); !text.empty();) {
-    std::string line = str::GetWord(text, '\n');
+  for (std::string line : convert::ReadLines(backup_, "userdata/" + name)) {
     if (!line.starts_with(' ') && !line.starts_with('\t')) {
       above = str::Trim(str::GetWord(line, ':'));
       settings[above] = RemoveQuotes(line);

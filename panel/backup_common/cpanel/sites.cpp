@@ -45,8 +45,7 @@ void CpanelConv::ConvertFtpUser() {
   AXO_LOG(logger, INFO, "Convert ftp user");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "ftp.user");
   StringSet used;
-  for (std::string text = Text("proftpdpasswd"); !text.empty();) {
-    std::string line = str::GetWord(text, '\n');
+  for (std::string line : convert::ReadLines(backup_, "proftpdpasswd")) {
     std::string login = str::GetWord(line, ':');
     AXO_LOG(logger, EXTINFO, "Process: '%s'", login.c_str());
     if (const size_t domain = login.rfind('@'); domain != std::string::npos)

@@ -126,7 +126,7 @@ TEST_F(CpanelTest, AStrangersArchiveReachesNothingElse) {
           "mknod homedir/disk b 8 0; cp /bin/true homedir/tool; chmod 6755 homedir/tool; touch \"$(printf "
           "'homedir/a\\nb')\"",
       "rm -r homedir; ln -s " + outside + " homedir",
-      "rm -r homedir/mail; ln -s " + outside +
+      "echo ../../../../../outside/box:x >>homedir/etc/main.test/shadow; rm -r homedir/mail; ln -s " + outside +
           " homedir/mail; mv userdata/main.test userdata/..main.test;"
           "sed -i 's|^documentroot.*|documentroot: /home/acct/../../../../outside|' userdata/*main.test",
   };
