@@ -13,6 +13,15 @@ axo_log::Module logger("scheduler", "panvera");
 
 using tvo_api::Session;
 
+/// The owner of jobs. They run whether or not he may see their page, so that right doesn't count here.
+tvo_api::Authen Owner(const Session& ses, const std::string& name) {
+  tvo_api::Authen owner = tvo_api::AuthenByName(ses.conn, name);
+  if (owner.level() > ses.auth.level()) throw axo_err::Access("level", "");
+  const bool has_table = tvo_api::GetAction("scheduler").access() >> owner.level() & 1;
+  if (has_table) owner.set_ext("ext_internal", "on");
+  return owner;
+}
+
 /// Adds the jobs to the list of what can be saved.
 class EventSchedulerBackup : public tvo_api::Event {
  public:
@@ -36,8 +45,8 @@ class EventSchedulerBackup : public tvo_api::Event {
 
  private:
   static void ProcessUser(Session& ses, const std::string& user) {
-    const std::string as_user = "su=" + str::url::Encode(user);
-    for (const auto& key : tvo_api::InternalCall("scheduler", as_user).GetNodes("/doc/elem/key")) {
+    const tvo_api::Authen owner = Owner(ses, user);
+    for (const auto& key : tvo_api::InternalCall(ses.conn, owner, "scheduler", "").GetNodes("/doc/elem/key")) {
       const auto elem = ses.NewElem();
       const auto backup = elem.AppendChild("backup");
       backup.AppendChild("type", "scheduler");
@@ -46,7 +55,7 @@ class EventSchedulerBackup : public tvo_api::Event {
       backup.AppendChild("depend").SetProp("type", "user").SetProp("name", user).SetProp("inside", "on");
       if (!ses.Checked("alldata")) continue;
       const auto data = elem.AppendChild("data");
-      const auto form = InternalCall(ses, "scheduler.edit", "elid=" + key.Str() + "&" + as_user);
+      const auto form = tvo_api::InternalCall(ses.conn, owner, "scheduler.edit", "elid=" + key.Str());
       for (const auto& field : form.GetNodes("/doc/*[count(*) = 0 and name() != 'elid']")) data.AppendChild(field);
     }
   }
@@ -60,23 +69,19 @@ class ActionRestore : public tvo_api::Action {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     tvo_api::SessionConnection job(ses);
     job.set_param("sok", "ok");
-    const std::string owner = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
+    const std::string name = ses.Param("owner"), key = str::url::Encode(ses.Param("elid"));
     // Without one the job would become the caller's, and run as root.
-    if (owner.empty()) throw axo_err::Missed("owner", "");
-    if (HasJob(owner, key)) {
+    if (name.empty()) throw axo_err::Missed("owner", "");
+    const tvo_api::Authen owner = Owner(ses, name);
+    // One that was deleted since comes back as a new one.
+    const auto jobs = tvo_api::InternalCall(ses.conn, owner, "scheduler", "");
+    if (jobs.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(key) + "]")) {
       job.set_param("elid", key);
     } else {
       job.del_param("elid");
     }
-    job.set_param("su", owner);
-    tvo_api::Submit(job, ses.auth, "scheduler.edit");
-  }
-
- private:
-  // One that was deleted since comes back as a new one.
-  static bool HasJob(const std::string& owner, const std::string& key) {
-    const auto jobs = tvo_api::InternalCall("scheduler", "su=" + str::url::Encode(owner));
-    return static_cast<bool>(jobs.GetNode("/doc/elem[key=" + axo_xml::EscapePropValue(key) + "]"));
+    job.del_param("su");
+    tvo_api::Submit(job, owner, "scheduler.edit");
   }
 };
 

@@ -159,6 +159,7 @@ TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
   ASSERT_EQ(
       Call("scheduler.edit su=alice sok=ok 'command=echo \"a & b\"' run_every=every_day time_hour=3 time_min=4").code,
       0);
+  ASSERT_EQ(Call("userrights.suspend plid=alice elid=scheduler").code, 0);  // what he has goes on
   const std::string job = "/doc/elem[backup/type='scheduler' and contains(data/command, 'a & b')]";
   const auto list = Ask("backup.list alldata=on filter=on username=alice");
   ASSERT_TRUE(list.GetNode(job)) << list.Str();
