@@ -1,5 +1,5 @@
 #include <core/backup/metadata/kinds.h>
-#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
 
 #include <algorithm>
 
@@ -27,6 +27,17 @@ bool IsLeftAlone(const std::string& name) {
          name.ends_with(".happyfilter");
 }
 
+/// What this server has no software for.
+class MissingRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string&, axo_xml::XmlNode, bool,
+                   backup2::BackupReport& report) override {
+    AddError(report, elid, func, "backup2_not_here");
+    return false;
+  }
+};
+
 }  // namespace
 
 std::shared_ptr<DummySaver> GetEditAction(Query& query, const std::string& func) {
@@ -37,8 +48,10 @@ std::shared_ptr<DummySaver> GetEditAction(Query& query, const std::string& func)
 
 std::shared_ptr<DummyRestorer> GetRestorer(Query& query, const std::string& name) {
   if (IsLeftAlone(name) || name == "ipaddr") return std::make_shared<DummyRestorer>();
-  // The functions of this plug-in have one restorer.
-  const auto kind = All().restorers.find(name.starts_with("cloudflare") ? "cloudflare" : name);
+  // The functions of this plug-in have one restorer, which finds out what there is.
+  const bool cloudflare = name.starts_with("cloudflare");
+  if (!cloudflare && !tvo_api::HasAction(name)) return std::make_shared<MissingRestorer>(query, name);
+  const auto kind = All().restorers.find(cloudflare ? "cloudflare" : name);
   return kind == All().restorers.end() ? std::make_shared<BaseRestorer>(query, name) : kind->second(query, name);
 }
 
