@@ -13,7 +13,7 @@ namespace axo_rpc {
 /// again for up to two minutes. One thread at a time.
 class GoogleDrive {
  public:
-  /// The text that GetToken gives.
+  /// The text that GetToken gives. The provider is asked for nothing yet.
   explicit GoogleDrive(const std::string& token);
   /// What a code of the provider's consent page is good for; empty when the provider refuses it.
   static std::string GetToken(const std::string& code, const std::string& client_id, const std::string& client_secret);

@@ -280,6 +280,7 @@ TEST(GoogleDrive, KeepsFilesByPath) {
   EXPECT_EQ(Put(storage, "new/file", "text"), 200);
   EXPECT_EQ(Get(storage, "new/file"), "text") << "the folder comes with its file";
   GoogleDrive second(token);
+  EXPECT_EQ(Get(second, "new/file"), "text");
   EXPECT_EQ(fake.logins, 1) << "the access token is kept";
 
   EXPECT_THAT(List(storage, "bob's/2026"), UnorderedElementsAre("a", "empty", "exact", "large")) << "one of each name";

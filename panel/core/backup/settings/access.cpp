@@ -26,13 +26,19 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-/// Those who let the panel in with a code that their consent page has shown.
+/// Those who let the panel in with a code that their consent page has shown. `id` and `secret` are the settings in
+/// which their clients too look for the panel's registration.
 const struct Provider {
-  std::string type, setting;
+  std::string type, id, secret;
   std::string (*exchange)(const std::string& code, const std::string& id, const std::string& secret);
-} Providers[] = {{"dropbox", "BackupDropbox", &axo_rpc::Dropbox::GetToken},
-                 {"yandex", "BackupYandex", &axo_rpc::Yandex::GetToken},
-                 {"googledrive", "BackupGoogleDrive", &axo_rpc::GoogleDrive::GetToken}};
+} Providers[] = {
+    {"dropbox", "BackupDropboxAppKey", "BackupDropboxAppSecret", &axo_rpc::Dropbox::GetToken},
+    {"yandex", "BackupYandexClientId", "BackupYandexClientSecret", &axo_rpc::Yandex::GetToken},
+    {"googledrive", "BackupGoogleClientId", "BackupGoogleClientSecret", &axo_rpc::GoogleDrive::GetToken},
+};
+
+/// The page that shows the code, and the address under which the providers know it.
+const std::string CodePage = "BackupOAuthCodeUrl", Redirect = "BackupOAuthRedirect";
 
 const Provider* FindProvider(const std::string& type) {
   const auto found = std::find_if(std::begin(Providers), std::end(Providers), [&](auto& p) { return p.type == type; });
@@ -211,17 +217,21 @@ bool StorageFind(StoragePtr& storage, const std::string& name) {
 }  // namespace
 
 void AddProviderSettings() {
-  for (const auto& provider : Providers) {
-    axo_cf::AddParam(provider.setting + "ClientId", "");
-    axo_cf::AddParam(provider.setting + "ClientSecret", "");
-  }
+  for (const auto& setting : {CodePage, Redirect}) axo_cf::AddParam(setting, "");
+  for (const auto& provider : Providers)
+    for (const auto& setting : {provider.id, provider.secret}) axo_cf::AddParam(setting, "");
+}
+
+void ForgetLogin(const BackupToken& token) {
+  // Clients of other storages keep nothing, and ask where they are when they are made.
+  if (FindProvider(token.Type())) GetStorage(token)->DropToken();
 }
 
 bool IsOffered(const std::string& type) {
   const Provider* provider = FindProvider(type);
-  return !provider || (!axo_cf::GetParam("BackupOAuthCodeUrl").empty() &&
-                       !axo_cf::GetParam(provider->setting + "ClientId").empty() &&
-                       !axo_cf::GetParam(provider->setting + "ClientSecret").empty());
+  if (!provider) return true;
+  const auto needed = {CodePage, Redirect, provider->id, provider->secret};
+  return std::ranges::none_of(needed, [](const std::string& setting) { return axo_cf::GetParam(setting).empty(); });
 }
 
 std::string GetKeyFile(const tvo_api::Session& ses) {
@@ -249,9 +259,8 @@ BackupToken GetToken(const tvo_api::Session& ses) {
     return token;
   }
   if (const Provider* provider = FindProvider(type))
-    token.SetParam("token",
-                   provider->exchange(ses.Param("code_" + type), axo_cf::GetParam(provider->setting + "ClientId"),
-                                      axo_cf::GetParam(provider->setting + "ClientSecret")));
+    token.SetParam("token", provider->exchange(ses.Param("code_" + type), axo_cf::GetParam(provider->id),
+                                               axo_cf::GetParam(provider->secret)));
   if (type == "ftp") SetFtp(ses, token);
   if (type == "sftp") SetSftp(ses, token);
   if (token.Str().empty()) throw axo_err::Error("backup2", "notoken", type);

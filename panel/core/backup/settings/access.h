@@ -10,6 +10,8 @@ namespace backup2 {
 /// The applications of the panel's maker or owner at the providers that let nobody in with a password: their ids and
 /// secrets are settings.
 void AddProviderSettings();
+/// Forgets what their programs keep of the log-in to a storage that is left. It asks nobody, so it can't hang.
+void ForgetLogin(const BackupToken& token);
 /// Whether a storage of that type can be reached with the panel's settings.
 bool IsOffered(const std::string& type);
 

@@ -225,7 +225,6 @@ struct CheckRelativePath : tvo_api::CheckValue {
 
 TVO_MODULE(backup2_settings, "tvodb") {
   // The others stand beside the description of a backup.
-  axo_cf::AddParam("BackupOAuthCodeUrl", "");
   axo_cf::AddParam("BackupAwsConsoleUrl", "");
   AddProviderSettings();
   // First: the nightly run needs the window and the storage in their present form.

@@ -1,4 +1,3 @@
-#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -25,7 +24,7 @@ class LeaveStorage : public axo_job::SafeJob {
   explicit LeaveStorage(const BackupToken& token) : token_(token) {}
 
  private:
-  void onCommit() override { GetStorage(token_)->DropToken(); }
+  void onCommit() override { ForgetLogin(token_); }
 
   const BackupToken token_;
 };

@@ -96,7 +96,6 @@ Json::Value Item(const std::string& name, const std::string& parent) {
 GoogleDrive::GoogleDrive(const std::string& token) : token_(token) {
   query_.AcceptAnyResponse().SetFollowRedirect(false);
   query_.SetHeader("Expect", " ").SetHeader("Content-Type", "application/json; charset=UTF-8");
-  LogIn();
 }
 
 std::string GoogleDrive::RefreshToken(const std::string& token) {
@@ -129,6 +128,7 @@ void GoogleDrive::LogIn() {
 }
 
 void GoogleDrive::Info(std::map<std::string, std::string>& info) {
+  LogIn();
   const auto answer = GDRequest(query_, "POST", Api() + "auth/drive", " ").json;
   if (!answer.isObject()) return;
   for (const auto& name : answer.getMemberNames())

@@ -333,6 +333,12 @@ std::string S3::BucketLocation() {
 
 std::string S3::GetBucketsList(std::vector<std::string>& names) {
   if (client_->access_key.empty() || client_->secret_key.empty()) return "";
+  // A page waits for it, also when the service is down.
+  const struct Limit {
+    explicit Limit(HttpQuery& query) : query(query.SetTimeout(15)) {}
+    ~Limit() { query.SetTimeout(0); }
+    HttpQuery& query;
+  } limit(client_->query);
   const auto answer = client_->Send("GET", client_->service_url);
   if (answer.status != 200) return Element(answer.text, "Code") + ":" + Element(answer.text, "Message");
   for (const auto& node : axo_xml::XmlString(answer.text).GetNodes("//*[local-name()='Bucket']/*[local-name()='Name']"))

@@ -51,6 +51,12 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
       Sh("sbin/axoctl -m panvera -o xml backup2.settings | grep -o 'stype_[a-z0-9]*' | sort -u");
   EXPECT_THAT(choices, HasSubstr("stype_local"));
   EXPECT_THAT(choices, HasSubstr("stype_sftp"));
+  EXPECT_THAT(choices, Not(HasSubstr("stype_dropbox")));
+  // The names under which its client looks for them.
+  for (const std::string name :
+       {"BackupDropboxAppKey", "BackupDropboxAppSecret", "BackupOAuthCodeUrl", "BackupOAuthRedirect"})
+    Must("paramlist.edit sok=ok elid=" + name + " value=https://codes.example/");
+  EXPECT_THAT(Must("-o xml backup2.settings"), HasSubstr("stype_dropbox"));
 
   Sh("mkdir -p var/backup && ln -s $PWD/var/backup /srv/link");
   for (const std::string path : {"/", "$PWD/var/backup", "$PWD/var/backup/panvera/x", "/srv/link/panvera.private"})
