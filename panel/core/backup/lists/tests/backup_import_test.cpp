@@ -186,6 +186,12 @@ TEST_F(BackupPagesTest, TheFormShowsWhatItsKindOfBackupNeeds) {
   browser.Await("[name='users[]'] option[value=bob]");
   EXPECT_FALSE(browser.Has("#field-remote_panvera5_error:not([hidden])"));
   EXPECT_EQ(browser.Errors(), "");
+
+  // The panel answers through the program that takes the archive, and its links lead back to the panel.
+  browser.Open("https://127.0.0.1:1500/mancgi/backup2_fetch?elid=2001-01-01");
+  EXPECT_THAT(browser.Text("main"), HasSubstr("could not be put together"));
+  browser.Press("nav a[href='?func=user']");
+  EXPECT_EQ(browser.Text("h1"), "Users");
 }
 
 }  // namespace

@@ -31,25 +31,29 @@ echo old >www/page; ln -s page www/link; ln www/page www/twin; echo x >$'line\ne
   static axo_xml::Xml Page(const std::string& request) { return axo_xml::XmlString(Must("-o xml " + request)); }
 };
 
-
 TEST_F(BackupListsTest, Explore) {
   auto show = [](const std::string& each) {
     const auto reply = Call("-o xml " + each);
     std::cout << each << "\n" << reply.text;
   };
-  for (const std::string each : {"backup2.superlist", "backup2.superlist.users elid=2026-01-04", "backup2.superlist.users elid=2026-01-05",
-       "backup2.superlist.roots plid=2026-01-04 elid=root", "backup2.superlist.roots plid=2026-01-04/root elid=usr"}) show(each);
+  for (const std::string each :
+       {"backup2.superlist", "backup2.superlist.users elid=2026-01-04", "backup2.superlist.users elid=2026-01-05",
+        "backup2.superlist.roots plid=2026-01-04 elid=root", "backup2.superlist.roots plid=2026-01-04/root elid=usr"})
+    show(each);
   Sh("echo new >/var/www/ann/data/www/page; cp /etc/hosts /tmp/hosts; echo '# new' >>/etc/hosts");
   show("backup2.list.files.restore su=ann plid=2026-01-04/data/www elid=page");
   show("backup2.list.files su=ann plid=2026-01-04/data elid=www");
   show("backup2.superlist.roots.restore plid=2026-01-04/root/etc elid=hosts");
   Sh("sleep 8");
-  std::cout << Sh("cat /var/www/ann/data/www/page; diff /etc/hosts /tmp/hosts; ls -lR tmp/*.files_to_restore; find var/backup/panvera/undo; cat var/backup2_restore_report*");
+  std::cout << Sh(
+      "cat /var/www/ann/data/www/page; diff /etc/hosts /tmp/hosts; ls -lR tmp/*.files_to_restore; find "
+      "var/backup/panvera/undo; cat var/backup2_restore_report*");
   show("backup2.superlist.roots.undo plid=2026-01-04/root/etc elid=hosts");
   std::cout << Sh("diff /etc/hosts /tmp/hosts || true");
   show("backup2.rescan");
   std::cout << Sh("sleep 2; cat var/run/backup2/* | grep -v TOKEN || true; tail -n 30 var/panvera.log");
-  show("specstat"); std::cout << Sh("ls -R var/spec* || true");
+  show("specstat");
+  std::cout << Sh("ls -R var/spec* || true");
 }
 
 }  // namespace
