@@ -1,6 +1,7 @@
 #include <backup_common/kit/encode.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
 
 #include <stdexcept>
 #include <string_view>
@@ -24,6 +25,15 @@ size_t LongCharacter(unsigned char lead) {
   if ((lead & 0xFC) == 0xF8) return 5;
   if ((lead & 0xFE) == 0xFC) return 6;
   return 1;
+}
+
+/// Whether a page can show the bytes: names in old encodings can't be read as UTF-8.
+bool IsText(std::string name) {
+  std::size_t kept = 0;
+  int sequence = 0, expected = 0;
+  const std::size_t length = name.size();
+  axo_xml::RemoveBadChars(name.data(), length, kept, sequence, expected);
+  return kept == length && expected == 0;
 }
 
 }  // namespace
@@ -53,10 +63,11 @@ std::string DecodeFileName(std::string text) {
 }
 
 std::pair<std::string, std::string> EncodeBadFileName(const std::string& name) {
+  const bool text = IsText(name);
   std::string key, shown;
   for (const unsigned char c : name) {
     str::inpl::Append(key, std::to_string(c), Separator);
-    shown += IsControl(c) ? '?' : static_cast<char>(c);
+    shown += IsControl(c) || (!text && c >= 0x80) ? '?' : static_cast<char>(c);
   }
   // A name that looks like a key needs one too, and one of a single number must look like a key.
   if (shown == name && name.find(Separator) == std::string::npos) return {"", shown};

@@ -236,6 +236,9 @@ void SwitchOn(Session& ses, const Choice& now) {
 
 void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   const Choice now(ses);
+  // "backup2.rescan" asks for this alone.
+  if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
+    return StartCopyServer(now, now, ListFolder(now), true);
   if (ses.Checked("enabled"))
     SwitchOn(ses, now);
   else

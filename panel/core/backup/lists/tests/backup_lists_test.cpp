@@ -1,14 +1,19 @@
-// The pages on which backups are seen and restored, over real backups on this server.
+// The pages on which backups are seen, restored and deleted, over real backups in a folder of this server.
 #include <database/tests/dbkit.h>
+#include <kit/browser.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
 
 #include <stdexcept>
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
 namespace {
+
+const std::string Settings =
+    "backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=3 daily_count=5 ";
 
 class BackupListsTest : public dbkit::On<dbkit::MariaDb> {
  protected:
@@ -17,10 +22,11 @@ class BackupListsTest : public dbkit::On<dbkit::MariaDb> {
     if (!testkit::System::Obstacle().empty()) return;
     AddDatabase("shop", "ann");
     As("shop", "shop", "CREATE TABLE t (n INT); INSERT INTO t VALUES (7)");
-    Must("backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=3 daily_count=5");
+    Must("admin.edit sok=ok name=boss passwd=boss-secret confirm=boss-secret");
+    Must(Settings);
     Sh(R"(cd /var/www/ann/data; mkdir -p "Tom's & Jerry"/$'a\tb' www; echo old >"Tom's & Jerry"/$'a\tb'/page
-echo old >www/page; ln -s page www/link; ln www/page www/twin; echo x >$'line\nend'; chown -hR ann:ann .)");
-    for (const std::string user : {"ann", "bob", "root"}) Sh("sbin/backup2 --user " + user + " --date 2026-01-04");
+      for i in page $'line\nend' $'\xff' 'a, b'; do echo old >www/"$i"; done; ln -s page www/link; chown -hR ann:ann .)");
+    Backup("2026-01-04", {"ann", "bob", "root"});
   }
 
   static std::string Sh(const std::string& line) {
@@ -28,32 +34,159 @@ echo old >www/page; ln -s page www/link; ln www/page www/twin; echo x >$'line\ne
     if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
     return str::Trim(done.text);
   }
-  static axo_xml::Xml Page(const std::string& request) { return axo_xml::XmlString(Must("-o xml " + request)); }
+  static void Backup(const std::string& date, const StringVector& users) {
+    for (const std::string& user : users) Sh("sbin/backup2 --user " + user + " --date " + date);
+  }
+  /// A line for each row: its cells as "name=value".
+  static std::string Rows(const std::string& request) {
+    std::string lines;
+    for (const auto& row : axo_xml::XmlString(Must("-o xml " + request)).GetNodes("/doc/elem")) {
+      for (auto cell = row.FirstChild(); cell; cell = cell.Next())
+        if (cell.Name() != "finished" && cell.Name() != "duration" && cell.Name() != "time")
+          lines += cell.Name() + "=" + cell.Str() + " ";
+      lines += "\n";
+    }
+    return lines;
+  }
+  static void ExpectRefused(const std::string& request, const std::string& error) {
+    const auto reply = Call("-o xml " + request);
+    EXPECT_NE(reply.code, 0) << request;
+    EXPECT_THAT(reply.text, HasSubstr(error)) << request;
+  }
 };
 
-TEST_F(BackupListsTest, Explore) {
-  auto show = [](const std::string& each) {
-    const auto reply = Call("-o xml " + each);
-    std::cout << each << "\n" << reply.text;
+TEST_F(BackupListsTest, ACustomerRestoresWhatHeChooses) {
+  testkit::Browser browser(system());
+  LogIn(browser, "ann");
+  browser.Press("nav a[href='?func=backup2.list']");
+  browser.Press("tbody td a");
+  browser.Press("tbody tr:last-child td a");
+  browser.Press("tbody td a");
+  browser.Press("tbody td a");
+  EXPECT_EQ(browser.Text(".subject"), "2026-01-04/ data/ Tom's & Jerry/ a?b/");
+  Sh("cd /var/www/ann/data; rm -r Tom*; for i in www/*; do [ -L \"$i\" ] || echo new >\"$i\"; done");
+  browser.Press(".subject a:nth-child(2)");
+  browser.Tick("tbody tr:first-child input");
+  browser.Press(".do-restore");
+  EXPECT_THAT(browser.Text("tbody tr:first-child"), HasSubstr("Being restored"));
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/Tom*/*/page", "old"));
+  browser.Press("tbody tr:last-child td a");
+  for (const char* row : {"1", "2", "3"}) browser.Tick("tbody tr:nth-child(" + std::string(row) + ") input");
+  browser.Press(".do-restore");
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/www/* | grep -c old", "3"));
+  EXPECT_EQ(browser.Errors(), "");
+
+  As("shop", "shop", "DROP TABLE t");
+  Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
+  EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
+}
+
+TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
+  EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-04"), "id=.system name=.system \nid=data name=data \n");
+  EXPECT_THAT(Rows("backup2.list.db su=ann plid=2026-01-04 elid=.system"),
+              AllOf(HasSubstr("elname=db.mysql.shop name=shop db_type=mysql size="), Not(HasSubstr("metadata"))));
+  EXPECT_EQ(Rows("backup2.list.files su=ann plid=2026-01-04/data elid=www"),
+            "kname=a, b name=a, b type=file size=4 fileson=yes \n"
+            "kname=108||105||110||101||10||101||110||100 name=line?end type=file size=4 fileson=yes \n"
+            "kname=link name=link link=link -> page \n"
+            "kname=page name=page type=file size=4 fileson=yes \n"
+            "kname=255|| name=? type=file size=4 fileson=yes \n");
+  EXPECT_EQ(Rows("backup2.superlist.roots plid=2026-01-04 elid=root").find("kname=etc name=etc type=dir undo_type=off"),
+            0);
+}
+
+TEST_F(BackupListsTest, NobodyReachesBeyondHisOwnBackups) {
+  const struct {
+    const char *request, *error;
+  } cases[] = {
+      {"backup2.list.type su=bob elid=2026-01-05", "missed"},
+      {"backup2.list.type su=bob elid=../ann/2026-01-04", "list_type"},
+      {"backup2.list.files su=bob plid=2026-01-04/../../ann elid=data", "plid"},
+      {"backup2.list.files su=bob plid=2026-01-04 elid=..", "elid"},
+      {"backup2.list.files.restore su=bob plid=../ann/2026-01-04 elid=data", "plid"},
+      {"backup2.superlist.roots su=boss plid=2026-01-04 elid=root", "access"},
+      {"backup2.superlist.users.restore2 su=boss plid=2026-01-04 elid=root", "access"},
+      {"backup2.superlist.users.restoreas sok=ok su=boss plid=2026-01-04 elid=root namesource=bob", "access"},
+      {"backup2.superlist.users.restoreas sok=ok plid=2026-01-04 elid=bob namesource=root", "namesource"},
+      {"backup2.superlist.users.restoreas sok=ok plid=2026-01-04 elid=bob namesource=boss", "namesource"},
+      {"backup2.superlist.users.restoreas sok=ok plid=2026-01-04 elid=bob 'namesource=source*new' newname=ann",
+       "newname"},
+      {"backup2.superlist.users.restoreas sok=ok plid=2026-01-04 elid=bob 'namesource=source*new' "
+       "newname=$'x\\n--files'",
+       "newname"},
+      {"backup2.superlist.users.delete plid=2026-01-04 elid=..", "elid"},
   };
-  for (const std::string each :
-       {"backup2.superlist", "backup2.superlist.users elid=2026-01-04", "backup2.superlist.users elid=2026-01-05",
-        "backup2.superlist.roots plid=2026-01-04 elid=root", "backup2.superlist.roots plid=2026-01-04/root elid=usr"})
-    show(each);
-  Sh("echo new >/var/www/ann/data/www/page; cp /etc/hosts /tmp/hosts; echo '# new' >>/etc/hosts");
-  show("backup2.list.files.restore su=ann plid=2026-01-04/data/www elid=page");
-  show("backup2.list.files su=ann plid=2026-01-04/data elid=www");
-  show("backup2.superlist.roots.restore plid=2026-01-04/root/etc elid=hosts");
-  Sh("sleep 8");
-  std::cout << Sh(
-      "cat /var/www/ann/data/www/page; diff /etc/hosts /tmp/hosts; ls -lR tmp/*.files_to_restore; find "
-      "var/backup/panvera/undo; cat var/backup2_restore_report*");
-  show("backup2.superlist.roots.undo plid=2026-01-04/root/etc elid=hosts");
-  std::cout << Sh("diff /etc/hosts /tmp/hosts || true");
-  show("backup2.rescan");
-  std::cout << Sh("sleep 2; cat var/run/backup2/* | grep -v TOKEN || true; tail -n 30 var/panvera.log");
-  show("specstat");
-  std::cout << Sh("ls -R var/spec* || true");
+  for (const auto& c : cases) ExpectRefused(c.request, c.error);
+  EXPECT_THAT(Sh("ls var/run/restore2 2>&1 || true"), Not(HasSubstr("bob")));
+}
+
+TEST_F(BackupListsTest, ADeletedUserComesBack) {
+  AddUser("cid");
+  Sh("echo old >/var/www/cid/data/page; chown cid:cid /var/www/cid/data/page");
+  Backup("2026-01-05", {"cid"});
+  Must("user.delete elid=cid");
+  EXPECT_THAT(Rows("backup2.superlist.users elid=2026-01-05"),
+              AllOf(HasSubstr("name=cid deleted="), HasSubstr("kname=2026-01-04/ann"), HasSubstr("foreign=on")));
+  Must("backup2.superlist.users.restoreas sok=ok plid=2026-01-05 elid=cid 'namesource=source*new' newname=sid");
+  ExpectRefused("backup2.superlist.users.restore2 plid=2026-01-05 elid=cid", "exists");
+  EXPECT_TRUE(Soon("cat /var/www/sid/data/page", "old"));
+  EXPECT_TRUE(Soon("! ls var/run/restore2/*cid"));
+  Must("backup2.superlist.users.restore2 plid=2026-01-04 elid=2026-01-05/cid");
+  EXPECT_TRUE(Soon("cat /var/www/cid/data/page", "old"));
+  EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
+}
+
+TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
+  Must(Settings + "arch_password=first");
+  Backup("2026-01-11", {"ann", "bob"});
+  // The listings come from the storage as they lie there.
+  Sh("rm -r var/backup/panvera/*/2026-01-11");
+  Must("backup2.rescan");
+  EXPECT_TRUE(Soon("ls var/backup/panvera/bob/2026-01-11", ".aes"));
+  EXPECT_THAT(Rows("backup2.list.files su=bob plid=2026-01-11 elid=data"), "");
+  EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-11"), "id=.system name=.system \nid=data name=data \n");
+
+  Must(Settings + "arch_password=second");
+  EXPECT_THAT(Rows("backup2.list su=ann"), Not(HasSubstr("2026-01-11")));
+  EXPECT_THAT(Rows("backup2.superlist.users elid=2026-01-11"), HasSubstr("need_passwd"));
+  const std::string both = " plid=2026-01-11 'elid=ann, bob'", users = "backup2.superlist.users.";
+  ExpectRefused(users + "restore2" + both, users + "password");
+  ExpectRefused(users + "password sok=ok password=second" + both, "backup2_invalid_password");
+  Sh("echo new >/var/www/ann/data/www/page");
+  Must(users + "password sok=ok password=first" + both);
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/www/page", "old"));
+  Sh("sed -i s/^key_hash=.*/key_hash=x/ var/backup/panvera/bob/2026-01-11/*.info");
+  ExpectRefused(users + "restore2" + both, users + "single");
+  Must(Settings + "arch_password=");
+}
+
+TEST_F(BackupListsTest, ARestoreOfTheServersFilesCanBeUndone) {
+  Sh("chmod 640 /etc/motd; echo now >/etc/motd");
+  const std::string motd = " plid=2026-01-04/root/etc elid=motd";
+  Must("backup2.superlist.roots.restore" + motd);
+  EXPECT_TRUE(Soon("! grep now /etc/motd"));
+  EXPECT_TRUE(Soon("! ls var/run/restore2/*root*"));
+  EXPECT_THAT(Rows("backup2.superlist.roots plid=2026-01-04/root elid=etc"),
+              HasSubstr("kname=motd name=motd type=file undo_time"));
+  Must("backup2.superlist.roots.undo" + motd);
+  EXPECT_EQ(Sh("cat /etc/motd; stat -c %a /etc/motd"), "now\n640");
+  Must("backup2.superlist.roots.undo plid=2026-01-04/root elid=etc");
+  EXPECT_NE(Sh("cat /etc/motd"), "now");
+  EXPECT_EQ(Sh("find /etc var/backup/panvera/undo -name '*panvera*' -newer etc/panvera.conf -name '*tmp*'"), "");
+}
+
+TEST_F(BackupListsTest, DeletedBackupsLeaveTheStorage) {
+  Backup("2026-01-18", {"ann", "bob", "root"});
+  EXPECT_THAT(InPanel("sbin/axoctl -m panvera tvostat").text, HasSubstr("bydate"));
+  Must("backup2.superlist.users.delete plid=2026-01-18 elid=ann");
+  EXPECT_EQ(Sh("ls -d /srv/all/*/2026-01-18"), "/srv/all/bob/2026-01-18\n/srv/all/root/2026-01-18");
+  // Somebody downloads one of them.
+  const std::string reading = "flock -s var/backup/panvera/bob/2026-01-18/.backup.inuse ";
+  EXPECT_THAT(Sh(reading + "sbin/axoctl -m panvera -o xml backup2.superlist.delete elid=2026-01-18"),
+              HasSubstr("backup2_not_deleted"));
+  EXPECT_EQ(Sh("ls -d /srv/all/*/2026-01-18"), "/srv/all/bob/2026-01-18");
+  Must("backup2.superlist.delete elid=2026-01-18");
+  EXPECT_THAT(Rows("backup2.superlist"), Not(HasSubstr("2026-01-18")));
 }
 
 }  // namespace
