@@ -48,7 +48,9 @@ IndexDecryptor::IndexDecryptor(const std::string& local_dir, const BackupToken& 
 
 bool IndexDecryptor::TryDecrypt(const std::string& info_file) {
   if (failed_.empty()) return true;
-  const std::string listing = info_file.substr(0, info_file.rfind(".info")) + ".tgz", encrypted = listing + ".aes";
+  // Some paths come with two slashes behind the local folder.
+  const std::string path = axo_file::GoodPath(info_file);
+  const std::string listing = path.substr(0, path.rfind(".info")) + ".tgz", encrypted = listing + ".aes";
   const std::string key = str::StartsWith(encrypted, local_dir_ + "/") ? encrypted.substr(local_dir_.size() + 1) : "";
   const auto known = failed_.find(key);
   if (known == failed_.end()) return true;

@@ -48,6 +48,7 @@ class BackupListsTest : public dbkit::On<dbkit::MariaDb> {
     }
     return lines;
   }
+  static testing::AssertionResult AllRestored() { return Soon("! ls var/run/restore2/*"); }
   static void ExpectRefused(const std::string& request, const std::string& error) {
     const auto reply = Call("-o xml " + request);
     EXPECT_NE(reply.code, 0) << request;
@@ -130,33 +131,39 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   Must("backup2.superlist.users.restoreas sok=ok plid=2026-01-05 elid=cid 'namesource=source*new' newname=sid");
   ExpectRefused("backup2.superlist.users.restore2 plid=2026-01-05 elid=cid", "exists");
   EXPECT_TRUE(Soon("cat /var/www/sid/data/page", "old"));
-  EXPECT_TRUE(Soon("! ls var/run/restore2/*cid"));
+  EXPECT_TRUE(AllRestored());
   Must("backup2.superlist.users.restore2 plid=2026-01-04 elid=2026-01-05/cid");
   EXPECT_TRUE(Soon("cat /var/www/cid/data/page", "old"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
 }
 
 TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
+  const std::string day = "plid=2026-01-11 'elid=ann, bob'", users = "backup2.superlist.users";
   Must(Settings + "arch_password=first");
+  Sh("echo old >/var/www/ann/data/www/page");
   Backup("2026-01-11", {"ann", "bob"});
-  // The listings come from the storage as they lie there.
+  Must(Settings + "arch_password=second");
+  EXPECT_THAT(Rows("backup2.list su=ann"), Not(HasSubstr("2026-01-11")));
+  ExpectRefused(users + ".restore2 " + day, users + ".password");
+  ExpectRefused(users + ".password sok=ok password=second " + day, "backup2_invalid_password");
+  Sh("echo new >/var/www/ann/data/www/page");
+  Must(users + ".password sok=ok password=first " + day);
+  EXPECT_TRUE(AllRestored());
+  EXPECT_EQ(Sh("cat /var/www/ann/data/www/page"), "old");
+
+  // The storage's lists are read again, and stay closed until the old password is back.
   Sh("rm -r var/backup/panvera/*/2026-01-11");
   Must("backup2.rescan");
   EXPECT_TRUE(Soon("ls var/backup/panvera/bob/2026-01-11", ".aes"));
-  EXPECT_THAT(Rows("backup2.list.files su=bob plid=2026-01-11 elid=data"), "");
+  EXPECT_THAT(Rows(users + " elid=2026-01-11"), AllOf(HasSubstr("need_passwd"), HasSubstr("enc_index=on")));
+  Must(Settings + "arch_password=first");
   EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-11"), "id=.system name=.system \nid=data name=data \n");
+  EXPECT_THAT(Rows(users + " elid=2026-01-11"), Not(HasSubstr("enc_index")));
+  EXPECT_EQ(Sh("find var/backup/panvera -name '*.aes' -o -name .encrypted_indexes"), "");
 
   Must(Settings + "arch_password=second");
-  EXPECT_THAT(Rows("backup2.list su=ann"), Not(HasSubstr("2026-01-11")));
-  EXPECT_THAT(Rows("backup2.superlist.users elid=2026-01-11"), HasSubstr("need_passwd"));
-  const std::string both = " plid=2026-01-11 'elid=ann, bob'", users = "backup2.superlist.users.";
-  ExpectRefused(users + "restore2" + both, users + "password");
-  ExpectRefused(users + "password sok=ok password=second" + both, "backup2_invalid_password");
-  Sh("echo new >/var/www/ann/data/www/page");
-  Must(users + "password sok=ok password=first" + both);
-  EXPECT_TRUE(Soon("cat /var/www/ann/data/www/page", "old"));
   Sh("sed -i s/^key_hash=.*/key_hash=x/ var/backup/panvera/bob/2026-01-11/*.info");
-  ExpectRefused(users + "restore2" + both, users + "single");
+  ExpectRefused(users + ".restore2 " + day, users + ".single");
   Must(Settings + "arch_password=");
 }
 
@@ -164,8 +171,8 @@ TEST_F(BackupListsTest, ARestoreOfTheServersFilesCanBeUndone) {
   Sh("chmod 640 /etc/motd; echo now >/etc/motd");
   const std::string motd = " plid=2026-01-04/root/etc elid=motd";
   Must("backup2.superlist.roots.restore" + motd);
-  EXPECT_TRUE(Soon("! grep now /etc/motd"));
-  EXPECT_TRUE(Soon("! ls var/run/restore2/*root*"));
+  EXPECT_TRUE(AllRestored());
+  EXPECT_NE(Sh("cat /etc/motd"), "now");
   EXPECT_THAT(Rows("backup2.superlist.roots plid=2026-01-04/root elid=etc"),
               HasSubstr("kname=motd name=motd type=file undo_time"));
   Must("backup2.superlist.roots.undo" + motd);
@@ -177,7 +184,8 @@ TEST_F(BackupListsTest, ARestoreOfTheServersFilesCanBeUndone) {
 
 TEST_F(BackupListsTest, DeletedBackupsLeaveTheStorage) {
   Backup("2026-01-18", {"ann", "bob", "root"});
-  EXPECT_THAT(InPanel("sbin/axoctl -m panvera tvostat").text, HasSubstr("bydate"));
+  Must("tvostat");
+  EXPECT_THAT(Sh("grep -rhA9 '\"backup\"' var --include=*.stat"), HasSubstr(R"("type" : "bydate", "total_count" : ")"));
   Must("backup2.superlist.users.delete plid=2026-01-18 elid=ann");
   EXPECT_EQ(Sh("ls -d /srv/all/*/2026-01-18"), "/srv/all/bob/2026-01-18\n/srv/all/root/2026-01-18");
   // Somebody downloads one of them.
