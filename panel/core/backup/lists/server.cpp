@@ -104,12 +104,13 @@ class ActionUndo : public tvo_api::Action {
     }
   }
 
-  /// Each file is whole at any moment: a full disk or a reader in between finds the old one or the new one.
+  /// Each file is whole at any moment: a full disk or a reader in between finds the old one or the new one. Restores
+  /// know by its time whether a file is the one that they have brought.
   static void Swap(const std::string& name, const Folder& saved, const Folder& live) {
     const std::string fresh = name + ".tmp-panvera";
-    live.Copy(name, saved, fresh);
+    live.CopyWhole(name, saved, fresh);
     try {
-      saved.Copy(name, live, fresh);
+      saved.CopyWhole(name, live, fresh);
       live.Move(fresh, live, name);
     } catch (...) {
       live.Remove(fresh, false);

@@ -77,7 +77,7 @@ TEST_F(BackupListsTest, ACustomerRestoresWhatHeChooses) {
   EXPECT_TRUE(Soon("cat /var/www/ann/data/www/* | grep -c old", "3"));
   EXPECT_EQ(browser.Errors(), "");
 
-  As("shop", "shop", "DROP TABLE t");
+  Must("db.delete su=ann elid=" + Key("shop"));
   Must("backup2.list.db.restore su=ann plid=2026-01-04/.system elid=db.mysql.shop");
   EXPECT_TRUE(Soon("mariadb -N shop -e 'SELECT n FROM t'", "7"));
 }
