@@ -198,12 +198,18 @@ void Ftp::Rename(const std::string& path, const std::string& name) {
   const axo_profiler::Task task("rpc");
   const auto [folder, old] = axo_file::SplitPath(axo_file::ConcatPath("/", path));
   const auto url = data_->Url(axo_file::ConcatPath(folder, name));
-  data_->Begin(data_->FolderUrl(folder));
-  CURLcode result = data_->Send({"RNFR " + old, "RNTO " + name});
-  if (result == CURLE_QUOTE_ERROR) {
-    // Some servers replace nothing. The first command makes sure that there is something to put in its place.
+  const auto rename = [&, &folder = folder, &old = old] {
     data_->Begin(data_->FolderUrl(folder));
-    result = data_->Send({"RNFR " + old, "DELE " + name, "RNFR " + old, "RNTO " + name});
+    return data_->Send({"RNFR " + old, "RNTO " + name});
+  };
+  CURLcode result = rename();
+  if (result == CURLE_QUOTE_ERROR) {
+    // Some servers replace nothing.
+    StringList names;
+    List(folder, names);
+    if (std::find(names.begin(), names.end(), old) == names.end()) Data::Refuse(result, url);
+    data_->Remove(axo_file::ConcatPath(folder, name), "DELE ");
+    result = rename();
   }
   Data::Must(result, url);
 }

@@ -32,6 +32,12 @@ bool FtpStorage::PutArch(const std::string& name, std::istream& in) {
   // A backup's side file may be there already, and what it says must stay until the new one is whole.
   const bool replaces = str::EndsWith(name, ".info");
   const std::string path = axo_file::ConcatPath(root_, name) + (replaces ? ".new" : "");
+  try {
+    // Some servers replace nothing, and one that was stalled may still write to the file of an earlier attempt.
+    ftp_.Delete(path);
+  } catch (const axo_err::Error& e) {
+    AXO_DEBUG(logger, "Nothing of '%s' is there: %s", path.c_str(), e.what());
+  }
   if (!ftp_.Put(in, path)) throw axo_err::Error("ftp_put_failed");
   if (replaces) ftp_.Rename(path, axo_file::Name(name));
   return true;

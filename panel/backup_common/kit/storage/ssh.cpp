@@ -133,8 +133,11 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
   // A backup's side file may be there already, and what it says must stay until the new one is whole.
   const bool replaces = str::EndsWith(name, ".info");
   const std::string fresh = replaces ? stored + ".new" : stored;
+  // A server that was stalled may still write to the file of an earlier attempt.
+  const std::string clear = "rm -f " + axo_proc::Escape(fresh);
   try {
     if (SkipEncrypt(name)) {
+      Remote(clear).Result();
       Copy(local, ForScp(fresh));
       if (replaces) Run("mv -f " + axo_proc::Escape(fresh) + " " + axo_proc::Escape(stored));
       return true;
@@ -142,7 +145,7 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
     axo_proc::Pipe pipe;
     Cipher cipher(Cipher::Encrypt, password_, local, "");
     cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
-    axo_proc::Execute target(Shell("cat > " + axo_proc::Escape(fresh)), 0);
+    axo_proc::Execute target(Shell(clear + "; cat > " + axo_proc::Escape(fresh)), 0);
     target.RedirectInTo(pipe.move_read_side()).Run();
     RunPatiently(cipher.process);
     cipher.Finish();
@@ -151,7 +154,7 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
   } catch (...) {
     // Half a file must not stay under the name of a whole one.
     const axo_thread::NoFail undisturbed;
-    axo_proc::Execute(Shell("rm -f " + axo_proc::Escape(fresh)), 0).SetTimeout(ShortWait).Result();
+    axo_proc::Execute(Shell(clear), 0).SetTimeout(ShortWait).Result();
     throw;
   }
 }

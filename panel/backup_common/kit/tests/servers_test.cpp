@@ -114,7 +114,8 @@ TEST_F(Servers, KeepBackups) {
       storage->MkDir(day);
       storage->MkDir("ann/2026-01-05");
       for (int time = 0; time < 2; ++time) EXPECT_TRUE(storage->Put(name, "piece"));
-      EXPECT_TRUE(storage->Put("ann/2026-01-05/2026-01-05.ann.info", "piece"));
+      for (int time = 0; time < 2; ++time) EXPECT_TRUE(storage->Put("ann/2026-01-05/2026-01-05.ann.info", "piece"));
+      EXPECT_THAT(List(storage, "ann/2026-01-05"), ElementsAre("2026-01-05.ann.info"));
       EXPECT_THAT(List(storage, ""), ElementsAre("ann"));
       EXPECT_THAT(List(storage, "ann"), UnorderedElementsAre("2026-01-04", "2026-01-05"));
       EXPECT_THAT(List(storage, day), ElementsAre(axo_file::Name(name)));
@@ -194,6 +195,7 @@ TEST_F(Servers, TellWhatFails) {
   EXPECT_EQ(Caught([&] { storage->Get(piece, "back"); }), "scp failed ");
   EXPECT_THAT(Caught([&] { storage->Delete(encrypted_piece); }), HasSubstr("255"));
   EXPECT_THAT(Caught([&] { storage->RmDir(day); }), HasSubstr("255"));
+  EXPECT_THAT(Caught([&] { List(storage, day); }), HasSubstr("Can't list"));
   EXPECT_EQ(Caught([&] { Open("type=ftp;url=localhost:24;path=x")->Delete("x"); }), "rpc query");
   EXPECT_EQ(Caught([&] { Open(Token("node", "x"))->Put(piece, "large"); }),
             "Put: Bad code. Failed to use node storage type for upload");
