@@ -6,16 +6,22 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-struct ImportTest : trials::HostingTest {};
+struct ImportTest : trials::HostingTest {
+  /// Makes the backup of an account, with that change, and a user out of it. Returns the report.
+  static std::string Import(const std::string& user, const std::string& change) {
+    Sh("mkdir -p tmp/in; sh " + testkit::SourceDir() + "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz " +
+       testkit::Quote(change));
+    const auto converted = InPanel("sbin/backup2_from_cpanel --archive tmp/in/acct.tgz --put --user " + user);
+    EXPECT_EQ(converted.code, 0) << converted.text << InPanel("tail -n 30 var/backup2_*.log").text;
+    EXPECT_EQ(Sh("ls -A tmp/in"), "");
+    return Sh("sbin/restore2 --user " + user +
+              " --date custom --report-owner root --report-type import;"
+              "cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml");
+  }
+};
 
 TEST_F(ImportTest, AnAccountGoesOnHere) {
-  Sh("mkdir -p tmp/in; sh " + testkit::SourceDir() +
-     "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz 'cp apache_tls/main.test /root/old.pem'");
-  const auto converted = InPanel("sbin/backup2_from_cpanel --archive tmp/in/acct.tgz --put --user acct");
-  ASSERT_EQ(converted.code, 0) << converted.text << InPanel("tail -n 30 var/backup2_*.log").text;
-  EXPECT_EQ(Sh("ls -A tmp/in"), "");
-  Sh("sbin/restore2 --user acct --date custom --report-owner root --report-type import");
-  const std::string report = Sh("cat var/backup2_restore_report.root.xml");
+  const std::string report = Import("acct", "cp apache_tls/main.test /root/old.pem");
   EXPECT_THAT(report, HasSubstr("<param name=\"field\" type=\"msg\">passwd</param>"));
 
   Must("email.edit sok=ok elid=info@main.test passwd=New-secret-17");
@@ -32,10 +38,24 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short mail.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short main.test NS @192.0.2.1 | sort | tr '\\n' ' '", "ns1.server.example. ns2.server.example."},
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
   for (const auto& [line, answer] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + answer + "'")) << line;
   if (HasFailure()) std::cerr << report;
+}
+
+/// What the panel doesn't take of it is told, and costs nothing else.
+TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
+  const std::string report = Import(
+      "other",
+      "sed -i s/main.test/other.test/g cp/acct userdata/* dnszones/*; for f in userdata apache_tls dnszones; do cd $f;"
+      " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
+      "homedir/.cpanel; openssl genrsa 2048 >key 2>/dev/null; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test "
+      ">>key;"
+      " mv key apache_tls/other.test");
+  EXPECT_THAT(report, HasSubstr("backup2_webdomain_ssl"));
+  EXPECT_TRUE(Soon("curl -sSk -m 20 --connect-to ::192.0.2.1: https://other.test/ | grep 'Hello from main'"));
 }
 
 }  // namespace

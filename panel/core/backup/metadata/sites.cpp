@@ -8,6 +8,9 @@ namespace {
 using axo_xml::Xml;
 using axo_xml::XmlNode;
 
+/// In place of a certificate's name: the panel makes one.
+constexpr char SelfSigned[] = "selfsigned";
+
 /// The list has no form button, but its rows have a form.
 class WebDomainDirAccessSaver : public BaseSaver {
  public:
@@ -28,6 +31,7 @@ class WebDomainRestorer : public BaseRestorer {
     FitStatistics(site);
     FitPhp(site);
     FitFlag(site, "secure", "limit_ssl", "backup2_change_ssl");
+    FitCertificate(site);
     FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
     return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
@@ -87,6 +91,15 @@ class WebDomainRestorer : public BaseRestorer {
     AddParam(error, "old", old).SetProp("type", "msg");
     AddParam(error, "new", mode).SetProp("type", "msg");
     site.report.SaveMetadataReport(reply, site.elid, site.elem.GetProp("name"));
+  }
+
+  /// One that the panel didn't take, or that had gone before, must not cost the whole site.
+  void FitCertificate(const Site& site) const {
+    const auto certificate = GetElemParam(site.elem, "ssl_cert");
+    if (!certificate || certificate.Str() == SelfSigned || ParamText(site.elem, "secure") != "on") return;
+    if (query.Call("sslcert").GetNode("/doc/elem[name=" + axo_xml::EscapePropValue(certificate.Str()) + "]")) return;
+    certificate.SetContent(SelfSigned);
+    site.Tell("backup2_webdomain_ssl");
   }
 
   static void FitFlag(const Site& site, const char* field, const std::string& right, const char* type) {

@@ -76,19 +76,21 @@ class DomainRecordRestorer : public BaseRestorer {
   /// Converters mark what can't stand beside the records that the panel makes by itself.
   static bool IsLate(const XmlNode& record) { return record.GetProp("restoreafterdelete") == "yes"; }
 
-  /// Rows that the document doesn't have.
+  /// Rows that the document doesn't have. A zone from another panel comes without name servers, and keeps this one's.
   static std::vector<XmlNode> Superfluous(const Xml& present, const XmlNode& list) {
-    StringSet keys, mail_names;
+    StringSet keys, mail_names, served;
     for (auto record = list.FirstChild(); record; record = record.Next()) {
       if (!record.IsNode()) continue;
       keys.insert(record.GetProp("elid"));
+      if (ParamText(record, "rtype") == "ns") served.insert(ParamText(record, "name"));
       if (IsMailText(record.GetProp("elid"))) mail_names.insert(ParamText(record, "name"));
     }
     std::vector<XmlNode> rows;
-    for (const auto& row : present.GetNodes("/doc/elem"))
-      if (const std::string key = row.Text("rkey");
-          !keys.contains(key) && (!IsMailText(key) || mail_names.contains(row.Text("name"))))
-        rows.push_back(row);
+    for (const auto& row : present.GetNodes("/doc/elem")) {
+      const std::string key = row.Text("rkey"), name = row.Text("name");
+      if (keys.contains(key) || (IsMailText(key) && !mail_names.contains(name))) continue;
+      if (row.Text("rtype") != "ns" || served.contains(name)) rows.push_back(row);
+    }
     return rows;
   }
 
