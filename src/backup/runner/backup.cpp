@@ -156,9 +156,9 @@ void BackupRun::WriteNote() {
     if (!listing::IsListingFilename(dir.name())) continue;
     const Data data = Listing(dir.FullName()).data;
     if (data.get("state") == "fail") continue;
-    const std::string archive = data.get("archive"),
-                      place = archive.empty() ? data.get("destination") + ".lst" : archive;
-    std::string line = place + " - " + data.type();
+    // An item without files has a listing alone, which is named without its ending.
+    std::string line = data.get("archive").empty() ? data.get("destination") : data.get("archive");
+    line += " - " + data.type();
     for (const auto& word : {data.name(), data.partname()}) str::inpl::Append(line, word, " ");
     str::inpl::Append(lines, str::Replace(line, "\n", " "), "\n");
   }

@@ -161,6 +161,7 @@ class RestoreRun {
     if (!run_["initiator"].empty()) arguments.insert(arguments.end(), {"--initiator", run_["initiator"]});
     arguments.push_back("restoreone");
     const std::string error = ErrorOf(Child(run_, arguments));
+    if (!error.empty()) AXO_LOG(logger, WARNING, "'%s' isn't restored: %s", id.c_str(), error.c_str());
     Listing after(path);
     after.data.set("state", error.empty() ? "done" : "fail");
     after.data.set("error", helper::Message(error));

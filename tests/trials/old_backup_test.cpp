@@ -1,0 +1,69 @@
+// A customer with all that hosting has, saved by the older backups, deleted, and brought back on a server that knows
+// nothing but the storage.
+#include "hosting.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+struct OldBackup : trials::HostingTest {
+  static void SetUpTestSuite() {
+    HostingTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+    Restart();
+    AddUser("amy", Unlimited + std::string(" limit_php_mode_fcgi_nginxfpm=on"));
+  }
+
+  static void AddStorage() {
+    Must("backup.storages.edit sok=ok type=local path=/srv/kept name=kept search_backups=on");
+  }
+};
+
+TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
+  for (const char* call :
+       {"domain.edit name=alone.example ip=192.0.2.7",
+        "db.edit server=MySQL name=amy_my username=amy_my password=amy-secret",
+        "webdomain.edit name=amy.example ipsrc=manual ipaddrs=192.0.2.1 secure=on php=on "
+        "php_mode=php_mode_fcgi_nginxfpm email=master@amy.example",
+        "webdomain.error.edit plid=amy.example code=404 uri=/missing.html", "emaildomain.edit name=amy.example",
+        "email.edit name=box domainname=amy.example passwd=amy-secret",
+        "ftp.user.edit name=amy_ftp passwd=amy-secret home=/www",
+        "scheduler.edit schedule_type=type_basic run_every=every_day time_hour=5 time_min=6 command='date, true'"})
+    Must(call + std::string(" sok=ok su=amy"));
+  const std::string root = "/var/www/amy/data/www/amy.example/";
+  Sh("echo '<?php echo 6*7;' >" + root + "index.php; echo lost >" + root + "missing.html; chown amy: " + root + "*");
+  const std::string sql = "mariadb --no-defaults -u amy_my -pamy-secret amy_my -N -e ";
+  Sh(sql + "'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"kept\")'");
+
+  Sh("swaks --server 192.0.2.1 --from friend@far.example --to box@amy.example --h-Subject kept >&2");
+  const std::string box = "curl -sSk -m 30 -u box@amy.example:amy-secret imaps://192.0.2.1/INBOX";
+
+  const std::pair<std::string, const char*> doors[] = {
+      {box + " -X 'SEARCH SUBJECT kept'", "SEARCH 1"},
+      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/index.php", "42"},
+      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/nothing", "lost"},
+      {"curl -sS -m 30 ftp://amy_ftp:amy-secret@192.0.2.1/", "amy.example"},
+      {sql + "'SELECT a FROM t'", "kept"},
+      {"dig +short @192.0.2.1 alone.example", "192.0.2.7"},
+      {"crontab -u amy -l", "date, true"},
+      {"sbin/axoctl -m panvera whoami authinfo=amy:amy-secret", "amy"},
+  };
+  for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind));
+
+  AddStorage();
+  Must(
+      "backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=full archiver=tgz storage=1 dlimit=9 "
+      "wlimit=8 mlimit=7 rewrite_today=on");
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan night backup"), HasSubstr("<ok/>"));
+  const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/backup_//p"));
+  Must("user.delete elid=amy");
+  Must("backup.dropsettings sok=ok");
+  AddStorage();
+  EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore"),
+              HasSubstr("<ok/>"));
+  ASSERT_EQ(Sh("grep WARN var/backuprun.log || true"), "") << Must("problems");
+  for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind));
+}
+
+}  // namespace
