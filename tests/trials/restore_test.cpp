@@ -1,4 +1,4 @@
-// A customer comes back from a backup's document as he was.
+// A customer comes back as he was: from a backup's document, and from nothing but the storage and its password.
 #include "customer.h"
 
 using testing::HasSubstr;
@@ -86,6 +86,50 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   EXPECT_THAT(Must("user.edit elid=amy"), HasSubstr("active: off"));
   Must("user.resume elid=amy");
   ExpectSame("woken again", awake, Dump("amy"));
+}
+
+TEST_F(RestoreTrial, TheStorageAndItsPasswordAreEnough) {
+  if (InPanel("id amy").code != 0) MakeCustomer();
+  const std::string settings =
+      "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_local path_local=/srv/store "
+      "arch_password=archive-secret confirm=archive-secret rescan=on";
+  Sh("mkdir /srv/store");
+  Must(settings);
+  const std::string home = str::Trim(Sh("getent passwd amy | cut -d: -f6"));
+  Sh("cd " + home + R"(; mkdir -p album email/amy.example/box/.maildir/new; echo old | tee album/{gone,changed,kept}
+printf 'Subject: kept\n\nHello\n' >email/amy.example/box/.maildir/new/1; ln -s /etc/shadow album/link
+chown -hR amy: album email; mysql amy_my -e 'CREATE TABLE t (n INT); INSERT INTO t VALUES (7)'
+su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera domain su=amy", " signed "));
+  Sh("sbin/backup2 --user amy --date 2026-01-04");
+  Sh("cd " + home +
+     "/album; rm gone; echo new | tee changed new; chown amy: new; mysql amy_my -e 'INSERT INTO t VALUES (9)'");
+  Sh("sbin/backup2 --user amy --date 2026-01-05");
+
+  // Logs go on, and the mail rules' files have new names.
+  const std::string look =
+      "cd " + home + R"(; find . \( -path ./logs -o -name .sieve \) -prune -o -name .dovecot.sieve -o \
+    \( -printf '%P %y %m %u %l\n' -a -type f -exec sha256sum {} + \) | sort)";
+  const std::string files = Sh(look);
+  const auto objects = [] {
+    StringSet lines = Dump("amy");
+    std::erase_if(lines,
+                  [](const auto& line) { return line.starts_with("ftp.user") && line.find(": passwd") != line.npos; });
+    return lines;  // the hashes of FTP passwords are new each time
+  };
+  const StringSet before = objects();
+  Must("user.delete elid=amy");
+  Sh("rm -r var/backup");
+  Must(settings);
+  ASSERT_TRUE(Soon("cat var/backup/panvera/amy/2026-01-05/*.info"));
+
+  Sh("sbin/restore2 --user amy --date 2026-01-05 --report-owner root");
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("<elem")));
+  ExpectSame("from the storage", before, objects());
+  EXPECT_EQ(Sh(look), files);
+  EXPECT_EQ(Sh("mysql -N amy_my -e 'SELECT * FROM t'; su postgres -c \"psql -At amy_pg -c 'SELECT * FROM t'\""),
+            "7\n9\n8\n");
+  ExpectHerPasswords();
 }
 
 }  // namespace

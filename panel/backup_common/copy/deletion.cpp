@@ -12,6 +12,7 @@
 #include <libaxo/axostr_codec.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <stdexcept>
@@ -24,6 +25,10 @@ namespace backup2_copy {
 namespace {
 
 axo_log::Module logger("main", "panvera");
+
+/// For how long we try to clean up in storages that don't answer: each failed backup has left a note, and tonight's
+/// wait.
+constexpr std::chrono::minutes MostWaste{1};
 
 /// Side files can come from a customer's own server: no number there may keep us busy for ever.
 constexpr long MostSlices = 100'000;
@@ -274,15 +279,18 @@ void CleanUp(const std::string& folder, bool nobody_copies) {
   const std::string path = axo_file::ConcatPath(folder, ".cleanup");
   if (!axo_file::Exists(path)) return;
   StringSet done;
+  std::chrono::steady_clock::duration wasted{};
   std::string text = axo_file::Read(path);
-  while (text.find('\n') != std::string::npos) {
+  while (text.find('\n') != std::string::npos && wasted < MostWaste) {
     const std::string line = str::GetWord(text, '\n');
     std::string prefix = line;
     const std::string token = str::badchars::Unescape(str::GetWord(prefix, '\t'), '\\');
+    const auto begin = std::chrono::steady_clock::now();
     try {
       DeleteIncomplete(folder, token, prefix, nobody_copies);
       done.insert(line);
     } catch (...) {
+      wasted += std::chrono::steady_clock::now() - begin;
       AXO_LOG(logger, WARNING, "Failed to remove incomplete backup files. You can get failed list in %s file. What: %s",
               path.c_str(), Reason().c_str());
     }

@@ -65,7 +65,8 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   }
 
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
-  dump.insert(dump.end(), {"--routines", "--events", AnyRowFits});
+  // One moment of all tables, without locking them: the site goes on.
+  dump.insert(dump.end(), {"--single-transaction", "--routines", "--events", AnyRowFits});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   dump.insert(dump.end(), {"--", db});
   tvopriv_dbms::WriteDump(Execute(dump, Execute::ErrPipe), file);

@@ -103,7 +103,8 @@ namespace dbms {
 
 void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file) const {
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
-  command.insert(command.end(), {"--no-owner", "--no-privileges"});
+  // Without a limit, an owner who keeps a table locked would hold up the night's backups.
+  command.insert(command.end(), {"--no-owner", "--no-privileges", "--lock-wait-timeout=10min"});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
   tvopriv_dbms::WriteDump(
       Execute(command, Execute::ErrPipe).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
