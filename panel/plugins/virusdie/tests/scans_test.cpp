@@ -90,6 +90,19 @@ TEST_F(Scans, SwitchingTheAntivirusLeavesAllOtherLimits) {
   EXPECT_THAT(Must("virusdie.usersettings su=bob"), AllOf(HasSubstr("autocure: off"), Not(HasSubstr("max_age"))));
 }
 
+TEST_F(Scans, ABackupBringsSettingsAndExclusionsBack) {
+  AddUser("kim", "limit_virusdie=on");
+  Must("virusdie.usersettings sok=ok elid=kim enabled=on autorun=on autocure=on maxreports=2");
+  Must("virusdie.userexcludes.edit sok=ok su=kim filename=kept is_directory=on");
+  const auto settings = [] { return Must("virusdie.usersettings elid=kim") + Must("virusdie.usersettings su=kim"); };
+  const std::string before = settings(), document = " user=kim filename=tmp/kim.xml";
+  Must("backup2.metadata command=dump" + document);
+  Must("user.delete elid=kim");
+  Must("backup2.metadata command=restore report_owner=root" + document);
+  EXPECT_EQ(settings(), before) << Sh("cat tmp/kim.xml var/backup2_restore_report.root.xml");
+  EXPECT_THAT(Must("virusdie.userexcludes su=kim"), HasSubstr("kept"));
+}
+
 TEST_F(Scans, NobodyKeepsTheNightlyRoundFromTheOthers) {
   Sh("mkdir -p /var/www/ann/data/virusdie && cd /var/www/ann/data/virusdie && touch userexcludes.txt && "
      "ln userexcludes.txt second && chown -R ann: .");
