@@ -273,7 +273,12 @@ END
   ASSERT_TRUE(Soon("dig +short @192.0.2.2 far.example mx", "mx.far"));
   const std::string claim = "emaildomain.edit sok=ok name=far.example su=eve";
   EXPECT_THAT(Call(claim).text, HasSubstr("mx.far.example"));
-  EXPECT_THAT(Call(claim + " for_admin=on").text, HasSubstr("id: far.example")) << "as the administrator's restore";
+  // Whoever has started a restore answers for it.
+  Sh("echo '<doc><elem name=\"emaildomain.edit\"><param name=\"name\">far.example</param></elem></doc>' >tmp/far.xml");
+  for (const std::string starter : {"eve", "root"}) {
+    Must("backup2.metadata command=restore user=eve filename=tmp/far.xml report_owner=" + starter);
+    EXPECT_EQ(Must("emaildomain").find("far.example") != std::string::npos, starter == "root");
+  }
   Must("emaildomain.delete elid=far.example");
 
   // Once the domain's address leads here, she may move its mail.

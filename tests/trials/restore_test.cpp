@@ -65,6 +65,13 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   ExpectSame("over the living", before, Dump("amy"));
   ExpectHerPasswords();
 
+  for (const std::string type : {"db", "email"}) {
+    const std::string name = type == "db" ? "'amy_my->MySQL'" : "box@amy.example";
+    Must(type + ".delete su=amy elid=" + name);
+    EXPECT_THAT(Restore("amy type=" + type + " name=" + name), Not(HasSubstr("<elem")));
+    ExpectSame(name, before, Dump("amy"));
+  }
+
   Must("user.delete elid=amy");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
   ExpectSame("made anew", before, Dump("amy"));

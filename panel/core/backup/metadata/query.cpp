@@ -14,15 +14,19 @@ axo_log::Module logger("backup", "panvera");
 
 }  // namespace
 
-axo_xml::Xml Query::Call(const std::string& func) {
+axo_xml::Xml Query::Ask(const std::string& func) {
   StringMap request = std::exchange(params, {});
   request["filter"] = "off";
   request["backup2"] = "on";
   if (for_admin) request["for_admin"] = "on";
   request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
+  // Documents name functions, and a name must not bring a "su" with it.
+  return panel_.Relocalize(true).Query("func=" + str::url::Encode(func), request).xml;
+}
+
+axo_xml::Xml Query::Call(const std::string& func) {
   try {
-    // Documents name functions, and a name must not bring a "su" with it.
-    return panel_.Relocalize(true).Query("func=" + str::url::Encode(func), request).xml;
+    return Ask(func);
   } catch (const axo_thread::Aborted&) {
     throw;
   } catch (const axo_err::Error& e) {
@@ -36,12 +40,14 @@ axo_xml::Xml Query::Call(const std::string& func, const StringMap& with) {
 }
 
 axo_xml::Xml Query::Read(const std::string& func, const StringMap& with) {
-  const axo_xml::Xml reply = Call(func, with);
-  const auto error = reply.GetNode("/doc/error");
-  if (!error) return reply;
-  const auto elid = with.find("elid");
-  unread.emplace_back(func, elid == with.end() ? "" : elid->second);
-  throw axo_err::Error(error);
+  params = with;
+  try {
+    return Ask(func);
+  } catch (const axo_err::Error& e) {
+    const auto elid = with.find("elid");
+    if (e.type() != "access") unread.emplace_back(func, elid == with.end() ? "" : elid->second);
+    throw;
+  }
 }
 
 axo_xml::XmlNode GetElemParam(const axo_xml::XmlNode& elem, const std::string& name) {

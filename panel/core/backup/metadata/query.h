@@ -23,7 +23,8 @@ class Query {
   /// An error is a reply too, with "/doc/error". Empties the parameters.
   axo_xml::Xml Call(const std::string& func);
   axo_xml::Xml Call(const std::string& func, const StringMap& with);
-  /// The same for what a backup must not miss: throws the error, and remembers it in `unread`.
+  /// The same for what a backup must not miss: throws the error, and remembers it in `unread` unless the user may have
+  /// nothing there.
   axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
@@ -32,6 +33,8 @@ class Query {
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 
  private:
+  axo_xml::Xml Ask(const std::string& func);
+
   axo_client::Local panel_{"panvera", "backup2"};
 };
 
