@@ -88,6 +88,7 @@ void GetInfoFiles(StringVector& list, const std::string& folder, bool all, const
     }
     for (axo_file::Dir dir(top.FullName(), axo_file::IgnoreMissed); dir.Read();) {
       const std::string id = dir.name();
+      if (admin && !date.empty() && id != date) continue;
       if (IsBackupFolder(id) && dir.Info(axo_file::NoFollow | axo_file::IgnoreMissed).IsDir()) {
         if (date.empty() || date == id) FindIn(list, dir.FullName(), user, date);
       } else if (!admin && CheckCondition(dir, user, date, all)) {

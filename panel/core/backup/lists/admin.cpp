@@ -29,6 +29,10 @@ backup2::BackupToken PanelToken() {
   return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
 }
 
+void RequireStorage() {
+  if (!backup2::HasBackup()) tvo_api::NotConfiguredAlternate("nobackup", "backup2.settings", "enabled=on");
+}
+
 /// Whether the copy utility works for this server or another node of its cluster.
 bool IsCopying(const Session& ses) {
   const auto copies = [](const std::string& node) { return axo_task::IsRuning("sbin/backup2_copy", node, "backup2"); };
@@ -63,25 +67,19 @@ class ActionUsers : public tvo_api::ListAction {
     const std::string hash = token.Hash();
     backup2::IndexDecryptor decryptor(backup2::GetLocalDir(ses.auth), token);
     StringVector info_files;
-    backup2::GetInfoFiles(info_files, AdminData, false, "", "");
+    backup2::GetInfoFiles(info_files, AdminData, false, "", date);
     StringSet present;
-    std::map<std::string, std::string> earlier;  // the latest backup of each user before that date
     for (const std::string& info_file : info_files) {
-      const std::string name = axo_file::Name(info_file), user = backup2::GetUserName(name);
-      const std::string made = backup2::GetDate(name);
-      if (!str::StartsWith(name, date)) {
-        if (auto& latest = earlier[user]; IsShown(info_file) && made < date && latest < info_file) latest = info_file;
-        continue;
-      }
       const bool readable = decryptor.TryDecrypt(info_file);
       if (!IsShown(info_file)) continue;
+      const std::string user = backup2::GetUserName(axo_file::Name(info_file));
       AddUserElem(ses, backup2::GetInfo(info_file), user, hash, false);
       if (!readable) ses.AddChildNode("enc_index", "on");
       AddKey(ses, user, user);
       present.insert(user);
     }
     if (!present.contains("root")) RemoveToolBtn(ses, "roots_backup");
-    if (date != "custom") AddForeign(ses, earlier, present, hash);
+    if (!date.empty() && date != "custom") AddForeign(ses, date, present, hash);
     if (present.empty() || (present.size() == 1 && present.contains("root"))) RemoveToolBtn(ses, "su");
   }
 
@@ -92,20 +90,27 @@ class ActionUsers : public tvo_api::ListAction {
   }
 
   /// Of those for whom no backup was made that day, as nothing had changed.
-  static void AddForeign(Session& ses, const std::map<std::string, std::string>& earlier, StringSet& present,
-                         const std::string& hash) {
+  static void AddForeign(Session& ses, const std::string& date, StringSet& present, const std::string& hash) {
     bool told = false;
-    for (const auto& [user, info_file] : earlier) {
-      if (user == "root" || info_file.empty() || present.contains(user)) continue;
-      const StringMap info = backup2::GetInfo(info_file);
-      if (info.contains("deleted") || IsDar(info)) continue;
+    for (axo_file::Dir dir(AdminData, axo_file::IgnoreMissed); dir.Read();) {
+      const std::string user = dir.name();
+      if (user == "root" || user == "undo" || user[0] == '.' || present.contains(user)) continue;
+      StringVector info_files;
+      backup2::GetInfoFiles(info_files, AdminData, false, user, "");
+      std::string latest;
+      for (const std::string& info_file : info_files)
+        if (const std::string made = backup2::GetDate(axo_file::Name(info_file)); made < date && made > latest)
+          if (IsShown(info_file) && IsOffered(backup2::GetInfo(info_file))) latest = made;
+      if (latest.empty()) continue;
       if (!std::exchange(told, true)) ses.NewBanner("backup2_foreign_users", Session::Banner::Warning);
-      AddUserElem(ses, info, user, hash, true);
-      AddKey(ses, backup2::GetDate(axo_file::Name(info_file)) + "/" + user, user);
+      AddUserElem(ses, backup2::GetInfo(backup2::GetInfoFile(AdminData, user, latest)), user, hash, true);
+      AddKey(ses, latest + "/" + user, user);
       ses.AddChildNode("foreign", "on");
       present.insert(user);
     }
   }
+
+  static bool IsOffered(const StringMap& info) { return !info.contains("deleted") && !IsDar(info); }
 };
 
 /// Enters the panel as the user of a row.
@@ -125,7 +130,7 @@ class ActionBackupSuperList : public tvo_api::ListAction {
   ActionBackupSuperList() : ListAction("backup2.superlist", axo_access::AccessAdmin), users_(this), su_(&users_) {}
 
   void List(Session& ses) const override {
-    if (!backup2::HasBackup()) tvo_api::NotConfiguredAlternate("nobackup", "backup2.settings", "enabled=on");
+    RequireStorage();
     if (axo_task::IsRuning("sbin/backup2", "root", "backup2"))
       ses.NewBanner("backup2_backup_system_run", Session::Banner::Info);
     if (IsCopying(ses)) ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
@@ -191,6 +196,7 @@ class ActionBackupRescan : public tvo_api::Action {
   ActionBackupRescan() : Action("backup2.rescan", axo_access::AccessAdmin) {}
 
   void Execute(Session& ses) const override {
+    RequireStorage();
     tvo_api::Submit(ses, "backup2.settings", {{"rescan", "on"}});
     ses.Ok();
   }

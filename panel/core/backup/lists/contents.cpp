@@ -101,11 +101,23 @@ std::string GetListing(const tvo_api::Session& ses, const std::string& backup) {
   return listing;
 }
 
-void ReadFolder(const std::string& listing, const std::string& folder, const std::function<bool(const Entry&)>& each) {
+void ReadFolder(const std::string& listing, const std::string& folder, const std::function<void(const Entry&)>& each) {
   if (!axo_file::Exists(listing)) return;
   auto lines = ListFolder(listing, folder);
-  for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true);)
-    if (!each(Entry(line))) return lines.Terminate();
+  for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true);) each(Entry(line));
+}
+
+Kinds GetKinds(const std::string& listing) {
+  Kinds kinds;
+  if (!axo_file::Exists(listing)) return kinds;
+  axo_proc::Execute lines({"sbin/tvotar", "--list", listing}, axo_proc::Execute::OutPipe);
+  // They are in the order of their bytes: what comes behind the first file needn't be read.
+  for (std::string line; !kinds.files && axo_stream::GetLine(lines.Out(), line, '\n', true);) {
+    kinds.databases |= line.starts_with(".system/db");
+    kinds.files |= line.starts_with("data/");
+  }
+  lines.Terminate();
+  return kinds;
 }
 
 EntryRows::EntryRows(tvo_api::Session& ses, const std::string& folder) : ses_(ses), folder_(folder) {

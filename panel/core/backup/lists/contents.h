@@ -41,8 +41,14 @@ struct Entry {
 
 /// The listing of one of the caller's own backups, ready to be read.
 std::string GetListing(const tvo_api::Session& ses, const std::string& backup);
-/// Goes through a folder of a listing until `each` says false. What can't be read holds nothing.
-void ReadFolder(const std::string& listing, const std::string& folder, const std::function<bool(const Entry&)>& each);
+/// Goes through a folder of a listing. What can't be read holds nothing.
+void ReadFolder(const std::string& listing, const std::string& folder, const std::function<void(const Entry&)>& each);
+
+struct Kinds {
+  bool databases = false, files = false;
+};
+/// What a backup holds at all.
+Kinds GetKinds(const std::string& listing);
 
 /// Rows of what lies in one folder.
 class EntryRows {

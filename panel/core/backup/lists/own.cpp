@@ -53,13 +53,10 @@ class ActionType : public tvo_api::ListAction {
     ses.NewNode("plid", backup);
     BreadCrumb(ses.NewNode("breadcrumb"), GetTitle(ses, backup), name(), ses.Param("elid"));
 
-    const std::string listing = GetListing(ses, backup);
-    bool databases = false, files = false;
-    ReadFolder(listing, System, [&](const Entry& entry) { return !(databases = str::StartsWith(entry.name, "db")); });
-    ReadFolder(listing, "data", [&](const Entry&) { return !(files = true); });
-    if (databases) AddKind(ses, System);
-    if (files) AddKind(ses, "data");
-    if (!databases) RemoveToolBtn(ses, "db");
+    const Kinds kinds = GetKinds(GetListing(ses, backup));
+    if (kinds.databases) AddKind(ses, System);
+    if (kinds.files) AddKind(ses, "data");
+    if (!kinds.databases) RemoveToolBtn(ses, "db");
   }
 
  private:
@@ -81,10 +78,7 @@ class ActionFiles : public tvo_api::ListAction {
     place.FixBackLink("backup2.list.type");
     place.MakeBreadCrumbs(name(), "backup2.list.type");
     const EntryRows rows(ses, place.folder());
-    ReadFolder(GetListing(ses, place.catalog()), place.folder(), [&](const Entry& entry) {
-      rows.AddFile(entry);
-      return true;
-    });
+    ReadFolder(GetListing(ses, place.catalog()), place.folder(), [&](const Entry& entry) { rows.AddFile(entry); });
   }
 
  private:
@@ -110,7 +104,6 @@ class ActionDBList : public tvo_api::ListAction {
     const EntryRows rows(ses, System);
     ReadFolder(GetListing(ses, backup), System, [&](const Entry& entry) {
       if (str::StartsWith(entry.name, "db")) rows.AddDatabase(entry);
-      return true;
     });
   }
 

@@ -60,11 +60,10 @@ class ActionRootBackupList : public tvo_api::ListAction {
     StringSet shown;
     const auto add = [&](const Entry& entry) {
       // The panel's databases come with a download. No restore puts them under a running panel.
-      if (folder.empty() && entry.name == ".system") return true;
+      if (folder.empty() && entry.name == ".system") return;
       const auto copy = undo.find(entry.name);
       const std::string time = copy == undo.end() ? "" : copy->second;
       if (shown.insert(entry.name).second) rows.AddFile(entry, &time);
-      return true;
     };
     ReadFolder(GetListing(ses, place.catalog()), folder, add);
     for (const std::string& saved : GetSavedFolders(ses))
