@@ -1,0 +1,59 @@
+#pragma once
+#include <libaxo/axorpc_ssh.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <iosfwd>
+#include <string>
+
+/// The server from which users move in: its panel's functions, and its shell. What it answers is hostile until checked.
+namespace userimport {
+
+/// How an administrator gets into it.
+struct Login {
+  std::string type;  // "panvera4_remote" or "panvera5_remote": which version of the panel it has
+  std::string url;   // of its panel
+  std::string host;  // for SSH
+  int ssh_port = 22;
+  std::string user;
+  std::string password;
+  std::string key;  // path of a private key; it goes before the password
+};
+
+/// Its shell, not connected yet. Whoever answers there later with another key than at the first time is refused.
+axo_rpc::SSH Shell(const Login& login);
+
+/// Opens an administrator's session and returns its id. Throws Error("userimport", "server_connect", url) for whatever
+/// fails of it. A session ends after an hour without use: when a query is refused with "access" or "func_access", log
+/// in anew.
+std::string OpenSession(const Login& login);
+
+/// Opens a session as one of its users, through an administrator's.
+std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user);
+
+/// Calls a function of its panel. Errors are thrown as the panel tells them; a refusal of old panels becomes
+/// Error("userimport", "func_access", function). The thread keeps its connection for the next call.
+axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query);
+
+/// Writes the file with which the function answers, however long it takes. An error answer is thrown, and any other
+/// that is no file; nothing has been written then.
+void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file);
+
+/// Completes each listed element by its form: what the form says counts, and several choices stay several children.
+/// `form_func` is a function, with parameters if need be. Throws Error("userimport", "key_missed", ...) for an element
+/// without its key.
+void Detalize(const std::string& url, const std::string& auth_id, const std::string& form_func,
+              const std::string& key_field, const axo_xml::XPath& elems);
+
+/// The key by which its panel knows a listed element: the attribute `orig` of that child, else its text.
+std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field);
+
+/// Copies what children hold into parameters of a local call: not the empty ones, those of the comma-separated list, and
+/// never one that says who calls what. Of children with one name the last one counts, or all with `append`, joined by
+/// commas.
+void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std::string& excluded, bool append);
+
+/// Twelve hexadecimal digits, for accounts whose password doesn't come along.
+std::string NewPassword();
+
+}  // namespace userimport
