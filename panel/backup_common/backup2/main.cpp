@@ -10,10 +10,13 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
+#include <atomic>
 #include <ctime>
 #include <future>
 #include <iostream>
+#include <list>
 #include <mutex>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 
@@ -47,40 +50,83 @@ axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
   return panel.Query("func=backup2.item" + query, args);
 }
 
+/// Backups that go to customers' own storages, or copies there. One that stalls must hold up nobody but its like.
+class OwnStorages {
+ public:
+  struct Item {
+    std::string user, date;
+    bool reported;  // a failure of the panel's own backup
+  };
+
+  void Add(const Item& item) {
+    const std::lock_guard section(lock_);
+    items_.push_back(item);
+  }
+  std::optional<Item> Next() {
+    const std::lock_guard section(lock_);
+    if (items_.empty()) return {};
+    Item item = items_.front();
+    items_.pop_front();
+    return item;
+  }
+
+ private:
+  std::mutex lock_;
+  std::list<Item> items_;
+};
+
+/// Its state file tells the reason of a failure.
+void Report(const std::string& user, int status) {
+  AXO_LOG(logger, INFO, "Backup of '%s': %s", user.c_str(), status ? "failed" : "done");
+  Ask("&user=?&finish=?", {user, status ? "3" : "1"});
+}
+
 /// Makes one backup after another until none is left. Answers whether some were of another day.
-bool Work(const std::string& today) {
+bool Work(const std::string& today, OwnStorages& own) {
   bool others = false;
   for (;;) {
     const axo_client::Result next = Ask("");
     const std::string user = next.value("item"), date = next.value("date");
     if (user.empty()) return others;
     others = others || date != today;
-    // Its state file tells the reason of a failure.
-    const int status = axo_proc::Execute({"sbin/backup2", "--user", user, "--date", date}, 0).Run().Result();
-    AXO_LOG(logger, INFO, "Backup of '%s' for %s: %s", user.c_str(), date.c_str(), status ? "failed" : "done");
-    Ask("&user=?&finish=?", {user, status ? "3" : "1"});
+    axo_proc::Execute backup({"sbin/backup2", "--user", user, "--date", date, "--later"}, axo_proc::Execute::OutPipe);
+    const bool later = backup.Str() == Later;
+    const int status = backup.Result();
+    if (status || !later) Report(user, status);
+    if (later) own.Add({user, date, status != 0});
   }
 }
 
-/// Makes all backups that are due, several at once, and leaves half of the processors to the sites. False when another
-/// run is at that. Its lock goes as soon as nothing is left to begin: a backup that hangs must not hold up a later
-/// night. `others` tells whether some were of another day.
-bool WorkSideBySide(const std::string& today, bool& others) {
+void WorkForOwn(OwnStorages& own) {
+  while (const auto item = own.Next()) {
+    const int status = axo_proc::Execute({"sbin/backup2", "--user", item->user, "--date", item->date}, 0).Result();
+    if (status || !item->reported) Report(item->user, status);
+  }
+}
+
+/// Calls it several times at once, and leaves half of the processors to the sites.
+template <class Function>
+void SideBySide(Function work) {
+  std::vector<std::future<void>> workers;
+  for (unsigned count = std::max(1U, std::thread::hardware_concurrency() / 2); count > 0; --count)
+    workers.push_back(std::async(std::launch::async, work));
+  for (auto& worker : workers) worker.get();
+}
+
+/// Makes all backups that are due. False when another run is at that. Its lock goes as soon as nothing is left to
+/// begin: a backup that hangs must not hold up a later night. `others` tells whether some were of another day.
+bool WorkAll(const std::string& today, OwnStorages& own, bool& others) {
   axo_file::Lock lock;
   if (!lock.TryLock("var/backup2.pid", true)) return false;
   lock.Write(axo_proc::ToString(axo_proc::Id()));
   Ask("&start=on&date=?", {today});
   std::once_flag all_begun;
-  const auto work = [&] {
-    const bool result = Work(today);
+  std::atomic<bool> found = false;
+  SideBySide([&] {
+    if (Work(today, own)) found = true;
     std::call_once(all_begun, [&] { lock.Release(); });
-    return result;
-  };
-  std::vector<std::future<bool>> workers;
-  for (unsigned count = std::max(1U, std::thread::hardware_concurrency() / 2); count > 0; --count)
-    workers.push_back(std::async(std::launch::async, work));
-  others = false;
-  for (auto& worker : workers) others |= worker.get();
+  });
+  others = found;
   return true;
 }
 
@@ -88,12 +134,14 @@ void Night() {
   ClearUp("var/backup/panvera");
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
+  OwnStorages own;
   bool others;
-  if (!WorkSideBySide(today, others)) throw std::runtime_error("The nightly run is still at work");
-  if (others) WorkSideBySide(today, others);  // those were left from an earlier night
+  if (!WorkAll(today, own, others)) throw std::runtime_error("The nightly run is still at work");
+  if (others) WorkAll(today, own, others);  // those were left from an earlier night
+  SideBySide([&] { WorkForOwn(own); });
 }
 
-void One(const std::string& user, std::string date) {
+void One(const std::string& user, std::string date, bool later) {
   if (!CheckDate(date) || date == "custom") throw std::runtime_error("No date: " + date);
   const std::string path = StateFile(user);
   axo_file::MkDir(axo_file::SplitPath(path).first);
@@ -101,7 +149,7 @@ void One(const std::string& user, std::string date) {
   if (!state.TryLock(path, true)) throw std::runtime_error("A backup of '" + user + "' is running");
   state.Write("status=RUN\npid=" + axo_proc::ToString(axo_proc::Id()) + "\n");
   try {
-    BackupOne(user, date);
+    BackupOne(user, date, later);
   } catch (const std::exception& error) {
     state.Write(std::string("status=ERR\n[result]\n") + error.what());
     throw;
@@ -118,9 +166,10 @@ extern "C" int tvomain(int argc, char** argv) {
     axo_args::Args args("Makes backups: all that are due, or one");
     args.AddOption("user", ' ', "whose backup").SetParam();
     args.AddOption("date", ' ', "of which day").SetParam();
+    args.AddOption("later", ' ', "leave out what goes to the user's own storage, and tell whether there is any");
     args.Parse(argc, argv);
     if (args->Has("user"))
-      backup2::One(args["user"], args["date"]);
+      backup2::One(args["user"], args["date"], args->Has("later"));
     else
       backup2::Night();
     return 0;

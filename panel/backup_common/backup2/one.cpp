@@ -15,6 +15,7 @@
 #include <libaxo/axotask.h>
 
 #include <cstring>
+#include <iostream>
 #include <stdexcept>
 
 namespace backup2 {
@@ -97,10 +98,16 @@ std::string StateFile(const std::string& user) {
   return axo_task::TaskInfoFile("sbin/backup2", user, "backup2");
 }
 
-void BackupOne(const std::string& user, const std::string& date) {
+void BackupOne(const std::string& user, const std::string& date, bool later) {
   const Settings settings("panvera", user, "");
   const axo_xml::Xml job = settings.params();
   if (job.GetNode("/doc/disabled")) return;
+  const axo_xml::XmlNode own = job.GetNode("/doc/user_storage");
+  if (later) {
+    const bool all = !job.GetNode("/doc/storage").GetProp("user").empty();
+    if (all || own) std::cout << Later << std::flush;
+    if (all) return;
+  }
   axo_file::Remove(axo_file::ConcatPath(settings.local_dir(), ".run", user));
   const std::string base = LookupLastFull(settings, user, date);
   std::string unsaved;
@@ -111,8 +118,7 @@ void BackupOne(const std::string& user, const std::string& date) {
   }
 
   // A copy that failed is made up for when the backup itself is there.
-  const axo_xml::XmlNode own = job.GetNode("/doc/user_storage");
-  if (own && !axo_file::Exists(GetInfoFile(own.GetProp("local_dir"), user, date))) {
+  if (own && !later && !axo_file::Exists(GetInfoFile(own.GetProp("local_dir"), user, date))) {
     const std::string uid = UidOf(user);
     job.GetRoot().AppendChild("backup").SetProp("local", "yes");
     CopyToPrivate(job, date, own);

@@ -24,6 +24,12 @@ class Backup2Test : public testkit::PanelTest {
   static std::string Home(const std::string& user) {
     return InPanel("sqlite3 etc/panvera.db \"SELECT home FROM users WHERE name='" + user + "'\" | tr -d '\\n'").text;
   }
+  static void GiveBobAStorage() {
+    InPanel(
+        "mkdir -p /srv/own; sqlite3 etc/panvera.db \"UPDATE users SET backup_token="
+        "'type=local;path=/srv/own;arch_password=b3du' WHERE name='bob'\"");
+    Restart();
+  }
   static testkit::Output Backup(const std::string& user, const std::string& date) {
     return InPanel("timeout 100 sbin/backup2 --user " + user + " --date " + date);
   }
@@ -75,10 +81,7 @@ TEST_F(Backup2Test, AFullStorageIsToldInWords) {
 }
 
 TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
-  InPanel(
-      "mkdir /srv/own; sqlite3 etc/panvera.db \"UPDATE users SET backup_token="
-      "'type=local;path=/srv/own;arch_password=b3du' WHERE name='bob'\"");
-  Restart();
+  GiveBobAStorage();
   InPanel("echo mine >" + Home("bob") + "/file");
   for (const std::string date : {"2026-01-18", "2026-01-19"}) {
     const auto done = Backup("bob", date);
@@ -93,11 +96,16 @@ TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
 }
 
 TEST_F(Backup2Test, MakesAllThatThePanelNames) {
+  GiveBobAStorage();
   const auto night = InPanel("timeout 200 sbin/backup2");
   EXPECT_EQ(night.code, 0) << night.text;
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT name, status, in_queue FROM backup_queue ORDER BY name'").text,
             "ann|1|off\nbob|1|off\nroot|1|off\n")
       << InPanel("tail -n 5 var/run/backup2/*").text;
+  EXPECT_EQ(
+      InPanel("grep -o 'Backup of .*: [a-z]*' var/backup2.log | tail -n 1; ls /srv/own/bob/$(date +%F) | wc -l").text,
+      "Backup of 'bob': done\n3\n")
+      << "a customer's own storage can be slow: it comes last";
 }
 
 }  // namespace
