@@ -32,7 +32,7 @@ std::string OpenSession(const Login& login);
 std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user);
 
 /// Calls a function of its panel. Errors are thrown as the panel tells them; a refusal of old panels becomes
-/// Error("userimport", "func_access", function). The thread keeps its connection for the next call.
+/// Error("userimport", "func_access", function).
 axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query);
 
 /// Writes the file with which the function answers, however long it takes. An error answer is thrown, and any other
@@ -48,9 +48,9 @@ void Detalize(const std::string& url, const std::string& auth_id, const std::str
 /// The key by which its panel knows a listed element: the attribute `orig` of that child, else its text.
 std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field);
 
-/// Copies what children hold into parameters of a local call: not the empty ones, those of the comma-separated list, and
-/// never one that says who calls what. Of children with one name the last one counts, or all with `append`, joined by
-/// commas.
+/// Copies what children hold into parameters of a local call: not the empty ones, those of the comma-separated list,
+/// and never one that says who calls what. Of children with one name the last one counts, or all with `append`, joined
+/// by commas.
 void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std::string& excluded, bool append);
 
 /// Twelve hexadecimal digits, for accounts whose password doesn't come along.

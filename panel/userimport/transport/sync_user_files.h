@@ -2,6 +2,10 @@
 #include <string>
 #include <vector>
 
+namespace axo_rpc {
+class SSH;
+}
+
 namespace userimport {
 
 /// Copies what is in a user's home from one server to the other, as that user on both: all becomes his, links stay
@@ -31,7 +35,7 @@ class SyncUserFiles {
   std::string Output() const { return output_; }
 
  private:
-  int Copy(const std::string& members, bool overwrite);
+  int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite);
 
   std::string user_;
   ServerParams source_, target_;

@@ -1,5 +1,6 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axoclient/peer.h>
+#include <libaxo/axoclient_download.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
@@ -34,6 +35,94 @@ axo_xml::Xml Parse(const std::string& answer, const std::string& url) {
   }
 }
 
+/// Takes an answer in: a file goes where the caller wants it, all else is kept.
+class Answer : public std::streambuf {
+ public:
+  explicit Answer(const axo_rpc::HttpQuery& http, std::ostream* file = nullptr) : http_(http), file_(file) {}
+
+  std::ostream& Clean() {
+    text.clear();
+    stream_.clear();
+    return stream_;
+  }
+  bool IsFile() const {
+    return file_ && http_.Status() == 200 && http_.Header("Content-Disposition").starts_with("attachment");
+  }
+
+  std::string text;
+
+ protected:
+  std::streamsize xsputn(const char* data, std::streamsize size) override {
+    if (IsFile()) return file_->write(data, size) ? size : 0;
+    text.append(data, size);
+    return size;
+  }
+  int_type overflow(int_type c) override {
+    const char byte = traits_type::to_char_type(c);
+    return xsputn(&byte, 1) == 1 ? c : traits_type::eof();
+  }
+
+ private:
+  const axo_rpc::HttpQuery& http_;
+  std::ostream* file_;
+  std::ostream stream_{this};
+};
+
+struct Patience {
+  unsigned long timeout = 0;
+  int unavailable = 0;
+  bool locked = false;
+};
+
+axo_rpc::HttpQuery NewConnection() {
+  axo_rpc::HttpQuery http;
+  http.AddHeader("TVO-Client: 5.275.0").SetHeader("User-Agent", " ").AcceptAnyResponse();
+  return http;
+}
+
+// Whoever asks a panel for one object after the other would wait for a new handshake each time.
+axo_rpc::HttpQuery& KeptConnection() {
+  thread_local auto http = NewConnection();
+  return http;
+}
+
+// Gets the panel's answer, or as much of it as comes before an error of type "rpc".
+void Exchange(axo_rpc::HttpQuery& http, const std::string& url, const std::string& query, const Patience& patience,
+              Clock::time_point began, Peer& peer, Answer& answer) {
+  const auto passed = [began] { return Clock::now() - began; };
+  const auto left = std::chrono::ceil<seconds>(seconds(patience.timeout) - passed()).count();
+  if (patience.timeout && left <= 0) throw Fail("unavailable", url);
+  http.SetTimeout(patience.timeout ? left : 0);
+
+  http.SetPeerKey(peer.Key());
+  try {
+    http.Post(url, query, answer.Clean());
+  } catch (const axo_err::Error& e) {
+    if (!peer.Learn(e)) throw;
+    http.SetPeerKey(peer.Key()).Post(url, query, answer.Clean());
+  }
+  peer.Met();
+
+  while (http.Status() == 423 && patience.locked) {
+    if (patience.timeout && passed() + seconds(2) >= seconds(patience.timeout)) {
+      AXO_LOG(logger, WARNING, "Fetch failed: %s", Fail("unavailable", url).what());
+      break;
+    }
+    axo_proc::Sleep(2000);
+    http.Post(url, query, answer.Clean());
+  }
+
+  // A panel that needs longer tells where its answer will be.
+  const auto site = Site(url);
+  while (http.Status() == 503) {
+    if (site.empty() || (patience.unavailable && passed() > seconds(patience.unavailable)))
+      throw axo_err::UnavailableTimeout();
+    const auto address = site + answer.text;
+    http.Get(address, answer.Clean());
+    if (http.Status() == 503) axo_proc::Sleep(500);
+  }
+}
+
 }  // namespace
 
 Remote::Remote(const std::string& url) : url_(url) {}
@@ -53,56 +142,26 @@ Result Remote::DoQuery(const std::string& query) {
   throw axo_err::Error("too_many_retry");
 }
 
-// The panel's answer, or as much of it as came.
 std::string Remote::Fetch(const std::string& query, Clock::time_point began, Peer& peer) const {
-  std::ostringstream answer;
-  const auto clean = [&answer]() -> std::ostream& {
-    answer.clear();
-    answer.str("");
-    return answer;
-  };
-  const auto passed = [began] { return Clock::now() - began; };
-
-  axo_rpc::HttpQuery http;
-  http.AddHeader("TVO-Client: 5.275.0").SetHeader("User-Agent", " ").AcceptAnyResponse();
-  if (timeout_) {
-    const auto left = std::chrono::ceil<seconds>(seconds(timeout_) - passed()).count();
-    if (left <= 0) throw Fail("unavailable", url_);
-    http.SetTimeout(left);
-  }
+  auto& http = KeptConnection();
+  Answer answer(http);
   try {
-    http.SetPeerKey(peer.Key());
-    try {
-      http.Post(url_, query, clean());
-    } catch (const axo_err::Error& e) {
-      if (!peer.Learn(e)) throw;
-      http.SetPeerKey(peer.Key()).Post(url_, query, clean());
-    }
-    peer.Met();
-
-    while (http.Status() == 423 && wait_locked_) {
-      if (timeout_ && passed() + seconds(2) >= seconds(timeout_)) {
-        AXO_LOG(logger, WARNING, "Fetch failed: %s", Fail("unavailable", url_).what());
-        break;
-      }
-      axo_proc::Sleep(2000);
-      http.Post(url_, query, clean());
-    }
-
-    // A panel that needs longer tells where its answer will be.
-    const auto site = Site(url_);
-    while (http.Status() == 503) {
-      if (site.empty() || (unavailable_timeout_ && passed() > seconds(unavailable_timeout_)))
-        throw axo_err::UnavailableTimeout();
-      const auto address = site + answer.str();
-      http.Get(address, clean());
-      if (http.Status() == 503) axo_proc::Sleep(500);
-    }
-  } catch (const axo_err::Error& e) {
+    Exchange(http, url_, query, {timeout_, unavailable_timeout_, wait_locked_}, began, peer, answer);
+  } catch (const axo_err::Error& e) {  // what came of it tells more, if anything did
     if (e.type() != "rpc") throw;
     AXO_LOG(logger, WARNING, "Fetch failed: %s", e.what());
   }
-  return answer.str();
+  return answer.text;
+}
+
+void Download(const std::string& url, const std::string& query, std::ostream& file) {
+  Peer peer(url);
+  auto http = NewConnection();
+  Answer answer(http, &file);
+  Exchange(http, url, query, {}, Clock::now(), peer, answer);
+  if (answer.IsFile()) return;
+  const Result refusal(Parse(answer.text, url), false, false);
+  throw Fail("bad_response", url);
 }
 
 }  // namespace axo_client

@@ -1,0 +1,142 @@
+#include "source.h"
+
+#include <libaxo/axoclient.h>
+#include <libaxo/axoclient_download.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+
+namespace userimport {
+namespace {
+
+axo_log::Module logger("userimport", "panvera");
+
+constexpr int Patience = 45;  // seconds for an answer of the other panel
+
+/// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
+/// here as the administrator.
+const StringSet Reserved = {"func", "su", "auth", "authinfo", "out", "lang", "sok", "hfields", "slist", "tparams"};
+
+axo_client::Remote Panel(const std::string& url) {
+  return axo_client::Remote(url).SetTimeout(Patience);
+}
+
+std::string NewKey() {
+  return str::hex::Encode(str::Random(8));
+}
+
+/// With the other server's own client, as its administrator.
+void MakeKey(const Login& login, const std::string& key) {
+  std::string command;
+  if (login.type == "panvera4_remote") command = "/usr/local/panvera/sbin/axoctl";
+  if (login.type == "panvera5_remote") command = "/usr/local/axo5/sbin/axoctl";
+  if (command.empty()) throw axo_err::Value("itype", login.type);
+  command += " -m panvera -o xml session.newkey";
+  for (const auto& param : {std::string("checkcookie=no"), "username=" + login.user, "key=" + key})
+    command += " " + axo_proc::Escape(param);
+  auto ssh = Shell(login);
+  ssh.SetTimeout(Patience);
+  const std::string answer = ssh.Execute(command).Str();
+  if (ssh.Result() != 0 || !axo_xml::XmlString(answer).GetNode("/doc/ok"))
+    throw axo_err::Error("userimport", "newsessionkey", login.user);
+}
+
+}  // namespace
+
+axo_rpc::SSH Shell(const Login& login) {
+  axo_rpc::SSH ssh = login.key.empty()
+                         ? axo_rpc::SSH(axo_rpc::SSHpass(login.host, login.user, login.password, login.ssh_port))
+                         : axo_rpc::SSH(axo_rpc::SSHkey(login.host, login.user, login.key, "", login.ssh_port));
+  ssh.EnableVerifyHostKey("etc/known_hosts", axo_rpc::HostKeyAddNew);
+  return ssh;
+}
+
+std::string OpenSession(const Login& login) {
+  AXO_LOG(logger, INFO, "Authorizing on remote host");
+  StringMap params = {{"username", login.user}};
+  try {
+    if (login.key.empty()) {
+      params["password"] = login.password;
+    } else {
+      MakeKey(login, params["key"] = NewKey());
+    }
+    std::string id = Panel(login.url).Query("func=auth", params).value("auth");
+    if (id.empty()) throw axo_err::Access("auth", login.user);
+    return id;
+  } catch (const axo_err::Error&) {  // it is in the log
+    throw axo_err::Error("userimport", "server_connect", login.url);
+  }
+}
+
+std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user) {
+  AXO_LOG(logger, INFO, "Authorizing user '%s' on remote host", user.c_str());
+  const std::string key = NewKey();
+  auto panel = Panel(url);
+  panel.Query("func=session.newkey&checkcookie=no&username=?&key=?&auth=?", user, key, admin_auth_id);
+  return panel.Query("func=auth&username=?&key=?", user, key).value("auth");
+}
+
+axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  try {
+    return Panel(url).Query(query + "&auth=" + str::url::Encode(auth_id)).xml;
+  } catch (const axo_err::Error& e) {
+    if (e.type() != "remote" || e.object() != "query" || e.value() != "Permission denied") throw;
+    const size_t func = query.find("func=");
+    if (func == std::string::npos) {
+      AXO_DEBUG(logger, "no funcpos");
+      throw;
+    }
+    throw axo_err::Error("userimport", "func_access", str::CGetWord(query.substr(func + 5), '&'));
+  }
+}
+
+void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file) {
+  axo_client::Download(url, query + "&auth=" + str::url::Encode(auth_id), file);
+}
+
+std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field) {
+  const auto cell = elem.FindNode(key_field);
+  if (!cell) return {};
+  const std::string orig = cell.GetProp("orig");
+  return orig.empty() ? cell.Str() : orig;
+}
+
+void Detalize(const std::string& url, const std::string& auth_id, const std::string& form_func,
+              const std::string& key_field, const axo_xml::XPath& elems) {
+  for (const auto& elem : elems) {
+    if (!elem.FindNode(key_field))
+      throw axo_err::Error("userimport", "key_missed", str::CGetWord(form_func, '&') + "->" + key_field);
+    const axo_xml::Xml form = RemoteQuery(
+        url, auth_id, "func=" + form_func + "&elid=" + str::url::Encode(KeyOf(elem, key_field)) + "&out=devel");
+    StringSet multiple;
+    for (const auto& name : form.GetNodes("/doc/metadata//select[@type='multiple']/@name")) multiple.insert(name.Str());
+    for (auto child = form.GetRoot().FirstChild(); child; child = child.Next()) {
+      const std::string name = child.Name();
+      if (!child.IsNode() || name == "metadata" || name == "messages") continue;
+      const auto known = elem.FindNode(name);
+      if (known && !multiple.contains(name))
+        known.SetContent(child.Str());
+      else
+        elem.AppendChild(child);
+    }
+  }
+}
+
+void FillParamsMap(const axo_xml::XmlNode& element, StringMap& params, const std::string& excluded, bool append) {
+  const auto left_out = str::Split<StringSet>(excluded, ",");
+  for (auto child = element.FirstChild(); child; child = child.Next()) {
+    if (!child.IsNode()) continue;
+    const std::string name = child.Name(), text = child.Str();
+    if (text.empty() || Reserved.contains(name) || left_out.contains(name)) continue;
+    params[name] = append ? str::Append(params[name], text, ",") : text;
+  }
+}
+
+std::string NewPassword() {
+  return str::hex::Encode(str::Random(6));
+}
+
+}  // namespace userimport

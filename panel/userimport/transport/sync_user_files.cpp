@@ -1,0 +1,105 @@
+#include "sync_user_files.h"
+
+#include <libaxo/axoproc.h>
+#include <libaxo/axorpc_ssh.h>
+#include <libaxo/axostr.h>
+
+#include <future>
+#include <istream>
+#include <iterator>
+
+#include "source.h"
+
+namespace userimport {
+namespace {
+
+constexpr size_t Piece = 1 << 18;
+constexpr int Silence = 600;  // seconds without a sign of life: a line may be cut for a while
+
+/// Root writes there, and goes on writing while we copy: what is there stays, and nobody minds a line that came late.
+const std::string Logs = "logs";
+constexpr int ChangedMeanwhile = 1;  // tar's word for files that were written to while it read them
+
+std::string Host(std::string url) {
+  const size_t scheme = url.find("://");
+  if (scheme != std::string::npos) url.erase(0, scheme + 3);
+  url = str::CGetWord(url, '/');
+  if (url.starts_with("[")) return url.substr(1, url.find(']') - 1);
+  return str::CGetWord(url, ':');
+}
+
+std::string Line(const std::string& folder, const std::string& command) {
+  return "cd " + (folder.empty() ? "" : "-- " + axo_proc::Escape(folder)) + " && " + command;
+}
+
+}  // namespace
+
+using ServerParams = SyncUserFiles::ServerParams;
+
+ServerParams ServerParams::Local(const std::string& directory) {
+  return {.directory = directory};
+}
+
+ServerParams ServerParams::RemotePasswd(const std::string& directory, const std::string& url, const std::string& user,
+                                        const std::string& password, int port) {
+  return {.directory = directory, .host = Host(url), .login = user, .password = password, .port = port};
+}
+
+ServerParams ServerParams::RemoteKey(const std::string& directory, const std::string& url, const std::string& user,
+                                     const std::string& key, int port) {
+  return {.directory = directory, .host = Host(url), .login = user, .key = key, .port = port};
+}
+
+SyncUserFiles::SyncUserFiles(const std::string& user, const ServerParams& source, const ServerParams& target,
+                             bool overwrite, const std::vector<std::string>& excluded)
+    : user_(user), source_(source), target_(target), overwrite_(overwrite), excluded_(excluded) {}
+
+int SyncUserFiles::Result() {
+  output_.clear();
+  auto ssh = Shell({.host = source_.host,
+                    .ssh_port = source_.port,
+                    .user = source_.login,
+                    .password = source_.password,
+                    .key = source_.key});
+  ssh.SetTimeout(Silence);
+  std::string excluded;
+  for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
+  // Without the home itself: its owner and mode are this server's.
+  const auto members = [&](const std::string& which) {
+    return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs + " -print0 | tar -cf - --anchored" + excluded +
+           " --null -T -";
+  };
+  const int files = Copy(ssh, members("!"), overwrite_);
+  const int logs = Copy(ssh, members(""), false);
+  return files ? files : logs == ChangedMeanwhile ? 0 : logs;
+}
+
+int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite) {
+  // The shell's connection has one stream; what tar complains of waits in a file.
+  const std::string words = str::Trim(ssh.Execute("mktemp /tmp/userimport.XXXXXXXXXX").Str());
+  if (ssh.Result() != 0 || words.empty()) throw axo_err::Error("userimport", "files_read", source_.host);
+
+  std::vector<std::string> line = {
+      "tar", "-xpf", "-", "--no-same-owner", "--warning=no-timestamp", overwrite ? "--overwrite" : "--skip-old-files"};
+  if (!target_.directory.empty()) line.insert(line.end(), {"-C", target_.directory});
+  axo_proc::Execute tar(line, axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
+  tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).Run();
+  auto said =
+      std::async(std::launch::async, [&out = tar.Out()] { return std::string(std::istreambuf_iterator(out), {}); });
+
+  ssh.Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c " + axo_proc::Escape(Line(source_.directory, members)) +
+              " 2>" + axo_proc::Escape(words));
+  std::string piece(Piece, '\0');
+  auto& from = ssh.Out();
+  while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0)
+    if (!tar.In().write(piece.data(), from.gcount())) break;
+  tar.CloseIn();
+  output_ += said.get();
+  const int written = tar.Result();
+  if (written != 0) ssh.Disconnect();
+  const int read = written != 0 ? 0 : ssh.Result();
+  output_ += ssh.Execute("cat " + axo_proc::Escape(words) + "; rm -f " + axo_proc::Escape(words)).Str();
+  return read ? read : written;
+}
+
+}  // namespace userimport

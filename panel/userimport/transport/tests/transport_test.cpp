@@ -1,0 +1,129 @@
+#include <kit/caught.h>
+#include <kit/service.h>
+#include <kit/sshd.h>
+#include <kit/testkit.h>
+#include <sys/stat.h>
+
+#include <sstream>
+
+#include "../bin_params.h"
+#include "../source.h"
+#include "../sync_user_files.h"
+
+using testing::HasSubstr;
+using testkit::Caught;
+using testkit::Service;
+using testkit::Shell;
+
+namespace {
+
+const testkit::Needs packages("openssh-server");
+
+/// A panel that answers each function with its text.
+Service::Handler Panel(std::map<std::string, std::string> answers) {
+  return [answers = std::move(answers)](const Service::Request& request) {
+    const std::string func = request.body.substr(5, request.body.find('&') - 5);
+    const auto answer = answers.find(func);
+    return Service::Answer{answer == answers.end() ? "<doc><error type='missed' object='function'/></doc>"
+                                                   : "<doc>" + answer->second + "</doc>"};
+  };
+}
+
+TEST(Source, CompletesWhatAListTells) {
+  const Service panel(Panel({{"site.edit",
+                              "<metadata><form><field><select name='ip' type='multiple'/></field></form>"
+                              "</metadata><messages/><name>long</name><ip>1</ip><ip>2</ip><su>root</su>"
+                              "<func>user.delete</func><empty/><home>/new</home>"}}));
+  const axo_xml::XmlString list("<doc><elem><name orig='key'>shown</name><home>/old</home></elem></doc>");
+  userimport::Detalize(panel.Address(), "id", "site.edit&plid=1", "name", list.GetNodes("/doc/elem"));
+  const auto elem = list.GetNode("/doc/elem");
+  EXPECT_EQ(userimport::KeyOf(elem, "name"), "key");
+  EXPECT_FALSE(elem.FindNode("metadata"));
+
+  StringMap params = {{"ip", "0"}};
+  userimport::FillParamsMap(elem, params, "name", false);
+  EXPECT_EQ(params, (StringMap{{"home", "/new"}, {"ip", "2"}})) << "a foreign server says who calls what";
+  params.clear();
+  userimport::FillParamsMap(elem, params, "name,home", true);
+  EXPECT_EQ(params, (StringMap{{"ip", "1,2"}}));
+
+  const axo_xml::XmlString bare("<doc><elem/></doc>");
+  EXPECT_EQ(Caught([&] { userimport::Detalize(panel.Address(), "id", "f", "name", bare.GetNodes("/doc/elem")); }),
+            "userimport key_missed");
+}
+
+TEST(Source, TakesOnlyAFileForAFile) {
+  const Service panel([](const Service::Request& request) -> Service::Answer {
+    if (request.body.find("elid=good") != std::string::npos)
+      return {std::string(300'000, 'x'), 200, {{"Content-Disposition", "attachment; filename=dump"}}};
+    if (request.body.find("elid=page") != std::string::npos) return {"<doc><elem/></doc>"};
+    return {"<doc><error type='access' object='db'/></doc>"};
+  });
+  std::ostringstream file;
+  const auto fetch = [&](const std::string& id) {
+    return Caught([&] { userimport::RemoteDownload(panel.Address(), "id", "func=db.dump&elid=" + id, file); });
+  };
+  EXPECT_EQ(fetch("page"), "client bad_response");
+  EXPECT_EQ(fetch("none"), "access db");
+  EXPECT_EQ(file.str(), "");
+  EXPECT_EQ(fetch("good"), "nothing");
+  EXPECT_EQ(file.str().size(), 300'000u);
+}
+
+TEST(BinParams, ReadsWhatItWrote) {
+  testkit::WriteFile("var/other", "");
+  userimport::BinParams params("", "userimport_params");
+  const StringMap values = {{"password", "a = b=="}, {"lang", "en"}, {"empty", ""}};
+  const std::string path = params.Set(values);
+  EXPECT_THAT(path, testing::MatchesRegex("var/userimport_params\\.?......"));
+  struct stat info {};
+  ASSERT_EQ(stat(path.c_str(), &info), 0);
+  EXPECT_EQ(info.st_mode & 07777, 0600u);
+  EXPECT_EQ(testkit::ReadFile(path), "empty = \nlang = en\npassword = a = b==");
+  EXPECT_EQ(params.Set(values), path);
+
+  StringMap read;
+  userimport::BinParams("", "userimport_params").Get(path, read);
+  EXPECT_EQ(read, values);
+  EXPECT_EQ(Caught([&] { params.Set({{"url", "x\nuser_disabled = on"}}); }), "value url");
+}
+
+struct SyncFiles : testkit::Secluded {
+  static void SetUpTestSuite() {
+    if (!Enter()) return;
+    testkit::PrepareSshd();
+    server_ = testkit::StartSshd(22);
+  }
+};
+
+TEST_F(SyncFiles, BringsAHomeAlong) {
+  testkit::Must(
+      "mkdir -p etc homes/old/.mail homes/old/logs homes/old/www homes/new/logs homes/new/www && cd homes/old && "
+      "echo new >www/page && echo hidden >.mail/letter && echo old >logs/access && ln -s /etc/shadow link && "
+      "touch -- '-rf' && chmod 751 www/page && chmod 700 ../new && "
+      "cd ../new && echo old >www/page && echo live >logs/access && cd ../.. && chown -R games homes && "
+      "chown root homes/new/logs homes/new/logs/access && chmod o+x . ..");
+  const auto copy = [](bool overwrite) {
+    using Side = userimport::SyncUserFiles::ServerParams;
+    const std::string homes = testkit::WorkDir() + "/homes/";
+    userimport::SyncUserFiles files(
+        "games", Side::RemoteKey(homes + "old", "https://127.0.0.1:1500/panvera", "root", "user_rsa", 22),
+        Side::Local(homes + "new"), overwrite);
+    const int result = files.Result();
+    return std::to_string(result) + files.Output();
+  };
+  EXPECT_EQ(copy(false), "0");
+  EXPECT_EQ(
+      Shell("cd homes/new && cat www/page .mail/letter logs/access; readlink link; ls -- -rf; stat -c %a%U .").text,
+      "old\nhidden\nlive\n/etc/shadow\n-rf\n700games\n");
+  EXPECT_EQ(copy(true), "0");
+  EXPECT_EQ(Shell("cd homes/new && cat www/page logs/access; stat -c %a%U www/page").text, "new\nlive\n751games\n");
+
+  testkit::Must("chown root homes/new/www && chmod 755 homes/new/www && echo more >homes/old/www/more");
+  EXPECT_THAT(copy(false), HasSubstr("www/more: Cannot open: Permission denied"));
+  testkit::Must("chown root homes/old/www/more && chmod 600 homes/old/www/more && chown games homes/new/www");
+  EXPECT_THAT(copy(false), AllOf(testing::StartsWith("2"), HasSubstr("www/more: Cannot open: Permission denied")));
+  EXPECT_EQ(Shell("ls /tmp/userimport.*").code, 2) << "the other server is as it was";
+}
+
+}  // namespace
