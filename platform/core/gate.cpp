@@ -1,5 +1,6 @@
 #include "gate.h"
 
+#include <libaxo/axoaccess_site.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axonet.h>
 #include <libaxo/axostr.h>
@@ -11,24 +12,6 @@
 #include <algorithm>
 
 namespace core {
-namespace {
-
-// Whether a page of another site made the browser send this; users keep theirs on the same server. Browsers say so
-// themselves; programs don't. Over plain HTTP they tell less: of a GET at most the page from which it comes, and a page
-// can forbid them that. It matters only when the user isn't asked anyway.
-bool IsForeign(const tvo_api::BaseConnection& connection, bool asked) {
-  const std::string site = connection.env("HTTP_SEC_FETCH_SITE");
-  if (!site.empty()) return site != "same-origin" && site != "none";
-  std::string sender = connection.env("HTTP_ORIGIN");
-  if (sender.empty()) {
-    if (asked || !connection.env("HTTP_USER_AGENT").starts_with("Mozilla/")) return false;
-    sender = connection.env("HTTP_REFERER");
-  }
-  str::GetWord(sender, std::string("://"));
-  return str::GetWord(sender, '/') != connection.env("HTTP_HOST");
-}
-
-}  // namespace
 
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   if (connection.isAdmin()) return;
@@ -58,7 +41,9 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   const auto& action = tvo_api::GetAction(func);
   if (!action.IsModify(tvo_api::Session(connection, who, action))) return func;
   const bool page = connection.format().IsHtml() && connection.env("REQUEST_METHOD") == "GET";
-  if (IsForeign(connection, page)) throw axo_err::Access("site", "");
+  // It matters only when the user isn't asked anyway.
+  const auto header = [&](const char* name) { return connection.env(name); };
+  if (axo_access::IsForeignSite(header, page)) throw axo_err::Access("site", "");
   return page ? "confirm" : func;
 }
 

@@ -45,6 +45,15 @@ std::unique_ptr<axo_client::Protocol> Send(const std::string& manager, const Str
   }
 }
 
+/// As the log may show it.
+std::string Masked(const std::string& query) {
+  std::string text;
+  ForPairs(query, [&](const std::string& name, const std::string& value) {
+    str::inpl::Append(text, name + "=" + (axo_client::ParamIsHidden(name, value) ? "*" : value), "&");
+  });
+  return text;
+}
+
 bool Has(const std::string& query, const char* name) {
   return query.find(name) != std::string::npos;
 }
@@ -56,7 +65,7 @@ std::string Cgi::Query(std::string query) const {
   const AuthInfo& caller = data_->auth_info;
   if (manager.empty()) throw axo_err::Missed("axoname", "");
   if (!Has(query, "out=")) str::inpl::Append(query, "out=xml", "&");
-  AXO_LOG(logger, EXT, "cgi.Query('%s') axo '%s'", query.c_str(), manager.c_str());  // without the session's key
+  AXO_LOG(logger, EXT, "cgi.Query('%s') axo '%s'", Masked(query).c_str(), manager.c_str());
   if (caller.method == AuthInfo::Param && !Has(query, "auth=")) {
     if (caller.session.empty()) throw axo_err::Value("auth", "");
     query += "&auth=" + str::url::Encode(caller.session);

@@ -63,8 +63,6 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
   const std::string user = settings.user(), local = settings.local_dir(), uid = UidOf(user);
   const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
   axo_proc::Execute server = BackupSizeControl(storage, date);
-  axo_env::DropEnv("BACKUP_STORAGE");
-  if (const std::string own = storage.GetProp("user"); !own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
   std::string unsaved;
   {
     Cleanup journal(local, storage.Str(), user, date, false);

@@ -1,10 +1,11 @@
 #include <backup_common/convert/converter.h>
 #include <backup_common/convert/objects.h>
+#include <backup_common/kit/custom.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
-#include <backup_common/kit/side_files.h>
 #include <libaxo/axoargs.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axohash.h>
@@ -39,10 +40,7 @@ void Run(axo_proc::Execute program, const std::string& trouble) {
 /// The storage's server, unless whoever started this program has one for us.
 axo_proc::Execute ReachStorage(const backup2::Settings& settings, const std::string& date) {
   if (!axo_env::GetEnv("BACKUP_TOKEN").empty()) return {};
-  const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
-  const std::string own = storage.GetProp("user");
-  if (!own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
-  return backup2::BackupSizeControl(storage, date);
+  return backup2::BackupSizeControl(settings.params().GetNode("/doc/storage"), date);
 }
 
 }  // namespace
@@ -133,12 +131,18 @@ void Converter::MoveFiles(const Moves& moves, const std::string& kind, const axo
     }
 }
 
+std::string Converter::HomeOf(const std::string& user) {
+  const auto paths = axo_client::Local(Manager, "backup2").Query("func=pathlist&elid=?", "DefaultHomeDir");
+  const axo_xml::XmlNode place = paths.xml.GetNode("/doc/elem/DefaultHomeDir");
+  return axo_file::ConcatPath(place ? place.Str() : "", user, "data");
+}
+
 void Converter::CreateArchive(const std::string& name) const {
   if (name.find('/') != std::string::npos || name == "." || name == "..") throw axo_err::Value("user", name);
-  const std::string date = axo_date::AccurateDateTime().AsDate(), file = "C" + date + "." + name + ".tgz";
-  if (order_.put) return Put(name, date, file);
+  const std::string date = axo_date::AccurateDateTime().AsDate();
+  if (order_.put) return Put(name, date);
 
-  const std::string archive = axo_file::ConcatPath(order_.folder, file);
+  const std::string archive = axo_file::ConcatPath(order_.folder, "C" + date + "." + name + ".tgz");
   AXO_LOG(logger, INFO, "Create local archive: %s", archive.c_str());
   Pack(archive, {}, "Cant create local tvotar backup");
 }
@@ -155,35 +159,24 @@ void Converter::Pack(const std::string& archive, const StringVector& options, co
   }
 }
 
-void Converter::Put(const std::string& name, const std::string& date, const std::string& file) const {
+void Converter::Put(const std::string& name, const std::string& date) const {
   AXO_LOG(logger, INFO, "Put backup in storage");
   const backup2::Settings settings(Manager, name, "");
   const auto server = ReachStorage(settings, date);
   // With "--isolated" somebody waits there for what is left; else it goes with the work folder when anything fails.
   const std::string place = order_.isolated.empty() ? InWork("out") : order_.folder;
   axo_file::MkDir(place);
-  const std::string info = axo_file::ConcatPath(place, "custom." + name + ".info"),
-                    listing = axo_file::ConcatPath(place, "custom." + name + ".tgz");
-  axo_file::Replace(
-      info, "type=custom\ndate=" + date + "\ncreated=" + axo_date::DateTime().AsDateTime() + "\nlast-slice=" + file);
-
-  const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info);
-  Pack(axo_file::ConcatPath(place, file),
-       {"--slice", order_.slice.empty() ? settings.slice_size() : order_.slice, "--save-listing", listing, "--execute",
-        put + " --%c %p/%f"},
+  const backup2::CustomBackup backup(place, name, date);
+  Pack(axo_file::ConcatPath(place, backup.name()),
+       {"--slice", order_.slice.empty() ? settings.slice_size() : order_.slice, "--save-listing", backup.listing(),
+        "--execute", backup.hook()},
        "Cant create and upload tvotar backup");
-  Run(axo_proc::Execute(put + " --no-delete --isolated " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
-      "Failed upload isolated");
+  Run(backup.StoreListing(), "Failed upload isolated");
 
-  if (!order_.isolated.empty()) {
-    if (!order_.info.empty())
-      axo_file::CopyFile(order_.isolated, axo_file::ConcatPath(order_.info, axo_file::Name(order_.isolated)));
-    return;
-  }
-  const std::string folder = backup2::MkLocalDir(settings.local_dir(), name, "custom");
-  // From the second one on it is a backup.
-  for (const std::string& path : {listing, info})
-    axo_file::Move(path, axo_file::ConcatPath(folder, axo_file::Name(path)));
+  if (order_.isolated.empty())
+    backup.Publish(settings.local_dir());
+  else if (!order_.info.empty())
+    axo_file::CopyFile(order_.isolated, axo_file::ConcatPath(order_.info, axo_file::Name(order_.isolated)));
 }
 
 }  // namespace convert

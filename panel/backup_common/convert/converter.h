@@ -49,6 +49,9 @@ class Converter {
   void AddAddress(const std::string& ip) const;
   void SaveMetadata() const;
 
+  /// Where the files of a user of this panel lie.
+  static std::string HomeOf(const std::string& user);
+
   /// Packs ".system" and "data" into one archive, or with "--put" stores it as the custom backup of the user `name`.
   void CreateArchive(const std::string& name) const;
 
@@ -60,7 +63,7 @@ class Converter {
 
  private:
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
-  void Put(const std::string& name, const std::string& date, const std::string& file) const;
+  void Put(const std::string& name, const std::string& date) const;
 };
 
 }  // namespace convert

@@ -5,6 +5,11 @@
 #include <libaxo/axostr_utf8.h>
 #include <scheduler/scheduler.h>
 
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <vector>
+
 namespace convert {
 namespace {
 
@@ -21,6 +26,11 @@ void AddLimit(const XmlNode& elem, const std::string& name, const std::string& v
   AddParam(elem, name, value);
   if (can_be_off) AddParam(elem, name + "_enabled", "on");
   AddParam(elem, name + "_inaccess", "");
+}
+
+/// Whether a path goes on behind that place with the same name.
+bool IsNameCharacter(const std::string& text, size_t at) {
+  return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || std::strchr("._-", text[at]));
 }
 
 }  // namespace
@@ -46,6 +56,25 @@ XmlNode AddElem(const XmlNode& list, const std::string& name, const std::string&
 
 XmlNode AddList(const XmlNode& parent, const std::string& name) {
   return parent.AppendChild("list").SetProp("name", name);
+}
+
+void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
+  std::vector<std::pair<std::string, std::string>> longest_first(docroots.begin(), docroots.end());
+  std::ranges::sort(longest_first, std::ranges::greater(), [](const auto& entry) { return entry.first.size(); });
+  std::string result;
+  for (size_t at = 0; at < text.size();) {
+    const auto old = std::ranges::find_if(longest_first, [&](const auto& entry) {
+      return !entry.first.empty() && text.compare(at, entry.first.size(), entry.first) == 0 &&
+             !IsNameCharacter(text, at + entry.first.size());
+    });
+    if (old == longest_first.end()) {
+      result += text[at++];
+    } else {
+      result += old->second;
+      at += old->first.size();
+    }
+  }
+  text = result;
 }
 
 std::string GenPasswd(int length) {
@@ -136,11 +165,45 @@ void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const 
                                                                   {"crttype", "existing"}});
 }
 
+XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std::string& address,
+                      const MailPolicies& policies) {
+  const XmlNode elem = AddElem(list, "emaildomain.edit", domain);
+  AddParams(elem, {{"defaction", "error"},
+                   {"dkim", str::OnOff(policies.dkim.contains(domain))},
+                   {"dmarc", str::OnOff(policies.dmarc.contains(domain))},
+                   {"greylist", "off"},
+                   {"ipsrc", address},
+                   {"name", domain},
+                   {"redirval", ""}});
+  return AddList(elem, "email");
+}
+
+XmlNode AddMailbox(const XmlNode& list, const Mailbox& box) {
+  const XmlNode elem = AddElem(list, "email.edit", box.name + "@" + box.domain);
+  AddParams(elem, {{"aliases", box.aliases},
+                   {"dontsave", "off"},
+                   {"forward", box.forward},
+                   {"maxsize", box.quota},
+                   {"note", box.note},
+                   {"name", box.name},
+                   {"domainname", box.domain}});
+  return elem;
+}
+
 XmlNode AddDatabase(const XmlNode& list, const std::string& name, const std::string& charset) {
   const XmlNode elem = AddElem(list, "db.edit", name + "->MySQL");
   AddParams(elem, {{"server", "MySQL"}, {"name", name}});
   if (!charset.empty()) AddParam(elem, "charset", charset);
   return AddList(elem, "db.users");
+}
+
+StringMap AllPrivileges(const std::string& granted) {
+  StringMap all;
+  for (const char* known :
+       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock",
+        "trigger", "create_view", "show_view", "alter_routine", "create_routine", "execute"})
+    all[known] = granted;
+  return all;
 }
 
 XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const StringMap& privileges, bool hash) {

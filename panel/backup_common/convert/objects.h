@@ -15,6 +15,9 @@ axo_xml::XmlNode AddParam(const axo_xml::XmlNode& elem, const std::string& name,
 axo_xml::XmlNode AddElem(const axo_xml::XmlNode& list, const std::string& name, const std::string& elid);
 axo_xml::XmlNode AddList(const axo_xml::XmlNode& parent, const std::string& name);
 
+/// Puts new folders in place of the old ones wherever a text names them. Of one inside another the inner one counts.
+void UpdateDocrootPath(const StringMap& docroots, std::string& text);
+
 /// Digits and letters.
 std::string GenPasswd(int length);
 /// A password that the backup doesn't have. The restore tells the customer to change it.
@@ -64,8 +67,23 @@ void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::s
 /// itself or doesn't know its type.
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 
+/// Returns the list for its boxes.
+axo_xml::XmlNode AddMailDomain(const axo_xml::XmlNode& list, const std::string& domain, const std::string& address,
+                               const MailPolicies& policies);
+
+struct Mailbox {
+  std::string name, domain;
+  std::string aliases, forward;  // between blanks
+  std::string quota;             // MiB; empty is no limit
+  std::string note;
+};
+/// The caller adds the password: "passwd".
+axo_xml::XmlNode AddMailbox(const axo_xml::XmlNode& list, const Mailbox& box);
+
 /// Returns the list for its users.
 axo_xml::XmlNode AddDatabase(const axo_xml::XmlNode& list, const std::string& name, const std::string& charset = {});
+/// Each privilege that the form has, with that value.
+StringMap AllPrivileges(const std::string& granted);
 /// `privileges` are "on" or "off" by their names in the form. The caller adds "password".
 axo_xml::XmlNode AddDatabaseUser(const axo_xml::XmlNode& users, const std::string& name, const StringMap& privileges,
                                  bool hash);

@@ -78,6 +78,3 @@ class CpanelConv : public convert::Converter {
 
 /// Without blanks around it, and without one pair of quotes.
 std::string RemoveQuotes(const std::string& value);
-
-/// Puts new folders in place of the old ones wherever a text names them. Of one inside another the inner one counts.
-void UpdateDocrootPath(const StringMap& docroots, std::string& text);

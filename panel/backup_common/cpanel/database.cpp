@@ -59,10 +59,7 @@ std::string VariableName(const std::string& line) {
 
 void DBUserData::Init() {
   for (auto& [privilege, granted] : privileges) granted = "off";
-  for (const char* known :
-       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock",
-        "trigger", "create_view", "show_view", "alter_routine", "create_routine", "execute"})
-    privileges.emplace(known, "off");
+  privileges.merge(convert::AllPrivileges("off"));
 }
 
 void DBUserData::Read(std::string line) {
@@ -145,8 +142,8 @@ void CpanelConv::ConvertScheduler() {
     std::string time = str::GetWord(line);
     if (!time.starts_with('@'))
       for (int field = 1; field < 5; ++field) time += " " + str::GetWord(line);
-    UpdateDocrootPath({{old_home_, new_home_}}, line);
-    UpdateDocrootPath(docroots_, line);
+    convert::UpdateDocrootPath({{old_home_, new_home_}}, line);
+    convert::UpdateDocrootPath(docroots_, line);
     convert::AddJob(list, time, line, mailto);
   }
 }

@@ -44,28 +44,12 @@ void CpanelConv::ConvertEmail() {
 
   for (const auto& [domain, boxes] : domains) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
-    const axo_xml::XmlNode elem = convert::AddElem(list, "emaildomain.edit", domain);
-    for (const auto& [name, value] : std::initializer_list<std::pair<const char*, std::string>>{
-             {"defaction", "error"},
-             {"dkim", str::OnOff(policies_.dkim.contains(domain))},
-             {"dmarc", str::OnOff(policies_.dmarc.contains(domain))},
-             {"greylist", "off"},
-             {"ipsrc", cp_["IP"]},
-             {"name", domain},
-             {"redirval", ""}})
-      convert::AddParam(elem, name, value);
-    const axo_xml::XmlNode emails = convert::AddList(elem, "email");
+    const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_);
     for (const auto& [box, quota] : boxes) {
       AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
-      const axo_xml::XmlNode email = convert::AddElem(emails, "email.edit", box + "@" + domain);
-      convert::AddParam(email, "aliases", "");
-      convert::AddParam(email, "dontsave", "off");
-      convert::AddParam(email, "forward", "");
-      convert::AddParam(email, "maxsize", std::to_string(str::Int64(quota) / (1 << 20)));
-      convert::AddParam(email, "note", "");
+      const axo_xml::XmlNode email = convert::AddMailbox(
+          emails, {.name = box, .domain = domain, .quota = std::to_string(str::Int64(quota) / (1 << 20))});
       convert::AddGenerated(email, "passwd", PasswordLength);
-      convert::AddParam(email, "name", box);
-      convert::AddParam(email, "domainname", domain);
       mail_moves_.emplace_back("data/mail/" + domain + "/" + box, "data/email/" + domain + "/" + box + "/.maildir");
     }
   }

@@ -1,5 +1,4 @@
 #include <backup_common/convert/unpack.h>
-#include <libaxo/axoclient.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
@@ -9,7 +8,6 @@
 #include <cstring>
 #include <iostream>
 #include <stdexcept>
-#include <vector>
 
 #include "cpanel.h"
 
@@ -28,36 +26,12 @@ bool IsSite(const std::string& name) {
          !str::EndsWith(name, ".yaml") && !str::EndsWith(name, "_SSL");
 }
 
-/// Whether a path goes on behind that place with the same name.
-bool IsNameCharacter(const std::string& text, size_t at) {
-  return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || std::strchr("._-", text[at]));
-}
-
 }  // namespace
 
 std::string RemoveQuotes(const std::string& value) {
   const std::string text = str::Trim(value);
   if (text.size() < 2 || text.front() != text.back() || !std::strchr("'`\"", text.front())) return text;
   return text.substr(1, text.size() - 2);
-}
-
-void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
-  std::vector<std::pair<std::string, std::string>> longest_first(docroots.begin(), docroots.end());
-  std::ranges::sort(longest_first, std::ranges::greater(), [](const auto& entry) { return entry.first.size(); });
-  std::string result;
-  for (size_t at = 0; at < text.size();) {
-    const auto old = std::ranges::find_if(longest_first, [&](const auto& entry) {
-      return !entry.first.empty() && text.compare(at, entry.first.size(), entry.first) == 0 &&
-             !IsNameCharacter(text, at + entry.first.size());
-    });
-    if (old == longest_first.end()) {
-      result += text[at++];
-    } else {
-      result += old->second;
-      at += old->first.size();
-    }
-  }
-  text = result;
 }
 
 std::string CpanelConv::Text(const std::string& path) const {
@@ -133,10 +107,7 @@ void CpanelConv::ReadHome() {
   if (home_.empty()) AXO_LOG(logger, WARNING, "The backup has no files of the account");
 
   old_home_ = str::CGetWord(Text("homedir_paths"), '\n');
-  const auto paths =
-      axo_client::Local("panvera", "backup2_from_cpanel").Query("func=pathlist&elid=?", "DefaultHomeDir");
-  const axo_xml::XmlNode place = paths.xml.GetNode("/doc/elem/DefaultHomeDir");
-  new_home_ = axo_file::ConcatPath(place ? place.Str() : "", User(), "data");
+  new_home_ = HomeOf(User());
   AXO_LOG(logger, INFO, "Convert username: '%s'. Home dir: '%s'. Current home dir: '%s'", cp_user_.c_str(),
           old_home_.c_str(), new_home_.c_str());
 }

@@ -58,8 +58,8 @@ void CpanelConv::ConvertFtpUser() {
     }
     for (int ids_and_comment = 0; ids_and_comment < 3; ++ids_and_comment) str::GetWord(line, ':');
     std::string home = str::GetWord(line, ':');
-    UpdateDocrootPath({{old_home_, ""}}, home);
-    UpdateDocrootPath(docroots_, home);
+    convert::UpdateDocrootPath({{old_home_, ""}}, home);
+    convert::UpdateDocrootPath(docroots_, home);
     str::inpl::Replace(home, "usr/local/apache/domlogs/" + cp_user_, "logs");
 
     const axo_xml::XmlNode user = convert::AddElem(list, "ftp.user.edit", login);

@@ -73,9 +73,8 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
   return session;
 }
 
-bool FetchRemoteManager(const std::string& url, const std::string& admin, const std::string& password,
-                        const std::string& user, const std::string& file) {
-  std::string session = Authorize(url, admin, password, user);
+bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {
+  std::string session = log_in();
   if (session.empty()) return false;
   std::string host = url;
   const std::string scheme = str::GetWord(host, "://");
@@ -84,7 +83,7 @@ bool FetchRemoteManager(const std::string& url, const std::string& admin, const 
   const std::string key = axo_client::Peer(url).Key();
   Prepare(axo_rpc::HttpQuery().SetPeerKey(key), address, session);
 
-  session = Authorize(url, admin, password, user);  // the first one may be too old by now
+  session = log_in();
   if (session.empty()) return false;
   try {
     MakeBeside(file, [&](const std::string& fresh) {
@@ -98,6 +97,12 @@ bool FetchRemoteManager(const std::string& url, const std::string& admin, const 
     throw axo_err::Error("backup2_admin_load", "fetch_failed", url);
   }
   return true;
+}
+
+bool FetchRemoteManager(const std::string& url, const std::string& admin, const std::string& password,
+                        const std::string& user, const std::string& file) {
+  return FetchBackup(
+      url, [&] { return Authorize(url, admin, password, user); }, file);
 }
 
 StringMap GetExternalConvertors() {

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axotypes.h>
 
+#include <functional>
 #include <string>
 
 /// Backups from other panels.
@@ -10,8 +11,12 @@ namespace backup2 {
 /// one when the panel doesn't give it. Errors that it answers are thrown.
 std::string Authorize(const std::string& url, const std::string& admin, std::string password, const std::string& user);
 
-/// Fetches a user's backup from another panel. False when the log-in fails; a failed download throws
+/// Fetches the backup of whoever `log_in` gives a session of another panel. It is called twice: the first session may
+/// be too old when the other panel has put the backup together. False when there is none; a failed download throws
 /// "backup2_admin_load" and leaves no file.
+bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file);
+
+/// The same for one of its users.
 bool FetchRemoteManager(const std::string& url, const std::string& admin, const std::string& password,
                         const std::string& user, const std::string& file);
 

@@ -83,6 +83,7 @@ axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::
                                      std::pair("--storage", "user")})
     if (const std::string value = storage.GetProp(name); !value.empty()) line.insert(line.end(), {option, value});
   axo_env::SetEnv("BACKUP_TOKEN", storage.Str());
+  axo_env::DropEnv("BACKUP_STORAGE");  // another one's
 
   axo_proc::Pipe ready;
   axo_proc::Execute server(line, axo_proc::Execute::InPipe | axo_proc::Execute::ErrPipe);
@@ -90,6 +91,7 @@ axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::
   const ResHandle end = ready.move_read_side();
   char byte;
   for (ssize_t size = 1; size > 0 || (size < 0 && errno == EINTR);) size = read(end, &byte, 1);
+  if (const std::string own = storage.GetProp("user"); !own.empty()) axo_env::SetEnv("BACKUP_STORAGE", own);
   return server;
 }
 

@@ -23,7 +23,8 @@ struct BackupFailed : std::runtime_error {
 std::string LookupLastFull(const Settings& settings, const std::string& user, const std::string& date);
 
 /// Starts the server through which all uploads to a storage go, and waits until it is ready. `storage` is the element
-/// of a job description. The server ends with the last copy of the handle. Sets BACKUP_TOKEN in this process.
+/// of a job description. The server ends with the last copy of the handle. Sets BACKUP_TOKEN and
+/// BACKUP_STORAGE in this process: the copy utility reaches this storage from here on.
 axo_proc::Execute BackupSizeControl(const axo_xml::XmlNode& storage, const std::string& date);
 
 /// Packs the user's data and stores each piece as soon as it is finished. `listing` is the file that will tell what is

@@ -1,0 +1,130 @@
+// /mancgi/backup2_admin_load: an administrator brings in backups of any users.
+#include <backup_common/kit/import.h>
+#include <backup_common/kit/names.h>
+#include <backup_common/kit/report.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
+#include <backup_mintu/import.h>
+#include <launcher/tvomain.h>
+#include <libaxo/axoaccess.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
+
+#include "existing.h"
+
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+class AdminImport : public backup_import::Import {
+ public:
+  explicit AdminImport(const tvo_cgi::Cgi& cgi) : Import(cgi, "backup2.superlist.import", "low_importlevel") {}
+
+ private:
+  using Step = std::function<void(const std::string&)>;
+
+  void Admit() const override { AdmitFrom(axo_access::Admin); }
+  void AdmitFrom(int level) const {
+    if (cgi_.auth().level < level) throw axo_err::Error("backup2_admin_load", "access_denied");
+  }
+
+  std::string Prefix() const override {
+    return axo_file::ConcatPath(backup2::Settings("panvera", "", "").local_dir(), ".allfiles");
+  }
+  std::string FileName() const override { return importer_->date() + ".source_file.tgz"; }
+
+  bool IsForPanel(const std::string& type) const override {
+    return type == "panvera4_remote" || type == "panvera4_arc" || type == "panvera5_remote";
+  }
+
+  /// An archive, or a folder with some. Backups of this panel among them stay as they are.
+  void FromServer() override {
+    AdmitFrom(axo_access::Super);
+    const std::string given = cgi_.Param("local");
+    if (given.empty() || !axo_file::Exists(given)) throw axo_err::Error("file_not_found", "", given);
+    const std::string path = backup2::GetLocalBackupPath(axo_file::RealPath(given));
+    StringVector archives;
+    if (axo_file::Info(path).IsDir()) {
+      StringVector infos;
+      for (axo_file::Dir dir(path); dir.Read();)
+        if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
+      const StringSet known = backup_import::PutBackups(infos, {path, cgi_.Param("local_password")});
+      for (axo_file::Dir dir(path); dir.Read();)
+        if (!known.contains(dir.name()) && dir.Info(axo_file::NoFollow).IsFile() && !dir.HasPrefix("."))
+          archives.push_back(dir.FullName());
+    } else {
+      archives.push_back(path);
+    }
+    Each(archives, [&](const std::string& archive) {
+      const std::string own = InPlace(axo_file::Name(archive));
+      backup2::Link(archive, own);
+      Take(own);
+      axo_file::RemoveFile(own);
+    });
+  }
+
+  void FromPanel() override {
+    LogIn([](long long level) { return level >= axo_access::Admin; });
+    const std::string url = cgi_.Param("manager");
+    Each(str::Split<StringVector>(cgi_.Param("users"), ","), [&](const std::string& user) {
+      if (!backup2::IsSafeName(user)) throw axo_err::Value("users", user);
+      const std::string archive = InPlace(importer_->date() + "." + user + ".tgz");
+      if (!backup2::FetchRemoteManager(url, cgi_.Param("user"), cgi_.Param("password"), user, archive))
+        throw axo_err::Access("manager", user);
+      Take(archive);
+      axo_file::RemoveFile(archive);
+    });
+  }
+
+  void Take(const std::string& archive) override {
+    const backup_import::Source source = importer_->Recognize(archive);
+    const StringVector owners = source.program.empty() ? importer_->Owners(archive) : source.owners;
+    if (owners.empty()) importer_->Refuse();
+    Each(owners, [&](const std::string& owner) {
+      std::string user = backup2::TruncateName(owner);
+      CheckUser(user);
+      importer_->Store(source, archive, source.panel == "Plesk" ? owner : user, true);
+      str::inpl::Append(reply_["restore_user"], user, ",");
+    });
+  }
+
+  /// Of several, one that fails doesn't stop the others: the report tells of it.
+  void Each(const StringVector& items, const Step& step) const {
+    size_t failed = 0;
+    for (const std::string& item : items) try {
+        step(item);
+      } catch (const axo_err::Error& error) {
+        if (++failed == items.size()) throw;
+        AXO_LOG(logger, ERROR, "'%s' is not processed: %s", item.c_str(), error.what());
+        backup2::SaveFileReport(axo_file::Name(item), cgi_.auth().name, error.what(), 1);
+      }
+  }
+
+  /// An archive can name anybody as its owner, also root. It may be a hosting user, or nobody yet.
+  void CheckUser(std::string& name) const {
+    if (!test::UnixUserName(name)) importer_->Refuse();
+    if (Opens("user.edit", name)) return;
+    if (axo_user::Exists(name) || Opens("admin.edit", name) || Opens("reseller.edit", name))
+      throw axo_err::Exists("user", name);
+  }
+  bool Opens(const std::string& form, const std::string& name) const {
+    try {
+      axo_client::Local("panvera", "backup2_load").Query("func=" + form, {{"elid", name}, {"su", cgi_.auth().name}});
+      return true;
+    } catch (const axo_err::Error&) {
+      return false;
+    }
+  }
+};
+
+}  // namespace
+
+extern "C" int tvomain(int, char** argv) {
+  return backup_import::Import::Answer(argv[0], "backup2.superlist",
+                                       [](const auto& cgi) { return std::make_unique<AdminImport>(cgi); });
+}

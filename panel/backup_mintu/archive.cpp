@@ -1,0 +1,124 @@
+#include "archive.h"
+
+#include <backup_common/kit/custom.h>
+#include <backup_common/kit/import.h>
+#include <backup_common/kit/journal.h>
+#include <backup_common/kit/run.h>
+#include <backup_common/kit/settings.h>
+#include <backup_common/kit/side_files.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axoxml.h>
+
+#include <algorithm>
+
+namespace backup_import {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+/// No panel's data is larger. A small archive can hold a thousand times its size.
+constexpr char LargestDocument[] = "--fsize=268435456";
+
+struct Outcome {
+  int status;
+  std::string said;
+};
+
+Outcome Run(axo_proc::Execute program) {
+  const std::string said = str::Trim(program.Str());
+  return {program.Result(), said};
+}
+
+Outcome Run(const StringVector& line) {
+  return Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr));
+}
+
+/// Throws an error of type `trouble` with what a failed program has said.
+void Check(const Outcome& outcome, const std::string& trouble) {
+  if (outcome.status == 0) return;
+  AXO_LOG(logger, ERROR, "%s. Code: %d. Str:'%s'", trouble.c_str(), outcome.status, outcome.said.c_str());
+  throw axo_err::Error(trouble, "", outcome.said);
+}
+
+StringVector Names(std::string text) {
+  std::replace_if(
+      text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
+  StringVector names;
+  for (const std::string& name : str::Split<StringVector>(text, " "))
+    if (!name.empty() && std::ranges::find(names, name) == names.end()) names.push_back(name);
+  return names;
+}
+
+}  // namespace
+
+Importer::Importer(std::string folder, std::string unreadable)
+    : folder_(std::move(folder)), unreadable_(std::move(unreadable)), date_(axo_date::Date().AsDate()) {}
+
+void Importer::Refuse() const {
+  throw axo_err::Error(unreadable_);
+}
+
+Source Importer::Recognize(const std::string& archive) const {
+  if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {};
+  for (const auto& [panel, program] : backup2::GetExternalConvertors()) {
+    AXO_LOG(logger, INFO, "Extract username from archive. Try %s", panel.c_str());
+    const Outcome outcome = Run({program, "--archive", archive, "--get-username"});
+    if (outcome.status != 0) continue;
+    AXO_LOG(logger, INFO, "Backup created from %s", panel.c_str());
+    return {panel, program, Names(outcome.said)};
+  }
+  Refuse();
+}
+
+StringVector Importer::Owners(const std::string& archive) const {
+  AXO_DEBUG(logger, "Extract username from metadata");
+  const std::string member = ".system/metadata.xml";
+  if (Run({"prlimit", LargestDocument, "sbin/tvotar", "--extract", archive, "--root", folder_, member}).status != 0)
+    Refuse();
+  const std::string path = axo_file::ConcatPath(folder_, member);
+  const auto user = axo_xml::XmlFile(path).GetNode("/doc/elem[@name='user.edit']");
+  axo_file::RemoveFile(path);
+  return Names(user ? user.GetProp("elid") : "");
+}
+
+void Importer::Store(const Source& source, const std::string& archive, const std::string& user, bool single) const {
+  const backup2::Settings settings("panvera", user, "");
+  const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
+  if (!storage) throw axo_err::Missed("storage", user);
+  const auto server = backup2::BackupSizeControl(storage, date_);  // until he has the backup
+  const std::string old = backup2::GetInfoFile(settings.local_dir(), user, "custom");
+  if (axo_file::Exists(old)) Check(Run({"sbin/backup2_copy", "--delete", old}), "Cant delete old custom backup");
+
+  // What a broken import leaves in the storage is deleted.
+  backup2::Cleanup journal(settings.local_dir(), storage.Str(), user, "custom", false);
+  if (source.program.empty()) {
+    Split(settings, archive, user);
+  } else {
+    StringVector line{source.program, "--put", "--archive", archive, "--user", user};
+    if (single && source.panel == "Plesk") line.insert(line.end(), {"--admin", "--single"});
+    Check(Run(line), CantConvert);
+  }
+  journal.RemoveItem();
+}
+
+void Importer::Split(const backup2::Settings& settings, const std::string& archive, const std::string& user) const {
+  const backup2::CustomBackup backup(folder_, user, date_);
+  const std::string named = axo_file::ConcatPath(folder_, backup.name()), pieces = axo_file::ConcatPath(folder_, user);
+  axo_file::Move(archive, named);
+  Check(Run({"sbin/tvotar", "--split", named, "--save-listing", backup.listing(), "--slice", settings.slice_size(),
+             "--single-part", "--execute", backup.hook(), pieces}),
+        "Cant split slices");
+  if (const Outcome stored = Run(backup.StoreListing()); stored.status != 0) {
+    // A piece goes when it is stored.
+    if (axo_file::Dir(pieces).Read()) Check(stored, "Cant split slices");
+    AXO_LOG(logger, WARNING, "Cant put master isolate: %s", stored.said.c_str());
+  }
+  backup.Publish(settings.local_dir());
+  axo_file::RemoveFile(named);
+}
+
+}  // namespace backup_import

@@ -1,0 +1,48 @@
+#pragma once
+#include <libaxo/axotypes.h>
+
+#include <functional>
+#include <string>
+
+namespace backup2 {
+class Settings;
+}
+
+namespace backup_import {
+
+/// The type of the error when another panel's backup is none, or damaged.
+inline constexpr char CantConvert[] = "Cant convert backup";
+
+/// What kind of backup an archive is.
+struct Source {
+  std::string panel;    // "Plesk" or "cPanel"; empty for a backup of this panel
+  std::string program;  // reads the other panel's
+  StringVector owners;  // there
+};
+
+/// Makes archives the custom backups of their users. Each was made by a stranger.
+class Importer {
+ public:
+  /// `folder` belongs to this import alone. `unreadable` is the error's type for what is no backup.
+  Importer(std::string folder, std::string unreadable);
+
+  /// Throws for what is no backup. Of one of this panel it doesn't tell the owners.
+  Source Recognize(const std::string& archive) const;
+  /// Whose backup of this panel it is.
+  StringVector Owners(const std::string& archive) const;
+
+  /// The archive takes the place of the user's last custom backup, which goes just before. All accounts in it become
+  /// his, or with `single` only the one of his name.
+  void Store(const Source& source, const std::string& archive, const std::string& user, bool single) const;
+
+  std::string folder() const { return folder_; }
+  std::string date() const { return date_; }
+  [[noreturn]] void Refuse() const;
+
+ private:
+  void Split(const backup2::Settings& settings, const std::string& archive, const std::string& user) const;
+
+  const std::string folder_, unreadable_, date_;
+};
+
+}  // namespace backup_import

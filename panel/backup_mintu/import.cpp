@@ -1,0 +1,208 @@
+#include "import.h"
+
+#include <backup_common/kit/report.h>
+#include <libaxo/axoaccess_site.h>
+#include <libaxo/axoclient.h>
+#include <libaxo/axoenv.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axorpc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <iostream>
+#include <stdexcept>
+
+#include "background.h"
+
+namespace backup_import {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+const std::string Manager = "panvera", Program = "backup2_load";
+
+constexpr long long LargestLogin = 1 << 20;
+constexpr std::uintmax_t KeptFree = 1 << 30;
+constexpr size_t LongestReason = 1000;
+constexpr char NoRoom[] = "There is no room for this backup on the server";
+
+/// Before anything of it is read: an import changes what the caller has.
+void CheckSender(const tvo_cgi::Cgi& cgi) {
+  if (cgi.Cookie(Manager + "ses5").empty()) return cgi.CheckContentLength(LargestLogin);  // his session stands in it
+  const auto header = [](const char* name) { return axo_env::GetEnv(name); };
+  if (header("REQUEST_METHOD") != "POST" || axo_access::IsForeignSite(header, false)) throw axo_err::Access("site", "");
+}
+
+/// As the panel takes it in a request.
+std::string Printable(std::string text) {
+  std::replace_if(
+      text.begin(), text.end(), [](char c) { return c < ' ' || c > '~'; }, ' ');
+  return text.substr(0, LongestReason);
+}
+
+/// 0 when the server doesn't tell. Some allow nothing but the download.
+std::uintmax_t SizeOf(const std::string& url) {
+  try {
+    return static_cast<std::uintmax_t>(std::max(0LL, axo_rpc::FetchFileSize(url)));
+  } catch (const axo_err::Error&) {
+    return 0;
+  }
+}
+
+}  // namespace
+
+Place::Place(const std::string& prefix) {
+  const auto [above, name] = axo_file::SplitPath(prefix);
+  const axo_file::Attrs closed(0700, 0, 0);
+  axo_file::MkDir(above, &closed);
+  // Nobody looks at the new folder before it is locked.
+  axo_file::Lock one_at_a_time;
+  one_at_a_time.DoLock(prefix, true);
+  const std::string sign = "/.alive";
+  for (axo_file::Dir dir(above); dir.Read();) {
+    axo_file::Lock owner;
+    if (!dir.HasPrefix(name + "_") || !owner.TryLock(dir.FullName() + sign, true)) continue;
+    AXO_LOG(logger, WARNING, "An import has left '%s'", dir.FullName().c_str());
+    axo_file::Remove(dir.FullName());
+  }
+  folder_ = std::make_unique<axo_file::TmpDir>(prefix);
+  alive_.DoLock(folder_->path + sign, true);
+}
+
+int Import::Answer(const char* program, const std::string& list, const Make& make) {
+  Background background("/" + Manager + "?func=" + list);
+  axo_log::Init(Program, axo_log::DEBUG);
+  try {
+    const tvo_cgi::Cgi cgi(program, Manager);
+    CheckSender(cgi);
+    const auto import = make(cgi);
+    const bool done = import->Run([&] { background.ReadRequest(); });
+    if (!done && background.IsAlone()) {
+      const std::string caller = cgi.auth().name;
+      backup2::SaveFileReport(caller, caller, import->reply_["error_type"] + " " + import->reply_["error_value"], 1);
+      backup2::FinalizeReport(caller, "import");
+    }
+    const std::string answer = import->HandOver();
+    background.ReadRequest();
+    std::cout << answer << std::flush;
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, ERROR, "%s", error.what());
+    const axo_xml::Xml document;
+    document.GetRoot().AppendChild("error", error.what());
+    background.ReadRequest();
+    std::cout << "Content-Type: text/xml\n\n" << document.Str() << std::flush;
+  }
+  return 0;
+}
+
+bool Import::Run(const std::function<void()>& all_read) {
+  reply_ = {{"out", "html"}, {"func", form_}, {"sok", "ok"}};
+  try {
+    cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
+    Admit();
+    place_ = std::make_unique<Place>(Prefix());
+    cgi_.SetTmpDir(place_->path());
+    StringList names;
+    cgi_.GetParams(names);
+    all_read();
+    for (const std::string& name : names) reply_[name] = cgi_.Param(name);
+    reply_.erase("restore_user");  // that is for us to say
+    Begin();
+    return true;
+  } catch (const axo_err::Error& error) {
+    Explain(error);
+  } catch (const std::exception& error) {
+    reply_["error_value"] = error.what();
+  } catch (...) {
+    reply_["error_value"] = "fatal error";
+  }
+  reply_.insert({"error_type", "upload_critical"});
+  reply_["error_value"] = Printable(reply_["error_value"]);
+  return false;
+}
+
+void Import::Explain(const axo_err::Error& error) {
+  reply_["error_type"] = "upload_critical";
+  if (const auto message = error.xml().GetNode("/doc/error/msg")) {
+    reply_["error_value"] = message.Str();
+  } else if (error.type() == "level") {
+    reply_["error_type"] = low_level_;
+  } else {
+    reply_["error_type"] = error.type();
+    reply_["error_value"] = error.value();
+  }
+}
+
+void Import::Begin() {
+  const std::string type = cgi_.Param("type");
+  if (IsForPanel(type)) {
+    AXO_DEBUG(logger, "The panel itself imports '%s'", type.c_str());
+    return;
+  }
+  importer_ = std::make_unique<Importer>(
+      place_->path(), type == "type_manager" ? "remote_extract_username_failed" : "local_extract_username_failed");
+  if (type == "type_file") {
+    const std::string file = cgi_.File("file");
+    if (file.empty()) throw axo_err::Value("file", "");
+    axo_file::Move(file, InPlace(FileName()));
+    Take(InPlace(FileName()));
+  } else if (type == "type_url") {
+    FromAddress();
+  } else if (type == "type_local") {
+    FromServer();
+  } else if (type == "type_manager") {
+    FromPanel();
+  } else {
+    throw axo_err::Value("type", type);
+  }
+}
+
+void Import::FromAddress() {
+  const auto option = axo_client::Local(Manager, Program).Query("func=optionlist&elid=DisableUploadUrl");
+  const auto value = option.xml.GetNode("/doc/elem/*");
+  if (value && value.Str() == "on") throw axo_err::Error("fileaxo", "upload_link");
+
+  const std::string url = cgi_.Param("url"), path = InPlace(FileName());
+  const std::uintmax_t free = std::filesystem::space(place_->path()).available;
+  const std::uintmax_t room = free > KeptFree ? free - KeptFree : 1;
+  if (SizeOf(url) > room) throw std::runtime_error(NoRoom);
+  try {
+    axo_stream::OutStream out(path, std::ios_base::trunc);
+    axo_rpc::HttpQuery().SetMaxSize(room).Get(url, out);
+    out.Close();
+  } catch (const axo_err::Error&) {
+    throw axo_err::Error("fileaxo", "fetch_failed", url);
+  }
+  if (static_cast<std::uintmax_t>(axo_file::Info(path).Size()) >= room) throw std::runtime_error(NoRoom);
+  Take(path);
+}
+
+std::string Import::LogIn(const std::function<bool(long long)>& suits) const {
+  axo_client::Remote panel(cgi_.Param("manager"));
+  const StringMap login = {{"username", cgi_.Param("user")}, {"password", cgi_.Param("password")}};
+  const auto auth = panel.Query("func=auth", login).xml.GetNode("/doc/auth[@id and @level]");
+  if (!auth) throw axo_err::Error("manager");
+  if (!suits(str::Int64(auth.GetProp("level")))) throw axo_err::Error("level");
+  return auth.GetProp("id");
+}
+
+std::string Import::HandOver() const {
+  StringMap reply = reply_;
+  try {
+    cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
+  } catch (const std::exception&) {
+    // The session has ended during a long import. What he asked for is done all the same.
+    if (place_ && !reply.contains("error_type")) {
+      for (const char* name : {"auth", "func", "out"}) reply.erase(name);
+      reply["su"] = cgi_.auth().name;
+      axo_client::Local(Manager, Program).Query("func=" + form_, reply);
+    }
+  }
+  reply["auth"] = cgi_.auth().session;  // else the panel only asks whether he meant it
+  return cgi_.Query(reply);
+}
+
+}  // namespace backup_import

@@ -1,0 +1,79 @@
+#pragma once
+#include <libaxo/axofile.h>
+#include <libaxo/axotypes.h>
+#include <tvocgi/tvocgi.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "archive.h"
+
+/// Backups made elsewhere come in by a form. A program of the front server makes them custom backups, and the form's
+/// function in the panel restores those.
+namespace backup_import {
+
+/// A folder for one import. Those of imports that were killed go when the next one begins.
+class Place {
+ public:
+  explicit Place(const std::string& prefix);
+  std::string path() const { return folder_->path; }
+
+ private:
+  std::unique_ptr<axo_file::TmpDir> folder_;
+  axo_file::Lock alive_;
+};
+
+/// What both programs do. The rest is what makes them different.
+class Import {
+ public:
+  virtual ~Import() = default;
+  Import(const Import&) = delete;
+  Import& operator=(const Import&) = delete;
+
+  using Make = std::function<std::unique_ptr<Import>(const tvo_cgi::Cgi&)>;
+  /// Answers the request, and returns the program's status. `list` shows the backups.
+  static int Answer(const char* program, const std::string& list, const Make& make);
+
+ protected:
+  /// `form` is the panel's function that goes on; `low_level` is the error for a login of another panel that may not
+  /// give its backups.
+  Import(tvo_cgi::Cgi cgi, std::string form, std::string low_level)
+      : cgi_(std::move(cgi)), form_(std::move(form)), low_level_(std::move(low_level)) {}
+
+  /// Throws for a caller who may not import.
+  virtual void Admit() const = 0;
+  /// What the import's folder begins with.
+  virtual std::string Prefix() const = 0;
+  /// What an archive is called in there.
+  virtual std::string FileName() const = 0;
+  /// Whether the panel itself takes backups of that kind.
+  virtual bool IsForPanel(const std::string& type) const = 0;
+  virtual void FromServer() = 0;
+  virtual void FromPanel() = 0;
+  /// Imports an archive in the import's folder.
+  virtual void Take(const std::string& archive) = 0;
+
+  std::string InPlace(const std::string& name) const { return axo_file::ConcatPath(place_->path(), name); }
+  /// Logs in on the panel from which the backups come, and returns the session. Throws for one that doesn't have
+  /// that level.
+  std::string LogIn(const std::function<bool(long long level)>& suits) const;
+
+  tvo_cgi::Cgi cgi_;
+  std::unique_ptr<Importer> importer_;
+  StringMap reply_;  // what the form's function gets
+
+ private:
+  /// False when nothing was imported; the reply tells why.
+  bool Run(const std::function<void()>& all_read);
+  void Begin();
+  void FromAddress();
+  void Explain(const axo_err::Error& error);
+  std::string HandOver() const;
+
+  const std::string form_, low_level_;
+  std::unique_ptr<Place> place_;
+};
+
+}  // namespace backup_import

@@ -1,0 +1,128 @@
+// Backups come in as a browser sends them, and are restored. The panel is a real one.
+#include <kit/panel.h>
+#include <libaxo/axostr.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class BackupImportTest : public testkit::PanelTest {
+ protected:
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "curl pigz"})) return;
+    for (const std::string name : {"ann", "bob"}) AddUser(name);
+    InPanel("sbin/webgated 127.0.0.1 1500");
+    InPanel("echo hers >/var/www/ann/data/a.txt");
+    Must("backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=2 daily_count=2");
+    Must("user.edit sok=ok elid=ann backup=on");
+    InPanel("sbin/backup2");
+    InPanel(Curl("ann", "backup2_fetch") + ">/srv/ann.tgz");
+  }
+
+  /// The beginning of a line: that user's browser calls one of the panel's programs.
+  static std::string Curl(const std::string& user, const std::string& program) {
+    const std::string curl = "curl -ksSL -b /tmp/" + user + " -c /tmp/" + user + " 'https://127.0.0.1:1500/";
+    if (InPanel("test -e /tmp/" + user).code != 0) {
+      Must("session.newkey username=" + user + " key=0123456789abcdef");
+      InPanel(curl + "panvera?func=auth&key=0123456789abcdef'");
+    }
+    return curl + "mancgi/" + program + "' ";
+  }
+  static std::string Load(const std::string& user, const std::string& fields) {
+    return InPanel(Curl(user, user == "root" ? "backup2_admin_load" : "backup2_load") + fields).text;
+  }
+  /// What imports have left behind.
+  static std::string Left() {
+    return InPanel("ls -d /var/www/.allfiles_* var/backup/panvera/.allfiles_* 2>/dev/null").text;
+  }
+  /// Whether a file of ann's comes to bob, in whose home it isn't yet.
+  static void ExpectCame(const std::string& what) {
+    EXPECT_TRUE(Soon("cat /var/www/bob/data/a.txt", "hers")) << what;
+    EXPECT_TRUE(Soon("stat -c %U /var/www/bob/data/a.txt; rm /var/www/bob/data/a.txt", "bob")) << what;
+    EXPECT_EQ(Left(), "") << what;
+  }
+};
+
+TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
+  InPanel("cp /srv/ann.tgz /var/www/bob/data/my.tgz; (cd /srv; setsid python3 -m http.server 8000 >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("curl -s http://127.0.0.1:8000/", "ann.tgz"));
+  const std::string panel = " -F type=type_manager -F manager=" + PanelUrl + " -F user=ann -F password=";
+  for (const std::string& fields :
+       StringVector{"-F type=type_file -F file=@/srv/ann.tgz", "-F type=type_local -F local=my.tgz",
+                    "-F type=type_url -F url=http://127.0.0.1:8000/ann.tgz", panel + "ann-secret"}) {
+    EXPECT_THAT(Load("bob", fields), HasSubstr("<h1")) << fields;
+    ExpectCame(fields);
+  }
+  const struct {
+    std::string fields, told;
+  } refused[] = {
+      {"-F type=type_file -F file=@/etc/passwd", "no backup that the panel can read"},
+      {"-F type=type_url -F url=http://127.0.0.1:8000/none", "could not be fetched"},
+      {"-F type=type_local -F local=none.tgz", "There is no file"},
+      {"-F type=type_local -F local=../../ann/data/a.txt", "plain file in your home"},
+      {"-F type=type_local -F local=link", "plain file in your home"},
+      {"-F type=type_local -F local=twice", "plain file in your home"},
+      {panel + "wrong", "was not imported"},
+      {"-F type=type_manager -F manager=" + PanelUrl + " -F user=root -F password=" + RootPassword,
+       "login of the hosting account"},
+      {"-F type=other", "other"},
+  };
+  InPanel("cd /var/www/bob/data; ln -s /srv/ann.tgz link; ln my.tgz twice");
+  for (const auto& c : refused) EXPECT_THAT(Load("bob", c.fields), HasSubstr(c.told)) << c.fields;
+  EXPECT_EQ(Left(), "");
+  EXPECT_EQ(InPanel("ls var/backup/panvera/bob/custom").text, "custom.bob.info\ncustom.bob.tgz\n");  // the last one
+}
+
+/// Whose browser follows a link of somebody else's page doesn't lose what he has.
+TEST_F(BackupImportTest, OnlyTheFormOfThePanelBeginsAnImport) {
+  const std::string form = "-F type=type_file -F file=@/srv/ann.tgz ";
+  EXPECT_THAT(Load("bob", form + "-H 'Sec-Fetch-Site: cross-site'"), HasSubstr("<error>"));
+  EXPECT_THAT(Load("bob", form + "-H 'Origin: https://bob.example'"), HasSubstr("<error>"));
+  EXPECT_THAT(Load("bob", ""), HasSubstr("<error>"));
+  EXPECT_THAT(InPanel("curl -ksS https://127.0.0.1:1500/mancgi/backup2_load -F auth=123 " + form).text,
+              HasSubstr("<error>"));
+  EXPECT_THAT(InPanel(Curl("bob", "backup2_admin_load") + form).text, HasSubstr("may not use this page"));
+  EXPECT_NE(InPanel("test -e /var/www/bob/data/a.txt").code, 0);
+}
+
+TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
+  InPanel("mkdir /var/www/.allfiles_killed; cp /srv/ann.tgz /var/www/.allfiles_killed");
+  // The other panel puts the backup together meanwhile.
+  Load("bob", "-m 0.5 -F type=type_manager -F user=ann -F password=ann-secret -F manager=" + PanelUrl);
+  ExpectCame("without a browser");
+}
+
+TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
+  InPanel(
+      "mkdir -p /srv/in/.system; cd /srv/in; for u in root eve carl; do sed \"s/X/$u/\" >.system/metadata.xml <<<"
+      "'<doc><elem name=\"user.edit\" elid=\"X\"><param name=\"name\">X</param></elem></doc>';"
+      "tar czf $u.tgz .system; done; rm -r .system");
+  Must("admin.edit sok=ok name=eve passwd=eve-secret");
+  for (const std::string user : {"root", "eve"})
+    EXPECT_THAT(Load("root", "-F type=type_file -F file=@/srv/in/" + user + ".tgz"), HasSubstr("exists")) << user;
+
+  // A folder: what is no backup of somebody who may have one stands in the report, and the others come.
+  InPanel("rm /var/www/ann/data/a.txt; cp /srv/ann.tgz /srv/in");
+  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/in"), HasSubstr("<h1"));
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
+  EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text, AllOf(HasSubstr("eve"), HasSubstr("root")));
+  EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
+  EXPECT_EQ(Left(), "");
+}
+
+TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
+  const std::string day = str::Trim(InPanel("cd /srv/all/ann; ls -d 20*").text),
+                    index = "var/backup/panvera/ann/" + day;
+  InPanel("cp -r /srv/all/ann/" + day + " /srv/old; mv " + index + " /srv/index; rm -r /srv/all/ann/" + day);
+  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("<h1"));
+  EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
+            "");
+  InPanel("rm -f /var/www/ann/data/a.txt; sbin/restore2 --user ann --report-owner root --date " + day);
+  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "hers\n");
+
+  InPanel("printf '\\nkey_hash=other' >>/srv/old/*.info");
+  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("another archive password"));
+}
+
+}  // namespace
