@@ -3,19 +3,24 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotypes.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
 
+constexpr std::int64_t LeastSpeed = 1000;  // bytes a second: a server can also take one now and then
+
 /// How many bytes a process has read and written.
-std::string Moved(axo_proc::Pid_t pid) {
-  std::string counters = axo_file::ReadE("/proc/" + axo_proc::ToString(pid) + "/io");
-  return str::GetWord(counters, "syscr");
+std::int64_t Moved(axo_proc::Pid_t pid) {
+  StringMap counters;
+  str::Split(str::Replace(axo_file::ReadE("/proc/" + axo_proc::ToString(pid) + "/io"), ": ", "="), "\n", counters);
+  return str::Int64(counters["rchar"]) + str::Int64(counters["wchar"]);
 }
 
 }  // namespace
@@ -29,11 +34,11 @@ int RunPatiently(axo_proc::Execute& program) {
   using Clock = std::chrono::steady_clock;
   const std::chrono::seconds patience(Patience());
   const axo_proc::Pid_t pid = program.Run().Pid();
-  std::string moved;
+  std::int64_t moved = 0;
   auto last = Clock::now();
   for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
-    if (const std::string now = Moved(pid); now.empty() || now != moved) {
+    if (const std::int64_t now = Moved(pid); now >= moved + LeastSpeed * patience.count()) {
       moved = now;
       last = Clock::now();
     } else if (Clock::now() - last > patience) {

@@ -202,6 +202,7 @@ void Transfer::OnData(Taker taker) {
 void Transfer::ReadFrom(std::istream& in) {
   in_ = &in;
   has_read_ = false;
+  ExpectSpeed();
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, Hooks::Read);
   Set(CURLOPT_READDATA, this);

@@ -64,6 +64,8 @@ class Transfer {
   void OnData(Taker taker);
   /// Sends what the stream holds. One that can't be read to its end breaks the transfer off.
   void ReadFrom(std::istream& in);
+  /// For much data: a server that takes only a few bytes now and then counts as silent.
+  void ExpectSpeed() { Set(CURLOPT_LOW_SPEED_LIMIT, 1000L); }
   /// Whether the server was ready to take it.
   bool HasRead() const { return has_read_; }
 

@@ -113,6 +113,7 @@ void HttpQuery::Implementation::Prepare(const Request& request) {
   const std::string method = request.method;
   if (method == "HEAD") transfer.Set(CURLOPT_NOBODY, 1L);
   if (request.in) transfer.ReadFrom(*request.in);
+  if (request.body.size() > 1 << 20) transfer.ExpectSpeed();
   if (method == "POST" || (method == "PUT" && !request.in) || !request.body.empty()) {
     transfer.Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     // Who waits keeps it until then: large ones need no second copy.
