@@ -16,6 +16,8 @@ struct Host {
   std::string name;
   /// Where they lie instead, for work on another server's behalf.
   std::string settings;
+  /// The file that says that the temporary folder is in use, if it doesn't lie in there.
+  std::string in_use;
   /// A path of the configuration, and a parameter of it; empty when it isn't set.
   std::function<std::string(const std::string&)> path, param;
   /// A text of the request's page that isn't in the reply itself.

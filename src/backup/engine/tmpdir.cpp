@@ -1,4 +1,5 @@
 #include <backup/engine/helper.h>
+#include <backup/engine/host.h>
 #include <backup/engine/tmpdir.h>
 #include <libaxo/axolog.h>
 
@@ -11,7 +12,8 @@ const axo_log::Module logger("backup", "backup");
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
 std::string Marker() {
-  return axo_file::ConcatPath(GetBackupTmpDir(), InUse);
+  const std::string& elsewhere = GetHost().in_use;
+  return elsewhere.empty() ? axo_file::ConcatPath(GetBackupTmpDir(), InUse) : elsewhere;
 }
 
 }  // namespace

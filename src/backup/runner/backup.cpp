@@ -6,7 +6,6 @@
 #include <backup/engine/tmpdir.h>
 #include <backup/runner/panel.h>
 #include <backup/runner/runner.h>
-#include <backup/runner/selection.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
@@ -180,7 +179,7 @@ void BackupRun::Start() {
   try {
     new axo_job::CreateDir(axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"]), &Closed);
     new axo_job::CreateDir(WorkDir(), &Closed);
-    auto items = Select(GetBackupListXml(true), plan_, run_.build);
+    auto items = run_.build.select(GetBackupListXml(true), plan_);
 
     const std::string plan_type = plan_.get("backup_type");
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);

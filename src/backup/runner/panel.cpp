@@ -1,4 +1,3 @@
-#include <backup/engine/host.h>
 #include <backup/runner/panel.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
@@ -25,11 +24,8 @@ std::string Setting(const std::string& name) {
 
 }  // namespace
 
-void SetPanel(const std::string& manager, const std::string& program, const std::string& settings) {
-  client = std::make_unique<axo_client::Local>(manager, program);
-  backup_engine::Host host;
-  host.name = manager;
-  host.settings = settings;
+void SetPanel(backup_engine::Host host, const std::string& program) {
+  client = std::make_unique<axo_client::Local>(host.name, program);
   host.param = Setting;
   backup_engine::SetHost(host);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <backup/engine/host.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
@@ -8,8 +9,9 @@
 /// The panel, as the runner calls it: as its administrator.
 namespace backup_runner {
 
-/// Comes first: tells the engine which panel it is, and where its settings are found.
-void SetPanel(const std::string& manager, const std::string& program, const std::string& settings = {});
+/// Comes first: tells the engine which panel it is, and where its settings are found. The panel sees `program` as the
+/// caller.
+void SetPanel(backup_engine::Host host, const std::string& program);
 
 axo_client::Client& Client();
 /// An error reply is thrown.

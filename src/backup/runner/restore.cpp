@@ -37,7 +37,9 @@ class Items {
  public:
   Items(const Record& record, const std::string& initiator)
       : caller_(initiator.empty() ? backup_system::SuperAuth() : Auth{initiator, Auth::LevelFromName("user")}) {
-    for (const Data& data : record.GetAlldata(backup_system::SuperAuth())) {
+    auto all = record.GetAlldata(backup_system::SuperAuth());
+    all.sort([](const Data& a, const Data& b) { return str::Int(a.get("index")) < str::Int(b.get("index")); });
+    for (const Data& data : all) {
       by_name_.emplace(data.type() + "\n" + data.name(), items_.size());
       items_.push_back({RestoreData(data)});
     }

@@ -118,7 +118,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");
-  if (base.empty() || target.empty()) return finished;
+  if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_ + helper::NoBackSlashed(base), target, OwnerOf(part));

@@ -219,7 +219,11 @@ int Main(const Build& build, int argc, char** argv) {
   const auto& options = parser.parse_args(argc, argv);
   if (parser.args().empty()) parser.error("no mode is given");
 
-  SetPanel(options["manager"], build.program, options["settings"]);
+  Host host;
+  host.name = options["manager"];
+  host.settings = options["settings"];
+  if (build.machines) host.in_use = ".backuptmpdir_in_use";
+  SetPanel(host, build.program);
   const Run run{build, options, {}};
   MakeFolders();
   CleanTmpDir();

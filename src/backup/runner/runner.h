@@ -1,7 +1,10 @@
 #pragma once
+#include <backup/engine/data.h>
+#include <backup/engine/plan.h>
 #include <backup/runner/optparse.h>
 #include <libaxo/axoxml.h>
 
+#include <list>
 #include <string>
 
 /// The program that saves and restores. Its command line, and what it leaves for the pages to read, stand in the README
@@ -14,7 +17,9 @@ namespace backup_runner {
 /// What the panel's build and that for virtual machines differ in.
 struct Build {
   std::string program;
-  /// Each row of "backup.list" is an item of its own, and a rule names the type of an item, not its module.
+  /// The items of a reply of "backup.list" that a plan saves.
+  std::list<backup_engine::backup_system::Data> (*select)(const axo_xml::Xml& list, const backup_engine::Plan& plan);
+  /// Modules put an item's files back themselves, and there are no customers who start anything.
   bool machines = false;
 };
 

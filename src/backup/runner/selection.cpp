@@ -14,7 +14,6 @@ namespace backup_runner {
 namespace {
 
 namespace helper = backup_engine::helper;
-using backup_engine::EBackup;
 using backup_engine::Filter;
 using backup_engine::backup_system::Auth;
 using backup_engine::backup_system::Data;
@@ -42,7 +41,7 @@ std::string Owner(const Data& data) {
 
 class Offer {
  public:
-  Offer(const axo_xml::Xml& list, const Build& build) : build_(build) {
+  explicit Offer(const axo_xml::Xml& list) {
     std::map<std::string, axo_xml::XmlNode> modules;  // by the types that they declare
     for (const auto& type : list.GetNodes("/doc/module/type")) modules.try_emplace(type.GetProp("name"), type.Parent());
 
@@ -51,14 +50,13 @@ class Offer {
       const std::string type = elem.FindNode("backup").Text("type");
       const auto module = modules.find(type);
       if (module == modules.end()) {
-        if (build.machines) throw EBackup("module_has_no_type", type);
         AXO_LOG(logger, WARNING, "No module has the type '%s': '%s' isn't saved", type.c_str(),
                 elem.FindNode("backup").Text("name").c_str());
         continue;
       }
       Data data(elem, module->second, int(items.size()));
       const auto [place, is_new] = known.try_emplace(data.Id(), items.size());
-      if (!is_new && !build.machines) {
+      if (!is_new) {
         items[place->second].data.AddPart(data);
         continue;
       }
@@ -90,13 +88,13 @@ class Offer {
     chain.push_back(&item);
   }
 
-  const Build& build_;
   std::multimap<std::string, std::size_t> by_name_;
 };
 
 bool Fits(const Filter& rule, const Item& item) {
   const std::string type = rule.get("type"), owner = rule.get("owner"), name = rule.get("name");
-  if (type != item.module && type != item.data.typeonly() && type != "*" && type != "alltypes") return false;
+  const bool is_any = (type == "*" || type == "alltypes") && item.module != "files";  // or it would be the whole disk
+  if (type != item.module && type != item.data.typeonly() && !is_any) return false;
   const std::string its = item.data.owner();
   if (!its.empty() && !owner.empty() && owner != "*" && owner != its) return false;
   if (rule.get("pattern") == "on") return backup_engine::filter::match(item.data.name(), name);
@@ -152,8 +150,8 @@ void LeaveOutInner(std::vector<Item>& items) {
 
 }  // namespace
 
-std::list<Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan, const Build& build) {
-  Offer offer(list, build);
+std::list<Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan) {
+  Offer offer(list);
   for (const Filter& rule : plan.filters()) AXO_DEBUG(logger, "Filter: %s", rule.Str().c_str());
   for (Item& item : offer.items) Decide(offer, plan.filters(), item);
   LeaveOutInner(offer.items);

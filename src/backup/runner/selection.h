@@ -1,7 +1,6 @@
 #pragma once
 #include <backup/engine/data.h>
 #include <backup/engine/plan.h>
-#include <backup/runner/runner.h>
 #include <libaxo/axoxml.h>
 
 #include <list>
@@ -13,7 +12,6 @@ namespace backup_runner {
 ///
 /// A rule takes what it names and all that lies in it. The last one that fits decides, and one for something inside
 /// comes after one for what is around it. A rule with a path decides about that path alone.
-std::list<backup_engine::backup_system::Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan,
-                                                     const Build& build);
+std::list<backup_engine::backup_system::Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan);
 
 }  // namespace backup_runner

@@ -2,6 +2,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -101,6 +102,36 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   EXPECT_EQ(InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 2 | head -n 1").text,
             "etc/.panvera-backup/backups/backup_" + good + "\n");
   EXPECT_EQ(InPanel("ls /srv/kept | grep -c readme").text, InPanel("ls -d /srv/kept/backup_* | wc -l").text);
+}
+
+TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
+  InPanel(
+      "mkdir /srv/small && mount -t tmpfs -o size=300k tmpfs /srv/small; head -c 500k /dev/urandom "
+      ">/var/www/cid/data/big;"
+      "chown cid: /var/www/cid/data/big");
+  Must("backup.storages.edit sok=ok type=local path=/srv/small name=small");
+  const std::string plan = "backup.plan.edit sok=ok elid=night name=Nightly archiver=tgz storage=";
+  Must(plan + "1,2");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  const std::string listings = "etc/.panvera-backup/backups/backup_" + Newest() + "/";
+  EXPECT_THAT(InPanel("cat " + listings + "user-cid*").text,
+              AllOf(HasSubstr("<storages>1<"), HasSubstr("storage_put")));
+  EXPECT_THAT(InPanel("cat " + listings + "user-bob*").text, HasSubstr("<storages>1,2<"));
+
+  Must(plan + "2");
+  InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small");
+  const std::string last = Newest();
+  EXPECT_THAT(Save().text, HasSubstr("no_storage_available"));
+  EXPECT_EQ(Newest(), last);
+  Must(plan + "1");
+}
+
+// Whoever saves everything gets what the modules have, not the server's disk.
+TEST_F(BackupRunner, EverythingIsNotTheWholeDisk) {
+  InPanel("mount -t tmpfs tmpfs /root");  // an administrator's home belongs to it
+  Must("backups.new sok=ok storage=1");
+  EXPECT_TRUE(Soon("ls /srv/kept/-*-root.*.readme"));
+  EXPECT_THAT(InPanel("cat /srv/kept/-*-root.*.readme").text, AllOf(HasSubstr("user cid"), Not(HasSubstr("files"))));
 }
 
 TEST_F(BackupRunner, ADeletedBackupLeavesNothingOnTheStorage) {
