@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <fstream>
 #include <optional>
 
@@ -20,6 +21,8 @@ using axo_proc::Execute;
 
 constexpr std::size_t Block = 256 * 1024;
 constexpr std::size_t MostToReport = 8 * 1024;
+/// An owner can lock a table, and servers let a dump wait for a day: the backups of the others wait behind it.
+constexpr std::chrono::minutes LongestSilence{10};
 
 /// Nothing when the server runs afterwards, else the reason.
 using Failure = std::optional<std::string>;
@@ -154,8 +157,24 @@ axo_err::Error ClientFailure(const std::string& object, const std::string& outpu
 }
 
 void WriteDump(Execute program, const ResHandle& file) {
-  const std::string errors = program.RedirectOutTo(file).Str();
+  using Clock = std::chrono::steady_clock;
+  // Into a file: nobody reads a pipe while we watch the dump grow.
+  const axo_file::Tmp said("/tmp/dump_errors");
+  program.RedirectOutTo(file).RedirectErrTo(open(said.path.c_str(), O_WRONLY | O_CLOEXEC)).Run();
+  long size = 0;
+  Clock::time_point grown = Clock::now();
+  for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
+    axo_proc::Sleep(pause);
+    if (const long now = axo_file::Info(file.fd()).Size(); now != size) {
+      size = now;
+      grown = Clock::now();
+    } else if (Clock::now() - grown > LongestSilence) {
+      program.Terminate();
+    }
+  }
   if (program.Result() == 0) return;
+  std::string errors = ReadAt(open(said.path.c_str(), O_RDONLY | O_CLOEXEC), 0, MostToReport);
+  if (errors.empty()) errors = "It was stopped. A table may be locked";
   AXO_LOG(logger, ERROR, "Failed to dump: '%s'", errors.c_str());
   throw ClientFailure("dump_error", errors);
 }

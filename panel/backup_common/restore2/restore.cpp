@@ -52,7 +52,11 @@ class Way {
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata({}); });
     }
     FindPlace();
-    Try("", [this] { Files([](std::string_view) { return true; }, date_ == "custom" ? "0" : "022"); });
+    // PHP's settings name this home and this server's programs: the panel has just written them.
+    backup2::ChosenPaths ours;
+    for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
+      if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
+    Try("", [&] { Files([&](std::string_view path) { return !ours.Has(path); }, date_ == "custom" ? "0" : "022"); });
     Databases(false);
   }
 

@@ -16,6 +16,7 @@ namespace {
 // Whatever the database's own: every other character set would turn some of a table's text into "?".
 constexpr char Charset[] = "utf8mb4";
 constexpr char AnyRowFits[] = "--max-allowed-packet=1G";
+constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
@@ -59,7 +60,9 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
   check.insert(check.end(), {"--auto-repair", "--", db});
   Execute checking(check, Execute::OutAndErr);
-  if (const std::string output = checking.Str(); checking.Result() != 0) {
+  checking.SetTimeout(LongestCheck);
+  // One that takes too long keeps nobody from trying the dump.
+  if (const std::string output = checking.Str(); checking.Result() > 0) {
     AXO_DEBUG(logger, "%s", output.c_str());
     throw ClientFailure("check_error", output);
   }
@@ -69,7 +72,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   dump.insert(dump.end(), {"--single-transaction", "--routines", "--events", AnyRowFits});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   dump.insert(dump.end(), {"--", db});
-  tvopriv_dbms::WriteDump(Execute(dump, Execute::ErrPipe), file);
+  tvopriv_dbms::WriteDump(Execute(dump, 0), file);
 }
 
 void MySQL::Restore(RestoreParams& params) const {

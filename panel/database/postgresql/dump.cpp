@@ -103,11 +103,9 @@ namespace dbms {
 
 void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file) const {
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
-  // Without a limit, an owner who keeps a table locked would hold up the night's backups.
-  command.insert(command.end(), {"--no-owner", "--no-privileges", "--lock-wait-timeout=10min"});
+  command.insert(command.end(), {"--no-owner", "--no-privileges"});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
-  tvopriv_dbms::WriteDump(
-      Execute(command, Execute::ErrPipe).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
+  tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
 }
 
 void PostgreSQL::Restore(RestoreParams& params) const {

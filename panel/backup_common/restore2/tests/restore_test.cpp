@@ -26,14 +26,14 @@ class RestoreTest : public savedkit::SavedTest {
 TEST_F(RestoreTest, MondaysBackupBringsBackMonday) {
   EXPECT_EQ(Run(R"sh(
 touch own/.system/{db.mysql.shop,metadata.xml}; cd home/data
-mkdir -p www closed; for f in gone moved edited kept $'line\nend' -rf; do echo $f >www/"$f"; done
+mkdir -p www closed php-bin; echo old >php-bin/php.ini; for f in gone moved edited kept $'line\nend' -rf; do echo $f >www/"$f"; done
 head -c 100000 /dev/urandom >www/large; echo x >closed/file; ln -s /etc/shadow link; chmod 4750 www/kept; chmod 555 closed
 chown -hR nobody:nogroup .; cd ../..
 save nobody F 2026-01-04 home $PWD/own/.system data
 rm home/data/www/gone; mv home/data/www/{moved,new}; echo EDITED >home/data/www/edited
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data
-ls store/nobody/2026-01-04 | wc -l; look home >monday; rm -r home/data/*)sh"),
+ls store/nobody/2026-01-04 | wc -l; echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*)sh"),
             "5\n");
   const auto requests =
       Restore("--user nobody --date 2026-01-05", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
