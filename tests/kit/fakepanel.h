@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -19,18 +20,24 @@ namespace testkit {
 class FakePanel {
  public:
   FakePanel(const std::string& path, std::vector<std::string> answers) : answers_(std::move(answers)) {
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    std::strcpy(address.sun_path, path.c_str());
-    unlink(path.c_str());
-    socket_ = socket(AF_UNIX, SOCK_STREAM, 0);
-    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0) << path;
-    EXPECT_EQ(listen(socket_, 5), 0);
+    Listen(path);
     thread_ = std::thread([this] {
-      for (const auto& answer : answers_) Serve(answer);
+      for (const auto& answer : answers_) Serve([&answer](const std::string&) { return answer; });
     });
   }
-  ~FakePanel() { Requests(); }
+  /// One that answers as long as the object lives.
+  using Answer = std::function<std::string(const std::string& request)>;
+  FakePanel(const std::string& path, const Answer& answer) {
+    Listen(path);
+    thread_ = std::thread([this, answer] {
+      while (Serve(answer)) {
+      }
+    });
+  }
+  ~FakePanel() {
+    if (answers_.empty()) shutdown(socket_, SHUT_RDWR);
+    Requests();
+  }
 
   const std::vector<std::string>& Requests() {
     if (thread_.joinable()) thread_.join();
@@ -38,14 +45,27 @@ class FakePanel {
   }
 
  private:
-  void Serve(const std::string& answer) {
+  void Listen(const std::string& path) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::strcpy(address.sun_path, path.c_str());
+    unlink(path.c_str());
+    socket_ = socket(AF_UNIX, SOCK_STREAM, 0);
+    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0) << path;
+    EXPECT_EQ(listen(socket_, 5), 0);
+  }
+
+  bool Serve(const Answer& make) {
     const ResHandle client(accept(socket_, nullptr, nullptr));
+    if (!client) return false;
     axo_client::Protocol protocol;
     protocol.set_in(std::make_unique<axo_stream::Stream>(axo_stream::Stream::Socket{client}, std::ios::in));
     std::string request;
     for (auto entry = protocol.GetEnv(); !entry.empty(); entry = protocol.GetEnv()) request += entry + "\n";
     requests_.push_back(request + protocol.GetAnswer());
+    const std::string answer = make(requests_.back());
     EXPECT_EQ(send(client, answer.data(), answer.size(), 0), static_cast<ssize_t>(answer.size()));
+    return true;
   }
 
   std::vector<std::string> answers_, requests_;

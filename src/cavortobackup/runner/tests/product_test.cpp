@@ -1,0 +1,146 @@
+// The runner beside a stand-in for the product: two machines of daemon's are saved, removed and restored. The second
+// one takes its time, and reports by runs of the runner's own.
+#include <backup/engine/backup.h>
+#include <backup/engine/host.h>
+#include <backup/engine/plan.h>
+#include <backup/engine/storage.h>
+#include <kit/fakepanel.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axoxml.h>
+
+#include <filesystem>
+
+namespace {
+
+using namespace backup_engine;
+using testing::HasSubstr;
+using testkit::Quote;
+using testkit::Shell;
+
+class Product : public testing::Test {
+ protected:
+  Product() {
+    Shell("mkdir -p bin sbin var tmp etc kept homes/daemon/m1 homes/daemon/m2; cp " + testkit::PanelDir() +
+          "/bin/launcher bin; ln -s " + testkit::PanelDir() + "/lib lib; ln -s ../bin/launcher sbin/cavortobackuprun");
+    // A disk is mostly air.
+    Shell(
+        "cd homes/daemon && truncate -s 200M m1/disk && echo one | dd of=m1/disk bs=1 seek=5000000 conv=notrunc; "
+        "echo memory >m2/state; echo letter >letter; chown -R daemon: .; chmod 711 " +
+        testkit::WorkDir());
+    Host host;
+    host.name = "cavorto";
+    SetHost(host);
+    RegisterStorages();
+    Storage storage;
+    storage.set("type", "local");
+    storage.set_settings({{"path", testkit::WorkDir() + "/kept"}});
+    storage.Save();
+    Plan plan;
+    plan.set_id("night");
+    for (const auto& [name, value] : StringMap{{"name", "Nightly"},
+                                               {"backup_type", "inc"},
+                                               {"archiver", "tgz"},
+                                               {"storage", storage.id()},
+                                               {"full_period", "weekly"},
+                                               {"full_weekday", ""}})
+      plan.set(name, value);
+    Filter all;
+    for (const auto& [name, value] :
+         StringMap{{"include", "on"}, {"filtertype", "ft_data"}, {"type", "alltypes"}, {"owner", "*"}, {"name", "*"}})
+      all.set(name, value);
+    plan.AddFilter(all);
+    plan.Save(true);
+    axo_job::Commit();
+  }
+
+  std::string Run(const std::string& words) { return Shell("sbin/cavortobackuprun -m cavorto " + words).text; }
+  static std::string Newest() {
+    const std::string path = str::Trim(Shell("ls -d etc/.cavorto-backup/backups/backup_* | tail -n 1").text);
+    return path.substr(path.rfind("backup_") + 7);
+  }
+
+  std::map<std::string, int> calls;
+  bool fails = false;
+
+ private:
+  // A run that the product starts when it has finished something.
+  static void Report(const std::string& words) {
+    Shell("(sleep 1; sbin/cavortobackuprun -m cavorto " + words + ") >>var/reports 2>&1 &");
+  }
+
+  std::string Answer(const std::string& request) {
+    StringMap params;
+    for (std::string value : str::Split<StringList>(request.substr(request.find("func=")), "&")) {
+      const std::string name = str::GetWord(value, '=');
+      params[str::url::Decode(name)] = str::url::Decode(value);
+    }
+    const std::string func = params["func"];
+    ++calls[func + " " + params["name"] + params["owner"]];
+    const std::string here = testkit::WorkDir(), home = here + "/homes/daemon";
+    if (func == "backup.settings") return "<doc><backuptmpdir>" + here + "/tmp/work</backuptmpdir></doc>";
+    if (func == "backup.list") {
+      const auto machine = [&](const std::string& name, const std::string& more) {
+        return "<elem><backup><type>vm</type><name>" + name + "</name><owner>daemon</owner>" + more +
+               "<depend type='user' name='daemon'/></backup><data><memory>512</memory></data></elem>";
+      };
+      return "<doc><module name='user'><type name='user'/></module><module name='vm' owner='user'><type name='vm'/>"
+             "</module><elem><backup><type>user</type><name>daemon</name><path>" +
+             home + "</path></backup></elem>" + machine("m1", "<path>" + home + "/m1</path>") +
+             machine("m2", "<prepfunc>vm.dump</prepfunc>") + "</doc>";
+    }
+    if (func.starts_with("restore.") && func != "restore.finish" && !params["backup_files"].starts_with(here))
+      return "<doc><error type='value' object='backup_files'/></doc>";
+    if (func == "vm.dump") {
+      Shell("cp " + home + "/m2/state " + Quote(params["backuptmpdir"]));
+      Report("--backupkey " + Quote(params["backupkey"]) + (fails ? " break" : " continue"));
+    }
+    if (func == "restore.vm") {
+      EXPECT_EQ(params["memory"], "512");
+      Shell("mkdir -p " + home + "/" + params["name"] + " && cp -a --sparse=auto " + Quote(params["backup_files"]) +
+            "/. " + home + "/" + params["name"]);
+      if (params["name"] == "m2") {
+        Report("--restorekey " + Quote(params["restorekey"]) + (fails ? " restorefail" : " restoresuccess"));
+        return "<doc><wait/></doc>";
+      }
+    }
+    if (func == "restore.user") Shell("mkdir -p " + home + " && cp -a " + Quote(params["backup_files"]) + "/. " + home);
+    if (func == "restore.finish") last_states = Shell("grep -h '<state>' " + Quote(params["workdir"]) + "/*.lst").text;
+    return "<doc><ok/></doc>";
+  }
+
+  testkit::FakePanel panel_{(std::filesystem::create_directories("tmp"), "tmp/cavorto.adm.sock"),
+                            [this](const std::string& request) { return Answer(request); }};
+
+ protected:
+  std::string last_states;
+};
+
+TEST_F(Product, MachinesComeBackAsTheyWere) {
+  EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>")) << Shell("cat var/*").text;
+  Shell(
+      "echo two | dd of=homes/daemon/m1/disk bs=1 seek=9000000 conv=notrunc; echo more >homes/daemon/m2/state; rm "
+      "homes/daemon/letter");
+  EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>"));
+  EXPECT_EQ(Shell("grep -l '<backuptype>inc' etc/.cavorto-backup/backups/backup_" + Newest() + "/*.lst | wc -l").text,
+            "3\n");
+  EXPECT_EQ(Shell("tar tzf kept/backup_" + Newest() + "/user-*.tgz | grep /m1").text, "")
+      << "it has an item of its own";
+
+  Shell("cp -a homes before; rm -r homes");
+  EXPECT_THAT(Run("--backup " + Newest() + " --behavior new --data user-daemon-- restore"), HasSubstr("<ok/>"));
+  EXPECT_EQ(Shell("diff -r homes before && echo same").text, "same\n") << Shell("cat var/*").text;
+  EXPECT_LT(std::stoi(Shell("du -sm homes").text), 5);
+  EXPECT_EQ(calls["restore.vm m2daemon"], 1);
+
+  fails = true;
+  Run("--backup " + Newest() + " --behavior new --data 'vm-m1-daemon-, vm-m2-daemon-' restore");
+  EXPECT_THAT(last_states, testing::AllOf(HasSubstr("done"), HasSubstr("fail")));
+  EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>"));
+  EXPECT_THAT(Shell("cat etc/.cavorto-backup/backups/backup_" + Newest() + "/failed/*").text,
+              HasSubstr("Error while preparing data"));
+  EXPECT_EQ(Shell("ls -A tmp/work").text, ".backuptmpdir\n");
+}
+
+}  // namespace
