@@ -12,11 +12,16 @@ struct OldBackup : trials::HostingTest {
     if (!testkit::System::Obstacle().empty()) return;
     Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
     Restart();
-    AddUser("amy", Unlimited + std::string(" limit_php_mode_fcgi_nginxfpm=on"));
+    for (const char* name : {"amy", "keep"}) AddUser(name, Unlimited + std::string(" limit_php_mode_fcgi_nginxfpm=on"));
+    Must("ftp.user.edit sok=ok su=keep name=keep_ftp passwd=keep-secret home=/");
   }
 
+  /// An account of another customer's, which is as good as one elsewhere.
   static void AddStorage() {
-    Must("backup.storages.edit sok=ok type=local path=/srv/kept name=kept search_backups=on");
+    Must(
+        "backup.storages.edit sok=ok type=ftp url=ftp://192.0.2.1/kept username=keep_ftp password=keep-secret "
+        "name=kept "
+        "search_backups=on");
   }
 };
 
@@ -56,7 +61,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
       "backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=full archiver=tgz storage=1 dlimit=9 "
       "wlimit=8 mlimit=7 rewrite_today=on");
   EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan night backup"), HasSubstr("<ok/>"));
-  const std::string id = str::Trim(Sh("ls /srv/kept | sed -n s/backup_//p"));
+  const std::string id = str::Trim(Sh("ls /var/www/keep/data/kept | sed -n s/backup_//p"));
   Must("user.delete elid=amy");
   Must("backup.dropsettings sok=ok");
   AddStorage();
