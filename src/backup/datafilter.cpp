@@ -28,9 +28,8 @@ std::string Required(const Session& ses, const char* name) {
   return value;
 }
 
-/// The server's own files are no customer's data.
 void CheckRight(const Session& ses, const Filter& filter) {
-  if (filter.get("type") == Files) backup_pages::RequireSuper(ses, "filter", Files);
+  if (backup_pages::IsServersOwn(filter.get("type"))) backup_pages::RequireSuper(ses, "filter", filter.get("type"));
 }
 
 /// The order in which rules are shown: whole items first, then paths, patterns before plain ones.
@@ -43,7 +42,8 @@ int Rank(const Filter& filter) {
 StringSet DataTypes(const Session& ses, const axo_xml::Xml& list) {
   StringSet types;
   for (const auto& module : list.GetNodes("/doc/module"))
-    if (const std::string name = module.GetProp("name"); name != Files || ses.auth.level() >= axo_access::Super)
+    if (const std::string name = module.GetProp("name");
+        ses.auth.level() >= axo_access::Super || !backup_pages::IsServersOwn(name))
       types.insert(name);
   return types;
 }

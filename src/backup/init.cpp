@@ -72,6 +72,10 @@ void DeleteInternalStorage() {
 
 }  // namespace
 
+std::string DefaultTmpDir() {
+  return "tmp/." + tvo_api::GetAxoName() + "-backup";
+}
+
 void Init(const InitInfo& info) {
   static bool done = false;
   if (std::exchange(done, true)) return;
@@ -103,7 +107,7 @@ void BackupInit::Init(const InitInfo& info) {
 }
 
 void BackupInit::InitParams() const {
-  axo_cf::SetPathDefault("BackupTmpDir", "tmp/." + tvo_api::GetAxoName() + "-backup");
+  axo_cf::SetPathDefault("BackupTmpDir", DefaultTmpDir());
   axo_cf::SetPathDefault("cat", "cat");
   axo_cf::SetPathDefault("gnutar", "tar");
   axo_cf::SetPathDefault("gzip", "gzip");

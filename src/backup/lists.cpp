@@ -96,7 +96,7 @@ class ActionBackups : public tvo_api::ListAction {
     std::map<std::string, sPlan> plans;
     StringMap storages;
     for (const Backup& backup : FileBases<Backup>()) {
-      if (!backup.IsAvailable(who)) continue;
+      if (backup.IsUnfinished() || !backup.IsAvailable(who)) continue;
       const sPlan& plan = GetPlan(backup, plans);
       const std::string when =
           backup.Date() + " (" + backup_engine::RelativeDateTime(ses, axo_date::AccurateDateTime(backup.Date())) + ")";

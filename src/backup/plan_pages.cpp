@@ -69,7 +69,8 @@ class PlanEdit : public backup_pages::PlanEdit {
   static std::vector<axo_xml::XmlNode> Modules(const Session& ses) {
     std::vector<axo_xml::XmlNode> modules;
     for (const auto& module : backup_pages::GetBackupListXml().GetNodes("/doc/module[@auto_filter_default]"))
-      if (module.GetProp("name") != "files" || ses.auth.level() >= axo_access::Super) modules.push_back(module);
+      if (ses.auth.level() >= axo_access::Super || !backup_pages::IsServersOwn(module.GetProp("name")))
+        modules.push_back(module);
     return modules;
   }
 
@@ -108,6 +109,7 @@ struct BackupSettings : tvo_api::FormAction {
 
   void Get(Session& ses, const std::string&) const override {
     ses.xml.RemoveNodes("/doc/metadata/form/field[@name='backuptimeout']");
+    if (ses.auth.level() < axo_access::Super) backup_pages::LockField(ses, "backuptmpdir");
     for (const std::string path : {"BackupTmpDir", "cat", "gnutar", "gzip"})
       ses.NewNode(str::Lower(path), axo_cf::GetPath(path));
     for (const std::string param : {"BackupTimeout", "BackupPriority", "BackupBalancer"})
@@ -118,8 +120,11 @@ struct BackupSettings : tvo_api::FormAction {
     const std::string folder = ses.Param("backuptmpdir"), timeout = ses.Param("backuptimeout");
     if (folder != axo_cf::GetPath("BackupTmpDir")) {
       backup_pages::RequireSuper(ses, "path", "BackupTmpDir");
-      CheckFolder(folder);
-      backup_engine::ClaimTmpDir(folder);
+      // The one that it had at first lies in the installation.
+      if (folder != DefaultTmpDir()) {
+        CheckFolder(folder);
+        backup_engine::ClaimTmpDir(folder);
+      }
       axo_cf::SetPath("BackupTmpDir", folder);
     }
     if (!ses.Has("backuptimeout") || timeout == axo_cf::GetParam("BackupTimeout")) return;
@@ -130,7 +135,7 @@ struct BackupSettings : tvo_api::FormAction {
  private:
   /// What lies there is removed some day.
   static void CheckFolder(const std::string& folder) {
-    if (!folder.starts_with('/')) throw axo_err::Value("backuptmpdir", folder);
+    backup_pages::CheckFolder("backuptmpdir", folder);
     for (const Storage& storage : Storages())
       if (const std::string path = storage.settings()["path"];
           storage.get("type") == "local" && (path == folder || axo_file::IsChild(folder, path)))

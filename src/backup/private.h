@@ -1,11 +1,15 @@
 #pragma once
 #include <libaxo/axoaccess.h>
 
+#include <string>
+
 /// What the sources of this folder share.
 namespace axo_backup {
 
 /// The program that saves and restores.
 constexpr char Runner[] = "sbin/backuprun";
+/// Where it works unless an administrator has chosen another folder.
+std::string DefaultTmpDir();
 
 // Each makes the functions of one source. `level` may see backups, and save and restore what is its own.
 

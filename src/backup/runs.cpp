@@ -80,18 +80,24 @@ struct BackupNew : tvo_api::FormAction {
                                                {"rewrite_today", "on"}})
       plan.set(name, value);
     plan.set_id(id);
-    backup_engine::Filter filter;
-    filter.set("include", "on");
-    filter.set("owner", "*");
-    filter.set("type", all ? "*" : Auth::NameFromLevel(who.level));
-    filter.set("name", all ? "*" : who.name);
-    plan.AddFilter(filter);
+    AddRule(plan, "on", all ? "*" : Auth::NameFromLevel(who.level), all ? "*" : who.name);
+    if (all && who.level < axo_access::Super)
+      for (const char* type : {"files", "admin"}) AddRule(plan, "off", type, "*");
     plan.Save(false);
 
     StringVector initiator;
     backup_pages::AddInitiator(ses, initiator);
     StartBackup(ses, id, initiator);
     backup_pages::TaskBanner(ses, "runbackup_new");
+  }
+
+ private:
+  static void AddRule(const Plan& plan, const char* include, const std::string& type, const std::string& name) {
+    backup_engine::Filter rule;
+    for (const auto& [key, value] : StringMap{{"include", include}, {"owner", "*"}, {"type", type}, {"name", name}})
+      rule.set(key, value);
+    if (rule.get("include") == "off") rule.set("pattern", "on");  // a pattern counts more than all names
+    plan.AddFilter(rule);
   }
 };
 

@@ -84,6 +84,14 @@ StringMap Samples = {
     {"admin.edit name", "sampleadmin"},
     {"backup2.settings path_local", "/srv/backups"},
     {"backup2.settings storage_type", "stype_local"},
+    {"backup.plan.edit id", "sample"},
+    {"backup.plan.edit storage", "1"},
+    {"backup.settings backuptmpdir", "/srv/work"},
+    {"backup.storages.check filesize", "0"},
+    {"backup.storages.edit_settings path", "/srv/archives"},
+    {"backup.storages.edit_settings url", "ftp://127.0.0.1"},
+    {"backup.storages.edit_settings username", "storage"},
+    {"backup.storages.edit_type type", "ftp"},
     {"blacklist.edit name", "black.example"},
     {"db.localupload path", str::hex::Encode("/var/www/bob/data/dump.sql")},
     {"db.server.edit host", "127.0.0.1"},
@@ -170,11 +178,12 @@ const StringSet Normalised = {
 
 /// Forms that nothing harmless can be sent to, and why.
 const StringSet Hopeless = {
-    "backup2.settings",   // most of its storages lie elsewhere, and are tried before they are taken
-    "db.upload",          // a dump comes as a file; "db.localupload" has the same field
-    "passdomain",         // the domain would go to somebody else
-    "totp",               // a code works once, and after five others none is taken for five minutes
-    "virusdie.settings",  // needs the vendor's keys
+    "backup.storages.edit_settings",  // of some kinds, storages lie at a provider, and are tried before they are taken
+    "backup2.settings",               // most of its storages lie elsewhere, and are tried before they are taken
+    "db.upload",                      // a dump comes as a file; "db.localupload" has the same field
+    "passdomain",                     // the domain would go to somebody else
+    "totp",                           // a code works once, and after five others none is taken for five minutes
+    "virusdie.settings",              // needs the vendor's keys
 };
 
 /// Fields that nothing shows in this set-up.
@@ -196,6 +205,15 @@ const StringSet Unseen = {
 
 /// Fields that another server judges together, so its refusal names none of them.
 const StringSet Judged = {
+    "backup.storages.edit url",
+    "backup.storages.edit username",
+    "backup.storages.edit password",
+    "backup.storages.edit_settings code",
+    "backup.storages.edit_settings name",
+    "backup.storages.edit_settings password",
+    "backup.storages.edit_settings path",
+    "backup.storages.edit_settings url",
+    "backup.storages.edit_settings username",
     "backup2.settings admname",
     "backup2.settings fmasterkey",
     "backup2.settings id_amazon",
@@ -640,7 +658,9 @@ class Fields : public trials::HostingTest {
       } else if (made.empty()) {
         changed = !form.LeadsOn();
       } else if (!of_row) {
-        ExpectTakenBack(what, Ask(list.func + ".delete", list.At(made)));
+        StringMap row = list.At(made);
+        row["sok"] = "ok";  // some ask before
+        ExpectTakenBack(what, Ask(list.func + ".delete", row));
       } else {
         ExpectTakenBack(what, Ask(form.func, Page{form.func, again.address, form.xml}.Filled()));
       }
@@ -774,6 +794,11 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
   Sh("mysql -e \"CREATE USER administrator@'%' IDENTIFIED BY '" + Secret +
      "'; GRANT ALL ON *.* TO administrator@'%' WITH GRANT OPTION\"");
   Samples["slaveserver.edit password"] = RootPassword;
+  // The older backups, with a storage of each kind that can be here.
+  AsRoot("ftp.user.edit", {{"sok", "ok"}, {"su", "bob"}, {"name", "storage"}, {"passwd", Secret}, {"home", "/"}});
+  Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+  Restart();
+  AsRoot("backup.storages.edit", {{"sok", "ok"}, {"type", "local"}, {"name", "first"}, {"path", "/srv/first"}});
   Sh("sbin/webgated 127.0.0.1 1500");
   const testkit::Service numarel(
       [](const auto&) {

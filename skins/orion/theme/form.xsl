@@ -1,5 +1,5 @@
 <?xml version="1.0" encoding="UTF-8"?>
-<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform" xmlns:axo="http://panvera/xslt" exclude-result-prefixes="axo">
   <!-- Where typing begins: a form for something new, or for logging in, is there to be filled in. -->
   <xsl:variable name="first" select="(/doc[not(mainmenu) or key('msg', 'title_new') and not(string(tparams/elid))]/metadata/form//field/*[self::select or self::textarea or self::input[not(@type = 'hidden' or @type = 'checkbox')]][not(@readonly)])[1]/@name"/>
 
@@ -284,7 +284,7 @@
     </xsl:for-each>
   </xsl:template>
 
-  <xsl:template match="htmldata" mode="input"><output><xsl:value-of select="/doc/*[name() = current()/@name][1]"/></output></xsl:template>
+  <xsl:template match="htmldata" mode="input"><output><xsl:value-of select="axo:replace(string(/doc/*[name() = current()/@name][1]), '&lt;br/&gt;', '&#10;')"/></output></xsl:template>
   <xsl:template match="desc" mode="input"><xsl:text> </xsl:text><span><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></span></xsl:template>
   <xsl:template match="*" mode="input"/>
 </xsl:stylesheet>

@@ -169,6 +169,10 @@ bool Backup::Exists(const std::string& id) {
   return IsBackupId(id) && axo_file::Exists(axo_file::ConcatPath(SDir(), Prefix() + id));
 }
 
+bool Backup::IsUnfinished() const {
+  return axo_file::Exists(axo_file::ConcatPath(directory_, "unfinished"));
+}
+
 std::string Backup::ToDeletePath() const {
   return axo_file::ConcatPath(SDir(), ".backup_" + id_ + ".todelete");
 }

@@ -51,6 +51,9 @@ class Backup {
   std::string Plan() const { return info_.at("plan"); }
   std::string Parent() const { return info_.at("parent"); }
 
+  /// Whether it is still being made, or was when its program was stopped: it lacks what comes last.
+  bool IsUnfinished() const;
+
   static bool CompareByDate(const Backup& a, const Backup& b) { return a.id_ < b.id_; }
   static bool CompareByDateDesc(const Backup& a, const Backup& b) { return a.id_ > b.id_; }
 

@@ -153,7 +153,7 @@ void PlanEdit::fillPlan(Session& ses, const Plan& plan) const {
     CheckNewId(ses.Param("id"));
     plan.set_id(ses.Param("id"));
   }
-  take("name");
+  if (ses.Has("name") || create) plan.set("name", NameParam(ses, "name"));
   if (const std::string type = ses.Param("backup_type"); !type.empty() || create || plan.get("backup_type").empty())
     plan.set("backup_type", type.empty() ? "full" : type);
   if (const std::string period = ses.Param("full_period"); ses.Has("full_period")) {
@@ -172,7 +172,6 @@ namespace {
 /// What the program that runs the plan would stumble over at night.
 void CheckPlan(const Plan& plan) {
   const auto refuse = [&plan](const char* name) { throw axo_err::Value(name, plan.get(name)); };
-  if (plan.name().empty()) refuse("name");
   const std::string type = plan.get("backup_type"), period = plan.get("full_period");
   if (!Singleton<backup_engine::backup_type::Types>::Instance().Has(type)) refuse("backup_type");
   if (!Singleton<backup_engine::archiver::Formats>::Instance().Has(plan.get("archiver"))) refuse("archiver");
@@ -191,7 +190,9 @@ void PlanEdit::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool create = elid.empty();
   const Plan plan = create ? Plan() : Plan(elid);
+  const std::string storages = plan.get("storage");
   fillPlan(ses, plan);
+  if (SavesServersOwn(plan) && plan.get("storage") != storages) RequireSuper(ses, "plan", plan.id());
   CheckPlan(plan);
   plan.Save(create);
   ses.SetParam("planid", plan.id());

@@ -10,6 +10,7 @@
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
+#include <algorithm>
 #include <ctime>
 #include <mutex>
 
@@ -28,6 +29,16 @@ Auth MakeAuth(const tvo_api::Authen& who) {
 
 void RequireSuper(const Session& ses, const std::string& object, const std::string& value) {
   if (ses.auth.level() < axo_access::Super) throw axo_err::Access(object, value);
+}
+
+bool IsServersOwn(const std::string& type) {
+  return type == "files" || type == "admin" || type == "*" || type == "alltypes";
+}
+
+bool SavesServersOwn(const backup_engine::Plan& plan) {
+  return std::any_of(plan.filters().begin(), plan.filters().end(), [](const backup_engine::Filter& rule) {
+    return rule.get("include") == "on" && IsServersOwn(rule.get("type"));
+  });
 }
 
 std::string PlanIdFromAuth(const Auth& auth) {
@@ -55,6 +66,25 @@ StringMap GetStorageParams(const Session& ses, const std::string& kind) {
   return params;
 }
 
+std::string NameParam(const Session& ses, const char* param) {
+  const std::string name = ses.Param(param);
+  const bool plain = std::none_of(name.begin(), name.end(), [](unsigned char c) { return c < ' ' || c == 127; });
+  if (str::Trim(name).empty() || name.size() > 250 || !plain) throw axo_err::Value(param, name);
+  return name;
+}
+
+void CheckFolder(const std::string& param, const std::string& path) {
+  const bool plain = std::none_of(path.begin(), path.end(), [](unsigned char c) { return c < ' ' || c == 127; });
+  const auto steps = str::Split<StringSet>(path, "/");
+  if (!path.starts_with('/') || !plain || steps.contains("..") || steps.empty()) throw axo_err::Value(param, path);
+  try {
+    const axo_file::Attrs closed(0750);
+    axo_file::MkDir(path, &closed);
+  } catch (const axo_file::Fail&) {  // it is in the log
+    throw axo_err::Value(param, path);
+  }
+}
+
 axo_xml::Xml CoreCall(StringMap params) {
   const std::string func = params["func"];
   params.erase("func");
@@ -66,6 +96,12 @@ axo_xml::Xml CoreCall(StringMap params) {
 void CutField(const Session& ses, const std::string& name) {
   const std::string field = "field[@name=" + axo_xml::EscapePropValue(name) + "]";
   ses.xml.RemoveNodes("/doc/metadata/form/" + field + " | /doc/metadata/form/page/" + field);
+}
+
+void LockField(const Session& ses, const std::string& name) {
+  for (const auto& input :
+       ses.xml.GetNodes("/doc/metadata/form//field/*[@name=" + axo_xml::EscapePropValue(name) + "]"))
+    input.SetProp("readonly", "yes");
 }
 
 axo_xml::Xml GetBackupListXml() {

@@ -1,5 +1,6 @@
 #pragma once
 #include <backup/engine/data.h>
+#include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axotypes.h>
@@ -18,6 +19,10 @@ backup_engine::backup_system::Auth MakeAuth(const tvo_api::Authen& who);
 /// Customers' backups are the work of any administrator. The server's own files are that of the highest ones alone: who
 /// has any file saved, fetched and put back as root is root. Throws axo_err::Access.
 void RequireSuper(const tvo_api::Session& ses, const std::string& object, const std::string& value = {});
+/// Whether data of that kind is the server's own: its files, and the homes of those who run it.
+bool IsServersOwn(const std::string& type);
+/// Whether a plan saves some of that. Nobody else may lead it to another storage.
+bool SavesServersOwn(const backup_engine::Plan& plan);
 
 // The plan by which somebody saves his own data at once: "-user-bob". Both throw EBackup("no_such_level").
 std::string PlanIdFromAuth(const backup_engine::backup_system::Auth& auth);
@@ -26,11 +31,17 @@ backup_engine::backup_system::Auth AuthFromPlanId(std::string id);
 void ParamsFromSes(const tvo_api::Session& ses, StringMap& params);
 /// What the request says of a storage of that kind: the fields of the page "backups.storage.KIND".
 StringMap GetStorageParams(const tvo_api::Session& ses, const std::string& kind);
+/// What people enter as a name: one line, and not endless. Throws axo_err::Value.
+std::string NameParam(const tvo_api::Session& ses, const char* param);
+/// A folder that is root's to write to. It is made, and an impossible one refused at its field.
+void CheckFolder(const std::string& param, const std::string& path);
 /// Runs the function that the parameter "func" names, as the panel itself.
 axo_xml::Xml CoreCall(StringMap params);
 
 /// Takes a field out of the reply's form, wherever it stands there.
 void CutField(const tvo_api::Session& ses, const std::string& name);
+/// Shows a field that the caller can't change.
+void LockField(const tvo_api::Session& ses, const std::string& name);
 
 /// What the modules have to save: their answers to "backup.list", at most half a minute old.
 axo_xml::Xml GetBackupListXml();

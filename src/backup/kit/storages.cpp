@@ -64,6 +64,18 @@ void InsertAfter(axo_xml::XmlNode anchor, const axo_xml::XPath& nodes) {
   for (const auto& node : nodes) anchor = anchor.AddNextSibling(node);
 }
 
+/// The plans that keep their backups on a storage.
+std::list<backup_engine::Plan> PlansOn(const std::string& storage) {
+  std::list<backup_engine::Plan> all;
+  FileBases<backup_engine::Plan> plans;
+  plans.skip_internal = true;
+  for (const auto& plan : plans) {
+    const auto storages = plan.GetStoragesList();
+    if (std::find(storages.begin(), storages.end(), storage) != storages.end()) all.push_back(plan);
+  }
+  return all;
+}
+
 /// Archives that backups have on a storage.
 StringList ArchivesOn(const Auth& auth, const std::string& storage) {
   StringList archives;
@@ -84,13 +96,12 @@ void KeepToken(const Storage& storage, const std::string& code) {
                     storage.settings()["token"]);
 }
 
-/// Root writes there, and what lies in the temporary folder is removed.
-void CheckFolder(const Session& ses, const Storage& storage, const std::string& path) {
+/// What lies in the temporary folder is removed.
+void CheckPath(const Session& ses, const Storage& storage, const std::string& path) {
   if (storage.settings()["path"] == path) return;
   RequireSuper(ses, "storage", "local");
-  if (!path.starts_with('/')) throw axo_err::Value("path", path);
-  if (axo_file::IsChild(axo_file::RealPath(backup_engine::GetBackupTmpDir()), path))
-    throw axo_err::Value("path", path, "tmpdir", "");
+  CheckFolder("path", path);
+  if (axo_file::IsChild(axo_file::RealPath(backup_engine::GetBackupTmpDir()), path)) throw axo_err::Value("path", path);
 }
 
 }  // namespace
@@ -152,6 +163,7 @@ void StorageList::Edit::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("name", storage.get("name"));
   ses.NewNode("type", kind);
   AddStorageParams(ses, kind);
+  if (ses.auth.level() < axo_access::Super && kind == "local") LockField(ses, "path");
   AddConsentLink(ses, kind, str::url::Decode(ses.GetManagerUrl()) + "&elid=" + elid);
   ses.NewNode("clouddisk", "show");
   if (Auth::LevelFromName(storage.get("level")) == axo_access::User) ses.NewNode("userlevel", "on");
@@ -199,10 +211,9 @@ void StorageList::Edit::CheckNameUniq(Session& ses) const {
 
 void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
   const std::string known = storage.get("type"), kind = known.empty() ? ses.Param("type") : known;
-  const std::string name = ses.Param("name");
-  if (name.empty()) throw axo_err::Value("name", name);
+  const std::string name = NameParam(ses, "name");
   StringMap settings = GetStorageParams(ses, kind), old = storage.settings();
-  if (kind == "local") CheckFolder(ses, storage, settings["path"]);
+  if (kind == "local") CheckPath(ses, storage, settings["path"]);
   for (auto& [param, value] : settings)
     if (value.empty() && IsSecret(param)) value = old[param];
   storage.set("type", kind);
@@ -240,7 +251,11 @@ void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (elid.empty()) CheckNameUniq(ses);
   Storage storage = elid.empty() ? Storage() : Storage(elid);
+  const StringMap before = storage.settings();
   FillStorage(ses, storage);
+  if (ses.auth.level() < axo_access::Super && storage.settings() != before)
+    for (const auto& plan : PlansOn(storage.id()))
+      if (SavesServersOwn(plan)) RequireSuper(ses, "storage", storage.id());
   storage.IsGood("0");
   if (!elid.empty()) FindArchives(ses, storage);
   storage.Save();
@@ -260,12 +275,7 @@ StringList StorageList::Del::DependBackups(Session&, const std::string& storage)
 
 StringList StorageList::Del::DependPlans(const std::string& storage) const {
   StringList names;
-  FileBases<backup_engine::Plan> plans;
-  plans.skip_internal = true;
-  for (const auto& plan : plans) {
-    const auto storages = plan.GetStoragesList();
-    if (std::find(storages.begin(), storages.end(), storage) != storages.end()) names.push_back(plan.name());
-  }
+  for (const auto& plan : PlansOn(storage)) names.push_back(plan.name());
   return names;
 }
 

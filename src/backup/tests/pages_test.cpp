@@ -143,7 +143,16 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
   EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=x path=/srv/x" + as).code, 1);
   EXPECT_EQ(Call("backup.settings sok=ok backuptmpdir=/srv/tmp" + as).code, 1);
   EXPECT_EQ(Call("backup.plan.datafilter.edit sok=ok plid=night include=on type=files filename=/etc" + as).code, 1);
+  EXPECT_EQ(Call("backup.plan.datafilter.edit sok=ok plid=night include=on type='*' allnames=all" + as).code, 1);
   EXPECT_EQ(Call("backups.upload sok=ok storage=1" + as).code, 1);
+  Must("backups.new sok=ok storage=1" + as);
+  EXPECT_EQ(Texts("backup.plan.datafilter elid=-admin-eve", "/doc/elem/*[name()='type' or name()='include']"),
+            "*|on|files|off|admin|off");
+  // Nor may he lead them to a server of his own.
+  const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/all name=all", "/doc/id");
+  Must(Plan + "id=all name=All module_files=on storage=" + storage);
+  EXPECT_EQ(Call("backup.plan.edit sok=ok elid=all storage=1" + as).code, 1);
+  EXPECT_EQ(Call("backup.plan.edit sok=ok elid=night name=Nightly storage=2 dlimit=9 rewrite_today=on" + as).code, 0);
 }
 
 TEST_F(OldBackups, LeadToTheFilesInThem) {
@@ -162,7 +171,7 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
   const std::string site = "elid=site " + way + "/" + item + "/" + hex + "'";
   EXPECT_EQ(Texts("backupdata.files " + site, "/doc/elem/*"), "deep|deep|dir|index.html|index.html|file");
 
-  const std::string runs = "cat var/runs; : >var/runs";
+  const std::string runs = "cat var/runs";
   Must("backupdata.files.restore sok=ok version=" + Full + " " + site);
   EXPECT_TRUE(Soon(runs, "--backup " + Full + " --data " + item + " --file /var/www/bob/data/site restorefiles"));
   EXPECT_EQ(Call("backupdata.files.restore sok=ok version= " + site).code, 1);
@@ -173,6 +182,23 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
   EXPECT_EQ(Call("backupdata.restore sok=ok behavior=skip_existant version=" + Full + " elid=user-ann--").code, 1);
 }
 
+TEST_F(OldBackups, ANodeDoesAClustersShare) {
+  InPanel("mkdir -p files && echo x >files/one; : >var/runs");
+  const std::string pack = " pack=$(tar cz -C files . | base64 -w0) settings=";
+  EXPECT_EQ(Call("backup.restorenode backup=/../../../../srv/here" + pack).code, 1);
+  EXPECT_EQ(Call("backup.backupnode plan=.. backup=" + Full + pack).code, 1);
+  EXPECT_EQ(Texts("backup.getbackuped plan=night backup=" + Full, "/doc/*"), "on") << "nothing was begun";
+  Must("backup.backupnode plan=night backup=" + Full + pack);
+  const std::string run = "etc/.panvera-backup/night-" + Full;
+  EXPECT_TRUE(Soon("cat var/runs", "--plan night --backup " + Full + " --listings " + run + "-listings --settings " +
+                                       run + "-settings backupnode"));
+  EXPECT_EQ(InPanel("cat " + run + "-listings/one").text, "x\n");
+  EXPECT_EQ(Texts("backup.getbackuped plan=night backup=" + Full, "/doc/finished"), "");
+  InPanel("touch " + run + "-settings/finished");
+  EXPECT_EQ(Texts("backup.getbackuped plan=night backup=" + Full, "/doc/finished"), "on");
+  EXPECT_EQ(InPanel("ls " + run + "-settings").code, 2);
+}
+
 TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   MakeBackup(Inc, "inc", Full, {});
   MakeBackup(Later, "full", "", {}, "fail");
@@ -180,7 +206,7 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   InPanel(": >var/runs");
   Must("backup.finish backup=" + Later);
   EXPECT_EQ(Call("backups.delete elid='" + Later + " 1'").code, 0);
-  EXPECT_THAT(Must("-o xml problems"), HasSubstr("Renamed"));
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("could not save everything"));
   Must("backup.finish backup=" + Inc);
   EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_success_night"));
 
