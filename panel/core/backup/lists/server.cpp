@@ -3,6 +3,7 @@
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile_safe.h>
+#include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
 
@@ -18,6 +19,8 @@ namespace {
 using axo_file::safe::Folder;
 using tvo_api::Authen;
 using tvo_api::Session;
+
+axo_log::Module logger("backup", "panvera");
 
 /// Where restores keep what they replace, by its path from "/" on.
 std::string GetUndoPath(const std::string& path) {
@@ -55,6 +58,7 @@ class ActionRootBackupList : public tvo_api::ListAction {
     std::string folder = place.folder();
     if (str::GetWord(folder, '/') != "root") throw axo_err::Value("plid", ses.Param("plid"));
 
+    AXO_DEBUG(logger, "Find path %s", folder.c_str());
     const StringMap undo = GetMapFiles(folder);
     const EntryRows rows(ses, place.folder());
     StringSet shown;
@@ -84,6 +88,7 @@ class ActionUndo : public tvo_api::Action {
     std::string folder = ses.Param("plid");
     str::GetWord(folder, '/');  // the date
     if (str::GetWord(folder, '/') != "root") throw axo_err::Value("plid", ses.Param("plid"));
+    AXO_DEBUG(logger, "plid %s - path %s", ses.Param("plid").c_str(), folder.c_str());
     StringVector items;
     axo_session::SplitElid(ses.Param("elid"), items);
     for (const std::string& item : items) UndoFiles(backup2::DecodeBadFileName(item), backup2::DecodeBadPath(folder));

@@ -109,18 +109,20 @@ bool DeleteUserBackup(const backup2::BackupToken& token, const std::string& info
 }
 
 bool DeleteUserBackups(const backup2::BackupToken& token, const StringVector& info_files) {
-  bool all = true;
+  std::size_t deleted = 0, failed = 0;
   std::deque<Deletion> running;
   const auto wait = [&] {
-    all &= Finish(std::move(running.front()));
+    ++(Finish(std::move(running.front())) ? deleted : failed);
     running.pop_front();
   };
   for (const std::string& info_file : info_files) {
     if (running.size() == DeletedAtOnce) wait();
+    // A storage that can't be reached would keep the request for a minute each.
+    if (!deleted && failed == DeletedAtOnce) break;
     running.push_back(Begin(token, info_file));
   }
   while (!running.empty()) wait();
-  return all;
+  return failed == 0;
 }
 
 void DeleteCache(const std::string& date, const std::string& user) {

@@ -32,7 +32,8 @@ Chosen Choose(const Session& ses, const std::string& elid) {
 
 /// Under his own name. One who was deleted gets his old backups back too.
 void RestoreUser(const Session& ses, const Chosen& backup, const std::string& password = {}) {
-  StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password});
+  const StringVector more = backup.user == "root" ? StringVector{"--save-old"} : StringVector{};
+  StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password, more});
   DeletedToCreatedInfo(backup.user, backup2::GetInfo(backup.InfoFile())["deleted"]);
 }
 

@@ -48,7 +48,7 @@ class BackupListsTest : public dbkit::On<dbkit::MariaDb> {
     }
     return lines;
   }
-  static testing::AssertionResult AllRestored() { return Soon("! ls var/run/restore2/*"); }
+  static testing::AssertionResult AllRestored() { return Soon("[ -z \"$(ls var/run/restore2)\" ]"); }
   static void ExpectRefused(const std::string& request, const std::string& error) {
     const auto reply = Call("-o xml " + request);
     EXPECT_NE(reply.code, 0) << request;
@@ -148,8 +148,8 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   ExpectRefused(users + ".password sok=ok password=second " + day, "backup2_invalid_password");
   Sh("echo new >/var/www/ann/data/www/page");
   Must(users + ".password sok=ok password=first " + day);
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/www/page", "old"));
   EXPECT_TRUE(AllRestored());
-  EXPECT_EQ(Sh("cat /var/www/ann/data/www/page"), "old");
 
   // The storage's lists are read again, and stay closed until the old password is back.
   Sh("rm -r var/backup/panvera/*/2026-01-11");
