@@ -22,6 +22,7 @@ SignedZone Checked(const SignedZone& zone) {
 }
 
 SignedZone ZoneById(const Session& ses) {
+  LockZones();  // or what it reads may be older than a restore that has begun meanwhile
   return Checked(Database().Get<DnssecDomainTable>(ses.Param("core_dnssec_domain")));
 }
 

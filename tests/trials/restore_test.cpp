@@ -33,8 +33,8 @@ class RestoreTrial : public trials::CustomerTest {
     return lines;
   }
   /// Returns the report.
-  static std::string Restore(const std::string& user) {
-    Must("backup2.metadata command=restore report_owner=root filename=tmp/kept.xml user=" + user);
+  static std::string Restore(const std::string& user, const std::string& file = "kept") {
+    Must("backup2.metadata command=restore report_owner=root filename=tmp/" + file + ".xml user=" + user);
     return InPanel("cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml").text;
   }
 };
@@ -65,12 +65,18 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   ExpectSame("over the living", before, Dump("amy"));
   ExpectHerPasswords();
 
-  for (const std::string type : {"db", "email"}) {
-    const std::string name = type == "db" ? "'amy_my->MySQL'" : "box@amy.example";
-    Must(type + ".delete su=amy elid=" + name);
-    EXPECT_THAT(Restore("amy type=" + type + " name=" + name), Not(HasSubstr("<elem")));
-    ExpectSame(name, before, Dump("amy"));
-  }
+  // Single objects, from a server with another address, whose database server has a name of its own.
+  const auto digest = [](const char* address) {
+    return "$(printf " + std::string(address) + " | md5sum | cut -c1-32)";
+  };
+  InPanel(
+      "sed \"s/" + digest("192.0.2.1") + "/" + digest("198.51.100.7") +
+      R"(/; s/>192.0.2.1</>198.51.100.7</g; s/  192.0.2.1\"/  198.51.100.7\"/g; s/MySQL/Far/g" tmp/kept.xml >tmp/far.xml)");
+  Must("db.delete su=amy 'elid=amy_my->MySQL'");
+  Must("email.delete su=amy elid=box@amy.example");
+  for (const std::string one : {"db name='amy_my->Far'", "email name=box@amy.example", "domain name=amy.example"})
+    EXPECT_THAT(Restore("amy type=" + one, "far"), Not(HasSubstr("<elem"))) << one;
+  ExpectSame("one by one", before, Dump("amy"));
 
   Must("user.delete elid=amy");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));

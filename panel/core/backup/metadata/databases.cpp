@@ -70,16 +70,17 @@ class DBRestorer : public BaseRestorer {
 
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
-    const std::string name = ParamText(elem, "name");  // as it is known there, without the prefix
     if (!TakeName(elem, "name", elid, report)) return false;
-    std::string id = elid, server = ParamText(elem, "server");
+    const std::string name = ParamText(elem, "name"), type = ParamText(elem, "type");
+    std::string server = ParamText(elem, "server");
     if (server != "MySQL" && server != "PostgreSQL") {
-      if (HasSameOfType(name, ParamText(elem, "type"))) return false;
-      const std::string found = FindServer(server, ParamText(elem, "type"));
-      if (found != server) id = name + "->" + found;
+      if (HasSameOfType(name, type)) return false;
+      server = FindServer(server, type);
       DropParam(elem, "server");
-      AddParam(elem, "server", server = found);
+      AddParam(elem, "server", server);
     }
+    const std::string id = name + "->" + server;
+    if (id != elid) exists = RestoreObjectExist(query.Call("db"), id);
 
     const Xml form = query.Call("db.edit", {{"server", server}});
     Children children;
@@ -97,8 +98,7 @@ class DBRestorer : public BaseRestorer {
   }
 
  private:
-  /// Whether the user has such a database already, wherever. Somebody else's is none of his: the panel refuses the
-  /// name.
+  /// Whether the user has such a database already, on any server. Of somebody else's the panel refuses the name.
   bool HasSameOfType(const std::string& name, const std::string& type) const {
     const std::string key = Text(query.Call("db"), "/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/pair");
     return !key.empty() && Text(query.Call("db.edit", {{"elid", key}}), "/doc/type") == type;
@@ -137,10 +137,11 @@ class DBUserRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     if (!TakeName(elem, "username", elid, report)) return false;
     const std::string name = ParamText(elem, "username");
+    if (name != elid) exists = RestoreObjectExist(query.Call("db.users", {{"elid", plid}}), name);
     DropParam(elem, "name");
     if (Offers(query.Call("db.users.edit", {{"plid", plid}}), "name", name)) AddParam(elem, "name", name);
     AddParam(elem, "contains_prefix", "on");
-    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    return BaseRestorer::RestoreElem(name, plid, elem, exists, report);
   }
 };
 

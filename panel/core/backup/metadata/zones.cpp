@@ -152,7 +152,7 @@ class DomainDnssecSaver : public BaseSaver {
   }
 };
 
-/// Keys come back only where zones are signed the same way.
+/// Keys come back only where zones are signed the same way, and not in place of others that do their work.
 class DomainDnssecRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
@@ -165,29 +165,38 @@ class DomainDnssecRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     const std::string zone = elem.Parent().GetProp("plid");
     if (elid == "settings") return false;
-    if (elid == "params" && !FitsHere(zone, elem, report)) {
-      elem.SetProp("norestorechild", "yes");
-      return false;
+    if (elid == "params") {
+      const Xml present = query.Call("dnssec.backup.get", {{"elid", zone}});
+      if (IsSigned(present, elem) || !FitsHere(present, zone, elem, report)) return false;
     }
     return BaseRestorer::RestoreElem(elid, zone, elem, true, report);
   }
 
  private:
-  bool FitsHere(const std::string& zone, const XmlNode& saved, backup2::BackupReport& report) const {
+  /// Whether the zone has keys that can stay: the registrar doesn't know the saved ones, or knows these.
+  static bool IsSigned(const Xml& present, const XmlNode& saved) {
+    return present.GetNode("/doc/dnssec[not(@notused='yes')]") &&
+           (ParamText(saved, "published") != "on" ||
+            Text(present, std::string(Params) + "[@name='published']") == "on");
+  }
+
+  static bool FitsHere(const Xml& present, const std::string& zone, const XmlNode& saved,
+                       backup2::BackupReport& report) {
     const auto refuse = [&](const std::string& reason, const StringMap& params) {
       if (!params.empty()) AddError(report, zone, "dnssec", "backup2_dnssec_" + reason, params);
       return params.empty();
     };
     if (Text(Query().Call("dnsparam"), "/doc/usednssec") != "on") return refuse("disabled", Settings(saved));
 
-    const std::string params = "/doc/dnssec/list/elem[@elid='params']/param";
-    const Xml present = query.Call("dnssec.backup.get", {{"elid", zone}});
-    const std::string server = Text(present, params + "[@name='server']"), old = ParamText(saved, "server");
+    const std::string params = Params, server = Text(present, params + "[@name='server']"),
+                      old = ParamText(saved, "server");
     if (server != old) return refuse("mismatch_server", {{"curserver", server}, {"oldserver", old}});
     for (const auto& setting : present.GetNodes(params + "[starts-with(@name, 'settings_')]"))
       if (setting.Str() != ParamText(saved, setting.GetProp("name"))) return refuse("mismatch_param", Settings(saved));
     return true;
   }
+
+  static constexpr char Params[] = "/doc/dnssec/list/elem[@elid='params']/param";
 
   static StringMap Settings(const XmlNode& saved) {
     const std::string prefix = "settings_";

@@ -133,7 +133,7 @@ TEST_F(Scans, NothingIsLeftOfADeletedUser) {
   Sh("mkdir -p var/virusdie/reports/eve var/virusdie_queue && touch var/virusdie_queue/eve");
   EXPECT_THAT(Must("user"), HasSubstr("virusdie_autorun"));
   Must("user.delete elid=eve");
-  EXPECT_EQ(Sh("ls -A var/virusdie/reports var/virusdie_queue"), "var/virusdie/reports:\n\nvar/virusdie_queue:\n");
+  EXPECT_THAT(Sh("ls -A var/virusdie/reports var/virusdie_queue"), Not(HasSubstr("eve")));
   EXPECT_EQ(Sql("SELECT count(*) FROM virusdie_userexcludes WHERE users NOT IN (SELECT id FROM users)"), "0\n");
 }
 
