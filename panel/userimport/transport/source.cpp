@@ -13,7 +13,8 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
-constexpr int Patience = 45;  // seconds for an answer of the other panel
+constexpr int Patience = 45;   // seconds for an answer of the other panel
+constexpr int Pause = 20'000;  // milliseconds until it is asked again
 
 /// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
 /// here as the administrator.
@@ -21,6 +22,17 @@ const StringSet Reserved = {"func", "su", "auth", "authinfo", "out", "lang", "so
 
 axo_client::Remote Panel(const std::string& url) {
   return axo_client::Remote(url).SetTimeout(Patience);
+}
+
+/// A line that is cut for a while costs only that while.
+axo_xml::Xml Ask(const std::string& url, const std::string& query) {
+  for (int tries = 4;; axo_proc::Sleep(Pause)) {
+    try {
+      return Panel(url).Query(query).xml;
+    } catch (const axo_err::Error& e) {
+      if (e.type() != "client" || e.object() != "unavailable" || --tries == 0) throw;
+    }
+  }
 }
 
 std::string NewKey() {
@@ -44,6 +56,14 @@ void MakeKey(const Login& login, const std::string& key) {
 }
 
 }  // namespace
+
+std::string HostOf(std::string url) {
+  const size_t scheme = url.find("://");
+  if (scheme == std::string::npos) return {};
+  url = str::CGetWord(url.substr(scheme + 3), '/');
+  if (url.starts_with('[')) return url.substr(1, url.find(']') - 1);
+  return str::CGetWord(url, ':');
+}
 
 axo_rpc::SSH Shell(const Login& login) {
   axo_rpc::SSH ssh = login.key.empty()
@@ -81,7 +101,7 @@ std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, 
 axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   try {
-    return Panel(url).Query(query + "&auth=" + str::url::Encode(auth_id)).xml;
+    return Ask(url, query + "&auth=" + str::url::Encode(auth_id));
   } catch (const axo_err::Error& e) {
     if (e.type() != "remote" || e.object() != "query" || e.value() != "Permission denied") throw;
     const size_t func = query.find("func=");

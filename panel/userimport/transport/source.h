@@ -20,6 +20,9 @@ struct Login {
   std::string key;  // path of a private key; it goes before the password
 };
 
+/// The host in an address, without the brackets of IPv6. Empty when there is none.
+std::string HostOf(std::string url);
+
 /// Its shell, not connected yet. Whoever answers there later with another key than at the first time is refused.
 axo_rpc::SSH Shell(const Login& login);
 

@@ -20,14 +20,6 @@ constexpr int Silence = 600;  // seconds without a sign of life: a line may be c
 const std::string Logs = "logs";
 constexpr int ChangedMeanwhile = 1;  // tar's word for files that were written to while it read them
 
-std::string Host(std::string url) {
-  const size_t scheme = url.find("://");
-  if (scheme != std::string::npos) url.erase(0, scheme + 3);
-  url = str::CGetWord(url, '/');
-  if (url.starts_with("[")) return url.substr(1, url.find(']') - 1);
-  return str::CGetWord(url, ':');
-}
-
 std::string Line(const std::string& folder, const std::string& command) {
   return "cd " + (folder.empty() ? "" : "-- " + axo_proc::Escape(folder)) + " && " + command;
 }
@@ -42,12 +34,12 @@ ServerParams ServerParams::Local(const std::string& directory) {
 
 ServerParams ServerParams::RemotePasswd(const std::string& directory, const std::string& url, const std::string& user,
                                         const std::string& password, int port) {
-  return {.directory = directory, .host = Host(url), .login = user, .password = password, .port = port};
+  return {.directory = directory, .host = HostOf(url), .login = user, .password = password, .port = port};
 }
 
 ServerParams ServerParams::RemoteKey(const std::string& directory, const std::string& url, const std::string& user,
                                      const std::string& key, int port) {
-  return {.directory = directory, .host = Host(url), .login = user, .key = key, .port = port};
+  return {.directory = directory, .host = HostOf(url), .login = user, .key = key, .port = port};
 }
 
 SyncUserFiles::SyncUserFiles(const std::string& user, const ServerParams& source, const ServerParams& target,

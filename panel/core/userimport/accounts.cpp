@@ -1,0 +1,176 @@
+// FTP accounts, jobs, and the names of database users.
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <tvoapi/stdconfig.h>
+
+#include "remote5.h"
+
+namespace tvopriv_action_userimport {
+
+using str::url::Encode;
+
+// ---- FTP
+
+void ImportCommonTools::PlanFtp(Session& ses, const axo_xml::XPath& accounts,
+                                const std::function<StringMap(const axo_xml::XmlNode&)>& params_of) {
+  const StringMap& here = GetLocalList("ftp.user", "name", "owner");
+  GetStatPtr("stat_70ftp");
+  for (const auto& account : accounts) {
+    const std::string name = account.Text("name");
+    const auto known = here.find(name);
+    if (!MayMake(ses, {"FTP user",
+                       name,
+                       known == here.end() ? "" : known->second,
+                       "stat_70ftp",
+                       "ftpuser_alien",
+                       "ftpuser_delete",
+                       "ftp.user.delete",
+                       {{"elid", name}}}))
+      continue;
+    StringMap params = params_of(account);
+    params["sok"] = "ok";
+    params["owner"] = user_;
+    Call(ses, "stat_70ftp", "ftp.user.edit", params, "ftpuser_create", name);
+  }
+}
+
+void ImportAxo4Tools::PrepareFtp(Session& ses, axo_xml::XPath& accounts) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (accounts.empty()) return;
+  PlanFtp(ses, accounts, [](const axo_xml::XmlNode& account) -> StringMap {
+    const std::string name = account.Text("name"), hash = account.Text("hash"), dir = account.Text("dir");
+    if (hash.empty())
+      AXO_LOG(logger, WARNING, "no password imported for ftp user '%s', creating new one", name.c_str());
+    const std::string passwd = hash.empty() ? userimport::NewPassword() : hash;
+    return {{"name", name},
+            {"passwd", passwd},
+            {"confirm", passwd},
+            {"hash", str::OnOff(!hash.empty())},
+            {"home", dir.empty() ? "/" : dir},
+            {"comment", account.Text("note")}};
+  });
+}
+
+void ImportAxo5Remote::PrepareFtp5(Session& ses, axo_xml::XPath& accounts) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  PlanFtp(ses, accounts, [](const axo_xml::XmlNode& account) {
+    StringMap params;
+    userimport::FillParamsMap(account, params, "id,users,elid,passwd,confirm", false);
+    const std::string password = params["password"];
+    if (password.empty()) {
+      params["passwd"] = userimport::NewPassword();
+      params["hash"] = "off";
+    } else {
+      params["passwd"] = password;
+      params["disablepasswordcheck"] = "yes";
+    }
+    params["confirm"] = params["passwd"];
+    return params;
+  });
+}
+
+// ---- Jobs
+
+void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (jobs.empty()) return;
+  static const StringMap periods = {{"hourly", "every_hour"},   {"daily", "every_day"},   {"weekly", "every_week"},
+                                    {"monthly", "every_month"}, {"yearly", "every_year"}, {"reboot", "key_reboot"}};
+  const std::string silent = " >/dev/null 2>&1", old_panel = "/usr/local/panvera/";
+  StringSet here;
+  for (const auto& [key, command] : GetLocalList("scheduler&su=" + Encode(user_), "key", "command"))
+    here.insert(command.size() > silent.size() && command.ends_with(silent)
+                    ? command.substr(0, command.size() - silent.size())
+                    : command);
+  const auto stat = GetStatPtr("stat_80cron");
+  for (const auto& job : jobs) {
+    const std::string command = job.Text("name"), period = job.Text("period");
+    if (command.empty() || (command.size() > old_panel.size() && command.starts_with(old_panel))) {
+      AXO_LOG(logger, NOTE, "skip invalid imported cron task '%s'", command.c_str());
+      ++stat->skipped;
+      continue;
+    }
+    if (here.contains(command)) {
+      AXO_LOG(logger, WARNING, "skip existing cron task '%s'", command.c_str());
+      ++stat->skipped;
+      continue;
+    }
+    StringMap params = {
+        {"sok", "ok"}, {"su", user_}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
+    if (period == "custom") {
+      params["schedule_type"] = "type_expert";
+      const std::pair<const char*, const char*> fields[] = {{"input_min", "min"},
+                                                            {"input_hour", "hour"},
+                                                            {"input_dmonth", "mday"},
+                                                            {"input_month", "month"},
+                                                            {"input_dweek", "wday"}};
+      for (const auto& [field, source] : fields) params[field] = job.Text(source);
+    } else if (const auto known = periods.find(period); known != periods.end()) {
+      params["schedule_type"] = "type_basic";
+      params["run_every"] = known->second;
+    } else {
+      PushError(axo_err::Error("userimport", "cron_period", command));
+      continue;
+    }
+    Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", command);
+  }
+}
+
+void ImportAxo5Remote::PrepareCron5(Session& ses) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const char missed[] = "rmissed_cron";
+  const auto stat = GetStatPtr("stat_80cron");
+  if (const auto table = TryRemoteQuery(user_auth_id_, "func=scheduler.prop", missed).GetNode("/doc[*]")) {
+    StringMap params;
+    userimport::FillParamsMap(table, params, "metadata,messages", false);
+    params["sok"] = "ok";
+    params["su"] = user_;
+    Call(ses, nullptr, "scheduler.prop", params, "cronprop", user_);
+  }
+
+  const auto jobs = TryRemoteQuery(user_auth_id_, "func=scheduler", missed);
+  const auto rows = Completed(jobs, "scheduler.edit", "key");
+  if (rows.empty()) return;
+  const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
+  for (const auto& job : rows) {
+    const bool is_here = here.contains(userimport::KeyOf(job, "key"));
+    if (is_here && !replace_) {
+      ++stat->skipped;
+      continue;
+    }
+    StringMap params;  // with its key the job that is here is changed
+    userimport::FillParamsMap(job, params,
+                              std::string("removed_experience_tags,userexperience") + (is_here ? "" : ",elid"), false);
+    params["sok"] = "ok";
+    params["su"] = user_;
+    Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", str::url::Decode(params["key"]));
+  }
+}
+
+// ---- Databases
+
+void ImportAxo5Remote::PrepareDB5(Session& ses) {
+  if (!ses.Checked("import_databases")) return;
+  std::map<std::string, unsigned long> longest;
+  GetUNameLenMap(ses, longest, import_type());
+  const bool prefix = axo_cf::FindOption("DatabasePrefix");
+  for (const auto& database : TryRemoteQuery(user_auth_id_, "func=db", "rmissed_db").GetNodes("/doc/elem")) {
+    const std::string server = database.Text("server"), name = database.Text("name");
+    const auto users =
+        TryRemoteQuery(user_auth_id_, "func=db.users&elid=" + Encode(name + "->" + server), "rmissed_db");
+    const auto known = longest.find(server);
+    if (known == longest.end()) continue;
+    const long room = static_cast<long>(known->second) - (prefix ? static_cast<long>(user_.size()) + 1 : 0);
+    AXO_DEBUG(logger, "Max length dbuser = %i", static_cast<int>(room));
+    if (room <= 0) continue;
+    StringSet too_long;
+    for (const auto& user : users.GetNodes("/doc/elem/name"))
+      if (user.Str().size() > static_cast<size_t>(room)) too_long.insert(user.Str());
+    if (too_long.empty()) continue;
+    axo_err::Error error("userimport", "db_username_overmaxlen", name);
+    PushError(error.add_param("users", str::Join(too_long, ", ")).add_param("maxlen", room));
+  }
+}
+
+}  // namespace tvopriv_action_userimport

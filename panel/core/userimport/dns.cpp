@@ -1,0 +1,300 @@
+// Zones, and then their records: those that this panel has put into the new zones are known only once these are made.
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
+
+#include <optional>
+
+#include "remote5.h"
+
+namespace tvopriv_action_userimport {
+
+using axo_xml::EscapePropValue;
+using axo_xml::XmlNode;
+
+namespace {
+
+constexpr unsigned long Patience = 45;  // seconds for another panel
+
+axo_client::Local Panel() {
+  return {"panvera", "userimport"};
+}
+
+std::string WithoutDot(std::string name) {
+  if (name.ends_with('.')) name.pop_back();
+  return name;
+}
+
+/// How a version of the panel names a zone's parts.
+struct Dialect {
+  const char *type, *ns, *target;
+};
+constexpr Dialect Old = {"sdtype", "NS", "addr"}, Present = {"rtype", "ns", "domain"};
+
+/// The name servers of its own that the zone has; nothing when they are the other server's usual ones.
+std::optional<StringSet> OwnNameServers(const XmlNode& domain, const std::string& name, const Dialect& dialect,
+                                        const StringSet& usual) {
+  if (usual.empty()) {
+    AXO_DEBUG(logger, "no standart NS records imported, using standart NS records as configured");
+    return {};
+  }
+  AXO_DEBUG(logger, "scanning domain '%s' records", name.c_str());
+  StringSet servers, usual_names;
+  for (const std::string& server : usual) usual_names.insert(WithoutDot(server));
+  for (auto record = domain.FirstChild(); record; record = record.Next()) {
+    if (!record.IsNode() || record.Name() != "record" || record.Text(dialect.type) != dialect.ns ||
+        record.Text("name") != name + ".")
+      continue;
+    servers.insert(record.Text(dialect.target));
+    AXO_DEBUG(logger, "-- got NS record addr '%s'", record.Text(dialect.target).c_str());
+  }
+  StringSet names;
+  for (const std::string& server : servers) names.insert(WithoutDot(server));
+  if (names == usual_names) {
+    AXO_DEBUG(logger, "NS recordset is typical, using NS records as configured");
+    return {};
+  }
+  AXO_DEBUG(logger, "NS recordset will be imported");
+  return servers;
+}
+
+StringMap NewZone(const std::string& owner, const XmlNode& domain, const std::string& addresses, const Dialect& dialect,
+                  const StringSet& usual) {
+  const std::string name = domain.Text("name");
+  const auto servers = OwnNameServers(domain, name, dialect, usual);
+  StringMap params = {{"owner", owner},     {"name", name},      {"ip", addresses},
+                      {"ip_existing", ""},  {"ipsrc", "manual"}, {"maildomain", "off"},
+                      {"webdomain", "off"}, {"sok", "ok"},       {"userns", servers ? "on" : "off"}};
+  if (servers) params["ns"] = str::Join(*servers, " ");
+  return params;
+}
+
+}  // namespace
+
+std::string DnsKey(const std::string& type, const std::string& text, const std::string& name) {
+  const std::string kind = str::Upper(type);
+  if (kind != "TXT") return kind + name;
+  std::string word = str::Lower(text);
+  if (const size_t begin = word.find("v="); begin != std::string::npos) word = str::CGetWord(word.substr(begin), ' ');
+  return kind + word + name;
+}
+
+std::string ReplaceIps(const std::string& text, const std::string& domain, const StringSet& source_addresses) {
+  if (source_addresses.empty()) return text;
+  for (const std::string& address : source_addresses) AXO_DEBUG(logger, "remoteserver ip %s", address.c_str());
+  AXO_DEBUG(logger, "get ip for %s", domain.c_str());
+  const std::string here = str::CGetWord(Panel().Query("func=domain.edit&elid=?&out=xml", domain).value("ip"), ' ');
+  AXO_DEBUG(logger, "domain %s ips %s", domain.c_str(), here.c_str());
+  AXO_DEBUG(logger, "replace ip in %s for %s", text.c_str(), domain.c_str());
+  std::string result;
+  for (std::string word : str::Split<StringVector>(text, " ")) {
+    AXO_DEBUG(logger, "check ip %s", word.c_str());
+    const size_t mark = std::min(word.find("ip4"), word.find("ip6"));
+    if (!here.empty() && mark != std::string::npos && mark + 4 < word.size() &&
+        source_addresses.contains(word.substr(mark + 4)))
+      word.replace(mark, std::string::npos, (test::Const<test::Ip4>(here) ? "ip4:" : "ip6:") + here);
+    result += word + " ";
+  }
+  return result;
+}
+
+// ---- Secondary name servers
+
+SlaveNSManager::SlaveNSManager() {
+  auto panel = Panel();
+  servers_ = panel.Query("func=slaveserver&filter=off").xml;
+  for (const auto& server : servers_.GetNodes("/doc/elem")) {
+    const auto form = panel.Query("func=slaveserver.edit&elid=?", server.Text("name")).xml;
+    for (auto child = form.GetRoot().FirstChild(); child; child = child.Next())
+      if (child.IsNode() && !server.FindNode(child.Name())) server.AppendChild(child);
+  }
+}
+
+void SlaveNSManager::TryDelete(const std::string& domain) const {
+  for (const auto& server : servers_.GetNodes("/doc/elem")) {
+    try {
+      axo_client::Remote(server.Text("url"))
+          .SetTimeout(Patience)
+          .Query("func=domain.delete&elid=?&authinfo=?", domain,
+                 server.Text("username") + ":" + server.Text("password"));
+    } catch (const axo_err::Error&) {
+      AXO_LOG(logger, WARNING, "failed to delete domain on remote '%s'", server.Text("url").c_str());
+    }
+  }
+}
+
+// ---- Zones
+
+void ImportAxo4Tools::PrepareDNS(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (domains.empty()) return;
+  PlanZones(
+      ses, domains, [&](const XmlNode& domain) { return InAscii(domain.Text("name")); },
+      [&](const XmlNode& domain) {
+        return NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Old, name_servers);
+      });
+}
+
+void ImportAxo5Remote::PrepareDNS5(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  PlanZones(
+      ses, domains, [](const XmlNode& domain) { return domain.Text("elid"); },
+      [&](const XmlNode& domain) {
+        auto params = NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Present, name_servers);
+        params["su"] = user_;
+        return params;
+      });
+}
+
+void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
+                                  const std::function<std::string(const XmlNode&)>& key_of,
+                                  const std::function<StringMap(const XmlNode&)>& params_of) {
+  const StringMap& known = GetLocalList("domain", "name", "user");
+  const SlaveNSManager slaves;
+  GetStatPtr("stat_20domain");
+  kept_zones_.clear();
+  for (const auto& domain : domains) {
+    const std::string key = key_of(domain), name = domain.Text("name");
+    const auto here = known.find(key);
+    if (here == known.end()) {
+      slaves.TryDelete(key);
+    } else if (here->second != user_) {
+      PushError(axo_err::Error("userimport", "domain_alien", name));
+      continue;
+    } else if (!MayMake(ses, {"domain",
+                              name,
+                              user_,
+                              "stat_20domain",
+                              "domain_alien",
+                              "domain_delete",
+                              "domain.delete",
+                              {{"elid", key}}})) {
+      kept_zones_.insert(key);
+      continue;
+    }
+    Call(ses, "stat_20domain", "domain.edit", params_of(domain), "domain_create", name);
+  }
+}
+
+// ---- Records
+
+void ImportCommonTools::GetLocalDNSKeyMap(std::map<std::string, StringSet>& keys) const {
+  auto panel = Panel();
+  for (const auto& domain : panel.Query("func=domain&filter=off&su=?", user_).elems()) {
+    const std::string name = domain.Text("name");
+    for (const auto& record : panel.Query("func=domain.record&filter=off&elid=?", name).elems()) {
+      const std::string key =
+          DnsKey(record.Text("rtype_hidden"), record.Text("value"), userimport::KeyOf(record, "name"));
+      AXO_DEBUG(logger, "added domain record key '%s'", key.c_str());
+      keys[name].insert(key);
+    }
+  }
+}
+
+namespace {
+
+/// A zone of this server while records for it are planned.
+class Zone {
+ public:
+  explicit Zone(const std::string& name)
+      : records_(Panel().Query("func=domain.record&filter=off&out=xml&elid=?", name).xml),
+        addresses_(Panel().Query("func=domain.edit&out=xml&elid=?", name).xml.GetNode("/doc/ip")) {}
+
+  std::string plid() const { return records_.GetRoot().Text("plid"); }
+  bool Has(const std::string& which) const { return bool(records_.GetNode("/doc/elem[" + which + "]")); }
+  /// The keys of those that have not been taken before.
+  StringVector Take(const std::string& which) const {
+    StringVector keys;
+    for (const auto& record : records_.GetNodes("/doc/elem[" + which + "]")) {
+      keys.push_back(record.Text("rkey"));
+      record.Unlink();
+    }
+    return keys;
+  }
+  /// The address that takes the place of the other server's: nothing when this domain has none of that kind, and the
+  /// same again when it doesn't tell any.
+  std::string Address(const std::string& source, bool (*kind)(std::string&)) const {
+    if (!addresses_) return source;
+    for (std::string address : str::Split<StringVector>(addresses_.Str(), " "))
+      if (kind(address)) return address;
+    return {};
+  }
+
+ private:
+  axo_xml::Xml records_;
+  XmlNode addresses_;
+};
+
+/// The records of this panel that make way for one of the source.
+std::string Replaced(const std::string& type, const XmlNode& record) {
+  // An alias stands alone under its name.
+  const std::string types =
+      type == "cname" ? "(rtype='a' or rtype='aaaa' or rtype='cname')" : "rtype=" + EscapePropValue(type);
+  return types + " and name=" + EscapePropValue(record.Text("name"));
+}
+
+}  // namespace
+
+void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, const StringSet& source_addresses) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  std::map<std::string, StringSet> keys;
+  GetLocalDNSKeyMap(keys);
+  std::map<std::string, Zone> zones;
+  for (const auto& record : records) {
+    if (!record.Parent().FindNode("name")) {
+      AXO_LOG(logger, WARNING, "no domain name found for dns record");
+      continue;
+    }
+    const std::string domain = InAscii(userimport::KeyOf(record.Parent(), "name")), type = record.Text("rtype");
+    const std::string name = userimport::KeyOf(record, "name"), key = DnsKey(type, record.Text("value"), name);
+    AXO_DEBUG(logger, "checking imported record, key '%s'", key.c_str());
+    const auto known = keys.find(domain);
+    if (known == keys.end()) {
+      AXO_LOG(logger, WARNING, "local domain '%s' not found", domain.c_str());
+      continue;
+    }
+    const Zone& zone = zones.try_emplace(domain, domain).first->second;
+
+    // An address of the other server means this one now.
+    const bool ip4 = type == "a";
+    const auto address = record.FindNode("ip");
+    if (address && (ip4 || type == "aaaa") && source_addresses.contains(address.Str())) {
+      if (zone.Has(Replaced(type, record))) continue;
+      const std::string here = zone.Address(address.Str(), ip4 ? test::Ip4 : test::Ip6);
+      if (here.empty()) continue;
+      address.SetContent(here);
+    }
+    if (const auto value = record.FindNode("value"); type == "txt" && value)
+      value.SetContent(str::Trim(ReplaceIps(value.Str(), domain, source_addresses)));
+
+    // What stood in the user's zone before this import stays.
+    if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
+      AXO_DEBUG(logger, "find exclude record type %s", type.c_str());
+      const std::string which = Replaced(type, record);
+      AXO_DEBUG(logger, "xpath ready %s", which.c_str());
+      for (const std::string& rkey : zone.Take(which)) {
+        AXO_DEBUG(logger, "record found");
+        Call(ses, nullptr, "domain.record.delete", {{"sok", "ok"}, {"elid", rkey}, {"plid", zone.plid()}},
+             "domainrecord_delete", rkey);
+      }
+      known->second.erase(key);
+    }
+    if (known->second.contains(key)) {
+      AXO_DEBUG(logger, "-- imported record intersects with existing '%s', skipping", key.c_str());
+      continue;
+    }
+    AXO_DEBUG(logger, "-- imported record suitable, ip : %s", record.Text("ip").c_str());
+    StringMap params;  // newer types have fields of their own
+    userimport::FillParamsMap(record, params, "id,elid,plid,plname,title,rkey", false);
+    for (const char* field : {"name", "ip", "domain", "priority", "srvdomain", "weight", "port", "value"})
+      params[field] = record.Text(field);
+    params["sok"] = "ok";
+    params["plid"] = domain;
+    params["rtype"] = type;
+    Call(ses, nullptr, "domain.record.edit", params, "domainrecord_create", name + " " + type + " " + name);
+  }
+}
+
+}  // namespace tvopriv_action_userimport

@@ -1,0 +1,235 @@
+#pragma once
+#include <libaxo/axoerr.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+#include <tvoapi/session.h>
+#include <userimport/transport/source.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+/// What all importers have in common. One of them moves users in from another server: it reads what they have there,
+/// plans a call of this panel for each object, runs these steps, and leaves files and databases to sbin/userimport.
+namespace tvopriv_action_userimport {
+
+using tvo_api::Session;
+
+extern axo_log::Module logger;
+
+/// How an object kind fared.
+struct ImportStat {
+  int success = 0;
+  int errors = 0;
+  int skipped = 0;
+};
+
+/// The same in words.
+struct StatInfo {
+  std::string title, created, errors, skipped;
+};
+
+/// An error's text for an administrator.
+std::string GetError(const axo_err::Error& error, const std::string& lang, const std::string& msg_name = "msgerror");
+
+/// Of a user of this server.
+std::string GetUserHomeDir(const std::string& user);
+
+/// Domains are compared as this panel lists them. A name that has no such form stays as it is.
+std::string InAscii(const std::string& domain);
+
+class AbstractImporterAction;
+
+class AbstractImporter {
+ public:
+  explicit AbstractImporter(const std::string& type) : import_type_(type) {}
+  AbstractImporter(const AbstractImporter&) = delete;
+  virtual ~AbstractImporter() = default;
+
+  virtual void CheckAccess(Session& ses) = 0;
+  virtual void PrepareForm(Session& ses) = 0;
+  /// Refuses what can't be done, before anything is.
+  virtual void ValidateForm(Session& ses) = 0;
+  virtual void DoImport(Session& ses) = 0;
+  /// The addresses of this server that take the place of those.
+  virtual std::string GetIpList(std::string sources, const std::string& separator) = 0;
+
+  std::shared_ptr<ImportStat>& GetStatPtr(const std::string& kind);
+  void PushError(const axo_err::Error& error);
+  /// Turns the statistics into words.
+  void SaveStat();
+  /// One column of this panel's list by another, over all owners: of a cell that shows something else than the panel's
+  /// own key, the key. The list of a kind is read once in a run, and knows what the run has made since.
+  const StringMap& GetLocalList(const std::string& func, const std::string& key_field,
+                                const std::string& value_field) const;
+  /// A step has called the function.
+  void Done(const std::string& func, const StringMap& params);
+
+  void Plan(std::shared_ptr<AbstractImporterAction> step) { steps_.push_back(std::move(step)); }
+  /// Runs what is planned, whatever becomes of each step.
+  void RunSteps();
+
+  void set_lang(const std::string& lang) { lang_ = lang; }
+  const std::string& import_type() const { return import_type_; }
+  const StringVector& errors() const { return errors_; }
+  const std::vector<StatInfo>& report() const { return report_; }
+
+ protected:
+  std::string import_type_;
+  std::string lang_;
+  StringVector errors_;
+  std::vector<StatInfo> report_;
+  std::vector<std::shared_ptr<AbstractImporterAction>> steps_;
+  std::map<std::string, std::shared_ptr<ImportStat>> stats_;
+
+ private:
+  mutable std::map<std::string, StringMap> lists_;
+};
+
+/// A step of an import. One that fails is told of and stops nothing.
+class AbstractImporterAction {
+ public:
+  /// What stands before its failure: with the type "warning" only in the log.
+  struct Trouble {
+    std::string type, object, value;
+  };
+  /// Without statistics it isn't counted.
+  AbstractImporterAction(AbstractImporter* owner, const std::shared_ptr<ImportStat>& stat, const Trouble& trouble)
+      : owner_(owner), stat_(stat), trouble_(trouble) {}
+  virtual ~AbstractImporterAction() = default;
+
+  bool Execute();
+
+ protected:
+  virtual void DoExecute() = 0;
+
+  AbstractImporter* owner_;
+  std::shared_ptr<ImportStat> stat_;
+  Trouble trouble_;
+};
+
+/// A call of a function of this panel, for the caller unless the parameters name another user.
+class IAInternal : public AbstractImporterAction {
+ public:
+  IAInternal(AbstractImporter* owner, const std::shared_ptr<ImportStat>& stat, Session& session,
+             const std::string& func, const StringMap& params, const std::string& err_type,
+             const std::string& err_object, const std::string& err_value);
+
+ protected:
+  void DoExecute() override;
+
+ private:
+  std::string func_;
+  StringMap params_;
+  std::string query_;
+};
+
+class ImportCommonTools : public AbstractImporter {
+ public:
+  using AbstractImporter::AbstractImporter;
+
+  /// Sites that are here: of this user they are skipped or replaced, those of others are left alone. The first field
+  /// names the site. Adds to `skip` those for which nothing may be made.
+  void DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip);
+  /// The keys of the records that the user's zones have here.
+  void GetLocalDNSKeyMap(std::map<std::string, StringSet>& keys) const;
+
+ protected:
+  void ReadMode(const Session& ses);
+  /// Plans a call for the current user's objects.
+  void Call(Session& ses, const char* stat, const std::string& func, const StringMap& params, const std::string& object,
+            const std::string& value);
+  /// An object of the source whose name may be taken here.
+  struct Known {
+    const char* what;  // for the log
+    std::string name;
+    std::string owner;  // of the one here; empty when there is none
+    const char* stat;
+    const char *alien_object, *delete_object;
+    const char* deletes;  // the function that takes it away
+    StringMap key;
+  };
+  /// Whether it is to be made: another user's stays as it is, which is an error; the user's own is skipped, or deleted
+  /// before.
+  bool MayMake(Session& ses, const Known& known);
+  /// Plans the zones that this panel hasn't, by the source's key and the parameters for each.
+  void PlanZones(Session& ses, const axo_xml::XPath& domains,
+                 const std::function<std::string(const axo_xml::XmlNode&)>& key_of,
+                 const std::function<StringMap(const axo_xml::XmlNode&)>& params_of);
+
+  void PlanFtp(Session& ses, const axo_xml::XPath& accounts,
+               const std::function<StringMap(const axo_xml::XmlNode&)>& params_of);
+  /// Names of the current user's that are here.
+  StringSet OwnCertificates() const;
+
+  bool skip_ = false;
+  bool replace_ = false;
+  std::string user_;
+  StringSet kept_zones_;  // of the user, from before this import
+  const StringSet exclude_records_ = {"a", "cname", "mx", "txt"};
+};
+
+/// What a record is known by: its type, for texts their "v=" word, and its owner.
+std::string DnsKey(const std::string& type, const std::string& text, const std::string& name);
+
+/// SPF rules that name the other server name this one's address of the domain instead.
+std::string ReplaceIps(const std::string& text, const std::string& domain, const StringSet& source_addresses);
+
+/// This panel's secondary name servers. A domain that is new here may be left over there.
+class SlaveNSManager {
+ public:
+  SlaveNSManager();
+  void TryDelete(const std::string& domain) const;
+
+ private:
+  axo_xml::Xml servers_;
+};
+
+/// How long names of database users may be here, by the source's word for the server's kind.
+void GetUNameLenMap(Session& ses, std::map<std::string, unsigned long>& table, const std::string& import_type);
+
+/// The converters for sources with the previous version.
+class ImportAxo4Tools : public ImportCommonTools {
+ public:
+  using ImportCommonTools::ImportCommonTools;
+
+  void PrepareDNS(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers);
+  void PrepareWWW(Session& ses, axo_xml::XPath& sites, const StringSet& skip, const StringSet& certs);
+  void PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects, axo_xml::XPath& sites, const StringSet& skip);
+  void PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_pages, axo_xml::XPath& sites, const StringSet& skip);
+  void PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet& known);
+  void PrepareFtp(Session& ses, axo_xml::XPath& accounts);
+  void PrepareCron(Session& ses, axo_xml::XPath& jobs);
+
+ protected:
+  /// False when a site with PHP has to go without.
+  static bool SetPhpMode(StringMap& params, const axo_xml::XmlNode& site, const StringSet& modes,
+                         const std::string& site_name);
+  static void SetLogParams(StringMap& params, const axo_xml::XmlNode& site, const StringSet& analyzers);
+};
+
+/// What importers from another server add: its panel.
+class ImportRemoteTools {
+ public:
+  ImportRemoteTools(AbstractImporter* importer, const Session& ses);
+
+  /// Logs in there as the administrator that the form names.
+  std::string GetAuthID(Session& ses) const;
+  /// An answer without anything in it when the query fails, which is told of.
+  axo_xml::Xml TryRemoteQuery(const std::string& auth_id, const std::string& query, const std::string& missed_key);
+
+ protected:
+  /// How the form's administrator gets into the server.
+  userimport::Login LoginOf(const Session& ses) const;
+
+  AbstractImporter* importer_;
+  std::string url_;
+};
+
+/// Makes the importer for a type of import. Throws axo_err::Value for a type that has none.
+std::unique_ptr<AbstractImporter> MakeImporter(const std::string& type, const Session& ses);
+
+}  // namespace tvopriv_action_userimport

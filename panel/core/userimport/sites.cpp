@@ -1,0 +1,304 @@
+// Sites with their redirects, error pages and protected folders.
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
+
+#include "remote5.h"
+
+namespace tvopriv_action_userimport {
+
+using axo_xml::XmlNode;
+using str::url::Encode;
+
+namespace {
+
+/// What the form for a new site offers the user here.
+struct Offers {
+  explicit Offers(const std::string& user)
+      : form(axo_client::Local("panvera", "userimport").Query("func=webdomain.edit&out=devel&su=?", user).xml) {}
+  StringSet Of(const std::string& field) const {
+    StringSet keys;
+    for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/val"))
+      keys.insert(choice.GetProp("key"));
+    return keys;
+  }
+  axo_xml::Xml form;
+};
+
+/// Throws for a site that the source doesn't name.
+std::string IdOf(const XmlNode& site) {
+  if (!site.FindNode("name")) throw axo_err::Error("userimport", "key_missed", "webdomain->name");
+  return userimport::KeyOf(site, "name");
+}
+
+}  // namespace
+
+void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (sites.empty()) return;
+  const StringMap& here = GetLocalList("webdomain", "name", "owner");
+  GetStatPtr("stat_40webdomain");
+  for (const auto& site : sites) {
+    const std::string name = site.Text(name_field), id = InAscii(name);
+    const auto known = here.find(id);
+    if (known != here.end() && !MayMake(ses, {"webdomain",
+                                              name,
+                                              known->second,
+                                              "stat_40webdomain",
+                                              "webdomain_alien",
+                                              "webdomain_delete",
+                                              "webdomain.delete",
+                                              {{"elid", id}, {"remove_directory", "on"}}}))
+      skip.insert(name);
+  }
+}
+
+// ---- From this version
+
+void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const StringSet& skip,
+                                   const StringSet& certificates) {
+  const std::string excluded =
+      "removed_experience_tags,userexperience,id,elid,ipsrc,analyzer_secure,analyzer_passwd,analyzer_confirm,"
+      "foreground,ipaddrs";
+  GetStatPtr("stat_40webdomain");
+  const StringSet php_modes = Offers(user_).Of("php_mode");
+  for (const auto& site : domains) {
+    const std::string name = site.Text("name");
+    if (skip.contains(name)) continue;
+    StringMap params;
+    userimport::FillParamsMap(site, params, excluded, false);
+    if (const auto mode = params.find("php_mode"); mode != params.end() && !php_modes.contains(mode->second)) {
+      AXO_LOG(logger, WARNING, "Changed PHP mode for webdomain '%s' cause original is unavailable", name.c_str());
+      if (php_modes.empty())
+        params.erase(mode);
+      else
+        mode->second = *php_modes.begin();
+    }
+    if (const auto root = params.find("docroot"); root != params.end()) params["home"] = root->second;
+    // A certificate that didn't come along would cost him the site.
+    if (const auto cert = params.find("ssl_cert"); cert != params.end() && !certificates.contains(cert->second))
+      cert->second = "selfsigned";
+
+    std::string addresses;
+    for (auto child = site.FirstChild(); child; child = child.Next())
+      if (child.IsNode() && child.Name() == "ipaddrs") str::inpl::Append(addresses, child.Str(), " ");
+    params["ipaddrs"] = GetIpList(addresses, ",");
+    params["ipsrc"] = "manual";
+    params["owner"] = user_;
+    params["analyzer_secure"] = "off";
+    params["skip_wwwskel"] = "on";  // his own pages are on their way
+    params["sok"] = "ok";
+    Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+  }
+}
+
+void ImportAxo5Remote::PrepareWWWRedirect5(Session& ses, axo_xml::XPath& sites, const StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  PlanBelowSites(ses, sites, skip, {"webdomain.redirect", "path", "rmissed_wwwredirect", "webdomain_redirect_create"});
+}
+
+void ImportAxo5Remote::PrepareWWWErrPage5(Session& ses, axo_xml::XPath& sites, const StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  PlanBelowSites(ses, sites, skip, {"webdomain.error", "code", "rmissed_errpage", "webdomain_error_create"});
+}
+
+void ImportAxo5Remote::PlanBelowSites(Session& ses, const axo_xml::XPath& sites, const StringSet& skip,
+                                      const Below& kind) {
+  const std::string list = kind.list, form = list + ".edit";
+  for (const auto& site : sites) {
+    const std::string id = IdOf(site), name = site.Text("name");
+    if (skip.contains(name)) continue;
+    const auto found = TryRemoteQuery(user_auth_id_, "func=" + list + "&elid=" + Encode(id), kind.missed);
+    for (const auto& elem : Completed(found, form + "&plid=" + Encode(id), kind.key)) {
+      StringMap params;
+      userimport::FillParamsMap(elem, params, "elid,id,webdomain,plid", false);
+      params["sok"] = "ok";
+      params["plid"] = InAscii(id);
+      Call(ses, nullptr, form, params, kind.object, list == "webdomain.error" ? name : id);
+    }
+  }
+}
+
+void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites, const StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  const char missed[] = "rmissed_diraccess";
+  for (const auto& site : sites) {
+    const std::string id = IdOf(site), name = site.Text("name");
+    if (skip.contains(name)) continue;
+    const auto folders = TryRemoteQuery(user_auth_id_, "func=webdomain.diraccess&elid=" + Encode(id), missed);
+    for (const auto& folder : Completed(folders, "webdomain.diraccess.edit&plid=" + Encode(id), "path")) {
+      StringMap params;
+      userimport::FillParamsMap(folder, params, "id,webdomain,tlist,tpath,elid,plid", false);
+      const std::string path = params["path"];
+      params["sok"] = "ok";
+      params["su"] = user_;
+      params["plid"] = InAscii(id);
+      Call(ses, nullptr, "webdomain.diraccess.edit", params, "webdomain_diraccess_create", name + path);
+
+      // Hashes are for administrators.
+      const auto users = TryRemoteQuery(
+          auth_id_, "func=webdomain.diraccess.user&plid=" + Encode(id) + "&elid=" + Encode(path), missed);
+      const auto rows = users.GetNodes("/doc/elem");
+      userimport::Detalize(url_, auth_id_, "webdomain.diraccess.user.edit&needhash=on&plid=" + Encode(id + path),
+                           "name", rows);
+      for (const auto& user : rows) {
+        StringMap access;
+        userimport::FillParamsMap(user, access, "id,webdomain_access_dir,elid,passwd,confirm,plid", false);
+        access["sok"] = "ok";
+        access["su"] = user_;
+        access["plid"] = InAscii(id) + path;
+        Call(ses, nullptr, "webdomain.diraccess.user.edit", access, "webdomain_diraccess_user_create",
+             name + path + ":" + access["name"]);
+      }
+    }
+  }
+}
+
+// ---- From the previous version
+
+void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const StringSet& skip, const StringSet& certs) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (sites.empty()) return;
+  const Offers offers(user_);
+  AXO_LOG(logger, TRACE, "%s webform for user '%s':\n'%s'", "PrepareWWW", user_.c_str(),
+          axo_client::MaskedText(offers.form).c_str());
+  const StringSet modes = offers.Of("php_mode"), analyzers = offers.Of("analyzer");
+  StringSet charsets = offers.Of("charset");
+  charsets.erase("off");
+  GetStatPtr("stat_40webdomain");
+  for (const auto& site : sites) {
+    const std::string name = site.Text("domain");
+    if (skip.contains(name)) continue;
+    const bool secure = bool(site.FindNode("ssl"));
+    StringMap params = {
+        {"sok", "ok"},
+        {"name", name},
+        {"owner", user_},
+        {"ipsrc", "manual"},
+        {"ipaddrs", GetIpList(site.Text("ip") + " " + site.Text("ip6"), ",")},
+        {"email", site.Text("admin")},
+        {"emailcreate", "off"},
+        {"secure", str::OnOff(secure)},
+        {"cgi", str::OnOff(bool(site.FindNode("cgi")))},
+        {"skip_wwwskel", "on"},
+    };
+    if (const auto root = site.FindNode("docroot")) params["home"] = root.Str();
+
+    if (secure) {
+      std::string cert = str::puny::TryDecode(site.Text("cert")).value_or(site.Text("cert"));
+      if (cert.empty()) {
+        AXO_LOG(logger, WARNING, "Certificate node for imported web-domain '%s' is empty, using web-domain name",
+                name.c_str());
+        cert = name;
+      }
+      params["ssl_port"] = site.Text("sslport");
+      params["ssl_cert"] = certs.contains(cert) ? cert : "selfsigned";
+    }
+
+    if (const std::string charset = site.Text("charset"); charsets.contains(charset))
+      params["charset"] = charset;
+    else if (!charset.empty())
+      AXO_LOG(logger, WARNING, "charset '%s' for webdomain '%s' is unsupported, leaving default", charset.c_str(),
+              name.c_str());
+    if (const std::string index = site.Text("index"); !index.empty()) params["dirindex"] = index;
+
+    std::string aliases = site.Text("alias");
+    const std::string kind = site.Text("autosubdomain"), all = "*." + name;
+    params["autosubdomain"] = kind == "asddir"      ? "autosubdomain_dir"
+                              : kind == "asdsubdir" ? "autosubdomain_subdir"
+                                                    : "off";
+    if (params["autosubdomain"] != "off" && aliases.find(all) == std::string::npos)
+      str::inpl::Append(aliases, all, " ");
+    params["aliases"] = aliases;
+
+    if (!SetPhpMode(params, site, modes, name)) PushError(axo_err::Error("userimport", "no_php", name));
+    SetLogParams(params, site, analyzers);
+    Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+  }
+}
+
+bool ImportAxo4Tools::SetPhpMode(StringMap& params, const XmlNode& site, const StringSet& modes,
+                                 const std::string& site_name) {
+  const std::string php = site.Text("php");
+  params["php"] = str::OnOff(!php.empty() && !modes.empty());
+  if (php.empty()) return true;
+  if (modes.empty()) return false;
+  const char usual[] = "php_mode_mod";
+  const struct {
+    const char *php, *mode;
+  } same[] = {{"phpmod", usual},
+              {"phpcgi", "php_mode_cgi"},
+              {"phpfcgi", "php_mode_fcgi_apache"},
+              {"phpfcgi", "php_mode_fcgi_nginxfpm"}};
+  for (const auto& way : same) {
+    if (php != way.php || !modes.contains(way.mode)) continue;
+    params["php_mode"] = way.mode;
+    return true;
+  }
+  const std::string mode = modes.contains(usual) ? usual : *modes.begin();
+  AXO_LOG(logger, WARNING, "webdomain '%s' PHP mode '%s' replaced with '%s'", site_name.c_str(), php.c_str(),
+          mode.c_str());
+  params["php_mode"] = mode;
+  return true;
+}
+
+void ImportAxo4Tools::SetLogParams(StringMap& params, const XmlNode& site, const StringSet& analyzers) {
+  const std::string access = site.Text("accesslog"), errors = site.Text("errlog");
+  const auto is_on = [](const std::string& log) { return log == "enabled" || log == "rotated"; };
+  const auto or_else = [&site](const char* field, const char* usual) {
+    const std::string text = site.Text(field);
+    return text.empty() ? usual : text;
+  };
+  params["log_access"] = str::OnOff(is_on(access));
+  params["log_error"] = str::OnOff(is_on(errors));
+  params["analyzer_secure"] = "off";
+  if (access == "rotated" || errors == "rotated") {
+    const std::string period = site.Text("rotper");
+    params["rotation_period"] = period == "bysize"  ? "by_size"
+                                : period == "month" ? "every_month"
+                                : period == "week"  ? "every_week"
+                                                    : "every_day";
+    if (period == "bysize") params["rotation_size"] = or_else("size", "100");
+    params["rotation_count"] = or_else("arcnum", "10");
+  }
+  const std::string analyzer = site.Text("analyzer");
+  if (!is_on(access) || analyzer.empty()) return;
+  params["analyzer"] = analyzers.contains(analyzer) ? analyzer : "off";
+  if (!analyzers.contains(analyzer)) return;
+  if (site.Text("analper") == "hour") params["analyzer_period"] = "every_hour";
+  if (const std::string lang = site.Text("anallang"); analyzer == "awstats" && lang != "auto")
+    params["analyzer_lang"] = lang;
+}
+
+void ImportAxo4Tools::PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects, axo_xml::XPath& sites,
+                                         const StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (sites.empty()) return;
+  for (const auto& redirect : redirects) {
+    const std::string site = redirect.Text("domain"), path = redirect.Text("name");
+    if (skip.contains(site)) continue;
+    Call(ses, nullptr, "webdomain.redirect.edit",
+         {{"sok", "ok"},
+          {"plid", str::puny::Encode(site)},
+          {"status", redirect.Text("code") == "seeother" ? "303" : "301"},
+          {"path", path},
+          {"url", redirect.Text("url")}},
+         "webdomain_redirect_create", site + path);
+  }
+}
+
+void ImportAxo4Tools::PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_pages, axo_xml::XPath& sites,
+                                        const StringSet& skip) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (sites.empty()) return;
+  for (const auto& page : error_pages) {
+    const std::string site = page.Text("domain"), code = page.Text("name");
+    if (skip.contains(site)) continue;
+    Call(ses, nullptr, "webdomain.error.edit",
+         {{"sok", "ok"}, {"plid", str::puny::Encode(site)}, {"code", code}, {"uri", page.Text("url")}},
+         "webdomain_error_create", site + ":" + code);
+  }
+}
+
+}  // namespace tvopriv_action_userimport

@@ -1,0 +1,150 @@
+// The wizard "userimport": where from, who and how, and what became of it.
+#include <libaxo/axoclient.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/module.h>
+#include <tvoapi/wizard.h>
+#include <tvocommonbase/network.h>
+#include <tvocommonbase/sshmasterkey.h>
+
+#include "wizard.h"
+
+namespace tvopriv_action_userimport {
+namespace {
+
+using tvo_api::Wizard;
+
+const std::string WizardName = "userimport", Break = "<br/>";
+
+/// In the order in which they are offered.
+const char* const Types[] = {"panvera5_remote"};
+
+bool IsRemote(const Session& ses) {
+  return ses.Param("itype").ends_with("_remote");
+}
+
+struct ChooseType : Wizard {
+  ChooseType() : Wizard(WizardName, "userimport.type", axo_access::AccessAdmin, After, "") {}
+  void WizGet(Session& ses) const override {
+    ses.NewSelect("itype");
+    for (const char* type : Types) ses.AddChildNode("msg", type);
+    if (!ses.Has("itype")) ses.NewNode("itype", Types[0]);
+  }
+};
+
+/// How to get into the other server.
+struct ChooseServer : Wizard {
+  explicit ChooseServer(const std::string& type)
+      : Wizard(WizardName, "userimport." + type, axo_access::AccessAdmin, After, ""), type_(type) {}
+
+  int WizState(Session& ses) const override { return ses.Param("itype") == type_ ? Normal : Skip; }
+
+  void WizGet(Session& ses) const override {
+    ses.NewSelect("auth_type");
+    for (const char* way : {"bykey", "bypassword"}) ses.AddChildNode("msg", way);
+    for (const auto& [field, usual] : StringMap{{"auth_type", "bykey"}, {"remote_user", "root"}, {"ssh_port", "22"}})
+      if (ses.Param(field).empty()) ses.NewNode(field, usual);
+    ses.NewNode("fmasterkey", tvo_sshmk::Public());
+  }
+
+  void WizSet(Session& ses) const override {
+    if (ses.Param("servername").empty()) {
+      const std::string host = userimport::HostOf(ses.Param("url"));
+      if (host.empty()) throw axo_err::Value("url", ses.Param("url"));
+      ses.SetParam("servername", host);
+      ses.NewNode("servername", host);
+    }
+    MakeImporter(type_, ses)->CheckAccess(ses);
+  }
+
+ private:
+  const std::string type_;
+};
+
+/// Whom to take, and what of him. Sent, it is the import.
+struct ChooseUsers : Wizard {
+  ChooseUsers() : Wizard(WizardName, "userimport.users", axo_access::AccessAdmin, After, "") {}
+
+  int WizState(Session& ses) const override { return IsRemote(ses) ? Normal : Skip; }
+
+  void WizGet(Session& ses) const override {
+    MakeImporter(ses.Param("itype"), ses)->PrepareForm(ses);
+    ses.NewSelect("overwrite_mode");
+    for (const char* mode : {"append", "skip", "replace"}) ses.AddChildNode("msg", mode);
+    OfferAddresses(ses);
+    for (const auto& [field, type] : StringMap{{"mysql_server", "mysql"}, {"pgsql_server", "postgresql"}}) {
+      const auto servers = tvo_api::InternalCall(ses, "db.server", "filter=off");
+      ses.NewSelect(field);
+      for (const auto& server : servers.GetNodes("/doc/elem[type='" + type + "']/name"))
+        ses.AddChildNode("val", server.Str());
+    }
+    if (ses.Has("overwrite_mode")) return;
+    for (const char* box : {"shell_auto", "import_files", "import_databases"}) ses.NewNode(box, "on");
+  }
+
+  void WizSet(Session& ses) const override { RunImport(ses, ses.Param("itype")); }
+};
+
+struct ShowResult : Wizard {
+  ShowResult() : Wizard(WizardName, "userimport.result", axo_access::AccessUser, After, "") {}
+
+  int WizState(Session& ses) const override { return ses.Has("last_result") ? Normal : Unavailable; }
+
+  void WizGet(Session& ses) const override {
+    for (const char* field : {"last_result", "last_show_errors"}) ses.NewNode(field, ses.Param(field));
+    for (const char* field : {"last_errors", "last_stat"})
+      ses.NewNode(field, str::Replace(ses.Param(field), Break, "\n"));
+    // Whoever waits for the import waits for these.
+    for (const std::string& task : str::Split<StringVector>(ses.Param("last_tasks"), ","))
+      ses.xml.GetRoot()
+          .AppendChild("longtask")
+          .SetProp("name", "sbin/userimport")
+          .SetProp("id", task)
+          .SetProp("queue", "userimport");
+  }
+
+  void WizDone(Session& ses) const override {
+    if (ses.auth.level() >= axo_access::Admin) ses.Ok(Session::OkList, "func=user");
+  }
+};
+
+TVO_MODULE(userimport, "user sysuser") {
+  new ChooseType;
+  for (const char* type : Types) new ChooseServer(type);
+  new ChooseUsers;
+  new ShowResult;
+}
+
+}  // namespace
+
+void OfferAddresses(Session& ses) {
+  StringVector addresses;
+  tvo_api::GetIpAddrList(addresses);
+  ses.NewSelect("ipaddrs");
+  for (const std::string& address : addresses) ses.AddChildNode("val", address);
+  if (!ses.Has("ipaddrs") && !addresses.empty()) ses.NewNode("ipaddrs", addresses.front());
+}
+
+void RunImport(Session& ses, const std::string& type) {
+  ses.ProgressSetComment("prepare");
+  const auto importer = MakeImporter(type, ses);
+  importer->ValidateForm(ses);
+  importer->set_lang(ses.conn.lang());
+  axo_client::DefaultLang(ses.conn.lang());
+  importer->DoImport(ses);
+
+  const auto& errors = importer->errors();
+  ses.NewNode("last_result", errors.empty() ? "success" : "errors");
+  if (!errors.empty()) {
+    ses.NewNode("last_errors", str::Join(errors, Break));
+    ses.NewNode("last_show_errors", "on");
+  }
+  std::string lines, tasks;
+  for (const StatInfo& stat : importer->report())
+    str::inpl::Append(lines, stat.title + ": " + stat.created + ", " + stat.skipped + ", " + stat.errors, Break);
+  ses.NewNode("last_stat", lines);
+  for (const auto& task : ses.xml.GetNodes("/doc/longtask")) str::inpl::Append(tasks, task.GetProp("id"), ",");
+  ses.NewNode("last_tasks", tasks);
+}
+
+}  // namespace tvopriv_action_userimport
