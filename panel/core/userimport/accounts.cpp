@@ -133,7 +133,10 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
   const auto rows = Completed(jobs, "scheduler.edit", "key");
   if (rows.empty()) return;
   const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
+  // Sites make these themselves.
+  const std::string own = axo_cf::GetPath("analyzer.d") + "/";
   for (const auto& job : rows) {
+    if (own.size() > 1 && job.Text("command").starts_with(own)) continue;
     const bool is_here = here.contains(userimport::KeyOf(job, "key"));
     if (is_here && !replace_) {
       ++stat->skipped;

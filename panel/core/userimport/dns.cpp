@@ -127,6 +127,11 @@ void SlaveNSManager::TryDelete(const std::string& domain) const {
 
 // ---- Zones
 
+std::string ZoneId(const XmlNode& domain) {
+  const std::string id = domain.Text("elid");
+  return id.empty() ? InAscii(userimport::KeyOf(domain, "name")) : id;
+}
+
 void ImportAxo4Tools::PrepareDNS(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (domains.empty()) return;
@@ -139,13 +144,11 @@ void ImportAxo4Tools::PrepareDNS(Session& ses, axo_xml::XPath& domains, const St
 
 void ImportAxo5Remote::PrepareDNS5(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  PlanZones(
-      ses, domains, [](const XmlNode& domain) { return domain.Text("elid"); },
-      [&](const XmlNode& domain) {
-        auto params = NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Present, name_servers);
-        params["su"] = user_;
-        return params;
-      });
+  PlanZones(ses, domains, ZoneId, [&](const XmlNode& domain) {
+    auto params = NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Present, name_servers);
+    params["su"] = user_;
+    return params;
+  });
 }
 
 void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,

@@ -175,6 +175,9 @@ class ImportCommonTools : public AbstractImporter {
 /// What a record is known by: its type, for texts their "v=" word, and its owner.
 std::string DnsKey(const std::string& type, const std::string& text, const std::string& name);
 
+/// By what a source with this version knows a zone.
+std::string ZoneId(const axo_xml::XmlNode& domain);
+
 /// SPF rules that name the other server name this one's address of the domain instead.
 std::string ReplaceIps(const std::string& text, const std::string& domain, const StringSet& source_addresses);
 

@@ -81,6 +81,8 @@ void ImportAxo5Remote::PrepareForm(Session& ses) {
 }
 
 void ImportAxo5Remote::ValidateForm(Session& ses) {
+  // Whom it doesn't wake again would stay suspended.
+  if (!axo_file::Exists(Program)) throw axo_err::Missed("file", Program);
   for (std::string name : str::Split<StringVector>(ses.Param("userlist"), ","))
     if (!test::UnixUserName(name)) throw axo_err::Value("userlist", name);
   if (ses.Param("overwrite_mode") == "replace" && !ses.Checked("import_files"))
@@ -261,7 +263,7 @@ axo_xml::XPath ImportAxo5Remote::Completed(const axo_xml::Xml& list, const std::
 void ImportAxo5Remote::AddRecords(const axo_xml::XPath& domains) {
   const char missed[] = "rmissed_domain_sublist";
   for (const auto& domain : domains) {
-    const std::string id = Encode(domain.Text("elid"));
+    const std::string id = Encode(ZoneId(domain));
     const auto list = TryRemoteQuery(user_auth_id_, "func=domain.record&elid=" + id, missed);
     for (const auto& key : list.GetNodes("/doc/elem/rkey")) {
       const auto record = domain.AppendChild("record");

@@ -19,8 +19,8 @@ struct Offers {
       : form(axo_client::Local("panvera", "userimport").Query("func=webdomain.edit&out=devel&su=?", user).xml) {}
   StringSet Of(const std::string& field) const {
     StringSet keys;
-    for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/val"))
-      keys.insert(choice.GetProp("key"));
+    for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
+      keys.insert(choice.GetProp("key").empty() ? choice.Str() : choice.GetProp("key"));
     return keys;
   }
   axo_xml::Xml form;
