@@ -121,6 +121,18 @@ std::string CanonicalQuery(const std::string& query) {
   return query.empty() || query.find('=') != std::string::npos ? query : query + "=";
 }
 
+/// Gives requests so many seconds, as long as it lives.
+class TimeLimit {
+ public:
+  TimeLimit(HttpQuery& query, size_t seconds) : query_(query.SetTimeout(seconds)) {}
+  ~TimeLimit() { query_.SetTimeout(0); }
+  TimeLimit(const TimeLimit&) = delete;
+  TimeLimit& operator=(const TimeLimit&) = delete;
+
+ private:
+  HttpQuery& query_;
+};
+
 }  // namespace
 
 struct S3::Client {
@@ -334,11 +346,7 @@ std::string S3::BucketLocation() {
 std::string S3::GetBucketsList(std::vector<std::string>& names) {
   if (client_->access_key.empty() || client_->secret_key.empty()) return "";
   // A page waits for it, also when the service is down.
-  const struct Limit {
-    explicit Limit(HttpQuery& query) : query(query.SetTimeout(15)) {}
-    ~Limit() { query.SetTimeout(0); }
-    HttpQuery& query;
-  } limit(client_->query);
+  const TimeLimit limit(client_->query, 15);
   const auto answer = client_->Send("GET", client_->service_url);
   if (answer.status != 200) return Element(answer.text, "Code") + ":" + Element(answer.text, "Message");
   for (const auto& node : axo_xml::XmlString(answer.text).GetNodes("//*[local-name()='Bucket']/*[local-name()='Name']"))
@@ -488,6 +496,8 @@ int S3::Put(const std::string& path, std::istream& in, const std::string&) {
 
 void S3::AbortUpload(const std::string& path, const std::string& upload) {
   try {
+    // A service that has fallen silent was waited for already.
+    const TimeLimit limit(client_->query, 30);
     const auto answer =
         client_->Send("DELETE", client_->url + client_->CheckName(path) + "?uploadId=" + Encode(upload));
     if (answer.status == 204) return;
