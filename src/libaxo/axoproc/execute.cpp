@@ -32,6 +32,7 @@ using Clock = std::chrono::steady_clock;
 /// How long somebody else who holds a pipe, a daemon that the child has started for example, keeps us reading after the
 /// child's end.
 constexpr seconds kLateOutput{5};
+constexpr seconds kLongestHalt{10};
 constexpr milliseconds kLook{500};  // how often a waiting thread looks whether it was told to stop
 
 axo_log::Module logger("proc", "core");
@@ -58,6 +59,8 @@ struct Execute::Data {
   void Kill();
   /// Whether the child's time is over; it is killed then.
   bool IsLate();
+  /// Whether its user has halted the child. He must not hold up who waits for it.
+  bool IsHalted();
   /// Asks the child and what it has started to end, and makes sure of the child.
   void Stop();
 
@@ -76,6 +79,7 @@ struct Execute::Data {
   bool whole_env = false;
   std::optional<ResHandle> redirected[3];  // an empty handle: closed
   std::optional<Clock::time_point> deadline;
+  Clock::time_point last_look, last_seen_running;
 
   Pid_t pid = 0;
   Pipes pipes;
@@ -172,7 +176,8 @@ void Execute::Data::Start(int more_flags) {
   }
 
   pid = Spawn(program);
-  if (deadline) pipes.is_over = [this] { return IsLate(); };
+  last_seen_running = Clock::now();
+  if (deadline || !user.empty()) pipes.is_over = [this] { return IsLate(); };
   if (priority >= -20 && priority <= 19) setpriority(PRIO_PROCESS, static_cast<id_t>(pid), priority);
   for (auto& handle : redirected) handle.reset();
   AXO_LOG(logger, EXTINFO, "Run '%s' pid %d", GetCommand().c_str(), pid);
@@ -203,8 +208,21 @@ void Execute::Data::Kill() {
   killed = true;
 }
 
+bool Execute::Data::IsHalted() {
+  const auto now = Clock::now();
+  if (user.empty() || ended || now < last_look + kLook) return false;
+  // Who did something else in between doesn't know since when.
+  if (now > last_look + 4 * kLook) last_seen_running = now;
+  last_look = now;
+  std::string state = axo_file::ReadE("/proc/" + ToString(pid) + "/stat");
+  state = str::Trim(str::RGetWord(state, ')'));  // the name may hold anything
+  if (state[0] != 'T' && state[0] != 't') last_seen_running = now;
+  return now > last_seen_running + kLongestHalt;
+}
+
 bool Execute::Data::IsLate() {
-  if (!deadline || Clock::now() < *deadline) return false;
+  if (killed) return true;
+  if (!IsHalted() && (!deadline || Clock::now() < *deadline)) return false;
   if (!killed && !Collect()) {
     AXO_LOG(logger, WARNING, "Process %d is killed: its time is over", pid);
     Kill();

@@ -94,6 +94,14 @@ TEST(Execute, ReadersAndWritersDontWaitLongerThanItsTime) {
   EXPECT_EQ(silent.Result(), -1);
 }
 
+TEST(Execute, AUserWhoHaltsHisProgramHoldsUpNobody) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root becomes somebody else";
+  Execute halted("echo begun; kill -STOP $$", Execute::OutPipe);
+  halted.SetUser("nobody");
+  EXPECT_LT(Seconds([&] { EXPECT_EQ(halted.Str(), "begun\n"); }), 30);
+  EXPECT_EQ(halted.Result(), -1);
+}
+
 TEST(Execute, FeedsAFilterWithMoreThanThePipesHold) {
   const std::string text(5000000, 'x');
   Execute filter({"cat"}, Execute::InPipe | Execute::OutPipe);
