@@ -74,7 +74,7 @@ Place::Place(const std::string& prefix) {
 
 int Import::Answer(const char* program, const std::string& list, const Make& make) {
   Background background("/" + Manager + "?func=" + list);
-  axo_log::Init(Program, axo_log::DEBUG);
+  axo_log::Init(Program, axo_log::INFO);  // a more talkative log would hold storages' secrets
   try {
     const tvo_cgi::Cgi cgi(program, Manager);
     CheckSender(cgi);

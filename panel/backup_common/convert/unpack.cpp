@@ -79,7 +79,7 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
   for (unsigned pause = 1; tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
     if (IsFull(folder)) {
       tar.Terminate();
-      throw std::runtime_error("There is no room to unpack the archive");
+      throw NoRoom();
     }
     axo_proc::Sleep(pause);
   }

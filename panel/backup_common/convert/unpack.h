@@ -2,16 +2,22 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
+#include <stdexcept>
 #include <string>
 
 /// Archives and files of strangers. Whoever made them may have meant to harm: a link can stand wherever a file is
 /// expected.
 namespace convert {
 
+/// The disk would be full.
+struct NoRoom : std::runtime_error {
+  NoRoom() : runtime_error("There is no room to unpack the archive") {}
+};
+
 /// Unpacks a tar archive, however it is compressed, into a new folder. It can write nowhere else, and brings no devices
 /// and no rights. `members` and options before them choose what is unpacked, as tar has them.
 ///
-/// Throws std::runtime_error with the reason, and when the disk would be full. What was unpacked by then stays.
+/// Throws std::runtime_error with the reason, or NoRoom. What was unpacked by then stays.
 void Unpack(const axo_file::safe::File& archive, const std::string& folder, const StringVector& members = {});
 
 /// The text of a regular file below a folder. Empty when there is none, as with axo_file::ReadE; throws for one that is

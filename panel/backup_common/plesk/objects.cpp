@@ -1,0 +1,139 @@
+// Mail, databases and jobs.
+#include <backup_common/convert/unpack.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <algorithm>
+
+#include "plesk.h"
+
+namespace {
+
+using axo_xml::XmlNode;
+
+axo_log::Module logger("main", "panvera");
+
+/// All texts, between blanks.
+std::string JoinTexts(const XmlNode& node, const std::string& path) {
+  std::string all;
+  for (const XmlNode& found : FindAll(node, path)) str::inpl::Append(all, str::Trim(found.Str()), " ");
+  return all;
+}
+
+/// Cron's numbers for Plesk's names.
+std::string Number(const StringVector& names, int first, const std::string& value) {
+  const auto name = std::ranges::find(names, value);
+  return name == names.end() ? value : std::to_string(name - names.begin() + first);
+}
+const StringVector Days = {"sun", "mon", "tue", "wed", "thu", "fri", "sat"};
+const StringVector Months = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"};
+
+}  // namespace
+
+XmlNode PleskConv::List(const std::string& name) const {
+  for (XmlNode list = meta_root_.FirstChild(); list; list = list.Next())
+    if (list.Name() == "list" && list.GetProp("name") == name) return list;
+  return convert::AddList(meta_root_, name);
+}
+
+void PleskConv::ConvertEmail(const XmlNode& site) {
+  AXO_LOG(logger, INFO, "Convert emaildomain and email");
+  const std::string domain = site.GetProp("name");
+  const auto users = FindAll(site, "mailsystem/mailusers/mailuser");
+  if (users.empty()) {
+    AXO_LOG(logger, WARNING, "Email domain '%s' not contain emails. Skip", domain.c_str());
+    return;
+  }
+  convert::MailPolicies policies = policies_;
+  if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
+  const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain,
+                                               TextOf(site, "mailsystem/properties/ip/ip-address"), policies);
+  for (const XmlNode& user : users) {
+    const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", address.c_str());
+    const XmlNode box =
+        convert::AddMailbox(boxes, {.name = name,
+                                    .domain = domain,
+                                    .aliases = JoinTexts(user, "preferences/alias"),
+                                    .forward = JoinTexts(user, "preferences/forwarding"),
+                                    .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
+                                    .note = TextOf(user, "preferences/descriptions/description")});
+    AddPasswdParam(box, "passwd", Find(user, "properties/password"));
+    if (const XmlNode answer = Find(user, "preferences/autoresponders/autoresponder")) {
+      const XmlNode elem = convert::AddElem(box, "email.responder", address);
+      convert::AddParam(elem, "arattach", "");
+      convert::AddParam(elem, "arbody", str::base64::Decode(TextOf(answer, "text")));
+      convert::AddParam(elem, "arenable", answer.GetProp("status"));
+      convert::AddParam(elem, "arsubj", str::base64::Decode(answer.GetProp("subject")));
+    }
+    if (const XmlNode cid = Find(user, "preferences/mailbox/content/cid")) {
+      const std::string unpacked = UnpackContent(cid);
+      if (unpacked.empty()) {
+        Missing("email", address);
+        continue;
+      }
+      // With or without folders around it.
+      std::string maildir = unpacked;
+      for (const std::string& inner : {name + "/Maildir", std::string("Maildir")})
+        if (maildir == unpacked && work_.GetFolder(unpacked + "/" + inner)) maildir += "/" + inner;
+      mail_moves_.emplace_back(maildir, "data/email/" + domain + "/" + name + "/.maildir");
+    }
+  }
+}
+
+void PleskConv::ConvertDB(const std::vector<XmlNode>& databases) {
+  AXO_LOG(logger, INFO, "Convert database, db users, move dumps");
+  for (const XmlNode& database : databases) {
+    const std::string name = database.GetProp("name");
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", name.c_str());
+    if (database.GetProp("type") != "mysql") {
+      Missing("db", name);
+      continue;
+    }
+    if (const XmlNode cid = Find(database, "content/cid")) {
+      const std::string unpacked = UnpackContent(cid);
+      // The one file in it, whatever its name.
+      const StringSet files = unpacked.empty() ? StringSet() : convert::Names(work_, unpacked);
+      if (files.size() == 1)
+        SafeMove(unpacked + "/" + *files.begin(), ".system/db.mysql." + name);
+      else
+        Missing("db", name);
+    }
+    const XmlNode users = convert::AddDatabase(List("db"), name, database.GetProp("charset"));
+    StringSet known;
+    for (const auto& found : {FindAll(database, "dbuser"), FindAll(domain_->node, "databases/dbusers/dbuser")})
+      for (const XmlNode& user : found) {
+        if (!known.insert(user.GetProp("name")).second) continue;
+        const XmlNode given = Find(user, "privileges");
+        StringMap privileges = convert::AllPrivileges(given ? "off" : "on");
+        for (XmlNode privilege = given ? given.FirstChild() : given; privilege; privilege = privilege.Next()) {
+          if (!privilege.IsNode()) continue;
+          const std::string key = str::Replace(str::Lower(privilege.GetProp("name")), " ", "_");
+          privileges[key == "lock_tables" ? "lock" : key] = str::OnOff(privilege.GetProp("granted") == "true");
+        }
+        const XmlNode elem = convert::AddDatabaseUser(users, user.GetProp("name"), privileges, false);
+        AddPasswdParam(elem, "password", Find(user, "password"));
+      }
+  }
+}
+
+std::string PleskConv::OldHome() const {
+  return "/var/www/vhosts/" + domain_->node.GetProp("name");
+}
+
+void PleskConv::ConvertScheduler() {
+  AXO_LOG(logger, INFO, "Convert cron");
+  const auto tasks = FindAll(domain_->node, "phosting/preferences/sysuser/scheduled-tasks/scheduled-task");
+  StringMap folders = {{OldHome(), home_}};
+  for (const auto& [root, folder] : docroots_) folders[OldHome() + root] = home_ + folder;
+  for (const XmlNode& task : tasks) {
+    std::string command = task.GetProp("command");
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", command.c_str());
+    convert::UpdateDocrootPath(folders, command);
+    const std::string time = task.GetProp("minute") + " " + task.GetProp("hour") + " " + task.GetProp("day-of-month") +
+                             " " + Number(Months, 1, task.GetProp("month")) + " " +
+                             Number(Days, 0, task.GetProp("day-of-week"));
+    convert::AddJob(List("scheduler"), time, command, task.GetProp("email"));
+  }
+}

@@ -1,0 +1,87 @@
+#pragma once
+#include <backup_common/convert/converter.h>
+#include <backup_common/convert/objects.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axotypes.h>
+#include <libaxo/axoxml.h>
+
+#include <string>
+#include <vector>
+
+/// A domain of the old panel, with all that belongs to it.
+struct PleskDomain {
+  axo_xml::XmlNode node;     // "domain" of the dump
+  axo_xml::XmlNode account;  // the "client" or "reseller" whose it is, where the dump has him
+  std::string folder;        // in the archive: the paths of its contents begin there
+  std::string owner;
+};
+
+/// Makes a backup of this panel out of Plesk's. All chosen domains become one user's.
+class PleskConv : public convert::Converter {
+ public:
+  using Converter::Converter;
+
+  void Run();
+
+ private:
+  // Reading: the archive holds archives.
+  std::string GetUserName();
+  void Init();
+  void JoinParts() const;
+  void ReadDump();
+  void ReadHeader(const std::string& name);
+  void ReadInfo(const std::string& name);
+  axo_xml::Xml Load(const std::string& path) const;
+  void Extract(const StringSet& members) const;
+  std::string GetRelativeInfoPath(const std::string& path) const;
+  std::string ContentPath(const axo_xml::XmlNode& cid) const;
+  /// What the element "cid" stands for, unpacked into a folder below the work folder. Empty when it can't be had.
+  std::string UnpackContent(const axo_xml::XmlNode& cid);
+  /// The restore's report will name it.
+  void Missing(const std::string& kind, const std::string& name) const;
+
+  // A domain at a time. `site` is the domain itself or another site of its subscription.
+  void ConvertUser();
+  void ReadSites();
+  std::vector<axo_xml::XmlNode> Sites() const;
+  void ConvertDns(const axo_xml::XmlNode& site);
+  void ConvertDB(const std::vector<axo_xml::XmlNode>& databases);
+  void ConvertScheduler();
+  void ConvertFtpUser();
+  void ConvertSSL(const axo_xml::XmlNode& site);
+  void ConvertWebDomain(const axo_xml::XmlNode& site);
+  void ConvertEmail(const axo_xml::XmlNode& site);
+  void FileOperations();
+  void MoveRest(const std::string& from, const std::string& domain) const;
+
+  std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;
+  std::string OldHome() const;
+
+  axo_xml::XmlNode List(const std::string& name) const;
+  void AddPasswdParam(const axo_xml::XmlNode& elem, const std::string& name, const axo_xml::XmlNode& password) const;
+  bool Allows(const std::string& permission) const;
+  std::string ArchiveName() const;
+
+  axo_file::safe::File archive_;
+  std::string prefix_;  // of all names in the archive
+  axo_xml::Xml header_;
+  std::string version_;
+  bool unencrypted_dump_ = false;
+  std::vector<PleskDomain> domains_;
+
+  std::string user_name_;
+  std::string home_;  // his files' new place
+  bool name_cut_ = false;
+  const PleskDomain* domain_ = nullptr;
+  StringVector addresses_;
+  StringMap docroots_;  // of the domain's sites: the folder that has the files now
+  StringMap contents_;  // what was unpacked, and where to
+  convert::MailPolicies policies_;
+  convert::Moves mail_moves_;
+};
+
+/// Elements by the names of those on the way to them.
+std::vector<axo_xml::XmlNode> FindAll(const axo_xml::XmlNode& node, const std::string& path);
+axo_xml::XmlNode Find(const axo_xml::XmlNode& node, const std::string& path);
+/// Of the first one; empty when there is none.
+std::string TextOf(const axo_xml::XmlNode& node, const std::string& path);

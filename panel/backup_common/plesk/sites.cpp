@@ -1,0 +1,170 @@
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
+
+#include <algorithm>
+
+#include "plesk.h"
+
+namespace {
+
+using axo_xml::XmlNode;
+
+axo_log::Module logger("main", "panvera");
+
+/// Where Plesk has a domain's main site if the dump doesn't tell.
+constexpr char UsualRoot[] = "httpdocs";
+
+std::string Ascii(const std::string& name) {
+  return str::puny::TryEncode(name).value_or(name);
+}
+
+}  // namespace
+
+std::vector<XmlNode> PleskConv::Sites() const {
+  std::vector<XmlNode> sites = FindAll(domain_->node, "phosting/sites/site");
+  sites.insert(sites.begin(), domain_->node);
+  return sites;
+}
+
+void PleskConv::ReadSites() {
+  addresses_.clear();
+  for (const XmlNode& ip : FindAll(domain_->node, "properties/ip"))
+    for (const XmlNode& address : FindAll(ip, "ip-address")) {
+      addresses_.push_back(str::Trim(address.Str()));
+      AddAddress(addresses_.back());
+    }
+  docroots_.clear();
+  for (const XmlNode& site : Sites()) {
+    const XmlNode hosting = Find(site, "phosting");
+    if (!hosting) continue;
+    std::string root = hosting.GetProp("www-root");
+    if (root.empty()) root = site == domain_->node ? UsualRoot : site.GetProp("name");
+    // Of several sites with one folder the first one keeps it.
+    docroots_.emplace(axo_file::GoodPath("/" + root), "/www/" + site.GetProp("name"));
+  }
+}
+
+void PleskConv::ConvertDns(const XmlNode& site) {
+  const std::string name = Ascii(site.GetProp("name"));
+  AXO_LOG(logger, INFO, "Convert domain '%s'", name.c_str());
+  const XmlNode domain = convert::AddElem(List("domain"), "domain.edit", name);
+  convert::AddParam(domain, "ip", addresses_.empty() ? "" : addresses_.front());
+  convert::AddParam(domain, "name", name);
+  const XmlNode zone = Find(site, site.Name() == "domain-alias" ? "dns-zone" : "properties/dns-zone");
+  if (!zone) return;  // the panel makes one with the usual records
+
+  const XmlNode records = convert::AddList(domain, "domain.record");
+  std::string ttl;
+  for (const XmlNode& param : FindAll(zone, "dns-zone-param"))
+    if (param.GetProp("name") == "refresh") ttl = param.GetProp("value");
+  convert::AddSoa(records, zone.GetProp("email"), ttl);
+  for (const XmlNode& record : FindAll(zone, "dnsrec"))
+    convert::AddRecord(
+        records, name,
+        {.name = Ascii(record.GetProp("src")),
+         .type = record.GetProp("type"),
+         .before = record.GetProp("opt"),
+         .target = record.GetProp("type") == "TXT" ? record.GetProp("dst") : Ascii(record.GetProp("dst"))},
+        policies_);
+}
+
+void PleskConv::ConvertSSL(const XmlNode& site) {
+  AXO_LOG(logger, INFO, "Convert SSL and CRT");
+  for (const XmlNode& node : FindAll(site, "certificates/certificate")) {
+    convert::Certificate given{.name = CertificateName(site, node),
+                               .key = TextOf(node, "private-key"),
+                               .certificate = TextOf(node, "certificate-data"),
+                               .chain = TextOf(node, "ca-certificate")};
+    // Plesk keeps the request of a certificate that has come.
+    if (given.certificate.empty()) given.request = TextOf(node, "signing-request");
+    if (given.certificate.empty() && given.request.empty()) continue;
+    AXO_LOG(logger, EXTINFO, "Process: '%s'", given.name.c_str());
+    convert::AddCertificate(List("sslcert"), List("sslcert.csr"), given);
+  }
+}
+
+/// All users' certificates share their names, and others may have one called "Lets Encrypt" too.
+std::string PleskConv::CertificateName(const XmlNode& site, const XmlNode& certificate) const {
+  const std::string name = certificate.GetProp("name"), domain = site.GetProp("name");
+  return name.find(domain) != std::string::npos && test::Const<&test::FileName>(name) ? name : domain + " " + name;
+}
+
+void PleskConv::ConvertWebDomain(const XmlNode& site) {
+  const std::string name = site.GetProp("name");
+  AXO_LOG(logger, INFO, "Convert Web domain '%s'", name.c_str());
+  convert::Site made{.name = name,
+                     .aliases = "www." + name,
+                     .addresses = str::Join(addresses_, " "),
+                     .php = Allows("manage_php_settings") || Allows("manage_phosting_php"),
+                     .cgi = Allows("manage_phosting_cgi")};
+  if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
+  for (const XmlNode& certificate : FindAll(site, "certificates/certificate"))
+    if (made.certificate.empty() && !TextOf(certificate, "certificate-data").empty())
+      made.certificate = CertificateName(site, certificate);
+  for (const XmlNode& alias : FindAll(site, "preferences/domain-alias")) {
+    const std::string other = alias.GetProp("name");
+    if (other == "www." + name) continue;
+    str::inpl::Append(made.aliases, other, " ");
+    ConvertDns(alias);
+  }
+  AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
+  if (const XmlNode hosting = Find(site, "phosting"))
+    if (const auto root = docroots_.find(axo_file::GoodPath("/" + hosting.GetProp("www-root")));
+        root != docroots_.end())
+      made.home = root->second.substr(1);
+  convert::AddSite(List("webdomain"), made);
+}
+
+void PleskConv::ConvertFtpUser() {
+  AXO_LOG(logger, INFO, "Convert ftp user");
+  for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
+    const std::string name = node.GetProp("name");
+    AXO_LOG(logger, EXTINFO, "Process: %s", name.c_str());
+    const XmlNode user = convert::AddElem(List("ftp.user"), "ftp.user.edit", name);
+    convert::AddParam(user, "name", name);
+    std::string home;
+    if (const XmlNode system = Find(node, "sysuser")) {
+      AddPasswdParam(user, "passwd", Find(system, "password"));
+      home = system.GetProp("home");
+      convert::UpdateDocrootPath({{OldHome(), ""}}, home);
+      convert::UpdateDocrootPath(docroots_, home = axo_file::GoodPath("/" + home));
+    }
+    convert::AddParam(user, "home", home.empty() ? "/" : home);
+    convert::AddParam(user, "hash", "off");
+  }
+}
+
+void PleskConv::FileOperations() {
+  AXO_LOG(logger, INFO, "Extract and move user files");
+  const auto contents = FindAll(domain_->node, "phosting/content/cid");
+  const auto files = std::ranges::find(contents, "user-data", [](const XmlNode& cid) { return cid.GetProp("type"); });
+  const std::string name = domain_->node.GetProp("name");
+  if (!contents.empty()) {
+    const std::string unpacked = UnpackContent(files == contents.end() ? contents.front() : *files);
+    if (unpacked.empty()) Missing("webdomain", name);
+    // A site can lie in the folder of another one.
+    convert::Moves moves;
+    for (const auto& [root, folder] : docroots_) moves.emplace_back(unpacked + root, "data" + folder);
+    std::ranges::sort(moves, std::ranges::greater(), [](const auto& move) { return move.first.size(); });
+    const axo_file::Attrs open(0755);
+    if (!unpacked.empty()) {
+      MoveFiles(moves, "web domain", &open);
+      MoveRest(unpacked, name);
+    }
+  }
+  MoveFiles(mail_moves_, "email");
+  mail_moves_.clear();
+}
+
+/// What isn't a site's lies beside them, or, where another domain has such files too, in a folder of the domain's name.
+void PleskConv::MoveRest(const std::string& from, const std::string& domain) const {
+  const auto data = work_.GetFolder("data");
+  convert::Moves moves;
+  for (auto dir = work_.GetFolder(from).GetDir(); dir.Read();) {
+    const bool taken = !data.Info(dir.name()).IsMissed() || dir.name() == "email";
+    moves.emplace_back(from + "/" + dir.name(), "data/" + (taken ? domain + "/" : "") + dir.name());
+  }
+  MoveFiles(moves, "user");
+}

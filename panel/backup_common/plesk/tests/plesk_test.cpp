@@ -1,0 +1,148 @@
+// What becomes of Plesk's backups, in both forms. The panel is a stand-in; the trial beside it has a real one.
+#include <backup_common/kit/tests/saved.h>
+#include <libaxo/axoxml.h>
+
+namespace {
+
+using testing::HasSubstr;
+
+class PleskTest : public savedkit::SavedTest {
+ protected:
+  void SetUp() override {
+    SavedTest::SetUp();
+    Run("ln -s ../bin/launcher sbin/backup2_from_plesk; printf '#!/bin/sh\\necho $2\\n' >bin/core; chmod +x bin/core");
+  }
+
+  static void Make(const std::string& form, const std::string& change = "") {
+    EXPECT_EQ(Run("umask 022; rm -rf in out; mkdir in; FORM=" + form + " sh " + testkit::SourceDir() +
+                  "/panel/backup_common/plesk/tests/dump.sh in/dump.tar " + testkit::Quote(change)),
+              "");
+  }
+  /// Converts it, and unpacks the result as "out".
+  static void Convert(const std::string& options = "--user jdoe") {
+    testkit::FakePanel panel("tmp/panvera.adm.sock",
+                             {"<doc><elem><DefaultHomeDir>/var/www</DefaultHomeDir></elem></doc>"});
+    EXPECT_EQ(Run("sbin/backup2_from_plesk --archive in/dump.tar " + options +
+                  "; ls -A in; mkdir out; tar xzpf in/C* -C out"),
+              Run("echo C$(date +%F).jdoe.tgz; echo dump.tar"));
+  }
+  static std::string Values(const std::string& xpath) {
+    std::string values;
+    for (const auto& node : axo_xml::XmlFile("out/.system/metadata.xml").GetNodes(xpath)) values += node.Str() + "\n";
+    return values;
+  }
+};
+
+TEST_F(PleskTest, BothFormsOfADump) {
+  for (const std::string form : {"new", "old"}) {
+    Make(form);
+    EXPECT_EQ(Run("sbin/backup2_from_plesk --archive in/dump.tar --get-username; ls -A in"), "jdoe\ndump.tar\n");
+    Convert(form == "old" ? "--user jdoe --single --admin" : "--user jdoe");
+    const struct {
+      const char *elem, *param, *values;
+    } cases[] = {
+        {"user.edit", "passwd", "Jdoe-secret-17\n"},
+        {"user.edit", "limit_db", "1\n"},
+        {"user.edit", "limit_emails", "\n"},
+        {"user.edit", "limit_quota", "1024\n"},
+        {"domain.edit", "name", "main.test\nother.test\nshop.main.test\n"},
+        {"webdomain.edit", "aliases", "www.main.test other.test\nwww.shop.main.test\n"},
+        {"webdomain.edit", "ssl_cert", "main.test Lets Encrypt\nselfsigned\n"},
+        {"sslcert.setcrt", "crtname", "main.test Lets Encrypt\n"},
+        {"emaildomain.edit", "dkim", "on\n"},
+        {"email.edit", "aliases", "hello office\n"},
+        {"email.edit", "maxsize", "100\n"},
+        {"email.edit", "passwd", "Mail-secret-17\n"},
+        {"email.responder", "arbody", "Back soon\n"},
+        {"db.edit", "name", "shop_1\n"},
+        {"db.users.edit", "password", "Shop-secret-17\n"},
+        {"db.users.edit", "insert", "on\n"},
+        {"ftp.user.edit", "home", "/www/main.test\n"},
+        {"scheduler.edit", "command",
+         "php /var/www/jdoe/data/www/main.test/cron.php\ncurl https://shop.main.test/cron\n"},
+        {"scheduler.edit", "input_dweek", "1\n0\n"},
+        {"scheduler.edit", "input_month", "*\n1\n"},
+        {"scheduler.prop", "mailto", "jdoe@far.test\n"},
+    };
+    for (const auto& c : cases)
+      EXPECT_EQ(Values("//elem[@name='" + std::string(c.elem) + "']/param[@name='" + c.param + "']"), c.values)
+          << form << " " << c.elem << " " << c.param;
+    EXPECT_EQ(
+        Values("//elem[@elid='main.test']/list[@name='domain.record']/elem/@elid"),
+        "SOA\nmain.test. A  203.0.113.10\nwww.main.test. A  203.0.113.10\nblog.main.test. CNAME  pages.far.test.\n"
+        "main.test. MX 10 mail.main.test.\nmain.test. TXT  v=spf1 +a ~all\n"
+        "_sip._tcp.main.test. SRV 0 5 5060  sip.far.test.\n");
+    EXPECT_EQ(Values("/doc/unread/@elid"), "stats\n");
+    EXPECT_EQ(Run("cd out; find .system data -type f | sort"),
+              ".system/db.mysql.shop_1\n.system/metadata.xml\n"
+              "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
+              "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
+              "data/private/notes\ndata/www/main.test/index.php\ndata/www/shop.main.test/index.html\n");
+  }
+}
+
+TEST_F(PleskTest, WhatADumpLacks) {
+  const std::string info = "backup_info_2608071937.xml", domain = "clients/jdoe/domains/main.test/";
+  const struct {
+    std::string change, look, found;
+  } cases[] = {
+      {"rm " + domain + "backup_user-data* " + domain + "mailnames/info/*",
+       "grep -o '<unread[^>]*\"' out/.system/*.xml",
+       "<unread name=\"db\" elid=\"stats\"\n<unread name=\"email\" elid=\"info@main.test\"\n"
+       "<unread name=\"webdomain\" elid=\"main.test\"\n"},
+      {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "4\n"},
+      {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
+      // A second subscription of his: the limits are those of both, and so are the files.
+      {"sed -i '/<domain name/,/.domain>/{H;/.domain>/{p;x;s/main.test/next.test/g}}' " + info +
+           "; cd clients/jdoe/domains; cp -r main.test next.test",
+       "grep -o 'limit_db\">[0-9]*' out/.system/*.xml; cd out/data; ls www; ls -d */private; ls email",
+       "limit_db\">2\nmain.test\nnext.test\nshop.main.test\nnext.test/private\nmain.test\nnext.test\n"},
+  };
+  for (const auto& c : cases) {
+    Make("new", c.change);
+    Convert();
+    EXPECT_EQ(Run(c.look), c.found) << c.change;
+  }
+}
+
+/// Nothing outside is read or written.
+TEST_F(PleskTest, AStrangersDumpReachesNothingElse) {
+  Run("mkdir outside; echo SECRET >outside/file; chmod 600 outside/file");
+  const std::string outside = testkit::WorkDir() + "/outside", info = "backup_info_2608071937.xml",
+                    domain = "clients/jdoe/domains/main.test/";
+  const std::string changes[] = {
+      "cd " + domain + "; mkdir f; cd f; ln -s " + outside + " httpdocs; ln -s " + outside +
+          "/file dump; mknod disk b 8 0; cp /bin/true tool; chmod 6755 tool; tar czf "
+          "../backup_user-data_2608071937.tgz .;"
+          "tar caf ../databases/shop_1/backup_sqldump_2608071937.tzst dump; tar czf "
+          "../mailnames/info/backup_mailbox_2608071937.tgz httpdocs; rm -r ../f",
+      "rm " + domain + "*.tgz; ln -s " + outside + "/file " + domain + "backup_user-data_2608071937.tgz",
+      "sed -i 's|www-root=\"[^\"]*\"|www-root=\"../../../outside\"|; s|path=\"[^\"]*\"|path=\"--to-command=touch " +
+          outside + "/x\"|; s|\"shop_1\"|\"../../../outside/y\"|; s|\"info\"|\"../../../../outside\"|' " + info,
+  };
+  for (const std::string& change : changes) {
+    Make("new", change);
+    Convert();
+    EXPECT_EQ(Run("grep -rl SECRET out; find out -perm /6000 -o -type b -o -type c; ls outside; cat outside/file"),
+              "file\nSECRET\n")
+        << change;
+  }
+}
+
+TEST_F(PleskTest, NoBackupOfPlesk) {
+  const struct {
+    std::string make, told;
+  } cases[] = {
+      {"echo >x; tar cf in/dump.tar x", "Cant extract plesk archive"},
+      {"mkdir -p cpmove-acct/cp; tar czf in/dump.tar cpmove-acct", "Cant extract plesk archive"},
+      {"echo '<migration-dump content-included=\"false\"/>' >backup_info_1.xml; tar cf in/dump.tar backup_info_1.xml",
+       "plesk_content_not_included"},
+      {"echo '<migration-dump/>' >backup_info_1.xml; tar cf in/dump.tar backup_info_1.xml", "cant_extract_username"},
+  };
+  Run("mkdir in");
+  for (const auto& c : cases)
+    EXPECT_THAT(Run(c.make + "; sbin/backup2_from_plesk --archive in/dump.tar --get-username && echo done; ls in"),
+                testing::AllOf(HasSubstr(c.told), testing::EndsWith("\ndump.tar\n"), testing::Not(HasSubstr("done"))));
+}
+
+}  // namespace

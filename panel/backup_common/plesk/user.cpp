@@ -1,0 +1,89 @@
+#include <backup_common/kit/names.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include <algorithm>
+
+#include "plesk.h"
+
+namespace {
+
+using axo_xml::XmlNode;
+
+axo_log::Module logger("main", "panvera");
+
+constexpr int PasswordLength = 9;
+
+/// The value of the domain's limit or permission; empty when it has none.
+std::string Setting(const XmlNode& domain, const std::string& kind, const std::string& name) {
+  for (const XmlNode& setting : FindAll(domain, "limits-and-permissions/" + kind))
+    if (setting.GetProp("name") == name) return kind == "limit" ? str::Trim(setting.Str()) : setting.GetProp("value");
+  return {};
+}
+
+/// What all his domains together may have; empty is no limit.
+std::string Limit(const std::vector<PleskDomain>& domains, const std::string& name, long long unit = 1) {
+  long long sum = 0;
+  for (const PleskDomain& domain : domains) {
+    const std::string value = Setting(domain.node, "limit", name);
+    if (value.empty() || value == "-1") return {};
+    sum += str::Int64(value);
+  }
+  return std::to_string(sum / unit);
+}
+
+}  // namespace
+
+bool PleskConv::Allows(const std::string& permission) const {
+  return Setting(domain_->node, "permission", permission) == "true";
+}
+
+void PleskConv::AddPasswdParam(const XmlNode& elem, const std::string& name, const XmlNode& password) const {
+  const std::string type = password ? password.GetProp("type") : "";
+  // Others are hashes, or encrypted with a key of the old server.
+  const bool known = password && unencrypted_dump_ && (type.empty() || type == "plain") && !password.Str().empty();
+  if (!known) {
+    convert::AddGenerated(elem, name, PasswordLength);
+  } else {
+    const bool coded = password.GetProp("encoding") == "base64";
+    convert::AddParam(elem, name, coded ? str::base64::Decode(password.Str()) : password.Str());
+  }
+}
+
+void PleskConv::ConvertUser() {
+  AXO_LOG(logger, INFO, "Convert user");
+  if (domains_.empty()) return;
+  const auto allowed = [&](const std::string& permission) {
+    return std::ranges::any_of(
+        domains_, [&](const PleskDomain& domain) { return Setting(domain.node, "permission", permission) == "true"; });
+  };
+  const PleskDomain& first = domains_.front();
+  user_name_ = backup2::TruncateName(first.owner);
+  name_cut_ = user_name_ != first.owner;
+  convert::Rights rights{.databases = Limit(domains_, "max_db"),
+                         .boxes = Limit(domains_, "max_box"),
+                         .ftp_users = Limit(domains_, "max_subftp_users"),
+                         .sites = Limit(domains_, "max_site"),
+                         .quota = Limit(domains_, "disk_space", 1 << 20),
+                         .shell = allowed("manage_sh_access"),
+                         .ssl = allowed("manage_phosting_ssl"),
+                         .cgi = allowed("manage_phosting_cgi"),
+                         .php = allowed("manage_php_settings") || allowed("manage_phosting_php")};
+  home_ = HomeOf(ArchiveName());
+  const XmlNode user = convert::AddUser(meta_root_, user_name_, rights);
+
+  XmlNode password = Find(first.account, "properties/password");
+  if (first.account)
+    for (const XmlNode& login : FindAll(first.account, "users/user"))
+      if (login.GetProp("name") == first.owner) password = Find(login, "properties/password");
+  AddPasswdParam(user, "passwd", password);
+  if (!name_cut_) return;
+  user.SetProp("original", convert::CleanText(first.owner));
+  for (XmlNode param = user.FirstChild(); param; param = param.Next())
+    if (param.GetProp("name") == "name") param.SetProp("generated", "yes");
+}
+
+std::string PleskConv::ArchiveName() const {
+  return order_.admin && (order_.user.empty() || name_cut_) ? user_name_ : order_.user;
+}
