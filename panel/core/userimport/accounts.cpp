@@ -32,6 +32,7 @@ void ImportCommonTools::PlanFtp(Session& ses, const axo_xml::XPath& accounts,
     params["sok"] = "ok";
     params["owner"] = user_;
     Call(ses, "stat_70ftp", "ftp.user.edit", params, "ftpuser_create", name);
+    Rest(ses, account, "ftp.user", {{"elid", name}});
   }
 }
 
@@ -56,7 +57,7 @@ void ImportAxo5Remote::PrepareFtp5(Session& ses, axo_xml::XPath& accounts) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   PlanFtp(ses, accounts, [](const axo_xml::XmlNode& account) {
     StringMap params;
-    userimport::FillParamsMap(account, params, "id,users,elid,passwd,confirm", false);
+    userimport::FillParamsMap(account, params, "id,users,elid,passwd,confirm,active,enabled", false);
     const std::string password = params["password"];
     if (password.empty()) {
       params["passwd"] = userimport::NewPassword();

@@ -147,6 +147,11 @@ void ImportCommonTools::Call(Session& ses, const char* stat, const std::string& 
                                     value));
 }
 
+void ImportCommonTools::Rest(Session& ses, const axo_xml::XmlNode& source, const std::string& list,
+                             const StringMap& key) {
+  if (source.Text("active") == "off") Call(ses, nullptr, list + ".suspend", key, "object_suspend", key.at("elid"));
+}
+
 bool ImportCommonTools::MayMake(Session& ses, const Known& known) {
   if (known.owner.empty()) return true;
   if (known.owner != user_) {

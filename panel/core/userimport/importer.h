@@ -142,6 +142,9 @@ class ImportCommonTools : public AbstractImporter {
   /// Plans a call for the current user's objects.
   void Call(Session& ses, const char* stat, const std::string& func, const StringMap& params, const std::string& object,
             const std::string& value);
+  /// Plans that an object which rests at the source rests here too. The user's own suspension is no reason: what was
+  /// made like that would wake with him.
+  void Rest(Session& ses, const axo_xml::XmlNode& source, const std::string& list, const StringMap& key);
   /// An object of the source whose name may be taken here.
   struct Known {
     const char* what;  // for the log

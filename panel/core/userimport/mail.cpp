@@ -39,7 +39,7 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
     if (is_here && owner != user_) continue;
     if (make) {
       StringMap params;
-      userimport::FillParamsMap(domain, params, "id,ip,users,tag,elid,ipsrc", false);
+      userimport::FillParamsMap(domain, params, "id,ip,users,tag,elid,ipsrc,active,int_suspend", false);
       params["sok"] = "ok";
       params["owner"] = user_;
       params["ipsrc"] = str::CGetWord(GetIpList("", " "), ' ');
@@ -51,6 +51,7 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
         if (!Covers(cert, alias)) params["secure"] = "off";
       }
       Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
+      Rest(ses, domain, "emaildomain", {{"elid", InAscii(id)}});
     }
     PlanMailboxes(ses, name, id, is_here);
   }
@@ -71,7 +72,7 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
       continue;
     }
     StringMap params;
-    userimport::FillParamsMap(box, params, "id,domain,path,tag,elid,confirm", false);
+    userimport::FillParamsMap(box, params, "id,domain,path,tag,elid,confirm,active", false);
     params["sok"] = "ok";
     params["plid"] = InAscii(domain_id);
     if (params["passwd"].empty()) {
@@ -82,6 +83,7 @@ void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, co
     }
     params["confirm"] = params["passwd"];
     Call(ses, "stat_60email", "email.edit", params, "email_create", name);
+    Rest(ses, box, "email", {{"elid", name + "@" + InAscii(domain_id)}});
   }
 }
 

@@ -60,7 +60,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
                                    const StringSet& certificates) {
   const std::string excluded =
       "removed_experience_tags,userexperience,id,elid,ipsrc,analyzer_secure,analyzer_passwd,analyzer_confirm,"
-      "foreground,ipaddrs";
+      "foreground,ipaddrs,active";
   GetStatPtr("stat_40webdomain");
   const StringSet php_modes = Offers(user_).Of("php_mode");
   for (const auto& site : domains) {
@@ -90,6 +90,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
     params["skip_wwwskel"] = "on";  // his own pages are on their way
     params["sok"] = "ok";
     Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+    Rest(ses, site, "webdomain", {{"elid", InAscii(name)}});
   }
 }
 
@@ -144,12 +145,14 @@ void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites,
                            "name", rows);
       for (const auto& user : rows) {
         StringMap access;
-        userimport::FillParamsMap(user, access, "id,webdomain_access_dir,elid,passwd,confirm,plid", false);
+        userimport::FillParamsMap(user, access, "id,webdomain_access_dir,elid,passwd,confirm,plid,active", false);
         access["sok"] = "ok";
         access["su"] = user_;
         access["plid"] = InAscii(id) + path;
         Call(ses, nullptr, "webdomain.diraccess.user.edit", access, "webdomain_diraccess_user_create",
              name + path + ":" + access["name"]);
+        Rest(ses, user, "webdomain.diraccess.user",
+             {{"elid", access["name"]}, {"plid", access["plid"]}, {"su", user_}});
       }
     }
   }
