@@ -207,9 +207,8 @@ class ActionBackupdata : public tvo_api::ListAction {
     const std::string id = str::GetWord(rest);
     StringList types;
     EachBackup(id, [&](const Backup& backup) {
-      for (const auto& item : backup.GetCachedData(MakeAuth(ses.auth)))
-        if (!item.IsHidden() && std::find(types.begin(), types.end(), item.type()) == types.end())
-          types.push_back(item.type());
+      for (const auto& type : backup.GetTypes(MakeAuth(ses.auth)))
+        if (std::find(types.begin(), types.end(), type) == types.end()) types.push_back(type);
       return true;
     });
     if (id.empty()) {
@@ -350,8 +349,8 @@ class ActionBackupdata : public tvo_api::ListAction {
       for (const auto& field : tvo_api::GetMetadata("backupdata.restore").GetNodes("/metadata/form/field"))
         own.insert(field.GetProp("name"));
       std::string values;
-      for (const auto& field : ses.xml.GetNodes("/doc/metadata/form/field")) {
-        const std::string name = field.GetProp("name"), value = ses.Param(name);
+      for (const auto& name : backup_pages::ShownFields(ses)) {
+        const std::string value = ses.Param(name);
         if (own.contains(name)) continue;
         if (value.find(';') != std::string::npos) throw axo_err::Value(name, value);  // it parts them
         str::inpl::Append(values, name + "=" + value, ";");

@@ -309,8 +309,7 @@ class ActionBackups : public tvo_api::ListAction {
       for (const auto& item : ItemsOf(ses, backup)) str::inpl::Append(items, item.Id(), ", ");
       if (items.empty()) return;
       StringMap params;
-      for (const auto& field : ses.xml.GetNodes("/doc/metadata/form/field"))
-        params[field.GetProp("name")] = ses.Param(field.GetProp("name"));
+      for (const auto& field : backup_pages::ShownFields(ses)) params[field] = ses.Param(field);
       params["elid"] = items;
       params["version"] = id;
       params["datatypes"] = Types(ses, backup);

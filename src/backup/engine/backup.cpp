@@ -39,6 +39,7 @@ std::string Stamp(const std::string& path) {
 struct BackupView {
   bool available = false;
   std::map<std::string, double> sizes;  // MiB on each storage
+  StringList types;
 };
 
 namespace {
@@ -155,6 +156,9 @@ BackupView Backup::Look(const Auth& auth) const {
     view.available = true;
     const double size = str::Double(item.get("size")) / 1024 / 1024;
     for (const auto& storage : item.GetStoragesList()) view.sizes[storage] += size;
+    if (const std::string type = item.type();
+        !item.IsHidden() && std::find(view.types.begin(), view.types.end(), type) == view.types.end())
+      view.types.push_back(type);
   }
   const std::lock_guard lock(summaries_lock);
   if (auto& summary = summaries[info_path_]; !stamp_.empty() && summary.stamp == stamp_) summary.views[key] = view;
@@ -303,6 +307,10 @@ bool Backup::IsAvailable(const Auth& auth) const {
 
 void Backup::GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const {
   for (const auto& [storage, size] : Look(auth).sizes) sizes[storage] += size;
+}
+
+StringList Backup::GetTypes(const Auth& auth) const {
+  return Look(auth).types;
 }
 
 bool Backup::IsExistOnAnyStorage() const {

@@ -77,10 +77,12 @@ class Backup {
   std::list<CachedData> GetCachedData(const Auth& auth) const;
   /// The listing that belongs to an archive. Throws EBackup("no_data_found").
   DataListing<Data> FindListing(const std::string& archive) const;
-  // These two remember their answers for as long as the backup doesn't change: lists ask for all backups at once.
+  // These three remember their answers for as long as the backup doesn't change: lists ask for all backups at once.
   bool IsAvailable(const Auth& auth) const;
   /// Adds the MiB on each storage.
   void GetStoragesAndSizes(const Auth& auth, std::map<std::string, double>& sizes) const;
+  /// The kinds of data in it, but for hidden items.
+  StringList GetTypes(const Auth& auth) const;
   void FillNamesForIds(const Auth& auth, const StringList& ids, StringMap& names) const;
 
   bool IsExistOnAnyStorage() const;

@@ -7,6 +7,7 @@
 #include <libaxo/axotask.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
+#include <tvoapi/ses_connection.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 
@@ -96,6 +97,15 @@ axo_xml::Xml CoreCall(StringMap params) {
 void CutField(const Session& ses, const std::string& name) {
   const std::string field = "field[@name=" + axo_xml::EscapePropValue(name) + "]";
   ses.xml.RemoveNodes("/doc/metadata/form/" + field + " | /doc/metadata/form/page/" + field);
+}
+
+StringList ShownFields(const Session& ses) {
+  tvo_api::SessionConnection connection(ses);
+  connection.del_param("sok");
+  StringList names;
+  const auto form = tvo_api::InternalCall(connection, ses.auth, ses.action);
+  for (const auto& field : form.GetNodes("/doc/metadata/form/field")) names.push_back(field.GetProp("name"));
+  return names;
 }
 
 void LockField(const Session& ses, const std::string& name) {

@@ -40,6 +40,8 @@ axo_xml::Xml CoreCall(StringMap params);
 
 /// Takes a field out of the reply's form, wherever it stands there.
 void CutField(const tvo_api::Session& ses, const std::string& name);
+/// The fields of the sent form as it is shown: modules add theirs to it only then.
+StringList ShownFields(const tvo_api::Session& ses);
 /// Shows a field that the caller can't change.
 void LockField(const tvo_api::Session& ses, const std::string& name);
 

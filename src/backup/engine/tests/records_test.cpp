@@ -197,15 +197,13 @@ TEST_F(Records, ComparesListingsInTheOrderOfTheWalk) {
 }
 
 TEST_F(Records, APlanMakesAFullBackupWhenItIsTime) {
-  const auto days_ago = [](int days) {
-    return backup_system::Datetime2Backupid(axo_date::DateTime(time(nullptr) - days * 86400));
-  };
+  const std::string last = backup_system::Datetime2Backupid(axo_date::DateTime(time(nullptr) - 3 * 86400));
   const auto kind = Singleton<backup_type::Types>::Instance().Create("inc");
   Plan plan;
   plan.set_id("a b");
   plan.Save(true);
   EXPECT_TRUE(kind->ShouldDoFullBackup("a b"));
-  Backup(days_ago(3), "a b", "inc", "full", "");
+  Backup(last, "a b", "inc", "full", "");
   const axo_date::DateTime now;
   const struct {
     std::string period, weekday, monthday;
@@ -223,7 +221,7 @@ TEST_F(Records, APlanMakesAFullBackupWhenItIsTime) {
     plan.Save(false);
     EXPECT_EQ(kind->ShouldDoFullBackup("a b"), c.full) << c.period << " " << c.weekday << c.monthday;
   }
-  EXPECT_EQ(Singleton<backup_type::Types>::Instance().Create("diff")->GetBaseBackup("a b", ""), days_ago(3));
+  EXPECT_EQ(Singleton<backup_type::Types>::Instance().Create("diff")->GetBaseBackup("a b", ""), last);
 }
 
 // Ids of backups that come from a storage can lead back to themselves.
