@@ -17,6 +17,7 @@
 #include <libaxo/axouser.h>
 
 #include <cstring>
+#include <ctime>
 #include <map>
 #include <stdexcept>
 
@@ -172,6 +173,10 @@ class Way {
     axo_file::Attrs(0600, axo_user::Uid(job_.name), group).Set(InSystem(dump));
     // Where the loader, which runs as he, can read it.
     const auto folder = axo_file::safe::Folder(place_).MkFolder(".dumpfiles");
+    StringVector left;  // by a killed restore
+    for (auto dir = folder.GetDir(); dir.Read();)
+      if (folder.Info(dir.name()).Time() < std::time(nullptr) - 2 * 24 * 60 * 60) left.push_back(dir.name());
+    for (const std::string& file : left) folder.Remove(file, false);
     const std::string name = axo_file::Name(folder.MkTmpFile("restore").name());
     axo_file::safe::Folder(InSystem("")).Move(dump, folder, name);
     const struct Removal {

@@ -33,7 +33,8 @@ save nobody F 2026-01-04 home $PWD/own/.system data
 rm home/data/www/gone; mv home/data/www/{moved,new}; echo EDITED >home/data/www/edited
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data
-ls store/nobody/2026-01-04 | wc -l; echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*)sh"),
+ls store/nobody/2026-01-04 | wc -l; mkdir home/.dumpfiles; touch -d 2020-01-01 home/.dumpfiles/restoreOLD
+echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*)sh"),
             "5\n");
   const auto requests =
       Restore("--user nobody --date 2026-01-05", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
