@@ -65,10 +65,17 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   Must("user.delete elid=amy");
   Must("backup.dropsettings sok=ok");
   AddStorage();
-  EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id + " --behavior skip_existant --data user-amy-- restore"),
-              HasSubstr("<ok/>"));
-  ASSERT_EQ(Sh("grep WARN var/backuprun.log || true"), "") << Must("problems");
-  for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind));
+  // First to where nothing is, then over what has changed since.
+  for (const std::string behavior : {"skip_existant", "edit_existant"}) {
+    EXPECT_THAT(
+        Sh("sbin/backuprun -m panvera --backup " + id + " --behavior " + behavior + " --data user-amy-- restore"),
+        HasSubstr("<ok/>"));
+    ASSERT_EQ(Sh("grep WARN var/backuprun.log || true"), "") << Must("problems");
+    for (const auto& [door, behind] : doors) EXPECT_TRUE(Soon(door, behind)) << behavior;
+    Sh("echo changed >" + root + "index.php; rm " + root + "missing.html; crontab -r -u amy");
+    Sh(sql + "'DELETE FROM t'");
+    Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");
+  }
 }
 
 }  // namespace
