@@ -15,6 +15,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/error.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/tvoapi.h>
 
@@ -220,6 +221,16 @@ struct RestoreFinish : tvo_api::Action {
   }
 };
 
+/// The words for an error of the program that saves and restores, which people read in its problems.
+struct ErrorText : tvo_api::ConstAction {
+  ErrorText() : ConstAction("backup.errortext", Admins) {}
+
+  void Execute(Session& ses) const override {
+    const axo_err::Error error(ses.Param("type"), ses.Param("object"), ses.Param("value"));
+    ses.NewNode("msg", tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang()));
+  }
+};
+
 /// Deletes what a plan no longer keeps.
 struct DeleteOld : tvo_api::GroupAction {
   DeleteOld() : GroupAction("backup.deleteold", Admins) {}
@@ -254,6 +265,7 @@ void MakeRunPages(axo_access::AccessMask level) {
   new BackupStatus;
   new BackupFinish;
   new DeleteOld;
+  new ErrorText;
   new RestoreStatus;
   new RestoreFinish;
 }

@@ -115,6 +115,17 @@ void AddError(const Run& run, const std::string& message) {
     run.reply.GetRoot().AppendChild("error").AppendChild("msg", helper::Message(message));
 }
 
+// The panel has the sentence for it; that for virtual machines may not.
+std::string Words(const axo_err::Error& error) {
+  try {
+    const auto reply = InternalCall(
+        "backup.errortext", StringMap{{"type", error.type()}, {"object", error.object()}, {"value", error.value()}});
+    if (const std::string text = reply.GetRoot().Text("msg"); !text.empty()) return text;
+  } catch (const std::exception&) {  // it may be the panel that has failed
+  }
+  return error.what();
+}
+
 void TakeBack() {
   axo_thread::SetNoFail();
   axo_job::Rollback();
@@ -141,7 +152,7 @@ bool Perform(const Run& run, const std::string& mode) {
     if (e.xml().GetNode("/doc/error/msg")) {
       run.reply.GetRoot().AppendChild(e.xml().GetNode("/doc/error"));
     } else {
-      AddError(run, e.what());
+      AddError(run, Words(e));
     }
   } catch (const std::exception& e) {
     TakeBack();

@@ -65,7 +65,7 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   Must("user.edit sok=ok elid=cid limit_shell=on");
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
-  EXPECT_THAT(Restore("user-bob--", "--initiator cid").text, HasSubstr("'access' Object: 'data'"));
+  EXPECT_THAT(Restore("user-bob--", "--initiator cid").text, HasSubstr("<msg>You may not"));
   EXPECT_THAT(Restore("user-cid--", "--initiator cid").text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page; ls /srv").text, "mine\nkept\n");
   EXPECT_THAT(Must("user.edit elid=cid"), HasSubstr("limit_shell: on"));
@@ -77,7 +77,7 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   EXPECT_THAT(InPanel(file).text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
-  EXPECT_THAT(InPanel(file).text, HasSubstr("notchild"));
+  EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
   EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
 }
 
@@ -94,7 +94,7 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
     InPanel("kill -" + std::string(signal) +
             " $(cat var/pid); pkill -KILL -f listkey; timeout 20 tail --pid=$(cat var/pid) -f /dev/null");
   }
-  EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("request_failed"));
+  EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("This was stopped"));
   EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_error_night"));
   InPanel("sed -i /gnutar/d etc/panvera.conf");
   Restart();
@@ -121,7 +121,7 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   Must(plan + "2");
   InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small");
   const std::string last = Newest();
-  EXPECT_THAT(Save().text, HasSubstr("no_storage_available"));
+  EXPECT_THAT(Save().text, HasSubstr("<msg>No storage is available"));
   EXPECT_EQ(Newest(), last);
   Must(plan + "1");
 }
