@@ -109,9 +109,12 @@ bool BackupRun::Claim() {
 }
 
 void BackupRun::ChooseId() {
-  for (axo_date::DateTime at;; at += 1 + str::Random<unsigned char>() % 16) {
-    id_ = backup_system::Datetime2Backupid(at);
-    if (!Record::Exists(id_) && Claim()) return;
+  // No time ahead is taken: the order of the names is that of the backups.
+  for (;; axo_proc::Sleep(1000)) {
+    id_ = backup_system::Datetime2Backupid(axo_date::DateTime());
+    if (Record::Exists(id_)) continue;
+    if (Claim()) return;
+    axo_proc::Sleep(20 * str::Random<unsigned char>());  // or both servers would meet again
   }
 }
 

@@ -134,6 +134,33 @@ TEST_F(BackupRunner, EverythingIsNotTheWholeDisk) {
   EXPECT_THAT(InPanel("cat /srv/kept/-*-root.*.readme").text, AllOf(HasSubstr("user cid"), Not(HasSubstr("files"))));
 }
 
+// What a cluster's master sends to a node, and fetches from it.
+TEST_F(BackupRunner, ANodeDoesItsShareByWhatItWasSent) {
+  const std::string run = "sbin/backuprun -m panvera --backup " + Newest();
+  InPanel(
+      "mkdir -p /srv/x-listings /srv/w/listings && cp -a etc/.panvera-backup /srv/x-settings && cp etc/.panvera-backup/"
+      "backups/backup_" +
+      Newest() + "/user-cid* /srv/x-listings/ && rm -r /srv/kept/backup_" + Newest());
+  const std::string where = " --plan night --settings /srv/x-settings ";
+  EXPECT_THAT(InPanel(run + where + "getbackuped").text, Not(HasSubstr("<finished")));
+  EXPECT_THAT(InPanel(run + where + "--listings /srv/x-listings backupnode").text, HasSubstr("<ok/>"));
+  const axo_xml::XmlString reply(InPanel(run + where + "getbackuped").text);
+  EXPECT_TRUE(reply.GetNode("/doc/finished"));
+  EXPECT_THAT(InPanel("echo '" + reply.GetNode("/doc/pack").Str() + "' | base64 -d | tar tz").text,
+              HasSubstr("user-cid"));
+  EXPECT_EQ(InPanel("ls /srv/kept/backup_" + Newest() + "/cid | wc -l").text, "2\n");
+
+  InPanel("cp /srv/x-listings/* /srv/w/listings; for i in /srv/w/listings/*.lst; do echo \"<doc><archive backup='" +
+          Newest() +
+          "' storages='1' name='$(sed -n 's/.*<archive>\\(.*\\)<.*/\\1/p' $i | head -n 1)'/></doc>\" >$i.task; done");
+  Must("user.delete elid=cid");
+  const std::string there = " --workdir /srv/w --settings /srv/x-settings ";
+  EXPECT_THAT(InPanel(run + there + "--listings /srv/w/listings restorenode").text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel(run + there + "getrestored").text, HasSubstr("<finished"));
+  EXPECT_EQ(InPanel("stat -c %s /var/www/cid/data/big").text, "512000\n")
+      << InPanel("grep -h '<error' /srv/w/listings/*.lst").text;
+}
+
 TEST_F(BackupRunner, ADeletedBackupLeavesNothingOnTheStorage) {
   const std::string id = Newest();
   Must("backups.delete sok=ok clean_storages=on elid='" + id + " 1'");
