@@ -14,6 +14,8 @@
 #include <libaxo/axothread_state.h>
 
 #include <algorithm>
+#include <ctime>
+#include <map>
 #include <vector>
 
 namespace backup_runner {
@@ -64,7 +66,9 @@ void DropUnfinished() {
 
 class BackupRun {
  public:
-  BackupRun(const Run& run, const std::string& plan) : run_(run), plan_(plan), storages_(plan_.get("storage")) {}
+  BackupRun(const Run& run, const std::string& plan) : run_(run), plan_(plan), storages_(plan_.get("storage")) {
+    for (const Storage& storage : storages_) all_ += storage.id().empty() ? 0 : 1;
+  }
 
   void Start();
 
@@ -74,6 +78,8 @@ class BackupRun {
   void Prepare(std::list<Data>& items);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
+  std::string Reachable();
+  void CheckStorages(const std::string& tried, const Data& data);
 
   std::string WorkDir() const { return axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"], id_); }
 
@@ -81,6 +87,9 @@ class BackupRun {
   const Plan plan_;
   const Storages storages_;
   std::string id_, type_, parent_;
+  std::size_t all_ = 0;
+  std::map<std::string, time_t> down_;  // storages, and when they failed last
+  int patience_ = 10;
 };
 
 // Two servers can share a storage, and cron starts them at the same second.
@@ -90,7 +99,10 @@ bool BackupRun::Claim() {
   std::vector<Storage> claimed;
   bool is_free = true;
   for (const Storage& storage : storages_) {
-    if (!storage.IsAvailable()) continue;
+    if (!storage.IsAvailable()) {
+      down_[storage.id()] = time(nullptr);
+      continue;
+    }
     StringList names;
     storage.Listing("/", names);
     is_free = std::find(names.begin(), names.end(), folder) == names.end();
@@ -135,12 +147,43 @@ void BackupRun::Prepare(std::list<Data>& items) {
   }
 }
 
+// One that doesn't answer costs a minute for each file that it is offered, and there are thousands. It is asked again
+// some minutes later.
+std::string BackupRun::Reachable() {
+  static const time_t pause = 300;
+  // A server that restarts is back soon. One that isn't fails what is left, and that quickly.
+  for (; down_.size() == all_ && patience_ > 0; --patience_) {
+    axo_proc::Sleep(30000);
+    std::erase_if(down_, [](const auto& failed) { return Storage(failed.first).IsAvailable(); });
+  }
+  std::string ids;
+  for (const Storage& storage : storages_) {
+    const auto failed = down_.find(storage.id());
+    if (failed != down_.end() && time(nullptr) - failed->second < pause) continue;
+    down_.erase(storage.id());
+    str::inpl::Append(ids, storage.id(), ",");
+  }
+  return ids;
+}
+
+void BackupRun::CheckStorages(const std::string& tried, const Data& data) {
+  const StringList stored = data.GetStoragesList();
+  for (const Storage& storage : Storages(tried)) {
+    if (std::find(stored.begin(), stored.end(), storage.id()) != stored.end() || storage.IsAvailable()) continue;
+    AXO_LOG(logger, WARNING, "Storage %s doesn't answer and is left out for a while", storage.id().c_str());
+    down_[storage.id()] = time(nullptr);
+  }
+}
+
 void BackupRun::SaveItem(Record& record, const std::string& key) {
-  const auto reply = Child(run_, {"--plan", run_["plan"], "--backup", id_, "--listkey", key, "backupone"});
+  const std::string storages = Reachable();
+  const auto reply = storages.empty() ? axo_xml::Xml()
+                                      : Child(run_, {"--plan", run_["plan"], "--backup", id_, "--listkey", key,
+                                                     "--storage", storages, "backupone"});
   const std::string path = axo_file::ConcatPath(WorkDir(), listing::FilenameFromId(key));
   Listing listing(path);
   const std::string state = listing.data.get("state");
-  std::string error = ErrorOf(reply);
+  std::string error = storages.empty() ? Words(EBackup("no_storage_available")) : ErrorOf(reply);
   if (error.empty() && (state != "done" || !reply.GetNode("/doc/ok"))) error = "Failed to finish '" + state + "' phase";
   listing.data.set("state", error.empty() ? "done" : "fail");
   if (!error.empty()) {
@@ -149,6 +192,7 @@ void BackupRun::SaveItem(Record& record, const std::string& key) {
   }
   listing.Save();
   record.AddList(path);
+  CheckStorages(storages, listing.data);
 }
 
 // What lets another server find the backup when this one is lost.

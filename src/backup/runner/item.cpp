@@ -183,13 +183,15 @@ void ItemRun::Store() {
   data.set("state", state);
 
   std::string errors;
+  const auto reachable = str::Split<StringSet>(run_["storage"], ",");
   for (const Storage& storage : Storages(plan_.get("storage"))) {
     try {
+      if (!reachable.empty() && !reachable.contains(storage.id())) throw EBackup("no_storage_available");
       if (!archive.empty()) storage.Upload(local, folder);
       storage.Upload(copy, folder);
       data.AddStorage(storage.id());
     } catch (const axo_err::Error& e) {
-      str::inpl::Append(errors, "Storage '" + storage.get("name") + "': '" + e.what() + "'", "\n");
+      str::inpl::Append(errors, "Storage '" + storage.get("name") + "': '" + Words(e) + "'", "\n");
     }
   }
   if (!archive.empty()) axo_file::Remove(local);

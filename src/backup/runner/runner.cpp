@@ -58,9 +58,9 @@ void DeclareOptions(optparse::OptionParser& parser, const Build& build) {
   parser.add_option("--custom").help("Custom parameters for restoring");
   parser.add_option("--backupkey").help("Key of this data backup process");
   parser.add_option("--restorekey").help("Key of this data restore process");
+  parser.add_option("--storage").help("Storage ids");
   if (build.machines) return;
   parser.add_option("--initiator").help("User who has asked for it");
-  parser.add_option("--storage").help("Storage id");
   parser.add_option("--file").help("Path of the file or folder to restore");
   parser.add_option("--workdir").help("Working folder of a cluster's node");
   parser.add_option("--listings").help("Folder with a node's listings");
@@ -115,17 +115,6 @@ void AddError(const Run& run, const std::string& message) {
     run.reply.GetRoot().AppendChild("error").AppendChild("msg", helper::Message(message));
 }
 
-// The panel has the sentence for it; that for virtual machines may not.
-std::string Words(const axo_err::Error& error) {
-  try {
-    const auto reply = InternalCall(
-        "backup.errortext", StringMap{{"type", error.type()}, {"object", error.object()}, {"value", error.value()}});
-    if (const std::string text = reply.GetRoot().Text("msg"); !text.empty()) return text;
-  } catch (const std::exception&) {  // it may be the panel that has failed
-  }
-  return error.what();
-}
-
 void TakeBack() {
   axo_thread::SetNoFail();
   axo_job::Rollback();
@@ -174,6 +163,16 @@ std::string CheckName(const std::string& name) {
 std::string ErrorOf(const axo_xml::Xml& reply) {
   const auto error = reply.GetNode("/doc/error");
   return error ? helper::GetError(error) : "";
+}
+
+std::string Words(const axo_err::Error& error) {
+  try {
+    const auto reply = InternalCall(
+        "backup.errortext", StringMap{{"type", error.type()}, {"object", error.object()}, {"value", error.value()}});
+    if (const std::string text = reply.GetRoot().Text("msg"); !text.empty()) return text;
+  } catch (const std::exception&) {  // it may be the panel that has failed
+  }
+  return error.what();
 }
 
 void LeaveBanner(const std::string& name, const std::string& initiator) {

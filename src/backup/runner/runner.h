@@ -2,6 +2,7 @@
 #include <backup/engine/data.h>
 #include <backup/engine/plan.h>
 #include <backup/runner/optparse.h>
+#include <libaxo/axoerr.h>
 #include <libaxo/axoxml.h>
 
 #include <list>
@@ -57,6 +58,8 @@ void GetRestored(const Run& run);
 std::string CheckName(const std::string& name);
 /// Starts this program for one item, and reads its reply. One that died has said nothing.
 axo_xml::Xml Child(const Run& run, const StringVector& arguments);
+/// The sentence that the panel has for an error; that for virtual machines may have none.
+std::string Words(const axo_err::Error& error);
 /// The error of a reply; empty when it has none.
 std::string ErrorOf(const axo_xml::Xml& reply);
 /// A notice for whoever started a run that failed.

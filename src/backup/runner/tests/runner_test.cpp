@@ -118,8 +118,13 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
               AllOf(HasSubstr("<storages>1<"), HasSubstr("storage_put")));
   EXPECT_THAT(InPanel("cat " + listings + "user-bob*").text, HasSubstr("<storages>1,2<"));
 
-  Must(plan + "2");
+  // One that doesn't answer is asked once, and each item tells that it isn't there.
   InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/user-bob*").text,
+              AllOf(HasSubstr("<storages>1<"), HasSubstr("Storage 'small'")));
+
+  Must(plan + "2");
   const std::string last = Newest();
   EXPECT_THAT(Save().text, HasSubstr("<msg>No storage is available"));
   EXPECT_EQ(Newest(), last);
