@@ -83,7 +83,9 @@ StringMap Samples = {
     {"webdomain_name", "wizard.example"},
     {"admin.edit name", "sampleadmin"},
     {"backup2.settings path_local", "/srv/backups"},
+    {"backup2.settings size_limit", "20 GiB"},
     {"backup2.settings storage_type", "stype_local"},
+    {"backup2.superlist.users.restoreas newname", "back"},
     {"backup.plan.edit id", "sample"},
     {"backup.plan.edit storage", "1"},
     {"backup.settings backuptmpdir", "/srv/work"},
@@ -178,6 +180,8 @@ const StringSet Normalised = {
 
 /// Forms that nothing harmless can be sent to, and why.
 const StringSet Hopeless = {
+    // A user comes back under one name at a time.
+    "backup2.superlist.users.restoreas",
     "backup.storages.edit_settings",  // of some kinds, storages lie at a provider, and are tried before they are taken
     "backup2.settings",               // most of its storages lie elsewhere, and are tried before they are taken
     "db.upload",                      // a dump comes as a file; "db.localupload" has the same field
@@ -215,11 +219,13 @@ const StringSet Judged = {
     "backup.storages.edit_settings url",
     "backup.storages.edit_settings username",
     "backup2.settings admname",
+    "backup2.settings arch_password",
     "backup2.settings fmasterkey",
     "backup2.settings id_amazon",
     "backup2.settings passwd",
     "backup2.settings password",
     "backup2.settings path_ftp",
+    "backup2.settings path_local",  // not for customers
     "backup2.settings path_sftp",
     "backup2.settings port_ftp",
     "backup2.settings port_ssh",
@@ -249,6 +255,7 @@ const StringMap Twins = {
 
 /// Forms that don't show again what was sent, as it went to another list; and the field with its new name there.
 const StringMap SendElsewhere = {
+    {"backup2.superlist.users.restoreas", ""},  // the name is that of a new user
     {"file.diraccess", "name"},
     {"letsencrypt.generate", ""},
     {"sslcert.csr.approve", "crtname"},
@@ -785,6 +792,11 @@ TEST_F(Fields, RefuseHostileTextOrKeepItAsText) {
   Sh("systemctl stop cron");                                    // it is a job's purpose to be run, as its owner
   Must("user.edit sok=ok name=bob passwd=" + Secret + " limit_cgi=on limit_php_mode_fcgi_nginxfpm=on " + Unlimited);
   AsRoot("admin.edit", {{"sok", "ok"}, {"name", "ada"}, {"passwd", Secret}});
+  AsRoot("backup2.settings",
+         {{"sok", "ok"}, {"enabled", "on"}, {"storage_type", "stype_local"}, {"path_local", "/srv/backups"}});
+  AddUser("gone");
+  Sh("sbin/backup2 --user gone --date 2026-01-04 && sbin/backup2 --user bob --date 2026-01-04");
+  Must("user.delete elid=gone");
   // What other lists need, wherever the menu has them.
   for (const char* func : {"webdomain.edit", "emaildomain.edit"})
     AsRoot(func, {{"sok", "ok"}, {"su", "bob"}, {"name", "bob.example"}});

@@ -70,6 +70,7 @@ bool IndexDecryptor::TryDecrypt(const std::string& info_file) {
   // The copy utility changes the list too: only this entry is ours.
   axo_file::Lock lock;
   failed_ = str::Split<StringMap>(lock.DoLock(list_file_, true).Read(), "\n");
+  open |= axo_file::Exists(listing);  // another request was quicker
   if (!open)
     failed_[key] = hash;
   else
@@ -83,6 +84,7 @@ bool IndexDecryptor::TryDecrypt(const std::string& info_file) {
 }  // namespace backup2
 
 namespace tvopriv_action_backup2 {
+
 Entry::Entry(const std::string& line) {
   std::string rest = line;
   name = backup2::DecodeFileName(axo_file::Name(str::GetWord(rest, '\t')));

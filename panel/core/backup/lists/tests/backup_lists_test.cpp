@@ -147,7 +147,14 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   ExpectRefused(users + ".restore2 " + day, users + ".password");
   ExpectRefused(users + ".password sok=ok password=second " + day, "backup2_invalid_password");
   Sh("echo new >/var/www/ann/data/www/page");
-  Must(users + ".password sok=ok password=first " + day);
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=" + users + "&elid=2026-01-11");
+  for (const char* user : {"ann", "bob"}) browser.Tick("[value=" + std::string(user) + "]");
+  browser.Press(".do-restore2");
+  EXPECT_EQ(browser.Text("h1"), "Restore ann, bob");
+  browser.Type("[name=password]", "first");
+  browser.Press("form.sheet button.main");
   EXPECT_TRUE(Soon("cat /var/www/ann/data/www/page", "old"));
   EXPECT_TRUE(AllRestored());
 
