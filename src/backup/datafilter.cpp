@@ -143,7 +143,10 @@ class PlanDatafilter : public tvo_api::StdListAction {
   }
 
   void FormSetValues(Session& ses, const std::string& field, const std::string&) const override {
-    if (field == "type") return GetDataType(ses, nullptr, backup_pages::GetBackupListXml());
+    if (field == "type") {
+      for (const char* param : {"owner", "name"}) ses.DelParam(param);  // of the type before
+      return GetDataType(ses, nullptr, backup_pages::GetBackupListXml());
+    }
     if (field != "owner") return;
     const auto list = backup_pages::GetBackupListXml();
     const std::string type = ses.Param("type"), owner = ses.Has("owner") ? ses.Param("owner") : "*";

@@ -122,6 +122,10 @@ TEST_F(OldBackups, RulesAreShownByTheIdThatTheirFormGives) {
   EXPECT_EQ(Texts("backup.plan.datafilter elid=night", shown + path + "']/filename"), "/srv");
   EXPECT_EQ(Texts("backup.plan.datafilter elid=night", "/doc/elem/include"), "on|off") << "the old one is gone";
   EXPECT_EQ(Texts("backup.plan.datafilter.edit plid=night elid=" + path, "/doc/type | /doc/filename"), "/srv|files");
+  // A change of the kind asks for its own names.
+  Must("scheduler.edit sok=ok command=date run_every=every_day");
+  const std::string changed = "backup.plan.datafilter.edit plid=night sv_field=type type=scheduler owner=bob name=root";
+  EXPECT_EQ(Texts(changed, "/doc/owner | /doc/name"), "*");
   Must("backup.plan.datafilter.delete plid=night elid=" + path);
   EXPECT_EQ(Texts("backup.plan.datafilter elid=night", "/doc/elem/type"), "user");
 }
