@@ -83,18 +83,16 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   ExpectSame("made anew", before, Dump("amy"));
   ExpectHerPasswords();
 
-  Must("user.delete elid=amy");
-  EXPECT_THAT(Restore("bob"), Not(HasSubstr("<elem")));
-  EXPECT_GE(Dump("bob").size(), before.size()) << "homes and owners are others, but nothing is missing";
-
-  Must("user.delete elid=bob");
-  Restore("amy");
   for (const char* state : {"suspend", "resume"}) Must("user." + std::string(state) + " elid=amy");
   const StringSet awake = Dump("amy");  // all his jobs run then
   Must("user.suspend elid=amy");
   Dump("amy");
   Must("user.delete elid=amy");
   InPanel("mv tmp/amy.xml tmp/kept.xml");
+  EXPECT_THAT(Restore("bob"), Not(HasSubstr("<elem")));
+  EXPECT_GE(Dump("bob").size(), awake.size()) << "homes and owners are others, but nothing is missing";
+
+  Must("user.delete elid=bob");
   EXPECT_THAT(Restore("amy"), Not(HasSubstr("<elem")));
   EXPECT_THAT(Must("user.edit elid=amy"), HasSubstr("active: off"));
   Must("user.resume elid=amy");
