@@ -89,6 +89,7 @@ bool Work(const std::string& today, OwnStorages& own) {
     const std::string user = next.value("item"), date = next.value("date");
     if (user.empty()) return others;
     others = others || date != today;
+    if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
     axo_proc::Execute backup({"sbin/backup2", "--user", user, "--date", date, "--later"}, axo_proc::Execute::OutPipe);
     const bool later = backup.Str() == Later;
     const int status = backup.Result();
