@@ -130,7 +130,7 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
     Call(ses, nullptr, "scheduler.prop", params, "cronprop", user_);
   }
 
-  const auto jobs = TryRemoteQuery(user_auth_id_, "func=scheduler", missed);
+  const auto jobs = List("scheduler", missed);
   const auto rows = Completed(jobs, "scheduler.edit", "key");
   if (rows.empty()) return;
   const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
@@ -159,7 +159,8 @@ void ImportAxo5Remote::PrepareDB5(Session& ses) {
   std::map<std::string, unsigned long> longest;
   GetUNameLenMap(ses, longest, import_type());
   const bool prefix = axo_cf::FindOption("DatabasePrefix");
-  for (const auto& database : TryRemoteQuery(user_auth_id_, "func=db", "rmissed_db").GetNodes("/doc/elem")) {
+  const auto databases = List("db", "rmissed_db");
+  for (const auto& database : databases.GetNodes("/doc/elem")) {
     const std::string server = database.Text("server"), name = database.Text("name");
     const auto users =
         TryRemoteQuery(user_auth_id_, "func=db.users&elid=" + Encode(name + "->" + server), "rmissed_db");

@@ -9,6 +9,8 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/sshmasterkey.h>
 
+#include <algorithm>
+
 #include "remote5.h"
 
 namespace tvopriv_action_userimport {
@@ -161,6 +163,8 @@ bool ImportCommonTools::MayMake(Session& ses, const Known& known) {
   }
   if (replace_) {
     Call(ses, nullptr, known.deletes, known.key, known.delete_object, known.name);
+    // A certificate can go when nothing uses it any more.
+    if (known.deletes != std::string("sslcert.delete")) std::ranges::rotate(steps_, steps_.end() - 1);
     return true;
   }
   AXO_LOG(logger, WARNING, "%s '%s' already exists, skipping", known.what, known.name.c_str());

@@ -246,10 +246,32 @@ bool ImportAxo5Remote::MakeUser(Session& ses, const axo_xml::Xml& form, Account&
 // ---- What belongs to it
 
 axo_xml::Xml ImportAxo5Remote::List(const std::string& func, const std::string& missed_key) {
-  auto list = TryRemoteQuery(user_auth_id_, "func=" + func, missed_key);
+  axo_xml::Xml list;
+  try {
+    list = userimport::RemoteQuery(url_, user_auth_id_, "func=" + func + "&filter=off");
+  } catch (const axo_err::Error& e) {
+    // Who may have none of a kind mostly has none, and the source has no list of what it has no software for.
+    const bool is_refused = e.object() == "function" && (e.type() == "access" || e.type() == "missed");
+    if (!is_refused || HasAtSource(func)) PushError(axo_err::Error("userimport", missed_key));
+    return {};
+  }
   if (!list.GetNode("/doc/elem") || tvo_api::HasAction(func)) return list;
   PushError(axo_err::Error("userimport", "no_function", func));
   return {};
+}
+
+bool ImportAxo5Remote::HasAtSource(const std::string& func) {
+  if (!owners_.contains(func)) {
+    StringSet& owners = owners_[func];
+    try {
+      for (const auto& row :
+           userimport::RemoteQuery(url_, auth_id_, "func=" + func + "&filter=off").GetNodes("/doc/elem"))
+        for (const char* column : {"owner", "user"}) owners.insert(row.Text(column));
+    } catch (const axo_err::Error& e) {
+      if (e.type() != "missed") throw;
+    }
+  }
+  return owners_[func].contains(user_);
 }
 
 axo_xml::XPath ImportAxo5Remote::Completed(const axo_xml::Xml& list, const std::string& form,

@@ -60,6 +60,8 @@ class ImportAxo5Remote : public ImportCommonTools, public ImportRemoteTools {
   void AddRecords(const axo_xml::XPath& domains);
   /// A list of the current user's; empty when this server has no such objects.
   axo_xml::Xml List(const std::string& func, const std::string& missed_key);
+  /// Whether the source's administrator sees such objects of his.
+  bool HasAtSource(const std::string& func);
   axo_xml::XPath Completed(const axo_xml::Xml& list, const std::string& form, const std::string& key_field = "name");
   void HandOver(Session& ses, const Source& source, const Account& account);
   /// What stands below a site.
@@ -70,8 +72,9 @@ class ImportAxo5Remote : public ImportCommonTools, public ImportRemoteTools {
   axo_xml::Xml Dump(const std::string& func, const std::string& name, const char* missed);
   void PlanMailboxes(Session& ses, const std::string& domain, const std::string& domain_id, bool is_here);
 
-  std::string auth_id_;       // the administrator's session there
-  std::string user_auth_id_;  // the current user's
+  std::string auth_id_;                      // the administrator's session there
+  std::string user_auth_id_;                 // the current user's
+  std::map<std::string, StringSet> owners_;  // at the source, by list
   StringList addresses_;
   std::unique_ptr<axo_rpc::SSH> shell_;  // none when no files are to come
   Undo* undo_ = nullptr;                 // belongs to the request's jobs
