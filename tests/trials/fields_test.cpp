@@ -136,6 +136,7 @@ StringMap Samples = {
     {"slaveserver.edit url", "https://127.0.0.1:1500/panvera"},
     {"slaveserver.edit username", "root"},
     {"user.add.user name", "wizard"},
+    {"userimport.panvera5_remote url", "https://127.0.0.1:1500/panvera"},
     {"sslcert.csr.approve save_req", "on"},
     {"webdomain.diraccess.edit path", "/private"},
     {"webdomain.diraccess.user.edit name", "second"},
@@ -186,6 +187,7 @@ const StringSet Hopeless = {
     "backup2.settings",               // most of its storages lie elsewhere, and are tried before they are taken
     "db.upload",                      // a dump comes as a file; "db.localupload" has the same field
     "passdomain",                     // the domain would go to somebody else
+    "userimport.panvera5_remote",     // takes another server
     "totp",                           // a code works once, and after five others none is taken for five minutes
     "virusdie.settings",              // needs the vendor's keys
 };
@@ -243,6 +245,9 @@ const StringSet Judged = {
     "numarel url",
     "numarel login",
     "numarel password",
+    "userimport.panvera5_remote passwd",
+    "userimport.panvera5_remote remote_user",
+    "userimport.panvera5_remote url",
 };
 
 /// Fields of slow forms whose values go through the form of another one, which gets them all.

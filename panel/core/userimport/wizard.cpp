@@ -1,6 +1,7 @@
 // The wizard "userimport": where from, who and how, and what became of it.
 #include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/module.h>
 #include <tvoapi/wizard.h>
@@ -48,6 +49,8 @@ struct ChooseServer : Wizard {
   }
 
   void WizSet(Session& ses) const override {
+    std::string port = ses.Param("ssh_port");
+    if (!test::Numeric(port) || str::Int(port) < 1 || str::Int(port) > 65535) throw axo_err::Value("ssh_port", port);
     if (ses.Param("servername").empty()) {
       const std::string host = userimport::HostOf(ses.Param("url"));
       if (host.empty()) throw axo_err::Value("url", ses.Param("url"));
