@@ -72,8 +72,8 @@ Place::Place(const std::string& prefix) {
   alive_.DoLock(folder_->path + sign, true);
 }
 
-int Import::Answer(const char* program, const std::string& list, const Make& make) {
-  Background background("/" + Manager + "?func=" + list);
+int Import::Answer(const char* program, const Make& make) {
+  Background background("/" + Manager);
   axo_log::Init(Program, axo_log::INFO);  // a more talkative log would hold storages' secrets
   try {
     const tvo_cgi::Cgi cgi(program, Manager);
@@ -109,7 +109,7 @@ bool Import::Run(const std::function<void()>& all_read) {
     cgi_.GetParams(names);
     all_read();
     for (const std::string& name : names) reply_[name] = cgi_.Param(name);
-    reply_.erase("restore_user");  // that is for us to say
+    for (const char* ours : {"restore_user", "error_type", "error_value"}) reply_.erase(ours);
     Begin();
     return true;
   } catch (const axo_err::Error& error) {

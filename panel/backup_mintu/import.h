@@ -33,8 +33,8 @@ class Import {
   Import& operator=(const Import&) = delete;
 
   using Make = std::function<std::unique_ptr<Import>(const tvo_cgi::Cgi&)>;
-  /// Answers the request, and returns the program's status. `list` shows the backups.
-  static int Answer(const char* program, const std::string& list, const Make& make);
+  /// Answers the request, and returns the program's status.
+  static int Answer(const char* program, const Make& make);
 
  protected:
   /// `form` is the panel's function that goes on; `low_level` is the error for a login of another panel that may not

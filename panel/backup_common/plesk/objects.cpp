@@ -52,13 +52,14 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   for (const XmlNode& user : users) {
     const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
     AXO_LOG(logger, EXTINFO, "Process: '%s'", address.c_str());
-    const XmlNode box =
-        convert::AddMailbox(boxes, {.name = name,
-                                    .domain = domain,
-                                    .aliases = JoinTexts(user, "preferences/alias"),
-                                    .forward = JoinTexts(user, "preferences/forwarding"),
-                                    .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
-                                    .note = TextOf(user, "preferences/descriptions/description")});
+    const XmlNode box = convert::AddMailbox(
+        boxes,
+        {.name = name,
+         .domain = domain,
+         .aliases = JoinTexts(user, "preferences/alias"),
+         .forward = user.GetProp("forwarding-enabled") == "false" ? "" : JoinTexts(user, "preferences/forwarding"),
+         .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
+         .note = TextOf(user, "preferences/descriptions/description")});
     AddPasswdParam(box, "passwd", Find(user, "properties/password"));
     if (const XmlNode answer = Find(user, "preferences/autoresponders/autoresponder")) {
       const XmlNode elem = convert::AddElem(box, "email.responder", address);

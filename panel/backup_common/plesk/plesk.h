@@ -74,6 +74,7 @@ class PleskConv : public convert::Converter {
   bool name_cut_ = false;
   const PleskDomain* domain_ = nullptr;
   StringVector addresses_;
+  StringSet old_addresses_;  // of all domains
   StringMap docroots_;  // of the domain's sites: the folder that has the files now
   StringMap contents_;  // what was unpacked, and where to
   convert::MailPolicies policies_;

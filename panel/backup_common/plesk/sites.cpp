@@ -33,7 +33,7 @@ void PleskConv::ReadSites() {
   for (const XmlNode& ip : FindAll(domain_->node, "properties/ip"))
     for (const XmlNode& address : FindAll(ip, "ip-address")) {
       addresses_.push_back(str::Trim(address.Str()));
-      AddAddress(addresses_.back());
+      if (old_addresses_.insert(addresses_.back()).second) AddAddress(addresses_.back());
     }
   docroots_.clear();
   for (const XmlNode& site : Sites()) {

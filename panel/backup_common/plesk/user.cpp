@@ -70,6 +70,10 @@ void PleskConv::ConvertUser() {
                          .ssl = allowed("manage_phosting_ssl"),
                          .cgi = allowed("manage_phosting_cgi"),
                          .php = allowed("manage_php_settings") || allowed("manage_phosting_php")};
+  // Plesk counts subdomains by themselves.
+  size_t sites = domains_.size();
+  for (const PleskDomain& domain : domains_) sites += FindAll(domain.node, "phosting/sites/site").size();
+  if (!rights.sites.empty()) rights.sites = std::to_string(std::max<long long>(str::Int64(rights.sites), sites));
   home_ = HomeOf(ArchiveName());
   const XmlNode user = convert::AddUser(meta_root_, user_name_, rights);
 

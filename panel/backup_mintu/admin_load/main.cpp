@@ -125,6 +125,5 @@ class AdminImport : public backup_import::Import {
 }  // namespace
 
 extern "C" int tvomain(int, char** argv) {
-  return backup_import::Import::Answer(argv[0], "backup2.superlist",
-                                       [](const auto& cgi) { return std::make_unique<AdminImport>(cgi); });
+  return backup_import::Import::Answer(argv[0], [](const auto& cgi) { return std::make_unique<AdminImport>(cgi); });
 }

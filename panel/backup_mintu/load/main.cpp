@@ -77,6 +77,5 @@ class CustomerImport : public backup_import::Import {
 }  // namespace
 
 extern "C" int tvomain(int, char** argv) {
-  return backup_import::Import::Answer(argv[0], "backup2.list",
-                                       [](const auto& cgi) { return std::make_unique<CustomerImport>(cgi); });
+  return backup_import::Import::Answer(argv[0], [](const auto& cgi) { return std::make_unique<CustomerImport>(cgi); });
 }

@@ -49,7 +49,7 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
   ASSERT_TRUE(Soon("curl -s http://127.0.0.1:8000/", "ann.tgz"));
   const std::string panel = " -F type=type_manager -F manager=" + PanelUrl + " -F user=ann -F password=";
   for (const std::string& fields :
-       StringVector{"-F type=type_file -F file=@/srv/ann.tgz", "-F type=type_local -F local=my.tgz",
+       StringVector{"-F type=type_file -F file=@/srv/ann.tgz", "-F type=type_local -F local=/var/www/bob/data/my.tgz",
                     "-F type=type_url -F url=http://127.0.0.1:8000/ann.tgz", panel + "ann-secret"}) {
     EXPECT_THAT(Load("bob", fields), HasSubstr("<h1")) << fields;
     ExpectCame(fields);

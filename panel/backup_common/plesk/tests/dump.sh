@@ -52,7 +52,7 @@ cat >domain.xml <<END
     </dns-zone>
   </properties>
   <limits-and-permissions>
-    <limit name="max_db">1</limit><limit name="max_box">-1</limit><limit name="disk_space">1073741824</limit>
+    <limit name="max_db">1</limit><limit name="max_site">1</limit><limit name="max_box">-1</limit><limit name="disk_space">1073741824</limit>
     <permission name="manage_phosting_php" value="true"/><permission name="manage_phosting_ssl" value="true"/>
   </limits-and-permissions>
   <mailsystem>

@@ -6,21 +6,26 @@ namespace {
 
 using testing::HasSubstr;
 
-struct PleskImportTest : trials::HostingTest {};
+struct PleskImportTest : trials::HostingTest {
+  /// That user uploads the backup of a customer of the old server, with that change. Returns the report of the restore.
+  static std::string Upload(const std::string& user, const std::string& form, const std::string& change) {
+    const std::string cookies = "curl -ksSL -b /tmp/" + user + " -c /tmp/" + user + " 'https://127.0.0.1:1500/",
+                      report = "var/backup2_restore_report." + user + ".xml";
+    Sh("FORM=" + form + " sh " + testkit::SourceDir() + "/panel/backup_common/plesk/tests/dump.sh /srv/dump.tar " +
+       testkit::Quote(change));
+    Must("session.newkey username=" + user + " key=0123456789abcdef");
+    Sh(cookies + "panvera?func=auth&key=0123456789abcdef' >/dev/null");
+    const std::string answer = Sh(cookies + "mancgi/backup2_" + (user == "root" ? "admin_" : "") +
+                                  "load' -F type=type_file -F file=@/srv/dump.tar");
+    EXPECT_THAT(answer, testing::Not(HasSubstr("notice bad")));
+    EXPECT_TRUE(Soon("cat " + report, "finalized"));
+    return Sh("cat " + report);
+  }
+};
 
 TEST_F(PleskImportTest, ACustomerGoesOnHere) {
-  const std::string curl = "curl -ksSL -b /tmp/root -c /tmp/root 'https://127.0.0.1:1500/";
-  Sh("sh " + testkit::SourceDir() +
-     "/panel/backup_common/plesk/tests/dump.sh /srv/dump.tar "
-     "'sed -n /BEGIN.CERT/,/END.CERT/p backup_info*.xml | sed s/.*.-----BEGIN/-----BEGIN/ | sed s/-----.*data.$/-----/ "
-     ">/root/old.pem'");
   InPanel("sbin/webgated 127.0.0.1 1500");
-  Must("session.newkey username=root key=0123456789abcdef");
-  Sh(curl + "panvera?func=auth&key=0123456789abcdef' >/dev/null");
-  const std::string answer = Sh(curl + "mancgi/backup2_admin_load' -F type=type_file -F file=@/srv/dump.tar");
-  EXPECT_THAT(answer, HasSubstr("<h1"));
-  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
-
+  std::string report = Upload("root", "new", "cp ../certificate /root/old.pem");
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
@@ -37,8 +42,18 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
   for (const auto& [line, found] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + found + "'")) << line;
-  if (HasFailure())
-    std::cerr << answer << InPanel("cat var/backup2_restore_report.root.xml; tail -n 30 var/backup2_*.log").text;
+
+  // Into an account that is there already, from an older version.
+  AddUser("amy", Unlimited + std::string(" limit_php_mode_fcgi_nginxfpm=on"));
+  report += Upload(
+      "amy", "old",
+      "cd clients/jdoe/domains; mv main.test next.test; cd next.test; mv main.test.xml next.test.xml;"
+      "sed -i 's/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/shop_user/&2/'"
+      " next.test.xml ../../../../dump-header");
+  EXPECT_TRUE(Soon("curl" + here + "http://next.test/", "Hello from main"));
+  EXPECT_TRUE(
+      Soon("curl -sSk -m 20 --ssl-reqd -u info@next.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old"));
+  if (HasFailure()) std::cerr << report << InPanel("tail -n 30 var/backup2_*.log").text;
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"user.edit", "passwd", "Jdoe-secret-17\n"},
         {"user.edit", "limit_db", "1\n"},
         {"user.edit", "limit_emails", "\n"},
+        {"user.edit", "limit_webdomains", "2\n"},
         {"user.edit", "limit_quota", "1024\n"},
         {"domain.edit", "name", "main.test\nother.test\nshop.main.test\n"},
         {"webdomain.edit", "aliases", "www.main.test other.test\nwww.shop.main.test\n"},

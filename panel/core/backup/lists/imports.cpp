@@ -2,6 +2,7 @@
 // "custom" backup, and send the form on to us; we restore that.
 #include <core/backup/pieces.h>
 #include <core/backup/settings/path_tree.h>
+#include <core/backup/state.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
@@ -71,7 +72,7 @@ class ActionImport : public tvo_api::FormAction {
     backup2::ThrowReported(ses);
     if (ses.Param("type") == OldArchive) return HandOver(ses, OldArchive, {{"path", ArchivePath(ses)}});
     ImportCustom(ses, ses.auth.name());
-    ses.Ok(Session::OkList, "func=backup2.list");
+    ses.Ok(Session::OkList, HasLocalDir(ses.auth) ? "func=backup2.list" : "func=desktop");
   }
 
  private:
@@ -128,7 +129,7 @@ class ActionAdminImport : public tvo_api::FormAction {
     if (type == OldArchive) return HandOver(ses, type, {{"path", ses.Param("panvera4_arc_path")}});
     if (type == "panvera4_remote" || type == "panvera5_remote") return HandOver(ses, type, RemoteServer(ses));
     for (std::string users = ses.Param("restore_user"); !users.empty();) ImportCustom(ses, str::GetWord(users, ','));
-    ses.Ok(Session::OkList, "func=backup2.superlist");
+    ses.Ok(Session::OkList, backup2::HasBackup() ? "func=backup2.superlist" : "func=user");
   }
 
  private:
