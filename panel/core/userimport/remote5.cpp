@@ -12,6 +12,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <userimport/transport/bin_params.h>
 
 namespace tvopriv_action_userimport {
@@ -67,6 +68,14 @@ class ImportAxo5Remote::Undo : public axo_job::SafeJob {
 
   std::string url_, auth_id_;
 };
+
+void WakeUnfinished() {
+  tvo_api::OnUnfinished(Queue, [](const std::string& user, StringMap facts) {
+    if (axo_task::IsRuning(Program, user, Queue)) return;
+    if (!facts["file"].empty()) axo_file::RemoveFile(facts["file"]);
+    tvo_api::InternalCall("user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
+  });
+}
 
 void ImportAxo5Remote::CheckAccess(Session& ses) {
   auth_id_ = GetAuthID(ses);
@@ -338,7 +347,10 @@ void ImportAxo5Remote::ImportObjects(Session& ses, const Source& source, const A
 
   ses.ProgressAddDone(1);
   ses.ProgressSetComment("user_apply", user_);
-  if (account.is_active) undo_->suspended.insert(user_);
+  if (account.is_active) {
+    tvo_api::NoteUnfinished(Queue, user_);
+    undo_->suspended.insert(user_);
+  }
   RunSteps();
   if (!domains) return;
   auto records = domain_list.GetNodes("/doc/elem/record");
@@ -369,6 +381,7 @@ void ImportAxo5Remote::HandOver(Session& ses, const Source& source, const Accoun
     params[field] = ses.Param(field);
   const std::string file = userimport::BinParams("", "userimport_params").Set(params);
   undo_->files.insert(file);
+  if (account.is_active) tvo_api::NoteUnfinished(Queue, user_, {{"file", file}});
   axo_task::LongTask(Program, user_, Queue).SetParam(file).Start(axo_task::AtCommit | axo_task::Reenter);
   ses.xml.GetRoot().AppendChild("longtask").SetProp("name", Program).SetProp("id", user_).SetProp("queue", Queue);
   ses.ProgressAddDone(1);

@@ -3,6 +3,9 @@
 
 namespace tvopriv_action_userimport {
 
+/// For the module's constructor: a panel that is killed during an import wakes those whom no task will wake.
+void WakeUnfinished();
+
 /// Moves users in from a server with this same panel.
 class ImportAxo5Remote : public ImportCommonTools, public ImportRemoteTools {
  public:

@@ -8,6 +8,7 @@
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/sshmasterkey.h>
 
+#include "remote5.h"
 #include "wizard.h"
 
 namespace tvopriv_action_userimport {
@@ -112,6 +113,7 @@ struct ShowResult : Wizard {
 };
 
 TVO_MODULE(userimport, "user sysuser") {
+  WakeUnfinished();
   new ChooseType;
   for (const char* type : Types) new ChooseServer(type);
   new ChooseUsers;

@@ -35,7 +35,8 @@ std::string OpenSession(const Login& login);
 std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user);
 
 /// Calls a function of its panel. Errors are thrown as the panel tells them; a refusal of old panels becomes
-/// Error("userimport", "func_access", function).
+/// Error("userimport", "func_access", function). A panel that doesn't answer is asked again for some minutes, since a
+/// line can be cut for a while.
 axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query);
 
 /// Writes the file with which the function answers, however long it takes. An error answer is thrown, and any other
