@@ -166,6 +166,14 @@ TEST_F(BackupRunner, ANodeDoesItsShareByWhatItWasSent) {
       << InPanel("grep -h '<error' /srv/w/listings/*.lst").text;
 }
 
+TEST_F(BackupRunner, AnInstallationWithoutRecordsFindsItsBackups) {
+  const std::string id = Newest(), mark = "etc/.panvera-backup/.backups_imported";
+  InPanel("rm -rf etc/.panvera-backup/backups/* " + mark);
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera convert").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(Newest(), id);
+  EXPECT_EQ(InPanel("cat " + mark).code, 0);
+}
+
 TEST_F(BackupRunner, ADeletedBackupLeavesNothingOnTheStorage) {
   const std::string id = Newest();
   Must("backups.delete sok=ok clean_storages=on elid='" + id + " 1'");
