@@ -38,15 +38,15 @@ struct BackupRunner : testkit::PanelTest {
 
 TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   const std::string home = "cd /var/www/bob/data && ";
-  for (const std::string changes :
-       {"true", "echo two >docs/a; rm docs/old; mkdir docs.bak; echo new >docs.bak/x",
-        "mv docs/a 'docs/ä b'; mkdir -m 700 empty; ln -s /etc/passwd link", "echo again >docs/old"}) {
+  for (const std::string changes : {"true", "echo two >docs/a; rm docs/old; mkdir docs.bak; echo new >docs.bak/x",
+                                    "mv docs/a 'docs/ä b'; mkdir -m 700 empty; ln -s /etc/passwd link",
+                                    "echo again >docs/old; mkdir -p docs/$(printf 'd/%.0s' $(seq 600))"}) {
     InPanel(home + "{ " + changes + "; } && chown -hR bob: docs* && chown -h bob: link empty");
     EXPECT_THAT(Save().text, HasSubstr("<ok/>")) << Complaints();
   }
   const std::string tree = home + "find . -printf '%P %u %g %m %y %l\\n' | sort; cat docs/* docs.bak/x";
   const std::string before = InPanel(tree).text;
-  EXPECT_EQ(InPanel("tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/bob/user-*.tgz | grep docs/.").text,
+  EXPECT_EQ(InPanel("tar tzf $(ls -d /srv/kept/backup_* | tail -n 1)/bob/user-*.tgz | grep 'docs/[^d]'").text,
             "./var/www/bob/data/docs/old\n");
 
   Must("user.delete elid=bob");
