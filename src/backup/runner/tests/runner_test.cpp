@@ -57,6 +57,7 @@ TEST_F(BackupRunner, ACustomerComesBackFromTheLastOfSeveralNights) {
   EXPECT_EQ(Call("whoami authinfo=bob:bob-secret").code, 0);
   EXPECT_THAT(InPanel("crontab -u bob -l").text, HasSubstr("/bin/true"));
   EXPECT_EQ(InPanel("ls -A tmp/.panvera-backup").text, ".backuptmpdir\nbanners\n");
+  InPanel("rm -r /var/www/bob/data/docs/d");
 }
 
 // What a customer starts himself: his files come back, and nothing that the provider has changed since.
@@ -82,6 +83,7 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
 }
 
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
+  ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
   const std::string good = Newest();
   // A program that never ends stands in for tar.
   InPanel(
@@ -91,8 +93,10 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   for (const char* signal : {"KILL", "TERM"}) {
     InPanel("(sbin/backuprun -m panvera --plan night backup >var/said 2>&1 & echo $! >var/pid)");
     EXPECT_TRUE(Soon("pgrep -f '^/bin/sh /srv/slow'"));
-    InPanel("kill -" + std::string(signal) +
-            " $(cat var/pid); pkill -KILL -f listkey; timeout 20 tail --pid=$(cat var/pid) -f /dev/null");
+    InPanel(
+        "kill -" + std::string(signal) +
+        " $(cat var/pid); pkill -KILL -f [l]istkey; pkill -KILL -f srv.[s]low; timeout 20 tail --pid=$(cat var/pid) -f "
+        "/dev/null");
   }
   EXPECT_THAT(InPanel("cat var/said").text, HasSubstr("This was stopped"));
   EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_error_night"));
@@ -106,7 +110,7 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
 
 TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   InPanel(
-      "mkdir /srv/small && mount -t tmpfs -o size=300k tmpfs /srv/small; head -c 500k /dev/urandom "
+      "mkdir /srv/small && mount -t tmpfs -o size=3m tmpfs /srv/small; head -c 5000k /dev/urandom "
       ">/var/www/cid/data/big;"
       "chown cid: /var/www/cid/data/big");
   Must("backup.storages.edit sok=ok type=local path=/srv/small name=small");
@@ -162,7 +166,7 @@ TEST_F(BackupRunner, ANodeDoesItsShareByWhatItWasSent) {
   const std::string there = " --workdir /srv/w --settings /srv/x-settings ";
   EXPECT_THAT(InPanel(run + there + "--listings /srv/w/listings restorenode").text, HasSubstr("<ok/>"));
   EXPECT_THAT(InPanel(run + there + "getrestored").text, HasSubstr("<finished"));
-  EXPECT_EQ(InPanel("stat -c %s /var/www/cid/data/big").text, "512000\n")
+  EXPECT_EQ(InPanel("stat -c %s /var/www/cid/data/big").text, "5120000\n")
       << InPanel("grep -h '<error' /srv/w/listings/*.lst").text;
 }
 
