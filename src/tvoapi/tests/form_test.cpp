@@ -150,6 +150,20 @@ TEST_F(Forms, StepsFindTheirPlaces) {
   EXPECT_FALSE(HasAction("step"));
 }
 
+TEST_F(Forms, AWizardNeedsTheStepsThatWereChosen) {
+  struct Way : Step {
+    using Step::Step;
+    int WizState(Session& ses) const override { return ses.Param("way") == name() ? Normal : Skip; }
+  };
+  const Step first("first", Wizard::After, "");
+  const Way left("left", Wizard::After, ""), right("right", Wizard::After, "");
+  SetFuncAccess("cid", "left", 0);
+  panelkit::Commit();
+  EXPECT_EQ(Did("walk", "sok=ok&way=right"), "first right");
+  for (const char* end : {"sok=ok&way=left", "sok=ok&snext=ok&step=first&way=left"})
+    EXPECT_EQ(Caught([&] { Ask("cid", "walk", end); }), "access function") << end;
+}
+
 // ---- Tables
 
 TEST_F(Forms, EachLevelHasItsColumns) {

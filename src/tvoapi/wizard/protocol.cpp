@@ -59,6 +59,14 @@ void Carry(Session& ses, const axo_xml::XmlNode& field, const std::string& name,
   ses.NewNode(name, value);
 }
 
+/// Whether this run can't do without a step that the caller may not use.
+bool LacksRight(const BaseConnection& connection, const Authen& who, const Action& action) {
+  if (!(action.access() >> who.level() & 1)) return false;  // it isn't for people like him
+  Session ses(connection, who, action);
+  const auto step = dynamic_cast<const Wizard*>(&action);
+  return !step || step->WizState(ses) == Wizard::Normal;
+}
+
 }  // namespace
 
 std::string wizard::Title(const axo_xml::Xml& page) {
@@ -105,7 +113,7 @@ axo_xml::Xml WizardAction::BuildStepList(Session& ses, bool back, bool next, std
   connection.del_param("sok");
   connection.set_param("checkonly", "on");
   const auto list = ses.NewNode("steps");
-  std::string previous, jump;
+  std::string previous, jump, refused;
   for (const auto& known : steps_) {
     const std::string& name = known.step_name;
     if (!jump.empty() && name != jump) continue;
@@ -117,6 +125,7 @@ axo_xml::Xml WizardAction::BuildStepList(Session& ses, bool back, bool next, std
     const Action& action = GetAction(name);
     if (!action.Authorize(ses.auth)) {
       AXO_LOG(logger, EXTINFO, "Skip unathorized action '%s'", name.c_str());
+      if (next && step.empty() && refused.empty() && LacksRight(connection, ses.auth, action)) refused = name;
       continue;
     }
 
@@ -158,6 +167,9 @@ axo_xml::Xml WizardAction::BuildStepList(Session& ses, bool back, bool next, std
       jump = target.Str();
     }
   }
+
+  // All would seem to be done, without the work that he has just chosen.
+  if (step.empty() && !refused.empty()) throw axo_err::Access("function", refused).add_message("msgval", refused);
 
   axo_xml::Xml page;
   if (!step.empty()) {
@@ -228,6 +240,8 @@ void WizardAction::Finish(Session& ses, const StringVector& steps, bool outputs)
   const auto result = ses.xml.GetRoot();
   bool answered = false;
   for (const auto& name : steps) {
+    const Action& action = GetAction(name);
+    if (!action.Authorize(ses.auth) && !LacksRight(connection, ses.auth, action)) continue;
     const auto reply = Submit(connection, ses.auth, name);
     TakeValues(ses, reply);
     if (outputs)
