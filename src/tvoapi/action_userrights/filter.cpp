@@ -5,8 +5,9 @@
 
 namespace tvo_api::userrights {
 
-axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
+axo_xml::Xml CallFilterForm(SessionConnection& connection, Authen who, const std::string& form,
                             const std::string& subject) {
+  who.set_ext("ext_internal", "on");  // it has to hold from the day on which he may open the list
   connection.set_param("internal_filter_user", subject);
   connection.del_param("elid");
   return InternalCall(connection, who, GetAction(form));

@@ -60,7 +60,7 @@ class UserRightsAction : public ExtListAction {
 };
 
 /// Calls a list's filter form, which then works on the filter that is imposed on the subject.
-axo_xml::Xml CallFilterForm(SessionConnection& connection, const Authen& who, const std::string& form,
+axo_xml::Xml CallFilterForm(SessionConnection& connection, Authen who, const std::string& form,
                             const std::string& subject);
 
 /// Describes the filter that is imposed on the subject in a list, in a field of the current row. False: there is none.

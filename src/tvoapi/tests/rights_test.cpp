@@ -165,6 +165,11 @@ TEST_F(RightsTest, AnImposedFilterHidesRecordsOnEveryRoad) {
     Ask("bob", "userrights.filter", "sok=ok&owner=&" + page);
     EXPECT_EQ(Texts(Ask("cid", "sites"), "/doc/elem/domain"), "a.example");
   }
+
+  SetFuncAccess("cid", "sites", AccessInherit);
+  Ask("bob", "userrights.filter", "sok=ok&owner=cid&elid=sites&plid=cid");
+  SetFuncAccess("cid", "sites", AccessGroup);
+  EXPECT_EQ(Texts(Ask("cid", "sites"), "/doc/elem/domain"), "") << "it was imposed while the list was closed to him";
 }
 
 TEST_F(RightsTest, NobodyMayDoMoreAsSomebodyElse) {
