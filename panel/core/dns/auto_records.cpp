@@ -72,9 +72,9 @@ axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, Strin
   try {
     return tvo_api::Submit(ses, "domain.autorecords", params);
   } catch (const axo_err::Access& error) {
-    if (error.object() != "function") throw;
-    AXO_LOG(logger, WARNING, "The records of the zone '%s' stay as they are: '%s' may not use '%s'",
-            params["elid"].c_str(), owner.c_str(), error.value().c_str());
+    if (error.object() != "function" || error.value() != "domain.autorecords") throw;
+    AXO_LOG(logger, WARNING, "The records of the zone '%s' stay as they are: '%s' may not change them",
+            params["elid"].c_str(), owner.c_str());
     return {};
   }
 }

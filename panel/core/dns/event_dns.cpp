@@ -127,6 +127,9 @@ struct EventAutoRecords : Event {
   void AfterExecute(Session& ses) const override {
     const bool create = ses.Param("type") == "create";
     if (!create && ses.Param("type") != "delete") return;
+    // Refused later, he would be left with half of it.
+    for (const char* func : {"domain.record", "domain.record.edit", "domain.record.delete"})
+      if (!tvo_api::GetAction(func).Authorize(ses.auth)) throw axo_err::Access("function", ses.action.name());
     tvo_dns::LockZones();
     if (ses.Checked("web")) create ? CreateAutoRecords_s(ses) : DeleteAutoRecords_s(ses);
     if (!ses.Checked("email")) return;

@@ -117,6 +117,14 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   Must(Site("su=ann name=roots.example ipaddrs=192.0.2.7"));
   EXPECT_THAT(Must("domain"), Not(HasSubstr("roots.example")));
 
+  // Who may not change records keeps those that he has, and gets his site all the same.
+  Must("userrights.suspend plid=ann elid=domain.record.edit");
+  const std::string anns = Must("domain.record elid=anns.example");
+  Must(Site("su=ann name=www.anns.example ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=mail.anns.example ipsrc=192.0.2.1"));
+  EXPECT_EQ(Must("domain.record elid=anns.example"), anns);
+  Must("userrights.resume plid=ann elid=domain.record.edit");
+
   // Who may have no domain names still has his sites.
   AddUser("sam", "limit_domains=0 limit_webdomains=");
   Must(Site("su=sam name=sam.example ipaddrs=192.0.2.1"));
