@@ -27,10 +27,10 @@ std::string ForLog(StringMap params) {
 
 std::string ForLog(std::string reply) {
   const auto parsed = axo_rpc::ParseJson(reply);
-  if (parsed.isObject())
-    for (const char* name : Secrets)
-      if (const auto value = axo_rpc::JsonMember(parsed["response"], name); !value.empty())
-        str::inpl::Replace(reply, value, "***");
+  if (!parsed.isObject()) return "no JSON, " + str::Str(reply.size()) + " bytes";  // nobody knows where its secrets are
+  for (const char* name : Secrets)
+    if (const auto value = axo_rpc::JsonMember(parsed["response"], name); !value.empty())
+      str::inpl::Replace(reply, value, "***");
   return reply;
 }
 

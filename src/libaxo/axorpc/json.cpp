@@ -50,7 +50,9 @@ std::string JsonText(const Json::Value& value) {
 }
 
 Json::Value ParseJson(const std::string& text) {
-  const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
+  Json::CharReaderBuilder format;
+  format["failIfExtra"] = true;  // what follows the value may be the word that it failed after all
+  const std::unique_ptr<Json::CharReader> reader(format.newCharReader());
   Json::Value value;
   try {
     if (reader->parse(text.data(), text.data() + text.size(), &value, nullptr)) return value;

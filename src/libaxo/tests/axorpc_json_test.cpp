@@ -43,6 +43,7 @@ TEST(JsonService, ARefusalHasTheServicesOwnWords) {
       {409, R"({"error_summary":"path/conflict/.","error":{".tag":"path"}})", "path/conflict/."},
       {502, "<html>Bad gateway</html>", "status 502"},
       {200, "<html>Please log in</html>", "the answer is no JSON"},
+      {200, "{\"id\": 7}<b>Fatal error</b>", "the answer is no JSON"},
       {302, "", "status 302"},
   };
   int at = 0, asked = 0;
