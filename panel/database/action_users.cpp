@@ -225,8 +225,10 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
 
   const Rights rights = Asked(ses, elid.empty() ? Rights{{Privileges.begin(), Privileges.end()}, false, {}}
                                                 : RightsOf(driver, place.name, elid));
-  // Where a database has one user, a new one takes his place.
+  // Where a database has one user, that of a backup takes his place. Any other would lock out the sites that use him.
   const StringSet replaced = elid.empty() && !driver->HasMultiuserAccess() ? OwnUsers(driver, database) : StringSet();
+  if (!replaced.empty() && !ses.conn.isInternal() && !ses.Checked("backup2"))
+    throw axo_err::Error("dbms", "one_user", *replaced.begin());
   for (const auto& account : replaced) NoteAccountChange(driver, database, account, account);
 
   const std::string chosen = ses.Param("name");

@@ -20,6 +20,9 @@ TEST_F(Databases, AUserMakesRenamesAndDeletesOne) {
 
   Must("db.edit sok=ok su=ann name=Store elid=" + Key("shop"));
   Must(User("store", "su=ann elid=shop username=clerk password=clerk-secret"));
+  if (Server::name == "PostgreSQL") {
+    EXPECT_TRUE(Refused(User("store", "su=ann username=more password=x"), "one user"));
+  }
   EXPECT_EQ(As("clerk", "store", "SELECT n FROM t").text, "7\n");
 
   // The account outlives one of its two databases, with its password.
