@@ -1,10 +1,12 @@
 // The wizard "userimport": where from, who and how, and what became of it.
 #include <libaxo/axoclient.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/module.h>
 #include <tvoapi/wizard.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/sshmasterkey.h>
 
@@ -114,6 +116,8 @@ struct ShowResult : Wizard {
 
 TVO_MODULE(userimport, "user sysuser") {
   WakeUnfinished();
+  // Without the program that brings files and databases nobody can move.
+  if (axo_file::Exists("sbin/userimport")) tvo_api::AddFeature("userimport");
   new ChooseType;
   for (const char* type : Types) new ChooseServer(type);
   new ChooseUsers;
