@@ -71,8 +71,10 @@ void PrepareImport(const StringSet&) {
   onlyRoot.Set(StoreDir);
   for (const auto& name : CallFunc("eventlist").GetNodes("/doc/elem/name")) old.functions.insert(name.Str());
 
-  const axo_xml::Xml store;
-  store.GetRoot();
+  const axo_xml::Xml store = LoadTaken();
+  const OldCalls lifting = UserRights(store);
+  SaveTaken(store);
+  for (const auto& [function, params] : lifting) CallFunc(function, params);
   StoreSettings(store);
   PresetsAndUsers(store);
   if (old.Offers("dbconf")) DatabaseServers(store);

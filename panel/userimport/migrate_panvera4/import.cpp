@@ -8,6 +8,7 @@
 #include "messages.h"
 #include "oldpanel.h"
 #include "phases.h"
+#include "restorers.h"
 #include "store.h"
 
 namespace migrate {
@@ -163,7 +164,8 @@ void DoImport() {
   CopySkeletons(done);
   // Without mail in the store nothing would take the place of what they hold.
   if (store.GetNode("/doc/data[@type='email']")) EmptyMailFiles(store);
-  const int errors = Replay(store, panel, done).Run();
+  int errors = Replay(store, panel, done).Run();
+  errors += UserRightsRestore(store, panel, done);
   SwitchOldBackups(panel, false);
   if (errors)
     OutError("*** Metadata import finished with errors. Please check error log at 'var/migrate_errors.log' ***\n");

@@ -2,10 +2,19 @@
 #include <libaxo/axoxml.h>
 
 #include <string>
+#include <utility>
+#include <vector>
 
 /// The stages of collecting: each reads one kind of objects from the old panel and appends them to the store. The order
 /// in which collect.cpp calls them is that of the import: owners before what they own.
 namespace migrate {
+
+/// Calls of the old panel.
+using OldCalls = std::vector<std::pair<std::string, StringMap>>;
+
+/// Adds the rights that the store doesn't have yet. Returns the calls that lift them all in the old panel: as long as
+/// they stand there, it refuses to answer for a user what he may not see.
+OldCalls UserRights(const axo_xml::Xml& store);
 
 /// Presets, and users with their limits. A user without an account on the server is left out.
 void PresetsAndUsers(const axo_xml::Xml& store);

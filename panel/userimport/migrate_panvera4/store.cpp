@@ -5,6 +5,8 @@
 namespace migrate {
 namespace {
 
+constexpr char TakenFile[] = "var/panvera4data/taken.xml";
+
 axo_xml::XmlNode Setting(const axo_xml::Xml& store, const std::string& list, const std::string& name) {
   return store.GetNode("/doc/storelist[@type='" + list + "']/elem/*[name()=" + axo_xml::EscapePropValue(name) + "]");
 }
@@ -12,6 +14,12 @@ axo_xml::XmlNode Setting(const axo_xml::Xml& store, const std::string& list, con
 std::string SettingText(const axo_xml::Xml& store, const std::string& list, const std::string& name) {
   const auto setting = Setting(store, list, name);
   return setting ? setting.Str() : "";
+}
+
+axo_xml::Xml Load(const std::string& path) {
+  const axo_xml::XmlFile store(path);
+  store.RemoveNodes("//text()[normalize-space(.) = '']");  // the indentation
+  return store;
 }
 
 }  // namespace
@@ -38,9 +46,15 @@ void SaveStore(const axo_xml::Xml& store) {
 }
 
 axo_xml::Xml LoadStore() {
-  const axo_xml::XmlFile store(StoreFile);
-  store.RemoveNodes("//text()[normalize-space(.) = '']");  // the indentation
-  return store;
+  return Load(StoreFile);
+}
+
+axo_xml::Xml LoadTaken() {
+  return axo_file::Exists(TakenFile) ? Load(TakenFile) : axo_xml::Xml();
+}
+
+void SaveTaken(const axo_xml::Xml& store) {
+  axo_file::Replace(TakenFile, store.Str(true));
 }
 
 void TakeFields(const axo_xml::XmlNode& from, const axo_xml::XmlNode& row, std::span<const Field> fields) {

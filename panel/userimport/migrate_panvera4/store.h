@@ -33,6 +33,11 @@ void SaveStore(const axo_xml::Xml& store);
 /// Throws when there is none.
 axo_xml::Xml LoadStore();
 
+/// The rights and firewall rules of the old panel, which reading it takes away there: they are saved before that, and a
+/// later collecting begins with them. Empty when there was none.
+axo_xml::Xml LoadTaken();
+void SaveTaken(const axo_xml::Xml& store);
+
 /// What becomes of one field of the old panel. A table of them says all that a stage carries over:
 ///
 ///   const Field fields[] = {{"name", "name"}, {"addr", "host"}, {"dbtype", "type", ServerType}};

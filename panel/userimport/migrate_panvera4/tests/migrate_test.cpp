@@ -1,6 +1,7 @@
 // The program as the administrator runs it, beside a stand-in for the old panel. The present one is a recorder.
 #include <kit/fakepanel.h>
 #include <kit/system.h>
+#include <libaxo/axostr_codec.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -59,6 +60,30 @@ class MigrateTest : public testkit::SystemTest {
     return std::filesystem::exists("var/migrate_errors.log") ? ReadFile("var/migrate_errors.log") : "";
   }
 
+  /// A document without its indentation.
+  static std::string Flat(std::string text) {
+    for (size_t at; (at = text.find("\n")) != std::string::npos;)
+      text.erase(at, text.find_first_not_of(" \n", at) - at);
+    return text;
+  }
+
+  /// Runs an import and returns what it asked: each function with the parameters that tell the calls apart.
+  static std::string Asked(const std::string& refused, const std::function<std::string(const std::string&)>& answer) {
+    std::string asked;
+    FakePanel panel(Socket, [&](const std::string& request) -> std::string {
+      const auto at = request.find("func=") + 5;
+      const std::string call = str::url::Decode(request.substr(at, request.find("&out=xml", at) - at));
+      asked += call + "\n";
+      if (!refused.empty() && call.find(refused) != std::string::npos)
+        return "<doc><error type='value' object='name'/></doc>";
+      if (call.starts_with("optionlist")) return "<doc><elem><EnableOldBackup>on</EnableOldBackup></elem></doc>";
+      return answer(call);
+    });
+    const auto run = Run("import");
+    EXPECT_EQ(run.code, 0) << run.text;
+    return asked;
+  }
+
   static void Import(std::vector<std::string> answers, std::vector<std::string>& requests) {
     answers.insert(answers.begin(), "<doc><elem><EnableOldBackup>on</EnableOldBackup></elem></doc>");
     FakePanel panel(Socket, answers);
@@ -100,9 +125,7 @@ TEST_F(MigrateTest, CollectsAccountsAndWhatTheyOwn) {
     ASSERT_EQ(run.code, 0) << run.text;
     EXPECT_THAT(panel.Requests(), ElementsAre(HasSubstr("elid=DefaultHomeDir")));
   }
-  std::string store = ReadFile(Store);
-  for (size_t at; (at = store.find("\n")) != std::string::npos;)
-    store.erase(at, store.find_first_not_of(" \n", at) - at);
+  const std::string store = Flat(ReadFile(Store));
   for (const char* part :
        {"<storelist type=\"optionlist\"><elem><Quota>on</Quota></elem></storelist>",
         "name=\"preset.edit\"><elem><name>Basic</name><limit_quota/><limit_bandwidth>0</limit_bandwidth>"
@@ -127,6 +150,71 @@ TEST_F(MigrateTest, CollectsAccountsAndWhatTheyOwn) {
             "mb2md\npanvera-pkg-logrotate\npanvera-pkg-dovecot\npanvera-pkg-exim\npanvera-pkg-greylisting-exim\n"
             "panvera-pkg-pureftpd\npanvera-pkg-mysql\npanvera-pkg-bind\npanvera-pkg-nginx\npanvera-pkg-httpd-itk\n"
             "panvera-pkg-php\npanvera-pkg-phpfpm\npanvera-pkg-roundcube\n");
+}
+
+TEST_F(MigrateTest, RightsOutliveACollectingThatWasCutOff) {
+  const std::string rights =
+      "<data type=\"custom\" name=\"userrights\"><elem><name>sslcert</name><action>part_allow</action><users>anna "
+      "boris</users></elem><elem><name/><action>deny</action><users>anna</users></elem><elem><name>email</name>"
+      "<action>part_deny</action><users>helper</users></elem><elem><name>webdomain</name><action>part_deny</action>"
+      "<users>helper</users></elem>";
+  Must("mv /usr/local/panvera/replies/user users; echo broken >/usr/local/panvera/replies/user");
+  {
+    FakePanel panel(Socket, {"<doc><ok/></doc>"});
+    EXPECT_EQ(Run("collect").code, 1);
+  }
+  EXPECT_THAT(Calls(), AllOf(HasSubstr("access.edit elid=cert ftype=allow sok=ok\n"),
+                             HasSubstr("axoadmin.edit atype=allow elid=helper sok=ok\n")));
+  EXPECT_THAT(Errors(), HasSubstr("The right to 'oldtool' is left out for 'anna'"));
+  Must(
+      "mv users /usr/local/panvera/replies/user; echo '<doc><elem><name>db</name><status>deny</status></elem></doc>' "
+      ">/usr/local/panvera/replies/access");
+  FakePanel panel(Socket, {"<doc><ok/></doc>"});
+  EXPECT_EQ(Run("collect").code, 0);
+  EXPECT_THAT(Flat(ReadFile(Store)),
+              HasSubstr("<doc>" + rights + "<elem><name>db</name><action>deny</action><users/></elem></data>"));
+}
+
+TEST_F(MigrateTest, RestoresRightsInGroups) {
+  WriteFile(Store, R"(<doc><data type="custom" name="userrights">
+    <elem><name>sslcert</name><action>part_allow</action><users>aaa anna chief helper</users></elem>
+    <elem><name>db</name><action>part_allow</action><users>anna</users></elem>
+    <elem><name>email</name><action>part_deny</action><users>anna</users></elem>
+    <elem><name>file</name><action>deny</action><users>aaa anna helper</users></elem>
+    <elem><name>user</name><action>allow</action><users>anna</users></elem>
+    <elem><name/><action>part_allow</action><users>anna</users></elem></data></doc>)");
+  const auto answer = [](const std::string& call) -> std::string {
+    if (call == "user") return "<doc><elem><name>anna</name></elem></doc>";
+    if (call == "admin")
+      return "<doc><elem><name>helper</name><level>29</level></elem><elem><name>chief</name><level>30</level></elem>"
+             "</doc>";
+    if (call.starts_with("userrights&")) return "<doc><elem><name>one</name></elem><elem><name>two</name></elem></doc>";
+    return "<doc><ok/></doc>";
+  };
+  EXPECT_EQ(Asked("name=denyall", answer),
+            R"(optionlist&elid=EnableOldBackup
+user
+admin
+userrights.group.edit&atype=atinhereted&default=off&level=level_16&name=denyall_group_user&sok=ok&user=anna
+userrights.group.edit&atype=atinhereted&default=off&level=level_16&name=allowall_group_admin&sok=ok&user=anna
+userrights.suspend&elid=email&plid=#allowall_group_admin&sok=ok
+userrights.group.users.resume&elid=anna&plid=allowall_group_admin&sok=ok
+userrights.suspend&elid=file&plid=anna
+)");
+  EXPECT_THAT(Errors(), HasSubstr("Error creating userrights group named 'denyall_group_user'"));
+  EXPECT_EQ(Asked("", answer), R"(optionlist&elid=EnableOldBackup
+user
+admin
+userrights.group.edit&atype=atinhereted&default=off&level=level_16&name=denyall_group_user&sok=ok&user=anna
+userrights&elid=#denyall_group_user
+userrights.suspend&elid=one, two&plid=#denyall_group_user&sok=ok
+userrights.resume&elid=sslcert&plid=#denyall_group_user&sok=ok
+userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
+userrights.resume&elid=sslcert&plid=#denyall_group_user&sok=ok
+userrights.group.users.resume&elid=helper&plid=denyall_group_user&sok=ok
+userrights.resume&elid=db&plid=#denyall_group_user&sok=ok
+userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
+)") << "only what was missing";
 }
 
 TEST_F(MigrateTest, TheOldPanelGivesItsSitesUpOnce) {

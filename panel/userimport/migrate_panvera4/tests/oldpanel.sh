@@ -18,6 +18,8 @@ for param; do
 done
 case $function in
   wwwdomain.dropall) echo '<doc/>' >replies/wwwdomain ;;
+  access.edit) case "$*" in *sok=*) sed -i 's/<status>.*</<status>allow</' replies/access ;; esac ;;
+  axoadmin.edit) case "$*" in *sok=*) sed -i 's/<atype>.*</<atype>allow</' "replies/$reply" ;; esac ;;
   firewallexpert.delete) sed -i '0,/<elem>/{/<elem>/d}' replies/firewallexpert ;;
 esac
 cat -- "replies/$reply" 2>/dev/null || echo '<doc/>'
@@ -47,6 +49,10 @@ rows user '<name>anna</name>' '<name>boris</name><disabled/>' '<name>gone</name>
 reply user.edit,anna '<name>anna</name><preset>Basic</preset><disklimit>1000</disklimit>'
 reply user.edit,boris '<preset>custom</preset><owner>root</owner><ssl>on</ssl>'
 rows axoadmin '<name>chief</name><uid0/>' '<name>helper</name><disabled/>'
+reply axoadmin.edit,helper "$(printf '%s\n' '<atype>deny_partial</atype>' '<fname>wwwdomain email  wwwdomain</fname>')"
+rows access '<name>cert</name><status>allow_partial</status>' '<name>oldtool</name><status>deny</status>'
+reply access.edit,cert '<userlist>anna boris</userlist>'
+reply access.edit,oldtool '<userlist>anna</userlist>'
 rows dbconf '<name>local</name>'
 reply dbconf.edit,local \
   '<name>local</name><dbtype>mysql</dbtype><addr>localhost</addr><user>root</user><passwd>a#"b</passwd>'
