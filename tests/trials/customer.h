@@ -9,18 +9,19 @@ namespace trials {
 inline const std::pair<const char*, const char*> Customer[] = {
     {"domain.edit", "name=amy.example&ip=192.0.2.1&dnssec=on"},
     {"domain.edit", "name=alone.example&ip=192.0.2.7"},
-    {"domain.record.edit", "plid=alone.example&name=note&rtype=txt&ttl=77&value=one, two; \"three\""},
-    {"domain.record.edit", "plid=alone.example&name=_s&rtype=srv&priority=1&weight=2&port=3&srvdomain=far.example."},
-    {"domain.record.edit", "plid=alone.example&rtype=caa&caa_flags=0&caa_tag=issue&caa_value_domain=far.example"},
-    {"domain.record.edit", "plid=alone.example&name=child&rtype=ns&domain=ns.far.example."},
+    {"domain.record.edit", "plid=alone.example&name=note.alone.example.&rtype=txt&ttl=77&value=one, two; \"three\""},
     {"domain.record.edit",
-     "plid=alone.example&name=child&rtype=ds&ds_key_tag=7&ds_algorithm=13&ds_digest_type=2&"
+     "plid=alone.example&name=_s.alone.example.&rtype=srv&priority=1&weight=2&port=3&srvdomain=far.example."},
+    {"domain.record.edit", "plid=alone.example&rtype=caa&caa_flags=0&caa_tag=issue&caa_value_domain=far.example"},
+    {"domain.record.edit", "plid=alone.example&name=child.alone.example.&rtype=ns&domain=ns.far.example."},
+    {"domain.record.edit",
+     "plid=alone.example&name=child.alone.example.&rtype=ds&ds_key_tag=7&ds_algorithm=13&ds_digest_type=2&"
      "ds_digest=F6AA3B6D376F1833C319CD358E924D92BFD55797198EB874616DC9AD7CFC71F0"},
     {"sslcert.csr.edit",
      "name=asked&domain=amy.example&code=XX&state=XX&city=XX&org=XX&department=XX&email=a@b.example"},
     {"webdomain.edit",
-     "name=amy.example&aliases=www.amy.example *.amy.example&ipsrc=manual&ipaddrs=192.0.2.1&secure=on&"
-     "redirect_http=on&hsts=on&php=on&php_mode=php_mode_fcgi_nginxfpm&home=www/elsewhere&dirindex=start.html a.php&"
+     "name=amy.example&aliases=*.amy.example www.amy.example&ipsrc=manual&ipaddrs=192.0.2.1&secure=on&"
+     "redirect_http=on&hsts=on&php=on&php_mode=php_mode_fcgi_nginxfpm&home=/www/elsewhere&dirindex=start.html a.php&"
      "charset=UTF-8&email=master@amy.example&ssi=off&srv_gzip=on&gzip_level=7&srv_cache=on&"
      "expire_times=expire_times_h&expire_period=5&ddosshield=on&nginx_limitrequest=70&nginx_burstrequest=90&"
      "log_error=off&rotation_period=every_week&rotation_count=3&analyzer=awstats&analyzer_period=every_day&"
@@ -50,13 +51,13 @@ inline const std::pair<const char*, const char*> Customer[] = {
     {"db.users.edit", "plid=amy_my->MySQL&username=amy_reader&password=amy-secret&select=on"},
     {"db.edit", "server=MySQL&name=amy_more&user=amy_my"},
     {"db.edit",
-     "server=PostgreSQL&name=amy_pg&username=amy_pg&password=amy-secret&remote_access=on&addr_list=192.0.2.2"},
+     "server=PostgreSQL&name=amy_pg&username=amy_pg&password=amy-secret&remote_access=on&addr_list=192.0.2.2/32"},
     {"ftp.user.edit", "name=amy_ftp&passwd=amy-secret&home=/www"},
     {"ftp.user.edit", "name=amy_locked&passwd=amy-secret"},
     {"ftp.user.suspend", "elid=amy_locked"},
     {"scheduler.edit",
      "schedule_type=type_expert&input_min=7&input_hour=*/3&input_dmonth=*&input_month=*&input_dweek=1-5&"
-     "command=date +%F&description=Mine&hideout=on"},
+     "command=date %2B%25F&description=Mine&hideout=on"},
     {"scheduler.edit",
      "schedule_type=type_basic&run_every=every_week&wday2=on&wday5=on&time_hour=5&time_min=6&command=true&active=off"},
     {"scheduler.edit",

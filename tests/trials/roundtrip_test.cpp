@@ -98,6 +98,16 @@ void ExpectSame(const std::string& when, const Objects& before, const Objects& a
     if (!was.contains(place)) ADD_FAILURE() << when << ", new: " << place << value;
 }
 
+/// The fields by function. Those of a database's first user are also the database's, for they are made together.
+void Collect(const Objects& all, std::multimap<std::string, StringMap>& answers) {
+  for (const Kept& kept : all) {
+    auto& fields = answers.emplace(kept.func, kept.fields)->second;
+    if (kept.func == "db.edit" && !kept.below.empty())
+      fields.insert(kept.below.front().fields.begin(), kept.below.front().fields.end());
+    Collect(kept.below, answers);
+  }
+}
+
 /// Calls the panel as a backup does: for the customer, with a request for each step.
 class Roundtrip : public trials::CustomerTest {
  protected:
@@ -115,6 +125,27 @@ class Roundtrip : public trials::CustomerTest {
     std::ranges::stable_sort(all, {},
                              [&](const Kept& kept) { return std::ranges::find(first, kept.list) - first.begin(); });
     return all;
+  }
+
+  /// A form that never gives a field back would be the same before and after.
+  static void ExpectWhatWasSent(const Objects& all) {
+    std::multimap<std::string, StringMap> answers;
+    Collect(all, answers);
+    for (const auto& [func, fields] : trials::Customer) {
+      StringMap sent = AddressFields(fields);
+      for (const char* elsewhere : {"plid", "elid", "user", "dnssec"}) sent.erase(elsewhere);
+      std::erase_if(sent, [](const auto& field) { return field.second == "amy-secret"; });  // forms have its hash
+      StringVector lost;
+      const auto [first, last] = answers.equal_range(func);
+      for (auto answer = first; answer != last; ++answer) {
+        StringVector differs;
+        for (const auto& [name, value] : sent)
+          if (const auto given = answer->second.find(name); given == answer->second.end() || given->second != value)
+            differs.push_back(name + "=" + (given == answer->second.end() ? "" : given->second));
+        if (answer == first || differs.size() < lost.size()) lost = differs;
+      }
+      if (!lost.empty()) ADD_FAILURE() << func << " " << fields << " gives " << str::Join(lost, ", ");
+    }
   }
 
   /// Sends it, to what is there or for anew. `elid` and `plid` say below what it stands.
@@ -200,8 +231,19 @@ class Roundtrip : public trials::CustomerTest {
       if (func == "phpextensions") kept.func += ".resume";
       kept.list = func;
       for (const auto& button : below) Save(button.GetProp("func"), key, parent, kept.below);
+      for (const auto& button : list.GetNodes("//toolbtn[@type='list']"))
+        ExpectTellsOnly(func, button.GetProp("func"), key, parent);
       all.push_back(kept);
     }
+  }
+
+  /// What can be changed below a row has to be saved with it.
+  void ExpectTellsOnly(const std::string& list, const std::string& func, const std::string& elid,
+                       const std::string& plid) {
+    if (Passed.contains(func) || types_[func] != "list" || !told_.insert(func).second) return;
+    const Xml answer = Ask(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+    if (answer.GetNode("//toolbtn[@func='" + func + ".edit']"))
+      ADD_FAILURE() << func << " is in no backup: its button in " << list << " has to be an \"editlist\"";
   }
 
   /// A rule with its conditions and actions goes back in one call.
@@ -299,11 +341,13 @@ class Roundtrip : public trials::CustomerTest {
 
   std::map<std::string, std::string> types_;  // of all functions
   std::map<std::string, bool> has_rows_;      // each list that was met
+  StringSet told_;                            // lists that only tell something
 };
 
 TEST_F(Roundtrip, FormsTakeWhatTheyGive) {
   MakeCustomer();
   const Objects before = Save();
+  ExpectWhatWasSent(before);
   Restore(before);
   ExpectSame("sent again", before, Save());
 
