@@ -66,7 +66,7 @@ StringMap NewZone(const std::string& owner, const XmlNode& domain, const std::st
   const auto servers = OwnNameServers(domain, name, dialect, usual);
   StringMap params = {{"owner", owner},     {"name", name},      {"ip", addresses},
                       {"ip_existing", ""},  {"ipsrc", "manual"}, {"maildomain", "off"},
-                      {"webdomain", "off"}, {"sok", "ok"},       {"userns", servers ? "on" : "off"}};
+                      {"webdomain", "off"}, {"sok", "ok"},       {"userns", str::OnOff(bool(servers))}};
   if (servers) params["ns"] = str::Join(*servers, " ");
   return params;
 }
