@@ -156,15 +156,24 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+    std::vector<std::pair<int, int>> read;
     if (const std::unique_lock alone(mutex_, std::try_to_lock); alone)
-      Collect(ses);
+      read = Collect(ses);
     else
       AXO_DEBUG(logger, "%s", "repcollect already in process, skip it");
+    // Whatever holds up a mail, the next reports come in meanwhile.
+    for (const auto& [user, report] : read)
+      plugin_virusdie::RunApart([&, &user = user, &report = report] {
+        if (plugin_virusdie::CheckUserVDLimit(str::Str(user)))
+          plugin_virusdie::SendUserEmailNotify(ses, str::Str(user), report);
+      });
     ses.Ok();
   }
 
  private:
-  static void Collect(Session& ses) {
+  /// The users and reports that have come in.
+  static std::vector<std::pair<int, int>> Collect(Session& ses) {
+    std::vector<std::pair<int, int>> collected;
     std::map<int, std::set<int, std::greater<>>> waiting;
     for (const auto row = GetCache()->Query("SELECT id, users FROM virusdie_reports WHERE processed='off'");
          !row->Eof(); row->Next())
@@ -179,9 +188,12 @@ class Virusdie::CollectReports : public tvo_api::ConstAction {
       for (const int id : reports) {
         bool read = false;
         plugin_virusdie::RunApart([&] { read = Import(ses, str::Str(id)); });
-        if (read) ses.NewNode("checked_user", name);
+        if (!read) continue;
+        ses.NewNode("checked_user", name);
+        collected.emplace_back(user_id, id);
       }
     }
+    return collected;
   }
 
   /// Whether the report has come in. Nothing is written to the database before all has been read.

@@ -60,6 +60,7 @@ TVO_MODULE(virusdie_mintu, "tvolimit tvodb periodic") {
   MakeUserExcludes(list);
   MakeScans(list);
   MakeCollection(list);
+  MakeNotices();
   MakeReports(list);
   MakeSignatures(list);
   MakeBlacklistCheck();

@@ -35,6 +35,12 @@ void GoFile(tvo_api::Session& ses, const std::string& plid, const std::string& e
 /// Opens the vendor's description of a threat.
 void ShowThreat(tvo_api::Session& ses, const std::string& threat_id);
 
+/// Tells the user by mail what his report has found, if he wants that and there is something. Waits for the mail server,
+/// so the caller must not have changed rows. Throws axo_err::Missed for an unknown user, and what the sending throws.
+void SendUserEmailNotify(const tvo_api::Session& ses, const std::string& user_id, int report_id);
+/// Makes the functions behind the mails, in the module's constructor.
+void MakeNotices();
+
 /// Has the vendor asked in the background which blacklists name the user's sites.
 void ScanBlacklistForUser(const std::string& user);
 /// The site's record, or an empty text when the user has none of that name.
