@@ -121,7 +121,8 @@ struct EventCFDomainDelete : tvo_api::Event {
 
   void AfterExecute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    for (const auto& domain : Chosen(ses)) cloudflare_db::CleenUpTablesOnDelete(domain);
+    for (const auto& domain : Chosen(ses))
+      if (domain->Status == "off") cloudflare_db::CleenUpTablesOnDelete(domain);  // else Cloudflare still has it all
   }
 };
 

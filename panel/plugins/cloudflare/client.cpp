@@ -197,13 +197,14 @@ void Mirror(const CFDomainCur& domain, axo_db::CustomTable& table, const std::st
   };
   StringSet gone;
   GetIdSet(domain, gone, kind);
-  for (const auto& element : list) {
-    const std::string id = JsonMember(element, "id");
-    if (find(id)) gone.erase(id);
-    store(element);
-  }
+  for (const auto& element : list) gone.erase(JsonMember(element, "id"));
+  // First of all: one that was made anew has the same name as before.
   for (const auto& id : gone)
     if (find(id)) table.Delete();
+  for (const auto& element : list) {
+    find(JsonMember(element, "id"));
+    store(element);
+  }
 }
 
 std::string GetlocalizedMsg(const tvo_api::Session& ses, const std::string& name) {

@@ -39,6 +39,9 @@ bool HasHostApiKey();
 
 // -- Calls of the v4 API.
 
+/// The type of the errors that tell nothing of what Cloudflare would have said.
+inline constexpr char Unreachable[] = "rpc";
+
 void AddHeaders(const CFUserCur& user, axo_rpc::HttpQuery& query);
 /// The address of a domain's zone, or of what belongs to it: "dns_records", "settings" ...
 std::string GetZoneUrl(const CFDomainCur& domain, const std::string& what);
@@ -131,9 +134,10 @@ bool ParseSRVRecordName(std::string name, std::string& service, std::string& pro
 /// under which Cloudflare may have it. False when its name can't be that of a service.
 bool GetRecordForm(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain,
                    const std::string& former, StringMap& params);
-/// Copies the records of the panel's own zone to Cloudflare. What fails is only logged. What was changed before is
-/// committed, and each record when it is there, for nobody else can save anything while a change waits for Cloudflare.
-void SendAllDomainRecords(const tvo_api::Session& ses, const CFDomainCur& domain);
+/// Copies the records of the panel's own zone to Cloudflare. What fails is only logged; false when Cloudflare can't be
+/// reached. What was changed before is committed, and each record when it is there, for nobody else can save anything
+/// while a change waits for Cloudflare.
+bool SendAllDomainRecords(const tvo_api::Session& ses, const CFDomainCur& domain);
 /// One of them, by its key. False when its name can't be that of a service.
 bool SendDomainRecord(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain);
 /// The keys of those that Cloudflare takes.

@@ -63,6 +63,11 @@ void GetPageRules(const CFUserCur& user, const CFDomainCur& domain) {
 
 void ParsePageRule(const CFDomainCur& domain, const Json::Value& rule) {
   if (!rule.isObject()) return;
+  const std::string url = str::puny::Encode(UrlOf(rule));
+  if (url.size() > 255) {  // the table can't hold it, and all others are to be seen
+    AXO_LOG(logger, WARNING, "The page rule '%s' is left out: its pattern is too long", JsonMember(rule, "id").c_str());
+    return;
+  }
   const auto row = tvo_db::GetCache()->Get<cloudflare_db::CFPageRules>();
   row->New();
   row->WebDomain = domain->WebDomain;
@@ -70,7 +75,7 @@ void ParsePageRule(const CFDomainCur& domain, const Json::Value& rule) {
   row->PageId = JsonMember(rule, "id");
   row->Priority = str::Int(JsonMember(rule, "priority"));
   row->Status = JsonMember(rule, "status");
-  row->Url = str::puny::Encode(UrlOf(rule));
+  row->Url = url;
   row->Post();
 }
 

@@ -91,6 +91,20 @@ Json::Value ReadActions(const Session& ses) {
   return actions;
 }
 
+/// Adds those of the rule's actions that the form doesn't know.
+void KeepOthers(const CFUserCur& user, const CFDomainCur& domain, const CFPageCur& rule, Json::Value& actions) {
+  static const StringSet known = {"always_use_https",    "forwarding_url", "disable_security",
+                                  "disable_performance", "disable_apps",   "browser_cache_ttl",
+                                  "edge_cache_ttl",      "cache_level",    "ssl",
+                                  "security_level"};
+  Json::Value answer;
+  cloudflare_common::PageRulesCommand(user, domain, rule, "info", answer);
+  const auto& result = answer["result"];
+  if (!result.isObject() || !result["actions"].isArray()) return;
+  for (const auto& action : result["actions"])
+    if (!known.contains(JsonMember(action, "id"))) actions.append(action);
+}
+
 int ReadPriority(const Session& ses, const CFDomainCur& domain) {
   const std::string place = ses.Param("priority");
   if (place == "first") return cloudflare_db::GetFirstPageRulePriority(domain);
@@ -153,6 +167,8 @@ class CFPages : public cloudflare_common::CFListRefreshAction {
     Json::Value body, target;
     body["status"] = is_new ? "active" : ses.Param("status");
     body["actions"] = ReadActions(ses);
+    // Cloudflare refuses others beside a redirection.
+    if (!is_new && !ses.Checked("enable_forward")) KeepOthers(user, domain, rule, body["actions"]);
     target["target"] = "url";
     target["constraint"]["operator"] = "matches";
     target["constraint"]["value"] = str::puny::Decode(url);

@@ -97,15 +97,32 @@ struct EventCFRecordEdit : tvo_api::Event {
   }
 };
 
+/// Deletes a record there first: what Cloudflare goes on serving must stay here too. Throws unless it is the caller's.
+void DeleteThere(const Session& ses, const std::string& key) {
+  const std::string zone = ses.Param("plid"), owner = MirroredFor(zone);
+  if (owner.empty() || !tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>()->FindByRkey(key)) return;
+  tvo_api::Fetch(ses, "domain.record.edit", {{"plid", zone}, {"elid", key}});  // the panel's own check comes later
+  tvo_api::Submit("cloudflare.records.delete",
+                  {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", owner}});
+}
+
 struct EventCFRecordDelete : tvo_api::Event {
   EventCFRecordDelete() : Event("domain.record.delete.one", "cf_record_delete", After, "") {}
 
-  /// Before the panel's own, which locks all zones; and what Cloudflare goes on serving must stay here too.
+  void BeforeExecute(Session& ses) const override { DeleteThere(ses, ses.Param("elid")); }
+};
+
+/// The panel's own deletion of the first record locks all zones, so all are deleted there before.
+struct EventCFRecordsDelete : tvo_api::Event {
+  EventCFRecordsDelete() : Event("domain.record.delete", "cf_records_delete", After, "") {}
+
   void BeforeExecute(Session& ses) const override {
-    const std::string zone = ses.Param("plid"), owner = MirroredFor(zone), key = ses.Param("elid");
-    if (owner.empty() || !tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>()->FindByRkey(key)) return;
-    tvo_api::Submit("cloudflare.records.delete",
-                    {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", owner}});
+    StringVector keys;
+    axo_session::SplitElid(ses.Param("elid"), keys);
+    for (const auto& key : keys) {
+      DeleteThere(ses, key);
+      tvo_db::GetCache()->Commit();  // it is gone there, and others want to write while Cloudflare is asked
+    }
   }
 };
 
@@ -114,6 +131,7 @@ struct EventCFRecordDelete : tvo_api::Event {
 void MakeRecordEvents() {
   new EventCFRecordEdit;
   new EventCFRecordDelete;
+  new EventCFRecordsDelete;
 }
 
 }  // namespace tvopriv_cloudflare

@@ -149,7 +149,7 @@ axo_xml::XPath GetRecordElems(const Session& ses, const std::string& domain) {
           "rtype!='ns']/rkey");
 }
 
-void SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
+bool SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
   const std::string name = domain->Name;
   // So that the records that are there already are known by their keys.
   tvo_api::Submit(ses, "cloudflare.records.refresh", {{"plid", name}});
@@ -158,8 +158,10 @@ void SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
     tvo_db::GetCache()->Commit();  // others want to write while Cloudflare is asked
     SendDomainRecord(ses, key.Str(), name);
   }
+  return true;
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, WARNING, "Not all DNS records were sent to Cloudflare: %s", error.what());
+  return error.type() != Unreachable;
 }
 
 bool GetRecordForm(const Session& ses, const std::string& rkey, const std::string& domain, const std::string& former,
@@ -191,6 +193,7 @@ bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::st
   try {
     tvo_api::Submit(ses, "cloudflare.records.edit", params);
   } catch (const axo_err::Error& error) {
+    if (error.type() == Unreachable) throw;  // nor would it take the next one
     AXO_LOG(logger, WARNING, "Cloudflare doesn't take the record '%s': %s", rkey.c_str(), error.what());
   }
   return true;

@@ -47,49 +47,51 @@ void AddParentDomain(std::string& name, const std::string& parent) {
 }
 
 /// Adds what belongs to the record's type to the call. Returns the content.
-std::string ReadContent(const Session& ses, const std::string& type, const std::string& zone, std::string& name,
+std::string ReadContent(StringMap& fields, const std::string& type, const std::string& zone, std::string& name,
                         Json::Value& body) {
-  const auto number = [&ses](const char* field) { return static_cast<int>(str::Int(ses.Param(field))); };
-  if (type == "A" || type == "AAAA") return ses.Param("ip");
-  if (type == "TXT") return ses.Param("value");
+  const auto number = [&fields](const char* field) { return static_cast<int>(str::Int(fields[field])); };
+  if (type == "A" || type == "AAAA") return fields["ip"];
+  if (type == "TXT") return fields["value"];
   if (type == "SRV") {
-    std::string service = ses.Param("service");
+    std::string service = fields["service"];
     if (!service.empty() && !service.starts_with('_')) service = "_" + service;
-    name = str::Append(service, ses.Param("proto"), ".");
+    name = str::Append(service, fields["proto"], ".");
     // Cloudflare reads the service from the name, and refuses it here.
     auto& data = body["data"];
     for (const char* field : {"weight", "port", "priority"}) data[field] = number(field);
-    data["target"] = ses.Param("srvdomain");
-    return ses.Param("srvdomain");
+    data["target"] = fields["srvdomain"];
+    return fields["srvdomain"];
   }
   if (type != "NS" && type != "CNAME" && type != "MX") return "";
   if (type == "MX") body["priority"] = number("priority");
-  std::string host = ses.Param("domain");
+  std::string host = fields["domain"];
   AddParentDomain(host, zone);
   return host;
 }
 
-std::string ReadInfo(const Session& ses, const std::string& type) {
-  if (type == "MX") return "priority=" + ses.Param("priority");
+std::string ReadInfo(StringMap& fields, const std::string& type) {
+  if (type == "MX") return "priority=" + fields["priority"];
   std::string info;
   if (type == "SRV")
     for (const char* field : {"weight", "port", "priority"})
-      str::inpl::Append(info, std::string(field) + "=" + ses.Param(field), " ; ");
+      str::inpl::Append(info, std::string(field) + "=" + fields[field], " ; ");
   return info;
 }
 
-void ShowContent(Session& ses, const cloudflare_common::CFRecordCur& record) {
+/// The fields of the form that hold what the record's type needs.
+StringMap Content(const cloudflare_common::CFRecordCur& record) {
   const std::string type = record->Type;
-  if (type == "A" || type == "AAAA") return void(ses.NewNode("ip", record->Value));
+  if (type == "A" || type == "AAAA") return {{"ip", record->Value}};
+  auto fields = str::Split<StringMap>(record->Info, " ; ");
   if (type == "SRV") {
     std::string name = record->Name;
-    ses.NewNode("service", str::CRGetWord(str::GetWord(name, '.'), '_'));
-    ses.NewNode("proto", str::GetWord(name, '.'));
-    ses.NewNode("srvdomain", record->Value);
+    fields["service"] = str::CRGetWord(str::GetWord(name, '.'), '_');
+    fields["proto"] = str::GetWord(name, '.');
+    fields["srvdomain"] = record->Value;
   } else {
-    ses.NewNode(type == "MX" || type == "CNAME" || type == "NS" ? "domain" : "value", record->Value);
+    fields[type == "MX" || type == "CNAME" || type == "NS" ? "domain" : "value"] = record->Value;
   }
-  for (const auto& [field, value] : str::Split<StringMap>(record->Info, " ; ")) ses.NewNode(field, value);
+  return fields;
 }
 
 class CFRecords : public cloudflare_common::CFListRefreshAction {
@@ -131,12 +133,20 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
     ses.NewNode("rtype", str::Lower(record->Type));
     ses.NewNode("proxied", str::OnOff(record->Proxied));
     list_.AddPlid(ses, domain->Name);
-    ShowContent(ses, record);
+    for (const auto& [field, value] : Content(record)) ses.NewNode(field, value);
   }
 
   void Set(Session& ses, const std::string& elid, CFUserCur user, CFDomainCur domain) const override {
     const auto record = elid.empty() ? GetCache()->Get<cloudflare_db::CFDomainRecords>() : Find(elid, domain);
     if (!record) return;
+    StringMap fields;  // what isn't sent stays as it is
+    if (!elid.empty()) {
+      fields = Content(record);
+      fields.insert({{"name", record->Name}, {"ttl", record->Ttl.AsString()}});
+    }
+    for (const char* field :
+         {"name", "ttl", "ip", "value", "domain", "priority", "service", "proto", "srvdomain", "weight", "port"})
+      if (ses.Has(field)) fields[field] = ses.Param(field);
     if (elid.empty()) {
       record->New();
       record->WebDomain = domain->WebDomain;
@@ -144,17 +154,17 @@ class CFRecords : public cloudflare_common::CFListRefreshAction {
     }
     const std::string zone = domain->Name, type = ses.Has("rtype") ? str::Upper(ses.Param("rtype")) : record->Type;
     Json::Value body;
-    std::string name = ses.Param("name");
-    const std::string content = ReadContent(ses, type, zone, name, body);
+    std::string name = fields["name"];
+    const std::string content = ReadContent(fields, type, zone, name, body);
     AddParentDomain(name, zone);
     name = str::puny::Encode(name);
     if (!tvo_dns::IsSubDomainOf(name, zone)) throw axo_err::Error("cloudflare", "subdomain", str::puny::Decode(zone));
 
     record->Name = name;
     record->Type = type;
-    record->Ttl = static_cast<int>(str::Int(ses.Param("ttl")));
+    record->Ttl = static_cast<int>(str::Int(fields["ttl"]));
     record->Value = content;
-    record->Info = ReadInfo(ses, type);
+    record->Info = ReadInfo(fields, type);
     // Cloudflare stands before web servers only, and refuses it for other records.
     const bool web = type == "A" || type == "AAAA" || type == "CNAME";
     record->Proxied = web && (ses.Has("proxied") ? ses.Param("proxied") == "on" : bool(record->Proxied));

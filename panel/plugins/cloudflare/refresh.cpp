@@ -98,13 +98,14 @@ class CFRefresh : public Child<tvo_api::Action> {
     // The periodic check comes first.
     if (domain->Type == "partial" && domain->CnameStatus != "verified") return false;
     const std::string status = JsonMember(zone, "status");
-    const bool begins = status == "active" && domain->Status != status;
-    domain->Status = status;
+    const bool news = domain->Status != status, begins = news && status == "active";
+    if (!begins) domain->Status = status;  // see Begin
     domain->Type = JsonMember(zone, "type");
     domain->ZoneId = JsonMember(zone, "id");
     // From now on changes of the panel's records are sent there.
     if (begins && domain->Type == "full") domain->AutoRecords = true;
     domain->Post();
+    if (!news) return false;
     Log(domain, "zone_refresh", "success");
     if (status == "pending") {
       std::string todo;
@@ -117,14 +118,19 @@ class CFRefresh : public Child<tvo_api::Action> {
     return begins;
   }
 
+  /// The zone counts as active once Cloudflare has its settings and records. When it can't be reached the next refresh
+  /// sends them; what it refuses is not sent again.
   void Begin(const Session& ses, const CFDomainCur& domain) const {
     GetCache()->Commit();  // all this is so at Cloudflare, and others want to write while it is asked
     try {
       list_.SendDefaultZoneSettings(domain, ses);
     } catch (const axo_err::Error& error) {
       Log(domain, "zone_settings", "error", error.what());
+      if (error.type() == cloudflare_common::Unreachable) return;
     }
-    if (domain->Type == "full") cloudflare_common::SendAllDomainRecords(ses, domain);
+    if (domain->Type == "full" && !cloudflare_common::SendAllDomainRecords(ses, domain)) return;
+    domain->Status = "active";
+    domain->Post();
   }
 };
 
@@ -155,6 +161,8 @@ void CheckPartialZone(const std::string& name) {
     domain->CnameStatus = "verified";
     return domain->Post();
   }
+  // Without any answer nothing is known. The root's own names are always there.
+  if (tvo_api::Dig(".", "NS", PublicResolvers).empty()) return;
   AddBanner(domain->User, name, "notify", "cname_error");
   if (!created) return;
   domain->CnameStatus = "by_user";

@@ -11,6 +11,8 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 namespace plugin_virusdie {
 
 using tvo_db::GetCache;
@@ -68,11 +70,24 @@ Json::Value Map(const Json::Value& object, const std::string& name) {
   return value.isObject() ? value : Json::Value(Json::objectValue);
 }
 
+/// As much of the vendor's text as the field can hold.
+void Fill(axo_db::StringField& field, const std::string& text) {
+  size_t length = std::min<size_t>(text.size(), 255);
+  while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) --length;  // no half character
+  field = text.substr(0, length);
+}
+
+/// An address that is cut off leads elsewhere.
+void FillAddress(axo_db::StringField& field, const std::string& text) {
+  field = text.size() <= 255 ? text : "";
+}
+
 void StoreDatabases(const Verdict& verdict, const std::string& site) {
   const Json::Value listed = Map(verdict.english, "blacklisted"), russian = Map(verdict.russian, "blacklisted");
   const auto row = GetCache()->Get<plugin_virusdie::VDBlacklistDatabases>();
   StringSet names;
   for (const auto& name : listed.getMemberNames()) {
+    if (name.size() > 255) continue;
     names.insert(name);
     if (!row->FindByDatabase(name, site)) {
       row->New();
@@ -80,10 +95,10 @@ void StoreDatabases(const Verdict& verdict, const std::string& site) {
       row->Database = name;
     }
     const Json::Value entry = Map(listed, name);
-    row->Result = axo_rpc::JsonMember(entry, "result");
-    row->Detail = axo_rpc::JsonMember(entry, "detail");
-    row->UnblockUrl = axo_rpc::JsonMember(entry, "unblock_url");
-    row->UnblockEmail = axo_rpc::JsonMember(entry, "unblock_email");
+    Fill(row->Result, axo_rpc::JsonMember(entry, "result"));
+    Fill(row->Detail, axo_rpc::JsonMember(entry, "detail"));
+    FillAddress(row->UnblockUrl, axo_rpc::JsonMember(entry, "unblock_url"));
+    FillAddress(row->UnblockEmail, axo_rpc::JsonMember(entry, "unblock_email"));
     row->UnblockInstructionsEn = axo_rpc::JsonMember(entry, "unblock_instructions");
     row->UnblockInstructionsRu = axo_rpc::JsonMember(Map(russian, name), "unblock_instructions");
     row->Post();
@@ -98,14 +113,16 @@ void StorePages(const Json::Value& pages, const std::string& site) {
   row->DbDelete("vd_webdomain_blacklist=?", site);
   enum { Url, ThreatId, ThreatName, Suspicious, CodeFragment };
   for (const auto& page : pages) {
-    if (!row->FindByUrl(AsStringVal(page, Url), site)) {
+    const std::string url = AsStringVal(page, Url);
+    if (url.empty() || url.size() > 255) continue;  // its page couldn't be found by a part of its address
+    if (!row->FindByUrl(url, site)) {
       row->New();
       row->Blacklist.Set(site);
-      row->Url = AsStringVal(page, Url);
+      row->Url = url;
     }
     const unsigned known = page.isArray() ? page.size() : 0;
     if (known > ThreatId) row->ThreatId = AsIntVal(page, ThreatId);
-    if (known > ThreatName) row->ThreatName = AsStringVal(page, ThreatName);
+    if (known > ThreatName) Fill(row->ThreatName, AsStringVal(page, ThreatName));
     if (known > Suspicious) row->Suspicious = AsIntVal(page, Suspicious) != 0;
     if (known > CodeFragment) row->CodeFragment = AsStringVal(page, CodeFragment);
     row->Post();

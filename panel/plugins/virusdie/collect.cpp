@@ -47,8 +47,8 @@ class Archive {
     return folder.GetFile(name);
   }
 
-  /// Writes a member, or nothing when the archive has none of that name. False when it is larger than it may be (0: any
-  /// size will do), or takes too long. Throws an error of type "virusdie" for a damaged archive.
+  /// Writes as much of a member as is ever read, or nothing when the archive has none of that name. False when it is
+  /// larger than it may be (0: any size will do), takes too long, or the archive is damaged.
   bool Extract(const std::string& member, std::ostream& out, int64_t limit) const {
     const std::string ident = GetRepIdentByFilename(path_), tar = axo_file::GetFullPath("tar");
     if (ident.empty()) return false;
@@ -66,7 +66,7 @@ class Archive {
                 str::Str(size).c_str(), str::Str(limit).c_str());
         return false;
       }
-      out.write(block, program.Out().gcount());
+      out.write(block, std::clamp<int64_t>(LongestList - size + program.Out().gcount(), 0, program.Out().gcount()));
     }
     const int status = program.Result();
     if (status < 0) {
@@ -74,9 +74,9 @@ class Archive {
       return false;
     }
     constexpr int NotFound = 2;  // or damaged
-    if (status != 0 && (status != NotFound || size > 0))
-      throw axo_err::Error("virusdie", "untar", "local tar error code " + str::Str(status));
-    return true;
+    if (status == 0 || (status == NotFound && size == 0)) return true;
+    AXO_LOG(logger, WARNING, "The report '%s' is damaged: local tar error code %d", path_.c_str(), status);
+    return false;
   }
 
  private:

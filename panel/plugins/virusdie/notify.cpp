@@ -35,10 +35,10 @@ class VDCollectNotifyData : public tvo_api::ConstAction {
     const std::string one = ses.Param("user").empty() ? "" : ses.Param("report_id");
     const auto threats = ses.xml.GetRoot().AppendChild("threat_list");
     StringSet owners, reports;
-    for (const auto row = GetCache()->Query(
-             "SELECT u.name AS owner, r.id AS report, r.started AS date FROM virusdie_reports r "
-             "INNER JOIN users u ON r.users = u.id WHERE processed = 'on'" +
-             (one.empty() ? " AND r.reported='off'" : GetCache()->Sql(" AND r.id = ?", one)));
+    for (const auto row =
+             GetCache()->Query("SELECT u.name AS owner, r.id AS report, r.started AS date FROM virusdie_reports r "
+                               "INNER JOIN users u ON r.users = u.id WHERE processed = 'on'" +
+                               (one.empty() ? " AND r.reported='off'" : GetCache()->Sql(" AND r.id = ?", one)));
          !row->Eof(); row->Next()) {
       owners.insert(row->AsString(0));
       reports.insert(row->AsString(1));
@@ -61,8 +61,8 @@ class VDCollectNotifyData : public tvo_api::ConstAction {
     for (const auto& place : places.GetNodes("/doc/elem")) {
       std::string site = place.Text("name");
       const bool named = test::Domain(site);
-      const auto found = tvo_api::InternalCall(ses, "virusdie.userreports.threatlist",
-                                               {{"elid", place.Text("id")}, {"plid", id}});
+      const auto found =
+          tvo_api::InternalCall(ses, "virusdie.userreports.threatlist", {{"elid", place.Text("id")}, {"plid", id}});
       for (const auto& threat : found.GetNodes("/doc/elem")) {
         if (++count > Most) return;
         const auto elem = list.AppendChild(threat);
@@ -77,11 +77,14 @@ class VDCollectNotifyData : public tvo_api::ConstAction {
     AddElemFromQuery(list,
                      "SELECT u.name AS owner, w.name AS locking_site, bl.scanned_time AS date, "
                      "bd.blacklist_database AS blacklist, bd.unblock_url AS unblock_url, bd.unblock_email AS "
-                     "unblock_email, bd.unblock_instructions_" + lang + " AS unblock_instructions "
-                     "FROM vd_webdomain_blacklist bl "
-                     "INNER JOIN vd_blacklist_databases bd ON bl.id = bd.vd_webdomain_blacklist "
-                     "INNER JOIN webdomain w ON bl.webdomain = w.id INNER JOIN users u ON w.users = u.id "
-                     "WHERE u.name IN (" + plugin_virusdie::EscapeDbSet(owners) + ")");
+                     "unblock_email, bd.unblock_instructions_" +
+                         lang +
+                         " AS unblock_instructions "
+                         "FROM vd_webdomain_blacklist bl "
+                         "INNER JOIN vd_blacklist_databases bd ON bl.id = bd.vd_webdomain_blacklist "
+                         "INNER JOIN webdomain w ON bl.webdomain = w.id INNER JOIN users u ON w.users = u.id "
+                         "WHERE u.name IN (" +
+                         plugin_virusdie::EscapeDbSet(owners) + ")");
   }
 };
 
@@ -134,9 +137,10 @@ std::string GetElements(const MessageParams& params, const std::string& path, co
   for (const auto& elem : params.data.GetNodes(path)) {
     StringMap values = common;
     for (auto child = elem.FirstChild(); child; child = child.Next())
-      if (child.IsNode()) values["__" + child.Name() + "__"] = child.Str().empty() ? params.Msg("missed") : Html(child.Str());
-    values["__status__"] = params.Msg(elem.Text("curable") == "off" ? "threats_elem_curestate_non"
-                                                                    : "threats_elem_curestate_yes");
+      if (child.IsNode())
+        values["__" + child.Name() + "__"] = child.Str().empty() ? params.Msg("missed") : Html(child.Str());
+    values["__status__"] =
+        params.Msg(elem.Text("curable") == "off" ? "threats_elem_curestate_non" : "threats_elem_curestate_yes");
     str::inpl::Append(text, str::Replace(params.Msg(line), values), "\n");
   }
   return text;
@@ -174,11 +178,11 @@ std::string GetMessageBody(const MessageParams& params) {
   const std::string locked = GetLockedElements(params), threats = GetThreatElements(params);
   if (locked.empty() && threats.empty()) return {};
   const std::string kind = threats.empty() ? "locked" : locked.empty() ? "threat" : "both";
-  const std::string attention = str::Append(locked.empty() ? "" : params.Msg("locked_site"),
-                                            threats.empty() ? "" : params.Msg("threats"), "\n");
-  std::string body =
-      str::Replace(params.Msg("message_body"), {{"__attention_block__", attention},
-                                                {"__recommendations__", params.Msg("recommendations_" + kind)}});
+  const std::string attention =
+      str::Append(locked.empty() ? "" : params.Msg("locked_site"), threats.empty() ? "" : params.Msg("threats"), "\n");
+  std::string body = str::Replace(
+      params.Msg("message_body"),
+      {{"__attention_block__", attention}, {"__recommendations__", params.Msg("recommendations_" + kind)}});
   if (params.axourl.empty()) email_notify::RemoveUrlNode(body);
   StringMap values = CommonValues(params);
   if (!locked.empty()) values["__elems_locked__"] = locked;

@@ -12,7 +12,6 @@ namespace {
 
 constexpr unsigned MostRecords = 50'000;
 constexpr size_t LongestRecord = 1 << 20;  // as text; a longer one only counts
-constexpr size_t LongestList = 64 << 20;
 
 }  // namespace
 
@@ -86,7 +85,7 @@ bool Records::Cut(std::string& text) {
   int depth = 0;
   for (bool quoted = false, escaped = false; more_;) {
     const int c = file_->sbumpc();
-    if (c == EOF || ++size_ > LongestList) {
+    if (c == EOF || ++size_ > static_cast<size_t>(LongestList)) {
       more_ = false;
       return false;  // the list ends in the middle of this record
     }

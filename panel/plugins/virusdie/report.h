@@ -50,6 +50,9 @@ int AsIntVal(const Json::Value& list, unsigned position);
 /// The text without what a page can't hold: names of files, and code, can be any bytes.
 std::string Shown(std::string text);
 
+/// So much of a list is read; what follows would only take up room.
+inline constexpr int64_t LongestList = 64 << 20;
+
 /// Reads threats one after another. What follows the first 50,000, or the first 64 MiB of text, is left out: nobody
 /// works through so many, and they would keep the panel busy.
 class Records {

@@ -47,8 +47,9 @@ bool InScanQueue(const Session& ses, const std::string& user, bool remove) {
   if (!axo_file::Exists(file)) return false;
   AXO_DEBUG(logger, "file %s exists, return true", file.c_str());
   if (ses.auth.level() < axo_access::Admin) return ses.auth.level() == axo_access::User;
-  if (remove) new axo_job::RemoveFile(file);
-  return !remove;
+  if (!remove || !axo_file::Lock().TryLock(file, true)) return true;  // his scan runs already
+  new axo_job::RemoveFile(file);
+  return false;
 }
 
 std::string TimeOffset() {
@@ -238,7 +239,7 @@ class Virusdie::RunAll : public tvo_api::ConstAction {
  private:
   static void Enqueue(const Session& ses, const std::string& name) {
     const std::string file = axo_file::ConcatPath(QueueDir, name);
-    if (axo_file::Exists(file)) return;
+    if (axo_file::Exists(file) || ScanActive(name)) return;
     const axo_file::Attrs attrs(0750);
     new axo_job::CreateFile(file, PrepareToScan(ses, tvo_db::UserByName(name)), &attrs);
   }

@@ -35,8 +35,9 @@ void GoFile(tvo_api::Session& ses, const std::string& plid, const std::string& e
 /// Opens the vendor's description of a threat.
 void ShowThreat(tvo_api::Session& ses, const std::string& threat_id);
 
-/// Tells the user by mail what his report has found, if he wants that and there is something. Waits for the mail server,
-/// so the caller must not have changed rows. Throws axo_err::Missed for an unknown user, and what the sending throws.
+/// Tells the user by mail what his report has found, if he wants that and there is something. Waits for the mail
+/// server, so the caller must not have changed rows. Throws axo_err::Missed for an unknown user, and what the sending
+/// throws.
 void SendUserEmailNotify(const tvo_api::Session& ses, const std::string& user_id, int report_id);
 /// Makes the functions behind the mails, in the module's constructor.
 void MakeNotices();
@@ -78,7 +79,8 @@ TaskParams GetTaskParams(const std::string& user);
 bool ScanActive(const std::string& user);
 /// The users who wait in the nightly round: each has a file there with the scanner's arguments.
 inline const std::string QueueDir = "var/virusdie_queue";
-/// Whether the user does. With `remove` an administrator takes him out, and the answer is no.
+/// Whether the user does. With `remove` an administrator takes him out unless his scan runs already, and the answer is
+/// no.
 bool InScanQueue(const tvo_api::Session& ses, const std::string& user, bool remove);
 /// All whose scan runs, or waits in either place.
 StringSet ScannedUsers();

@@ -23,6 +23,7 @@ struct Records : tvo_api::StdListAction {
     }
   }
   void Get(Session& ses, const std::string& key) const override {
+    if (ses.auth.name() != "bob") throw axo_err::Access("domain", "shop.example");
     const auto form = ses.xml.GetRoot().AppendChild("metadata").SetProp("type", "form").AppendChild("form");
     for (const auto& [name, value] : zone.at(key)) {
       form.AppendChild("field").AppendChild("input").SetProp("name", name).SetProp("type", "text");
@@ -97,8 +98,11 @@ TEST_F(PushTest, ChangesInThePanelFollow) {
   Call("bob", "domain.record.edit", change + "192.0.2.1");
   EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
 
-  // What stays there stays here too.
   const std::string remove = "plid=shop.example&elid=a.shop.example.%20A%20%20192.0.2.9";
+  tvodbkit::MakeUser("ann", axo_access::User);
+  EXPECT_NE(Caught([&] { Call("ann", "domain.record.delete", remove); }), "");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
+  // What stays there stays here too.
   axo_cf::SetParam(cloudflare_common::ApiParam, "http://127.0.0.1:1");
   EXPECT_NE(Caught([&] { Call("bob", "domain.record.delete", remove); }), "");
   EXPECT_TRUE(zone.contains("a.shop.example. A  192.0.2.9"));
@@ -124,6 +128,10 @@ TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
   Call("bob", "cloudflare.refresh");
   EXPECT_EQ(Rows(state), "pending z1 off|");
   there["status"] = "active";
+  service.silent = "PATCH";
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "pending z1 on|");
+  service.silent = "";
   for (const char* expected : {"PATCH", ""}) {
     service.asked.clear();
     Call("bob", "cloudflare.refresh");

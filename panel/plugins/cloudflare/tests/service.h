@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <stdexcept>
 #include <string>
 
 /// Cloudflare, as far as the plug-in knows it: its gateway for partners, and zones with their lists. As strict as the
@@ -22,6 +23,7 @@ class Cloudflare {
   std::map<std::string, Json::Value> lists;  // by their paths: "zones", "zones/ID/dns_records" ...
   std::string asked;                         // "METHOD PATH BODY", a line for each call
   std::string refused;                       // a text with which nothing is created
+  std::string silent;                        // a method that gets no answer
   std::string gateway;                       // its answer, when it isn't to be a good one
 
   Json::Value& Add(const std::string& path, const std::string& json) {
@@ -52,6 +54,7 @@ class Cloudflare {
     std::string query = request.target;
     std::string path = str::GetWord(query, '?');
     asked += request.method + " " + request.target + " " + request.body + "\n";
+    if (request.method == silent) throw std::runtime_error("silent");
     if (path == "/host-gw.html") return Gateway(request.body);
     const auto header = [&](const char* name) {
       const auto found = request.headers.find(name);

@@ -61,6 +61,10 @@ TEST_F(ZonePages, RecordsAreSentAsCloudflareTakesThem) {
     const auto form = Call("bob", "cloudflare.records.edit", "plid=shop.example&elid=" + str::url::Encode(c.key));
     EXPECT_EQ(form.GetRoot().Text("ttl"), "300");
   }
+  Call("bob", "cloudflare.records.edit",
+       "sok=ok&plid=shop.example&ip=192.0.2.5&elid=" + str::url::Encode(cases[0].key));
+  EXPECT_THAT(Sent(), testing::AllOf(HasSubstr(R"("name":"blog.shop.example.")"), HasSubstr(R"("ttl":300)"),
+                                     HasSubstr(R"("content":"192.0.2.5")"), HasSubstr(cases[0].sent)));
   EXPECT_EQ(Caught([&] { Call("bob", "cloudflare.records.edit", edit + "rtype=a&name=other.example.&ip=192.0.2.1"); }),
             "cloudflare subdomain");
   tvodbkit::MakeUser("eve", axo_access::User);
@@ -88,6 +92,12 @@ TEST_F(ZonePages, APageRuleIsSwitchedOffWithoutLosingWhatItDoes) {
   EXPECT_THAT(service.asked, HasSubstr(" {\"status\":\"disabled\"}\n"));
   const auto form = Call("bob", "cloudflare.pages.edit", "plid=shop.example&elid=shop.example/a");
   EXPECT_EQ(form.GetRoot().Text("status") + form.GetRoot().Text("browser_cache_ttl"), "disabled7200");
+  // The form doesn't know all that Cloudflare can do.
+  service.lists["zones/z1/pagerules"][0]["actions"].append(
+      axo_rpc::ParseJson(R"({"id":"rocket_loader","value":"on"})"));
+  Call("bob", "cloudflare.pages.edit", edit + "elid=shop.example/a&ssl=full&status=active");
+  EXPECT_THAT(service.asked,
+              HasSubstr(R"("actions":[{"id":"ssl","value":"full"},{"id":"rocket_loader","value":"on"}])"));
   Call("bob", "cloudflare.pages.delete", "plid=shop.example&elid=shop.example/a");
   EXPECT_EQ(Rows("SELECT url FROM cloudflare_page_rule"), "");
 }

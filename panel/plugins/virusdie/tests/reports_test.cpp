@@ -99,6 +99,10 @@ TEST_F(Reports, ComeInWhateverOthersPutInTheirPlace) {
   Awaited("ann", "empty", "echo '{}' >$S/stats.json && tar czf $A $S");
   Awaited("ann", "deep", Pack + "head -c 100000 /dev/zero | tr '\\0' '[' >$S/scan.json && tar czf $A $S");
   Awaited("ann", "none", Pack + "tar czf $A $S");
+  Awaited("ann", "torn",
+          Pack +
+              "head -c 9999999 /dev/urandom >$S/scan.json && tar czf whole $S && "
+              "head -c 5000000 whole >$A");
   Awaited("bob", "good", Pack + "echo '[[\"/etc/passwd\",1,2,3,4,5,6]]' >$S/scan.json && tar czf $A $S");
   EXPECT_THAT(Must("-o xml virusdie.repcollect"), AllOf(HasSubstr("bob"), HasSubstr("ann")));
   EXPECT_EQ(State("good") + State("deep") + State("none"), "on|1\non|1\non|1\n");
@@ -106,7 +110,7 @@ TEST_F(Reports, ComeInWhateverOthersPutInTheirPlace) {
   EXPECT_EQ(State("garbage") + State("empty"), "");
   Sh("rm -r /var/www/ann/data/virusdie");
   for (int run = 0; run < 2; ++run) Must("virusdie.repcollect");
-  EXPECT_EQ(State("pipe") + State("link"), "");
+  EXPECT_EQ(State("pipe") + State("link") + State("torn"), "");
 }
 
 TEST_F(Reports, ThatAreTooLargeAreDropped) {
@@ -115,6 +119,33 @@ TEST_F(Reports, ThatAreTooLargeAreDropped) {
   for (int run = 0; run < 2; ++run) Must("virusdie.repcollect");
   EXPECT_EQ(State("large"), "");
   EXPECT_EQ(Sh("ls var/virusdie/reports/ann | grep new"), "");
+}
+
+TEST_F(Reports, AreToldToTheCustomerAndOnceToTheAdministrator) {
+  const std::string mail = "/tmp/far.Malware";  // both subjects begin so
+  InPanel(
+      "ip address add 198.51.100.2/32 dev lo; printf 'SMTPServer 198.51.100.2\\n' >>etc/panvera.conf; "
+      "setsid python3 " +
+      testkit::SourceDir() + "/panel/email/tests/far_host.py smtp >/dev/null 2>&1 &");
+  Must("usrparam authinfo=bob:bob-secret sok=ok lang=en email=bob@far.example");
+  Sql("UPDATE core_usrparam SET confirm='' WHERE name='bob'");
+  Restart();
+  Must("virusdie.settings sok=ok sendvdemail=on send_admin_reports=on email=boss@far.example");
+  Must("virusdie.usersettings sok=ok su=bob sendvdemail=on");
+  Must("virusdie_send_admin_reports");  // about all earlier ones
+  Sh("rm -f " + mail);
+
+  const std::string threat = "[\"" + Home + "/www/shop.example/<b>&__owner__.php\",1,\"EICAR\",1,0,0,\"\"]";
+  Awaited("bob", "told", Pack + "echo '[" + threat + "]' >$S/scan.json && tar czf $A $S");
+  Must("virusdie.repcollect");
+  const std::string file = "\"&lt;b&gt;&amp;__owner__.php\"";
+  EXPECT_THAT(Sh("cat " + mail), AllOf(HasSubstr("bob@far.example"), HasSubstr("shop.example"), HasSubstr(file)));
+  Sh("rm " + mail);
+  Must("virusdie_send_admin_reports");
+  EXPECT_THAT(Sh("cat " + mail), AllOf(HasSubstr("boss@far.example"), HasSubstr("User bob"), HasSubstr(file)));
+  Sh("rm " + mail);
+  Must("virusdie_send_admin_reports");
+  EXPECT_EQ(Sh("ls " + mail + " 2>/dev/null"), "");
 }
 
 TEST_F(Reports, BringASearchOfBlacklists) {
@@ -128,7 +159,9 @@ TEST_F(Reports, BringASearchOfBlacklists) {
     return Sql(known);
   };
   EXPECT_EQ(check({R"({"status":2,"datescanned":1700000000,"blacklisted":{"Google":{"unblock_instructions":"ask"},
-                       "Yandex":{}},"results":[["shop.example/x.php",7,"Bad",1,"eA=="]]})"}),
+                       "Yandex":{"detail":")" +
+                   std::string(300, 'x') + R"("}},
+                       "results":[["shop.example/x.php",7,"Bad",1,"eA=="]]})"}),
             "2|Google|ask|shop.example/x.php\n2|Yandex||shop.example/x.php\n");
   EXPECT_EQ(check({"", 503}), Sql(known));
   EXPECT_EQ(check({R"({"status":2,"blacklisted":{"Yandex":{}}})"}), "2|Yandex||shop.example/x.php\n");
