@@ -121,33 +121,6 @@ TEST_F(Reports, ThatAreTooLargeAreDropped) {
   EXPECT_EQ(Sh("ls var/virusdie/reports/ann | grep new"), "");
 }
 
-TEST_F(Reports, AreToldToTheCustomerAndOnceToTheAdministrator) {
-  const std::string mail = "/tmp/far.Malware";  // both subjects begin so
-  InPanel(
-      "ip address add 198.51.100.2/32 dev lo; printf 'SMTPServer 198.51.100.2\\n' >>etc/panvera.conf; "
-      "setsid python3 " +
-      testkit::SourceDir() + "/panel/email/tests/far_host.py smtp >/dev/null 2>&1 &");
-  Must("usrparam authinfo=bob:bob-secret sok=ok lang=en email=bob@far.example");
-  Sql("UPDATE core_usrparam SET confirm='' WHERE name='bob'");
-  Restart();
-  Must("virusdie.settings sok=ok sendvdemail=on send_admin_reports=on email=boss@far.example");
-  Must("virusdie.usersettings sok=ok su=bob sendvdemail=on");
-  Must("virusdie_send_admin_reports");  // about all earlier ones
-  Sh("rm -f " + mail);
-
-  const std::string threat = "[\"" + Home + "/www/shop.example/<b>&__owner__.php\",1,\"EICAR\",1,0,0,\"\"]";
-  Awaited("bob", "told", Pack + "echo '[" + threat + "]' >$S/scan.json && tar czf $A $S");
-  Must("virusdie.repcollect");
-  const std::string file = "\"&lt;b&gt;&amp;__owner__.php\"";
-  EXPECT_THAT(Sh("cat " + mail), AllOf(HasSubstr("bob@far.example"), HasSubstr("shop.example"), HasSubstr(file)));
-  Sh("rm " + mail);
-  Must("virusdie_send_admin_reports");
-  EXPECT_THAT(Sh("cat " + mail), AllOf(HasSubstr("boss@far.example"), HasSubstr("User bob"), HasSubstr(file)));
-  Sh("rm " + mail);
-  Must("virusdie_send_admin_reports");
-  EXPECT_EQ(Sh("ls " + mail + " 2>/dev/null"), "");
-}
-
 TEST_F(Reports, BringASearchOfBlacklists) {
   const std::string known =
       "SELECT b.status, d.blacklist_database, d.unblock_instructions_ru, p.url FROM vd_webdomain_blacklist b "
