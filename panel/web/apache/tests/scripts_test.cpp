@@ -33,6 +33,15 @@ TEST_F(ApacheItk, IncludesRunProgramsOnlyWithCgi) {
   EXPECT_THAT(Must("webdomain.edit elid=ssi.example"), HasSubstr("\nssi: on"));
 }
 
+// Mail programs become root for a moment.
+TEST_F(ApacheItk, AScriptStartsProgramsThatRunAsSomebodyElse) {
+  AddSite("mail.example", "cgi=on");
+  Sh("install -m 4755 /usr/bin/id /usr/local/bin/who-am-i");
+  PutScript("mail.example", "send.cgi");
+  As("bob", "echo 'who-am-i -un' >>" + Root("mail.example") + "/send.cgi");
+  EXPECT_TRUE(Answers("http://mail.example/send.cgi", "\nroot"));
+}
+
 TEST_F(ApacheItk, PhpRunsAsTheOwnerAndReadsNoNeighboursScript) {
   AddSite("php.example", "php=on php_mode=php_mode_mod");
   AddSite("spy.example", "php=on php_mode=php_mode_mod basedir=off", "eve");

@@ -20,8 +20,10 @@ load ssl headers rewrite include cgi actions vhost_alias remoteip
 if is_on httpd-itk; then
   unload suexec
   load mpm_itk
+  put $from/itk.conf $root/conf-enabled/panvera-itk.conf
 else
   unload mpm_itk
+  rm -f $root/conf-enabled/panvera-itk.conf
   rm -f $root/vhosts-default/webdisk.conf # the WebDAV disk needs ITK, and comes back with it
   load suexec
 fi
