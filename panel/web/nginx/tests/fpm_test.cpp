@@ -23,6 +23,11 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // They come with each site that moves here from Apache.
   Put("a.example", "closed/.htpasswd", "ann:hash");
   EXPECT_THAT(Get("http://a.example/closed/.htpasswd"), HasSubstr(" 403 "));
+  // The addresses of most applications are no files.
+  Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
+  EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));
+  EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
+  EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
 
