@@ -21,6 +21,7 @@ class HostingTest : public testkit::PanelTest {
   /// The daemons' packages, and the clients with which the trials reach them. All trials name this one set.
   static constexpr char Debs[] =
       "nginx logrotate php8.2-cgi php8.2-cli php8.2-fpm php8.2-mysql bind9 bind9-utils bind9-dnsutils "
+      "php8.2-curl php8.2-gd php8.2-intl php8.2-mbstring php8.2-xml php8.2-zip "
       "mariadb-server mariadb-client exim4-daemon-heavy opendkim-tools ssl-cert "
       "dovecot-core dovecot-imapd dovecot-pop3d dovecot-lmtpd dovecot-sieve vsftpd libpam-pwdfile uacme "
       "openssh-server sshpass lftp swaks libnet-ssleay-perl python3-dkim pebble php wordpress "

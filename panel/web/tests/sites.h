@@ -14,7 +14,8 @@ inline constexpr Servers Nginx{"nginx", "+nginx"};
 inline constexpr Servers Apache{"apache2 libapache2-mpm-itk", "+httpd-itk"};
 inline constexpr Servers NginxBeforeApache{"nginx apache2 libapache2-mpm-itk", "+httpd-itk +nginx"};
 /// What "+php +phpfpm" needs beside nginx.
-inline constexpr char PhpFpmPackages[] = "php8.2-cgi php8.2-cli php8.2-fpm";
+inline constexpr char PhpFpmPackages[] =
+    "php8.2-cgi php8.2-cli php8.2-fpm php8.2-curl php8.2-gd php8.2-intl php8.2-mbstring php8.2-xml php8.2-zip";
 
 /// Tests of sites on real web servers, with the hosting users bob and eve. A test program has one set-up:
 ///

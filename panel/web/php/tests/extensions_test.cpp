@@ -83,10 +83,10 @@ TEST_F(Extensions, WhatCannotBeDoneIsSaid) {
   EXPECT_THAT(Call("phpextensions.uninstall elid=opcache").text, HasSubstr("php8.2-cgi"));
   EXPECT_THAT(Extension("opcache"), HasSubstr("<enabled>on<"));
   for (const std::string attempt :
-       {"suspend elid=json", "resume elid=gd", "resume elid=../x", "install elid=gd su=bob"})
+       {"suspend elid=json", "resume elid=soap", "resume elid=../x", "install elid=soap su=bob"})
     EXPECT_NE(Call("phpextensions." + attempt).code, 0) << attempt;
-  Package("install", "gd");  // no source has it
-  EXPECT_THAT(Extension("gd"), HasSubstr("<failed>on<"));
+  Package("install", "soap");  // no source has it
+  EXPECT_THAT(Extension("soap"), HasSubstr("<failed>on<"));
 }
 
 }  // namespace

@@ -14,8 +14,8 @@ class PhpTest : public SiteTest {
   /// For a SetUpTestSuite: a server with that software, and bob and eve with those rights. All get the same packages,
   /// for a set with PHP takes minutes to install.
   static bool ServePhp(const std::string& software, const std::string& rights) {
-    if (!Host({.installed =
-                   "nginx apache2 libapache2-mpm-itk php8.2-cgi php8.2-cli php8.2-fpm libapache2-mod-php8.2 logrotate",
+    if (!Host({.installed = "nginx apache2 libapache2-mpm-itk libapache2-mod-php8.2 logrotate " +
+                            std::string(PhpFpmPackages),
                .offered = "php8.2-bcmath php8.2-mysql"}))
       return false;
     Software(software);

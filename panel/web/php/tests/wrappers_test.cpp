@@ -8,7 +8,7 @@ using testing::Not;
 class Wrappers : public web::tests::PhpTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "nginx apache2 apache2-suexec-pristine php8.2-cgi php8.2-cli php8.2-fpm "
+    if (!Host({.installed = std::string(web::tests::PhpFpmPackages) + " nginx apache2 apache2-suexec-pristine "
                             "libapache2-mod-fcgid logrotate"}))
       return;
     Sh("a2enmod -q proxy_fcgi");  // as the package of PHP-FPM advises

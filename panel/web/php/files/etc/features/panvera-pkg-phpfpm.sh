@@ -16,6 +16,7 @@ defaults=/etc/default/php-fpm$version
 # The system's pool www.conf stays: without any pool the daemon doesn't start.
 put_once $from/global.conf "$root/pool.d/global.conf"
 put_once $from/shared-cache.ini "$root/conf.d/99-panvera-shared-cache.ini"
+take_uploads fpm
 share_extensions fpm
 
 # A limit holds only from the next start. The second line is the same for the init script.
