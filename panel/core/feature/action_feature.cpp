@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
@@ -204,9 +205,23 @@ TVO_MODULE(features, "") {
   new EventNoSoftware;
 }
 
+/// With this version daemons are set up more safely, and so are those that stand: every package that is on counts as one
+/// of a change that was cut off.
+void SetUpAgain() {
+  const tvo_api::Fix fix("software_set_up_again_2026_12", true);
+  if (!fix) return;
+  const Catalog catalog;
+  std::string unfinished = axo_file::ReadE(UnfinishedFile);
+  for (const auto& package : catalog.Packages())
+    if (axo_file::Exists(SwitchFile(package))) unfinished += "=" + package.sysname + "\n";
+  if (!unfinished.empty()) axo_file::Replace(UnfinishedFile, unfinished);
+}
+
 // A change that was cut off, by a restart of the machine for example, may have left all sites down.
 TVO_MODULE(features_unfinished, "features axo:services") {
-  if (!axo_file::Exists(UnfinishedFile) || !axo_file::Lock().TryLock(TaskLock, true)) return;
+  if (!axo_file::Lock().TryLock(TaskLock, true)) return;
+  SetUpAgain();
+  if (!axo_file::Exists(UnfinishedFile)) return;
   const Catalog catalog;
   const StringVector wishes = UnfinishedWishes(catalog);
   if (wishes.empty()) return;

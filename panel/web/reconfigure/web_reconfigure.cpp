@@ -11,6 +11,7 @@
 #include <tvoapi/problems.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/update.h>
 #include <tvocommonbase/safethread.h>
 #include <web/bulk_change.h>
 
@@ -168,8 +169,14 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     axo_client::Local core("panvera", "webreconfigure");
 
     AXO_LOG(logger, INFO, "%s", "Get webdomain list");
-    const auto dropped = core.Query("func=webdomain", StringMap{{"webreconfigure", "on"}, {"out", "devel"}});
-    const StringVector sites = Texts(dropped.xml, "/doc/elem/name");
+    const auto list = [&core](const std::string& dropped) {
+      return Texts(core.Query("func=webdomain", {{"webreconfigure", dropped}, {"out", "devel"}}).xml, "/doc/elem/name");
+    };
+    StringVector sites = list("on");
+    // With this version sites are served more safely: those from before get that by one more save.
+    const tvo_api::Fix fix("sites_saved_again_2026_12", true);
+    if (fix)
+      for (const auto& site : list("off")) sites.push_back(site);
 
     AXO_LOG(logger, INFO, "%s", "Configuring webservers");
     core.Query("func=webreconfigure.webserver", StringMap{{"listen_default", "on"}, {"out", "devel"}});

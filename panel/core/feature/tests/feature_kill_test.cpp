@@ -54,6 +54,19 @@ TEST_F(FeatureKillTest, TheNextStartGoesOnWithAChangeThatWasCutOff) {
   EXPECT_THAT(Calls(), testing::EndsWith("webreconfigure.restore [trial_back trial_front]\n"));
 }
 
+TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
+  const auto port_after_start = [] {
+    InPanel("echo 7099 >/etc/ftpb.port");
+    Restart();
+    Settled();
+    return InPanel("cat /etc/ftpb.port").text;
+  };
+  InPanel("sbin/feature +pkg-ftpb; sed -i /^software_set_up_again/d var/fixlist_panvera");
+  EXPECT_EQ(port_after_start(), "7022\n");
+  EXPECT_EQ(port_after_start(), "7099\n");
+  InPanel("sbin/feature +pkg-ftpb");
+}
+
 TEST_F(FeatureKillTest, APackageThatWasHalfUnpackedIsInstalledAgain) {
   InPanel(
       "sed -i '/^Package: front$/,/^$/s/^Status: .*/Status: install reinstreq half-installed/' /var/lib/dpkg/status");

@@ -65,6 +65,18 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
   ExpectAllServed();
 }
 
+TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
+  const std::string before = Configuration();
+  // As an earlier version wrote them.
+  Sh("sed -i '/^\tset $static_file/d; s/try_files $static_file/try_files $uri/' $(find /etc/nginx/vhosts -type f) && "
+     "sed -i /^sites_saved_again/d var/fixlist_panvera");
+  Restart();
+  EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
+  EXPECT_THAT(Sh("cat /etc/nginx/vhosts/*/*"), Not(HasSubstr("try_files $uri @fallback")));
+  EXPECT_EQ(Configuration().size(), before.size());
+  ExpectAllServed();
+}
+
 TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
   // The first is good only with the rest of the configuration.
   Sh("cd /etc/nginx; echo 'log_format own $status;' >conf.d/a.conf; "

@@ -24,7 +24,8 @@ if [ "$1" != on ]; then
   reload
   # Without any pool PHP-FPM doesn't run.
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
-  ! id $user >/dev/null 2>&1 || userdel $user >&2
+  # The reload lets its last processes end first.
+  ! id $user >/dev/null 2>&1 || await userdel $user || true
   # Before the others: once dbconfig-no-thanks is about to go, the package looks for a database of its own, and fails.
   exec sbin/pkgapt.sh --keep-down remove -- phpmyadmin
 fi
@@ -40,7 +41,8 @@ chmod 775 /var/lib/phpmyadmin/tmp
 # For both web servers: the other one may be installed later.
 put_once $from/apache.conf $apache
 put_once $from/nginx-location.conf $nginx_location
-put_once $from/pool.conf $pool
+# An earlier pool ran as www-data, who may enter every home.
+grep -qs "^user = $user\$" $pool || put $from/pool.conf $pool
 service_reload php8.2-fpm
 if is_on httpd httpd-itk; then a2enmod -q php8.2 >&2; fi
 reload || {
