@@ -47,7 +47,7 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
   const std::pair<std::string, const char*> doors[] = {
       {box + " -X 'SEARCH SUBJECT kept'", "SEARCH 1"},
       {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/index.php", "42"},
-      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/nothing", "lost"},
+      {"curl -sSk -m 30 --connect-to ::192.0.2.1: https://amy.example/nothing.php", "lost"},
       {"curl -sS -m 30 ftp://amy_ftp:amy-secret@192.0.2.1/", "amy.example"},
       {sql + "'SELECT a FROM t'", "kept"},
       {"dig +short @192.0.2.1 alone.example", "192.0.2.7"},

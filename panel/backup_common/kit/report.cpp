@@ -17,6 +17,7 @@ axo_log::Module logger("backup", "panvera");
 void Open(axo_xml::Xml& xml, const std::string& path) {
   if (axo_file::Exists(path)) xml.LoadFromFile(path);
   const axo_xml::XmlNode root = xml.GetRoot();
+  root.DropProp("finalized");  // the run goes on, or another one begins
   if (root.GetProp("viewed") != "yes") return;
   root.DropProp("viewed");
   xml.RemoveNodes("/doc/*");

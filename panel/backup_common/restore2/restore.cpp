@@ -200,9 +200,10 @@ class Way {
   /// The database's key in the document: the item is "TYPE.NAME" or "TYPE.NAME->SERVER".
   std::string KeyOf(const std::string& item) const {
     std::string name = item;
-    str::GetWord(name, '.');
+    const std::string type = axo_xml::EscapePropValue(str::GetWord(name, '.'));
     const axo_xml::XmlFile document(InSystem(Metadata));
-    for (const auto& elem : document.GetNodes("//list[@name='db']/elem"))
+    const std::string same = "[not(param[@name='type']) or param[@name='type']=" + type + "]";
+    for (const auto& elem : document.GetNodes("//list[@name='db']/elem" + same))
       if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->")) return key;
     throw axo_err::Missed("database", name);
   }

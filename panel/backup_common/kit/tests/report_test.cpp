@@ -63,7 +63,7 @@ TEST(RestoreReport, TellsWhatFailed) {
   testkit::Shell("sed -i 's/<doc/<doc viewed=\"yes\"/' " + GetReportFile("ann"));
   SaveFileReport("bob", "ann", "x", 0);
   EXPECT_EQ(Report(),
-            "<doc badchars=\"yes\" finalized=\"yes\" type=\"restore\">"
+            "<doc badchars=\"yes\" type=\"restore\">"
             "<elem name=\"x\" owner=\"bob\" type=\"file\"/></doc>\n");
 }
 

@@ -187,6 +187,7 @@ class ActionBackupUserDelete : public tvo_api::GroupAction {
   void ProcessOne(Session& ses, const std::string& elid) const override {
     if (elid.empty()) return;
     const Chosen backup(elid, ses.Param("plid"));
+    if (elid.find('/') != std::string::npos) return TellUndeleted(ses, backup.user);  // it is of an earlier day
     if (!DeleteUserBackup(PanelToken(), backup.InfoFile())) TellUndeleted(ses, backup.user);
   }
 };

@@ -97,7 +97,9 @@ class ActionUndo : public tvo_api::Action {
 
  private:
   static void UndoFiles(const std::string& name, const std::string& folder) {
-    const Folder saved(GetUndoPath(folder)), live(axo_file::GoodPath("/" + folder + "/"));
+    const std::string kept = GetUndoPath(folder), path = axo_file::GoodPath("/" + folder + "/");
+    if (!axo_file::Exists(kept) || !axo_file::Exists(path)) return;  // the other files are brought back all the same
+    const Folder saved(kept), live(path);
     if (saved.Info(name).IsMissed()) return;
     const auto now = live.Info(name);
     if (now.IsFile() && saved.Info(name).IsFile()) {

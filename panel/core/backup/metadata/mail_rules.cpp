@@ -11,21 +11,22 @@ const char List[] = "email.sorter", Taker[] = "addsorter";
 /// Adds the fields of a form, with "_n" behind their names unless `n` is 0.
 void AddForm(Query& query, const std::string& func, const std::string& elid, const std::string& plid,
              const XmlNode& rule, int n) {
-  const Xml form = query.Call(func + ".edit", {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+  const Xml form = query.Read(func + ".edit", {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
   for (const auto& [name, value] : FormValues(form)) AddParam(rule, n ? name + "_" + std::to_string(n) : name, value);
 }
 
-/// Adds one rule of a box to `list`, with its conditions and actions, so that one call makes it again.
-XmlNode SaveRule(Query& query, const std::string& id, const std::string& plid, const XmlNode& list) {
-  const XmlNode rule = list.AppendChild("elem").SetProp("name", Taker);
+/// Adds one rule of a box to `list`, with its conditions and actions, so that one call makes it again: all or nothing.
+void SaveRule(Query& query, const std::string& id, const std::string& plid, const XmlNode& list) {
+  const Xml whole;
+  const XmlNode rule = whole.GetRoot().AppendChild("elem").SetProp("name", Taker);
   AddForm(query, List, id, plid, rule, 0);
   for (const std::string part : {"email.sorter.cond", "email.sorter.action"}) {
-    const Xml clauses = query.Call(part, {{"elid", id}, {"plid", plid}, {"p_disable", "on"}});
+    const Xml clauses = query.Read(part, {{"elid", id}, {"plid", plid}, {"p_disable", "on"}});
     int n = 0;
     for (const auto& clause : clauses.GetNodes("/doc/elem/id"))
       AddForm(query, part, clause.Str(), Text(clauses, "/doc/plid"), rule, ++n);
   }
-  return rule;
+  list.AppendChild(rule);
 }
 
 class EmailSorterSaver : public BaseSaver {
@@ -34,9 +35,11 @@ class EmailSorterSaver : public BaseSaver {
   void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
     const XmlNode list = node.AppendChild("list").SetProp("name", func);
     Attempt([&] {
-      const Xml rules = query.Call(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
+      const Xml rules = query.Read(func, {{"elid", elid}, {"plid", plid}, {"p_disable", "on"}});
       for (const auto& id : rules.GetNodes("/doc/elem/id"))
-        SaveRule(query, id.GetProp("orig").empty() ? id.Str() : id.GetProp("orig"), Text(rules, "/doc/plid"), list);
+        Attempt([&] {
+          SaveRule(query, id.GetProp("orig").empty() ? id.Str() : id.GetProp("orig"), Text(rules, "/doc/plid"), list);
+        });
     });
   }
 };

@@ -246,6 +246,7 @@ class VirusdieSettingsRestorer : public BaseRestorer {
     const std::string su = elem.GetProp("su");
     if ((su.empty() ? ParamText(elem, "elid") : su) != query.user) return false;
     if (su.empty() && !query.for_admin) return false;  // these are what the administrator has set for him
+    if (elem.GetProp("norestore") == "yes") return false;  // without a call the next one would take its "su"
     if (su.empty()) KeepGiven(elem);
     query.params["su"] = su;
     return BaseRestorer::RestoreElem(elid, plid, elem, false, report);

@@ -32,6 +32,8 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
       {"eve", evil("admin.edit")},
       {"eve", evil("admin.edit&amp;su=root")},
       {"eve", "<list name='admin'>" + evil("admin.edit") + "</list>"},
+      {"eve", "<elem name='virusdie.usersettings' norestore='yes'><param name='elid'>eve</param></elem>" +
+                  evil("admin.edit")},
       {"root", evil("admin.edit")},  // these aren't hosting users
       {"root", record("root") + evil("admin.edit")},
       {"boss", evil("admin.edit")},
