@@ -10,7 +10,8 @@ share_extensions() {
 }
 
 # take_uploads MODE: at first a mode takes as much as nginx lets through. PHP answers a larger request without having read
-# it, and then waits a minute for its end; a few of these hold up all sites of a user.
+# it, and then waits a minute for its end; a few of these hold up all sites of a user. All modes begin alike, for a user
+# has one form for them.
 take_uploads() (
   ini=/etc/php/$version/$1/php.ini
   [ ! -e "var/replaced$ini" ] || exit 0
