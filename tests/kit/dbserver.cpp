@@ -33,7 +33,7 @@ DbServer::DbServer(const std::string& type) {
     socket_ = folder + "/socket";
     ready = "test -S " + socket_;
     const std::string with = With("mariadb-server"),
-                      options = " --no-defaults --user=root --datadir=" + folder + "/data ";
+                      options = " --no-defaults --user=root --datadir=" + folder + "/data --tmpdir=" + folder + " ";
     std::filesystem::create_directory(folder);
     Must(with + "mariadb-install-db" + options + "--auth-root-authentication-method=normal --skip-test-db");
     line = "exec " + with + "mariadbd" + options + "--skip-networking --socket=" + socket_ +
