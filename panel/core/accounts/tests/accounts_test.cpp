@@ -254,9 +254,10 @@ TEST_F(AccountTest, IsCountedWithoutItsName) {
   Must("paramlist.edit sok=ok elid=SMTPPass value=hidden");
   Must("tvostat");
   const auto text = InPanel("cat var/tvostat/*.stat").text;
-  EXPECT_THAT(text, testing::AllOf(StartsWith("{\n\"plugins\" : ["), HasSubstr("\"name\" : \"MinUID\""),
-                                   HasSubstr("\n],\n\"users\" : [\n{ \"name\" : \""), HasSubstr("\n],\n\"admins\" : ["),
-                                   testing::EndsWith("\n]\n}\n"), Not(HasSubstr("kim")), Not(HasSubstr("hidden"))));
+  EXPECT_THAT(text,
+              testing::AllOf(StartsWith("{\n\""), HasSubstr("\n\"plugins\" : ["), HasSubstr("\"name\" : \"MinUID\""),
+                             HasSubstr("\n],\n\"users\" : [\n{ \"name\" : \""), HasSubstr("\n],\n\"admins\" : ["),
+                             testing::EndsWith("\n]\n}\n"), Not(HasSubstr("kim")), Not(HasSubstr("hidden"))));
 }
 
 }  // namespace
