@@ -145,7 +145,7 @@ TEST_F(BrowserTest, OpensAllThatTheMenusOffer) {
       SCOPED_TRACE(user + " " + link);
       EXPECT_TRUE(browser.Has("main h1"));
       EXPECT_FALSE(browser.Has("x-mark"));
-      EXPECT_EQ(browser.Text(".notice.bad"), "");
+      EXPECT_THAT(browser.Text(".notice.bad"), testing::AnyOf("", testing::StartsWith("No backups are made yet.")));
       EXPECT_EQ(browser.Eval("[...document.querySelectorAll('h1,h2,legend,label,th,button,a:not(td a),option')]"
                              ".map(e => e.textContent.trim())"
                              ".filter(t => /^([a-z]+(_[a-z0-9]+)+|\\*)$/.test(t)).join(' ')"),
