@@ -16,9 +16,7 @@ class ListsOn : public SiteTest {
   static constexpr char Ann[] = "-u ann:ann-secret";
 
   static void SetUpTestSuite() {
-    if (!Serve(servers)) return;
-    Must("cloudflare.periodic");  // its file for the web server comes with the first round, whenever that is
-    if (HasApache) Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
+    if (Serve(servers) && HasApache) Must("user.edit sok=ok elid=bob limit_webdomains= limit_ssl=on limit_cgi=on");
   }
 
   static void Add(const std::string& site, const std::string& fields = "") {

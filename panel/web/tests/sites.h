@@ -38,6 +38,7 @@ class SiteTest : public testkit::PanelTest {
     const std::string all = servers.packages + (packages.empty() ? "" : " " + packages);
     if (!Host({.installed = all + " logrotate"})) return false;  // every web server needs it
     Software(servers.software + (" " + software));
+    Must("cloudflare.periodic");  // its file for the web server comes with the first round, whenever that is
     for (const char* user : {"bob", "eve"}) AddUser(user, "limit_webdomains= limit_ssl=on");
     return true;
   }
