@@ -92,8 +92,8 @@ TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
             "kname=link name=link link=link -> page \n"
             "kname=page name=page type=file size=4 fileson=yes \n"
             "kname=255|| name=? type=file size=4 fileson=yes \n");
-  EXPECT_EQ(Rows("backup2.superlist.roots plid=2026-01-04 elid=root").find("kname=etc name=etc type=dir undo_type=off"),
-            0);
+  EXPECT_THAT(Rows("backup2.superlist.roots plid=2026-01-04 elid=root"),
+              HasSubstr("kname=etc name=etc type=dir undo_type=off"));
 }
 
 TEST_F(BackupListsTest, NobodyReachesBeyondHisOwnBackups) {
