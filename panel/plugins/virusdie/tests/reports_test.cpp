@@ -121,6 +121,31 @@ TEST_F(Reports, ThatAreTooLargeAreDropped) {
   EXPECT_EQ(Sh("ls var/virusdie/reports/ann | grep new"), "");
 }
 
+TEST_F(Reports, AreToldToTheCustomerAndOnceToTheAdministrator) {
+  Must("usrparam authinfo=bob:bob-secret sok=ok lang=en email=bob@far.example");
+  Sql("UPDATE core_usrparam SET confirm='' WHERE name='bob'");
+  InPanel("ip address add 198.51.100.2/32 dev lo; setsid python3 " + testkit::SourceDir() +
+          "/panel/email/tests/far_host.py smtp >/dev/null 2>&1 & "
+          "printf 'SMTPServer 198.51.100.2\\nSMTPPort 25\\n' >>etc/panvera.conf");
+  ASSERT_TRUE(Soon("ss -lnt", ":25 "));
+  Restart();
+  const auto mail = [] { return Sh("cd /tmp && grep ^To: far.* && sed '1,/^\r*$/d' far.* | base64 -di; rm -f far.*"); };
+  Must("virusdie.settings sok=ok sendvdemail=on send_admin_reports=on email=boss@far.example");
+  Must("virusdie.usersettings sok=ok su=bob sendvdemail=on");
+  Must("virusdie_send_admin_reports");  // about all earlier ones
+  mail();
+
+  const std::string threat = "[\"" + Home + "/www/shop.example/<b>&__owner__.php\",1,\"EICAR\",1,0,0,\"\"]";
+  Awaited("bob", "told", Pack + "echo '[" + threat + "]' >$S/scan.json && tar czf $A $S");
+  Must("virusdie.repcollect");
+  const std::string file = "EICAR in the file \"&lt;b&gt;&amp;__owner__.php\", folder \"/www/shop.example\"";
+  EXPECT_THAT(mail(), AllOf(HasSubstr("To: bob@far.example"), HasSubstr(file)));
+  Must("virusdie_send_admin_reports");
+  EXPECT_THAT(mail(), AllOf(HasSubstr("To: boss@far.example"), HasSubstr("User bob: " + file)));
+  Must("virusdie_send_admin_reports");
+  EXPECT_THAT(mail(), Not(HasSubstr("To:")));
+}
+
 TEST_F(Reports, BringASearchOfBlacklists) {
   const std::string known =
       "SELECT b.status, d.blacklist_database, d.unblock_instructions_ru, p.url FROM vd_webdomain_blacklist b "
