@@ -100,10 +100,8 @@ class Virusdie::VDSignatures::VDSFileTree : public Below<tvo_api::FormAction> {
 
   void SetValues(Session& ses, const std::string& field, const std::string& key) const override {
     const std::string directory = axo_file::GoodPath(str::hex::Decode(key));
-    const axo_file::Info info(directory);
-    if (info.IsMissed()) throw axo_err::Missed("file", directory);
-    if (!info.IsDir()) return;
     const UserCursor owner = GetUserByFilePath(ses, directory);
+    if (!axo_file::Info(directory).IsDir()) return;
     AXO_DEBUG(logger, "name '%s', dir '%s'", field.c_str(), directory.c_str());
     AddDirToTree(NewTree(ses, field), owner, directory);
   }
@@ -112,10 +110,9 @@ class Virusdie::VDSignatures::VDSFileTree : public Below<tvo_api::FormAction> {
     for (const auto& key : str::Split<StringVector>(ses.Param("tree"), ",")) {
       const std::string path = str::hex::Decode(key);
       AXO_DEBUG(logger, "file '%s'", path.c_str());
-      const axo_file::Info info(path);
-      if (info.IsMissed()) throw axo_err::Missed("file", path);
-      if (info.IsDir()) throw axo_err::Error("virusdie_signature", "dir", path);
-      SendSignature(GetUserByFilePath(ses, path), path, ses.Param("type"));
+      const UserCursor owner = GetUserByFilePath(ses, path);
+      if (axo_file::Info(path).IsDir()) throw axo_err::Error("virusdie_signature", "dir", path);
+      SendSignature(owner, path, ses.Param("type"));
     }
   }
 };

@@ -56,12 +56,15 @@ void Virusdie::VDSignatures::ShowTypes(Session& ses) {
 
 UserCursor Virusdie::VDSignatures::GetUserByFilePath(const Session& ses, const std::string& path) {
   AXO_LOG(logger, TRACE, "%s get owner of file '%s'", __func__, path.c_str());
-  const axo_file::Info info(path);
+  const bool own = ses.auth.level() == axo_access::User;
+  axo_file::Info info;
+  const auto look = [&] { info = axo_file::Info(path); };
+  own ? tvo_user::ChangeAs(tvo_user::Account(ses.auth.name()), look) : look();
   if (info.IsMissed()) throw axo_err::Missed("file", path);
   const std::string gid = str::Str(static_cast<long>(info.Group()));
   const UserCursor owner = GetCache()->Get<tvo_db::User>();
   if (!owner->DbFind("gid=?", gid)) throw axo_err::Missed("gid", gid);
-  if (ses.auth.level() == axo_access::User && owner->Id != ses.auth.ext("id")) throw axo_err::Access("file", path);
+  if (own && owner->Id != ses.auth.ext("id")) throw axo_err::Access("file", path);
   return owner;
 }
 

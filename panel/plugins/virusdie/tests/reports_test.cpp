@@ -21,9 +21,11 @@ struct Reports : VirusdieTest {
   static std::string Sh(const std::string& line) { return InPanel(line).text; }
   static std::string Sql(const std::string& query) { return Sh("sqlite3 etc/panvera.db " + testkit::Quote(query)); }
 
-  static std::string Newest() {
-    return Sh("sqlite3 etc/panvera.db 'SELECT max(id) FROM virusdie_reports' | tr -d '\\n'");
+  static std::string Line(const std::string& query) {
+    const std::string text = Sql(query);
+    return text.substr(0, text.find('\n'));
   }
+  static std::string Newest() { return Line("SELECT max(id) FROM virusdie_reports"); }
 
   /// A report whose archive is whatever the shell line makes at $A.
   static void Awaited(const std::string& user, const std::string& stamp, const std::string& line) {
@@ -146,6 +148,37 @@ TEST_F(Reports, AreToldToTheCustomerAndOnceToTheAdministrator) {
   EXPECT_THAT(mail(), Not(HasSubstr("To:")));
 }
 
+TEST_F(Reports, AFileIsSentToTheMakerOnceAndHisWordIsAsked) {
+  Sh("cd " + Home + " && echo '<?php 1;' >'odd, name.php' && ln -s /etc/shadow link && chown -h bob: odd* link");
+  const std::string list = "virusdie.signatures", state = "SELECT filename, status FROM virusdie_signature";
+  const auto send = [&](const std::string& user, const std::string& file) {
+    const std::string tree = Sh("printf %s " + testkit::Quote(file) + " | od -An -v -tx1 | tr -d ' \\n'");
+    return Call(list + ".filetree sok=ok type=1 su=" + user + " tree=" + tree).code == 0;
+  };
+  samples = {R"({"error":0,"result":{"ticket":7,"sample":70}})"};
+  const std::string file = Home + "/odd, name.php";
+  for (const std::string& refused : {Home + "/link", std::string("/etc/passwd"), Home})
+    EXPECT_FALSE(send("bob", refused)) << refused;
+  EXPECT_FALSE(send("ann", file));
+  EXPECT_EQ(asked, "");
+  EXPECT_TRUE(send("bob", file));
+  EXPECT_EQ(asked, "/api/sample_upload_false?filename=odd%2C%20name.php&type=1 <?php 1;\n\n");
+  EXPECT_FALSE(send("bob", file));
+  EXPECT_THAT(Must(list + " su=bob"), HasSubstr("odd, name.php"));
+  EXPECT_THAT(Must(list + " su=ann"), Not(HasSubstr("odd")));
+  EXPECT_THAT(Must("-o xml " + list + ".filetree su=bob"), HasSubstr("odd, name.php"));
+
+  const std::pair<Service::Answer, const char*> answers[] = {
+      {{R"({"error":0,"result":[{"id":70,"status":"clean"}]})"}, "clean\n"},
+      {{"", 503}, "clean\n"},
+      {{R"({"error":3,"message":"Unknown ticket"})"}, ""}};
+  for (const auto& [answer, status] : answers) {
+    samples = answer;
+    Must(list + ".refresh su=bob");
+    EXPECT_EQ(Sql(state), *status ? file + "|" + status : "");
+  }
+}
+
 TEST_F(Reports, BringASearchOfBlacklists) {
   const std::string known =
       "SELECT b.status, d.blacklist_database, d.unblock_instructions_ru, p.url FROM vd_webdomain_blacklist b "
@@ -161,6 +194,16 @@ TEST_F(Reports, BringASearchOfBlacklists) {
                    std::string(300, 'x') + R"("}},
                        "results":[["shop.example/x.php",7,"Bad",1,"eA=="]]})"}),
             "2|Google|ask|shop.example/x.php\n2|Yandex||shop.example/x.php\n");
+  const std::string list = "virusdie.blacklist", site = " elid=" + Line("SELECT id FROM vd_webdomain_blacklist");
+  EXPECT_THAT(Must(list + " su=bob"), HasSubstr("Google, Yandex"));
+  EXPECT_THAT(Must(list + " su=ann"), Not(HasSubstr("shop")));
+  EXPECT_THAT(Must(list + ".databases su=bob" + site), AllOf(HasSubstr("Google"), HasSubstr("ask")));
+  EXPECT_THAT(Must(list + ".pages su=bob" + site), HasSubstr("x.php"));
+  const std::string page = " elid=" + Line("SELECT id FROM vd_infected_page");
+  EXPECT_THAT(Must("-o xml " + list + ".pages.gofile su=bob" + page), HasSubstr("highlight_content=x"));
+  for (const std::string& request : {".databases" + site, ".pages" + site, ".pages.gofile" + page})
+    EXPECT_NE(Call(list + request + " su=ann").code, 0) << request;
+  EXPECT_NE(Call(list + ".databases.redirect su=bob value=javascript:alert").code, 0);
   EXPECT_EQ(check({"", 503}), Sql(known));
   EXPECT_EQ(check({R"({"status":2,"blacklisted":{"Yandex":{}}})"}), "2|Yandex||shop.example/x.php\n");
   EXPECT_EQ(check({R"({"status":0,"blacklisted":[]})"}), "");

@@ -48,10 +48,16 @@ with zipfile.ZipFile('package.zip', 'w') as package:
     const bool keys = request.target.ends_with(".zip?apikey=api%2Dsecret&injectkey=inject%2Dsecret");
     if (request.target.starts_with(folder) && keys && !packed.empty()) return {Package()};
     if (request.target.starts_with("/lookup/") && request.headers.at("cookie") == "apikey=api-secret") return listed;
+    if (request.target.starts_with("/api/") && request.headers.at("cookie") == "apikey=api-secret") {
+      asked += request.target + " " + request.body + "\n";
+      return samples;
+    }
     return {"", 403};
   }
 
   static inline std::string offered = "3.1.9", packed = "3.1.9";  // versions; without a package there is no download
   static inline Service::Answer listed = {R"({"status":0,"blacklisted":[]})"};  // what is known of every site
+  static inline Service::Answer samples;                                        // what is said of files that were sent
+  static inline std::string asked;                                              // about them
   static inline std::unique_ptr<Service> vendor;
 };
