@@ -2,7 +2,9 @@
 #include <libaxo/axotypes.h>
 #include <plugins/cloudflare/cloudflare_db.h>
 #include <tvoapi/action_kinds.h>
+#include <tvocommonbase/safethread.h>
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -79,6 +81,17 @@ void SwitchOff(const cloudflare_db::CFDomainCur& domain);
 /// The choices of a form's fields "ssl" and "security_level".
 void SSLSelect(tvo_api::Session& ses);
 void SecurityLevelSelect(tvo_api::Session& ses);
+
+/// A transaction of its own in the background. What fails is logged, and the next one begins.
+struct Unit : axo_thread::SafeThread {
+  explicit Unit(std::function<void()> process) : process(std::move(process)) {}
+  void Process() override { process(); }
+  std::function<void()> process;
+};
+
+/// Tells Cloudflare in the background of the records that were saved in the panel's own zones, in their order. While it
+/// is out of reach they wait for the next call.
+void TellOfRecords();
 
 // Parts of the module's constructor.
 const CloudFlare& MakeDomains();

@@ -134,6 +134,8 @@ bool ParseSRVRecordName(std::string name, std::string& service, std::string& pro
 /// under which Cloudflare may have it. False when its name can't be that of a service.
 bool GetRecordForm(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain,
                    const std::string& former, StringMap& params);
+/// Has that form change the record that Cloudflare has under the key, if there is one.
+void AddTwin(const std::string& rkey, StringMap& params);
 /// Copies the records of the panel's own zone to Cloudflare. What fails is only logged; false when Cloudflare can't be
 /// reached. What was changed before is committed, and each record when it is there, for nobody else can save anything
 /// while a change waits for Cloudflare.

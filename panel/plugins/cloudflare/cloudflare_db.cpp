@@ -125,6 +125,13 @@ bool CFDomainRecords::FindByRecordId(const std::string& id) {
   return DbFind("record_id=?", id);
 }
 
+CFRecordChange::CFRecordChange()
+    : IdTable("cloudflare_record_change"),
+      WebDomain(this, "webdomain", "webdomain", ReferenceType::Cascade),
+      Rkey(this, "rkey"),
+      Former(this, "former"),
+      Fields(this, "fields") {}
+
 CFPageRules::CFPageRules()
     : IdTable("cloudflare_page_rule"),
       Url(this, "url", 255),
@@ -177,6 +184,7 @@ void RegisterTables() {
   cache->Register<CFDomain>();
   cache->Register<CFLog>();
   cache->Register<CFDomainRecords>();
+  cache->Register<CFRecordChange>();
   cache->Register<CFPageRules>();
   cache->Register<CFFirewallRules>();
   cache->Register<CFInfoBanners>();
@@ -201,7 +209,8 @@ void PurgePageRulesTable(const CFDomainCur& domain) {
 }
 
 void CleenUpTablesOnDelete(const CFDomainCur& domain) {
-  for (const char* table : {"cloudflare_domain_record", "cloudflare_page_rule", "cloudflare_firewall_rule"})
+  for (const char* table :
+       {"cloudflare_domain_record", "cloudflare_record_change", "cloudflare_page_rule", "cloudflare_firewall_rule"})
     CleenUpTable(table, domain);
 }
 

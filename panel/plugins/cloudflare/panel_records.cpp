@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axosession.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <plugins/cloudflare/cloudflare.h>
 #include <plugins/cloudflare/cloudflare_common.h>
@@ -9,6 +10,9 @@
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+
+#include <chrono>
+#include <mutex>
 
 namespace cloudflare_common {
 
@@ -54,12 +58,19 @@ axo_log::Module logger("ddos_security", "panvera");
 
 using tvo_api::Session;
 
-/// Whose the zone is, if Cloudflare has the panel's records of it; else empty.
-std::string MirroredFor(const std::string& zone) {
-  const auto domain = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>();
-  if (!cloudflare_common::HasHostApiKey() || !domain->FindByName(zone)) return "";
-  if (domain->Status == "off" || domain->Type == "partial" || !domain->AutoRecords) return "";
-  return tvo_db::GetCache()->Get<tvo_db::User>(domain->User.AsString())->Name;
+using cloudflare_db::CFDomainCur;
+using cloudflare_db::CFRecordChange;
+using tvo_db::GetCache;
+
+/// The zone's row, if Cloudflare has the panel's records of it; else null.
+CFDomainCur Mirrored(const std::string& zone) {
+  const auto domain = GetCache()->Get<cloudflare_db::CFDomain>();
+  if (!cloudflare_common::HasHostApiKey() || !domain->FindByName(zone)) return nullptr;
+  return domain->Status == "off" || domain->Type == "partial" || !domain->AutoRecords ? nullptr : domain;
+}
+
+std::string Owner(const CFDomainCur& domain) {
+  return GetCache()->Get<tvo_db::User>(domain->User.AsString())->Name;
 }
 
 /// Whether Cloudflare serves such records.
@@ -71,39 +82,97 @@ bool IsTaken(StringMap& record) {
   return false;
 }
 
+constexpr std::chrono::seconds Patience(30);
+std::timed_mutex telling;  // held while Cloudflare is told of a change
+
+/// Whether there was a change, and Cloudflare could be reached.
+bool TellNext() {
+  const std::lock_guard lock(telling);
+  const auto change = GetCache()->Get<CFRecordChange>();
+  if (!change->Find(GetCache()->Query("SELECT MIN(id) FROM cloudflare_record_change")->Str())) return false;
+  StringMap record;
+  for (const auto& [name, value] : str::Split<StringMap>(change->Fields, "&"))
+    record[str::url::Decode(name)] = str::url::Decode(value);
+  cloudflare_common::AddTwin(change->Former, record);
+  try {
+    tvo_api::Submit("cloudflare.records.edit", record);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", change->Rkey.AsString().c_str(),
+            error.what());
+    if (error.type() == cloudflare_common::Unreachable) return false;
+  }
+  change->Delete();
+  return true;
+}
+
+/// Drops the changes that have led to a record, of which Cloudflare doesn't know yet. Returns the key under which it
+/// knows the record.
+std::string Forget(const std::string& site, std::string key) {
+  const auto change = GetCache()->Get<CFRecordChange>();
+  for (const auto& id :
+       GetCache()->Column("SELECT id FROM cloudflare_record_change WHERE webdomain=? ORDER BY id DESC", site))
+    if (change->Find(id) && change->Rkey == key) {
+      key = change->Former;
+      change->Delete();
+    }
+  return key;
+}
+
 struct EventCFRecordEdit : tvo_api::Event {
   EventCFRecordEdit() : Event("domain.record.edit", "cf_record_edit", After, "") {}
 
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted()) return;
-    const std::string zone = ses.Param("plid"), owner = MirroredFor(zone), former = ses.Param("elid");
-    if (owner.empty()) return;
+    const std::string zone = ses.Param("plid"), elid = ses.Param("elid");
+    const auto domain = Mirrored(zone);
+    if (!domain) return;
     const auto saved = ses.xml.GetNode("/doc/id");
-    const std::string key = saved ? saved.Str() : former;
+    const std::string key = saved ? saved.Str() : elid, former = elid.empty() ? key : elid;
+    // The whole record: who changes one often sends only what is new.
+    StringMap record;
     try {
-      // The whole record: who changes one often sends only what is new.
-      StringMap record;
-      if (!cloudflare_common::GetRecordForm(ses, key, zone, former.empty() ? key : former, record)) return;
-      if (!IsTaken(record)) return;
-      record["su"] = owner;
-      std::string query;
-      cloudflare_common::ParamsToQuery(record, query);
-      AXO_DEBUG(logger, "CF record query '%s'", query.c_str());
-      // Until the commit all zones are locked.
-      new axo_job::CallOnCommit("cloudflare.records.edit", query);
+      if (!cloudflare_common::GetRecordForm(ses, key, zone, former, record) || !IsTaken(record)) return;
     } catch (const axo_err::Error& error) {
       AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", key.c_str(), error.what());
+      return;
     }
+    record["su"] = Owner(domain);
+    std::string fields;
+    cloudflare_common::ParamsToQuery(record, fields);
+    const auto change = GetCache()->Get<CFRecordChange>();
+    change->New();
+    change->WebDomain = domain->WebDomain;
+    change->Rkey = key;
+    change->Former = former;
+    change->Fields = fields;
+    change->Post();
+    new Tell;
   }
+
+ private:
+  /// Nobody who saves a record waits for Cloudflare.
+  struct Tell : axo_job::SafeJob {
+    void onCommit() override { TellOfRecords(); }
+  };
 };
 
 /// Deletes a record there first: what Cloudflare goes on serving must stay here too. Throws unless it is the caller's.
 void DeleteThere(const Session& ses, const std::string& key) {
-  const std::string zone = ses.Param("plid"), owner = MirroredFor(zone);
-  if (owner.empty() || !tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>()->FindByRkey(key)) return;
+  const std::string zone = ses.Param("plid");
+  const auto domain = Mirrored(zone);
+  if (!domain) return;
+  const std::string site = domain->WebDomain.AsString();
+  const bool changed = !GetCache()->Query("SELECT 1 FROM cloudflare_record_change WHERE webdomain=?", site)->Eof();
+  const auto records = GetCache()->Get<cloudflare_db::CFDomainRecords>();
+  if (!changed && !records->FindByRkey(key)) return;
   tvo_api::Fetch(ses, "domain.record.edit", {{"plid", zone}, {"elid", key}});  // the panel's own check comes later
-  tvo_api::Submit("cloudflare.records.delete",
-                  {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", owner}});
+
+  std::unique_lock lock(telling, std::defer_lock);
+  if (changed && !lock.try_lock_for(Patience)) throw axo_err::Error("cloudflare", "dns_records");
+  const std::string known = changed ? Forget(site, key) : key;
+  if (records->FindByRkey(known))
+    tvo_api::Submit("cloudflare.records.delete",
+                    {{"plid", zone}, {"elid", axo_session::AppendElid("", known)}, {"su", Owner(domain)}});
 }
 
 struct EventCFRecordDelete : tvo_api::Event {
@@ -127,6 +196,19 @@ struct EventCFRecordsDelete : tvo_api::Event {
 };
 
 }  // namespace
+
+void TellOfRecords() {
+  try {
+    axo_thread::GetAutoThreadList().Start("cloudflare.records", [] {
+      for (bool more = true; more;)
+        Unit([&more] {
+          more = false;  // also when this fails
+          more = TellNext();
+        })();
+    });
+  } catch (const axo_err::Exists&) {  // it is at it, and the periodic call finds what it has just missed
+  }
+}
 
 void MakeRecordEvents() {
   new EventCFRecordEdit;

@@ -164,6 +164,15 @@ bool SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
   return error.type() != Unreachable;
 }
 
+void AddTwin(const std::string& rkey, StringMap& params) {
+  for (const char* field : {"elid", "proxied"}) params.erase(field);
+  const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
+  if (!records->FindByRkey(rkey)) return;
+  params["elid"] = rkey;
+  // The panel's form doesn't have it, and without it the server's own address would be shown to everybody.
+  params["proxied"] = str::OnOff(records->Proxied);
+}
+
 bool GetRecordForm(const Session& ses, const std::string& rkey, const std::string& domain, const std::string& former,
                    StringMap& params) {
   const auto form = tvo_api::InternalCall(ses, "domain.record.edit", StringMap{{"plid", domain}, {"elid", rkey}});
@@ -174,13 +183,7 @@ bool GetRecordForm(const Session& ses, const std::string& rkey, const std::strin
   }).Run();
   params["sok"] = "ok";
   params["plid"] = domain;
-  params.erase("elid");
-  const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
-  if (records->FindByRkey(former)) {
-    params["elid"] = former;
-    // The panel's form doesn't have it, and without it the server's own address would be shown to everybody.
-    params["proxied"] = str::OnOff(records->Proxied);
-  }
+  AddTwin(former, params);
   return params["rtype"] != "srv" ||
          ParseSRVRecordName(str::CGetWord(params["name"], domain), params["service"], params["proto"]);
 }

@@ -14,8 +14,6 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
-#include <functional>
-
 namespace tvopriv_cloudflare {
 namespace {
 
@@ -134,13 +132,6 @@ class CFRefresh : public Child<tvo_api::Action> {
   }
 };
 
-/// A transaction of its own. What fails is logged, and the next one begins.
-struct Unit : axo_thread::SafeThread {
-  explicit Unit(std::function<void()> process) : process(std::move(process)) {}
-  void Process() override { process(); }
-  std::function<void()> process;
-};
-
 /// Looks for the records that lead a partial zone's visitors to Cloudflare.
 void CheckPartialZone(const std::string& name) {
   const auto domain = GetCache()->Get<cloudflare_db::CFDomain>(name);
@@ -233,6 +224,7 @@ class CFPeriodic : public tvo_api::Action {
   /// Name servers and Cloudflare are asked after the commit and in the background: nothing here waits for them.
   struct Ask : axo_job::SafeJob {
     void onCommit() override {
+      TellOfRecords();
       try {
         axo_thread::GetAutoThreadList().Start("cloudflare", [] {
           CheckPartialZones();

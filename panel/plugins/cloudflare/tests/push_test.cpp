@@ -80,6 +80,13 @@ class PushTest : public cloudflaretest::Test {
     return text;
   }
 
+  /// Gives the record "a" another address, and returns once Cloudflare has heard of it, or can't be reached.
+  static void Move(const std::string& from, const std::string& to) {
+    Call("bob", "domain.record.edit", "sok=ok&plid=shop.example&ip=" + to + "&elid=a.shop.example.%20A%20%20" + from);
+    axo_thread::GetAutoThreadList().Wait("cloudflare.records");
+    panelkit::Commit();
+  }
+
   const std::string Path = "zones/z1/dns_records";
 };
 
@@ -91,11 +98,10 @@ TEST_F(PushTest, SendsWhatCloudflareTakesAndKeepsItsProtection) {
 
 TEST_F(PushTest, ChangesInThePanelFollow) {
   Call("bob", "cloudflare.records.refresh", "plid=shop.example");
-  const std::string change = "sok=ok&plid=shop.example&ip=192.0.2.9&elid=a.shop.example.%20A%20%20";
   service.asked.clear();
   Call("bob", "domain.record.edit", "plid=shop.example&elid=a.shop.example.%20A%20%20192.0.2.1");
   EXPECT_EQ(service.asked, "");
-  Call("bob", "domain.record.edit", change + "192.0.2.1");
+  Move("192.0.2.1", "192.0.2.9");
   EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
 
   const std::string remove = "plid=shop.example&elid=a.shop.example.%20A%20%20192.0.2.9";
@@ -107,6 +113,16 @@ TEST_F(PushTest, ChangesInThePanelFollow) {
   EXPECT_NE(Caught([&] { Call("bob", "domain.record.delete", remove); }), "");
   EXPECT_TRUE(zone.contains("a.shop.example. A  192.0.2.9"));
   axo_cf::SetParam(cloudflare_common::ApiParam, service.Address());
+  // Nothing is lost while Cloudflare is silent, and a record that is deleted meanwhile goes there too.
+  service.silent = "PUT";
+  Move("192.0.2.9", "192.0.2.10");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
+  service.silent = "";
+  Move("192.0.2.10", "192.0.2.11");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.11 true|");
+  service.silent = "PUT";
+  Move("192.0.2.11", "192.0.2.9");
+  service.silent = "";
   // One that Cloudflare no longer has can go.
   service.lists[Path] = Json::arrayValue;
   Call("bob", "domain.record.delete", remove);
