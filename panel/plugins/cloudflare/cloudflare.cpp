@@ -1,7 +1,10 @@
 #include <libaxo/axoclient.h>
 #include <plugins/cloudflare/cloudflare.h>
 #include <plugins/cloudflare/cloudflare_common.h>
+#include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+
+#include <memory>
 
 namespace tvopriv_cloudflare {
 namespace {
@@ -26,6 +29,10 @@ TVO_MODULE(cloudflare, "tvodb webdomain periodic") {
   MakeRefresh(list);
   MakeAdminList();
   MakeRemoval();
+  // What runs in the background uses all this, so it ends first.
+  tvo_api::_RegisterComponent(std::shared_ptr<void>(nullptr, [](void*) {
+    for (const char* thread : {RefreshThread, RecordsThread}) axo_thread::GetAutoThreadList().Wait(thread, 5);
+  }));
 }
 
 }  // namespace

@@ -82,6 +82,9 @@ void SwitchOff(const cloudflare_db::CFDomainCur& domain);
 void SSLSelect(tvo_api::Session& ses);
 void SecurityLevelSelect(tvo_api::Session& ses);
 
+/// The names of the threads in which Cloudflare is asked while nobody waits.
+inline constexpr char RefreshThread[] = "cloudflare", RecordsThread[] = "cloudflare.records";
+
 /// A transaction of its own in the background. What fails is logged, and the next one begins.
 struct Unit : axo_thread::SafeThread {
   explicit Unit(std::function<void()> process) : process(std::move(process)) {}

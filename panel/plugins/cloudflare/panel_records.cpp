@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <libaxo/axothread_state.h>
 #include <plugins/cloudflare/cloudflare.h>
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <tvoapi/action.h>
@@ -96,6 +97,8 @@ bool TellNext() {
   cloudflare_common::AddTwin(change->Former, record);
   try {
     tvo_api::Submit("cloudflare.records.edit", record);
+  } catch (const axo_thread::Aborted&) {  // the panel ends
+    throw;
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", change->Rkey.AsString().c_str(),
             error.what());
@@ -199,7 +202,7 @@ struct EventCFRecordsDelete : tvo_api::Event {
 
 void TellOfRecords() {
   try {
-    axo_thread::GetAutoThreadList().Start("cloudflare.records", [] {
+    axo_thread::GetAutoThreadList().Start(RecordsThread, [] {
       for (bool more = true; more;)
         Unit([&more] {
           more = false;  // also when this fails

@@ -83,7 +83,7 @@ class PushTest : public cloudflaretest::Test {
   /// Gives the record "a" another address, and returns once Cloudflare has heard of it, or can't be reached.
   static void Move(const std::string& from, const std::string& to) {
     Call("bob", "domain.record.edit", "sok=ok&plid=shop.example&ip=" + to + "&elid=a.shop.example.%20A%20%20" + from);
-    axo_thread::GetAutoThreadList().Wait("cloudflare.records");
+    axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
     panelkit::Commit();
   }
 
