@@ -2,22 +2,17 @@
 #include <backup/engine/helper.h>
 #include <backup/engine/host.h>
 #include <backup/engine/storage.h>
-#include <backup/engine/tmpdir.h>
 #include <backup/init.h>
 #include <backup/kit/banner.h>
+#include <backup/kit/build.h>
 #include <backup/kit/plans.h>
 #include <backup/kit/request.h>
 #include <backup/kit/storages.h>
 #include <backup/private.h>
 #include <libaxo/axofile.h>
-#include <libaxo/axojob.h>
-#include <libaxo/axostr.h>
-#include <libaxo/axotask.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
-
-#include <algorithm>
 
 namespace axo_backup {
 
@@ -30,33 +25,16 @@ using backup_pages::logger;
 
 namespace {
 
-std::string InSettings(const std::string& name) {
-  return axo_file::ConcatPath(backup_engine::settings_directory(), name);
-}
-
-// For replies that come without their page's texts.
-std::string Message(const axo_session::BaseSession& ses, const std::string& name) {
-  const auto request = dynamic_cast<const tvo_api::Session*>(&ses);
-  if (!request) return {};
-  const auto texts = tvo_api::GetMessages(request->conn.lang(), request->action.name());
-  const auto text = texts.GetNode("/messages/msg[@name=" + axo_xml::EscapePropValue(name) + "]");
-  return text ? text.Str() : "";
-}
-
 /// Has all storages searched for backups once, and the short forms of the known ones made anew.
 void ConvertFormats() {
-  const std::string imported = InSettings(".backups_imported"), cleaned = InSettings(".backups_cleancache");
+  const std::string settings = backup_engine::settings_directory(), cleaned = settings + "/.backups_cleancache";
   Storages storages;
   storages.skip_internal = true;
   if (storages.empty()) {
-    axo_file::Write(imported,
+    axo_file::Write(settings + "/.backups_imported",
                     "Delete this file, to import all your backups from all available storages at next panel start");
   }
-  if (!axo_file::Exists(imported)) {
-    axo_task::LongTask(Runner, tvo_api::GetAxoName() + ".convert", "backup.convert")
-        .SetParams({"-m", tvo_api::GetAxoName(), "convert"})
-        .Start(axo_task::AtCommit | axo_task::Reenter);
-  }
+  backup_pages::SearchStorages();
   if (axo_file::Exists(cleaned)) return;
   axo_file::Write(cleaned, "");
   for (const Backup& backup : FileBases<Backup>()) Backup(backup).CleanCache();
@@ -72,10 +50,6 @@ void DeleteInternalStorage() {
 
 }  // namespace
 
-std::string DefaultTmpDir() {
-  return "tmp/." + tvo_api::GetAxoName() + "-backup";
-}
-
 void Init(const InitInfo& info) {
   static bool done = false;
   if (std::exchange(done, true)) return;
@@ -88,40 +62,13 @@ BackupInit& GetBackupInit() {
 
 void BackupInit::Init(const InitInfo& info) {
   info_ = info;
-  backup_engine::Host host;
-  host.name = tvo_api::GetAxoName();
-  host.path = axo_cf::GetPath;
-  host.param = axo_cf::GetParam;
-  host.message = Message;
-  backup_engine::SetHost(host);
-
+  backup_pages::Start({.runner = Runner, .tasks = tvo_api::GetAxoName() + ".", .restore_file = RestoreFile});
+  axo_cf::AddParam("BackupBalancer", info_.balancer);
   if (info_.need_type_files) tvo_api::AddFeature("backup_type_files");
-  InitParams();
-  CreateDirectories();
   RegisterStorages();
-  backup_engine::RegisterArchivers();
-  backup_engine::RegisterBackupTypes();
   ConvertFormats();
   DeleteInternalStorage();
   AllocateActions();
-}
-
-void BackupInit::InitParams() const {
-  axo_cf::SetPathDefault("BackupTmpDir", DefaultTmpDir());
-  axo_cf::SetPathDefault("cat", "cat");
-  axo_cf::SetPathDefault("gnutar", "tar");
-  axo_cf::SetPathDefault("gzip", "gzip");
-  axo_cf::AddParam("BackupTimeout", "");
-  axo_cf::AddParam("BackupPriority", "10");
-  axo_cf::AddParam("BackupBalancer", info_.balancer);
-}
-
-void BackupInit::CreateDirectories() const {
-  const std::string tmp = backup_engine::GetBackupTmpDir();
-  const axo_file::Attrs closed(0750);
-  axo_file::MkDir(tmp, &closed);
-  if (!axo_file::Dir(tmp).Read()) backup_engine::ClaimTmpDir(tmp);
-  for (const char* folder : {"", "backups", "plans", "storages"}) axo_file::MkDir(InSettings(folder), &closed);
 }
 
 void BackupInit::RegisterStorages() const {
@@ -147,9 +94,10 @@ void BackupInit::AllocateActions() const {
   new backup_pages::StorageList(for_users);
   new backup_pages::StorageEditSettings;
   new backup_pages::StorageEditType;
-  MakeRunPages(MinLevel());
-  MakeListPages(MinLevel());
-  MakeDataPages(MinLevel());
+  backup_pages::MakeRunPages();
+  backup_pages::MakeListPages(MinLevel());
+  backup_pages::MakeDataPages(MinLevel());
+  MakeNewPage(MinLevel());
   MakeNodePages();
   new backup_pages::Banner::BannerDismiss;
   new backup_pages::Banner::EventBackupBanners;

@@ -30,8 +30,6 @@ class BackupInit {
   bool NeedTypeFiles() const { return info_.need_type_files; }
 
  private:
-  void InitParams() const;
-  void CreateDirectories() const;
   void RegisterStorages() const;
   void RemoveAllLocalStorages() const;
   void AllocateActions() const;

@@ -1,4 +1,5 @@
 #pragma once
+#include <backup/kit/build.h>
 #include <libaxo/axoaccess.h>
 
 #include <string>
@@ -8,17 +9,15 @@ namespace axo_backup {
 
 /// The program that saves and restores.
 constexpr char Runner[] = "sbin/backuprun";
-/// Where it works unless an administrator has chosen another folder.
-std::string DefaultTmpDir();
 
 // Each makes the functions of one source. `level` may see backups, and save and restore what is its own.
 
 void MakePlanPages();
 void MakeFilterPages();
-void MakeRunPages(axo_access::AccessMask level);
-void MakeListPages(axo_access::AccessMask level);
-void MakeDataPages(axo_access::AccessMask level);
+void MakeNewPage(axo_access::AccessMask level);
 void MakeNodePages();
 void MakeFilesPages();
+
+void RestoreFile(tvo_api::Session& ses, const backup_pages::ChosenFile& file);
 
 }  // namespace axo_backup

@@ -1,6 +1,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/data.h>
 #include <backup/engine/helper.h>
+#include <backup/engine/host.h>
 #include <backup/engine/listing.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -146,6 +147,8 @@ axo_xml::XmlNode CachedData::AsXmlNode() const {
 }
 
 bool CachedData::IsAvailable(const Auth& auth) const {
+  // Of virtual machines, administrators see all, and nobody else sees any.
+  if (GetHost().machines) return auth.level >= Auth::LevelFromName("admin");
   return SuperAuth().Admits(auth) ||
          std::any_of(available_.begin(), available_.end(), [&auth](const Auth& entry) { return entry.Admits(auth); });
 }

@@ -8,22 +8,18 @@
 /// All of it lies in this name space, since other libraries of a process have classes of the same names.
 namespace backup_engine {
 
-class Filter;
-
 /// What the engine must know of the program that uses it.
 struct Host {
   /// The manager's short name: settings lie in "etc/.NAME-backup".
   std::string name;
   /// Where they lie instead, for work on another server's behalf.
   std::string settings;
-  /// The file that says that the temporary folder is in use, if it doesn't lie in there.
-  std::string in_use;
   /// A path of the configuration, and a parameter of it; empty when it isn't set.
   std::function<std::string(const std::string&)> path, param;
   /// A text of the request's page that isn't in the reply itself.
   std::function<std::string(const axo_session::BaseSession&, const std::string&)> message;
-  /// The rank of a plan's rule among the others, when it isn't the usual one.
-  std::function<int(const Filter&)> priority;
+  /// Whether it is the build for virtual machines. Rules of its plans say more, and rank otherwise.
+  bool machines = false;
 };
 
 /// To be called once, before anything else here.

@@ -10,7 +10,27 @@ namespace backup_engine {
 
 namespace {
 
-const char* const Parts[] = {"include", "type", "owner", "name", "pattern", "filename", "priority", "comment"};
+/// What makes a rule another one, in this order.
+const StringList& Parts() {
+  static const StringList panel{"include", "type", "owner", "name", "pattern", "filename", "priority", "comment"};
+  static const StringList machines{"include", "filtertype", "type",     "owner",    "name",
+                                   "pattern", "system",     "filename", "priority", "comment"};
+  return GetHost().machines ? machines : panel;
+}
+
+// Here a rule that excludes ranks above one that includes as much, and rules for files above all others.
+int PriorityForMachines(const Filter& rule) {
+  int priority = rule.get("include") == "on" ? 1 : rule.get("include") == "off" ? 2 : 0;
+  if (!rule.get("owner").empty() && rule.get("owner") != "*") priority += 5;
+  if (rule.get("pattern") == "on") {
+    priority += 10;
+  } else if (rule.get("name") != "*") {
+    priority += 20;
+  }
+  if (rule.get("filtertype") == "ft_files")
+    priority += (rule.get("system") == "on" ? 200 : 100) + std::clamp(int(rule.get("filename").size()), 1, 50);
+  return rule.get("type") == "hn" ? priority - 10 : priority;
+}
 
 }  // namespace
 
@@ -21,21 +41,21 @@ Filter::Filter(const std::string& text) {
 
 std::string Filter::id() const {
   std::string all;
-  for (const char* name : Parts) all += get(name) + ":";
+  for (const auto& name : Parts()) all += get(name) + ":";
   all.pop_back();
   return str::base64::Encode(all);
 }
 
 std::string Filter::Str() const {
   std::string line;
-  for (const char* name : Parts) {
-    str::inpl::Append(line, std::string(name) + ": '" + get(name) + "'", " ");
+  for (const auto& name : Parts()) {
+    str::inpl::Append(line, name + ": '" + get(name) + "'", " ");
   }
   return line;
 }
 
 void Filter::CountPriority() const {
-  if (const auto& count = GetHost().priority) return set("priority", str::Str(long(count(*this))));
+  if (GetHost().machines) return set("priority", str::Str(long(PriorityForMachines(*this))));
   if (get("system") == "on" && get("filtertype") == "ft_files") set("type", "files");
   int priority = get("include") == "on" ? 2 : get("include") == "off" ? 1 : 0;
   if (!get("owner").empty() && get("owner") != "*") priority += 5;
@@ -125,7 +145,7 @@ StringList Plan::GetStoragesList() const {
 void Plan::AddFilter(const Filter& filter) const {
   const std::string id = filter.id(), type = filter.get("type");
   // These come with the items that hold them, and need no rule beside one that is there.
-  const bool inner = type.starts_with("webdomain.") || type.starts_with("db.user");
+  const bool inner = !GetHost().machines && (type.starts_with("webdomain.") || type.starts_with("db.user"));
   for (const Filter& other : filters_)
     if (inner || other.id() == id) return;
   const long priority = str::Int(filter.get("priority"));

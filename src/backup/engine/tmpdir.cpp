@@ -12,8 +12,7 @@ const axo_log::Module logger("backup", "backup");
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
 std::string Marker() {
-  const std::string& elsewhere = GetHost().in_use;
-  return elsewhere.empty() ? axo_file::ConcatPath(GetBackupTmpDir(), InUse) : elsewhere;
+  return GetHost().machines ? InUse : axo_file::ConcatPath(GetBackupTmpDir(), InUse);
 }
 
 }  // namespace

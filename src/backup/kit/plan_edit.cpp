@@ -1,6 +1,7 @@
 #include <backup/engine/archiver.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/storage.h>
+#include <backup/kit/build.h>
 #include <backup/kit/plans.h>
 #include <backup/kit/request.h>
 #include <backup/kit/schedule.h>
@@ -24,10 +25,12 @@ const char* const Values[] = {"full_period", "full_weekday", "full_monthday", "d
 
 /// The id names a file and a folder, and stands in a line of cron and in lists of ids.
 void CheckNewId(const std::string& id) {
+  static const std::string letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+  if (GetBuild().machines && id.find_first_not_of(letters + "_-") != std::string::npos) throw axo_err::Value("id", id);
   const bool plain = std::none_of(id.begin(), id.end(), [](unsigned char c) {
     return c < ' ' || c == 127 || std::string_view("%./,").find(char(c)) != std::string_view::npos;
   });
-  if (id.empty() || id.size() > 100 || !plain || id != str::Trim(id) || id.front() == '-' || id == "banners" ||
+  if (id.empty() || id.size() > 100 || !plain || id != str::Trim(id) || id.front() == '-' || (GetBuild().machines && id.front() == '_') || id == "banners" ||
       id == "internal_storage" || id.starts_with("restore"))
     throw axo_err::Value("id", id);
 }
@@ -54,6 +57,19 @@ void PlanEdit::Get(Session& ses, const std::string& elid) const {
   } else {
     ses.xml.RemoveNodes("/doc/metadata/form/page[@name='page_filters']");
   }
+}
+
+void PlanEdit::AddBox(Session& ses, const std::string& field, const std::string& text, bool checked) {
+  if (const auto page = ses.xml.GetNode("/doc/metadata/form/page[@name='page_filters']")) {
+    page.AppendChild("field")
+        .SetProp("name", field)
+        .AppendChild("input")
+        .SetProp("name", field)
+        .SetProp("type", "checkbox");
+  }
+  if (const auto messages = ses.xml.GetNode("/doc/messages"))
+    messages.AppendChild("msg", text).SetProp("name", field);
+  ses.NewNode(field, str::OnOff(checked));
 }
 
 void PlanEdit::getSched(Session& ses, const std::string& plan) const {

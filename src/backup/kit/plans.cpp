@@ -1,5 +1,6 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/backup_type.h>
+#include <backup/kit/build.h>
 #include <backup/kit/plans.h>
 #include <backup/kit/request.h>
 #include <backup/kit/schedule.h>
@@ -30,6 +31,7 @@ void BackupPlanList::List(Session& ses) const {
     ses.AddChildNode("name", plan.name());
     ses.AddChildNode("type", type);
     if (!cron.empty()) ses.AddChildNode("cron", cron);
+    if (GetBuild().machines) ses.AddChildNode("active", str::OnOff(IsEnabled(ses, plan.id())));
     const auto status = tvo_api::InternalCall(ses, "backup.status", StringMap{{"elid", plan.id()}});
     const auto items = status.GetNodes("/doc/item");
     const auto row = ses.AddChildNode("status", items ? "running" : "idle").Parent();

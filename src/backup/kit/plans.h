@@ -2,6 +2,7 @@
 #include <backup/engine/plan.h>
 #include <tvoapi/filter.h>
 
+#include <functional>
 #include <string>
 
 /// The pages "backup.plan": what is saved, how often, and how long it is kept.
@@ -44,12 +45,18 @@ class PlanEdit : public tvo_api::FormAction {
   /// What a new plan can save: the page "page_filters", and the rules that come of it for the plan "planid".
   virtual void getFilters(tvo_api::Session& ses) const = 0;
   virtual void setFilters(tvo_api::Session& ses) const = 0;
+  /// A box of that page.
+  static void AddBox(tvo_api::Session& ses, const std::string& field, const std::string& text, bool checked);
 
  private:
   void getSched(tvo_api::Session& ses, const std::string& plan) const;
   void getPlan(tvo_api::Session& ses, const std::string& plan) const;
   void fillPlan(tvo_api::Session& ses, const backup_engine::Plan& plan) const;
 };
+
+/// Passes the folders that no restore could use: those of the kernel, of backups, and what is there for a while.
+void EachUseless(const tvo_api::Session& ses,
+                 const std::function<void(const std::string& path, const std::string& why)>& visit);
 
 /// Has backups deleted: ids of rows in "backups", joined with ", ". `clean`: from the storages too.
 void DeleteBackups(const tvo_api::Session& ses, const std::string& elids, bool clean);

@@ -1,5 +1,6 @@
 #include <backup/engine/relative_date.h>
 #include <backup/engine/tmpdir.h>
+#include <backup/kit/build.h>
 #include <backup/kit/request.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
@@ -36,9 +37,13 @@ bool IsServersOwn(const std::string& type) {
   return type == "files" || type == "admin" || type == "*" || type == "alltypes";
 }
 
+bool IsServersOwn(const backup_engine::Filter& rule) {
+  return GetBuild().machines ? rule.get("system") == "on" : IsServersOwn(rule.get("type"));
+}
+
 bool SavesServersOwn(const backup_engine::Plan& plan) {
   return std::any_of(plan.filters().begin(), plan.filters().end(), [](const backup_engine::Filter& rule) {
-    return rule.get("include") == "on" && IsServersOwn(rule.get("type"));
+    return rule.get("include") == "on" && IsServersOwn(rule);
   });
 }
 

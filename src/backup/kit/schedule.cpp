@@ -1,5 +1,6 @@
 #include <backup/engine/plan.h>
 #include <backup/engine/relative_date.h>
+#include <backup/kit/build.h>
 #include <backup/kit/request.h>
 #include <backup/kit/schedule.h>
 #include <libaxo/axofile.h>
@@ -67,6 +68,34 @@ void DeleteScheduller(const Session& ses, const std::string& plan) {
   });
 }
 
+void SuspendScheduller(const Session& ses, const std::string& plan) {
+  Scheduler entries = GetScheduler(ses);
+  EachEntry(entries, plan, [&] {
+    entries.Suspend().Post();
+    return true;
+  });
+}
+
+void ResumeScheduller(const Session& ses, const std::string& plan) {
+  Scheduler entries = GetScheduler(ses);
+  bool any = false;
+  EachEntry(entries, plan, [&] {
+    entries.Resume().Post();
+    return any = true;
+  });
+  if (!any) CreateScheduller(ses, plan);
+}
+
+bool IsEnabled(const Session& ses, const std::string& plan) {
+  Scheduler entries = GetScheduler(ses);
+  bool enabled = false;
+  EachEntry(entries, plan, [&] {
+    enabled = entries.Enabled();
+    return false;
+  });
+  return enabled;
+}
+
 StringMap SchedulerParams(const Session& ses) {
   StringMap all, params;
   ParamsFromSes(ses, all);
@@ -93,7 +122,7 @@ std::string DateStr(const Session& ses, const std::string& plan) {
   Scheduler entries = GetScheduler(ses);
   std::string text;
   EachEntry(entries, plan, [&] {
-    if (entries.Enabled()) text = CronStr()(ses, entries.GetTime());
+    if (entries.Enabled() || GetBuild().machines) text = CronStr()(ses, entries.GetTime());
     return false;
   });
   return text;

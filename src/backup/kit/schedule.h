@@ -15,6 +15,11 @@ bool IsSchedPlan(const axo_scheduler::Scheduler& entries, const std::string& pla
 /// The key of the plan's first entry; empty when there is none.
 std::string FindFirstSchedullerId(const tvo_api::Session& ses, const std::string& plan);
 void DeleteScheduller(const tvo_api::Session& ses, const std::string& plan);
+void SuspendScheduller(const tvo_api::Session& ses, const std::string& plan);
+/// Makes one when there is none.
+void ResumeScheduller(const tvo_api::Session& ses, const std::string& plan);
+/// Whether the first one is active.
+bool IsEnabled(const tvo_api::Session& ses, const std::string& plan);
 /// Replaces the plan's entries by one at the time that the request's fields say: those of the page "scheduler.edit".
 void CreateScheduller(const tvo_api::Session& ses, const std::string& plan);
 /// The request's values of these fields, but for what an entry of a plan has anyway.

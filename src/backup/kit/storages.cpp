@@ -2,6 +2,7 @@
 #include <backup/engine/backup_import.h>
 #include <backup/engine/plan.h>
 #include <backup/engine/tmpdir.h>
+#include <backup/kit/build.h>
 #include <backup/kit/request.h>
 #include <backup/kit/storages.h>
 #include <libaxo/axofile.h>
@@ -116,7 +117,9 @@ StorageList::StorageList(bool for_users)
 void StorageList::List(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool filtered = Filter::IsSet(ses);
-  for (const Storage& storage : Storages()) {
+  Storages storages;
+  storages.skip_internal = GetBuild().machines;  // the panel's has gone, unless old backups lie there
+  for (const Storage& storage : storages) {
     const std::string kind = storage.get("type"), destination = storage.destination();
     if (filtered && !(Filter::CheckValue(ses, "destination", destination) && Filter::CheckValue(ses, "type", kind)))
       continue;
@@ -216,6 +219,9 @@ void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
   if (kind == "local") CheckPath(ses, storage, settings["path"]);
   for (auto& [param, value] : settings)
     if (value.empty() && IsSecret(param)) value = old[param];
+  if (GetBuild().machines)
+    for (const auto& [param, value] : settings)
+      if (value.empty()) throw axo_err::Value(param, value);
   storage.set("type", kind);
   storage.set("name", name);
   storage.set("level", for_users_ && ses.Checked("userlevel") ? "user" : "admin");

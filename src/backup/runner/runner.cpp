@@ -232,7 +232,7 @@ int Main(const Build& build, int argc, char** argv) {
   Host host;
   host.name = options["manager"];
   host.settings = options["settings"];
-  if (build.machines) host.in_use = ".backuptmpdir_in_use";
+  host.machines = build.machines;
   SetPanel(host, build.program);
   const Run run{build, options, {}};
   MakeFolders();

@@ -35,10 +35,26 @@ std::string Download(const Archive& archive, const std::string& folder) {
   throw EBackup("no_storage_available", archive.name);
 }
 
-// A folder of a customer's home, made where it is missing.
-Folder Open(const std::string& path, const std::string& owner) {
+// The rights of an unpacked folder, or of one that many steps above it.
+axo_file::Attrs AsSaved(std::string folder, std::size_t steps, const axo_file::Attrs& otherwise) {
+  for (; steps > 0; --steps) folder = axo_file::SplitPath(folder).first;
+  const axo_file::Info info(folder, axo_file::NoFollow | axo_file::IgnoreMissed);
+  if (info.IsMissed() || !info.IsDir()) return otherwise;
+  const auto attrs = info.GetAttrs();
+  return attrs.owner() == otherwise.owner() ? attrs : otherwise;
+}
+
+// A folder, made where it is missing as the unpacked one was. With an owner, in his home.
+Folder Open(const std::string& path, const std::string& owner, const std::string& unpacked) {
   if (owner.empty()) {
-    axo_file::MkDir(path);
+    StringVector missing;
+    for (std::string folder = axo_file::GoodPath(path); !axo_file::Exists(folder);
+         folder = axo_file::SplitPath(folder).first)
+      missing.push_back(folder);
+    for (std::size_t above = missing.size(); above-- > 0;) {
+      const auto attrs = AsSaved(unpacked, above, axo_file::Attrs(0755, 0, 0));
+      axo_file::MkDir(missing[above], &attrs);
+    }
     return Folder(path);
   }
   const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
@@ -47,11 +63,13 @@ Folder Open(const std::string& path, const std::string& owner) {
   const axo_file::Attrs his(0755, axo_user::Uid(owner), axo_user::Gid(owner));
   Folder at = top;
   std::string below;
-  for (const auto& name : str::Split<StringList>(good.substr(home.size()), "/")) {
-    if (name.empty()) continue;
+  StringList names = str::Split<StringList>(good.substr(home.size()), "/");
+  names.remove("");
+  for (std::size_t left = names.size(); const auto& name : names) {
+    --left;
     str::inpl::Append(below, name, "/");
     const Folder next = top.GetFolder(below);
-    at = next ? next : at.MkFolder(name, his);
+    at = next ? next : at.MkFolder(name, AsSaved(unpacked, left, his));
   }
   return at;
 }
@@ -104,10 +122,10 @@ StringList Unpack(const std::vector<Archive>& archives, const std::string& folde
 void PutBack(const std::string& source, const std::string& target, const std::string& owner) {
   const axo_file::Info info(source, axo_file::NoFollow | axo_file::IgnoreMissed);
   if (info.IsMissed()) return;  // nothing of it was saved
-  if (info.IsDir()) return MoveOver(Folder(source), Open(target, owner));
+  if (info.IsDir()) return MoveOver(Folder(source), Open(target, owner, source));
   const auto [from, from_name] = axo_file::SplitPath(source);
   const auto [to, name] = axo_file::SplitPath(target);
-  const Folder folder = Open(to, owner);
+  const Folder folder = Open(to, owner, from);
   folder.Remove(name, true);
   Folder(from).Move(from_name, folder, name);
 }

@@ -4,6 +4,8 @@
 #include <cavortobackup/runner/selection.h>
 #include <libaxo/axolog.h>
 
+#include <algorithm>
+
 namespace cavorto_backup {
 
 namespace {
@@ -158,7 +160,17 @@ std::list<Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan
     if (!IsSaved(item, tree, plan.filters())) continue;
     if (module == modules.end()) throw EBackup("module_has_no_type", type);
     AddPaths(item, tree, plan.filters(), list);
-    chosen.push_back(item);
+    // Rows that differ in their part alone are one thing, which is saved and restored as a whole.
+    const auto known = std::find_if(chosen.begin(), chosen.end(), [&item](const Data& other) {
+      return other.typeonly() != "files" && other.Id() == item.Id();
+    });
+    if (known == chosen.end()) {
+      chosen.push_back(item);
+      continue;
+    }
+    known->AddPart(item);
+    for (const auto& path : item.GetIncludePathList()) known->IncludePath(path);
+    for (const auto& path : item.GetExcludePathList()) known->ExcludePath(path);
   }
   return chosen;
 }

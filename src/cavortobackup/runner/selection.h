@@ -39,7 +39,7 @@ bool IsDataFit(const backup_engine::Filter& rule, const std::string& type, const
                const std::string& owner);
 bool IsDataDepend(const backup_engine::Filter& rule, const std::string& name, const std::string& type);
 
-/// The items that the plan saves, with the paths that are saved or left out. Each row of the list is one. Throws
+/// The items that the plan saves, with the paths that are saved or left out. Throws
 /// EBackup("module_has_no_type").
 std::list<backup_engine::backup_system::Data> Select(const axo_xml::Xml& list, const backup_engine::Plan& plan);
 

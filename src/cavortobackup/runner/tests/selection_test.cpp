@@ -26,7 +26,7 @@ TEST(Selection, FollowsTheModulesUpFromAMachine) {
   backup_engine::Host host;
   host.name = "cavorto";
   backup_engine::SetHost(host);
-  const std::string data = " filtertype=ft_data", bob = "bob +/h/bob -/h/bob/m", machine = "m +/h/bob/m; m";
+  const std::string data = " filtertype=ft_data", bob = "bob +/h/bob -/h/bob/m", machine = "m +/h/bob/m";
   const struct {
     std::string rules, saved;
   } cases[] = {
@@ -35,7 +35,7 @@ TEST(Selection, FollowsTheModulesUpFromAMachine) {
       {"+alltypes/*/*" + data + "; -vm/bob/m" + data, bob},
       {"-vm/bob/m" + data + "; +alltypes/*/*" + data, bob + "; " + machine + "; n"},
       {"+vm/ann/*" + data, ""},
-      {"+user/*/*" + data + "; -vm/bob/* filtertype=ft_files filename=*.iso", bob + "; m +/h/bob/m -*.iso; m; n"},
+      {"+user/*/*" + data + "; -vm/bob/* filtertype=ft_files filename=*.iso", bob + "; m +/h/bob/m -*.iso; n"},
       {"+// filtertype=ft_files system=on filename=/etc", " +/etc"},
   };
   for (const auto& c : cases)

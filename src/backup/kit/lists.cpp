@@ -10,9 +10,9 @@
 #include <backup/engine/relative_date.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/engine/unpacked.h>
+#include <backup/kit/build.h>
 #include <backup/kit/plans.h>
 #include <backup/kit/request.h>
-#include <backup/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
@@ -27,7 +27,7 @@
 #include <map>
 #include <set>
 
-namespace axo_backup {
+namespace backup_pages {
 namespace {
 
 using backup_engine::EBackup;
@@ -38,8 +38,6 @@ using backup_engine::Singleton;
 using backup_engine::Storage;
 using backup_engine::backup_system::Backup;
 using backup_engine::backup_system::CachedData;
-using backup_pages::logger;
-using backup_pages::MakeAuth;
 using tvo_api::Session;
 
 struct RowId {
@@ -76,7 +74,9 @@ void Tar(const StringVector& params) {
 /// Returns the path of a new archive with all that is in the folder.
 std::string ArchiveDirectory(const std::string& folder) {
   axo_file::Tmp archive(InTmp("join"));
-  Tar({"-c", "-p", "-f", archive.path, "-C", folder, "."});
+  StringVector params{"-c", "-p", "-f", archive.path, "-C", folder, "."};
+  if (GetBuild().machines) params.insert(params.begin(), "-z");
+  Tar(params);
   archive.keep = true;
   return archive.path;
 }
@@ -155,15 +155,18 @@ class ActionBackups : public tvo_api::ListAction {
 
     void Set(Session& ses, const std::string& elid) const override {
       const bool clean = !ses.Has("clean_storages") || ses.Checked("clean_storages");
+      const bool at_once = GetBuild().machines;
       for (const auto& [storage, backups] : FillBackups(elid))
-        for (const auto& id : backups) {
+        // The newest first: should a storage fail on the way, what is left can still be restored.
+        for (const auto& id : StringVector(backups.rbegin(), backups.rend())) {
           if (!Backup::Exists(id)) continue;
           Backup backup(id, false);
+          if (clean && at_once) CleanStorage(backup, Storage(storage));
           backup.RemoveStorage(storage);
-          if (!backup.IsExistOnAnyStorage()) clean ? backup.MarkForDelete() : backup.Delete();
-          if (clean) RemoveFromStorage(ses, id, storage);
+          if (!backup.IsExistOnAnyStorage()) clean && !at_once ? backup.MarkForDelete() : backup.Delete();
+          if (clean && !at_once) RemoveFromStorage(ses, id, storage);
         }
-      if (clean) ses.NewBanner("rundelete", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
+      if (clean && !at_once) ses.NewBanner("rundelete", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
     }
 
    private:
@@ -191,10 +194,25 @@ class ActionBackups : public tvo_api::ListAction {
       return children;
     }
 
+    static void CleanStorage(const Backup& backup, const Storage& storage) {
+      const std::string folder = Backup::Prefix() + backup.Id();
+      StringList names;
+      storage.Listing("/", names);
+      if (std::find(names.begin(), names.end(), folder) != names.end()) {
+        storage.Remove(folder);
+      } else {
+        for (const auto& item : backup.GetCachedData(backup_engine::backup_system::SuperAuth())) {
+          if (const std::string archive = item.get("archive"); !archive.empty()) storage.Remove(archive);
+          storage.Remove(backup_engine::listing::AddExtension(item.get("destination")));
+        }
+      }
+      storage.Remove(backup_engine::helper::BackupName(backup.Plan(), backup.Id()) + ".readme");
+    }
+
     static void RemoveFromStorage(Session& ses, const std::string& backup, const std::string& storage) {
       // One that waits already would swallow a second task of the same id, and another storage would never be cleaned.
-      backup_pages::StartRunner(ses, Runner, tvo_api::GetAxoName() + "." + backup + "." + storage, "backup.delete",
-                                {"--backup", backup, "--storage", storage, "delete"});
+      StartRunner(ses, GetBuild().runner, GetBuild().tasks + backup + "." + storage, "backup.delete",
+                  {"--backup", backup, "--storage", storage, "delete"});
     }
   };
 
@@ -247,18 +265,18 @@ class ActionBackups : public tvo_api::ListAction {
       for (const char* type : {"data", "link"}) ses.AddChildNode("msg", type);
       ses.NewNode("axoname", tvo_api::GetAxoName());
       ses.NewNode("plid", axo_file::ConcatPath(axo_file::GetCurrentDir(), backup_engine::GetBackupTmpDir()));
-      backup_pages::OfferStorages(ses);
+      OfferStorages(ses);
     }
 
     void New(Session& ses) const override {
       // What is restored from it becomes root's doing.
-      backup_pages::RequireSuper(ses, "function", ses.action.name());
+      RequireSuper(ses, "function", ses.action.name());
       const backup_engine::UseBackupTmp in_use;
       if (ses.Has("error_type")) {
         throw axo_err::Error(Printable(ses, "error_type"), Printable(ses, "error_object"),
                              Printable(ses, "error_value"));
       }
-      const Storage storage = backup_pages::UsableStorage(ses, ses.Param("storage"));
+      const Storage storage = UsableStorage(ses, ses.Param("storage"));
       const axo_file::Tmp archive(InTmp("upload"));
       const tvo_api::Body body = ses.conn.upload("file");
       if (!body.size()) throw axo_err::Value("file", "");
@@ -309,13 +327,13 @@ class ActionBackups : public tvo_api::ListAction {
       for (const auto& item : ItemsOf(ses, backup)) str::inpl::Append(items, item.Id(), ", ");
       if (items.empty()) return;
       StringMap params;
-      for (const auto& field : backup_pages::ShownFields(ses)) params[field] = ses.Param(field);
+      for (const auto& field : ShownFields(ses)) params[field] = ses.Param(field);
       params["elid"] = items;
       params["version"] = id;
       params["datatypes"] = Types(ses, backup);
       const auto reply = tvo_api::Submit(ses, "backupdata.restore", params);
       for (const auto& task : reply.GetNodes("/doc/longtask")) ses.xml.GetRoot().AppendChild(task);
-      backup_pages::TaskBanner(ses, "runrestore").SetParam("date", backup.AsDateTime().AsDateTime());
+      TaskBanner(ses, "runrestore").SetParam("date", backup.AsDateTime().AsDateTime());
     }
   };
 
@@ -331,4 +349,4 @@ void MakeListPages(axo_access::AccessMask level) {
   new ActionBackups(level);
 }
 
-}  // namespace axo_backup
+}  // namespace backup_pages

@@ -11,8 +11,8 @@
 #include <backup/engine/listing.h>
 #include <backup/engine/relative_date.h>
 #include <backup/engine/tmpdir.h>
+#include <backup/kit/build.h>
 #include <backup/kit/request.h>
-#include <backup/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -24,7 +24,7 @@
 #include <map>
 #include <set>
 
-namespace axo_backup {
+namespace backup_pages {
 namespace {
 
 using backup_engine::DataListing;
@@ -37,8 +37,6 @@ using backup_engine::backup_system::Auth;
 using backup_engine::backup_system::Backup;
 using backup_engine::backup_system::CachedData;
 using backup_engine::backup_system::Data;
-using backup_pages::logger;
-using backup_pages::MakeAuth;
 using tvo_api::Session;
 using Listing = DataListing<Data>;
 
@@ -85,16 +83,7 @@ StringSet KnownIds(const Auth& who, const std::string& backup_id) {
 }
 
 void CheckType(const Session& ses, const CachedData& item) {
-  if (item.type() == Files) backup_pages::RequireSuper(ses, "data", item.Id());
-}
-
-void StartRestore(Session& ses, const std::string& backup, StringVector params, const char* mode) {
-  const std::string queue = tvo_api::GetAxoName() + ".backup.restore";
-  backup_pages::RefuseSecond(Runner, backup, queue);
-  params.insert(params.begin(), {"--backup", backup});
-  params.push_back(mode);
-  backup_pages::StartRunner(ses, Runner, backup, queue, params);
-  backup_pages::TaskBanner(ses, "runrestore").SetParam("date", backup);
+  if (item.type() == Files) RequireSuper(ses, "data", item.Id());
 }
 
 /// Where somebody stands among the files of an item.
@@ -318,7 +307,7 @@ class ActionBackupdata : public tvo_api::ListAction {
       CheckItems(ses, backup, elid);
 
       StringVector params{"--behavior", behavior};
-      backup_pages::AddInitiator(ses, params);
+      AddInitiator(ses, params);
       params.insert(params.end(), {"--data", items});
       if (const std::string custom = CustomValues(ses); !custom.empty())
         params.insert(params.end(), {"--custom", custom});
@@ -349,7 +338,7 @@ class ActionBackupdata : public tvo_api::ListAction {
       for (const auto& field : tvo_api::GetMetadata("backupdata.restore").GetNodes("/metadata/form/field"))
         own.insert(field.GetProp("name"));
       std::string values;
-      for (const auto& name : backup_pages::ShownFields(ses)) {
+      for (const auto& name : ShownFields(ses)) {
         const std::string value = ses.Param(name);
         if (own.contains(name)) continue;
         if (value.find(';') != std::string::npos) throw axo_err::Value(name, value);  // it parts them
@@ -506,10 +495,7 @@ class ActionBackupdata : public tvo_api::ListAction {
         if (item == items.end()) throw EBackup("no_data_found", at.data_id);
         CheckType(ses, *item);
 
-        StringVector params{"--data", at.data_id};
-        backup_pages::AddInitiator(ses, params);
-        params.insert(params.end(), {"--file", at.path});
-        StartRestore(ses, version, params, "restorefiles");
+        GetBuild().restore_file(ses, {version, at.data_id, at.path, at.is_dir});
       }
     };
 
@@ -521,42 +507,19 @@ class ActionBackupdata : public tvo_api::ListAction {
   BackupdataFiles files_;
 };
 
-// ---- The server's own files, as a kind of data
-
-struct RestoreFiles : tvo_api::Action {
-  RestoreFiles() : Action("restore.files", axo_access::AccessAdmin) {}
-  void Execute(Session& ses) const override {
-    AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    ses.NewNode("path", "/");
-  }
-};
-
-struct FilesEvent : tvo_api::Event {
-  FilesEvent() : Event("backup.list", "files.backup.list", After, "") {}
-
-  void AfterExecute(Session& ses) const override {
-    const auto root = ses.xml.GetRoot();
-    root.AppendChild("module")
-        .SetProp("name", Files)
-        .SetProp("auto_filter_default", "off")
-        .AppendChild("type")
-        .SetProp("name", Files)
-        .SetProp("filter_files", "on");
-    const auto item = ses.NewElem().AppendChild("backup");
-    for (const auto& [name, value] : {std::pair("type", "files"), std::pair("path", "/"), std::pair("separate", "on")})
-      item.AppendChild(name, value);
-  }
-};
-
 }  // namespace
+
+void StartRestore(Session& ses, const std::string& backup, StringVector params, const char* mode) {
+  const std::string queue = GetBuild().tasks + "backup.restore";
+  RefuseSecond(GetBuild().runner, backup, queue);
+  params.insert(params.begin(), {"--backup", backup});
+  params.push_back(mode);
+  StartRunner(ses, GetBuild().runner, backup, queue, params);
+  TaskBanner(ses, "runrestore").SetParam("date", backup);
+}
 
 void MakeDataPages(axo_access::AccessMask level) {
   new ActionBackupdata(level);
 }
 
-void MakeFilesPages() {
-  new RestoreFiles;
-  new FilesEvent;
-}
-
-}  // namespace axo_backup
+}  // namespace backup_pages

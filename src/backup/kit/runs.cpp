@@ -7,10 +7,10 @@
 #include <backup/engine/plan.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/kit/banner.h>
+#include <backup/kit/build.h>
 #include <backup/kit/plans.h>
 #include <backup/kit/request.h>
 #include <backup/kit/results.h>
-#include <backup/private.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
@@ -21,84 +21,29 @@
 
 #include <algorithm>
 
-namespace axo_backup {
+namespace backup_pages {
 namespace {
 
 using backup_engine::DataListing;
 using backup_engine::FileBases;
 using backup_engine::Plan;
 using backup_engine::Storages;
-using backup_engine::backup_system::Auth;
 using backup_engine::backup_system::Backup;
 using backup_engine::backup_system::Data;
 using backup_engine::backup_system::SuperAuth;
-using backup_pages::logger;
 using tvo_api::Session;
 
 constexpr auto Admins = axo_access::AccessAdmin;
-
-void StartBackup(Session& ses, const std::string& plan, StringVector more) {
-  StringVector params{"--plan", plan};
-  params.insert(params.end(), more.begin(), more.end());
-  params.push_back("backup");
-  backup_pages::StartRunner(ses, Runner, tvo_api::GetAxoName() + "." + plan, "backup.run", params);
-}
 
 struct BackupRun : tvo_api::GroupAction {
   BackupRun() : GroupAction("backup.plan.run", Admins) {}
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     const Plan plan(elid);
-    StartBackup(ses, elid, {});
+    StartBackup(ses, elid);
     ses.NewBanner("runbackup", Session::Banner::Info)
         .SetLink("longtask", Session::Banner::Func)
         .SetParam("plan", plan.name());
-  }
-};
-
-/// Saves what is the caller's own, or everything for administrators, by a plan that exists for this run alone.
-struct BackupNew : tvo_api::FormAction {
-  explicit BackupNew(axo_access::AccessMask level) : FormAction("backups.new", level) {}
-
-  void Get(Session& ses, const std::string&) const override { backup_pages::OfferStorages(ses); }
-
-  void New(Session& ses) const override {
-    const Auth who = backup_pages::MakeAuth(ses.auth);
-    const std::string id = backup_pages::PlanIdFromAuth(who);
-    backup_pages::UsableStorage(ses, ses.Param("storage"));
-    backup_pages::RefuseSecond(Runner, tvo_api::GetAxoName() + "." + id, "backup.run");
-
-    const bool all = who.level >= axo_access::Admin;
-    const Plan plan;
-    for (const auto& [name, value] : StringMap{{"name", id},
-                                               {"backup_type", "full"},
-                                               {"archiver", "tgz"},
-                                               {"storage", ses.Param("storage")},
-                                               {"hidden", "on"},
-                                               {"mlimit", "0"},
-                                               {"wlimit", "0"},
-                                               {"dlimit", "0"},
-                                               {"rewrite_today", "on"}})
-      plan.set(name, value);
-    plan.set_id(id);
-    AddRule(plan, "on", all ? "*" : Auth::NameFromLevel(who.level), all ? "*" : who.name);
-    if (all && who.level < axo_access::Super)
-      for (const char* type : {"files", "admin"}) AddRule(plan, "off", type, "*");
-    plan.Save(false);
-
-    StringVector initiator;
-    backup_pages::AddInitiator(ses, initiator);
-    StartBackup(ses, id, initiator);
-    backup_pages::TaskBanner(ses, "runbackup_new");
-  }
-
- private:
-  static void AddRule(const Plan& plan, const char* include, const std::string& type, const std::string& name) {
-    backup_engine::Filter rule;
-    for (const auto& [key, value] : StringMap{{"include", include}, {"owner", "*"}, {"type", type}, {"name", name}})
-      rule.set(key, value);
-    if (rule.get("include") == "off") rule.set("pattern", "on");  // a pattern counts more than all names
-    plan.AddFilter(rule);
   }
 };
 
@@ -184,9 +129,9 @@ struct BackupFinish : tvo_api::Action {
     Outcome outcome;
     for (const Data& item : items)
       if (item.get("state") == "done")
-        outcome.Add(outcome.warnings, backup_pages::MakeWarningDescription(ses, "backup", item));
+        outcome.Add(outcome.warnings, MakeWarningDescription(ses, "backup", item));
     for (const Data& item : backup.GetFaileddata(SuperAuth()))
-      if (item.get("state") == "fail") outcome.Add(outcome.errors, backup_pages::MakeErrorDescription(ses, item));
+      if (item.get("state") == "fail") outcome.Add(outcome.errors, MakeErrorDescription(ses, item));
 
     if (items.empty()) {
       backup.Delete();
@@ -194,7 +139,7 @@ struct BackupFinish : tvo_api::Action {
       tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}});
     }
     if (!outcome.Report("backup", backup_engine::helper::BackupName(plan.id(), id), "plan", plan.name(), owner))
-      backup_pages::Banner::AddBackupSuccess(owner, plan.id());
+      Banner::AddBackupSuccess(owner, plan.id());
     if (plan.is_internal()) plan.Delete();
   }
 };
@@ -211,13 +156,13 @@ struct RestoreFinish : tvo_api::Action {
     for (axo_file::Dir dir(folder); dir.Read();) {
       if (!backup_engine::listing::IsListingFilename(dir.name())) continue;
       const Data item = DataListing<Data>(dir.FullName()).data;
-      if (item.get("state") == "fail") outcome.Add(outcome.errors, backup_pages::MakeErrorDescription(ses, item));
+      if (item.get("state") == "fail") outcome.Add(outcome.errors, MakeErrorDescription(ses, item));
       if (item.get("state") == "done")
-        outcome.Add(outcome.warnings, backup_pages::MakeWarningDescription(ses, "restore", item));
+        outcome.Add(outcome.warnings, MakeWarningDescription(ses, "restore", item));
     }
     const std::string id = "restore_" + axo_date::DateTime().AsDateTime();
     if (!outcome.Report("restore", id, "version", version, owner))
-      backup_pages::Banner::AddRestoreSuccess(owner, version);
+      Banner::AddRestoreSuccess(owner, version);
   }
 };
 
@@ -252,16 +197,22 @@ struct DeleteOld : tvo_api::GroupAction {
     for (const auto& backup : backups) {
       if (backup.action != limit::Delete) continue;
       for (const auto& storage : Storages(plan.get("storage")))
-        backup_pages::DeleteBackup(ses, backup.id, storage.id(), true);
+        DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }
 };
 
 }  // namespace
 
-void MakeRunPages(axo_access::AccessMask level) {
+void StartBackup(Session& ses, const std::string& plan, const StringVector& more) {
+  StringVector params{"--plan", plan};
+  params.insert(params.end(), more.begin(), more.end());
+  params.push_back("backup");
+  StartRunner(ses, GetBuild().runner, GetBuild().tasks + plan, "backup.run", params);
+}
+
+void MakeRunPages() {
   new BackupRun;
-  new BackupNew(level);
   new BackupStatus;
   new BackupFinish;
   new DeleteOld;
@@ -270,4 +221,4 @@ void MakeRunPages(axo_access::AccessMask level) {
   new RestoreFinish;
 }
 
-}  // namespace axo_backup
+}  // namespace backup_pages
