@@ -54,17 +54,18 @@ inline std::string Bytes(const std::string& query, const Environment& more = {},
   return data;
 }
 
-/// Makes the panel's installation in the current folder, of what was built in another one.
-inline void Install(const std::string& panel, const std::string& source) {
+/// Makes the installation of a small panel in the current folder, of what was built in another one.
+inline void Install(const std::string& panel, const std::string& source,
+                    const std::string& trial = "/platform/core/tests/trial") {
   namespace fs = std::filesystem;
   for (const char* folder : {"bin", "etc/xml", "lib", "sbin", "tmp", "var"}) fs::create_directories(folder);
   for (const char* folder : {"xmlschema", "skins"}) fs::create_directory_symlink(panel + "/" + folder, folder);
   for (const char* program : {"core", "launcher"}) fs::copy(panel + "/bin/" + program, "bin/");
   fs::create_symlink("../bin/launcher", "sbin/xmlinstall");
-  for (const auto& folder : {panel + "/lib", panel + "/../tests/trial"})
+  for (const auto& folder : {panel + "/lib", panel + "/../tests" + trial.substr(trial.rfind('/'))})
     for (const auto& file : fs::directory_iterator(folder))
       fs::create_symlink(fs::canonical(file), "lib/" + file.path().filename().string());
-  for (const std::string folder : {"/src/tvoapi/pages", "/platform/core/pages", "/platform/core/tests/trial"})
+  for (const auto& folder : {std::string("/src/tvoapi/pages"), std::string("/platform/core/pages"), trial})
     for (const auto& file : fs::directory_iterator(source + folder))
       if (file.path().extension() == ".xml") fs::copy(file, "etc/xml/");
 }

@@ -1,0 +1,101 @@
+#include <core/tests/corekit.h>
+
+#include <filesystem>
+
+// The pages of backups in a product with virtual machines, which is an installation of its own (tests/cavorto).
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Cavorto : public testkit::SystemTest {
+ protected:
+  static void SetUpTestSuite() {
+    corekit::Install(testkit::PanelDir(), testkit::SourceDir(), "/src/cavortobackup/tests/cavorto");
+    for (const auto& page : std::filesystem::directory_iterator(testkit::SourceDir() + "/src/backup/kit/pages"))
+      std::filesystem::copy(page, "etc/xml/");
+    for (const char* program : {"axoctl", "cavortobackuprun", "jobrunner"})
+      std::filesystem::create_symlink("../bin/launcher", std::string("sbin/") + program);
+    testkit::SystemTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    Run("useradd -m bob; echo letter >/home/bob/letter; chown bob: /home/bob/letter; echo path >var/dump");
+    for (const std::string name : {"m1", "m2"})
+      Run("mkdir -p /var/lib/vm/" + name + "; cd /var/lib/vm/" + name +
+          "; truncate -s 200M disk; echo " + name + " | dd of=disk bs=1 seek=5000000 conv=notrunc; echo 512 >memory");
+    Run("{ setsid bin/core cavorto >>core.out 2>&1 & }");
+    for (int i = 0; i < 300 && !corekit::Socket("tmp/cavorto.sock").Connected(); ++i) usleep(100000);
+    Must("backup.storages.edit sok=ok type=local name=here path=/srv/here");
+    Must(Plan + "id=night name=Nightly module_user=on autostart=on run_every=every_day time_hour=3 time_min=5");
+  }
+
+  static testkit::Output Run(const std::string& line) { return system().Run(line); }
+  static testkit::Output Call(const std::string& request) { return Run("sbin/axoctl -m cavorto " + request); }
+  static std::string Must(const std::string& request) {
+    const auto reply = Call(request);
+    EXPECT_EQ(reply.code, 0) << request << "\n" << reply.text;
+    return reply.text;
+  }
+  static std::string Texts(const std::string& request, const std::string& xpath) {
+    return corekit::Texts(axo_xml::XmlString(Must("-o xml " + request)), xpath);
+  }
+  /// Waits until no task runs, and returns the newest backup.
+  static std::string Done() {
+    for (int i = 0; i < 600; ++i) {
+      usleep(100000);
+      if (Run("pgrep -f sbin/cavortobackuprun").code != 0) break;
+    }
+    return str::Trim(Run("ls etc/.cavorto-backup/backups | tail -n 1").text).substr(7);
+  }
+  static std::string Backup() {
+    Must("backup.plan.run elid=night");
+    return Done();
+  }
+
+  static inline const std::string Plan =
+      "backup.plan.edit sok=ok backup_type=inc full_period=weekly full_weekday=desc_wday0 archiver=tgz storage=1 "
+      "dlimit=9 wlimit=8 mlimit=7 rewrite_today=off ";
+};
+
+TEST_F(Cavorto, MachinesComeBackFromTheBrowser) {
+  const std::string full = Backup();
+  EXPECT_EQ(Texts("backups", "/doc/elem/backup_type"), "full") << Run("cat var/*.log | tail -50").text;
+  Run("echo more | dd of=/var/lib/vm/m1/disk bs=1 seek=9000000 conv=notrunc; rm /home/bob/letter; echo new >/home/bob/n");
+  Run("echo later >var/dump");
+  const std::string inc = Backup();
+  EXPECT_EQ(Texts("backupdata.names elid=vm plid='" + inc + " 1'", "/doc/elem[name='m1' or name='m2']/system"),
+            "Debian|Debian");
+
+  Run("mkdir /before; cp -a /home/bob /var/lib/vm /before; rm -r /home/bob /var/lib/vm");
+  Must("backups.restore sok=ok behavior=skip_existant elid='" + inc + " 1'");
+  Done();
+  EXPECT_EQ(Run("diff -r /home/bob /before/bob && diff -r /var/lib/vm /before/vm").text, "") << Run("cat var/*").text;
+  EXPECT_LT(std::stoi(Run("du -sm /var/lib/vm").text), 5);
+}
+
+TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
+  const std::string active = "/doc/elem/*[name()='cron' or name()='active']";
+  EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
+  Must("backup.plan.disable elid=night");
+  EXPECT_EQ(Texts("backup.plan", active), "03:05|off");
+  EXPECT_THAT(Run("crontab -l").text, Not(HasSubstr("\n5 3 ")));
+  Must("backup.plan.enable elid=night");
+  EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
+  for (const char* id : {"a.b", "a%b", "internal_storage", "-a", "_a", "banners", "'a b'"})
+    EXPECT_EQ(Call(Plan + "name=x id=" + id).code, 1) << id;
+}
+
+TEST_F(Cavorto, RulesSayWhichFilesAndWhichMachines) {
+  const std::string rules = "backup.plan.datafilter elid=night", form = "backup.plan.datafilter.edit plid=night ";
+  const std::string id = Texts(form + "sok=ok include=off filtertype=ft_files system_files=off filename='*.iso' type=vm "
+                                      "allnames=all owner='*'", "/doc/id");
+  EXPECT_EQ(Texts(rules, "/doc/elem[id='" + id + "']/filename"), "*.iso");
+  EXPECT_EQ(Call(form + "sok=ok elid=" + id + " include=off filtertype=ft_files system_files=on filename=").code, 1);
+  EXPECT_EQ(Texts(rules, "/doc/elem/type"), "user|vm") << "a refused change leaves the rule";
+  EXPECT_EQ(Texts(form + "elid=" + id, "/doc/*[name()='filename' or name()='system_files' or name()='allnames']"),
+            "*.iso|off|all");
+  EXPECT_EQ(Call(form + "sok=ok include=on filtertype=ft_files system_files=on filename=/etc su=ann").code, 1);
+  Must("backup.plan.datafilter.delete plid=night elid=" + id);
+  EXPECT_EQ(Texts(rules, "/doc/elem/type"), "user");
+}
+
+}  // namespace
