@@ -112,7 +112,7 @@ class PlanDatafilter : public backup_pages::RuleList {
     OfferNames(ses, list, type, owner);
     if (ses.Has("name") || filter) {
       ShowNames(ses, ses.Has("name") ? ses.Param("name") : filter->get("name"),
-               filter && filter->get("pattern") == "on");
+                filter && filter->get("pattern") == "on");
     }
   }
 

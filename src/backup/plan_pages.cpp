@@ -25,7 +25,8 @@ class PlanEdit : public backup_pages::PlanEdit {
   void getFilters(Session& ses) const override {
     for (const auto& module : Modules(ses)) {
       const std::string name = module.GetProp("name");
-      AddBox(ses, "module_" + name, backup_pages::DatatypeMsg(ses, name), module.GetProp("auto_filter_default") != "off");
+      AddBox(ses, "module_" + name, backup_pages::DatatypeMsg(ses, name),
+             module.GetProp("auto_filter_default") != "off");
     }
   }
 

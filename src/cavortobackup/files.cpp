@@ -69,7 +69,8 @@ class ExtractAndSetAttrs : public tvo_api::Action {
   }
 
  private:
-  static void Do(const std::string& destination, const backup_engine::backup_extract::Extractor::DownloadedArchive& one) {
+  static void Do(const std::string& destination,
+                 const backup_engine::backup_extract::Extractor::DownloadedArchive& one) {
     const axo_file::TmpDir folder(InTmp("extract"));
     const backup_engine::backup_extract::Extractor extractor;
     extractor.Do(one, folder.path);

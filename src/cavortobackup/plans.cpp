@@ -17,8 +17,7 @@ using tvo_api::Session;
 class PlanEdit : public backup_pages::PlanEdit {
  protected:
   void getFilters(Session& ses) const override {
-    for (const auto& name : Modules())
-      AddBox(ses, "module_" + name, backup_pages::DatatypeMsg(ses, name), true);
+    for (const auto& name : Modules()) AddBox(ses, "module_" + name, backup_pages::DatatypeMsg(ses, name), true);
     if (MayTakeFiles(ses)) AddBox(ses, "module_all_files", backup_pages::DatatypeMsg(ses, "files"), false);
   }
 
@@ -64,9 +63,7 @@ class PlanEdit : public backup_pages::PlanEdit {
 struct PlanSwitch : tvo_api::GroupAction {
   using Switch = void (*)(const Session& ses, const std::string& plan);
   PlanSwitch(const char* name, Switch change) : GroupAction(name, axo_access::AccessAdmin), change(change) {}
-  void ProcessOne(Session& ses, const std::string& elid) const override {
-    change(ses, backup_engine::Plan(elid).id());
-  }
+  void ProcessOne(Session& ses, const std::string& elid) const override { change(ses, backup_engine::Plan(elid).id()); }
   const Switch change;
 };
 

@@ -16,9 +16,9 @@ struct Report : tvo_api::Action {
       : Action(name, axo_access::AccessAdmin), key(key), mode(mode) {}
 
   void Execute(Session& ses) const override {
-    axo_proc::Execute run({backup_pages::GetBuild().runner, "-m", tvo_api::GetAxoName(), std::string("--") + key,
-                           ses.Param(key), mode},
-                          axo_proc::Execute::OutAndErr);
+    axo_proc::Execute run(
+        {backup_pages::GetBuild().runner, "-m", tvo_api::GetAxoName(), std::string("--") + key, ses.Param(key), mode},
+        axo_proc::Execute::OutAndErr);
     const std::string words = run.Str();
     if (run.Result() == 0) return;
     // Or the item would wait for ever, and with it all other plans.

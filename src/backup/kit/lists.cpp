@@ -166,7 +166,8 @@ class ActionBackups : public tvo_api::ListAction {
           if (!backup.IsExistOnAnyStorage()) clean && !at_once ? backup.MarkForDelete() : backup.Delete();
           if (clean && !at_once) RemoveFromStorage(ses, id, storage);
         }
-      if (clean && !at_once) ses.NewBanner("rundelete", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
+      if (clean && !at_once)
+        ses.NewBanner("rundelete", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
     }
 
    private:

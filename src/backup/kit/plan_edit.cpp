@@ -30,8 +30,9 @@ void CheckNewId(const std::string& id) {
   const bool plain = std::none_of(id.begin(), id.end(), [](unsigned char c) {
     return c < ' ' || c == 127 || std::string_view("%./,").find(char(c)) != std::string_view::npos;
   });
-  if (id.empty() || id.size() > 100 || !plain || id != str::Trim(id) || id.front() == '-' || (GetBuild().machines && id.front() == '_') || id == "banners" ||
-      id == "internal_storage" || id.starts_with("restore"))
+  if (id.empty() || id.size() > 100 || !plain || id != str::Trim(id) || id.front() == '-' ||
+      (GetBuild().machines && id.front() == '_') || id == "banners" || id == "internal_storage" ||
+      id.starts_with("restore"))
     throw axo_err::Value("id", id);
 }
 
@@ -67,8 +68,7 @@ void PlanEdit::AddBox(Session& ses, const std::string& field, const std::string&
         .SetProp("name", field)
         .SetProp("type", "checkbox");
   }
-  if (const auto messages = ses.xml.GetNode("/doc/messages"))
-    messages.AppendChild("msg", text).SetProp("name", field);
+  if (const auto messages = ses.xml.GetNode("/doc/messages")) messages.AppendChild("msg", text).SetProp("name", field);
   ses.NewNode(field, str::OnOff(checked));
 }
 

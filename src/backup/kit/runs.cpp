@@ -128,8 +128,7 @@ struct BackupFinish : tvo_api::Action {
     const auto items = backup.GetAlldata(SuperAuth());
     Outcome outcome;
     for (const Data& item : items)
-      if (item.get("state") == "done")
-        outcome.Add(outcome.warnings, MakeWarningDescription(ses, "backup", item));
+      if (item.get("state") == "done") outcome.Add(outcome.warnings, MakeWarningDescription(ses, "backup", item));
     for (const Data& item : backup.GetFaileddata(SuperAuth()))
       if (item.get("state") == "fail") outcome.Add(outcome.errors, MakeErrorDescription(ses, item));
 
@@ -157,12 +156,10 @@ struct RestoreFinish : tvo_api::Action {
       if (!backup_engine::listing::IsListingFilename(dir.name())) continue;
       const Data item = DataListing<Data>(dir.FullName()).data;
       if (item.get("state") == "fail") outcome.Add(outcome.errors, MakeErrorDescription(ses, item));
-      if (item.get("state") == "done")
-        outcome.Add(outcome.warnings, MakeWarningDescription(ses, "restore", item));
+      if (item.get("state") == "done") outcome.Add(outcome.warnings, MakeWarningDescription(ses, "restore", item));
     }
     const std::string id = "restore_" + axo_date::DateTime().AsDateTime();
-    if (!outcome.Report("restore", id, "version", version, owner))
-      Banner::AddRestoreSuccess(owner, version);
+    if (!outcome.Report("restore", id, "version", version, owner)) Banner::AddRestoreSuccess(owner, version);
   }
 };
 
@@ -196,8 +193,7 @@ struct DeleteOld : tvo_api::GroupAction {
                                     plan.get("mlimit"), plan.get("rewrite_today") == "on", backups);
     for (const auto& backup : backups) {
       if (backup.action != limit::Delete) continue;
-      for (const auto& storage : Storages(plan.get("storage")))
-        DeleteBackup(ses, backup.id, storage.id(), true);
+      for (const auto& storage : Storages(plan.get("storage"))) DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }
 };

@@ -67,7 +67,8 @@ struct BackupSettings : tvo_api::FormAction {
 
 }  // namespace
 
-void EachUseless(const Session& ses, const std::function<void(const std::string& path, const std::string& why)>& visit) {
+void EachUseless(const Session& ses,
+                 const std::function<void(const std::string& path, const std::string& why)>& visit) {
   std::vector<backup_engine::fs::FS> mounted;
   std::vector<std::string> bad;
   backup_engine::fs::FsInfo(mounted);

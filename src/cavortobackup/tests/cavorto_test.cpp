@@ -20,8 +20,8 @@ class Cavorto : public testkit::SystemTest {
     if (!testkit::System::Obstacle().empty()) return;
     Run("useradd -m bob; echo letter >/home/bob/letter; chown bob: /home/bob/letter; echo path >var/dump");
     for (const std::string name : {"m1", "m2"})
-      Run("mkdir -p /var/lib/vm/" + name + "; cd /var/lib/vm/" + name +
-          "; truncate -s 200M disk; echo " + name + " | dd of=disk bs=1 seek=5000000 conv=notrunc; echo 512 >memory");
+      Run("mkdir -p /var/lib/vm/" + name + "; cd /var/lib/vm/" + name + "; truncate -s 200M disk; echo " + name +
+          " | dd of=disk bs=1 seek=5000000 conv=notrunc; echo 512 >memory");
     Run("{ setsid bin/core cavorto >>core.out 2>&1 & }");
     for (int i = 0; i < 300 && !corekit::Socket("tmp/cavorto.sock").Connected(); ++i) usleep(100000);
     Must("backup.storages.edit sok=ok type=local name=here path=/srv/here");
@@ -59,7 +59,8 @@ class Cavorto : public testkit::SystemTest {
 TEST_F(Cavorto, MachinesComeBackFromTheBrowser) {
   const std::string full = Backup();
   EXPECT_EQ(Texts("backups", "/doc/elem/backup_type"), "full") << Run("cat var/*.log | tail -50").text;
-  Run("echo more | dd of=/var/lib/vm/m1/disk bs=1 seek=9000000 conv=notrunc; rm /home/bob/letter; echo new >/home/bob/n");
+  Run("echo more | dd of=/var/lib/vm/m1/disk bs=1 seek=9000000 conv=notrunc; rm /home/bob/letter; echo new "
+      ">/home/bob/n");
   Run("echo later >var/dump");
   const std::string inc = Backup();
   EXPECT_EQ(Texts("backupdata.names elid=vm plid='" + inc + " 1'", "/doc/elem[name='m1' or name='m2']/system"),
@@ -86,8 +87,10 @@ TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
 
 TEST_F(Cavorto, RulesSayWhichFilesAndWhichMachines) {
   const std::string rules = "backup.plan.datafilter elid=night", form = "backup.plan.datafilter.edit plid=night ";
-  const std::string id = Texts(form + "sok=ok include=off filtertype=ft_files system_files=off filename='*.iso' type=vm "
-                                      "allnames=all owner='*'", "/doc/id");
+  const std::string id = Texts(form +
+                                   "sok=ok include=off filtertype=ft_files system_files=off filename='*.iso' type=vm "
+                                   "allnames=all owner='*'",
+                               "/doc/id");
   EXPECT_EQ(Texts(rules, "/doc/elem[id='" + id + "']/filename"), "*.iso");
   EXPECT_EQ(Call(form + "sok=ok elid=" + id + " include=off filtertype=ft_files system_files=on filename=").code, 1);
   EXPECT_EQ(Texts(rules, "/doc/elem/type"), "user|vm") << "a refused change leaves the rule";
