@@ -25,19 +25,15 @@ using backup_pages::logger;
 
 namespace {
 
-/// Has all storages searched for backups once, and the short forms of the known ones made anew.
+/// Without a storage there is nothing to search.
 void ConvertFormats() {
-  const std::string settings = backup_engine::settings_directory(), cleaned = settings + "/.backups_cleancache";
   Storages storages;
   storages.skip_internal = true;
   if (storages.empty()) {
-    axo_file::Write(settings + "/.backups_imported",
+    axo_file::Write(backup_engine::settings_directory() + "/.backups_imported",
                     "Delete this file, to import all your backups from all available storages at next panel start");
   }
-  backup_pages::SearchStorages();
-  if (axo_file::Exists(cleaned)) return;
-  axo_file::Write(cleaned, "");
-  for (const Backup& backup : FileBases<Backup>()) Backup(backup).CleanCache();
+  backup_pages::ConvertRecords();
 }
 
 /// Earlier versions kept backups in a storage of their own.

@@ -35,7 +35,7 @@ void Init(const InitInfo&) {
       {.runner = "sbin/cavortobackuprun", .machines = true, .restore_file = cavorto_backup::RestoreFile});
   backup_engine::RegisterStorages(true, false);
   MakeInternalStorage();
-  backup_pages::SearchStorages();
+  backup_pages::ConvertRecords();
 
   backup_pages::MakeSettingPages();
   cavorto_backup::MakePlanPages();

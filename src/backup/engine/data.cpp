@@ -93,6 +93,10 @@ void BackupNode::FromXmlNode(const axo_xml::XmlNode& node) {
 CachedData::CachedData(const axo_xml::XmlNode& node) : BackupNode(node) {
   AddKeys({"size", "storages", "archive", "archiver", "destination", "display_name", "hide", "view_files"});
   FromXmlNode(node);
+  // Earlier versions didn't say how both are called on the storage.
+  const std::string archive = get("archive"), ending = "." + get("archiver");
+  if (get("destination").empty() && archive.ends_with(ending) && archive.find('/') != std::string::npos)
+    set("destination", archive.substr(0, archive.size() - ending.size()));
 }
 
 void CachedData::FromXmlNode(const axo_xml::XmlNode& node) {
@@ -233,6 +237,7 @@ Data::Data(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& types, int inde
 }
 
 void Data::FromXmlNode(const axo_xml::XmlNode& node) {
+  static const std::string warning = "warning_";  // of earlier versions
   BackupNode::FromXmlNode(node);
   parts_.clear();
   for (auto child = First(node); child; child = child.Next()) {
@@ -246,8 +251,17 @@ void Data::FromXmlNode(const axo_xml::XmlNode& node) {
       AddWarning(child.GetProp("name"), child.Str());
     } else if (name == "part") {
       if (const auto part = child.FindNode("doc")) parts_.emplace_back(part);
+    } else if (name.starts_with(warning)) {
+      AddWarning(name.substr(warning.size()), child.Str());
     }
   }
+  if (node && node.FindNode("typeonly")) SplitOld();
+}
+
+void Data::SplitOld() {
+  parts_.push_back(Data(*this));
+  elem_.xml.RemoveNodes("/elem/data");
+  for (const char* name : {"prepfunc", "force", "rootarchiver", "need_delete", "filter_files"}) drop(name);
 }
 
 axo_xml::Xml Data::AsXml() const {

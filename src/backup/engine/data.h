@@ -193,6 +193,9 @@ class Data : public CachedData {
   };
 
   void AddDataKeys();
+  /// Earlier versions for virtual machines had a listing for each part. It becomes an item with that part alone, which
+  /// keeps its folder and its name.
+  void SplitOld();
 
   mutable std::shared_ptr<std::list<Depend>> depends_;  // read when first asked for
   bool use_in_destination_ = false;

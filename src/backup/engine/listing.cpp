@@ -1,4 +1,6 @@
+#include <backup/engine/host.h>
 #include <backup/engine/listing.h>
+#include <backup/engine/listing_old.h>
 #include <backup/engine/tmpdir.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -136,6 +138,7 @@ void WriteListing::Save(std::ostream& out) {
 
 template <class Item>
 DataListing<Item>::DataListing(const std::string& file) : path(file) {
+  listing::Renew(path);
   std::ifstream in(path);
   header = listing::GetXml(in);
   structure = ListRecord::SplitStructure(header.GetRoot().Text("structure"));
@@ -191,7 +194,9 @@ void SkipXml(std::istream& stream) {
 }
 
 bool IsListingFilename(const std::string& name) {
-  return name.ends_with(Extension);
+  // Earlier versions for virtual machines had names of their own.
+  return name.ends_with(Extension) ||
+         (GetHost().machines && name.starts_with("list_") && name.find('.') == std::string::npos);
 }
 
 std::string AddExtension(const std::string& name) {

@@ -24,8 +24,7 @@ std::string NumAndWord(const axo_session::BaseSession& ses, int number, const st
   return n ? str::Str(long(n)) + " " + GetMsg(ses, unit + "_" + num2form(n)) : "";
 }
 
-std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date::AccurateDateTime& date,
-                             int month_days) {
+std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date::AccurateDateTime& date) {
   const axo_date::AccurateDateTime now;
   const long passed = long(now) - long(date);
   if (!passed) return GetMsg(ses, "wf_now");
@@ -42,7 +41,7 @@ std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date
     borrow(hours, days, 24);
     // GetDaysFromMonth counts months from 0 and years from 1900.
     const int last = now.month() == 1 ? 31 : axo_date::GetDaysFromMonth(now.year() - 1900, now.month() - 2);
-    borrow(days, months, month_days ? month_days : last);
+    borrow(days, months, GetHost().machines ? 30 : last);
     borrow(months, years, 12);
   }
 

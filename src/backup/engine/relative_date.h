@@ -16,8 +16,6 @@ std::string num2form(int number);
 /// "3 days"; empty for 0.
 std::string NumAndWord(const axo_session::BaseSession& ses, int number, const std::string& unit);
 
-/// `month_days` is the length of a month where one has to be cut into days; 0 stands for that of the last month.
-std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date::AccurateDateTime& date,
-                             int month_days = 0);
+std::string RelativeDateTime(const axo_session::BaseSession& ses, const axo_date::AccurateDateTime& date);
 
 }  // namespace backup_engine

@@ -29,8 +29,9 @@ void Start(const Build& build);
 const Build& GetBuild();
 /// Where the program works unless an administrator has chosen another folder.
 std::string DefaultTmpDir();
-/// Has all storages searched for backups, once in the life of an installation.
-void SearchStorages();
+/// Once in the life of an installation: has all storages searched for backups, and makes the short forms of the known
+/// ones anew.
+void ConvertRecords();
 
 // Each makes the functions of one source. `level` may see backups, and save and restore what is its own.
 

@@ -1,3 +1,4 @@
+#include <backup/engine/backup.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/host.h>
 #include <backup/engine/storage.h>
@@ -12,6 +13,8 @@
 
 namespace backup_pages {
 namespace {
+
+using backup_engine::backup_system::Backup;
 
 Build& TheBuild() {
   return backup_engine::Singleton<Build>::Instance();
@@ -69,11 +72,16 @@ void Start(const Build& build) {
   backup_engine::RegisterBackupTypes();
 }
 
-void SearchStorages() {
-  if (axo_file::Exists(backup_engine::settings_directory() + "/.backups_imported")) return;
-  axo_task::LongTask(GetBuild().runner, GetBuild().tasks + "convert", "backup.convert")
-      .SetParams({"-m", tvo_api::GetAxoName(), "convert"})
-      .Start(axo_task::AtCommit | axo_task::Reenter);
+void ConvertRecords() {
+  const std::string settings = backup_engine::settings_directory(), cleaned = settings + "/.backups_cleancache";
+  if (!axo_file::Exists(settings + "/.backups_imported")) {
+    axo_task::LongTask(GetBuild().runner, GetBuild().tasks + "convert", "backup.convert")
+        .SetParams({"-m", tvo_api::GetAxoName(), "convert"})
+        .Start(axo_task::AtCommit | axo_task::Reenter);
+  }
+  if (axo_file::Exists(cleaned)) return;
+  axo_file::Write(cleaned, "");
+  for (const Backup& backup : backup_engine::FileBases<Backup>()) Backup(backup).CleanCache();
 }
 
 }  // namespace backup_pages

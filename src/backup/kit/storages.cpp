@@ -266,7 +266,8 @@ void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   if (!elid.empty()) FindArchives(ses, storage);
   storage.Save();
   ses.NewNode("id", storage.id());
-  if (ses.Checked("search_backups")) backup_engine::backup_import::ImportBackups(MakeAuth(ses.auth), storage);
+  if (ses.Checked("search_backups"))
+    backup_engine::backup_import::ImportBackups(MakeAuth(ses.auth), storage, GetBuild().machines);
 }
 
 // ---- Deletion

@@ -111,7 +111,12 @@ class RestoreRun {
   explicit RestoreRun(const Run& run) : run_(run), dir_(RestoreDir(run["backup"])), archives_(run["backup"]) {
     // Some modules list all that they have only to who wants its data too.
     list_ = GetBackupListXml(!run.build.machines);
-    for (const auto& backup : list_.GetNodes("/doc/elem/backup")) present_[ItemId(backup)].push_back(backup);
+    for (const auto& backup : list_.GetNodes("/doc/elem/backup")) {
+      present_[ItemId(backup)].push_back(backup);
+      // Earlier versions for virtual machines made an item of each part.
+      if (run.build.machines && !backup.Text("partname").empty())
+        present_[backup_system::BackupNode(backup).Id()].push_back(backup);
+    }
   }
 
   void Do(const std::vector<Item*>& order, Items& items) {

@@ -22,8 +22,11 @@ using testkit::Shell;
 class Product : public testing::Test {
  protected:
   Product() {
-    Shell("mkdir -p bin sbin var tmp etc kept homes/daemon/m1 homes/daemon/m2; cp " + testkit::PanelDir() +
-          "/bin/launcher bin; ln -s " + testkit::PanelDir() + "/lib lib; ln -s ../bin/launcher sbin/cavortobackuprun");
+    Shell(
+        "rm -rf bin sbin lib var etc kept homes before tmp/work; mkdir -p bin sbin var tmp etc kept homes/daemon/m1 "
+        "homes/daemon/m2; cp " +
+        testkit::PanelDir() + "/bin/launcher bin; ln -s " + testkit::PanelDir() +
+        "/lib lib; ln -s ../bin/launcher sbin/cavortobackuprun");
     // A disk is mostly air.
     Shell(
         "cd homes/daemon && truncate -s 200M m1/disk && echo one | dd of=m1/disk bs=1 seek=5000000 conv=notrunc; "
@@ -141,6 +144,41 @@ TEST_F(Product, MachinesComeBackAsTheyWere) {
   EXPECT_THAT(Shell("cat etc/.cavorto-backup/backups/backup_" + Newest() + "/failed/*").text,
               HasSubstr("Error while preparing data"));
   EXPECT_EQ(Shell("ls -A tmp/work").text, ".backuptmpdir\n");
+}
+
+// Their listings had a head without parts, and before that one of plain text.
+TEST_F(Product, WhatEarlierVersionsSavedComesBack) {
+  const std::string id = "2020-01-05_03-00-00", record = "etc/.cavorto-backup/backups/backup_" + id;
+  const std::string home = testkit::WorkDir() + "/homes/daemon/", folder = "backup_" + id + "/user/daemon/vm/";
+  const auto elem = [](const std::string& name) {
+    return "<elem><backup><type>vm</type><name>" + name +
+           "</name><depend type='user' name='daemon'/></backup><data><memory>512</memory></data></elem>";
+  };
+  Shell("mkdir -p " + record + " kept/" + folder);
+  testkit::WriteFile(record + "/info",
+                     "<doc><plan>night</plan><plantype>inc</plantype><type>full</type><date>2020-01-05 "
+                     "03:00:00</date><parent/></doc>");
+  const auto values = [&](const std::string& name) {
+    return StringMap{{"datatype", "vm"},   {"typeonly", "vm"},  {"dataname", name},
+                     {"owner", "daemon"},  {"index", "1"},      {"backupdate", id},
+                     {"storages", "1"},    {"archiver", "tgz"}, {"archive", folder + name + ".tgz"},
+                     {"partname", "disk"}, {"state", "done"},   {"path", home + name + "/"},
+                     {"archivesize", "9"}};
+  };
+  std::string xml = "<?xml version=\"1.0\"?>\n<doc>\n<structure>type\tsize\tdate\tattrs\tstate\tname</structure>\n";
+  for (const auto& [name, value] : values("m1")) xml += "<" + name + ">" + value + "</" + name + ">\n";
+  xml += "<xml>" + elem("m1") + "</xml>\n</doc>\nfile\t9\t0\t416:daemon:daemon\tnew\t" + home + "m1/disk\n";
+  testkit::WriteFile(record + "/vm-m1-daemon-1.lst", xml);
+  std::string text = "#headers_count: 15\n#structure: name\tattrs\n#xml: " + str::base64::Encode(elem("m2")) + "\n";
+  for (const auto& [name, value] : values("m2")) text += "#" + name + ": " + value + "\n";
+  testkit::WriteFile(record + "/list_vm-m2-daemon-1", text + home + "m2/state\t416:daemon:daemon\n");
+  for (const std::string name : {"m1", "m2"}) Shell("tar czf kept/" + folder + name + ".tgz -C " + home + name + " .");
+
+  Shell("cp -a homes before; chmod 640 before/daemon/m1/disk before/daemon/m2/state; rm -r homes/daemon/m?");
+  EXPECT_THAT(Run("--backup " + id + " --behavior new --data 'vm-m1-daemon-disk, vm-m2-daemon-disk' restore"),
+              HasSubstr("<ok/>"));
+  EXPECT_EQ(Shell("diff -r homes before && echo same").text, "same\n") << last_states << Shell("cat var/*").text;
+  EXPECT_EQ(Shell("stat -c %a homes/daemon/m?/*").text, "640\n640\n");
 }
 
 }  // namespace
