@@ -90,22 +90,31 @@ void Storage::set_settings(const StringMap& settings) const {
   set("settings", xml);
 }
 
-void Storage::IsGood(const std::string& size) {
+void Storage::IsGood(const std::string& size,
+                     const std::function<void(const std::string& step, const std::string& file)>& tell) {
   MakeBackEnd();
   if (StringMap params = settings(); back_end_->Init(params)) set_settings(params);
 
   const axo_file::Tmp file(CheckFile());
   const std::string name = axo_file::Name(file.path);
+  const auto step = [&](const char* what) {
+    if (tell) tell(what, file.path);
+  };
+  step("genfile");
   axo_file::Truncate(file.path, str::Int64(size) * 1024 * 1024);
   const auto is_there = [&] {
+    step("checklist");
     StringList names;
     Listing("/", names);
     return Has(names, name);
   };
+  step("putfile");
   Upload(file.path, "/");
   if (!is_there()) throw EBackup("file_was_not_put", name);
   axo_file::Truncate(file.path, 0);
+  step("getfile");
   Fetch(name, file.path);
+  step("delfile");
   Remove(name);
   if (is_there()) throw EBackup("file_was_not_deleted", name);
 }

@@ -3,6 +3,7 @@
 #include <backup/engine/records.h>
 #include <backup/engine/storage_base.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -31,7 +32,9 @@ class Storage : public FileBase {
 
   /// Puts a file of so many MiB there, fetches and removes it, and throws if one of that doesn't work. The settings can
   /// be other ones afterwards.
-  void IsGood(const std::string& size);
+  /// `tell` hears what comes next, and of the file that it is about.
+  void IsGood(const std::string& size,
+              const std::function<void(const std::string& step, const std::string& file)>& tell = {});
   /// Whether it takes a small file right now.
   bool IsAvailable() const;
 

@@ -278,20 +278,33 @@ class ActionBackups : public tvo_api::ListAction {
                              Printable(ses, "error_value"));
       }
       const Storage storage = UsableStorage(ses, ses.Param("storage"));
-      const axo_file::Tmp archive(InTmp("upload"));
-      const tvo_api::Body body = ses.conn.upload("file");
-      if (!body.size()) throw axo_err::Value("file", "");
-      for (std::size_t at = 0; at < body.size(); at += Block)
-        axo_file::Append(archive.path, body.Piece(at, Block).Text());
-
       const std::string folder = (new axo_job::BTmpDir("import"))->path;
-      UnarchiveDirectory(archive.path, folder);
+      if (const std::string path = ses.Param("fullname"); GetBuild().machines && !path.empty()) {
+        CheckDelivered(path);
+        UnarchiveDirectory(path, folder);
+        new axo_job::RemoveFile(path);
+      } else {
+        const axo_file::Tmp archive(InTmp("upload"));
+        const tvo_api::Body body = ses.conn.upload("file");
+        if (!body.size()) throw axo_err::Value("file", "");
+        for (std::size_t at = 0; at < body.size(); at += Block)
+          axo_file::Append(archive.path, body.Piece(at, Block).Text());
+        UnarchiveDirectory(archive.path, folder);
+      }
       backup_engine::backup_import::ImportBackup(folder, storage, MakeAuth(ses.auth));
       new axo_job::RemoveFile(folder);
     }
 
    private:
     static constexpr std::size_t Block = 1 << 20;
+
+    /// The product's own front server lays uploads into the temporary folder, and names them.
+    static void CheckDelivered(const std::string& path) {
+      const axo_file::Info info(path, axo_file::NoFollow | axo_file::IgnoreMissed);
+      const std::string tmp = axo_file::RealPath(backup_engine::GetBackupTmpDir());
+      if (info.IsMissed() || !info.IsFile() || axo_file::SplitPath(axo_file::RealPath(path)).first != tmp)
+        throw axo_err::Value("fullname", path);
+    }
 
     static std::string Printable(const Session& ses, const char* param) {
       std::string value = ses.Param(param);

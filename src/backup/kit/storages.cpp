@@ -97,6 +97,20 @@ void KeepToken(const Storage& storage, const std::string& code) {
                     storage.settings()["token"]);
 }
 
+/// Tries a storage, and tells whoever waits how far it is.
+void Try(Session& ses, Storage& storage, const std::string& size) {
+  const std::int64_t bytes = str::Int64(size) << 20;
+  ses.ProgressAddSteps(bytes ? 15 : 6);
+  std::string last;
+  storage.IsGood(size, [&](const std::string& step, const std::string& file) {
+    if (!last.empty() && (last != "getfile" || !bytes)) ses.ProgressAddDone(1);
+    last = step;
+    ses.ProgressSetComment(step);
+    if (step == "getfile" && bytes) ses.ProgressAddFile(file, bytes, 10, step);
+  });
+  ses.ProgressAddDone(1);
+}
+
 /// What lies in the temporary folder is removed.
 void CheckPath(const Session& ses, const Storage& storage, const std::string& path) {
   if (storage.settings()["path"] == path) return;
@@ -145,7 +159,8 @@ void StorageList::Check::Set(Session& ses, const std::string& elid) const {
   const std::string size = ses.Param("filesize");
   if (size.empty() || size.size() > 7 || size.find_first_not_of("0123456789") != std::string::npos)
     throw axo_err::Value("filesize", size);
-  Storage(elid).IsGood(size);
+  Storage storage(elid);
+  Try(ses, storage, size);
 }
 
 // ---- The form
@@ -262,7 +277,7 @@ void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   if (ses.auth.level() < axo_access::Super && storage.settings() != before)
     for (const auto& plan : PlansOn(storage.id()))
       if (SavesServersOwn(plan)) RequireSuper(ses, "storage", storage.id());
-  storage.IsGood("0");
+  Try(ses, storage, "0");
   if (!elid.empty()) FindArchives(ses, storage);
   storage.Save();
   ses.NewNode("id", storage.id());

@@ -73,6 +73,29 @@ TEST_F(Cavorto, MachinesComeBackFromTheBrowser) {
   EXPECT_LT(std::stoi(Run("du -sm /var/lib/vm").text), 5);
 }
 
+TEST_F(Cavorto, AFileComesBackFromTheArchiveThatHasIt) {
+  Run("mkdir -p /home/bob/site; echo old >/home/bob/site/page; chown -R bob: /home/bob; chmod 700 /home/bob/site");
+  Backup();
+  Run("echo other >/home/bob/other");
+  const std::string inc = Backup();  // the page lies in the one before
+  Run("rm -r /home/bob/site");
+  // Hexadecimal: /home/bob
+  const std::string page = "backupdata.files.restore sok=ok elid=page plid='" + inc +
+                           " 1/user/user-bob--/2f686f6d652f626f62/site' version=" + inc;
+  EXPECT_THAT(Must("-o xml " + page), HasSubstr("file_restored"));
+  EXPECT_EQ(Run("cat /home/bob/site/page; stat -c '%a %U' /home/bob/site").text, "old\n700 bob\n");
+
+  Run("cp /srv/here/backup_" + inc + "/vm-m1-*.tgz /root/one");
+  const std::string archive = Run("cd /srv/here; ls backup_" + inc + "/vm-m1-*.tgz").text;
+  const std::string name = str::Trim(archive) + "_" + inc;
+  Must("extract_and_set_attrs destination=/root/m1 filename=/root/one archive=" + name);
+  EXPECT_EQ(Call("extract_and_set_attrs destination=/root/m1 filename=/root/one archive=" + name + " su=ann").code, 1);
+
+  Must("backups.delete sok=ok elid='" + inc + " 1'");
+  EXPECT_THAT(Texts("backups", "/doc/elem/id"), Not(HasSubstr(inc)));
+  EXPECT_THAT(Run("ls /srv/here").text, Not(HasSubstr(inc)));
+}
+
 TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
   const std::string active = "/doc/elem/*[name()='cron' or name()='active']";
   EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
