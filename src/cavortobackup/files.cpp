@@ -78,9 +78,8 @@ class ExtractAndSetAttrs : public tvo_api::Action {
     for (const Data& part : listing.data.parts()) {
       const std::string base = helper::NoBackSlashed(part.get("basepath"));
       if (base.empty()) continue;
-      const std::string source = folder.path + (base == "/" ? "" : base);
-      if (!axo_file::Exists(source)) throw EBackup("no_archive", one.archive());
-      new axo_job::MoveFile(source, destination);
+      // Nothing lies there when nothing has changed since the archive before.
+      new axo_job::MoveFile(folder.path + (base == "/" ? "" : base), destination);
     }
     // What was deleted since the archive before is gone here too.
     for (auto record = listing.listing.First(); !(record == backup_engine::ReadListing::End());

@@ -89,6 +89,7 @@ TEST_F(Cavorto, AFileComesBackFromTheArchiveThatHasIt) {
   const std::string archive = Run("cd /srv/here; ls backup_" + inc + "/vm-m1-*.tgz").text;
   const std::string name = str::Trim(archive) + "_" + inc;
   Must("extract_and_set_attrs destination=/root/m1 filename=/root/one archive=" + name);
+  EXPECT_EQ(Run("cat /root/m1/memory").text, "512\n") << "the disk is as it was, and in the archive before";
   EXPECT_EQ(Call("extract_and_set_attrs destination=/root/m1 filename=/root/one archive=" + name + " su=ann").code, 1);
 
   Must("backups.delete sok=ok elid='" + inc + " 1'");
