@@ -2,6 +2,7 @@
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
 #include <backup_common/kit/token.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
@@ -10,6 +11,7 @@
 #include <libaxo/axostr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace backup2 {
@@ -27,6 +29,23 @@ bool IsBase(StringMap info, const std::string& day, const std::string& hash) {
     return false;
   }
   return info["key_hash"] == hash;
+}
+
+/// Whether all its pieces are still in the storage. Somebody may have deleted them there, or a disk isn't mounted: what
+/// builds on them could never be restored. Where that can't be told, a full backup is the safe answer.
+bool IsStored(const BackupToken& token, const std::string& last) {
+  if (last.empty()) return false;
+  try {
+    StringList names;
+    GetStorage(token)->List(names, axo_file::SplitPath(last).first);
+    const StringSet stored(names.begin(), names.end());
+    const StringVector pieces = GetPieces(last);
+    return std::all_of(pieces.begin(), pieces.end(),
+                       [&](const std::string& piece) { return stored.contains(axo_file::Name(piece)); });
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "Can't look for '%s': %s", last.c_str(), error.what());
+    return false;
+  }
 }
 
 StringVector ArchiverLine(const Settings& settings, const std::string& put, const std::string& archive,
@@ -66,13 +85,16 @@ std::string LookupLastFull(const Settings& settings, const std::string& user, co
     AXO_LOG(logger, WARNING, "Backup of user '%s' for %s already exists", user.c_str(), date.c_str());
     return "exists";
   }
-  const std::string hash = BackupToken(settings.storage().at("BACKUP_TOKEN")).Hash();
+  const BackupToken token(settings.storage().at("BACKUP_TOKEN"));
+  const std::string hash = token.Hash();
   const axo_date::Date today(date);
   for (axo_date::Date day = today - today.weekday(); day < today; day += 1) {
     const std::string info = GetInfoFile(folder, user, day.AsDate());
     if (!axo_file::Exists(info) || !IsBase(GetInfo(info), day.AsDate(), hash)) continue;
     const std::string listing = GetIndexFile(folder, user, day.AsDate());
-    if (axo_file::Exists(listing)) return listing;
+    if (!axo_file::Exists(listing)) continue;
+    if (IsStored(token, str::CGetWord(GetInfo(info)["last-slice"]))) return listing;
+    AXO_LOG(logger, WARNING, "The storage lacks the full backup of '%s' for %s", user.c_str(), day.AsDate().c_str());
   }
   return {};
 }

@@ -88,7 +88,11 @@ TEST_F(RunTest, AnIncrementalBackupNeedsAFullOneOfTheSameWeekAndPassword) {
   add("2026-01-07", "type=incremental" + hash + times);
   add("2026-01-08", "type=full" + hash + "\ncreated=2026-01-08 03:00:00");  // killed
   EXPECT_EQ(found("2026-01-09"), "");
-  const std::string base = add("2026-01-09", "type=full" + hash + times);
+  const std::string archive = "ann/2026-01-09/F2026-01-09.ann.tgz.part";
+  const std::string base = add("2026-01-09", "type=full" + hash + times + "\nlast-slice=" + archive + "2");
+  WriteFile("storage/" + archive + "2", "");
+  EXPECT_EQ(found("2026-01-10"), "");  // the storage has lost a piece
+  WriteFile("storage/" + archive + "1", "");
   EXPECT_EQ(axo_file::GoodPath(found("2026-01-10")), base);
   EXPECT_EQ(found("2026-01-11"), "");  // Sunday
   EXPECT_EQ(found("2026-01-09"), "exists");
