@@ -1,6 +1,7 @@
 // sbin/backup2: makes the backups of the night, whose users the panel names one after another. With --user and --date
 // it makes a single one. ../README.md tells the steps.
 #include <backup_common/kit/journal.h>
+#include <backup_common/kit/side_files.h>
 #include <libaxo/axoargs.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
@@ -27,6 +28,7 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
+constexpr char PanelBackups[] = "var/backup/panvera";
 constexpr std::time_t LongAgo = 2 * 24 * 60 * 60;
 
 bool IsRunning(const std::string& user) {
@@ -35,12 +37,21 @@ bool IsRunning(const std::string& user) {
   return axo_file::Exists(path) && !lock.TryLock(path, true);
 }
 
+/// When anything in a folder was last written: a large copy adds nothing to the folder itself for days.
+std::time_t LastChange(const axo_file::Dir& entry) {
+  const axo_file::Info info = entry.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
+  std::time_t last = info.Time();
+  if (!info.IsDir()) return last;
+  for (axo_file::Dir dir(entry.FullName(), axo_file::IgnoreMissed); dir.Read();) last = std::max(last, LastChange(dir));
+  return last;
+}
+
 /// Removes what killed runs have left in the local folder of a storage.
 void ClearUp(const std::string& local) {
   for (axo_file::Dir dir(axo_file::ConcatPath(local, ".run"), axo_file::IgnoreMissed); dir.Read();)
     if (!IsRunning(dir.name())) axo_file::Remove(dir.FullName());
   for (axo_file::Dir dir(local, axo_file::IgnoreMissed); dir.Read();)
-    if (dir.HasPrefix(".backup2_") && dir.Info(axo_file::NoFollow).Time() < std::time(nullptr) - LongAgo)
+    if (dir.HasPrefix(".backup2_") && LastChange(dir) < std::time(nullptr) - LongAgo)
       axo_file::Remove(dir.FullName());
 }
 
@@ -55,7 +66,7 @@ class OwnStorages {
  public:
   struct Item {
     std::string user, date;
-    bool reported;  // a failure of the panel's own backup
+    bool incomplete;  // the panel's own backup stands, and it is reported what it lacks
   };
 
   void Add(const Item& item) {
@@ -94,14 +105,15 @@ bool Work(const std::string& today, OwnStorages& own) {
     const bool later = backup.Str() == Later;
     const int status = backup.Result();
     if (status || !later) Report(user, status);
-    if (later) own.Add({user, date, status != 0});
+    // A backup that failed whole is made once more with the copy, whose success counts for both.
+    if (later) own.Add({user, date, status != 0 && axo_file::Exists(GetInfoFile(PanelBackups, user, date))});
   }
 }
 
 void WorkForOwn(OwnStorages& own) {
   while (const auto item = own.Next()) {
     const int status = axo_proc::Execute({"sbin/backup2", "--user", item->user, "--date", item->date}, 0).Result();
-    if (status || !item->reported) Report(item->user, status);
+    if (status || !item->incomplete) Report(item->user, status);
   }
 }
 
@@ -132,7 +144,7 @@ bool WorkAll(const std::string& today, OwnStorages& own, bool& others) {
 }
 
 void Night() {
-  ClearUp("var/backup/panvera");
+  ClearUp(PanelBackups);
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
   OwnStorages own;
