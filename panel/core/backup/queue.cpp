@@ -133,14 +133,18 @@ void HandOut(tvo_api::Session& ses) {
   ses.NewNode("item", row->Name);
 }
 
-void Finish(const std::string& user, const std::string& status) {
+/// The row stays as it is when a backup ends outside of the hours for backups; its failure must be known all the same.
+void Finish(const std::string& user, const std::string& status, bool open) {
   const auto row = tvo_db::GetCache()->Get<BackupTable>();
   if (!row->FindByField(row->Name, user)) return;
-  row->Ended.Set(Now());
-  row->Status = static_cast<int>(str::Int(status));
-  row->Post();
-  if (row->Status == Done) tvo_api::DeleteProblem(Problem, user);
-  if (row->Status != Failed) return;
+  const long end = str::Int(status);
+  if (open) {
+    row->Ended.Set(Now());
+    row->Status = static_cast<int>(end);
+    row->Post();
+  }
+  if (end == Done) tvo_api::DeleteProblem(Problem, user);
+  if (end != Failed) return;
   tvo_api::RegisterProblem problem(Problem, user, tvo_api::ProblemError, 0);
   problem.add_param("user", user).add_info(axo_task::GetInfo("sbin/backup2", user, "backup2")["result"]);
   if (user != "root") problem.add_owner(user);
@@ -152,9 +156,12 @@ class ActionBackupItem : public tvo_api::Action {
   ActionBackupItem() : Action("backup2.item", axo_access::AccessSuper) {}
 
   void Execute(tvo_api::Session& ses) const override {
-    if (axo_file::Exists("var/backup2.lock") || !IsOpen(axo_cf::GetParam("BackupTimeInterval"), TimeOfDay())) return;
-    if (ses.Param("start") == "on") return Start(ses.Param("date"));
-    if (ses.Has("finish")) return Finish(ses.Param("user"), ses.Param("finish"));
+    const bool open =
+        !axo_file::Exists("var/backup2.lock") && IsOpen(axo_cf::GetParam("BackupTimeInterval"), TimeOfDay());
+    const bool start = ses.Param("start") == "on";
+    if (!start && ses.Has("finish")) return Finish(ses.Param("user"), ses.Param("finish"), open);
+    if (!open) return;
+    if (start) return Start(ses.Param("date"));
     HandOut(ses);
   }
 };

@@ -91,6 +91,8 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
 
   InPanel("touch var/backup2.lock");
   EXPECT_EQ(Next(), "");
+  Must("backup2.item user=ann finish=3");  // one that was still at work
+  EXPECT_THAT(Must("problems su=ann"), HasSubstr("backup"));
   InPanel("rm var/backup2.lock");
   EXPECT_NE(Next(), "");
 }
