@@ -79,7 +79,11 @@ template <class T>
 void StorageTemplate<T>::RmDir(const std::string& path) {
   const auto parent = FolderAbove(path);
   if (!parent) return;
-  Remove(client_, &T::RmDir, axo_file::ConcatPath(root_, path) + "/");
+  const std::string folder = axo_file::ConcatPath(root_, path);
+  Remove(client_, &T::RmDir, folder + "/");
+  // Some clients only log a refusal. Whoever believed it would forget files that stay for ever.
+  if (!IsGone([&](const std::string& in) { return Names(client_, in); }, axo_file::GoodPath(folder)))
+    throw axo_err::Error("storage", "delete", path);
   const std::string above = axo_file::ConcatPath(root_, *parent);
   try {
     // Also names that List leaves out keep it.
