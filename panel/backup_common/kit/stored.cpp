@@ -99,7 +99,8 @@ std::string StoredBackup::Fetch(const std::string& path) const {
 
 std::string StoredBackup::FetchListing() const {
   const std::string here = GetIndexFile(local_dir_, user_, own_.date);
-  if (axo_file::Exists(here)) return here;
+  // A damaged one is no reason to give up: the storage has another.
+  if (axo_file::Exists(here) && axo_proc::Execute({"gzip", "-tq", here}, 0).Result() == 0) return here;
   const std::string ending = IsEncrypted(own_.last) ? ".tgz.aes" : ".tgz";
   return Fetch(axo_file::ConcatPath(axo_file::SplitPath(own_.last).first, own_.date + "." + user_ + ending));
 }
