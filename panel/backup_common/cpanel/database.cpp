@@ -16,12 +16,15 @@ axo_log::Module logger("backup2_from_cpanel", "panvera");
 constexpr int PasswordLength = 8;
 const std::string Local = "localhost";
 
+bool IsHex(const std::string& text) {
+  return text.find_first_not_of("0123456789ABCDEFabcdef") == std::string::npos;
+}
+
 /// "*" and 40 hexadecimal digits; another kind of hash is of no use to other servers.
 std::string NativeHash(std::string text) {
-  if (text.size() > 41) text = str::hex::Decode(text);  // some lists have it encoded once more
+  if (text.size() > 41 && text.size() % 2 == 0 && IsHex(text)) text = str::hex::Decode(text);  // some lists have it encoded once more
   if (text.size() == 40) text = "*" + text;
-  const bool good = text.size() == 41 && text.front() == '*' &&
-                    text.find_first_not_of("0123456789ABCDEFabcdef", 1) == std::string::npos;
+  const bool good = text.size() == 41 && text.front() == '*' && IsHex(text.substr(1));
   return good ? str::Upper(text) : "";
 }
 

@@ -42,11 +42,11 @@ std::string FirstMember(const std::string& archive) {
 std::vector<XmlNode> FindAll(const XmlNode& node, const std::string& path) {
   std::string above = path;
   const std::string name = str::RGetWord(above, '/');
-  const XmlNode parent = above == path || above.empty() ? node : Find(node, above);
+  const bool direct = above == path || above.empty();
   std::vector<XmlNode> found;
-  if (!parent) return found;
-  for (XmlNode child = parent.FirstChild(); child; child = child.Next())
-    if (child.IsNode() && child.Name() == name) found.push_back(child);
+  for (const XmlNode& parent : direct ? std::vector<XmlNode>{node} : FindAll(node, above))
+    for (XmlNode child = parent.FirstChild(); child; child = child.Next())
+      if (child.IsNode() && child.Name() == name) found.push_back(child);
   return found;
 }
 
