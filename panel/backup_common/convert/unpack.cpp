@@ -19,7 +19,6 @@ namespace {
 axo_log::Module logger("unpack", "panvera");
 
 constexpr size_t LongestWords = 1 << 16;
-constexpr std::int64_t LargestText = 64 << 20;
 
 /// How tar is told of the compression: it can't look by itself at a file that it may not open.
 std::string Compression(const axo_file::safe::File& archive) {
@@ -68,7 +67,10 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
   // The folder is entered before the rights go, for no one else can reach it.
   StringVector line{"setpriv",        "--reuid",        str::Str(owner), "--regid", str::Str(group),
                     "--clear-groups", "--no-new-privs", "tar",           "-x",      "--warning=no-timestamp"};
-  if (const std::string compression = Compression(archive); !compression.empty()) line.push_back(compression);
+  if (const std::string compression = Compression(archive); !compression.empty())
+    line.push_back(compression);
+  else
+    line.push_back("--seek");  // what isn't wanted is skipped, not read
   line.insert(line.end(), {"-f", "-"});
   line.insert(line.end(), members.begin(), members.end());
   if (lseek(archive.fd(), 0, SEEK_SET) != 0) throw axo_file::Fail("read", archive.name());
@@ -88,7 +90,7 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
     throw std::runtime_error(text.empty() ? "tar failed" : text);
 }
 
-std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path) {
+std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path, std::int64_t largest) {
   const auto [above, name] = axo_file::SplitPath(path);
   axo_file::safe::File file;
   try {
@@ -97,7 +99,7 @@ std::string ReadText(const axo_file::safe::Folder& folder, const std::string& pa
     AXO_LOG(logger, WARNING, "Left out: %s", error.what());
   }
   if (!file) return {};
-  if (file.Info().Size() > LargestText) throw std::runtime_error("Too large: " + path);
+  if (file.Info().Size() > largest) throw std::runtime_error("Too large: " + path);
   return file.Read();
 }
 

@@ -2,6 +2,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
+#include <cstdint>
 #include <stdexcept>
 #include <string>
 
@@ -22,7 +23,7 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
 
 /// The text of a regular file below a folder. Empty when there is none, as with axo_file::ReadE; throws for one that is
 /// far too large to be what it should.
-std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path);
+std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path, std::int64_t largest = 64 << 20);
 
 /// Its lines.
 StringVector ReadLines(const axo_file::safe::Folder& folder, const std::string& path);

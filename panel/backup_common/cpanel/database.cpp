@@ -134,6 +134,11 @@ void CpanelConv::ConvertDB() {
 void CpanelConv::ConvertScheduler() {
   AXO_LOG(logger, INFO, "Convert cron");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "scheduler");
+  StringMap folders = {{old_home_, new_home_}};
+  for (const auto& [root, folder] : docroots_) {
+    if (!old_home_.empty()) folders[old_home_ + root] = new_home_ + folder;
+    for (const std::string home : {"~", "$HOME", "${HOME}"}) folders[home + root] = home + folder;
+  }
   std::string mailto;
   for (std::string line : convert::ReadLines(backup_, "cron/" + cp_user_)) {
     str::inpl::Trim(line);
@@ -145,8 +150,7 @@ void CpanelConv::ConvertScheduler() {
     std::string time = str::GetWord(line);
     if (!time.starts_with('@'))
       for (int field = 1; field < 5; ++field) time += " " + str::GetWord(line);
-    convert::UpdateDocrootPath({{old_home_, new_home_}}, line);
-    convert::UpdateDocrootPath(docroots_, line);
+    convert::UpdateDocrootPath(folders, line);
     convert::AddJob(list, time, line, mailto);
   }
 }

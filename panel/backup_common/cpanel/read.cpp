@@ -73,7 +73,9 @@ void CpanelConv::Extract() {
   } catch (const std::runtime_error& error) {
     throw axo_err::Error("Cant extract cpanel archive: '%s'", error.what());
   }
+  const auto unpacked = work_.GetFolder(Unpacked);
   for (const std::string& top : convert::Names(work_, Unpacked)) {
+    if (!unpacked.Info(top).IsDir()) continue;  // "._cpmove-ann" comes from a Mac
     root_ = axo_file::ConcatPath(Unpacked, top);
     if (!convert::Names(work_, axo_file::ConcatPath(root_, "cp")).empty()) break;
   }
