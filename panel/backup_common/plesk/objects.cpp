@@ -3,6 +3,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_utf8.h>
 
 #include <algorithm>
 
@@ -46,6 +47,10 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
     return;
   }
   convert::MailPolicies policies = policies_;
+  // Zones are known by their names in ASCII.
+  const std::string zone = str::puny::TryEncode(domain).value_or(domain);
+  if (policies.dkim.contains(zone)) policies.dkim.insert(domain);
+  if (policies.dmarc.contains(zone)) policies.dmarc.insert(domain);
   if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
   const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain,
                                                TextOf(site, "mailsystem/properties/ip/ip-address"), policies);

@@ -20,6 +20,8 @@ axo_log::Module logger("main", "panvera");
 
 const std::string Unpacked = "plesk";
 constexpr char Header[] = "dump-header";
+constexpr std::int64_t LargestDump = 256 << 20;  // one document can describe thousands of domains
+constexpr size_t LongestLine = 1 << 20;          // the kernel takes twice as much
 
 /// An archive without one of the wanted members is no damaged one.
 bool OnlyMisses(const std::string& complaints) {
@@ -84,20 +86,24 @@ void PleskConv::JoinParts() const {
 
 /// What the archive lacks doesn't come.
 void PleskConv::Extract(const StringSet& members) const {
-  if (members.empty()) return;
-  // Names in the dump are a stranger's: none is an option.
-  StringVector line{"--no-wildcards", "--no-recursion", "--"};
-  for (const std::string& member : members) line.push_back(prefix_ + member);
-  try {
-    convert::Unpack(archive_, InWork(Unpacked), line);
-  } catch (const std::runtime_error& error) {
-    if (!OnlyMisses(error.what())) throw;
-    AXO_LOG(logger, WARNING, "Cant extract archive '%s'. What: '%s'", order_.archive.c_str(), error.what());
+  for (auto member = members.begin(); member != members.end();) {
+    // Names in the dump are a stranger's: none is an option.
+    StringVector line{"--no-wildcards", "--no-recursion", "--"};
+    for (size_t length = 0; member != members.end() && length < LongestLine; ++member) {
+      line.push_back(prefix_ + *member);
+      length += line.back().size() + 1 + sizeof(char*);
+    }
+    try {
+      convert::Unpack(archive_, InWork(Unpacked), line);
+    } catch (const std::runtime_error& error) {
+      if (!OnlyMisses(error.what())) throw;
+      AXO_LOG(logger, WARNING, "Cant extract archive '%s'. What: '%s'", order_.archive.c_str(), error.what());
+    }
   }
 }
 
 axo_xml::Xml PleskConv::Load(const std::string& path) const {
-  const std::string text = convert::ReadText(work_, axo_file::ConcatPath(Unpacked, path));
+  const std::string text = convert::ReadText(work_, axo_file::ConcatPath(Unpacked, path), LargestDump);
   return text.empty() ? axo_xml::Xml() : axo_xml::XmlString(text);
 }
 
