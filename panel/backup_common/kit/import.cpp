@@ -10,6 +10,8 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostream.h>
 
+#include <cstdint>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -17,6 +19,8 @@ namespace backup2 {
 namespace {
 
 axo_log::Module logger("backup", "panvera");
+
+constexpr std::uintmax_t KeptFree = 1 << 30;
 
 /// The id in a panel's answer to a log-in; empty when there is none.
 std::string SessionId(const axo_client::Result& answer) {
@@ -88,9 +92,13 @@ bool FetchBackup(const std::string& url, const std::function<std::string()>& log
   try {
     MakeBeside(file, [&](const std::string& fresh) {
       axo_stream::OutStream out(fresh, std::ios_base::trunc);
-      axo_rpc::HttpQuery().SetPeerKey(key).Get(address + "?auth=" + str::url::Encode(session), out);
+      // Whoever imports names the server, which may send without end.
+      const std::uintmax_t free = std::filesystem::space(fresh).available;
+      const std::uintmax_t room = free > KeptFree ? free - KeptFree : 1;
+      axo_rpc::HttpQuery().SetPeerKey(key).SetMaxSize(room).Get(address + "?auth=" + str::url::Encode(session), out);
       out.Close();
-      if (!out) throw axo_file::Fail("write", fresh);
+      if (!out || static_cast<std::uintmax_t>(axo_file::Info(fresh).Size()) >= room)
+        throw axo_file::Fail("write", fresh);
       CheckArchive(fresh);
     });
   } catch (const axo_err::Error&) {

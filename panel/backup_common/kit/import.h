@@ -13,7 +13,7 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
 
 /// Fetches the backup of whoever `log_in` gives a session of another panel. It is called twice: the first session may
 /// be too old when the other panel has put the backup together. False when there is none; a failed download throws
-/// "backup2_admin_load" and leaves no file.
+/// "backup2_admin_load" and leaves no file, also when the disk would be full.
 bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file);
 
 /// The same for one of its users.
