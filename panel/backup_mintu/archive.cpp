@@ -85,10 +85,16 @@ StringVector Importer::Owners(const std::string& archive) const {
   return Names(user ? user.GetProp("elid") : "");
 }
 
-void Importer::Store(const Source& source, const std::string& archive, const std::string& user, bool single) const {
+void Importer::Store(const Source& source, const std::string& archive, const std::string& user,
+                     const std::string& owner) const {
   const backup2::Settings settings("panvera", user, "");
   const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
   if (!storage) throw axo_err::Missed("storage", user);
+  // Both would write the same pieces.
+  const axo_file::Attrs closed(0700, 0, 0);
+  axo_file::MkDir(settings.local_dir(), &closed);
+  axo_file::Lock one_at_a_time;
+  one_at_a_time.DoLock(axo_file::ConcatPath(settings.local_dir(), ".import." + user), true);
   const auto server = backup2::BackupSizeControl(storage, date_);  // until he has the backup
   const std::string old = backup2::GetInfoFile(settings.local_dir(), user, "custom");
   if (axo_file::Exists(old)) Check(Run({"sbin/backup2_copy", "--delete", old}), "Cant delete old custom backup");
@@ -98,8 +104,9 @@ void Importer::Store(const Source& source, const std::string& archive, const std
   if (source.program.empty()) {
     Split(settings, archive, user);
   } else {
-    StringVector line{source.program, "--put", "--archive", archive, "--user", user};
-    if (single && source.panel == "Plesk") line.insert(line.end(), {"--admin", "--single"});
+    const bool single = !owner.empty() && source.panel == "Plesk";
+    StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
+    if (single) line.insert(line.end(), {"--admin", "--single"});
     Check(Run(line), CantConvert);
   }
   journal.RemoveItem();

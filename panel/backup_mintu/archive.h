@@ -32,8 +32,9 @@ class Importer {
   StringVector Owners(const std::string& archive) const;
 
   /// The archive takes the place of the user's last custom backup, which goes just before. All accounts in it become
-  /// his, or with `single` only the one of his name.
-  void Store(const Source& source, const std::string& archive, const std::string& user, bool single) const;
+  /// his, or only that of `owner`, as the other panel writes his name. Two imports of one user wait for each other.
+  void Store(const Source& source, const std::string& archive, const std::string& user,
+             const std::string& owner = {}) const;
 
   std::string folder() const { return folder_; }
   std::string date() const { return date_; }

@@ -59,7 +59,7 @@ void PleskConv::ConvertUser() {
         domains_, [&](const PleskDomain& domain) { return Setting(domain.node, "permission", permission) == "true"; });
   };
   const PleskDomain& first = domains_.front();
-  user_name_ = backup2::TruncateName(first.owner);
+  user_name_ = str::Lower(backup2::TruncateName(first.owner));  // as users are called here
   name_cut_ = user_name_ != first.owner;
   convert::Rights rights{.databases = Limit(domains_, "max_db"),
                          .boxes = Limit(domains_, "max_box"),

@@ -1,6 +1,7 @@
 #include "existing.h"
 
 #include <backup_common/kit/names.h>
+#include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
 #include <backup_common/kit/storage.h>
@@ -26,7 +27,11 @@ constexpr char Part[] = ".part";
 class Takeover {
  public:
   explicit Takeover(const PutParams& params)
-      : folder_(params.folder), settings_("panvera", "", ""), storage_(OpenStorage()), local_("type=local") {
+      : folder_(params.folder),
+        caller_(params.caller),
+        settings_("panvera", "", ""),
+        storage_(OpenStorage()),
+        local_("type=local") {
     if (!params.password.empty()) local_.SetParam("arch_password", str::base64::Encode(params.password));
     local_.SetParam("path", folder_);
   }
@@ -41,6 +46,7 @@ class Takeover {
       TakeFiles(name, info, name.find('#') == std::string::npos);
     } catch (const std::exception& error) {
       AXO_LOG(logger, WARNING, "Cant process info: %s: %s", name.c_str(), error.what());
+      backup2::SaveFileReport(name, caller_, error.what(), 1);
     }
   }
 
@@ -61,8 +67,9 @@ class Takeover {
     if (!backup2::IsSafeName(user) || !backup2::IsSafeName(date) || !backup2::IsSafeName(slice))
       throw std::runtime_error("It doesn't tell where it belongs");
     const std::string index = ConcatPath(settings_.local_dir(), user, date);
+    std::string trouble;
     if (put && axo_file::Exists(ConcatPath(index, name))) {
-      AXO_LOG(logger, WARNING, "The panel has a backup of %s from %s already", user.c_str(), date.c_str());
+      trouble = "The panel has a backup of " + user + " from " + date + " already";
       put = false;
     }
 
@@ -75,7 +82,11 @@ class Takeover {
       std::ranges::reverse(pieces);
     }
     // Nobody is to rely on a backup with holes.
-    for (const std::string& piece : pieces) put &= Has(piece);
+    for (const std::string& piece : pieces)
+      if (!Has(piece)) {
+        put = false;
+        trouble = "Not found: " + piece;
+      }
     if (put) storage_->MkDir(place);
     for (const std::string& piece : pieces) Put(place, piece, put);
 
@@ -83,6 +94,7 @@ class Takeover {
     if (archive.starts_with('C')) listing.replace(0, std::min<size_t>(listing.size(), 10), "custom");
     const bool listed = Has(listing);
     if (listed) Put(place, listing, put);
+    if (!trouble.empty()) throw std::runtime_error(trouble);
     if (!put) return;
     backup2::MkLocalDir(settings_.local_dir(), user, date);
     if (listed)
@@ -104,7 +116,7 @@ class Takeover {
       throw std::runtime_error("There is no room for " + name);
   }
 
-  const std::string folder_;
+  const std::string folder_, caller_;
   const backup2::Settings settings_;
   const backup2::StoragePtr storage_;
   backup2::BackupToken local_;

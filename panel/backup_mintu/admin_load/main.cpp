@@ -53,10 +53,11 @@ class AdminImport : public backup_import::Import {
       StringVector infos;
       for (axo_file::Dir dir(path); dir.Read();)
         if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
-      const StringSet known = backup_import::PutBackups(infos, {path, cgi_.Param("local_password")});
+      const StringSet known = backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name});
       for (axo_file::Dir dir(path); dir.Read();)
         if (!known.contains(dir.name()) && dir.Info(axo_file::NoFollow).IsFile() && !dir.HasPrefix("."))
           archives.push_back(dir.FullName());
+      if (archives.empty()) backup2::FinalizeReport(cgi_.auth().name, "import");  // else the restore ends it
     } else {
       archives.push_back(path);
     }
@@ -88,7 +89,7 @@ class AdminImport : public backup_import::Import {
     Each(owners, [&](const std::string& owner) {
       std::string user = backup2::TruncateName(owner);
       CheckUser(user);
-      importer_->Store(source, archive, source.panel == "Plesk" ? owner : user, true);
+      importer_->Store(source, archive, user, owner);
       str::inpl::Append(reply_["restore_user"], user, ",");
     });
   }

@@ -65,7 +65,7 @@ class CustomerImport : public backup_import::Import {
     const backup_import::Source source = importer_->Recognize(archive);
     if (source.owners.size() > 1) throw axo_err::Error("archive_many_users");
     try {
-      importer_->Store(source, archive, Caller(), false);
+      importer_->Store(source, archive, Caller());
     } catch (const axo_err::Error& error) {
       if (error.type() != backup_import::CantConvert) throw;
       AXO_LOG(logger, ERROR, "Cant convert external backup");
