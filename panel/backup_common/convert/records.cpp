@@ -37,13 +37,13 @@ std::string Absolute(const std::string& name, const std::string& zone) {
   return str::EndsWith(name, ".") ? name : name + "." + zone + ".";
 }
 
-/// The mail domain makes these by itself.
+/// The mail domain makes these by itself. Other selectors are those of senders elsewhere, whose keys nobody here has.
 bool IsMailPolicy(const Record& record, const std::string& zone, MailPolicies& policies) {
   if (record.type != "TXT") return false;
   for (const auto& [mark, zones] : {std::pair("v=DMARC1", &policies.dmarc), std::pair("v=DKIM1", &policies.dkim)})
     if (record.target.find(mark) != std::string::npos) {
       zones->insert(zone);
-      return true;
+      return record.name.find("._domainkey.") == std::string::npos || record.name.starts_with("default.");
     }
   return false;
 }
