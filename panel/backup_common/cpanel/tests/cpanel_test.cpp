@@ -105,6 +105,10 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
       {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},
+      {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
+       R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
+       "echo '@daily wget https://far.test/public_html/shop.test' >>cron/acct",
+       "grep -o 'https://far.test[^<]*' out/.system/metadata.xml", "https://far.test/public_html/shop.test\n"},
   };
   for (const auto& c : cases) {
     Make(c.change);
