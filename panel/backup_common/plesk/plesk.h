@@ -52,7 +52,7 @@ class PleskConv : public convert::Converter {
   void ConvertWebDomain(const axo_xml::XmlNode& site);
   void ConvertEmail(const axo_xml::XmlNode& site);
   void FileOperations();
-  void MoveRest(const std::string& from, const std::string& domain) const;
+  void MoveRest(const std::string& from, const std::string& domain);
 
   std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;
   std::string OldHome() const;
@@ -75,7 +75,7 @@ class PleskConv : public convert::Converter {
   const PleskDomain* domain_ = nullptr;
   StringVector addresses_;
   StringSet old_addresses_;  // of all domains
-  StringMap docroots_;  // of the domain's sites: the folder that has the files now
+  StringMap docroots_;  // of the domain's sites, and what else has moved: the folder that has the files now
   StringMap contents_;  // what was unpacked, and where to
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;

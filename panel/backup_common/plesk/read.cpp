@@ -269,8 +269,7 @@ void PleskConv::Run() {
     ReadSites();
     ConvertDns(domain.node);
     ConvertDB(FindAll(domain.node, "databases/database"));
-    ConvertScheduler();
-    ConvertFtpUser();
+    for (const char* list : {"scheduler", "ftp.user"}) List(list);  // they are restored before the sites
     for (const XmlNode& site : Sites()) {
       if (site != domain.node) ConvertDns(site);
       ConvertDB(FindAll(site, "phosting/applications/sapp-installed/database"));
@@ -279,6 +278,9 @@ void PleskConv::Run() {
       ConvertEmail(site);
     }
     FileOperations();
+    // These name folders, which have their places only now.
+    ConvertScheduler();
+    ConvertFtpUser();
   }
   metadata_.RemoveNodes("/doc/list[not(child::*)]");
   SaveMetadata();

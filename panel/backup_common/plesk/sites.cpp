@@ -159,12 +159,14 @@ void PleskConv::FileOperations() {
 }
 
 /// What isn't a site's lies beside them, or, where another domain has such files too, in a folder of the domain's name.
-void PleskConv::MoveRest(const std::string& from, const std::string& domain) const {
+void PleskConv::MoveRest(const std::string& from, const std::string& domain) {
   const auto data = work_.GetFolder("data");
   convert::Moves moves;
   for (auto dir = work_.GetFolder(from).GetDir(); dir.Read();) {
     const bool taken = !data.Info(dir.name()).IsMissed() || dir.name() == "email";
-    moves.emplace_back(from + "/" + dir.name(), "data/" + (taken ? domain + "/" : "") + dir.name());
+    const std::string folder = (taken ? "/" + domain + "/" : "/") + dir.name();
+    moves.emplace_back(from + "/" + dir.name(), "data" + folder);
+    if (taken) docroots_.emplace("/" + dir.name(), folder);
   }
   MoveFiles(moves, "user");
 }
