@@ -106,6 +106,10 @@ void Converter::SaveMetadata() const {
   metadata_.Save(path);
 }
 
+void Converter::Missing(const std::string& kind, const std::string& name) const {
+  meta_root_.AppendChild("unread").SetProp("name", kind).SetProp("elid", CleanText(name));
+}
+
 void Converter::SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs) const {
   const auto source = axo_file::SplitPath(axo_file::GoodPath(from)),
              target = axo_file::SplitPath(axo_file::GoodPath(to));
@@ -128,6 +132,7 @@ void Converter::MoveFiles(const Moves& moves, const std::string& kind, const axo
       SafeMove(from, to, attrs);
     } catch (const std::exception& error) {
       AXO_LOG(logger, ERROR, "Cant move %s files: '%s'", kind.c_str(), error.what());
+      Missing("file", to.substr(to.find('/') + 1));  // below his home
     }
 }
 

@@ -36,7 +36,7 @@ class Converter {
   /// Moves a file, link or folder inside the work folder; what is missing above the new place is made. Throws when a
   /// link would lead out of the work folder, and when a full folder is in the way. Attributes are for the folder alone.
   void SafeMove(const std::string& from, const std::string& to, const axo_file::Attrs* attrs = nullptr) const;
-  /// One that fails is logged, and the next one follows. `kind` is for the log.
+  /// One that fails is missing in the backup, and the next one follows. `kind` is for the log.
   void MoveFiles(const Moves& moves, const std::string& kind, const axo_file::Attrs* attrs = nullptr) const;
 
  protected:
@@ -48,6 +48,8 @@ class Converter {
   /// Adds an address of the old server. The restore puts one of this server in its place wherever it stands.
   void AddAddress(const std::string& ip) const;
   void SaveMetadata() const;
+  /// The restore's report will name it. `kind` is that of the panel's list, or "file".
+  void Missing(const std::string& kind, const std::string& name) const;
 
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);

@@ -15,6 +15,7 @@ axo_log::Module logger("backup2_from_cpanel", "panvera");
 
 constexpr int PasswordLength = 8;
 const std::string Local = "localhost";
+const std::string OldWebmail = "roundcube";  // its settings come with each account
 
 bool IsHex(const std::string& text) {
   return text.find_first_not_of("0123456789ABCDEFabcdef") == std::string::npos;
@@ -22,7 +23,8 @@ bool IsHex(const std::string& text) {
 
 /// "*" and 40 hexadecimal digits; another kind of hash is of no use to other servers.
 std::string NativeHash(std::string text) {
-  if (text.size() > 41 && text.size() % 2 == 0 && IsHex(text)) text = str::hex::Decode(text);  // some lists have it encoded once more
+  // Some lists have it encoded once more.
+  if (text.size() > 41 && text.size() % 2 == 0 && IsHex(text)) text = str::hex::Decode(text);
   if (text.size() == 40) text = "*" + text;
   const bool good = text.size() == 41 && text.front() == '*' && IsHex(text.substr(1));
   return good ? str::Upper(text) : "";
@@ -116,6 +118,7 @@ void CpanelConv::ConvertDB() {
             granted.try_emplace(key.first, &user, &privileges);
     if (granted.empty() && !name.starts_with(cp_user_ + "_")) {
       AXO_LOG(logger, WARNING, "Skip data base without users: '%s'", name.c_str());
+      if (name != OldWebmail) Missing("db", name);
       continue;
     }
     SafeMove(axo_file::ConcatPath(root_, "mysql", file), ".system/db.mysql." + name);

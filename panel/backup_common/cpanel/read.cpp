@@ -57,6 +57,7 @@ bool CpanelConv::Init() {
       external.SetProp(name, convert::CleanText(line));
   }
   AddAddress(cp_["IP"]);
+  if (home_.empty()) Missing("file", old_home_);
   ReadSites();
   ReadGrants();
   return true;
@@ -106,8 +107,6 @@ void CpanelConv::ReadHome() {
         backup_.Remove(name, false);
       }
   }
-  if (home_.empty()) AXO_LOG(logger, WARNING, "The backup has no files of the account");
-
   old_home_ = str::CGetWord(Text("homedir_paths"), '\n');
   new_home_ = HomeOf(User());
   AXO_LOG(logger, INFO, "Convert username: '%s'. Home dir: '%s'. Current home dir: '%s'", cp_user_.c_str(),
@@ -138,6 +137,7 @@ void CpanelConv::ReadSites() {
     CpanelSite site{ReadSettings(name), "", "www/" + name};
     if (std::ranges::any_of(Required, [&](const char* key) { return !site.settings.contains(key); })) {
       AXO_LOG(logger, WARNING, "Webdomain '%s' has not enought params.Skip", name.c_str());
+      Missing("webdomain", name);
       continue;
     }
     const std::string home = site.settings["homedir"], files = axo_file::GoodPath(site.settings["documentroot"]);

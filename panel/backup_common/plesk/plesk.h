@@ -37,8 +37,6 @@ class PleskConv : public convert::Converter {
   std::string ContentPath(const axo_xml::XmlNode& cid) const;
   /// What the element "cid" stands for, unpacked into a folder below the work folder. Empty when it can't be had.
   std::string UnpackContent(const axo_xml::XmlNode& cid);
-  /// The restore's report will name it.
-  void Missing(const std::string& kind, const std::string& name) const;
 
   // A domain at a time. `site` is the domain itself or another site of its subscription.
   void ConvertUser();
@@ -75,8 +73,8 @@ class PleskConv : public convert::Converter {
   const PleskDomain* domain_ = nullptr;
   StringVector addresses_;
   StringSet old_addresses_;  // of all domains
-  StringMap docroots_;  // of the domain's sites, and what else has moved: the folder that has the files now
-  StringMap contents_;  // what was unpacked, and where to
+  StringMap docroots_;       // of the domain's sites, and what else has moved: the folder that has the files now
+  StringMap contents_;       // what was unpacked, and where to
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;
 };

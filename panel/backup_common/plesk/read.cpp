@@ -140,7 +140,8 @@ std::string PleskConv::GetRelativeInfoPath(const std::string& path) const {
 void PleskConv::ReadHeader(const std::string& name) {
   header_ = Load(name);
   if (const XmlNode info = header_.GetNode("/dump-header/dump-info")) {
-    if (info.GetProp("content-included") != "true") throw axo_err::Error("plesk_content_not_included");
+    if (!order_.get_username && info.GetProp("content-included") != "true")
+      throw axo_err::Error("plesk_content_not_included");
     unencrypted_dump_ = info.GetProp("encryption-type") == "none";
     version_ = info.GetProp("dump-original-version");
     AXO_LOG(logger, EXT, "Backup owner type: %s", info.GetProp("owner-type").c_str());
@@ -174,7 +175,8 @@ void PleskConv::ReadInfo(const std::string& name) {
   header_ = Load(name);
   const XmlNode root = header_.GetNode("/migration-dump");
   if (!root) throw axo_err::Error("Cant extract plesk archive");
-  if (root.GetProp("content-included") == "false") throw axo_err::Error("plesk_content_not_included");
+  if (!order_.get_username && root.GetProp("content-included") == "false")
+    throw axo_err::Error("plesk_content_not_included");
   unencrypted_dump_ = true;  // each password tells by itself
   version_ = root.GetProp("dump-original-version");
   if (version_.empty()) version_ = root.GetProp("dump-version");
@@ -250,10 +252,6 @@ std::string PleskConv::UnpackContent(const XmlNode& cid) {
     AXO_LOG(logger, WARNING, "Cant extract archive '%s'. What: '%s'", path.c_str(), error.what());
   }
   return folder;
-}
-
-void PleskConv::Missing(const std::string& kind, const std::string& name) const {
-  meta_root_.AppendChild("unread").SetProp("name", kind).SetProp("elid", convert::CleanText(name));
 }
 
 void PleskConv::Run() {

@@ -137,13 +137,13 @@ TEST_F(PleskTest, NoBackupOfPlesk) {
       {"echo >x; tar cf in/dump.tar x", "Cant extract plesk archive"},
       {"mkdir -p cpmove-acct/cp; tar czf in/dump.tar cpmove-acct", "Cant extract plesk archive"},
       {"echo '<migration-dump content-included=\"false\"/>' >backup_info_1.xml; tar cf in/dump.tar backup_info_1.xml",
-       "plesk_content_not_included"},
-      {"echo '<migration-dump/>' >backup_info_1.xml; tar cf in/dump.tar backup_info_1.xml", "cant_extract_username"},
+       "cant_extract_username"},
   };
   Run("mkdir in");
   for (const auto& c : cases)
     EXPECT_THAT(Run(c.make + "; sbin/backup2_from_plesk --archive in/dump.tar --get-username && echo done; ls in"),
                 testing::AllOf(HasSubstr(c.told), testing::EndsWith("\ndump.tar\n"), testing::Not(HasSubstr("done"))));
+  EXPECT_THAT(Run("sbin/backup2_from_plesk --archive in/dump.tar --user bob"), HasSubstr("plesk_content_not_included"));
 }
 
 }  // namespace
