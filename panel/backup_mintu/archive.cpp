@@ -1,5 +1,6 @@
 #include "archive.h"
 
+#include <backup_common/convert/unpack.h>
 #include <backup_common/kit/custom.h>
 #include <backup_common/kit/import.h>
 #include <backup_common/kit/journal.h>
@@ -31,6 +32,13 @@ struct Outcome {
 Outcome Run(axo_proc::Execute program) {
   const std::string said = str::Trim(program.Str());
   return {program.Result(), said};
+}
+
+/// An archive that doesn't fit isn't judged. Goes on after any other outcome.
+Outcome RunConverter(const StringVector& line) {
+  const Outcome outcome = Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr));
+  if (outcome.said.find(convert::NoRoom().what()) != std::string::npos) throw convert::NoRoom();
+  return outcome;
 }
 
 Outcome Run(const StringVector& line) {
@@ -66,7 +74,7 @@ Source Importer::Recognize(const std::string& archive) const {
   if (Run({"sbin/tvotar", "--extract", archive, "--list-only", ".system"}).status == 0) return {};
   for (const auto& [panel, program] : backup2::GetExternalConvertors()) {
     AXO_LOG(logger, INFO, "Extract username from archive. Try %s", panel.c_str());
-    const Outcome outcome = Run({program, "--archive", archive, "--get-username"});
+    const Outcome outcome = RunConverter({program, "--archive", archive, "--get-username"});
     if (outcome.status != 0) continue;
     AXO_LOG(logger, INFO, "Backup created from %s", panel.c_str());
     return {panel, program, Names(outcome.said)};
@@ -107,7 +115,7 @@ void Importer::Store(const Source& source, const std::string& archive, const std
     const bool single = !owner.empty() && source.panel == "Plesk";
     StringVector line{source.program, "--put", "--archive", archive, "--user", single ? owner : user};
     if (single) line.insert(line.end(), {"--admin", "--single"});
-    Check(Run(line), CantConvert);
+    Check(RunConverter(line), CantConvert);
   }
   journal.RemoveItem();
 }

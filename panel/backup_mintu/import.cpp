@@ -1,5 +1,6 @@
 #include "import.h"
 
+#include <backup_common/kit/import.h>
 #include <backup_common/kit/report.h>
 #include <libaxo/axoaccess_site.h>
 #include <libaxo/axoclient.h>
@@ -11,7 +12,6 @@
 #include <libaxo/axostream.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <iostream>
 #include <stdexcept>
 
@@ -25,7 +25,6 @@ axo_log::Module logger("main", "panvera");
 const std::string Manager = "panvera", Program = "backup2_load";
 
 constexpr long long LargestLogin = 1 << 20;
-constexpr std::uintmax_t KeptFree = 1 << 30;
 constexpr size_t LongestReason = 1000;
 constexpr char NoRoom[] = "There is no room for this backup on the server";
 
@@ -54,6 +53,16 @@ std::uintmax_t SizeOf(const std::string& url) {
 
 }  // namespace
 
+void CheckRoom(const std::string& folder, std::uintmax_t size) {
+  if (size > backup2::RoomIn(folder)) throw std::runtime_error(NoRoom);
+}
+
+void Report(const std::string& name, const std::string& caller, const std::exception& error) {
+  const auto* known = dynamic_cast<const axo_err::Error*>(&error);
+  backup2::SaveDataReport(name, caller, caller, "get_data",
+                          (known ? *known : axo_err::Error("upload_critical", "", error.what())).xml());
+}
+
 Place::Place(const std::string& prefix) {
   const auto [above, name] = axo_file::SplitPath(prefix);
   const axo_file::Attrs closed(0700, 0, 0);
@@ -79,39 +88,40 @@ int Import::Answer(const char* program, const Make& make) {
     const tvo_cgi::Cgi cgi(program, Manager);
     CheckSender(cgi);
     const auto import = make(cgi);
-    const bool done = import->Run([&] { background.ReadRequest(); });
-    if (!done && background.IsAlone()) {
-      const std::string caller = cgi.auth().name;
-      backup2::SaveFileReport(caller, caller, import->reply_["error_type"] + " " + import->reply_["error_value"], 1);
-      backup2::FinalizeReport(caller, "import");
-    }
-    const std::string answer = import->HandOver();
-    background.ReadRequest();
-    std::cout << answer << std::flush;
-  } catch (const std::exception& error) {
-    AXO_LOG(logger, ERROR, "%s", error.what());
-    const axo_xml::Xml document;
-    document.GetRoot().AppendChild("error", error.what());
-    background.ReadRequest();
-    std::cout << "Content-Type: text/xml\n\n" << document.Str() << std::flush;
+    import->Run([&] { background.ReadRequest();
+  });
+  if (background.IsAlone()) {
+    import->HandOverAlone();
+    return 0;
   }
-  return 0;
+  const std::string answer = import->HandOver();
+  background.ReadRequest();
+  std::cout << answer << std::flush;
 }
+catch (const std::exception& error) {
+  AXO_LOG(logger, ERROR, "%s", error.what());
+  const axo_xml::Xml document;
+  document.GetRoot().AppendChild("error", error.what());
+  background.ReadRequest();
+  std::cout << "Content-Type: text/xml\n\n" << document.Str() << std::flush;
+}
+return 0;
+}  // namespace backup_import
 
-bool Import::Run(const std::function<void()>& all_read) {
+void Import::Run(const std::function<void()>& all_read) {
   reply_ = {{"out", "html"}, {"func", form_}, {"sok", "ok"}};
   try {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
     Admit();
     place_ = std::make_unique<Place>(Prefix());
     cgi_.SetTmpDir(place_->path());
+    CheckRoom(place_->path(), str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));
     StringList names;
     cgi_.GetParams(names);
     all_read();
     for (const std::string& name : names) reply_[name] = cgi_.Param(name);
     for (const char* ours : {"restore_user", "error_type", "error_value"}) reply_.erase(ours);
-    Begin();
-    return true;
+    return Begin();
   } catch (const axo_err::Error& error) {
     Explain(error);
   } catch (const std::exception& error) {
@@ -121,7 +131,6 @@ bool Import::Run(const std::function<void()>& all_read) {
   }
   reply_.insert({"error_type", "upload_critical"});
   reply_["error_value"] = Printable(reply_["error_value"]);
-  return false;
 }
 
 void Import::Explain(const axo_err::Error& error) {
@@ -166,9 +175,8 @@ void Import::FromAddress() {
   if (value && value.Str() == "on") throw axo_err::Error("fileaxo", "upload_link");
 
   const std::string url = cgi_.Param("url"), path = InPlace(FileName());
-  const std::uintmax_t free = std::filesystem::space(place_->path()).available;
-  const std::uintmax_t room = free > KeptFree ? free - KeptFree : 1;
-  if (SizeOf(url) > room) throw std::runtime_error(NoRoom);
+  const std::uintmax_t room = backup2::RoomIn(place_->path());
+  CheckRoom(place_->path(), SizeOf(url));
   try {
     axo_stream::OutStream out(path, std::ios_base::trunc);
     axo_rpc::HttpQuery().SetMaxSize(room).Get(url, out);
@@ -190,19 +198,28 @@ std::string Import::LogIn(const std::function<bool(long long)>& suits) const {
 }
 
 std::string Import::HandOver() const {
-  StringMap reply = reply_;
   try {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
   } catch (const std::exception&) {
-    // The session has ended during a long import. What he asked for is done all the same.
-    if (place_ && !reply.contains("error_type")) {
-      for (const char* name : {"auth", "func", "out"}) reply.erase(name);
-      reply["su"] = cgi_.auth().name;
-      axo_client::Local(Manager, Program).Query("func=" + form_, reply);
-    }
+    HandOverAlone();  // the session has ended during a long import
   }
+  StringMap reply = reply_;
   reply["auth"] = cgi_.auth().session;  // else the panel only asks whether he meant it
   return cgi_.Query(reply);
+}
+
+void Import::HandOverAlone() const {
+  if (!place_) return;  // he was never let in
+  const std::string caller = cgi_.auth().name;
+  StringMap reply = reply_;
+  for (const char* name : {"auth", "func", "out"}) reply.erase(name);
+  reply["su"] = caller;
+  try {
+    axo_client::Local(Manager, Program).Query("func=" + form_, reply);
+  } catch (const std::exception& error) {
+    Report(caller, caller, error);
+    backup2::FinalizeReport(caller, "import");
+  }
 }
 
 }  // namespace backup_import

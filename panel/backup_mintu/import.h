@@ -4,6 +4,7 @@
 #include <tvocgi/tvocgi.h>
 
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <string>
@@ -24,6 +25,13 @@ class Place {
   std::unique_ptr<axo_file::TmpDir> folder_;
   axo_file::Lock alive_;
 };
+
+/// There is no room for a backup of that size in the folder of an import: throws std::runtime_error with words for the
+/// user.
+void CheckRoom(const std::string& folder, std::uintmax_t size);
+
+/// The report of `caller` tells, in the words of the pages, why something wasn't imported.
+void Report(const std::string& name, const std::string& caller, const std::exception& error);
 
 /// What both programs do. The rest is what makes them different.
 class Import {
@@ -65,12 +73,15 @@ class Import {
   StringMap reply_;  // what the form's function gets
 
  private:
-  /// False when nothing was imported; the reply tells why.
-  bool Run(const std::function<void()>& all_read);
+  /// The reply tells when nothing was imported, and why.
+  void Run(const std::function<void()>& all_read);
   void Begin();
   void FromAddress();
   void Explain(const axo_err::Error& error);
+  /// The form's function goes on; returns its answer.
   std::string HandOver() const;
+  /// The same when nobody can read the answer: his report has what it would tell.
+  void HandOverAlone() const;
 
   const std::string form_, low_level_;
   std::unique_ptr<Place> place_;

@@ -10,7 +10,6 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostream.h>
 
-#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -77,6 +76,11 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
   return session;
 }
 
+std::uintmax_t RoomIn(const std::string& folder) {
+  const std::uintmax_t free = std::filesystem::space(folder).available;
+  return free > KeptFree ? free - KeptFree : 1;
+}
+
 bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {
   std::string session = log_in();
   if (session.empty()) return false;
@@ -93,8 +97,7 @@ bool FetchBackup(const std::string& url, const std::function<std::string()>& log
     MakeBeside(file, [&](const std::string& fresh) {
       axo_stream::OutStream out(fresh, std::ios_base::trunc);
       // Whoever imports names the server, which may send without end.
-      const std::uintmax_t free = std::filesystem::space(fresh).available;
-      const std::uintmax_t room = free > KeptFree ? free - KeptFree : 1;
+      const std::uintmax_t room = RoomIn(fresh);
       axo_rpc::HttpQuery().SetPeerKey(key).SetMaxSize(room).Get(address + "?auth=" + str::url::Encode(session), out);
       out.Close();
       if (!out || static_cast<std::uintmax_t>(axo_file::Info(fresh).Size()) >= room)

@@ -1,11 +1,11 @@
 #include "existing.h"
 
 #include <backup_common/kit/names.h>
-#include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
 #include <backup_common/kit/storage.h>
 #include <backup_common/kit/token.h>
+#include <backup_mintu/import.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
@@ -46,7 +46,7 @@ class Takeover {
       TakeFiles(name, info, name.find('#') == std::string::npos);
     } catch (const std::exception& error) {
       AXO_LOG(logger, WARNING, "Cant process info: %s: %s", name.c_str(), error.what());
-      backup2::SaveFileReport(name, caller_, error.what(), 1);
+      Report(name, caller_, error);
     }
   }
 
@@ -57,6 +57,7 @@ class Takeover {
     const auto token = settings_.storage().find("BACKUP_TOKEN");
     backup2::BackupToken given(token == settings_.storage().end() ? "" : token->second);
     given.DropParam("arch_password");  // they are encrypted already
+    given.SetParam("copy", "yes");     // the administrator keeps his own files
     return backup2::GetStorage(given);
   }
 

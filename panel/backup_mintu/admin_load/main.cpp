@@ -14,6 +14,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <unistd.h>
 
 #include "existing.h"
 
@@ -50,6 +51,7 @@ class AdminImport : public backup_import::Import {
     const std::string path = backup2::GetLocalBackupPath(axo_file::RealPath(given));
     StringVector archives;
     if (axo_file::Info(path).IsDir()) {
+      backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
       StringVector infos;
       for (axo_file::Dir dir(path); dir.Read();)
         if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
@@ -63,7 +65,10 @@ class AdminImport : public backup_import::Import {
     }
     Each(archives, [&](const std::string& archive) {
       const std::string own = InPlace(axo_file::Name(archive));
-      backup2::Link(archive, own);
+      if (link(archive.c_str(), own.c_str()) != 0) {  // it lies on another disk
+        backup_import::CheckRoom(InPlace(""), static_cast<std::uintmax_t>(axo_file::Info(archive).Size()));
+        axo_file::CopyFile(archive, own);
+      }
       Take(own);
       axo_file::RemoveFile(own);
     });
@@ -100,9 +105,12 @@ class AdminImport : public backup_import::Import {
     for (const std::string& item : items) try {
         step(item);
       } catch (const axo_err::Error& error) {
-        if (++failed == items.size()) throw;
+        if (++failed == items.size()) {
+          backup2::FinalizeReport(cgi_.auth().name, "import");  // with those before it
+          throw;
+        }
         AXO_LOG(logger, ERROR, "'%s' is not processed: %s", item.c_str(), error.what());
-        backup2::SaveFileReport(axo_file::Name(item), cgi_.auth().name, error.what(), 1);
+        backup_import::Report(axo_file::Name(item), cgi_.auth().name, error);
       }
   }
 

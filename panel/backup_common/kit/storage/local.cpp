@@ -38,7 +38,8 @@ bool HasRoom(const std::string& folder, const std::string& file) {
 
 }  // namespace
 
-LocalStorage::LocalStorage(const BackupToken& token) : Storage(token), root_(token.GetParam("path")) {}
+LocalStorage::LocalStorage(const BackupToken& token)
+    : Storage(token), root_(token.GetParam("path")), copies_(token.GetParam("copy") == "yes") {}
 
 bool LocalStorage::Put(const std::string& name, const std::string& local) {
   const std::string stored = axo_file::ConcatPath(root_, name);
@@ -46,7 +47,7 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
   const bool plain = SkipEncrypt(name);
   const bool same = axo_file::Info(local).IsSame(axo_file::Info(stored, axo_file::IgnoreMissed));
   // A second name needs no room.
-  const bool linked = same || (plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);
+  const bool linked = same || (!copies_ && plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);
   if (!linked) {
     if (!HasRoom(axo_file::SplitPath(stored).first, local)) return false;
     MakeBeside(stored, [&](const std::string& fresh) {

@@ -21,6 +21,7 @@ class LocalStorage final : public Storage {
 
  private:
   const std::string root_;
+  const bool copies_;  // whether the local files stay somebody else's
 };
 
 }  // namespace backup2
