@@ -91,6 +91,16 @@ TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
   // The other panel puts the backup together meanwhile.
   Load("bob", "-m 0.5 -F type=type_manager -F user=ann -F password=ann-secret -F manager=" + PanelUrl);
   ExpectCame("without a browser");
+
+  // A slow server has nothing for him. Nobody reads the answer, so the report tells.
+  InPanel(
+      "(setsid python3 -c 'import socket, time; server = socket.create_server((\"127.0.0.1\", 8001))\n"
+      "while True:\n client = server.accept()[0]; client.recv(9999); time.sleep(1)\n"
+      " client.sendall(b\"HTTP/1.0 200 OK\\r\\n\\r\\nnothing\"); client.close()' >/dev/null 2>&1 &)");
+  ASSERT_TRUE(Soon("ss -ltn", "127.0.0.1:8001"));
+  Load("bob", "-m 0.5 -F type=type_url -F url=http://127.0.0.1:8001/");
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.bob.xml", "local_extract_username_failed"));
+  EXPECT_THAT(Must("backup2.report su=bob"), HasSubstr("no backup that the panel can read"));
 }
 
 TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
@@ -116,11 +126,14 @@ TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
                     index = "var/backup/panvera/ann/" + day;
   InPanel("cp -r /srv/all/ann/" + day + " /srv/old; mv " + index + " /srv/index; rm -r /srv/all/ann/" + day);
   EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("<h1"));
+  EXPECT_EQ(InPanel("stat -c %U /srv/old/* | sort -u").text, "root\n");  // they are still the administrator's
   EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
             "");
   InPanel("rm -f /var/www/ann/data/a.txt; sbin/restore2 --user ann --report-owner root --date " + day);
   EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "hers\n");
 
+  Load("root", "-F type=type_local -F local=/srv/old");
+  EXPECT_THAT(Must("backup2.report"), HasSubstr("has a backup of ann from " + day + " already"));
   InPanel("printf '\\nkey_hash=other' >>/srv/old/*.info");
   EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("another archive password"));
 }
