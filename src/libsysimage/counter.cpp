@@ -48,7 +48,7 @@ void Cache::Flush() {
   for (const auto& [key, counters] : counters_)
     for (const auto& [name, value] : counters)
       if (IsWord(key) && IsWord(name)) text += key + " " + name + " " + str::Str(value.Val()) + "\n";
-  axo_file::Write(Path, text);
+  axo_file::Replace(Path, text);
 }
 
 bool Cache::HasCounter(const std::string& key, const std::string& name) {

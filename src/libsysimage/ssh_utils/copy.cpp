@@ -28,6 +28,7 @@ std::uint64_t Stream(const StringVector& arguments, SSH& ssh, const std::string&
 // rsync splits the line of its remote shell at blanks itself.
 int Rsync(std::string local, const std::string& list, const std::string& host, const std::string& shell,
           const std::string& remote, const std::string& options) {
+  if (host.starts_with('-')) throw axo_err::Value("host", host);  // ssh would take it for an option
   if (local.empty()) local = axo_file::GetCurrentDir();
   const std::string name = host.find(':') == std::string::npos ? host : "[" + host + "]";
   return axo_proc::Execute("rsync -avrs " + options + " -e " + Escape(shell) + " --files-from=" + Escape(list) +
