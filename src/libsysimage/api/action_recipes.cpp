@@ -3,6 +3,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
+#include <libaxo/axothread.h>
 #include <libsysimage/api/repo_pages.h>
 #include <libsysimage/recipes.h>
 #include <tvoapi/autotask.h>
@@ -41,8 +42,11 @@ constexpr char Sample[] = R"(#!/bin/sh
 echo "Hello World!"
 )";
 
+// Without the setting every path would begin at "/".
 std::string RecipeDir() {
-  return axo_cf::GetPath("recipedir");
+  const std::string path = axo_cf::GetPath("recipedir");
+  if (path.empty()) throw axo_err::Error("config", "path", "recipedir");
+  return path;
 }
 
 std::string LocalPath(const std::string& name) {
@@ -196,12 +200,13 @@ class RecipeAxo : public tvo_api::StdListAction {
   // Saves without leaving the form, which shows how it went.
   void Apply(Session& ses) const {
     try {
-      Save(ses);
-      ses.NewNode("filename_old", ses.Param("filename"));
+      // Customers send no file name.
+      ses.NewNode("filename_old", Save(ses).substr(std::string(LocalRepo).size() + 2));
       ses.NewNode("remote_repository", "");
       ses.NewNode("savetime", axo_date::DateTime().AsDateTime());
       ses.NewNode("saveerror_trigger", "");
     } catch (const axo_err::Error& e) {
+      axo_job::Rollback();  // the request goes on, and would make the half of it final
       ses.NewNode("savetime", "");
       ses.NewNode("saveerror_trigger", "on");
       ses.NewNode("saveerror", e.type() == "exists" ? "saveerror_exists_" + e.object() : "saveerror_other");
@@ -233,7 +238,6 @@ class RecipeAxo : public tvo_api::StdListAction {
     const std::string name = admin ? ses.Param("filename") : is_new ? GenFileName() : old_name;
     if (name.empty()) throw axo_err::Value("filename", "");
     if (!ostemplate::IsEntryName(name)) throw axo_err::Value("filename", "/");
-    if (RecipeDir().empty()) throw axo_err::Error("config", "path", "recipedir");
 
     RecipeInfo info;
     info.id = std::string(LocalRepo) + "__" + name;
@@ -243,6 +247,9 @@ class RecipeAxo : public tvo_api::StdListAction {
     Manage catalogue = Catalogue();
     RecipeList all;
     catalogue.List(all, nullptr);
+    // Of two requests that found the same name free, the second one is refused.
+    static axo_thread::SafeLock files;
+    const axo_thread::SafeSection section(files);
     if (is_new) {
       AssertNew(info, name, all);
       const axo_file::Attrs own(0700);
@@ -256,14 +263,15 @@ class RecipeAxo : public tvo_api::StdListAction {
         throw axo_err::Access("recipe", info.id);
       if (name != old_name) {
         if (axo_file::Exists(info.path)) throw axo_err::Exists("file", name);
-        ses.NewNode("elid", info.id);
         catalogue.DeleteLocalParams(info.id);
-        if (old != all.end()) MoveParams(catalogue, old->second, info.id);
+        if (old != all.end()) CopyParams(catalogue, old->second, info.id);
         if (ostemplate::IsEntryName(old_name)) new axo_job::RemoveFile(LocalPath(old_name));
+        catalogue.DeleteLocalParams(old_id);  // last: a file without them is open to everybody
       }
     }
-    new axo_job::CreateFile(info.path, info.content);
     if (!admin && is_new) catalogue.SetOwner(info.id, ses.auth.name());
+    new axo_job::CreateFile(info.path, info.content);
+    if (!is_new && name != old_name) ses.NewNode("elid", info.id);
     return info.id;
   }
 
@@ -276,10 +284,9 @@ class RecipeAxo : public tvo_api::StdListAction {
   }
 
   // Without them a recipe for administrators would be open to everybody under its new name.
-  static void MoveParams(Manage& catalogue, const RecipeInfo& from, const std::string& to) {
+  static void CopyParams(Manage& catalogue, const RecipeInfo& from, const std::string& to) {
     if (from.access != AccessLevel::Any) catalogue.SetAccessLevel(to, from.access);
     if (!from.owner.empty()) catalogue.SetOwner(to, from.owner);
-    catalogue.DeleteLocalParams(from.id);
   }
 };
 

@@ -92,9 +92,12 @@ void Manage::GetFromDir(const std::string& path, const std::string& repo, Recipe
 bool Manage::GetFromRepos(RecipeList& list, StringSet* failed) const {
   RecipeRepo repos;
   const std::string path = recipe_dir + "/repo", builtin = path + "/" + ostemplate::BuiltinRepo;
-  if (!axo_file::Exists(builtin) && std::time(nullptr) - first_fetch >= FirstFetchPause) {
+  std::time_t last = first_fetch;
+  const std::time_t now = std::time(nullptr);
+  // One request fetches; the others meanwhile show what is there.
+  if (!axo_file::Exists(builtin) && now - last >= FirstFetchPause && first_fetch.compare_exchange_strong(last, now)) {
     repos.UpdateCache(path, true, nullptr);
-    if (!axo_file::Exists(builtin)) first_fetch = std::time(nullptr);
+    first_fetch = axo_file::Exists(builtin) ? 0 : std::time(nullptr);
   }
   bool all = true;
   for (const auto& [id, repo] : repos.repos) {
@@ -122,12 +125,15 @@ bool Manage::List(RecipeList& list, StringSet* failed) const {
 RecipeInfoPtr Manage::GetById(const std::string& id, bool with_content) const {
   std::string name = id;
   const std::string repo = str::GetWord(name, "__");
-  const std::string written = recipe_dir + (repo == LocalRepo ? "/local/" : "/repo/" + repo + "/") + name;
-  if (!ostemplate::IsEntryName(repo) || !ostemplate::IsEntryName(name)) throw axo_err::Error("read", "file", written);
+  const std::string folder = recipe_dir + (repo == LocalRepo ? "/local" : "/repo/" + repo);
+  const std::string written = folder + "/" + name;
+  if (!ostemplate::IsEntryName(repo) || !ostemplate::IsEntryName(name) ||
+      (repo != LocalRepo && !RecipeRepo().repos.contains(repo)))
+    throw axo_err::Error("read", "file", written);
   const std::string path = axo_file::RealPath(written);
   const axo_file::Info file(path, axo_file::NoFollow | axo_file::IgnoreMissed);
-  // An archive may bring links to any file of the server.
-  if (!file.IsFile() || !axo_file::IsChild(recipe_dir, path)) throw axo_err::Error("read", "file", path);
+  // An archive may bring links to any file of the server, and to customers' own recipes.
+  if (!file.IsFile() || !axo_file::IsChild(axo_file::RealPath(folder), path)) throw axo_err::Error("read", "file", path);
 
   auto info = std::make_shared<RecipeInfo>(Describe(id, repo, path, file));
   SetMethod(*info);
