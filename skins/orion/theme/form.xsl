@@ -54,7 +54,7 @@
           </xsl:call-template></button>
         </xsl:if>
         <xsl:for-each select="metadata/form/buttons/button">
-          <button name="clicked_button" value="{@name}" class="do-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="concat('msg_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></button>
+          <button name="clicked_button" value="{@name}" class="do-{@name}"><xsl:if test="@type = 'setvalues'"><xsl:attribute name="type">button</xsl:attribute><xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute><xsl:attribute name="data-refresh">yes</xsl:attribute></xsl:if><xsl:call-template name="word"><xsl:with-param name="name" select="concat('msg_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></button>
         </xsl:for-each>
         <xsl:if test="@return"><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name"><xsl:choose><xsl:when test="metadata/form/@nosubmit = 'yes'">msg_back</xsl:when><xsl:otherwise>msg_cancel</xsl:otherwise></xsl:choose></xsl:with-param></xsl:call-template></a></xsl:if>
       </p>

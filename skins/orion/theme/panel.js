@@ -252,6 +252,7 @@ const prepare = form => {
       for (const field of again ? [button.previousElementSibling, again] : all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
     });
   }
+  for (const button of all('[data-refresh]', form)) button.addEventListener('click', () => refresh(button));
   form.addEventListener('change', event => {
     apply();
     if (event.target.dataset.check) check(event.target);

@@ -123,6 +123,9 @@ class RecipeAxo : public tvo_api::StdListAction {
     AssertAccess(ses);
     const auto encodings = ses.NewSelect("encoding");
     for (const char* name : {Utf8, Windows}) encodings.AppendChild("val", name);
+    const auto errors = ses.NewSelect("saveerror");
+    for (const char* name : {"saveerror_other", "saveerror_exists_file", "saveerror_exists_recipe"})
+      errors.AppendChild("msg", name);
     std::string encoding = Utf8;
     if (elid.empty()) {
       ses.NewNode("filename", GenFileName());

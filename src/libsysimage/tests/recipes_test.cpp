@@ -37,7 +37,8 @@ struct Recipes : testkit::Secluded {
     WriteFile("src/main.sh", Script("hello"));
     WriteFile("src/plain.sh", "echo\n");
     WriteFile("src/below/deep.sh", Script("deep"));
-    Must("ln -s /etc/shadow src/shadow && ln -s main.sh src/link.sh && tar -C src -czf site/a:b.tar.gz .");
+    Must("ln -s /etc/shadow src/shadow && ln -s main.sh src/link.sh && ln -s ../../local/own.ps1 src/own");
+    Must("tar -C src -czf site/a:b.tar.gz .");
     WriteFile("etc/ostemplates.conf", "Repo recipes m1 " + Site + "a:b.tar.gz\n");
   }
   void TearDown() override { axo_job::Rollback(); }
@@ -66,7 +67,7 @@ TEST_F(Recipes, ComeFromArchivesAndFromHere) {
   EXPECT_EQ(recipes.GetById("m1__plain.sh", false)->name, "");
   EXPECT_FALSE(recipes.Exists("m1__plain.sh"));
   EXPECT_TRUE(recipes.Exists("m1__main.sh"));
-  for (const char* id : {"m1__shadow", "m1__below", "m1__none", "m1", "", "..__metadata.xml", "m1__../m1/main.sh"})
+  for (const char* id : {"m1__shadow", "m1__below", "m1__none", "m1", "", "..__metadata.xml", "m1__../m1/main.sh", "m1__own", "m2__main.sh"})
     EXPECT_EQ(Caught([&] { recipes.GetById(id, true); }), "read file") << id;
 
   EXPECT_EQ(recipes.FindByName("hello", {"unix", "windows"}, false)->id, "#local__own.ps1");

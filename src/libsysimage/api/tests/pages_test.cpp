@@ -125,6 +125,16 @@ TEST_F(TemplatePages, RecipesBelongToTheirWriters) {
   EXPECT_EQ(save(bob, "his_own", "&filename_old=recipe_1&elid=" + his), "");
   EXPECT_EQ(ReadFile("recipes/local/recipe_1"), Recipe("his_own"));
 
+  // Saved without leaving the form: a refusal shows there and leaves the recipe as it was.
+  const auto apply = [&](const std::string& text) {
+    return bob.Ask("func=recipeaxo.edit&sv_field=apply&filename_old=recipe_1&elid=" + his + "&" +
+                   Query({{"fdata", text}}));
+  };
+  EXPECT_EQ(Text(apply("no header"), "/doc/saveerror"), "saveerror_other");
+  EXPECT_EQ(ReadFile("recipes/local/recipe_1"), Recipe("his_own"));
+  EXPECT_EQ(Text(apply(Recipe("his_own")), "/doc/filename_old"), "recipe_1");
+  EXPECT_EQ(names(bob), "his_own|hello");
+
   // Its access goes with a recipe that gets another name.
   EXPECT_EQ(Error(ann.Ask("func=recipeaxo.props&sok=ok&access=admin&elid=%23local__ours.sh")), "");
   EXPECT_EQ(save(ann, "ours", "&filename=new.bat&filename_old=ours.sh&encoding=WINDOWS-1251&elid=%23local__ours.sh"),
