@@ -62,7 +62,10 @@ SshKeyThread ApplyJob::Node(const ThreadInfo& info, const std::string& identity_
 }
 
 void ApplyJob::Start(const StringVector& nodes) {
+  StringSet known;
   for (const auto& node : nodes) {
+    // Two at work on one host's keys would each take the other's half for the former ones.
+    if (!known.insert(node).second) continue;
     const auto info = std::make_shared<ThreadInfo>();
     info->id = str::Str(static_cast<long>(threads_.size()));
     info->node = node;
