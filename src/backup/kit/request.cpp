@@ -153,6 +153,9 @@ Storage UsableStorage(const Session& ses, const std::string& id) {
 
 void StartRunner(Session& ses, const std::string& program, const std::string& id, const std::string& queue,
                  const StringVector& params) {
+  // A task's arguments are lines. A second one would be an option of root's runner.
+  for (const auto& param : params)
+    if (param.find('\n') != std::string::npos) throw axo_err::Value("longtask_param", param);
   StringVector all{"-m", tvo_api::GetAxoName()};
   all.insert(all.end(), params.begin(), params.end());
   axo_task::LongTask(program, id, queue).SetParams(all).Start(axo_task::AtCommit | axo_task::Reenter);

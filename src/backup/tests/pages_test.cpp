@@ -3,6 +3,7 @@
 #include <kit/panel.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
 
 #include <filesystem>
@@ -149,6 +150,7 @@ TEST_F(OldBackups, AnAdministratorHasTheCustomersDataAndNotTheServers) {
   EXPECT_EQ(Call("backup.plan.datafilter.edit sok=ok plid=night include=on type=files filename=/etc" + as).code, 1);
   EXPECT_EQ(Call("backup.plan.datafilter.edit sok=ok plid=night include=on type='*' allnames=all" + as).code, 1);
   EXPECT_EQ(Call("backups.upload sok=ok storage=1" + as).code, 1);
+  EXPECT_EQ(Call("backup.storages.edit sok=ok elid=1 name=here path=/srv/here search_backups=on" + as).code, 1);
   Must("backups.new sok=ok storage=1" + as);
   EXPECT_EQ(Texts("backup.plan.datafilter elid=-admin-eve", "/doc/elem/*[name()='type' or name()='include']"),
             "*|on|files|off|admin|off");
@@ -179,6 +181,11 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
   Must("backupdata.files.restore sok=ok version=" + Full + " " + site);
   EXPECT_TRUE(Soon(runs, "--backup " + Full + " --data " + item + " --file /var/www/bob/data/site restorefiles"));
   EXPECT_EQ(Call("backupdata.files.restore sok=ok version= " + site).code, 1);
+  EXPECT_EQ(Call("backupdata.files.restore sok=ok version=" + Full + " elid=" + str::hex::Encode("/x\n--settings\n/y") +
+                 " " + way + "/" + item + "'")
+                .code,
+            1)
+      << "options for root's runner";
   // The second item's id has a comma.
   Must("backupdata.restore sok=ok behavior=skip_existant version=" + Full + " elid='" + item +
        ", scheduler-1, 2 * * * date-bob-'");
