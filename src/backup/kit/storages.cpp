@@ -168,6 +168,7 @@ void StorageList::Check::Set(Session& ses, const std::string& elid) const {
 void StorageList::Edit::Get(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (!for_users_) CutField(ses, "userlevel");
+  if (ses.auth.level() < axo_access::Super) CutField(ses, "search_backups");
   if (elid.empty()) {
     CutAllMissedFields(ses);
     const std::string kind = ses.Param("type");
@@ -232,8 +233,13 @@ void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
   const std::string name = NameParam(ses, "name");
   StringMap settings = GetStorageParams(ses, kind), old = storage.settings();
   if (kind == "local") CheckPath(ses, storage, settings["path"]);
-  for (auto& [param, value] : settings)
-    if (value.empty() && IsSecret(param)) value = old[param];
+  const bool moved = settings.contains("url") && settings["url"] != old["url"];
+  for (auto& [param, value] : settings) {
+    if (!value.empty() || !IsSecret(param)) continue;
+    // Whoever runs the server at a new address would read the secret of the old one.
+    if (moved && !old[param].empty()) throw axo_err::Value(param, value);
+    value = old[param];
+  }
   if (GetBuild().machines)
     for (const auto& [param, value] : settings)
       if (value.empty()) throw axo_err::Value(param, value);
@@ -270,6 +276,8 @@ void StorageList::Edit::FindArchives(Session& ses, const Storage& storage) const
 
 void StorageList::Edit::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  // What is restored from backups that lie there becomes root's doing, as with an upload.
+  if (ses.Checked("search_backups")) RequireSuper(ses, "field", "search_backups");
   if (elid.empty()) CheckNameUniq(ses);
   Storage storage = elid.empty() ? Storage() : Storage(elid);
   const StringMap before = storage.settings();
