@@ -56,15 +56,19 @@ void Register(const Found& found, const std::string& storage) {
   const StringMap known = KnownArchives(found.id, backup_system::SuperAuth());
   Backup backup =
       known.empty() ? Backup(found.id, found.plan, found.plantype, found.type, found.parent) : Backup(found.id, false);
+  StringSet again;
   for (const auto& path : found.listings) {
-    const auto archive = known.find(Listing(path).data.Id());
-    if (archive == known.end()) {
-      backup.AddList(path);
+    if (const std::string id = Listing(path).data.Id(); known.contains(id)) {
+      again.insert(id);
     } else {
-      Listing listing = backup.FindListing(archive->second);
-      listing.data.AddStorage(storage);
-      listing.Save();
+      backup.AddList(path);
     }
+  }
+  // By the item, since many have no archive.
+  for (Listing& listing : again.empty() ? std::list<Listing>() : backup.GetListings(backup_system::SuperAuth())) {
+    if (!again.contains(listing.data.Id())) continue;
+    listing.data.AddStorage(storage);
+    listing.Save();
   }
   backup.UpdateDataCache();
 }
