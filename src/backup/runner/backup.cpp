@@ -99,25 +99,34 @@ bool BackupRun::Claim() {
   std::vector<Storage> claimed;
   bool is_free = true;
   for (const Storage& storage : storages_) {
-    if (!storage.IsAvailable()) {
+    try {
+      if (!storage.IsAvailable()) throw EBackup("no_storage_available", storage.id());
+      StringList names;
+      storage.Listing("/", names);
+      is_free = std::find(names.begin(), names.end(), folder) == names.end();
+      if (!is_free) break;
+      storage.Upload(claim.path, folder + "/");
+      claimed.push_back(storage);
+      names.clear();
+      storage.Listing(folder + "/", names);
+      is_free = names.size() == 1;
+      if (!is_free) break;
+      down_.erase(storage.id());
+    } catch (const axo_err::Error& e) {  // the others may be fine
+      AXO_LOG(logger, WARNING, "Storage %s can't be claimed: %s", storage.id().c_str(), e.what());
       down_[storage.id()] = time(nullptr);
-      continue;
     }
-    StringList names;
-    storage.Listing("/", names);
-    is_free = std::find(names.begin(), names.end(), folder) == names.end();
-    if (!is_free) break;
-    storage.Upload(claim.path, folder + "/");
-    claimed.push_back(storage);
-    names.clear();
-    storage.Listing(folder + "/", names);
-    is_free = names.size() == 1;
-    if (!is_free) break;
   }
-  if (is_free && claimed.empty()) throw EBackup("no_storage_available");
-  if (!is_free)
-    for (const Storage& storage : claimed) storage.Remove(folder + "/" + axo_file::Name(claim.path));
-  return is_free;
+  if (is_free && down_.size() == all_) throw EBackup("no_storage_available");
+  if (is_free) return true;
+  for (const Storage& storage : claimed) {
+    try {
+      storage.Remove(folder + "/" + axo_file::Name(claim.path));
+    } catch (const axo_err::Error& e) {
+      AXO_LOG(logger, WARNING, "A claim stays on storage %s: %s", storage.id().c_str(), e.what());
+    }
+  }
+  return false;
 }
 
 void BackupRun::ChooseId() {
