@@ -22,6 +22,17 @@ void KeepPlain(const std::string& folder, bool links) {
   if (find.Result() != 0) throw EBackup("extract_error", errors);
 }
 
+void MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {
+  if (to.Info(newname).IsMissed()) return from.Move(name, to, newname);
+  // From another file system it is a copy, which a full disk ends: the old one stays until that is whole.
+  const Folder beside = to.MkTmpFolder("restored", axo_file::Attrs(0700));
+  from.Move(name, beside, newname);
+  beside.Keep(true);  // as long as nothing else has the data
+  to.Remove(newname, true);
+  beside.Move(newname, to, newname);
+  beside.Keep(false);
+}
+
 void MoveOver(const Folder& from, const Folder& to) {
   StringVector names;  // first, since they go on the way
   for (auto dir = from.GetDir(); dir.Read();) names.push_back(dir.name());
@@ -31,8 +42,7 @@ void MoveOver(const Folder& from, const Folder& to) {
       MoveOver(from.GetFolder(name), to.GetFolder(name));
       continue;
     }
-    to.Remove(name, true);
-    from.Move(name, to, name);
+    MoveInto(from, name, to, name);
   }
   from.Info().GetAttrs().Set(to.fd());
 }

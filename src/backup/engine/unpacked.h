@@ -9,6 +9,10 @@ namespace backup_engine {
 /// takes the rights away that a file gives beyond those of its user.
 void KeepPlain(const std::string& folder, bool links);
 
+/// Moves a file, link or folder to where something else may stand, which goes once the new one is whole there.
+void MoveInto(const axo_file::safe::Folder& from, const std::string& name, const axo_file::safe::Folder& to,
+              const std::string& newname);
+
 /// Moves all that is in a folder into another one. Folders fill up those that are there and give them their rights,
 /// anything else replaces what is in the way; no link is followed.
 void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to);

@@ -125,9 +125,7 @@ void PutBack(const std::string& source, const std::string& target, const std::st
   if (info.IsDir()) return MoveOver(Folder(source), Open(target, owner, source));
   const auto [from, from_name] = axo_file::SplitPath(source);
   const auto [to, name] = axo_file::SplitPath(target);
-  const Folder folder = Open(to, owner, from);
-  folder.Remove(name, true);
-  Folder(from).Move(from_name, folder, name);
+  MoveInto(Folder(from), from_name, Open(to, owner, from), name);
 }
 
 std::string OwnerOf(const Data& item) {
