@@ -40,8 +40,6 @@ using backup_engine::backup_system::Data;
 using tvo_api::Session;
 using Listing = DataListing<Data>;
 
-const std::string Files = "files";
-
 /// One backup, or all of them for an empty id.
 void EachBackup(const std::string& id, const std::function<bool(const Backup&)>& visit) {
   if (!id.empty()) {
@@ -83,7 +81,7 @@ StringSet KnownIds(const Auth& who, const std::string& backup_id) {
 }
 
 void CheckType(const Session& ses, const CachedData& item) {
-  if (item.type() == Files) RequireSuper(ses, "data", item.Id());
+  if (IsServersOwn(item.typeonly())) RequireSuper(ses, "data", item.Id());
 }
 
 /// Where somebody stands among the files of an item.

@@ -50,10 +50,11 @@ std::string StorageName(const std::string& id) {
   return Storage::Exists(id) ? Storage(id).get("name") : "";
 }
 
-/// What the caller may take home or put back: the server's own files are for the highest administrators alone.
+/// What the caller may take home or put back: what is the server's own is for the highest administrators alone.
 std::list<CachedData> ItemsOf(const Session& ses, const Backup& backup) {
   auto items = backup.GetCachedData(MakeAuth(ses.auth));
-  if (ses.auth.level() < axo_access::Super) items.remove_if([](const auto& item) { return item.type() == "files"; });
+  if (ses.auth.level() < axo_access::Super)
+    items.remove_if([](const auto& item) { return IsServersOwn(item.typeonly()); });
   return items;
 }
 
