@@ -51,6 +51,18 @@ struct Summary {
   std::map<std::pair<std::string, int>, BackupView> views;
 };
 
+/// Once a failed request has given the listings back, what is known of them is read anew.
+class CacheAsBefore : public axo_job::SafeJob {
+ public:
+  explicit CacheAsBefore(std::string id) : id_(std::move(id)) {}
+
+ protected:
+  void onRollback() override { Backup(id_, false).UpdateDataCache(); }
+
+ private:
+  const std::string id_;
+};
+
 std::mutex summaries_lock;  // guards the summaries
 std::map<std::string, Summary> summaries;
 
@@ -329,13 +341,19 @@ void Backup::FillNamesForIds(const Auth& auth, const StringList& ids, StringMap&
 }
 
 void Backup::RemoveStorage(const std::string& storage) {
+  new CacheAsBefore(id_);  // before the listings' jobs, since it is undone after them
   axo_file::Lock lock;
   DoLock(lock, true);
   cache_.clear();
   has_items_ = true;
   Walk([&](const std::string& path) {
     DataListing<Data> listing(path);
-    if (listing.data.RemoveStorage(storage)) listing.Save();
+    if (listing.data.RemoveStorage(storage)) {
+      const axo_file::Tmp fresh(path);
+      listing.Save(fresh.path);
+      new axo_job::RemoveFile(path);
+      axo_file::Move(fresh.path, path);
+    }
     cache_.push_back(listing.data);
   });
   Save();

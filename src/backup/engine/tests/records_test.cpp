@@ -113,6 +113,9 @@ TEST_F(Records, ABackupKnowsItsItemsAndStorages) {
   EXPECT_EQ(Backup(First, true).GetCachedData(backup_system::SuperAuth()).size(), 2u);
   axo_job::Rollback();
   EXPECT_TRUE(Backup::Exists(First));
+  Backup(First, false).RemoveStorage("1");
+  axo_job::Rollback();
+  EXPECT_TRUE(Backup(First, false).IsInStorage("1"));
 }
 
 // A request's id becomes a path, and one broken record must not hide the others.
