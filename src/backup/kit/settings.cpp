@@ -40,7 +40,7 @@ struct BackupSettings : tvo_api::FormAction {
 
   void Set(Session& ses, const std::string&) const override {
     const std::string folder = ses.Param("backuptmpdir"), timeout = ses.Param("backuptimeout");
-    if (folder != axo_cf::GetPath("BackupTmpDir")) {
+    if (ses.Has("backuptmpdir") && folder != axo_cf::GetPath("BackupTmpDir")) {
       RequireSuper(ses, "path", "BackupTmpDir");
       // The one that it had at first lies in the installation.
       if (folder != DefaultTmpDir()) {

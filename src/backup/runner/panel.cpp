@@ -47,7 +47,7 @@ axo_xml::Xml InternalCall(const std::string& func, const StringMap& params) {
 }
 
 axo_xml::Xml InternalCall(const std::string& func, const std::string& params) {
-  return ClientQuery("func=" + func + "&" + params);
+  return ClientQuery("func=" + str::url::Encode(func) + "&" + params);
 }
 
 axo_xml::Xml GetBackupListXml(bool alldata) {
