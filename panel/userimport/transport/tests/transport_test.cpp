@@ -124,6 +124,12 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   testkit::Must("chown root homes/old/www/more && chmod 600 homes/old/www/more && chown games homes/new/www");
   EXPECT_THAT(copy(false), AllOf(testing::StartsWith("2"), HasSubstr("www/more: Cannot open: Permission denied")));
   EXPECT_EQ(Shell("ls /tmp/userimport.*").code, 2) << "the other server is as it was";
+
+  testkit::Must(
+      "chmod 644 homes/old/www/more && head -c 3000000 /dev/zero >homes/old/www/large && "
+      "mount -t tmpfs -o size=1m none homes/new && chown games homes/new");
+  EXPECT_THAT(copy(false), HasSubstr("www/large: Wrote only"));
+  EXPECT_EQ(Shell("ls homes/new/www/large").code, 2) << "a part would pass for the whole at the next copying";
 }
 
 }  // namespace
