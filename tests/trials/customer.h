@@ -95,15 +95,17 @@ class CustomerTest : public HostingTest {
     if (answer.GetNode("/doc/error")) throw std::runtime_error(func + " " + fields + ": " + answer.Str());
   }
 
+  static constexpr char Limits[] =
+      "limit_db=9&limit_db_users=9&limit_domains=9&limit_emaildomains=9&limit_emails=9&limit_ftp_users=9&"
+      "limit_webdomains=9&limit_email_quota=900&limit_cgi=on&limit_ssl=on&limit_php_mode_fcgi_nginxfpm=on&"
+      "limit_php_mode_mod=on&limit_php_mode_cgi=on";
+
   static void MakeCustomer() {
     ReachCore();
     Call("dnsparam", "usednssec=on");
     Call("preset.edit", "name=Small&limit_ssl=on");
-    Call(
-        "user.edit",
-        "name=amy&passwd=amy-secret&fullname=Amy Example&preset=Small&limit_db=9&limit_db_users=9&limit_domains=9&"
-        "limit_emaildomains=9&limit_emails=9&limit_ftp_users=9&limit_webdomains=9&limit_email_quota=900&limit_shell=on&"
-        "limit_cgi=on&limit_ssl=on&limit_php_mode_fcgi_nginxfpm=on&limit_php_mode_mod=on&limit_php_mode_cgi=on");
+    Call("user.edit",
+         "name=amy&passwd=amy-secret&fullname=Amy Example&preset=Small&limit_shell=on&" + std::string(Limits));
     for (const auto& [func, fields] : Customer) Call(func, std::string("su=amy&") + fields);
   }
 

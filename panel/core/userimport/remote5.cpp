@@ -21,7 +21,7 @@ using str::url::Encode;
 
 namespace {
 
-const std::string Program = "sbin/userimport", Queue = "userimport";
+const std::string Program = "sbin/userimport", Queue = "userimport", ParamsFile = "userimport_params";
 
 axo_client::Local Panel() {
   return {"panvera", "userimport"};
@@ -75,6 +75,18 @@ void WakeUnfinished() {
     if (!facts["file"].empty()) axo_file::RemoveFile(facts["file"]);
     tvo_api::InternalCall("user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
   });
+}
+
+void ContinueCopying() {
+  const StringSet never_begun = tvo_api::AwaitingRepair(Queue);
+  for (axo_file::Dir dir("var"); dir.Read();) {
+    if (!dir.HasPrefix(ParamsFile)) continue;
+    StringMap params;
+    userimport::BinParams("", ParamsFile).Get(dir.FullName(), params);
+    const std::string user = params["username"];
+    if (!user.empty() && !never_begun.contains(user) && !axo_task::IsRuning(Program, user, Queue))
+      axo_task::LongTask(Program, user, Queue).SetParam(dir.FullName()).Start(axo_task::Now | axo_task::Reenter);
+  }
 }
 
 void ImportAxo5Remote::CheckAccess(Session& ses) {
@@ -375,11 +387,12 @@ void ImportAxo5Remote::HandOver(Session& ses, const Source& source, const Accoun
                       {"root_auth", auth_id_},
                       {"remotehomedir", source.home_dir},
                       {"masterkey", axo_cf::GetPath("MasterKey")},
-                      {"user_disabled", str::OnOff(account.source_disabled)}};
+                      {"user_disabled", str::OnOff(account.source_disabled)},
+                      {"stays_suspended", str::OnOff(!account.is_active)}};
   for (const char* field :
        {"auth_type", "servername", "ssh_port", "import_files", "import_databases", "mysql_server", "pgsql_server"})
     params[field] = ses.Param(field);
-  const std::string file = userimport::BinParams("", "userimport_params").Set(params);
+  const std::string file = userimport::BinParams("", ParamsFile).Set(params);
   undo_->files.insert(file);
   if (account.is_active) tvo_api::NoteUnfinished(Queue, user_, {{"file", file}});
   axo_task::LongTask(Program, user_, Queue).SetParam(file).Start(axo_task::AtCommit | axo_task::Reenter);

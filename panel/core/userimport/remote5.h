@@ -5,6 +5,8 @@ namespace tvopriv_action_userimport {
 
 /// For the module's constructor: a panel that is killed during an import wakes those whom no task will wake.
 void WakeUnfinished();
+/// For the module's constructor: the tasks that ended with the server begin again, and wake their users in the end.
+void ContinueCopying();
 
 /// Moves users in from a server with this same panel.
 class ImportAxo5Remote : public ImportCommonTools, public ImportRemoteTools {

@@ -116,6 +116,7 @@ struct ShowResult : Wizard {
 
 TVO_MODULE(userimport, "user sysuser") {
   WakeUnfinished();
+  ContinueCopying();
   // Without the program that brings files and databases nobody can move.
   if (axo_file::Exists("sbin/userimport")) tvo_api::AddFeature("userimport");
   new ChooseType;

@@ -1,0 +1,123 @@
+// Databases: what is the same whichever version they come from.
+#include <libaxo/axofile.h>
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostream.h>
+
+#include <functional>
+
+#include "importer.h"
+
+namespace userimport_bin {
+
+using str::url::Encode;
+
+namespace {
+
+axo_log::Module logger("userimport", "panvera");
+
+/// Adds the fields that depend on who is here already.
+void Complete(StringMap& params, const std::string& user, bool is_known, bool is_in_database) {
+  // Who gets no right by name gets all of them.
+  for (const char* right :
+       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock"})
+    params.emplace(right, "off");
+  if (is_known) {
+    params["name"] = user;
+    if (is_in_database) params["elid"] = user;
+    return;
+  }
+  params["name"] = "*";
+  params["username"] = user;
+  if (params["password"].empty()) {
+    AXO_LOG(logger, WARNING, "resetting password for DB user '%s' (no hash imported)", user.c_str());
+    params["password"] = params["confirm"] = userimport::NewPassword();
+    params["hash"] = "off";
+  } else if (params["hash"] != "on") {
+    params["confirm"] = params["password"];
+  }
+}
+
+}  // namespace
+
+void ImportAbstract::GetLocalDBInfo(std::map<std::string, DBInfo>& databases,
+                                    std::map<std::string, StringSet>& server_users) const {
+  for (const auto& row : Here("func=db&filter=off").GetNodes("/doc/elem")) {
+    DBInfo info{row.Text("pair"), row.Text("owner"), row.Text("server"), {}};
+    if (info.owner == username_) {
+      AXO_DEBUG(logger, "checking db users for database '%s' server '%s'", info.pair.c_str(), info.server.c_str());
+      for (const auto& user : Here("func=db.users&elid=" + Encode(info.pair)).GetNodes("/doc/elem/name")) {
+        AXO_DEBUG(logger, "add user '%s'", user.Str().c_str());
+        info.users.insert(user.Str());
+        server_users[info.server].insert(user.Str());
+      }
+    }
+    databases.emplace(info.pair, info);
+  }
+}
+
+std::string Import4::NameHere(const std::string& name) const {
+  const bool keep_case = Here("func=optionlist.edit&elid=DbAllowUpperCase").GetRoot().Text("value") == "on";
+  return keep_case ? name : str::Lower(name);
+}
+
+void Import4::ImportDatabase(Local& local, const Database& database, const Logins& logins, bool import_data) {
+  const std::string& name = database.name;
+  const std::string server = Param(database.type == "mysql" ? "mysql_server" : "pgsql_server");
+  const std::string key = name + "->" + server;
+  // By its place here: the servers may have other names than there.
+  const auto found = local.databases.find(key);
+  const DBInfo* known = found == local.databases.end() ? nullptr : &found->second;
+  if (known && known->owner != username_) {
+    AXO_LOG(logger, NOTE, "Skipping existing database '%s' (owner '%s')", name.c_str(), known->owner.c_str());
+    return Tell("db_alien", {{"value", name}}, "");
+  }
+  if (known && !Checked("overwrite")) {
+    AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
+    return;
+  }
+
+  const auto attempt = [&](const char* step, const char* problem, const std::function<void()>& work) {
+    try {
+      work();
+      return true;
+    } catch (const axo_err::Error& e) {
+      AXO_LOG(logger, WARNING, "failed to %s database '%s'", step, name.c_str());
+      Tell(problem, {{"username", username_}, {"value", name}}, GetError(e));
+      return false;
+    }
+  };
+  // Without the data a database that is here keeps its own, and another one begins empty.
+  if (import_data || !known) {
+    AXO_LOG(logger, INFO, "Restoring database '%s'", name.c_str());
+    const std::string home = Param("userhomedir");
+    const auto dump = axo_file::safe::Folder(home).MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
+    const auto fetch = [&] {
+      axo_stream::Stream file(axo_stream::Stream::Desc{dump.fd()}, std::ios::out);
+      source_.Download(database.url, database.dump, file);
+      if (!file.flush()) throw axo_file::Fail("write", dump.name());
+    };
+    // Without a server for it the panel says so.
+    if (import_data && !server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
+    const StringMap params = {{"sok", "ok"},  {"su", username_}, {"server", server},
+                              {"name", name}, {"type", "db"},    {"path", home + "/" + dump.name()}};
+    if (!attempt("restore", "db_restore", [&] { Here("func=db.restore", params); })) return;
+  }
+
+  StringSet& users = local.server_users[server];
+  for (auto [user, params] : logins) {
+    Complete(params, user, users.contains(user), known && known->users.contains(user));
+    params.insert({{"sok", "ok"}, {"userimport_import", "on"}, {"su", username_}, {"plid", key}});
+    try {
+      Here("func=db.users.edit", params);
+      users.insert(user);
+    } catch (const axo_err::Error& e) {
+      AXO_LOG(logger, WARNING, "failed to create database user '%s'", user.c_str());
+      Tell("db_user_create", {{"dbusername", user}, {"username", username_}, {"value", name}}, GetError(e));
+    }
+  }
+}
+
+}  // namespace userimport_bin

@@ -1,0 +1,70 @@
+// The previous version names its databases' fields in its own way.
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+
+#include "importer.h"
+
+namespace userimport_bin {
+
+using str::url::Encode;
+
+namespace {
+
+axo_log::Module logger("userimport", "panvera");
+
+/// A login's form there has an element for each right that he has.
+StringMap Login(const axo_xml::XmlNode& user) {
+  StringMap params = {{"hash", "on"}, {"password", user.Text("dbuserhash")}, {"confirm", user.Text("dbuserhash")}};
+  for (const char* right :
+       {"select", "insert", "update", "delete", "create", "drop", "alter", "index", "grant", "references", "lock"})
+    params[right] = str::OnOff(static_cast<bool>(user.FindNode(std::string(right) + "_priv")));
+  if (user.FindNode("dbuserhost")) {
+    params["remote_access"] = "on";
+    params["addr_list"] = user.Text("dbuserhostfrom");
+  }
+  return params;
+}
+
+}  // namespace
+
+void Import4::LoadRemoteDatabases(bool import_data) {
+  const auto list = source_.List("db");
+  if (!list.GetNode("/doc/elem")) return;
+  Local local;
+  GetLocalDBInfo(local.databases, local.server_users);
+  const auto servers = source_.Query(SourcePanel::Admin, "func=dbconf");
+  source_.Detalize(SourcePanel::Admin, "dbconf.edit", "name", servers.GetNodes("/doc/elem"));
+  StringMap types;
+  for (const auto& server : servers.GetNodes("/doc/elem")) {
+    const std::string name = server.Text("name");
+    const bool is_local = server.Text("contype") == "local";
+    if (is_local) types[name] = ConvertDBType(server.Text("type"));
+    AXO_DEBUG(logger, "DB server '%s' connected as %s", name.c_str(),
+              is_local ? "local, using for import" : "remote, do not using for import");
+  }
+
+  std::string program = GetDBDownloadUrl(Param("url"));
+  program.pop_back();  // the mark before the query
+  for (const auto& row : list.GetNodes("/doc/elem")) {
+    const std::string name = NameHere(row.Text("name")), key = Encode(row.Text("dbkey"));
+    const auto type = types.find(row.Text("dbtype"));
+    if (type == types.end()) {
+      AXO_LOG(logger, NOTE, "Skipping remotely connected database '%s' (owner '%s')", name.c_str(), username_.c_str());
+      continue;
+    }
+    const auto users = source_.Query(SourcePanel::User, "func=db.users&elid=" + key);
+    source_.Detalize(SourcePanel::User, "db.users.edit&needhash=on&plid=" + key, "name", users.GetNodes("/doc/elem"));
+    Logins logins;
+    for (const auto& user : users.GetNodes("/doc/elem"))
+      logins.emplace_back(str::Lower(user.Text("dbusername")), Login(user));
+    if (logins.empty()) {
+      AXO_LOG(logger, WARNING, "There is no users imported for database '%s' owner '%s', skipping database import",
+              name.c_str(), username_.c_str());
+      continue;
+    }
+    ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins, import_data);
+  }
+}
+
+}  // namespace userimport_bin

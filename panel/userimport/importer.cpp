@@ -1,0 +1,118 @@
+#include "importer.h"
+
+#include <libaxo/axoclient.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <userimport/transport/sync_user_files.h>
+
+namespace userimport_bin {
+
+using str::url::Encode;
+
+namespace {
+
+axo_log::Module logger("userimport", "panvera");
+
+}  // namespace
+
+ImportAbstract::ImportAbstract(const StringMap& params, const std::string& path)
+    : params_(params), path_(path), username_(Param("username")), user_disabled_(Checked("user_disabled")) {}
+
+ImportAbstract::~ImportAbstract() {
+  if (!user_disabled_ && !Checked("stays_suspended")) {
+    try {
+      Here("func=user.resume&elid=" + Encode(username_));
+    } catch (const axo_err::Error& e) {
+      Tell("user_resume", {{"value", username_}}, GetError(e));
+    }
+  }
+  try {
+    axo_file::RemoveFile(path_);
+  } catch (const axo_err::Error&) {  // it is in the log
+  }
+}
+
+std::string ImportAbstract::GetError(const axo_err::Error& error) const {
+  AXO_DEBUG(logger, "error xml: %s", axo_client::MaskedText(error.xml()).c_str());
+  if (const auto text = error.xml().GetNode("/doc/error/msg")) return text.Str();
+  AXO_LOG(logger, WARNING, "there is no message in xml node on error '%s'", error.what());
+  return error.what();
+}
+
+void ImportAbstract::RegisterProblem(const std::string& id, const std::string& msg_object, const StringMap& params,
+                                     const std::string& info) const {
+  std::string query = "func=problems.register&sok=ok&level=error&name=import&id=" + Encode(id) +
+                      "&msg_object=" + Encode(msg_object) + "&info=" + Encode(info);
+  for (const auto& [name, value] : params) query += "&param_" + name + "=" + Encode(value);
+  try {
+    Here(query);
+  } catch (const axo_err::Error&) {
+    AXO_LOG(logger, WARNING, "failed to register problem '%s'", id.c_str());
+  }
+}
+
+void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const {
+  RegisterProblem(username_ + " " + std::string(axo_date::DateTime()), msg_object, params, info);
+}
+
+Import4::Import4(const StringMap& params, const std::string& path) : ImportAbstract(params, path), source_(params) {}
+
+Import4::~Import4() {
+  if (!user_disabled_) return;
+  const std::string func = Param("remote_type") == "panvera4" ? "user.disable" : "user.suspend";
+  try {
+    source_.Query(SourcePanel::Admin, "func=" + func + "&elid=" + Encode(username_));
+  } catch (const axo_err::Error& e) {
+    Tell("ruser_suspend", {{"value", username_}, {"url", Param("url")}}, GetError(e));
+  }
+}
+
+int Import4::Run() {
+  int status = 0;
+  const auto critical = [&](const axo_err::Error& e) {
+    Tell("userimport_critical", {{"username", username_}}, GetError(e));
+    status = 1;
+  };
+  try {
+    LoadRemoteDatabases(Checked("import_databases"));
+  } catch (const axo_err::Error& e) {
+    critical(e);
+  }
+  if (!Checked("import_files")) return status;
+  try {
+    CopyRemoteFiles();
+    FixDirAccess();
+    LetsencryptImport();
+  } catch (const axo_err::Error& e) {
+    critical(e);
+  }
+  return status;
+}
+
+void Import4::CopyRemoteFiles() {
+  using Side = userimport::SyncUserFiles::ServerParams;
+  const userimport::Login login = LoginOf(params_);
+  FixRemoteEmailFileAccess(std::make_shared<axo_rpc::SSH>(userimport::Shell(login)));
+  const Side from = login.key.empty() ? Side::RemotePasswd("", login.url, login.user, login.password, login.ssh_port)
+                                      : Side::RemoteKey("", login.url, login.user, login.key, login.ssh_port);
+  userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"));
+  if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
+}
+
+void Import4::FixDirAccess() {
+  Here("func=webdomain.diraccess.repair",
+       {{"user", username_}, {"remotehomedir", Param("remotehomedir")}, {"overwrite", Param("overwrite")}});
+}
+
+std::string Import4::GetDBDownloadUrl(const std::string& url) const {
+  std::string rest = url;
+  const std::string scheme = str::GetWord(rest, "://");
+  const std::string program = scheme + "://" + str::CGetWord(rest, '/') + "/mancgi/dbdownload?";
+  AXO_DEBUG(logger, "dbdownload url is '%s'", program.c_str());
+  return program;
+}
+
+}  // namespace userimport_bin

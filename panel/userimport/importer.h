@@ -1,0 +1,120 @@
+#pragma once
+#include <libaxo/axoerr.h>
+#include <libaxo/axorpc_ssh.h>
+#include <libaxo/axotypes.h>
+
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "sourcepanel.h"
+
+/// Brings a user's databases, files and free certificates from another server, once the panel has made his account and
+/// all that belongs to it.
+namespace userimport_bin {
+
+/// A database of this server.
+struct DBInfo {
+  std::string pair;  // its key
+  std::string owner;
+  std::string server;
+  StringSet users;  // told of the imported user's own
+};
+
+/// What ends every import, and how it tells of trouble. The panel has suspended the user for the time of the copying:
+/// when the object goes he is active again, unless he was suspended before, and the parameter file is removed.
+class ImportAbstract {
+ public:
+  ImportAbstract(const StringMap& params, const std::string& path);
+  virtual ~ImportAbstract();
+  ImportAbstract(const ImportAbstract&) = delete;
+
+  /// Returns the program's exit status. What fails becomes a problem of the panel's list.
+  virtual int Run() = 0;
+  const std::string& username() const { return username_; }
+
+ protected:
+  std::string Param(const std::string& name) const { return userimport_bin::Param(params_, name); }
+  bool Checked(const std::string& name) const { return Param(name) == "on"; }
+
+  /// An error's text for a problem.
+  std::string GetError(const axo_err::Error& error) const;
+  /// Tells the administrator. A panel that can't be told is no error.
+  void RegisterProblem(const std::string& id, const std::string& msg_object, const StringMap& params,
+                       const std::string& info) const;
+  void Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const;
+  /// All databases of this server by their keys, and by server the accounts of the user's own.
+  void GetLocalDBInfo(std::map<std::string, DBInfo>& databases, std::map<std::string, StringSet>& server_users) const;
+
+  const StringMap params_;
+  const std::string path_;
+  const std::string username_;
+  const bool user_disabled_;  // at the source: there he was enabled for the time of the copying
+};
+
+/// From a server with the panel's previous major version.
+class Import4 : public ImportAbstract {
+ public:
+  Import4(const StringMap& params, const std::string& path);
+  ~Import4() override;
+  int Run() override;
+
+ protected:
+  /// The program of the source that gives a database's dump.
+  virtual std::string GetDBDownloadUrl(const std::string& url) const;
+  /// Without `import_data` only what this server lacks is made, and databases stay empty.
+  virtual void LoadRemoteDatabases(bool import_data);
+  virtual void CopyRemoteFiles();
+  /// Files that protect folders name their password files by the source's paths.
+  virtual void FixDirAccess();
+  /// Boxes have accounts of their own there, and the user can't read them.
+  virtual void FixRemoteEmailFileAccess(std::shared_ptr<axo_rpc::SSH> ssh);
+  virtual void LetsencryptImport() {}
+
+  std::string ConvertDBType(const std::string& type) const { return type == "pgsql" ? "postgresql" : type; }
+
+  /// What is here already. Grows with what the run makes.
+  struct Local {
+    std::map<std::string, DBInfo> databases;
+    std::map<std::string, StringSet> server_users;
+  };
+  /// A database of the source.
+  struct Database {
+    std::string name;       // here
+    std::string type;       // of its server
+    std::string url, dump;  // where its dump comes from, and the query for it
+  };
+  /// Its logins, each with the fields of this panel's form.
+  using Logins = std::vector<std::pair<std::string, StringMap>>;
+
+  std::string NameHere(const std::string& name) const;
+  /// Loads a database and makes its logins. One that is here stays as it is, unless it is the user's own and to be
+  /// overwritten. What fails is told of.
+  void ImportDatabase(Local& local, const Database& database, const Logins& logins, bool import_data);
+
+  SourcePanel source_;
+};
+
+/// From a server with this version.
+class Import5Mintu : public Import4 {
+ public:
+  using Import4::Import4;
+
+ protected:
+  void LoadRemoteDatabases(bool import_data) override;
+  void FixDirAccess() override {}
+  void LetsencryptImport() override;
+
+ private:
+  /// Of the database with that key, which is encoded already.
+  Logins ReadLogins(const std::string& key);
+};
+
+class Import5Drelm : public Import5Mintu {
+ public:
+  using Import5Mintu::Import5Mintu;
+};
+
+}  // namespace userimport_bin

@@ -1,0 +1,52 @@
+// A server from which a customer moves into itself: what the panel tells is what the panel takes.
+#include <kit/panel.h>
+
+namespace {
+
+using testing::HasSubstr;
+
+struct Itself : testkit::PanelTest {
+  static void SetUpTestSuite() {
+    if (!Host({.installed = "mariadb-server mariadb-client openssh-server"})) return;
+    Software("+mysql");
+    AddUser("amy", "limit_db= limit_db_users=9 limit_quota=500");
+  }
+};
+
+TEST_F(Itself, KeepsWhatItHas) {
+  Must("db.edit sok=ok su=amy server=MySQL name=shop username=amy_my password=amy-secret");
+  Must("db.users.edit sok=ok su=amy plid='shop->MySQL' username=reader password=amy-secret select=on");
+  const auto in = [](const std::string& line) {
+    const auto done = InPanel(line);
+    EXPECT_EQ(done.code, 0) << line << "\n" << done.text;
+    return done.text;
+  };
+  in("mariadb -u amy_my -pamy-secret shop -e \"CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('my row')\"");
+  // Root's own start-up files would take seconds for each command.
+  in("rm -f /root/.bashrc; ln -sfn $PWD /usr/local/axo5; mkdir -p /run/sshd /root/.ssh && /usr/sbin/sshd && ssh-keygen "
+     "-q -N '' -f etc/k && "
+     "cat etc/k.pub >>/root/.ssh/authorized_keys && sbin/webgated 127.0.0.1 1500");
+  const std::string before = Must("-o xml user.edit elid=amy"), rights = Must(
+                                                                    "-o xml db.users.edit elid=reader "
+                                                                    "plid='shop->MySQL'");
+  in("printf '%s\\n' 'username = amy' 'remote_type = panvera5mintu' 'url = https://127.0.0.1:1500/panvera' "
+     "'root_auth = ended' 'login = root' 'auth_type = bykey' \"masterkey = $PWD/etc/k\" 'servername = 127.0.0.1' "
+     "'ssh_port = 22' 'import_files = on' 'import_databases = on' 'overwrite = on' 'mysql_server = MySQL' "
+     "\"userhomedir = $(getent passwd amy | cut -d: -f6)\" >etc/params; cp etc/params var/params");
+  const auto done = InPanel("sbin/userimport var/params");
+  EXPECT_TRUE(done.code == 0) << done.text;
+  EXPECT_EQ(Must("-o xml user.edit elid=amy"), before);
+  EXPECT_EQ(Must("-o xml db.users.edit elid=reader plid='shop->MySQL'"), rights);
+  EXPECT_THAT(in("mariadb -u reader -pamy-secret shop -e 'SELECT * FROM t'"), HasSubstr("my row"));
+  EXPECT_EQ(Must("-o xml problems").find("<elem>"), std::string::npos)
+      << in("grep -vE 'TRACE|curl.cpp' var/userimport.log");
+
+  // The server is switched off while the task runs.
+  in("cp etc/params var/userimport_params.abcdef");
+  Must("user.suspend elid=amy");
+  Restart();
+  EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=amy", "<active>on"));
+}
+
+}  // namespace
