@@ -40,6 +40,9 @@ bool RemoteShellSwitch::BuildQuery(std::string& query) {
     const std::string name = field.Name();
     const auto inside = field.FirstChild();
     if (!field.IsNode() || NoFields.contains(name) || (inside && inside.IsNode())) continue;
+    // What he hasn't got the form shows with the value that it would begin with.
+    const auto is_granted = form.GetRoot().FindNode(name + "_enabled");
+    if (is_granted && is_granted.Str().empty() && name != flag_) continue;
     if (name == flag_)
       is_off = field.Str() != "on";
     else
