@@ -32,6 +32,18 @@ void CopyThere(axo_rpc::SSH& ssh, const std::string& from, const std::string& to
   remote::Replace(ssh, to, axo_file::Read(from));
 }
 
+// dpkg can ask nobody there: who has changed a settings file keeps his own.
+constexpr char AptInstall[] =
+    "DEBIAN_FRONTEND=noninteractive apt-get -yq install -o Dpkg::Options::=\"--force-confdef\" "
+    "-o Dpkg::Options::=\"--force-confold\" ";
+
+// The key vouches for all packages, so nobody on the way may change it.
+std::string KeyAddress(const char* path) {
+  const std::string address = Address("RepoKeyURL", path);
+  if (!address.starts_with("https://")) throw axo_err::Value("RepoKeyURL", address);
+  return address;
+}
+
 // Every failure of a step is told by the repository's name.
 template <class Step>
 void ForRepository(const std::string& name, Step step) {
@@ -66,7 +78,7 @@ void Installer::UpdatePacket(const std::string& name, std::string prefix) {
   if (!prefix.empty()) prefix += " ";
   // "apt-get upgrade" would take every package of the host.
   const std::string output =
-      ssh_.Execute(prefix + (redhat_ ? "yum update -y " : "apt-get -y --only-upgrade install ") + Escape(name)).Str();
+      ssh_.Execute(prefix + (redhat_ ? "yum update -y " : AptInstall + std::string("--only-upgrade ")) + Escape(name)).Str();
   const int status = ssh_.Result();
   if (status == 0) return;
   AXO_DEBUG(logger, "error code: %d", status);
@@ -78,11 +90,7 @@ void Installer::InstallPackage(const std::string& name, std::string prefix) {
   if (!prefix.empty()) prefix += " ";
   const std::string output =
       ssh_.Execute(prefix +
-                   (redhat_
-                        ? "yum -y install "
-                        : "DEBIAN_FRONTEND=noninteractive apt-get -yq install -o Dpkg::Options::=\"--force-confdef\" "
-                          "-o Dpkg::Options::=\"--force-confold\" --no-remove ") +
-                   Escape(name) + " 2>&1")
+                   (redhat_ ? "yum -y install " : AptInstall + std::string("--no-remove ")) + Escape(name) + " 2>&1")
           .Str();
   if (ssh_.Result() == 0) return;
   AXO_LOG(logger, ERROR, "remote install error:\n%s", output.c_str());
@@ -100,7 +108,7 @@ void Installer::InstallTvoRepo() {
       ostemplate::Fetch(Address("RepoMirrorURL", "repo/centos/") + BaseRepo, file.path, FetchSeconds);
       CopyThere(ssh_, file.path, axo_file::ConcatPath("/etc/yum.repos.d", BaseRepo));
     });
-    ssh_.Execute("rpm --import " + Escape(Address("RepoKeyURL", "repo/veltrano.gpg.key"))).Result();
+    ssh_.Execute("rpm --import " + Escape(KeyAddress("repo/veltrano.gpg.key"))).Result();
     return;
   }
   if (!axo_file::Exists(BaseList)) {
@@ -126,7 +134,7 @@ void Installer::InstallAptRepo(const std::string& list) {
   // The key is fetched here and comes first: a small host has neither wget nor gnupg, and apt refuses a repository
   // whose signature it can't check.
   const axo_file::Tmp key(axo_file::ConcatPath(tmp_dir_, "veltrano.asc"));
-  ostemplate::Fetch(Address("RepoKeyURL", "repo/debian/veltrano.gpg.key"), key.path, FetchSeconds);
+  ostemplate::Fetch(KeyAddress("repo/debian/veltrano.gpg.key"), key.path, FetchSeconds);
   CopyThere(ssh_, key.path, "/etc/apt/trusted.gpg.d/veltrano.asc");
   remote::Replace(ssh_, list, content);
   ssh_.Execute("apt-get -y update").Result();

@@ -111,13 +111,12 @@ void Config::Register(SCBaseField* field) {
   fields_[field->name_] = field;
   field->set_ = file_->Exists(field->name_);
   if (!field->set_) return;
-  const std::string value = file_->Get(field->name_, "\"");
-  // A quoted "#" is no comment: the value is cut there, which must not become the file's.
+  // A quoted "#" is no comment, though Get ends there.
   const std::string raw = str::Trim(file_->RawValue(field->name_));
-  if (raw.starts_with('"') && raw.find('#') < raw.find('"', 1)) {
-    field->value_ = value;
+  if (const auto end = raw.find('"', 1); raw.starts_with('"') && raw.find('#') < end) {
+    field->value_ = raw.substr(1, end - 1);
   } else {
-    *field = value;
+    *field = file_->Get(field->name_, "\"");
   }
 }
 
@@ -131,7 +130,9 @@ SCBaseField::SCBaseField(const std::string& name, Config* config, const std::str
 }
 
 SCBaseField& SCBaseField::operator=(const std::string& value) {
-  config_->file_->Set(name_, value, "");
+  const bool quoted = value.find('#') != std::string::npos;
+  if (quoted && value.find('"') != std::string::npos) throw axo_err::Value(name_, value);  // no line can hold it
+  config_->file_->Set(name_, quoted ? '"' + value + '"' : value, "");
   value_ = value;
   set_ = true;
   return *this;

@@ -78,9 +78,12 @@ StringVector Recordset::GetKeysValues() const {
 
 StringVector Recordset::GetKeyNamesAndValues() const {
   StringVector conditions;
-  for (const Field* field : Fields(Key))
+  for (const Field* field : Fields(Key)) {
+    // For some databases it takes the next quote its meaning. No key needs one.
+    if (field->Value().find('\\') != std::string::npos) throw axo_err::Value(field->Name(), field->Value());
     if (!field->Value().empty())
       conditions.push_back(field->Name() + "='" + str::Replace(field->Value(), "'", "''") + "'");
+  }
   return conditions;
 }
 

@@ -2,6 +2,10 @@
 #include <libaxo/axostr.h>
 #include <libsysimage/ostemplates.h>
 
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
 namespace ostemplate {
 
 namespace {
@@ -63,7 +67,8 @@ OSTInfo::OSTInfo(const std::string& templates, const std::string& name) {
 void OSTInfo::Read(const axo_xml::XmlNode& setting, const std::string& dir) {
   const std::string name = setting.Name(), text = setting.Str();
   for (const auto& path : Paths)
-    if (name == path.name) this->*path.field = axo_file::ConcatPath(dir, text);
+    // Whatever it says, the file lies in the template's folder.
+    if (name == path.name) this->*path.field = axo_file::ConcatPath(dir, fs::path("/" + text).lexically_normal());
   for (const auto& plain : Texts)
     if (name == plain.name) this->*plain.field = text;
   for (const auto& flag : Flags)

@@ -121,16 +121,18 @@ bool ProcessExists(SSH ssh, int pid) {
 
 bool Terminate(SSH ssh, int pid, int term_wait, int kill_wait) {
   const struct { int signal, wait; } steps[] = {{15, term_wait}, {9, kill_wait}};
-  if (!ProcessExists(ssh, pid)) return true;
+  // A line that breaks says nothing about the process.
+  const auto gone = [&] { return Kill(ssh, pid, 0) == 1; };
+  if (gone()) return true;
   for (const auto& step : steps) {
     const std::time_t deadline = std::time(nullptr) + step.wait;
     Kill(ssh, pid, step.signal);
-    bool exists = ProcessExists(ssh, pid);
-    for (; exists && std::time(nullptr) < deadline; exists = ProcessExists(ssh, pid)) {
+    bool done = gone();
+    for (; !done && std::time(nullptr) < deadline; done = gone()) {
       AXO_DEBUG(logger, "Waiting for process %d", pid);
       axo_proc::Sleep(1000);
     }
-    if (!exists) return true;
+    if (done) return true;
   }
   return false;
 }

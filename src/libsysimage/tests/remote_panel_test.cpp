@@ -1,10 +1,12 @@
 #include <kit/caught.h>
+#include <kit/service.h>
 #include <kit/sshd.h>
 #include <libaxo/axojob.h>
 #include <libsysimage/repo_installer.h>
 #include <libsysimage/sysctl.h>
 #include <libsysimage/webgatedctl.h>
 #include <sys/stat.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 
 #include <filesystem>
@@ -92,7 +94,8 @@ TEST_F(RemotePanel, InstallsPackages) {
   } cases[] = {
       {"",
        "apt-get -yq install -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold --no-remove a;b\n"
-       "apt-get -y update\napt-get -y --only-upgrade install a;b\n"},
+       "apt-get -y update\napt-get -yq install -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold "
+       "--only-upgrade a;b\n"},
       {"CentOS Linux release 7", "yum -y install a;b\nyum update -y a;b\nrpm -Uvh https://host/a b\n"}};
   for (const auto& c : cases) {
     if (*c.release) WriteFile("/etc/redhat-release", c.release);
@@ -110,16 +113,25 @@ TEST_F(RemotePanel, InstallsPackages) {
 
 TEST_F(RemotePanel, GetsTheRepositoriesWithTheirKey) {
   const std::string list = "/etc/apt/sources.list.d/veltrano.list", key = "/etc/apt/trusted.gpg.d/veltrano.asc";
-  WriteFile("web/repo/debian/veltrano.gpg.key", "the key");
   WriteFile("web/repo/centos/veltrano-base.repo", "the repository");
   const testkit::Server web("python3 -m http.server -d web 8000", 8000);
-  WriteFile("etc/panvera.conf", "path RepoKeyURL http://127.0.0.1:8000\npath RepoMirrorURL http://127.0.0.1:8000\n");
+  const testkit::Service keys(
+      [](const auto& request) {
+        const bool known = request.target == "/repo/debian/veltrano.gpg.key";
+        return testkit::Service::Answer{"the key", known ? 200 : 404};
+      },
+      {.certificate = testkit::Certificate("localhost")});
+  testkit::TrustOwnAuthority();
+  axo_cf::SetPath("RepoMirrorURL", "http://127.0.0.1:8000");
   tvo_repo::Installer debian(ssh, "tmp");
   debian.InstallTvoRepo();
   EXPECT_EQ(Calls(), "") << "this machine has no base list";
   EXPECT_EQ(Caught([&] { debian.InstallCommonRepo(); }), "install_repository " + list);
   EXPECT_FALSE(std::filesystem::exists(key));
   WriteFile(list, "deb");
+  axo_cf::SetPath("RepoKeyURL", "http://127.0.0.1:8000");
+  EXPECT_EQ(Caught([&] { debian.InstallCommonRepo(); }), "install_repository " + list) << "anybody could change it";
+  axo_cf::SetPath("RepoKeyURL", keys.Address());
   debian.InstallCommonRepo();
   EXPECT_EQ(ReadFile(key), "the key");
   EXPECT_EQ(Calls(), "apt-get -y update\n");
@@ -129,7 +141,7 @@ TEST_F(RemotePanel, GetsTheRepositoriesWithTheirKey) {
   tvo_repo::Installer redhat(ssh, "tmp");
   redhat.InstallTvoRepo();
   EXPECT_EQ(ReadFile("/etc/yum.repos.d/veltrano-base.repo"), "the repository");
-  EXPECT_EQ(Calls(), "rpm --import http://127.0.0.1:8000/repo/veltrano.gpg.key\n");
+  EXPECT_EQ(Calls(), "rpm --import " + keys.Address() + "/repo/veltrano.gpg.key\n");
   Must("rm web/repo/centos/*");
   EXPECT_EQ(Caught([&] { redhat.InstallTvoRepo(); }), "install_repository veltrano-base.repo");
   EXPECT_EQ(testkit::Shell("ls tmp").text, "");

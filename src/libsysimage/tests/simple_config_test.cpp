@@ -82,12 +82,15 @@ TEST(Config, HasFields) {
   {
     Settings settings;
     EXPECT_TRUE(settings.port == "23" && settings.host == "here");
-    EXPECT_EQ(ReadFile("fields"), "port=23\npass=\"a#b\"\n") << "a value that is read in part stays whole";
+    EXPECT_EQ(ReadFile("fields"), "port=23\npass=\"a#b\"\n");
+    EXPECT_EQ(settings.pass.AsString(), "a#b");
     (settings.host = "there") = "away";
     settings.port.Del();
     EXPECT_EQ(settings.port.AsString(), "22");
   }
   EXPECT_EQ(ReadFile("fields"), "pass=\"a#b\"\nhost=away\n");
+  Settings().host = "#1";
+  EXPECT_EQ(Settings().host.AsString(), "#1");
 }
 
 namespace {

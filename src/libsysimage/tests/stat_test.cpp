@@ -42,6 +42,7 @@ TEST(Statistics, FoldRows) {
   EXPECT_EQ(row.GetCount(), 3);
   EXPECT_EQ(row.GetKeysValues(), (StringVector{"o'web", "eth0"}));
   EXPECT_EQ(row.GetKeyNamesAndValues(), (StringVector{"host='o''web'", "port='eth0'"}));
+  EXPECT_EQ(testkit::Caught([] { Row("x\\' OR 1=1 -- ", 0).GetKeyNamesAndValues(); }), "value host");
   StringVector functions;
   for (Stat::Field* field : row.Fields()) functions.push_back(Stat::to_fun(field));
   EXPECT_EQ(functions,
