@@ -13,6 +13,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -34,8 +35,11 @@ Outcome Run(axo_proc::Execute program) {
   return {program.Result(), said};
 }
 
-/// An archive that doesn't fit isn't judged. Goes on after any other outcome.
-Outcome RunConverter(const StringVector& line) {
+/// An archive that doesn't fit isn't judged.
+Outcome RunConverter(StringVector line) {
+  // A small document can need more memory than the server has.
+  const long memory = sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE);
+  line.insert(line.begin(), {"prlimit", "--data=" + std::to_string(memory / 2)});
   const Outcome outcome = Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr));
   if (outcome.said.find(convert::NoRoom().what()) != std::string::npos) throw convert::NoRoom();
   return outcome;

@@ -31,6 +31,7 @@ class PleskConv : public convert::Converter {
   void ReadDump();
   void ReadHeader(const std::string& name);
   void ReadInfo(const std::string& name);
+  void ReadDomains(const axo_xml::XmlNode& root);
   axo_xml::Xml Load(const std::string& path) const;
   void Extract(const StringSet& members) const;
   std::string GetRelativeInfoPath(const std::string& path) const;

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <iostream>
+#include <sstream>
 
 #include "plesk.h"
 
@@ -103,8 +104,9 @@ void PleskConv::Extract(const StringSet& members) const {
 }
 
 axo_xml::Xml PleskConv::Load(const std::string& path) const {
-  const std::string text = convert::ReadText(work_, axo_file::ConcatPath(Unpacked, path), LargestDump);
-  return text.empty() ? axo_xml::Xml() : axo_xml::XmlString(text);
+  std::istringstream text(convert::ReadText(work_, axo_file::ConcatPath(Unpacked, path), LargestDump));
+  // What can't be read goes into the log: from a stream only its last piece, not all passwords.
+  return text.peek() == EOF ? axo_xml::Xml() : axo_xml::Xml(text);
 }
 
 void PleskConv::ReadDump() {
@@ -180,14 +182,25 @@ void PleskConv::ReadInfo(const std::string& name) {
   unencrypted_dump_ = true;  // each password tells by itself
   version_ = root.GetProp("dump-original-version");
   if (version_.empty()) version_ = root.GetProp("dump-version");
-  for (const XmlNode& node : header_.GetNodes("//domain[@name and not(ancestor::domain)]")) {
-    PleskDomain domain{node, {}, "", node.GetProp("owner-name")};
-    for (XmlNode above = node.Parent(); above && above.IsNode(); above = above.Parent())
-      if (above.Name() == "client" || above.Name() == "reseller") {
-        domain.account = above;
-        break;
-      }
-    if (domain.owner.empty() && domain.account) domain.owner = domain.account.GetProp("name");
+  ReadDomains(root);
+}
+
+/// All below an element, in their order, each with the nearest account above it.
+void PleskConv::ReadDomains(const XmlNode& root) {
+  std::vector<std::pair<XmlNode, XmlNode>> waiting{{root, {}}};
+  while (!waiting.empty()) {
+    auto [node, account] = waiting.back();
+    waiting.pop_back();
+    if (node.Name() != "domain" || node.GetProp("name").empty()) {
+      if (node.Name() == "client" || node.Name() == "reseller") account = node;
+      const size_t first = waiting.size();
+      for (XmlNode child = node.FirstChild(); child; child = child.Next())
+        if (child.IsNode()) waiting.emplace_back(child, account);
+      std::reverse(waiting.begin() + static_cast<std::ptrdiff_t>(first), waiting.end());
+      continue;
+    }
+    PleskDomain domain{node, account, "", node.GetProp("owner-name")};
+    if (domain.owner.empty() && account) domain.owner = account.GetProp("name");
     // One subscription alone has no account beside it.
     if (const XmlNode system = Find(node, "phosting/preferences/sysuser"); domain.owner.empty() && system)
       domain.owner = system.GetProp("name");
