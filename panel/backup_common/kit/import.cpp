@@ -10,6 +10,7 @@
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostream.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -77,8 +78,9 @@ std::string Authorize(const std::string& url, const std::string& admin, std::str
 }
 
 std::uintmax_t RoomIn(const std::string& folder) {
-  const std::uintmax_t free = std::filesystem::space(folder).available;
-  return free > KeptFree ? free - KeptFree : 1;
+  const std::filesystem::space_info disk = std::filesystem::space(folder);
+  const std::uintmax_t kept = std::min(disk.capacity / 20, KeptFree);
+  return disk.available > kept ? disk.available - kept : 1;
 }
 
 bool FetchBackup(const std::string& url, const std::function<std::string()>& log_in, const std::string& file) {

@@ -103,6 +103,16 @@ TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
   EXPECT_THAT(Must("backup2.report su=bob"), HasSubstr("no backup that the panel can read"));
 }
 
+/// An archive can hold a thousand times its size.
+TEST_F(BackupImportTest, AFullDiskIsNoBrokenBackup) {
+  InPanel("sh " + testkit::SourceDir() +
+          "/panel/backup_common/cpanel/tests/account.sh /srv/large.tgz 'head -c 200M /dev/zero >homedir/zeros';"
+          "mount -t tmpfs -o size=100m tmpfs /var/www; mkdir -p /var/www/bob/data");
+  EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/large.tgz"), HasSubstr("no room to unpack"));
+  EXPECT_EQ(Left(), "");
+  InPanel("umount /var/www");
+}
+
 TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   InPanel(
       "mkdir -p /srv/in/.system; cd /srv/in; for u in root eve carl; do sed \"s/X/$u/\" >.system/metadata.xml <<<"
