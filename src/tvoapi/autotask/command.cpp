@@ -49,6 +49,33 @@ bool IsField(std::string text, const FieldKind& kind) {
   } while (true);
 }
 
+// For cron a "%" ends the command, unless a backslash stands before it. In a command that means nothing.
+
+/// `change` gets what has been copied so far when a "%" is due, and whether it has its backslash.
+template <class Change>
+std::string Copy(const std::string& command, const Change& change) {
+  std::string copy;
+  bool escaped = false;
+  for (const char c : command) {
+    if (c == '%') change(copy, escaped);
+    escaped = c == '\\' && !escaped;
+    copy += c;
+  }
+  return copy;
+}
+
+std::string ForCron(const std::string& command) {
+  return Copy(command, [](std::string& copy, bool escaped) {
+    if (!escaped) copy += '\\';
+  });
+}
+
+std::string FromCron(const std::string& command) {
+  return Copy(command, [](std::string& copy, bool escaped) {
+    if (escaped) copy.pop_back();
+  });
+}
+
 std::string InstallDir() {
   return axo_file::GetCurrentDir() + "/";
 }
@@ -95,7 +122,7 @@ bool CronCommand::Next() {
     if (disabled) str::GetWord(line);
     written_ = line;
     if (ReadTime(line)) {
-      command = line;
+      command = FromCron(line);
       return true;
     }
     DropBegin();
@@ -108,7 +135,7 @@ std::string CronCommand::Time() const {
 }
 
 std::string CronCommand::Str() const {
-  const std::string entry = as_written_ ? written_ : Time() + "\t" + command;
+  const std::string entry = as_written_ ? written_ : Time() + "\t" + ForCron(command);
   return (comment.empty() ? "" : "## " + comment + "\n") + (disabled ? "### " : "") + entry + "\n";
 }
 

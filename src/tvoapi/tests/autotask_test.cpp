@@ -48,6 +48,20 @@ TEST(CronCommand, FindsEntriesAmongOtherLines) {
   EXPECT_TRUE(str::StartsWith(text, "# a comment of the administrator\n## of nothing\n### 0 4")) << text;
 }
 
+TEST(CronCommand, APercentSignDoesntEndTheCommand) {
+  for (const std::string written : {"date +\\%F", "printf '\\\\\\%'"}) {
+    std::string text = "* * * * *\t" + written + "\n";
+    task::CronCommand entry(text);
+    ASSERT_TRUE(entry.Next());
+    EXPECT_EQ(entry.command.find("\\%") == std::string::npos, written[0] == 'd') << entry.command;
+    EXPECT_EQ(entry.Str(), text);
+  }
+  std::string text;
+  task::CronCommand entry(text);
+  entry.command = "curl -w '%{http_code}'";
+  EXPECT_TRUE(str::EndsWith(entry.Str(), "\tcurl -w '\\%{http_code}'\n")) << entry.Str();
+}
+
 class CrontabTest : public testing::Test {
  protected:
   CrontabTest() {
