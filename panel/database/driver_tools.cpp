@@ -1,4 +1,5 @@
 #include <database/driver_tools.h>
+#include <database/repair.h>
 #include <fcntl.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
@@ -115,6 +116,19 @@ StringSet Column(const axo_db::QueryPtr& rows) {
 void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory) {
   dbms::ProviderPtr->drivers[type] = std::move(factory);
   tvo_api::OnUnfinished(type + "_setting", std::bind_front(RepairSetting, type));
+}
+
+void ServerJob::Commit() noexcept {
+  try {
+    try {
+      return onCommit();
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "A database server has yet to follow a change: %s", error.what());
+    }
+    tvopriv_action_database::KeepNotes();
+  } catch (...) {
+    AXO_LOG(logger, ERROR, "%s", "A database server doesn't follow a change, and no note of it could be kept");
+  }
 }
 
 void SettingJob::Check(const std::string& name, const std::string& value) {

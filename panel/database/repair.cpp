@@ -1,7 +1,11 @@
 #include "repair.h"
 
 #include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -15,6 +19,8 @@ constexpr char Database[] = "database", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
 constexpr char Restore[] = "database_restore";
 constexpr char ServerPassword[] = "db_server_password";
+
+const StringSet Kinds = {Database, DatabaseRename, Account, AccountChange, Restore, ServerPassword};
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
 void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
@@ -134,7 +140,23 @@ void RepairServerPassword(const ServerCursor& server, const std::string&, String
   if (params.type == "mysql") ChangeLocalConfig(params.host, other, recorded);
 }
 
+struct ActionUnfinished : tvo_api::ConstAction {
+  ActionUnfinished() : ConstAction("db.unfinished", axo_access::AccessSystem) {}
+  void Execute(tvo_api::Session&) const override { tvo_api::RetryUnfinished(Kinds); }
+};
+
+// Not before the start has tried it.
+TVO_MODULE(database_unfinished, "database periodic axo:services") {
+  new ActionUnfinished;
+  axo_cf::AddParam("DBUnfinishedPeriod", "1");
+  periodic::RegisterAction("db.unfinished", "", "DBUnfinishedPeriod");
+}
+
 }  // namespace
+
+void KeepNotes() {
+  tvo_api::KeepUnfinished(Kinds);
+}
 
 void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users) {
   Note(Database, server_id, name, own_users.empty() ? StringMap() : StringMap{{"users", str::Join(own_users, " ")}});

@@ -1,4 +1,5 @@
 #include <libaxo/axonet.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -36,8 +37,15 @@ std::string NamedUser(const Session& ses, const Driver& driver, const DatabaseCu
   return ses.Param("elid");
 }
 
+/// The panel's name in the browser, unless a customer's "Default site" answers there too: its pages could reach the tool.
+std::string ToolHost(const Session& ses) {
+  const bool shared = tvo_api::HasAction("webdomain") &&
+                      !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain WHERE foreground='on'")->Eof();
+  return shared ? axo_net::GetHostName() : axo_net::SplitBind(ses.conn.env("HTTP_HOST")).first;
+}
+
 std::string ToolAddress(Session& ses, const std::string& tool) {
-  const std::string host = axo_net::SplitBind(ses.conn.env("HTTP_HOST")).first;
+  const std::string host = ToolHost(ses);
   std::string address = str::Replace(axo_cf::GetPath(tool + "-redirect"), "$site", host);
   if (address.empty()) {
     address = ses.GetManagerUrl();

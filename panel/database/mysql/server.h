@@ -1,5 +1,5 @@
 #pragma once
-#include <libaxo/axojob.h>
+#include <database/driver_tools.h>
 #include <libaxo/db/connection.h>
 
 #include <memory>
@@ -90,7 +90,7 @@ class Server {
 void RevokeAll(const Server& server, const std::string& db, const std::string& user);
 
 /// A job that keeps the connection open.
-class Job : public axo_job::SafeJob {
+class Job : public tvopriv_dbms::ServerJob {
  protected:
   explicit Job(const Server& server) : server_(server) {}
 

@@ -90,7 +90,7 @@ namespace {
 
 using Server = dbms::PostgreSQL::Server;
 
-class Job : public axo_job::SafeJob {
+class Job : public tvopriv_dbms::ServerJob {
  protected:
   explicit Job(Server server) : server_(std::move(server)) {}
   Server server_;

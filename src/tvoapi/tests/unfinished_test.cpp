@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <tvoapi/execute.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/unfinished_later.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -110,6 +111,23 @@ TEST_F(Unfinished, StaysWhileItsRepairFails) {
   broken = false;
   NextStart();
   EXPECT_EQ(repaired, "good(,)bad(,)");
+  EXPECT_EQ(Notes(), "");
+}
+
+TEST_F(Unfinished, IsWorkedOffLaterWhenAJobAsksForIt) {
+  struct Refused : axo_job::SafeJob {
+    void onCommit() override { tvo_api::KeepUnfinished({"thing"}); }
+  };
+  NoteUnfinished("other", "a");
+  NoteUnfinished("thing", "bad");
+  new Refused;
+  axo_job::Commit();
+  broken = true;
+  tvo_api::RetryUnfinished({"thing"});
+  EXPECT_EQ(repaired, "");
+  broken = false;
+  tvo_api::RetryUnfinished({"thing"});
+  EXPECT_EQ(repaired, "bad(,)");
   EXPECT_EQ(Notes(), "");
 }
 

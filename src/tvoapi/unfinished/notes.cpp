@@ -61,7 +61,7 @@ NoteFile::NoteFile() : path_(NewPath()) {
 }
 
 NoteFile::~NoteFile() {
-  unlink(path_.c_str());
+  if (!left_) unlink(path_.c_str());
 }
 
 void NoteFile::Add(const Note& note) {
@@ -75,6 +75,13 @@ void NoteFile::Add(const Note& note) {
 void NoteFile::Clear() {
   axo_file::Truncate(path_, 0);
   size_ = 0;
+}
+
+void NoteFile::Leave(const std::vector<Note>& notes) {
+  left_ = true;
+  size_ = 0;  // over the old text
+  for (const Note& note : notes) Add(note);
+  axo_file::Truncate(path_, size_);
 }
 
 std::shared_ptr<NoteFile> NoteOwed(const std::string& kind, const std::string& key) {

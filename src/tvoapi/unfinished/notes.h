@@ -29,11 +29,14 @@ class NoteFile {
   void Add(const Note& note);
   /// Takes all notes back, which needs no room on the disk.
   void Clear();
+  /// From now on the file has only these of its notes, and outlasts the object. That needs no room either.
+  void Leave(const std::vector<Note>& notes);
 
  private:
   const std::string path_;
   axo_file::Lock lock_;
   std::int64_t size_ = 0;
+  bool left_ = false;
 };
 
 /// A note for work that outlasts its request, such as a reload that waits for more changes: it stays until the last

@@ -9,6 +9,7 @@
 #include <tvoapi/module.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/unfinished/notes.h>
+#include <tvoapi/unfinished_later.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -49,7 +50,10 @@ class Work {
       work = std::make_unique<Work>();
       axo_job::BeforeCommit([] { work->Seal(); });
       axo_job::WatchMoves([](const axo_job::Move& move) { work->AddMove(move); });
-      axo_job::AfterAllJobs([] { work.reset(); });
+      axo_job::AfterAllJobs([] {
+        const auto ended = std::move(work);
+        ended->LeaveKept();
+      });
     }
     return *work;
   }
@@ -61,9 +65,17 @@ class Work {
     if (lines_.contains(line)) return;
     file_.Add(note);
     lines_.insert(std::move(line));
+    notes_.push_back(note);
   }
 
+  void Keep(const StringSet& kinds) { kept_.insert(kinds.begin(), kinds.end()); }
+
  private:
+  void LeaveKept() {
+    std::erase_if(notes_, [this](const Note& note) { return !kept_.contains(note.kind); });
+    if (!notes_.empty()) file_.Leave(notes_);
+  }
+
   void Seal() {
     try {
       file_.Add({Committed, "", {}});
@@ -85,6 +97,8 @@ class Work {
 
   unfinished::NoteFile file_;
   StringSet lines_;
+  std::vector<Note> notes_;
+  StringSet kept_;  // the kinds that outlast the work
   unsigned moves_ = 0;
 };
 
@@ -174,6 +188,24 @@ void NoteUnfinished(const std::string& kind, const std::string& key, const Strin
 void OnUnfinished(const std::string& kind, Repair repair) {
   Repairs()[kind] = std::move(repair);
   _RegisterComponent(std::shared_ptr<void>(nullptr, [kind](void*) { Repairs().erase(kind); }));
+}
+
+void KeepUnfinished(const StringSet& kinds) {
+  Work::Current().Keep(kinds);
+}
+
+void RetryUnfinished(const StringSet& kinds) {
+  for (LeftFile& file : unfinished::ReadLeftFiles()) {
+    std::vector<Note> left;
+    for (const Note& note : file.notes) {
+      repairing = kinds.contains(note.kind);
+      if (!repairing || !PutRight(note)) left.push_back(note);
+    }
+    repairing = false;
+    if (left.size() == file.notes.size()) continue;
+    file.notes = std::move(left);
+    StoreIfPossible(file);
+  }
 }
 
 StringSet AwaitingRepair(const std::string& kind) {
