@@ -43,17 +43,15 @@ void GroupAction::ModuleExecute(Session& ses) const {
   } helper{ses.auth.Clone()};
 
   axo_xml::Xml report;
+  size_t done = 0;  // what isn't there is passed over, and not counted
   for (const auto& elid : elids) {
     try {
       ses.ProgressSetComment("group_step", elid);
       ses.SetParam("elid", elid);
-      if (apart) {
-        RunApart(ses, elid, helper.who, report);
-      } else {
-        try {
-          one_action_.Run(ses);
-        } catch (const action::SkipElementMarker&) {
-        }
+      try {
+        apart ? RunApart(ses, elid, helper.who, report) : one_action_.Run(ses);
+        ++done;
+      } catch (const action::SkipElementMarker&) {
       }
       ses.ProgressAddDone(1);
     } catch (axo_err::Error& error) {
@@ -62,17 +60,25 @@ void GroupAction::ModuleExecute(Session& ses) const {
     }
   }
   if (ses.IHas("group_error")) report = axo_xml::XmlString(ses.IParam("group_error"));
-  Report(ses, elids.size(), report);
+  Report(ses, done, report);
 }
 
-// Says how it went: that all is well, or what failed.
+namespace {
+
+std::string Operation(const Session& ses) {
+  return str::CRGetWord(ses.action.name(), '.');
+}
+
+}  // namespace
+
+// Says how it went: how much is done, or what failed.
 void GroupAction::Report(Session& ses, size_t count, const axo_xml::Xml& report) const {
-  const std::string operation = str::CRGetWord(ses.action.name(), '.');
+  const std::string operation = Operation(ses);
   auto failure = report.GetRoot().FirstChild();
   if (!failure) {
     const std::string success = "groupsuccess_" + operation;
     const auto texts = GetMessages(ses.conn.lang(), "alert");
-    if (texts.GetNode("/messages/msg[@name=" + axo_xml::EscapePropValue(success) + "]"))
+    if (count && texts.GetNode("/messages/msg[@name=" + axo_xml::EscapePropValue(success) + "]"))
       ses.NewBanner(success, Session::Banner::Info).SetParam("count", str::Str(static_cast<long>(count)));
   } else {
     long failed = 0;
@@ -119,6 +125,8 @@ void GroupAction::RunApart(Session& ses, const std::string& elid, const Authen& 
   }
   if (failure && ses.Has("tconvert"))
     failure.SetProp("elid", GetConverter(ses.Param("tconvert"), ses.conn.lang())->Decode(failure.GetProp("elid")));
+  // That request has counted nothing.
+  if (!failure && !result.GetNode("/doc/banner[@id='groupsuccess_" + Operation(ses) + "']")) SkipOne();
 }
 
 }  // namespace tvo_api

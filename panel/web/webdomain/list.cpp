@@ -21,7 +21,7 @@ enum Column { Id, Name, Owner, DocRoot, Home, Php, PhpMode, Secure, Cgi, Active,
 void AddSite(Session& ses, const axo_db::QueryPtr& row, const StringMap& php_versions) {
   const auto on = [&row](Column column) { return row->AsString(column) == "on"; };
   ses.NewElem();
-  ses.AddChildNode("name", row->AsString(Name));
+  ses.AddChildNode("name", row->AsString(Name)).SetProp("orig", row->AsString(Name));  // a page shows its own letters
   std::string docroot = row->AsString(DocRoot);
   if (ses.auth.level() > axo_access::User) {
     ses.AddChildNode("owner", row->AsString(Owner));

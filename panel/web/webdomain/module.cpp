@@ -91,6 +91,7 @@ void MakeFunctions() {
 
 // Those on one function run in the order in which they are made.
 void MakeEvents() {
+  new EventStoredName;
   new EventWebRestartOn("sslcert.hardreplace", false);
   new EventWebRestartOn("sslcert.prolong", true);
   new EventSSLLimitWebDomain;

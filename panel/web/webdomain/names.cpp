@@ -4,6 +4,7 @@
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
+#include <web/webdomain/events.h>
 #include <web/webdomain/request.h>
 
 #include <algorithm>
@@ -37,6 +38,14 @@ bool HasStrangersDomain(const std::string& name, const UserCursor& owner) {
   });
 }
 
+/// A site below another one gets the cookies that are meant for that one's whole domain.
+bool IsBelowStrangersSite(const std::string& name, const UserCursor& owner) {
+  StringVector above;
+  for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
+    above.push_back(name.substr(dot + 1));
+  return AnyAlias(Sql("a.name IN (?)", above) + " AND w.users<>" + owner->Id);
+}
+
 }  // namespace
 
 void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, const UserCursor& owner) {
@@ -49,7 +58,8 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
     if (given || tvo_api::AnswersForAdmin(ses)) continue;
     if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
-    if (HasStrangersDomain(name, owner)) throw axo_err::Access("domain", str::puny::Decode(name));
+    if (HasStrangersDomain(name, owner) || IsBelowStrangersSite(name, owner))
+      throw axo_err::Access("domain", str::puny::Decode(name));
   }
 }
 
@@ -89,6 +99,15 @@ void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
   ses.SetParam("owner", owner->Name);
   ses.SetIParam("owner", owner->Id);
   ses.SetParam("active", site->Active);  // the real file of a suspended site is the parked one
+}
+
+void EventStoredName::BeforeAction(Session& ses) const {
+  if (!ses.action.name().starts_with("webdomain")) return;
+  const char* const param = ses.Param("plid").empty() ? "elid" : "plid";
+  const std::string key = ses.Param(param), site = str::CGetWord(key, '/');  // behind it a protected folder's path
+  const bool plain = std::ranges::all_of(site, [](char letter) { return letter > 0; });
+  if (plain || site.find(',') != std::string::npos) return;  // a list comes again, one by one
+  if (const auto stored = str::puny::TryEncode(site)) ses.SetParam(param, *stored + key.substr(site.size()));
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -216,6 +216,25 @@ void ActionWebDomainRedirect::TableFormTune(Session& ses, const Record&) const {
   for (const auto& status : RedirectStatuses) ses.AddChildNode("msg", status);
 }
 
+namespace {
+
+/// Whether the redirect also holds for the address to which it leads.
+bool LeadsToItself(const SiteCursor& site, const Redirect& redirect) {
+  std::string target = redirect.Url;
+  str::GetWord(target, std::string("://"));
+  std::string host = str::Lower(target.substr(0, target.find('/')));
+  const std::string page = target.size() > host.size() ? target.substr(host.size()) : "/";
+  const std::string port = host.find(':') == std::string::npos ? "" : str::RGetWord(host, ':');
+  if (!port.empty() && port != "80" && port != site->SslPort.AsString()) return false;
+  auto names = str::Split<StringSet>(GetAliases(site), " ");
+  names.insert(site->Name);
+  if (!names.contains(str::puny::TryEncode(host).value_or(host))) return false;
+  const std::string path = redirect.Path;
+  return path.ends_with('/') ? page.starts_with(path) : page == path;
+}
+
+}  // namespace
+
 void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) const {
   const Record stored = Stored(ses);
   if (stored->Eof() && !ses.Has("status")) ses.SetParam("status", RedirectStatuses[0]);
@@ -225,6 +244,9 @@ void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) con
   // What follows a folder's path in a request is added to the URL. Without a slash it would change the host.
   const std::string url = redirect->Url;
   if (redirect->Path.AsString().ends_with('/') && std::ranges::count(url, '/') == 2) redirect->Url = url + "/";
+  const bool changed = stored->Eof() || stored->Url != redirect->Url || stored->Path != redirect->Path;
+  if (changed && LeadsToItself(GetDomain(ses, ses.Param("plid")), *redirect))
+    throw axo_err::Value("url", url, "site_loop", "");
   DescribeOldValues(ses, *stored, {"status", "path", "url"});
   Accept(ses, redirect, stored);
 }

@@ -115,8 +115,9 @@ TEST_F(Forms, ARequestMeansOneThing) {
 }
 
 TEST_F(Forms, AGroupSaysHowItWent) {
-  const auto good = Ask("cid", "diary.delete", "elid=a, b");
+  const auto good = Ask("cid", "diary.delete", "elid=a, skip, b");
   EXPECT_EQ(Texts(good, "/doc/banner[@id='groupsuccess_delete' and @status='3']/param"), "2");
+  EXPECT_FALSE(Ask("cid", "diary.delete", "elid=skip").GetNode("/doc/banner"));
   const auto half = Ask("cid", "diary.delete", "elid=a, half");
   EXPECT_EQ(Texts(half, "/doc/banner[@id='groupfail_delete' and @status='1']/param"), "2");
   EXPECT_EQ(half.GetNodes("/doc/warning").size(), 2u);

@@ -39,6 +39,16 @@ TEST_F(Life, SitesRestWithTheirOwnerButOneThatHeStoppedStaysStopped) {
   EXPECT_TRUE(Answers("http://stopped.example/", "<h1>stopped.example"));
 }
 
+TEST_F(Life, ASiteIsFoundByItsNameAsPeopleWriteIt) {
+  AddSite("müller.example");
+  EXPECT_THAT(Must("-o xml webdomain"), HasSubstr("<name orig=\"xn--mller-kva.example\">"));
+  Must("webdomain.redirect.edit sok=ok plid=müller.example path=/old url=http://new.example/");
+  Must("webdomain.suspend elid=müller.example");
+  EXPECT_FALSE(Active("müller.example"));
+  EXPECT_THAT(Must("-o xml webdomain.delete 'elid=müller.example, none.example'"), HasSubstr(">1<"));
+  EXPECT_EQ(Sh("find /etc/nginx/vhosts -name 'xn--mller*'"), "");
+}
+
 TEST_F(Life, AGroupThatTheServerRefusesChangesNothing) {
   AddSite("first.example");
   AddSite("second.example", "secure=on");

@@ -35,6 +35,8 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=news.example").text,
               HasSubstr("another account"));
   AddSite("portal.example", "secure=on 'aliases=news.example blog.example mail.example'");
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=login.portal.example").text,
+              HasSubstr("another account"));
   AddSite("hers.example", "", "eve");
   ASSERT_TRUE(Answers("http://news.example/", "<h1>portal.example"));
   EXPECT_THAT(Get("http://www.shop.example/"), HasSubstr("<h1>shop.example"));

@@ -38,6 +38,7 @@ TEST_F(SiteLists, BadValuesAndStrangersChangeNothing) {
       {"redirect.edit 'path=/a\nb' url=nothing", "value", "path"},
       {"redirect.edit path=/a 'url=http://a.example/$host'", "value", "url"},
       {"redirect.edit path=/a url=http://a.example/ status=307", "value", "status"},
+      {"redirect.edit path=/ url=https://bad.example", "value", "url"},
       {"diraccess.edit path=/closed/", "exists", "path"},
       {"diraccess.edit path=/closed/../..", "access", "path"},
       {"diraccess.edit path=/out", "access", "path"},
