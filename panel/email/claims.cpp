@@ -67,6 +67,7 @@ StringSet ServersElsewhere(const std::string& domain) {
   auto questions = AddressesOf(servers);
   for (const char* type : {"A", "AAAA", "NS"}) questions.push_back({domain, type});
   const std::string second = tvo_api::DigPublic(questions);
+  if (second.empty()) return {};  // nobody answers, which says nothing of the domain
   if (lead_here(second) || lead_here(tvo_api::DigPublic(AddressesOf(Data(second, "NS"))))) return {};
   return servers;
 }

@@ -25,8 +25,9 @@ StringVector Pieces(const std::string& text, const std::string& delimiter) {
 
 std::string Records(const StringVector& argv) {
   axo_proc::Execute dig(argv, axo_proc::Execute::OutAndErr);
-  if (dig.Result() != 0) return {};
   auto lines = Pieces(dig.Str(), "\n");
+  constexpr int some_unanswered = 9;
+  if (const int status = dig.Result(); status != 0 && status != some_unanswered) return {};
   std::erase_if(lines, [](const std::string& line) { return line.starts_with(';'); });
   const std::string records = str::Join(lines, "\n");
   AXO_DEBUG(logger, "dig result '%s'", records.c_str());
