@@ -53,9 +53,19 @@ void RemoveFolder(const UserCursor& owner, const std::string& path) {
   if (place.first) new axo_job::safe::RemoveFile(place.first, place.second);
 }
 
+bool HoldsFiles(const axo_file::safe::Folder& folder) {
+  if (!folder) return false;
+  for (auto dir = folder.GetDir(); dir.Read();)
+    if (!dir.Info().IsDir() || HoldsFiles(folder.GetFolder(dir.name()))) return true;
+  return false;
+}
+
 void RemoveDoomed(StringMap& facts) {
   const auto owner = GetCache()->Get<tvo_db::User>();
-  if (!facts["folder"].empty() && owner->Find(facts["owner"])) RemoveFolder(owner, facts["folder"]);
+  if (facts["folder"].empty() || !owner->Find(facts["owner"])) return;
+  // The note of a new box can be years old, when its repair has failed at every start.
+  if (facts["new"] == "on" && HoldsFiles(owner->GetHomeSubdirAbs(facts["folder"]))) return;
+  RemoveFolder(owner, facts["folder"]);
 }
 
 // No server has a mark for a suspended box that stops its log-in: the box has no line then.
@@ -273,7 +283,10 @@ void RemoveDomain(const Domain& domain) {
 
 void AddBox(const Box& box) {
   const bool made_here = HasOwnFolder(box) && !axo_file::Exists(box->Path);
-  Note(box, made_here ? Doomed(email::GetDomain(box->Domain), box->Path) : StringMap());
+  StringMap facts;
+  if (made_here) facts = Doomed(email::GetDomain(box->Domain), box->Path);
+  facts["new"] = "on";
+  Note(box, facts);
   Mta()->CreateEmail(box);
   if (MayLogIn(box)) OpenLogin(box);
   Mta()->SetAliases(box, {});

@@ -2,10 +2,12 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <web/panel_host.h>
@@ -75,10 +77,32 @@ struct Addresses {
   StringSet plain, tls;
 };
 
+/// "*:443", or this server's single addresses where another program has that port on some: nginx doesn't start with a
+/// wildcard then.
+StringSet EveryAddress(const std::string& port) {
+  StringSet held;
+  axo_proc::Execute ss({"ss", "-Hltnp", "sport", "=", ":" + port}, axo_proc::Execute::OutPipe);
+  // LISTEN 0 511 192.0.2.1:443 0.0.0.0:* users:(("openvpn",pid=7,fd=6))
+  for (auto& line : str::Split<StringVector>(ss.Str(), "\n")) {
+    std::string address;
+    for (int column = 0; column < 4; ++column) address = str::GetWord(line);
+    if (address.find_first_of("*[") && !address.starts_with("0.0.0.0:") && line.find("\"nginx\"") == line.npos)
+      held.insert(address);
+  }
+  if (held.empty()) return {"*:" + port};
+  StringSet free;
+  StringVector own;
+  tvo_api::GetIpAddrList(own);
+  for (const auto& ip : own)
+    if (ip.find(':') == std::string::npos && !held.contains(ip + ":" + port)) free.insert(ip + ":" + port);
+  return free.empty() ? StringSet{"*:" + port} : free;
+}
+
 Addresses AddressesOf(const WebServer& server) {
   if (!std::strcmp(server.name, "apache") && tvo_api::HasFeature("nginx"))
     return {{axo_cf::GetParam("BackendBind")}, {"*:443"}};
-  Addresses addresses{{"*:80"}, {"*:443"}};
+  const bool shares = !std::strcmp(server.name, "apache");  // these are hosts' addresses, and open no port
+  Addresses addresses{shares ? StringSet{"*:80"} : EveryAddress("80"), shares ? StringSet{"*:443"} : EveryAddress("443")};
   const auto row = tvo_db::GetCache()->Query(
       "SELECT DISTINCT i.value, w.secure, w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id "
       "WHERE w.dropped_down='off'");
@@ -106,6 +130,12 @@ struct EventServersChanged : tvo_api::Event {
   void AfterExecute(tvo_api::Session&) const override { Renew(); }
 };
 
+/// The last site of an address may have gone with him.
+struct EventUserGone : tvo_api::Event {
+  EventUserGone() : Event("user.delete", "panel_host", After, "") {}
+  void AfterExecute(tvo_api::Session&) const override { Renew(); }
+};
+
 /// The server's name or certificate may be another one.
 class AtStart : public axo_thread::SafeThread {
   void Process() override { Renew(); }
@@ -113,6 +143,7 @@ class AtStart : public axo_thread::SafeThread {
 
 TVO_MODULE(panel_host, "web_last periodic") {
   new EventServersChanged;
+  new EventUserGone;
   axo_thread::GetAutoThreadList().Start("", AtStart());
 }
 

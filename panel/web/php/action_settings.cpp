@@ -3,6 +3,7 @@
 #include <libaxo/axoregex.h>
 #include <libaxo/axostr.h>
 #include <regex.h>
+#include <tvodb/tvodb.h>
 #include <web/php/action_phpconf.h>
 #include <web/php/error_reporting.h>
 #include <web/php/interface.h>
@@ -228,6 +229,10 @@ class Saver {
 }  // namespace
 
 void ActionPHPConf::SettingsAction::Get(Session& ses, const std::string&) const {
+  const auto sites = tvo_db::GetCache()->Query(
+      "SELECT 1 FROM webdomain w JOIN users u ON u.id=w.users WHERE w.php_mode='php_mode_mod' AND u.name=?",
+      ses.auth.name());
+  if (sites->Eof()) ses.xml.RemoveNodes("//field[@name='module_sites']");
   const auto config = GetConfig(ses, ses.Param("plid"));
   if (config->IsProxied(ses)) return;
   Params params;

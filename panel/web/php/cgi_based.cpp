@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvodb/tvodb.h>
 #include <web/php/cgi_modules.h>
@@ -21,6 +22,9 @@ using axo_file::ConcatPath;
 using php::logger;
 using tvo_api::Session;
 
+/// After a kill the removal of a pool's file is made final, and PHP-FPM has to hear of it.
+const std::string GonePoolNote = "php.pool.gone";
+
 /// What a user has of PHP outside his home.
 struct EventUserDelete : tvo_api::Event {
   EventUserDelete() : Event("user.delete.one", "php.cgi.delete", After, "") {}
@@ -36,6 +40,7 @@ struct EventUserDelete : tvo_api::Event {
       const std::string pool = php::GetActiveFPMPath(user->Name, version);
       if (module.fpm_service.empty() || !axo_file::Exists(pool)) continue;
       web::LockConfig();
+      tvo_api::NoteUnfinished(GonePoolNote, version);
       new axo_job::RemoveFile(pool);
       php::CheckDeconfigureOrReloadFpmPool(version);
     }
@@ -76,6 +81,9 @@ TVO_MODULE(php_cgi_based, "php tvodb") {
   axo_cf::AddParam("PhpReloadDelay", "2");
   tvo_api::_RegisterComponent(std::make_shared<php::PhpReloadQueue>());
   php::RegisterSettingsRepair();
+  tvo_api::OnUnfinished(GonePoolNote, [](const std::string& version, StringMap) {
+    if (php::cgi_modules->contains(version)) php::CheckDeconfigureOrReloadFpmPool(version);
+  });
 
   MakeModeActions();
   new tvo_api::AltPhpVersionsEvent;

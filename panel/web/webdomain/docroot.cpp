@@ -64,7 +64,7 @@ bool IsCopyOf(const std::string& original, const Folder& folder, const std::stri
     const std::string path = ConcatPath(original, dir.name());
     const auto entry = dir.Info();
     if (entry.IsDir()) {
-      if (!IsCopyOf(path, folder.GetFolder(dir.name()), site)) return false;
+      if (!axo_file::Exists(path) || !IsCopyOf(path, folder.GetFolder(dir.name()), site)) return false;
       continue;
     }
     const std::string page = axo_file::ReadE(path), named = WithSiteName(page, site);

@@ -49,6 +49,14 @@ TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -q1m"));
 }
 
+TEST_F(MailTest, AWebmailOnTheServerLogsInWithoutTls) {
+  AddDomain("web.example");
+  AddBox("ann@web.example");
+  const std::string log_in = "--port 587 --auth PLAIN --auth-user ann@web.example --quit-after AUTH --auth-password ";
+  EXPECT_TRUE(Soon("swaks -n --server localhost " + log_in + Password));
+  EXPECT_NE(InPanel(Swaks("x@web.example", "none", log_in + Password)).code, 0) << "from elsewhere";
+}
+
 TEST_F(MailTest, MissingTablesDeleteNoRows) {
   AddDomain("safe.example");
   AddBox("ann@safe.example", "aliases=kept");

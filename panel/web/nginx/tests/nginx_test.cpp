@@ -132,4 +132,16 @@ TEST_F(Nginx, AKillDuringItsTestLeavesNoFileOfANewSite) {
   EXPECT_THAT(Must("webdomain"), Not(HasSubstr("killed.example")));
 }
 
+TEST_F(Nginx, StartsBesideAProgramThatHasItsPortOnOneAddress) {
+  AddSite("beside.example", "secure=on");
+  Settle();
+  Sh("ip addr add 192.0.2.50/32 dev eth0 && systemctl stop nginx && systemd-run -p Type=exec perl -MIO::Socket::INET -e "
+     "'$s = IO::Socket::INET->new(LocalAddr => \"192.0.2.50:443\", Listen => 1) or die; sleep 600'");
+  EXPECT_TRUE(Soon("ss -Hltn", "192.0.2.50:443"));
+  Restart();
+  EXPECT_TRUE(Soon("systemctl restart nginx"));
+  EXPECT_TRUE(Answers("https://beside.example/", "<h1>beside.example"));
+  EXPECT_THAT(Get("https://nobody.example/"), HasSubstr("There is no site here."));
+}
+
 }  // namespace
