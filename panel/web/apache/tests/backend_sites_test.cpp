@@ -18,4 +18,17 @@ TEST_F(Sites, WhatApacheRefusesNginxDoesntHandOut) {
     EXPECT_THAT(Get("http://shop.example/" + file), testing::HasSubstr(" 403 ")) << file;
 }
 
+// It believes what it is told of the visitor's address.
+TEST_F(Sites, OnlyNginxAsksTheApacheBehindIt) {
+  AddSite("office.example", "cgi=on");
+  Put("office.example", "closed/a.txt", "Content");
+  Put("office.example", "closed/.htaccess", "Require ip 10.9.9.9");
+  const std::string ask = "curl -sS -m 9 -H 'Host: office.example' -H 'X-Forwarded-For: 10.9.9.9' ";
+  ASSERT_TRUE(Soon(ask + "http://127.0.0.1:8080/closed/a.txt", "Content"));
+  Sh("systemctl reload-or-restart nftables");
+  EXPECT_NE(InPanel("runuser -u eve -- " + ask + "http://127.0.0.1:8080/closed/a.txt").code, 0);
+  EXPECT_THAT(Get("http://office.example/closed/a.txt", "-H 'X-Forwarded-For: 10.9.9.9'"), testing::HasSubstr(" 403 "));
+  EXPECT_TRUE(Answers("http://office.example/", "<h1>office.example"));
+}
+
 }  // namespace

@@ -1,13 +1,33 @@
 #!/bin/sh
 set -eu
 . etc/features/common.sh
-[ "$1" = on ] || {
-  service_stop apache2
-  exit
-}
 
 from=etc/features/apache
 root=/etc/apache2
+guard=$root/panvera-backend.nft
+units=/etc/systemd/system
+
+# guard_backend PORT
+guard_backend() {
+  user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /etc/nginx/nginx.conf)
+  sed "s/@PORT@/$1/; s/@USER@/${user:-www-data}/" $from/backend.nft | put - $guard
+  put $from/backend-reload.conf $units/nftables.service.d/panvera-backend.conf
+  put $from/backend.service $units/panvera-backend.service
+  ! has_systemd || systemctl -q enable panvera-backend >&2
+  nft -f $guard >&2 || true # some containers may not have rules of their own
+}
+unguard_backend() {
+  [ -e $guard ] || return 0
+  ! has_systemd || systemctl -q disable panvera-backend >&2 || true
+  rm -f $guard $units/panvera-backend.service $units/nftables.service.d/panvera-backend.conf
+  nft delete table inet panvera_backend >&2 || true
+}
+
+[ "$1" = on ] || {
+  service_stop apache2
+  unguard_backend
+  exit
+}
 
 load() { a2enmod -q "$@" >&2; }
 unload() { for module; do [ ! -L "$root/mods-enabled/$module.load" ] || a2dismod -q -f "$module" >&2; done; }
@@ -46,8 +66,10 @@ if is_on nginx; then
     printf '# nginx passes requests on to this address.\nListen %s\n' "$backend" | put - $root/ports.conf
   fi
   put_once $from/backend.conf $root/conf-enabled/panvera-backend.conf
+  guard_backend "${backend##*:}"
 else
   rm -f $root/conf-enabled/panvera-backend.conf
+  unguard_backend
   has_port 80 || put $from/ports.conf $root/ports.conf
 fi
 
