@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/action_group.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -44,6 +45,12 @@ bool IsBelowStrangersSite(const std::string& name, const UserCursor& owner) {
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     above.push_back(name.substr(dot + 1));
   return AnyAlias(Sql("a.name IN (?)", above) + " AND w.users<>" + owner->Id);
+}
+
+/// The site's name as it is stored, and behind it perhaps the path of a protected folder.
+std::string StoredKey(const std::string& key) {
+  const std::string site = str::CGetWord(key, '/');
+  return str::puny::TryEncode(site).value_or(site) + key.substr(site.size());
 }
 
 }  // namespace
@@ -104,10 +111,14 @@ void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
 void EventStoredName::BeforeAction(Session& ses) const {
   if (!ses.action.name().starts_with("webdomain")) return;
   const char* const param = ses.Param("plid").empty() ? "elid" : "plid";
-  const std::string key = ses.Param(param), site = str::CGetWord(key, '/');  // behind it a protected folder's path
-  const bool plain = std::ranges::all_of(site, [](char letter) { return letter > 0; });
-  if (plain || site.find(',') != std::string::npos) return;  // a list comes again, one by one
-  if (const auto stored = str::puny::TryEncode(site)) ses.SetParam(param, *stored + key.substr(site.size()));
+  const std::string key = ses.Param(param);
+  if (std::ranges::all_of(key, [](char letter) { return letter > 0; })) return;
+  if (ses.action.type() != "group" || param == std::string("plid")) return ses.SetParam(param, StoredKey(key));
+  StringVector keys;
+  axo_session::SplitElid(key, keys);
+  std::string stored;
+  for (const auto& each : keys) stored = axo_session::AppendElid(stored, StoredKey(each));
+  ses.SetParam(param, stored);
 }
 
 }  // namespace tvopriv_action_webdomain
