@@ -141,7 +141,7 @@ void RepairServerPassword(const ServerCursor& server, const std::string&, String
 }
 
 struct ActionUnfinished : tvo_api::ConstAction {
-  ActionUnfinished() : ConstAction("db.unfinished", axo_access::AccessSystem) {}
+  ActionUnfinished() : ConstAction("db.unfinished", axo_access::AccessSuper) {}
   void Execute(tvo_api::Session&) const override { tvo_api::RetryUnfinished(Kinds); }
 };
 
