@@ -199,6 +199,8 @@ void RetryUnfinished(const StringSet& kinds) {
     std::vector<Note> left;
     for (const Note& note : file.notes) {
       repairing = kinds.contains(note.kind);
+      // A job of the repair can fail in its commit once more, and then keeps this note.
+      if (repairing) Work::Current().Add(note);
       if (!repairing || !PutRight(note)) left.push_back(note);
     }
     repairing = false;
