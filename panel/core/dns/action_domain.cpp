@@ -26,6 +26,15 @@ std::string VisibleZones(const Session& ses) {
   return tvo_db::Sql(all + " AND (d.users=? OR u.users=?)", caller, caller);
 }
 
+/// People ask it first, and their registrars want it written in this way.
+void NameTheServers(Session& ses) {
+  std::string names;
+  for (const auto& server : Words(axo_cf::GetParam("NameServers")))
+    str::inpl::Append(names, server.ends_with('.') ? server.substr(0, server.size() - 1) : server, ", ");
+  const std::string text = tvo_api::Messages(ses.conn.lang(), "domain", false).Msg("about");
+  if (!names.empty()) ses.NewNode("about", str::Replace(text, "__servers__", names));
+}
+
 }  // namespace
 
 std::string ZoneTitle(const Session& ses, const std::string& name, const std::string& gap) {
@@ -134,6 +143,7 @@ void DomainManagement::List(Session& ses) const {
     for (const auto& [status, urls] : states) ses.AddChildNode("state_" + status, urls);
     if (!slaves.empty()) ses.AddChildNode("slaves", states.rbegin()->first);  // the worst
   }
+  if (ses.xml.GetNode("/doc/metadata")) NameTheServers(ses);
   AddDnssecBanner(ses);
 }
 

@@ -271,6 +271,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(connection, who).GetRoot());
       if (list.empty() && !page.GetNode("/doc/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(func) + "]"))
         root.SetProp("return", "?");
+      // Each page has the search box then, not only the first.
+      if (tvo_api::GetAction("globalindex").Authorize(who)) root.SetProp("globalindex", "yes");
       root.AppendChild("caller").SetProp("name", who.name()).SetProp("real", who.real("name"));
       if (const std::string flash = who.ext("flash"); !flash.empty()) {
         for (const auto& note : axo_xml::XmlString(flash).GetNodes("/doc/banner")) root.AppendChild(note);

@@ -44,8 +44,15 @@
         <button type="button" class="menu-button" aria-controls="menu" aria-expanded="false">
           <xsl:call-template name="word"><xsl:with-param name="name">ui_menu</xsl:with-param></xsl:call-template>
         </button>
+        <xsl:if test="@globalindex">
+          <form class="search" role="search">
+            <xsl:variable name="word"><xsl:call-template name="word"><xsl:with-param name="name">ui_search</xsl:with-param></xsl:call-template></xsl:variable>
+            <input type="hidden" name="func" value="globalindex"/>
+            <input type="search" name="elid" placeholder="{$word}" aria-label="{$word}" required="required"/>
+          </form>
+        </xsl:if>
         <div class="who">
-          <a href="?func=usrparam"><xsl:value-of select="caller/@name"/></a>
+          <a href="?func=usrparam"><xsl:if test="caller/@real != caller/@name"><xsl:attribute name="class">other</xsl:attribute></xsl:if><xsl:value-of select="caller/@name"/></a>
           <xsl:if test="caller/@real != caller/@name">
             <form method="post"><button name="func" value="chlevel"><xsl:call-template name="word"><xsl:with-param name="name">ui_return</xsl:with-param></xsl:call-template></button></form>
           </xsl:if>
@@ -80,6 +87,7 @@
         <xsl:variable name="subject" select="$owner[not(contains($title, .))][last()]"/>
         <xsl:if test="breadcrumb"><xsl:call-template name="way"/></xsl:if>
         <xsl:if test="$subject and not(breadcrumb)"><p class="subject"><xsl:value-of select="substring($subject, 1 + starts-with($subject, '#'))"/></p></xsl:if>
+        <xsl:if test="about"><p class="subject"><xsl:value-of select="about"/></p></xsl:if>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
       </main>
@@ -107,12 +115,28 @@
     <xsl:choose>
       <xsl:when test="confirm/@text"><xsl:call-template name="confirm"/></xsl:when>
       <xsl:when test="reportdata or metadata/rowdata"><div class="block"><xsl:call-template name="insight"/></div></xsl:when>
+      <xsl:when test="@func = 'globalindex'"><xsl:call-template name="found"/></xsl:when>
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
       <xsl:when test="@func = 'dashboard' or @func = 'desktop'"><xsl:call-template name="start"/></xsl:when>
       <xsl:when test="error"><xsl:if test="@return"><p><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></a></p></xsl:if></xsl:when>
       <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>
     </xsl:choose>
+  </xsl:template>
+
+  <!-- What the search has found. Each hit opens its list with a filter. -->
+  <xsl:template name="found">
+    <xsl:for-each select="elem[func]">
+      <xsl:if test="not(preceding-sibling::elem[func = current()/func and filter = current()/filter and description = current()/description])">
+        <form method="post" class="found">
+          <input type="hidden" name="func" value="{func}.filter"/>
+          <input type="hidden" name="sok" value="ok"/>
+          <input type="hidden" name="{substring-before(filter, '=')}" value="{substring-after(filter, '=')}"/>
+          <button><xsl:value-of select="description"/></button>
+        </form>
+      </xsl:if>
+    </xsl:for-each>
+    <xsl:if test="not(elem[func])"><p class="empty"><xsl:call-template name="word"><xsl:with-param name="name">msg_empty</xsl:with-param></xsl:call-template></p></xsl:if>
   </xsl:template>
 
   <!-- An operation that changes something was opened as a page: ask first. -->

@@ -131,7 +131,22 @@ for (const list of all('form.list')) {
     list.method = group ? 'post' : 'get';
     if (group) question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
   });
-  addEventListener('pageshow', update);
+  // Buttons that come with a tick find their place free. If the table moved, the next click would meet another row.
+  const toolbar = list.querySelector('.toolbar'), kinds = new Map(ticks.map(tick => [tick.closest('tr').dataset.props, tick]));
+  const reserve = () => {
+    const chosen = picked();
+    toolbar.style.minHeight = '';
+    const heights = [...kinds.values()].map(one => {
+      for (const tick of ticks) tick.checked = tick === one;
+      update();
+      return toolbar.offsetHeight;
+    });
+    toolbar.style.minHeight = `${Math.max(0, ...heights)}px`;
+    for (const tick of ticks) tick.checked = chosen.includes(tick);
+    update();
+  };
+  addEventListener('pageshow', toolbar && ticks.length ? reserve : update);
+  if (toolbar && ticks.length) addEventListener('resize', reserve);
 }
 
 // So does an operation on one row of a form's list.

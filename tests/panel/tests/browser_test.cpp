@@ -233,6 +233,25 @@ TEST_F(BrowserTest, NarrowsAListAndChangesManyRowsAtOnce) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(BrowserTest, FindsAUserByHisNameAndKeepsRowsUnderThePointer) {
+  for (const char* name : {"seek1", "seek2", "other"}) AddUser(name);
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  EXPECT_TRUE(browser.Has("header .search [name=elid]"));
+  browser.Open(PanelUrl + "?func=globalindex&elid=seek");
+  EXPECT_EQ(browser.Text("main .found"), "Users, name: seek");
+  browser.Press("main .found button");
+  EXPECT_THAT(browser.Text("tbody"), testing::AllOf(testing::HasSubstr("seek2"), testing::Not(testing::HasSubstr("other"))));
+
+  const auto top = [&] { return browser.Eval("String(document.querySelector('tbody').getBoundingClientRect().top)"); };
+  const std::string before = top();
+  browser.Tick("tbody [value=seek1]");
+  EXPECT_TRUE(browser.Has("tr.picked"));
+  EXPECT_EQ(top(), before);
+  LogIn(browser, "other");
+  EXPECT_FALSE(browser.Has(".search"));
+}
+
 TEST_F(BrowserTest, LeadsToANewProblem) {
   ASSERT_EQ(Call("problems").code, 0);  // there are no older notices
   ASSERT_EQ(Call("problems.register name=disk.fails id='sda & sdb'").code, 0);
