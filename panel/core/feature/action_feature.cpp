@@ -85,6 +85,8 @@ class ActionFeature : public tvo_api::ListAction {
           .SetLink("longtask", Session::Banner::Func)
           .SetParam("name", title)
           .SetParam("reason", reason);
+    } else if (installed.empty()) {
+      ses.AddChildNode("absent", "on");
     }
   }
 };

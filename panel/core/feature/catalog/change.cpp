@@ -41,15 +41,25 @@ bool AnyIn(const Packages& packages, const StringSet& names) {
   throw axo_err::Error("feature", "needed", needed).add_param("package", package.dispname);
 }
 
-/// Adds what a package needs, unless that is to go or would push another one out.
-void AddNeeded(const Catalog& catalog, const PackageInfo& package, const StringSet& going, StringSet& names) {
-  for (const auto& need : package.needs) {
-    const Packages providers = Providers(catalog, need);
-    if (providers.empty() || AnyIn(providers, names)) continue;
+/// Adds what these packages need, unless that is to go or would push another one out. A need that leaves a choice comes
+/// last: what the others bring may meet it.
+void AddNeeded(const Catalog& catalog, StringSet needy, const StringSet& going, StringSet& names) {
+  while (true) {
+    const PackageInfo* package = nullptr;
+    Packages providers;
+    for (const auto& name : needy) {
+      for (const auto& need : catalog.Find(name)->needs) {
+        const Packages able = Providers(catalog, need);
+        if (able.empty() || AnyIn(able, names) || (package && able.size() > 1)) continue;
+        package = catalog.Find(name);
+        providers = able;
+      }
+    }
+    if (!package) return;
     const auto free = std::ranges::find_if(providers, [&](auto p) { return !AnyIn(Rivals(catalog, *p), names); });
-    if (free == providers.end() || AnyIn(providers, going)) ThrowNeeded(package, providers);
+    if (free == providers.end() || AnyIn(providers, going)) ThrowNeeded(*package, providers);
     names.insert((*free)->name);
-    AddNeeded(catalog, **free, going, names);
+    needy.insert((*free)->name);
   }
 }
 
@@ -102,8 +112,8 @@ StringSet Outcome(const Catalog& catalog, const StringVector& wishes) {
   StringSet going;
   std::ranges::set_difference(before, names, std::inserter(going, going.end()));
 
-  for (const auto& name : asked)
-    if (names.contains(name)) AddNeeded(catalog, *catalog.Find(name), going, names);
+  std::erase_if(asked, [&](const auto& name) { return !names.contains(name); });
+  AddNeeded(catalog, asked, going, names);
   for (const auto& name : names) {
     const auto package = catalog.Find(name);
     for (const auto& need : package->needs)
