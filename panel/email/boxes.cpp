@@ -2,6 +2,7 @@
 #include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
@@ -204,13 +205,20 @@ void ActionBoxes::List(Session& ses) const {
   }
 }
 
+/// The name that a mail program is given: the certificate there has to fit it.
+void TellServer(Session& ses, const Domain& domain) {
+  const std::string own = domain && domain->Secure ? domain->SecureAlias.AsString() : "";
+  ses.NewNode("server", own.empty() ? axo_net::GetHostName() : str::puny::Decode(own));
+}
+
 void ActionBoxes::GetDefaults(Session& ses) {
   const std::string domains =
       "SELECT d.name, d.name_idn FROM emaildomain d JOIN users u ON u.id=d.users WHERE " + Managed(ses);
   if (!tvo_api::DbSelect(ses, "domainname", GetCache()->Query(domains + " ORDER BY d.name_idn"), ""))
     throw axo_err::Error("emailbox", "nodomain");
-  if (ses.Param("domainname").empty() && ses.Param("plid").empty()) return;
+  if (ses.Param("domainname").empty() && ses.Param("plid").empty()) return TellServer(ses, {});
   const Domain domain = ChosenDomain(ses);
+  TellServer(ses, domain);
   ses.NewNode("domainname", domain->Name);
   if (const int size = GreatestSize(GetOwner(domain))) ses.NewNode("maxsize", str::Str(size));
 }
@@ -227,6 +235,7 @@ void ActionBoxes::Get(Session& ses, const std::string& elid) const {
   ses.AddChildNode("val", domain->FieldByName("name_idn")->AsString());
   ses.NodeProp("key", domain->Name);
   for (const char* field : {"name", "domainname"}) LockField(ses, field);
+  TellServer(ses, domain);
   ses.NewNode("elid", elid);
   ses.NewNode("address", box->Name + "@" + domain->FieldByName("name_idn")->AsString());
   ses.NewNode("domainname", domain->Name);

@@ -48,6 +48,7 @@ struct EventMarks : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     const bool own = ses.auth.level() == axo_access::User;
     std::map<std::string, StringVector> marks;  // by the list's keys
+    bool comes = false;
     const auto row = GetCache()->Query(
         "SELECT u.name, l.cert_name, l.verified, l.can_renew, l.failures FROM letsencrypt_ssl l "
         "JOIN users u ON u.id=l.users" +
@@ -56,8 +57,11 @@ struct EventMarks : tvo_api::Event {
       auto& its = marks[(own ? "" : row->AsString(0) + Separator) + row->AsString(1)];
       its.push_back(row->AsString(2) == "on" ? "letsencrypt" : "letsencrypt_verifying");
       if (row->AsString(3) != "on") its.push_back("letsencrypt_norenew");
-      if (str::Int(row->AsString(4)) > 0) its.push_back("letsencrypt_failed");
+      const bool failed = str::Int(row->AsString(4)) > 0;
+      if (failed) its.push_back("letsencrypt_failed");
+      comes |= !failed && row->AsString(2) != "on";
     }
+    if (const auto page = ses.xml.GetNode("/doc/metadata"); comes && page) page.SetProp("autoupdate", "5");
     for (const auto& key : ses.xml.GetNodes("/doc/elem/key"))
       for (const std::string& mark : marks[key.Str()]) key.Parent().AppendChild(mark, "on");
   }

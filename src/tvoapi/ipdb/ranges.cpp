@@ -120,7 +120,7 @@ class aRanges : public tvo_api::TableNameListAction<RangeTable> {
 
   void TableDefaults(Session& ses) const override {
     ses.NewSelect("iptype");
-    for (const auto& type : IPDBAccessor::Get().Types()) ses.AddChildNode("val", type);
+    for (const auto& type : IPDBAccessor::Get().Types()) ses.AddChildNode("msg", type);
   }
 
   void TableGet(Session& ses, const Record& range) const override {
