@@ -28,8 +28,8 @@ void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, con
 /// For a row that holds a new password and isn't posted yet. The server gets the one that the row ends up with.
 void NoteServerPassword(const ServerCursor& server);
 
-/// For a job that fails after the panel has committed: the notes of its request stay, and are worked off once the server
-/// does what it is told.
+/// For a job that fails after the panel has committed: the notes of its request stay, and are worked off once the
+/// server does what it is told.
 void KeepNotes();
 
 /// For the module's constructor.

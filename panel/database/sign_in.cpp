@@ -37,7 +37,8 @@ std::string NamedUser(const Session& ses, const Driver& driver, const DatabaseCu
   return ses.Param("elid");
 }
 
-/// The panel's name in the browser, unless a customer's "Default site" answers there too: its pages could reach the tool.
+/// The panel's name in the browser, unless a customer's "Default site" answers there too: its pages could reach the
+/// tool.
 std::string ToolHost(const Session& ses) {
   const bool shared = tvo_api::HasAction("webdomain") &&
                       !tvo_db::GetCache()->Query("SELECT 1 FROM webdomain WHERE foreground='on'")->Eof();

@@ -102,7 +102,8 @@ Addresses AddressesOf(const WebServer& server) {
   if (!std::strcmp(server.name, "apache") && tvo_api::HasFeature("nginx"))
     return {{axo_cf::GetParam("BackendBind")}, {"*:443"}};
   const bool shares = !std::strcmp(server.name, "apache");  // these are hosts' addresses, and open no port
-  Addresses addresses{shares ? StringSet{"*:80"} : EveryAddress("80"), shares ? StringSet{"*:443"} : EveryAddress("443")};
+  Addresses addresses{shares ? StringSet{"*:80"} : EveryAddress("80"),
+                      shares ? StringSet{"*:443"} : EveryAddress("443")};
   const auto row = tvo_db::GetCache()->Query(
       "SELECT DISTINCT i.value, w.secure, w.ssl_port FROM webdomain w JOIN webdomain_ipaddr i ON i.webdomain=w.id "
       "WHERE w.dropped_down='off'");

@@ -207,8 +207,8 @@ TVO_MODULE(features, "") {
   new EventNoSoftware;
 }
 
-/// With this version daemons are set up more safely, and so are those that stand: every package that is on counts as one
-/// of a change that was cut off.
+/// With this version daemons are set up more safely, and so are those that stand: every package that is on counts as
+/// one of a change that was cut off.
 void SetUpAgain() {
   const tvo_api::Fix fix("software_set_up_again_2026_12", true);
   if (!fix) return;

@@ -241,7 +241,8 @@ TEST_F(BrowserTest, FindsAUserByHisNameAndKeepsRowsUnderThePointer) {
   browser.Open(PanelUrl + "?func=globalindex&elid=seek");
   EXPECT_EQ(browser.Text("main .found"), "Users, name: seek");
   browser.Press("main .found button");
-  EXPECT_THAT(browser.Text("tbody"), testing::AllOf(testing::HasSubstr("seek2"), testing::Not(testing::HasSubstr("other"))));
+  EXPECT_THAT(browser.Text("tbody"),
+              testing::AllOf(testing::HasSubstr("seek2"), testing::Not(testing::HasSubstr("other"))));
 
   const auto top = [&] { return browser.Eval("String(document.querySelector('tbody').getBoundingClientRect().top)"); };
   const std::string before = top();

@@ -22,11 +22,15 @@ TEST_F(Pages, EverybodySeesHisOwnSites) {
   AddSite("bob.example", "secure=on 'ipaddrs=2001:db8::1 192.0.2.1' aliases=www.bob.example");
   AddSite("eve.example", "", "eve");
   EXPECT_THAT(Rows("webdomain"),
-              AllOf(HasSubstr("<name>bob.example</name><owner>bob</owner><docroot>" + Root("bob.example") + "<"),
-                    HasSubstr("<ipaddr>192.0.2.1, 2001:db8::1</ipaddr>"), HasSubstr("<name>eve.example</name>")));
-  EXPECT_EQ(Rows("webdomain su=eve"),
-            "<elem><name>eve.example</name><docroot>/www/eve.example</docroot><php_mode>php_mode_nophp</php_mode>"
-            "<active>on</active><analyzer>off</analyzer><ipaddr>192.0.2.1</ipaddr></elem>");
+              AllOf(HasSubstr("<name orig=\"bob.example\">bob.example</name><owner>bob</owner><docroot>" +
+                              Root("bob.example") + "<"),
+                    HasSubstr("<ipaddr>192.0.2.1, 2001:db8::1</ipaddr>"),
+                    HasSubstr("<name orig=\"eve.example\">eve.example</name>")));
+  EXPECT_EQ(
+      Rows("webdomain su=eve"),
+      "<elem><name "
+      "orig=\"eve.example\">eve.example</name><docroot>/www/eve.example</docroot><php_mode>php_mode_nophp</php_mode>"
+      "<active>on</active><analyzer>off</analyzer><ipaddr>192.0.2.1</ipaddr></elem>");
   EXPECT_THAT(Rows("webdomain.aliases"),
               HasSubstr("<name>bob.example</name><alias>bob.example</alias><alias>www.bob.example</alias></elem>"));
 
