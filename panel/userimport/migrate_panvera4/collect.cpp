@@ -54,7 +54,7 @@ void StoreSettings(const axo_xml::Xml& store) {
 
 }  // namespace
 
-void PrepareImport(const StringSet&) {
+void PrepareImport(const StringSet& options) {
   if (axo_file::Exists(DroppedNote))
     throw std::runtime_error(
         "Panvera 4 has no web domains any more. What was collected before is kept in var/panvera4data/: go on with "
@@ -71,8 +71,11 @@ void PrepareImport(const StringSet&) {
   onlyRoot.Set(StoreDir);
   for (const auto& name : CallFunc("eventlist").GetNodes("/doc/elem/name")) old.functions.insert(name.Str());
 
+  ApacheHosts(old, options);
+
   const axo_xml::Xml store = LoadTaken();
   const OldCalls lifting = UserRights(store);
+  if (old.features.contains("fw")) FirewallRules(store);
   SaveTaken(store);
   for (const auto& [function, params] : lifting) CallFunc(function, params);
   StoreSettings(store);
@@ -80,8 +83,15 @@ void PrepareImport(const StringSet&) {
   if (old.Offers("dbconf")) DatabaseServers(store);
   if (old.Offers("db")) Databases(store);
   if (old.Offers("ftp")) FtpUsers(store);
+  if (old.Offers("domain")) DnsDomains(store);
+  if (old.Offers("domain.slave") && old.Offers("domain.slave.edit")) SlaveNameServers(store);
+  if (old.Offers("domain.prop")) DnsSettings(store);
+  if (old.Offers("wwwdomain")) Sites(store);
+  BrandStore(store);
   AdminStore(store);
+  BackupPlans(store);
   SaveStore(store);
+  if (old.features.contains("fw")) DeleteFirewallRules();
 
   if (!HasStoredOption(store, "MailDir")) packages.push_back("mb2md");
   std::string lines;

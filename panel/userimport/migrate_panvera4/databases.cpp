@@ -42,19 +42,13 @@ std::string OptionValue(const std::string& text) {
   return quoted + "\"";
 }
 
-std::string Last(const axo_xml::XmlNode& row, const std::string& field) {
-  std::string value;
-  for (auto child = row.FirstChild(); child; child = child.Next())
-    if (child.Name() == field) value = child.Str();
-  return value;
-}
-
 void LetRootIn(const axo_xml::XmlNode& server) {
-  if (Last(server, "type") != "mysql" || Last(server, "username") != "root" || Last(server, "host") != "localhost")
+  if (LastText(server, "type") != "mysql" || LastText(server, "username") != "root" ||
+      LastText(server, "host") != "localhost")
     return;
   if (axo_file::Exists(RootsClient)) return;
   const axo_file::Attrs attrs(0400);
-  axo_file::Create(RootsClient, "[client]\npassword = " + OptionValue(Last(server, "password")) + "\n", &attrs);
+  axo_file::Create(RootsClient, "[client]\npassword = " + OptionValue(LastText(server, "password")) + "\n", &attrs);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "done.h"
 #include "mailfiles.h"
 #include "messages.h"
+#include "newserver.h"
 #include "oldpanel.h"
 #include "phases.h"
 #include "restorers.h"
@@ -71,7 +72,7 @@ StringMap Params(const axo_xml::XmlNode& row) {
 class Replay {
  public:
   Replay(const axo_xml::Xml& store, axo_client::Client& panel, Done& done)
-      : store_(store), panel_(panel), done_(done) {}
+      : store_(store), panel_(panel), done_(done), server_(store, panel) {}
 
   /// Returns how many rows failed.
   int Run() {
@@ -85,7 +86,6 @@ class Replay {
     const std::string type = data.GetProp("type"), name = data.GetProp("name");
     AXO_LOG(logger, TRACE, "%s data type = '%s' name = '%s'", "DoImport", type.c_str(), name.c_str());
     if (type == "email" || (type == "custom" && name == "userrights")) return;
-    if (name == "db.server.edit") FindServers();
     const bool call = type == "func";
     const std::string function = call ? name : "injection";
     int number = 0;
@@ -96,18 +96,17 @@ class Replay {
       if (!call && type != "db") continue;
       StringMap params = Params(row);
       params[call ? "sok" : "elid"] = call ? "ok" : name;
-      if (name == "db.server.edit" && standing_.contains(params["name"])) continue;
-      if (name == "db_assign")
-        if (const auto server = standing_.find(params["db_server_name"]); server != standing_.end())
-          params["db_server_name"] = server->second;
       try {
-        done_.Once(place + "/" + std::to_string(number), [&] { Ask(function, params); });
+        done_.Once(place + "/" + std::to_string(number), [&] {
+          if (server_.Fit(name, params)) Ask(function, params);
+        });
       } catch (const axo_err::Error& error) {
         if (error.type() == "missed" && error.object() == "function" && error.value() == function) {
           OutLogError("Panvera 5 has no function '%s' here: what belongs to it is left out", function.c_str());
           return;
         }
         ++errors_;
+        server_.Refused(name, params);
         Report(function, call ? "" : name, params, error);
       }
     }
@@ -128,29 +127,10 @@ class Replay {
     OutLogError("Error executing %s\n%s\n", what.c_str(), error.what());
   }
 
-  /// The installation of a database server's software has made the panel know it already, under a name of its own.
-  void FindServers() {
-    try {
-      const auto servers = panel_.Query("func=db.server");
-      for (const auto& row : store_.GetNodes("/doc/data[@name='db.server.edit']/elem")) {
-        const std::string name = row.Text("name");
-        std::string twin;
-        for (const auto& server : servers.elems()) {
-          if (server.Text("type") != row.Text("type") || server.Text("host") != row.Text("host")) continue;
-          twin = server.Text("name");
-          if (twin == name) break;
-        }
-        if (!twin.empty()) standing_[name] = twin;
-      }
-    } catch (const axo_err::Error& error) {
-      AXO_LOG(logger, WARNING, "The panel's database servers are not known: %s", error.what());
-    }
-  }
-
   const axo_xml::Xml& store_;
   axo_client::Client& panel_;
   Done& done_;
-  StringMap standing_;  // old database servers that the panel has, and their names there
+  NewServer server_;
   int errors_ = 0;
 };
 
@@ -165,7 +145,9 @@ void DoImport() {
   // Without mail in the store nothing would take the place of what they hold.
   if (store.GetNode("/doc/data[@type='email']")) EmptyMailFiles(store);
   int errors = Replay(store, panel, done).Run();
+  errors += BrandRestore(done);
   errors += UserRightsRestore(store, panel, done);
+  errors += BackupRestore(store, panel, done);
   SwitchOldBackups(panel, false);
   if (errors)
     OutError("*** Metadata import finished with errors. Please check error log at 'var/migrate_errors.log' ***\n");

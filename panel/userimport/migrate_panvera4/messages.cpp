@@ -3,6 +3,7 @@
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 
 #include <cstdarg>
 #include <cstdio>
@@ -32,6 +33,10 @@ void OutLogError(const char* format, ...) {
   if (length < 0) throw axo_err::Error("logerror", "format", format);
   axo_file::Append("var/migrate_errors.log", axo_date::DateTime().AsTime() + "\t" + message + "\n");
   OutError(message);
+}
+
+void Progress::Step() {
+  if (++done_ % 500 == 0) OutMsg("\t" + std::string(objects_) + ": " + str::Str(done_) + " of " + str::Str(all_));
 }
 
 }  // namespace migrate

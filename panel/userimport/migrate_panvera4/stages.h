@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "oldpanel.h"
+
 /// The stages of collecting: each reads one kind of objects from the old panel and appends them to the store. The order
 /// in which collect.cpp calls them is that of the import: owners before what they own.
 namespace migrate {
@@ -29,5 +31,22 @@ void Databases(const axo_xml::Xml& store);
 
 /// Each keeps its password when the server knows its hash, and gets a random one otherwise.
 void FtpUsers(const axo_xml::Xml& store);
+
+/// Web domains with all that is theirs, and the call that sets the new web servers up for them.
+void Sites(const axo_xml::Xml& store);
+/// Copies the old Apache's configuration, and cuts it into a file for each site.
+void ApacheHosts(const OldPanel& old, const StringSet& options);
+
+void DnsDomains(const axo_xml::Xml& store);
+void SlaveNameServers(const axo_xml::Xml& store);
+void DnsSettings(const axo_xml::Xml& store);
+
+/// Adds the expert rules that the store doesn't have yet. They stay in the old panel until DeleteFirewallRules.
+void FirewallRules(const axo_xml::Xml& store);
+/// Takes them away from there, so that two panels don't guard one server.
+void DeleteFirewallRules();
+
+void BrandStore(const axo_xml::Xml& store);
+void BackupPlans(const axo_xml::Xml& store);
 
 }  // namespace migrate

@@ -28,6 +28,12 @@ axo_xml::XmlNode AddData(const axo_xml::Xml& store, const std::string& type, con
   return store.GetRoot().AppendChild("data").SetProp("type", type).SetProp("name", name);
 }
 
+axo_xml::XmlNode GetDataNode(const axo_xml::Xml& store, const std::string& type, const std::string& name) {
+  const auto data = store.GetNode("/doc/data[@type=" + axo_xml::EscapePropValue(type) +
+                                  " and @name=" + axo_xml::EscapePropValue(name) + "]");
+  return data ? data : AddData(store, type, name);
+}
+
 std::string GetStoredPath(const axo_xml::Xml& store, const std::string& name) {
   return SettingText(store, "pathlist", name);
 }
@@ -66,6 +72,13 @@ void TakeFields(const axo_xml::XmlNode& from, const axo_xml::XmlNode& row, std::
       if (const auto now = field.convert ? field.convert(value) : value) row.AppendChild(field.now, *now);
     }
   }
+}
+
+std::string LastText(const axo_xml::XmlNode& node, const std::string& child) {
+  std::string text;
+  for (auto next = node.FirstChild(); next; next = next.Next())
+    if (next.Name() == child) text = next.Str();
+  return text;
 }
 
 }  // namespace migrate

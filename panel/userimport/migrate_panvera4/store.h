@@ -20,6 +20,8 @@ constexpr char PackageList[] = "var/pkg5set";
 /// Appends an element for rows. Type "func": each row is a call of the function `name`. "db": each is a record of that
 /// table. "email" and "custom" are left to their restorers. The import goes through them in this order.
 axo_xml::XmlNode AddData(const axo_xml::Xml& store, const std::string& type, const std::string& name);
+/// The element of that kind, which is appended when there is none.
+axo_xml::XmlNode GetDataNode(const axo_xml::Xml& store, const std::string& type, const std::string& name);
 
 /// Settings of the old panel; empty when it had none of that name.
 std::string GetStoredPath(const axo_xml::Xml& store, const std::string& name);
@@ -52,5 +54,8 @@ struct Field {
 /// Appends to a row what the table makes of the element's children, in their order. An old field that stands in several
 /// lines of the table becomes as many; one that stands in none is dropped.
 void TakeFields(const axo_xml::XmlNode& from, const axo_xml::XmlNode& row, std::span<const Field> fields);
+
+/// The text of the last child of that name; empty when there is none.
+std::string LastText(const axo_xml::XmlNode& node, const std::string& child);
 
 }  // namespace migrate

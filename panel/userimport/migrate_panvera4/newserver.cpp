@@ -1,0 +1,105 @@
+#include "newserver.h"
+
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
+
+#include "messages.h"
+
+namespace migrate {
+namespace {
+
+axo_log::Module logger("userimport", "panvera");
+
+}  // namespace
+
+bool NewServer::Fit(const std::string& name, StringMap& params) {
+  if (name == "db.server.edit") return !DatabaseServers().contains(params["name"]);
+  if (name == "db_assign") {
+    const auto server = DatabaseServers().find(params["db_server_name"]);
+    if (server != DatabaseServers().end()) params["db_server_name"] = server->second;
+  }
+  if (name == "webdomain") FitSite(params);
+  if (name == "webreconfigure.restore") OpenHomes();
+  return true;
+}
+
+void NewServer::Refused(const std::string& name, const StringMap& params) {
+  if (name == "sslcert.add") lostCertificates_.emplace(params.at("username"), params.at("crtname"));
+}
+
+/// The installation of a database server's software has made the panel know it already, under a name of its own.
+const StringMap& NewServer::DatabaseServers() {
+  if (databaseServers_) return *databaseServers_;
+  databaseServers_.emplace();
+  try {
+    const auto servers = panel_.Query("func=db.server");
+    for (const auto& row : store_.GetNodes("/doc/data[@name='db.server.edit']/elem")) {
+      const std::string name = row.Text("name");
+      std::string twin;
+      for (const auto& server : servers.elems()) {
+        if (server.Text("type") != row.Text("type") || server.Text("host") != row.Text("host")) continue;
+        twin = server.Text("name");
+        if (twin == name) break;
+      }
+      if (!twin.empty()) (*databaseServers_)[name] = twin;
+    }
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The panel's database servers are not known: %s", error.what());
+  }
+  return *databaseServers_;
+}
+
+void NewServer::FitSite(StringMap& site) {
+  const std::string owner = site["users_name"];
+  if (const auto mode = site.find("php_mode"); mode != site.end()) mode->second = PhpMode(owner, mode->second);
+  const auto certificate = site.find("ssl_cert");
+  if (certificate == site.end() || !lostCertificates_.contains({owner, certificate->second})) return;
+  OutLogError("The web domain '%s' gets a self-signed certificate: the panel has refused the certificate '%s'",
+              site["name"].c_str(), certificate->second.c_str());
+  certificate->second = "selfsigned";
+}
+
+/// That way to run PHP, or the nearest one that the owner may use here.
+std::string NewServer::PhpMode(const std::string& owner, const std::string& wanted) {
+  const auto [known, isNew] = phpModes_.try_emplace(owner);
+  StringSet& modes = known->second;
+  if (isNew) {
+    const auto form = panel_.Query("func=webdomain.edit&su=?", owner);
+    for (const auto& mode : form.xml.GetNodes("/doc/slist[@name='php_mode']/*"))
+      modes.insert(mode.GetProp("key").empty() ? mode.Str() : mode.GetProp("key"));
+  }
+  if (modes.contains(wanted)) return wanted;
+  std::string mode = modes.empty() ? "php_mode_fcgi_apache" : *modes.begin();
+  for (const char* better : {"php_mode_fcgi_nginxfpm", "php_mode_fcgi_apache"})
+    if (modes.contains(better)) mode = better;
+  if (replacedModes_.insert(wanted + mode).second)
+    OutLogError("PHP of the mode '%s' isn't offered here. Its web domains get the mode '%s'", wanted.c_str(),
+                mode.c_str());
+  return mode;
+}
+
+/// Apache answers only from folders that its configuration opens, and the package opens /var/www.
+void NewServer::OpenHomes() {
+  const auto folder = panel_.Query("func=pathlist").xml.GetNode("/doc/elem/apache-conf.d");
+  std::string rules = axo_file::ReadE("etc/features/apache/sites.conf");
+  const std::string opening = "<Directory /var/www/>", end = "</Directory>\n";
+  const size_t begin = rules.find(opening);
+  if (!folder || !axo_file::Exists(folder.Str()) || begin == std::string::npos) return;
+  rules = rules.substr(begin + opening.size(), rules.find(end, begin) + end.size() - begin - opening.size());
+
+  std::string text;
+  for (const auto& user : store_.GetNodes("/doc/data[@name='users']/elem[home]")) {
+    const std::string home = axo_file::GoodPath(user.Text("home")) + "/";
+    // An account may have any folder. The server's own stay closed.
+    const bool own = home.starts_with("/home/") || home.find('/', 1) + 1 < home.size();
+    if (home.starts_with("/var/www/") || !own || home.find_first_of("\"\\\n") != std::string::npos) continue;
+    text += "<Directory \"" + home + "\">" + rules;
+  }
+  if (text.empty()) return;
+  const axo_file::Attrs readable(0644);
+  axo_file::Replace(axo_file::ConcatPath(folder.Str(), "panvera-homes.conf"),
+                    "# Homes that were here before the panel. They have the same rules as those in /var/www.\n" + text,
+                    &readable);
+}
+
+}  // namespace migrate
