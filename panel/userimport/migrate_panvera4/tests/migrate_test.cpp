@@ -221,11 +221,13 @@ userrights.group.users.resume&elid=helper&plid=denyall_group_user&sok=ok
 userrights.resume&elid=db&plid=#denyall_group_user&sok=ok
 userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
 )") << "only what was missing";
-  TEST_F(MigrateTest, CollectsSitesWithAllThatIsTheirs) {
-    Must(R"(useradd -u 2001 -d /var/www/anna/data anna 2>/dev/null; w=/var/www/anna/data/www/a
+}
+
+TEST_F(MigrateTest, CollectsSitesWithAllThatIsTheirs) {
+  Must(R"(useradd -u 2001 -d /var/www/anna/data anna 2>/dev/null; w=/var/www/anna/data/www/a
           mkdir -p $w/private && chmod 755 /var /var/www && printf 'x\nAuthUserFile "%s/.users"\n' $w >$w/private/.htaccess &&
           printf 'joe:$apr1$x\r\n\nann:y:z\n' >$w/.users && echo 'AuthUserFile /etc/shadow' >$w/.htaccess && chown -R anna $w)");
-    WriteFile("httpd.conf", R"(<VirtualHost 192.0.2.1:80 >
+  WriteFile("httpd.conf", R"(<VirtualHost 192.0.2.1:80 >
 	ServerName a.example:80
 	<IfModule x>
 		DocumentRoot /wrong
@@ -246,125 +248,123 @@ userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
 <Directory /other>
 </Directory>
 )");
-    Must("mv httpd.conf /etc");
-    Collect();
-    const std::string store = Stored();
-    for (const char* part :
-         {"name=\"sslcert.add\"><elem><crttype>existing</crttype><username>anna</username><crtname>mine</crtname>"
-          "<crt>CERT</crt><key>KEY</key></elem></data><data type=\"db\" name=\"webdomain\"><elem>"
-          "<dropped_down>on</dropped_down><name>a.example</name><reference>users</reference><users_name>anna</"
-          "users_name>"
-          "<docroot>/var/www/anna/data/www/a</docroot><charset>cp1251</charset><secure>on</secure><ssl_port>443</"
-          "ssl_port>"
-          "<ssl_cert>mine</ssl_cert><php>on</php><php_mode>php_mode_fcgi</php_mode>"
-          "<autosubdomain>autosubdomain_subdir</autosubdomain><log_access>on</log_access>"
-          "<rotation_period>every_week</rotation_period><analyzer_period>every_day</analyzer_period></elem>"
-          "<elem><dropped_down>on</dropped_down><name>xn--e1afmkfd.example</name>",
-          "<charset>off</charset><ssl_cert>selfsigned</ssl_cert><secure>on</secure></elem>",
-          "</data><data type=\"db\" "
-          "name=\"webdomain_ipaddr\"><elem><value>192.0.2.1</value><reference>webdomain</reference>"
-          "<webdomain_name>a.example</webdomain_name></elem><elem><value>2001:db8::1</value>",
-          "</data><data type=\"db\" name=\"webdomain_alias\"><elem><name>www.a.example</name>",
-          "<elem><name>xn--e1afmkfd.a.example</name>",
-          "</data><data type=\"func\" name=\"webreconfigure.restore\"><elem>"
-          "<backupdir_apache>var/panvera4data/httpd/</backupdir_apache></elem></data><data type=\"func\" "
-          "name=\"webdomain.error.edit\"><elem><plid>a.example</plid><code>404</code><uri>/404.html</uri></elem></"
-          "data>",
-          "<path>/old</path><url>https://b.example/</url><status>302</status></elem></data>",
-          // The folder "www" belongs to the second site, but the first one is as good, and comes first.
-          "name=\"webdomain.diraccess.edit\"><elem><plid>a.example</plid><path>/private</path></elem>"
-          "<elem><plid>a.example</plid><path>/</path></elem></data>",
-          "name=\"webdomain.diraccess.user.edit\"><elem><plid>a.example/private</plid><name>joe</name>"
-          "<passwd>$apr1$x</passwd><hash>on</hash></elem><elem><plid>a.example/private</plid><name>ann</name>"
-          "<passwd>y:z</passwd><hash>on</hash></elem></data>"})
-      EXPECT_THAT(store, HasSubstr(part));
-    EXPECT_EQ(ReadFile("etc/charset"), "UTF-8\nCP1251");
-    EXPECT_THAT(Errors(), HasSubstr("certificate 'lost' of the web domain 'xn--e1afmkfd.example'"));
+  Must("mv httpd.conf /etc");
+  Collect();
+  const std::string store = Stored();
+  for (const char* part :
+       {"name=\"sslcert.add\"><elem><crttype>existing</crttype><username>anna</username><crtname>mine</crtname>"
+        "<crt>CERT</crt><key>KEY</key></elem></data><data type=\"db\" name=\"webdomain\"><elem>"
+        "<dropped_down>on</dropped_down><name>a.example</name><reference>users</reference><users_name>anna</"
+        "users_name>"
+        "<docroot>/var/www/anna/data/www/a</docroot><charset>cp1251</charset><secure>on</secure><ssl_port>443</"
+        "ssl_port>"
+        "<ssl_cert>mine</ssl_cert><php>on</php><php_mode>php_mode_fcgi</php_mode>"
+        "<autosubdomain>autosubdomain_subdir</autosubdomain><log_access>on</log_access>"
+        "<rotation_period>every_week</rotation_period><analyzer_period>every_day</analyzer_period></elem>"
+        "<elem><dropped_down>on</dropped_down><name>xn--e1afmkfd.example</name>",
+        "<charset>off</charset><ssl_cert>selfsigned</ssl_cert><secure>on</secure></elem>",
+        "</data><data type=\"db\" "
+        "name=\"webdomain_ipaddr\"><elem><value>192.0.2.1</value><reference>webdomain</reference>"
+        "<webdomain_name>a.example</webdomain_name></elem><elem><value>2001:db8::1</value>",
+        "</data><data type=\"db\" name=\"webdomain_alias\"><elem><name>www.a.example</name>",
+        "<elem><name>xn--e1afmkfd.a.example</name>",
+        "</data><data type=\"func\" name=\"webreconfigure.restore\"><elem>"
+        "<backupdir_apache>var/panvera4data/httpd/</backupdir_apache></elem></data><data type=\"func\" "
+        "name=\"webdomain.error.edit\"><elem><plid>a.example</plid><code>404</code><uri>/404.html</uri></elem></"
+        "data>",
+        "<path>/old</path><url>https://b.example/</url><status>302</status></elem></data>",
+        // The folder "www" belongs to the second site, but the first one is as good, and comes first.
+        "name=\"webdomain.diraccess.edit\"><elem><plid>a.example</plid><path>/private</path></elem>"
+        "<elem><plid>a.example</plid><path>/</path></elem></data>",
+        "name=\"webdomain.diraccess.user.edit\"><elem><plid>a.example/private</plid><name>joe</name>"
+        "<passwd>$apr1$x</passwd><hash>on</hash></elem><elem><plid>a.example/private</plid><name>ann</name>"
+        "<passwd>y:z</passwd><hash>on</hash></elem></data>"})
+    EXPECT_THAT(store, HasSubstr(part));
+  EXPECT_EQ(ReadFile("etc/charset"), "UTF-8\nCP1251");
+  EXPECT_THAT(Errors(), HasSubstr("certificate 'lost' of the web domain 'xn--e1afmkfd.example'"));
 
-    EXPECT_EQ(Must("ls -A var/panvera4data/httpd; grep -c . var/panvera4data/httpd/a.example.conf; grep -h '^<' "
-                   "var/panvera4data/httpd/a.example.conf"),
-              "a.example.conf\n15\n<VirtualHost 192.0.2.1:80 >\n</VirtualHost>\n<VirtualHost 192.0.2.1:443>\n"
-              "</VirtualHost>\n<Directory /var/www/anna/data/www/a>\n</Directory>\n");
-    Collect(" --no-apache-conf");
-    EXPECT_EQ(Must("ls var/panvera4data"), "httpd.conf\nmeta.xml\ntaken.xml\n");
-  }
+  EXPECT_EQ(Must("ls -A var/panvera4data/httpd; grep -c . var/panvera4data/httpd/a.example.conf; grep -h '^<' "
+                 "var/panvera4data/httpd/a.example.conf"),
+            "a.example.conf\n15\n<VirtualHost 192.0.2.1:80 >\n</VirtualHost>\n<VirtualHost 192.0.2.1:443>\n"
+            "</VirtualHost>\n<Directory /var/www/anna/data/www/a>\n</Directory>\n");
+  Collect(" --no-apache-conf");
+  EXPECT_EQ(Must("ls var/panvera4data"), "httpd.conf\nmeta.xml\ntaken.xml\n");
+}
 
-  TEST_F(MigrateTest, CollectsTheServersOwnSettings) {
-    Collect();
-    const std::string rules =
-        "name=\"firewall.edit\"><elem><action>deny</action><proto>any</proto><port/><src_ip>10.0.0.0/8</"
-        "src_ip><src_net/>"
-        "<deny_ips/><allow_ips/><_coretest>on</_coretest><_local_ip>127.0.0.1</_local_ip></elem>"
-        "<elem><action>allow</action><proto>tcp</proto><port>2000</port><src_ip/>";
-    const std::string store = Stored();
-    for (const std::string& part :
-         {rules,
-          std::string(
-              "name=\"load_dns_zone\"><elem><name>a.example</name><owner>anna</owner><type>master</type></elem>"
-              "<elem><name>b.example</name><type>slave</type></elem></data>"
-              "<data type=\"func\" name=\"slaveserver.edit\"><elem><url>192.0.2.5</url><username>root</username>"
-              "<password>secret</password><nocheck>on</nocheck></elem></data>"
-              "<data type=\"func\" name=\"dnsparam\"><elem><ns>ns1.example</ns><ns>ns2.example</ns>"
-              "<email>root@a.example</email></elem></data>"),
-          std::string("name=\"brand\"><elem><logo>Anna and co</logo><theme>tessel</theme></elem></data>"),
-          std::string(
-              "<elem><type>local</type><name>Night #1</name><search_backups>off</search_backups>"
-              "<storagepath4>backup</storagepath4><path>/backup</path></elem><elem><type>ftp</type>"
-              "<name>restore 1</name><search_backups>off</search_backups><storagepath4/><url>f.example/d</url>"),
-          std::string(
-              "<storage_name>Night #1</storage_name><sok>ok</sok><archiver>tgz</archiver>"
-              "<backup_type>full</backup_type><rewrite_today>on</rewrite_today><dlimit>3</dlimit><wlimit/><mlimit/>"
-              "<id>Night1</id><name>Night #1</name>"),
-          std::string("<run_every>every_week</run_every><time_hour>3</time_hour><time_min>30</time_min>"
-                      "<autostart>on</autostart></elem>"),
-          std::string(
-              "<include>on</include><type>files</type><filename>/usr/local</filename></elem><elem><sok>ok</sok>"
-              "<plid>Night1</plid><include>off</include><type>files</type>"
-              "<filename>/usr/local/axo5/tmp</filename></elem><elem><sok>ok</sok><plid>Night1</plid>"
-              "<include>off</include><type>db</type><owner>*</owner><allnames>one</allnames><name>shop</name></elem>"),
-          std::string("<type>admindomain</type><allnames>all</allnames></elem>")})
-      EXPECT_THAT(store, HasSubstr(part));
-    EXPECT_THAT(store, Not(HasSubstr("<id>restore")));
-    EXPECT_THAT(Errors(), AllOf(HasSubstr("backup plan #3 - unsupported type 'cloud'"), HasSubstr("content 'odd'")));
+TEST_F(MigrateTest, CollectsTheServersOwnSettings) {
+  Collect();
+  const std::string rules =
+      "name=\"firewall.edit\"><elem><action>deny</action><proto>any</proto><port/><src_ip>10.0.0.0/8</"
+      "src_ip><src_net/>"
+      "<deny_ips/><allow_ips/><_coretest>on</_coretest><_local_ip>127.0.0.1</_local_ip></elem>"
+      "<elem><action>allow</action><proto>tcp</proto><port>2000</port><src_ip/>";
+  const std::string store = Stored();
+  for (const std::string& part :
+       {rules,
+        std::string("name=\"load_dns_zone\"><elem><name>a.example</name><owner>anna</owner><type>master</type></elem>"
+                    "<elem><name>b.example</name><type>slave</type></elem></data>"
+                    "<data type=\"func\" name=\"slaveserver.edit\"><elem><url>192.0.2.5</url><username>root</username>"
+                    "<password>secret</password><nocheck>on</nocheck></elem></data>"
+                    "<data type=\"func\" name=\"dnsparam\"><elem><ns>ns1.example</ns><ns>ns2.example</ns>"
+                    "<email>root@a.example</email></elem></data>"),
+        std::string("name=\"brand\"><elem><logo>Anna and co</logo><theme>tessel</theme></elem></data>"),
+        std::string("<elem><type>local</type><name>Night #1</name><search_backups>off</search_backups>"
+                    "<storagepath4>backup</storagepath4><path>/backup</path></elem><elem><type>ftp</type>"
+                    "<name>restore 1</name><search_backups>off</search_backups><storagepath4/><url>f.example/d</url>"),
+        std::string(
+            "<storage_name>Night #1</storage_name><sok>ok</sok><archiver>tgz</archiver>"
+            "<backup_type>full</backup_type><rewrite_today>on</rewrite_today><dlimit>3</dlimit><wlimit/><mlimit/>"
+            "<id>Night1</id><name>Night #1</name>"),
+        std::string("<run_every>every_week</run_every><time_hour>3</time_hour><time_min>30</time_min>"
+                    "<autostart>on</autostart></elem>"),
+        std::string(
+            "<include>on</include><type>files</type><filename>/usr/local</filename></elem><elem><sok>ok</sok>"
+            "<plid>Night1</plid><include>off</include><type>files</type>"
+            "<filename>/usr/local/axo5/tmp</filename></elem><elem><sok>ok</sok><plid>Night1</plid>"
+            "<include>off</include><type>db</type><owner>*</owner><allnames>one</allnames><name>shop</name></elem>"),
+        std::string("<type>admindomain</type><allnames>all</allnames></elem>")})
+    EXPECT_THAT(store, HasSubstr(part));
+  EXPECT_THAT(store, Not(HasSubstr("<id>restore")));
+  EXPECT_THAT(Errors(), AllOf(HasSubstr("backup plan #3 - unsupported type 'cloud'"), HasSubstr("content 'odd'")));
 
-    // The old panel has no rules now. A new one there comes on top.
-    Must(
-        "cat /usr/local/panvera/replies/firewallexpert | grep -c elem; test $? = 1 && cd /usr/local/panvera/replies && "
-        "echo '<doc><elem><action>drop</action><protocol>udp</protocol></elem></doc>' >firewallexpert");
-    Collect();
-    EXPECT_THAT(Stored(), AllOf(HasSubstr(rules), HasSubstr("<proto>udp</proto>")));
-  }
+  // The old panel has no rules now. A new one there comes on top.
+  Must(
+      "cat /usr/local/panvera/replies/firewallexpert | grep -c elem; test $? = 1 && cd /usr/local/panvera/replies && "
+      "echo '<doc><elem><action>drop</action><protocol>udp</protocol></elem></doc>' >firewallexpert");
+  Collect();
+  EXPECT_THAT(Stored(), AllOf(HasSubstr(rules), HasSubstr("<proto>udp</proto>")));
+}
 
-  TEST_F(MigrateTest, TheOldPanelGivesItsSitesUpOnce) {
-    WriteFile(Store, "<doc/>");
-    Must("echo '<doc><elem><name>a.example</name></elem></doc>' >/usr/local/panvera/replies/wwwdomain");
-    EXPECT_THAT(Run("prepare").text, HasSubstr("were not collected"));
-    EXPECT_EQ(Calls(), "wwwdomain\n");
-    Must("rm /usr/local/panvera/replies/wwwdomain");
+TEST_F(MigrateTest, TheOldPanelGivesItsSitesUpOnce) {
+  WriteFile(Store, "<doc/>");
+  Must("echo '<doc><elem><name>a.example</name></elem></doc>' >/usr/local/panvera/replies/wwwdomain");
+  EXPECT_THAT(Run("prepare").text, HasSubstr("were not collected"));
+  EXPECT_EQ(Calls(), "wwwdomain\n");
+  Must("rm /usr/local/panvera/replies/wwwdomain");
 
-    WriteFile("var/pkg5set", "one\ntwo\npanvera-pkg-roundcube\nthree");
-    WriteFile("broken", "two");
-    const auto failed = Run("prepare");
-    EXPECT_EQ(failed.code, 1);
-    EXPECT_THAT(failed.text, HasSubstr("Failed to install package 'two'"));
-    EXPECT_EQ(ReadFile("installed"), "one axo5\ntwo axo5\n");
-    EXPECT_EQ(Calls(), "wwwdomain\nwwwdomain.backup\nwwwdomain.dropall\n");
+  WriteFile("var/pkg5set", "one\ntwo\npanvera-pkg-roundcube\nthree");
+  WriteFile("broken", "two");
+  const auto failed = Run("prepare");
+  EXPECT_EQ(failed.code, 1);
+  EXPECT_THAT(failed.text, HasSubstr("Failed to install package 'two'"));
+  EXPECT_EQ(ReadFile("installed"), "one axo5\ntwo axo5\n");
+  EXPECT_EQ(Calls(), "wwwdomain\nwwwdomain.backup\nwwwdomain.dropall\n");
 
-    WriteFile("broken", "");
-    EXPECT_EQ(Run("prepare").code, 0);
-    EXPECT_THAT(ReadFile("installed"), EndsWith("one axo5\ntwo axo5\nthree axo5\n"));
-    EXPECT_THAT(Errors(), HasSubstr("'panvera-pkg-roundcube' is left out"));
-    EXPECT_THAT(Run("collect").text, HasSubstr("has no web domains any more"));
-    EXPECT_EQ(system().Run("cat /usr/local/panvera/calls").code, 1) << "neither asked it again";
-    EXPECT_EQ(ReadFile(Store), "<doc/>");
+  WriteFile("broken", "");
+  EXPECT_EQ(Run("prepare").code, 0);
+  EXPECT_THAT(ReadFile("installed"), EndsWith("one axo5\ntwo axo5\nthree axo5\n"));
+  EXPECT_THAT(Errors(), HasSubstr("'panvera-pkg-roundcube' is left out"));
+  EXPECT_THAT(Run("collect").text, HasSubstr("has no web domains any more"));
+  EXPECT_EQ(system().Run("cat /usr/local/panvera/calls").code, 1) << "neither asked it again";
+  EXPECT_EQ(ReadFile(Store), "<doc/>");
 
-    WriteFile("var/panvera4data/dropped", "begun");
-    EXPECT_EQ(Run("prepare").code, 0);
-    EXPECT_EQ(Calls(), "wwwdomain.dropall\n") << "a new backup would be an empty one";
-  }
+  WriteFile("var/panvera4data/dropped", "begun");
+  EXPECT_EQ(Run("prepare").code, 0);
+  EXPECT_EQ(Calls(), "wwwdomain.dropall\n") << "a new backup would be an empty one";
+}
 
-  TEST_F(MigrateTest, ImportsWhatIsMissingAndNothingTwice) {
-    WriteFile(Store, R"(<doc>
+TEST_F(MigrateTest, ImportsWhatIsMissingAndNothingTwice) {
+  WriteFile(Store, R"(<doc>
   <storelist type="paramlist"><elem><MTA>exim</MTA></elem></storelist>
   <storelist type="pathlist"><elem><aliases>/etc/aliases</aliases></elem><elem><exim-passwd>/etc/old.passwd</exim-passwd></elem>
     <elem><httpd.conf>/etc/old.conf</httpd.conf></elem></storelist>
@@ -377,46 +377,44 @@ userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
   <data type="func" name="db.server.edit"><elem><name>old</name><type>mysql</type><host>localhost</host></elem></data>
   <data type="db" name="db_assign"><elem><name>shop</name><db_server_name>old</db_server_name></elem></data>
 </doc>)");
-    Must(
-        "echo x >/etc/old.conf; echo box >/etc/old.passwd; printf 'root: anna\\ninfo: virtuser_1,\\n  "
-        "more\\npostmaster: "
-        "root\\n' >/etc/aliases");
-    const std::string servers = "<doc><elem><name>MySQL</name><type>mysql</type><host>localhost</host></elem></doc>";
-    std::vector<std::string> requests;
-    Import({"<doc><ok/></doc>", "<doc><error type='value' object='name'/></doc>",
-            "<doc><error type='missed' object='function'><param name='object'>function</param><param "
-            "name='value'>brand</param></error></doc>",
-            servers, "<doc><ok/></doc>"},
-           requests);
-    EXPECT_THAT(requests,
-                ElementsAre(AllOf(HasSubstr("func=firewall.edit"), HasSubstr("name=a%2C%20b"), HasSubstr("sok=ok")),
-                            HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=db.server"),
-                            AllOf(HasSubstr("func=injection"), HasSubstr("elid=db%5Fassign"),
-                                  HasSubstr("db_server_name=MySQL"))));
-    EXPECT_THAT(Errors(), AllOf(HasSubstr("\tError executing 'firewall.edit' with arg 'name'='bad'\n"),
-                                HasSubstr("no function 'brand'")));
-    EXPECT_EQ(Must("cat /etc/old.conf /etc/old.passwd /etc/old.passwd.panvera4.bak /etc/aliases"),
-              "x\nbox\nroot: anna\npostmaster: root\n");
+  Must(
+      "echo x >/etc/old.conf; echo box >/etc/old.passwd; printf 'root: anna\\ninfo: virtuser_1,\\n  "
+      "more\\npostmaster: "
+      "root\\n' >/etc/aliases");
+  const std::string servers = "<doc><elem><name>MySQL</name><type>mysql</type><host>localhost</host></elem></doc>";
+  std::vector<std::string> requests;
+  Import({"<doc><ok/></doc>", "<doc><error type='value' object='name'/></doc>",
+          "<doc><error type='missed' object='function'><param name='object'>function</param><param "
+          "name='value'>brand</param></error></doc>",
+          servers, "<doc><ok/></doc>"},
+         requests);
+  EXPECT_THAT(requests,
+              ElementsAre(AllOf(HasSubstr("func=firewall.edit"), HasSubstr("name=a%2C%20b"), HasSubstr("sok=ok")),
+                          HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=db.server"),
+                          AllOf(HasSubstr("func=injection"), HasSubstr("elid=db%5Fassign"),
+                                HasSubstr("db_server_name=MySQL"))));
+  EXPECT_THAT(Errors(), AllOf(HasSubstr("\tError executing 'firewall.edit' with arg 'name'='bad'\n"),
+                              HasSubstr("no function 'brand'")));
+  EXPECT_EQ(Must("cat /etc/old.conf /etc/old.passwd /etc/old.passwd.panvera4.bak /etc/aliases"),
+            "x\nbox\nroot: anna\npostmaster: root\n");
 
-    // The panel works for a week, and the same command is given again.
-    Must("echo new >/etc/old.passwd");
-    Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>", servers},
-           requests);
-    EXPECT_THAT(requests, ElementsAre(HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=brand"),
-                                      HasSubstr("func=db.server")));
-    EXPECT_EQ(Must("cat /etc/old.passwd"), "new\n");
+  // The panel works for a week, and the same command is given again.
+  Must("echo new >/etc/old.passwd");
+  Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>"}, requests);
+  EXPECT_THAT(requests, ElementsAre(HasSubstr("name=bad"), HasSubstr("func=brand"), HasSubstr("func=brand")));
+  EXPECT_EQ(Must("cat /etc/old.passwd"), "new\n");
 
-    // A kill between the panel's answer and the note of it.
-    WriteFile("var/panvera4data/done", "+1/1\n");
-    std::filesystem::remove("var/migrate_errors.log");
-    Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>", servers,
-            "<doc><error type='exists' object='name'/></doc>"},
-           requests);
-    EXPECT_THAT(Errors(), AllOf(Not(HasSubstr("'bad'")), HasSubstr("'db_assign'") /* this one is somebody else's */));
-  }
+  // A kill between the panel's answer and the note of it.
+  WriteFile("var/panvera4data/done", "+1/1\n");
+  std::filesystem::remove("var/migrate_errors.log");
+  Import({"<doc><error type='exists' object='name'/></doc>", "<doc><ok/></doc>", "<doc><ok/></doc>", servers,
+          "<doc><error type='exists' object='name'/></doc>"},
+         requests);
+  EXPECT_THAT(Errors(), AllOf(Not(HasSubstr("'bad'")), HasSubstr("'db_assign'") /* this one is somebody else's */));
+}
 
-  TEST_F(MigrateTest, SitesGetWhatTheNewServerHas) {
-    WriteFile(Store, R"(<doc>
+TEST_F(MigrateTest, SitesGetWhatTheNewServerHas) {
+  WriteFile(Store, R"(<doc>
   <data type="db" name="users"><elem><name>anna</name><home>/home/anna</home></elem>
     <elem><name>eve</name><home>/var/www/eve/data</home></elem></data>
   <data type="func" name="sslcert.add"><elem><username>anna</username><crtname>bad</crtname></elem></data>
@@ -425,43 +423,43 @@ userrights.group.users.resume&elid=anna&plid=denyall_group_user&sok=ok
     <elem><name>b</name><users_name>anna</users_name><ssl_cert>good</ssl_cert><php_mode>php_mode_cgi</php_mode></elem>
     <elem><name>c</name><users_name>eve</users_name><php_mode>php_mode_mod</php_mode></elem></data>
   <data type="func" name="webreconfigure.restore"><elem/></data></doc>)");
-    std::filesystem::create_directories("etc/features/apache");
-    WriteFile("etc/features/apache/sites.conf", "x\n<Directory /var/www/>\n\tRequire all granted\n</Directory>\ny\n");
-    std::filesystem::create_directory("conf");
-    const auto answer = [](const std::string& call) -> std::string {
-      if (call.starts_with("webdomain.edit"))
-        return "<doc><slist name='php_mode'><msg>php_mode_cgi</msg>" +
-               std::string(call.ends_with("anna") ? "<msg>php_mode_fcgi_apache</msg>" : "") + "</slist></doc>";
-      if (call.starts_with("pathlist"))
-        return "<doc><elem><apache-conf.d>" + std::filesystem::current_path().string() +
-               "/conf</apache-conf.d></elem></doc>";
-      return "<doc><ok/></doc>";
-    };
-    const std::string asked = Asked("crtname=bad", answer);
-    for (const char* part : {"name=a&php_mode=php_mode_fcgi_apache&ssl_cert=selfsigned&",
-                             "name=b&php_mode=php_mode_cgi&ssl_cert=good&", "name=c&php_mode=php_mode_cgi&"})
-      EXPECT_THAT(asked, HasSubstr(part));
-    EXPECT_THAT(Errors(), AllOf(HasSubstr("'php_mode_mod'"), HasSubstr("certificate 'bad'")));
-    EXPECT_EQ(ReadFile("conf/panvera-homes.conf"),
-              "# Homes that were here before the panel. They have the same rules as those in /var/www.\n"
-              "<Directory \"/home/anna/\">\n\tRequire all granted\n</Directory>\n");
-  }
+  std::filesystem::create_directories("etc/features/apache");
+  WriteFile("etc/features/apache/sites.conf", "x\n<Directory /var/www/>\n\tRequire all granted\n</Directory>\ny\n");
+  std::filesystem::create_directory("conf");
+  const auto answer = [](const std::string& call) -> std::string {
+    if (call.starts_with("webdomain.edit"))
+      return "<doc><slist name='php_mode'><msg>php_mode_cgi</msg>" +
+             std::string(call.ends_with("anna") ? "<msg>php_mode_fcgi_apache</msg>" : "") + "</slist></doc>";
+    if (call.starts_with("pathlist"))
+      return "<doc><elem><apache-conf.d>" + std::filesystem::current_path().string() +
+             "/conf</apache-conf.d></elem></doc>";
+    return "<doc><ok/></doc>";
+  };
+  const std::string asked = Asked("crtname=bad", answer);
+  for (const char* part : {"name=a&php_mode=php_mode_fcgi_apache&ssl_cert=selfsigned&",
+                           "name=b&php_mode=php_mode_cgi&ssl_cert=good&", "name=c&php_mode=php_mode_cgi&"})
+    EXPECT_THAT(asked, HasSubstr(part));
+  EXPECT_THAT(Errors(), AllOf(HasSubstr("'php_mode_mod'"), HasSubstr("certificate 'bad'")));
+  EXPECT_EQ(ReadFile("conf/panvera-homes.conf"),
+            "# Homes that were here before the panel. They have the same rules as those in /var/www.\n"
+            "<Directory \"/home/anna/\">\n\tRequire all granted\n</Directory>\n");
+}
 
-  TEST_F(MigrateTest, RetiresTheOldPanel) {
-    Must(
-        R"sh(printf '%s\n' '1 1 * * * /usr/local/panvera/sbin/rotate' '2 2 * * * /usr/local/panvera/mine' '3 3 * * * rotate' |
+TEST_F(MigrateTest, RetiresTheOldPanel) {
+  Must(
+      R"sh(printf '%s\n' '1 1 * * * /usr/local/panvera/sbin/rotate' '2 2 * * * /usr/local/panvera/mine' '3 3 * * * rotate' |
        crontab - && printf '#!/bin/sh\n/usr/local/panvera/sbin/webgated\n /usr/local/panvera/sbin/x\nmine' >/etc/rc.local && chmod 755 /etc/rc.local
        cp /bin/sleep /usr/local/panvera/sbin/webgated
        (setsid /usr/local/panvera/sbin/webgated 300 >/dev/null 2>&1 &); sleep 0.1
        (setsid /usr/local/panvera/sbin/webgated 301 >/dev/null 2>&1 &); sleep 0.1)sh");
-    const auto run = Run("finish");
-    EXPECT_EQ(run.code, 0) << run.text;
-    EXPECT_EQ(Calls(), "exit\n");
-    EXPECT_EQ(Must("crontab -l"), "2 2 * * * /usr/local/panvera/mine\n3 3 * * * rotate\n");
-    EXPECT_EQ(Must("cat /etc/rc.local; stat -c %a /etc/rc.local /usr/local/panvera/bin/panvera; grep -c . "
-                   "/etc/rc.local.tvo5backup"),
-              "#!/bin/sh\n /usr/local/panvera/sbin/x\nmine\n755\n600\n4\n");
-    EXPECT_EQ(Must("pgrep -a webgated | cut -d' ' -f3; kill $(pgrep webgated)"), "301\n");
-  }
+  const auto run = Run("finish");
+  EXPECT_EQ(run.code, 0) << run.text;
+  EXPECT_EQ(Calls(), "exit\n");
+  EXPECT_EQ(Must("crontab -l"), "2 2 * * * /usr/local/panvera/mine\n3 3 * * * rotate\n");
+  EXPECT_EQ(Must("cat /etc/rc.local; stat -c %a /etc/rc.local /usr/local/panvera/bin/panvera; grep -c . "
+                 "/etc/rc.local.tvo5backup"),
+            "#!/bin/sh\n /usr/local/panvera/sbin/x\nmine\n755\n600\n4\n");
+  EXPECT_EQ(Must("pgrep -a webgated | cut -d' ' -f3; kill $(pgrep webgated)"), "301\n");
+}
 
 }  // namespace

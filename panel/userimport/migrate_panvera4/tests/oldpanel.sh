@@ -19,7 +19,7 @@ done
 reply=${reply//\//_}
 case $function in
   wwwdomain.dropall) echo '<doc/>' >replies/wwwdomain ;;
-  access.edit) case "$*" in *sok=*) sed -i 's/<status>.*</<status>allow</' replies/access ;; esac ;;
+  access.edit) case "$*" in *sok=*) sed -i 's/<status>[^<]*</<status>allow</' replies/access ;; esac ;;
   axoadmin.edit) case "$*" in *sok=*) sed -i 's/<atype>.*</<atype>allow</' "replies/$reply" ;; esac ;;
   firewallexpert.delete) sed -i '0,/<elem>/{/<elem>/d}' replies/firewallexpert ;;
 esac
