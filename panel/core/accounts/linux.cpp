@@ -4,6 +4,7 @@
 #include <core/accounts/sysuser.h>
 #include <grp.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -381,7 +382,37 @@ void LinuxInterface::MakeHome(const User& user) {
   }
 }
 
+/// Closes in a user whose account is older than the panel: nobody else enters his home, and he no other one.
+class CloseIn : public axo_job::SafeJob {
+ public:
+  explicit CloseIn(User user) : user_(std::move(user)) {}
+
+  static bool IsNeeded(const User& user) {
+    if (user->Level != account::User || !SecureGroup || !sys_user::HasAccount(user)) return false;
+    const auto groups = axo_user::Groups(user->Name, static_cast<gid_t>(int(user->Gid)));
+    return std::ranges::find(groups, SecureGroup) == groups.end();
+  }
+
+ protected:
+  void onCommit() override {
+    const std::string name = user_->Name, home = user_->Home, around = HomeFolder(name);
+    const auto uid = static_cast<uid_t>(int(user_->Uid));
+    const bool usual = home.starts_with(around + "/");
+    const axo_file::safe::Folder top(usual ? around : home);
+    // An account's home can be any folder, also one of the server's own.
+    if (const auto owner = top.Info().Owner(); owner == uid || (usual && owner == 0))
+      top.Set(axo_file::Attrs(usual ? 0501 : 0701, uid, SecureGroup), false);
+    // It comes last: until he is in the group, the next edit does all of it again.
+    const auto [code, output] = Run({"usermod", "-a", "-G", SecureGroupName, "--", name});
+    if (code) PostProblem("securegroupadd", name, output);
+  }
+
+ private:
+  const User user_;
+};
+
 void LinuxInterface::Set(const User& user) const {
+  if (CloseIn::IsNeeded(user)) new CloseIn(user);
   const bool may = user->Level == account::Super || tvo_limit::GetLimit(user, "shell") == "on";
   const bool has = user->Shell != NoShell;
   if (may != has) {

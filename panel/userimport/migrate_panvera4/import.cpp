@@ -3,6 +3,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
+#include "apachesplit.h"
 #include "done.h"
 #include "mailfiles.h"
 #include "messages.h"
@@ -115,6 +116,10 @@ class Replay {
   void Ask(const std::string& function, const StringMap& params) {
     const auto reply = panel_.Query("func=" + function, params);
     if (function != "webreconfigure.restore") return;
+    for (const auto& site : str::Split<StringVector>(reply.value("renewed_domains"), " "))
+      if (const std::string file = migrate4::GetConfName(site); axo_file::Exists(file))
+        OutLogError("Apache refuses the old settings of '%s', kept in '%s'. It has new ones", site.c_str(),
+                    file.c_str());
     if (const auto bad = reply.xml.GetNode("/doc/bad_domains"))
       OutLogError("Error restoring www domains: %s\nPlease check www domain list in Panvera 5.\n", bad.Str().c_str());
   }

@@ -187,24 +187,29 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
 
     AXO_LOG(logger, INFO, "%s", "Reconfiguring webdomains");
     tvo_api::NoteUnfinished(name(), "reload");
-    std::string bad;
-    for (const auto& site : BringBack(ses, core, sites)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
+    std::string bad, renewed;
+    for (const auto& site : BringBack(ses, core, sites, renewed)) str::inpl::Append(bad, str::puny::Decode(site), ", ");
+    if (!renewed.empty()) ses.NewNode("renewed_domains", renewed);
     if (!bad.empty()) Report(ses, bad);
   }
 
  private:
   // These return the sites that failed.
 
-  /// What was written by hand for the old servers must not keep a site from the new ones.
-  static StringVector BringBack(const Session& ses, axo_client::Client& core, const StringVector& sites) {
+  /// What was written by hand for the old servers must not keep a site from the new ones. `renewed` are those that have
+  /// lost it.
+  static StringVector BringBack(const Session& ses, axo_client::Client& core, const StringVector& sites,
+                                std::string& renewed) {
     const StringVector refused = Finalize(ses, core, sites, "off");
     if (refused.empty()) return {};
     const StringVector failed = Finalize(ses, core, refused, "on");
-    for (const auto& site : refused)
-      if (!std::ranges::count(failed, site))
-        AXO_LOG(logger, WARNING,
-                "The web servers refuse the old files of '%s', kept in var/webreconfigure. It has new ones.",
-                site.c_str());
+    for (const auto& site : refused) {
+      if (std::ranges::count(failed, site)) continue;
+      AXO_LOG(logger, WARNING,
+              "The web servers refuse the old files of '%s', kept in var/webreconfigure. It has new ones.",
+              site.c_str());
+      str::inpl::Append(renewed, str::puny::Encode(site), " ");
+    }
     return failed;
   }
 

@@ -54,6 +54,26 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
 }
 
+TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
+  Must("user.edit sok=ok name=eve passwd=secret1");
+  const struct {
+    const char *name, *home, *top, *rights;
+  } cases[] = {{"early", "/var/www/early/data", "/var/www/early", "501 early:axosecure\n"},
+               {"afar", "/srv/afar", "/srv/afar", "701 afar:axosecure\n"},
+               {"odd", "/srv", "/srv", "755 root:root\n"}};
+  for (const auto& c : cases) {
+    const std::string name = c.name, home = c.home;
+    ASSERT_EQ(InPanel("mkdir -p /var/www/early && useradd -m -d " + home + " " + name).code, 0) << name;
+    Must("injection elid=users level=16 active=on name=" + name + " home=" + home + " uid=" +
+         InPanel("id -u " + name + " | tr -d '\\n'").text + " gid=" + InPanel("id -g " + name + " | tr -d '\\n'").text);
+    EXPECT_EQ(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << "nothing to close";
+    Must("user.edit sok=ok elid=" + name);
+    EXPECT_NE(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << name;
+    EXPECT_EQ(InPanel(std::string("stat -c '%a %U:%G' ") + c.top).text, c.rights) << name;
+  }
+  Must("user.delete elid=eve");
+}
+
 TEST_F(UserTest, IsRefusedWithANameThatIsTakenOrBad) {
   ASSERT_EQ(InPanel("mkdir -p /var/www/old").code, 0);
   const struct {

@@ -73,5 +73,9 @@ sync -f .
 mv $new $next
 finish
 
-# Where the panel listens: the administrator's from now on.
-[ -f etc/webgated.conf ] || printf 'listen {\n\tip *\n\tport 1500\n\tredirect\n}\n' >etc/webgated.conf
+# Where the panel listens: the administrator's from now on. Another panel may have the usual port.
+[ -f etc/webgated.conf ] || {
+  port=1500
+  while grep -qs "^ *[0-9]*: [0-9A-F]*:$(printf %04X $port) [0-9A-F:]* 0A " /proc/net/tcp{,6}; do port=$((port + 1)); done
+  printf 'listen {\n\tip *\n\tport %s\n\tredirect\n}\n' $port >etc/webgated.conf
+}
