@@ -2,6 +2,7 @@
 
 #include <conf/config.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
@@ -115,6 +116,7 @@ void SplitApacheConf(const std::string& path) {
       there->InsertRaw(folders->RawRead());
     }
     site.Save();
+    axo_job::Commit();
   }
 }
 

@@ -4,6 +4,7 @@
 #include <libaxo/axolog.h>
 
 #include "messages.h"
+#include "zones.h"
 
 namespace migrate {
 namespace {
@@ -19,6 +20,10 @@ bool NewServer::Fit(const std::string& name, StringMap& params) {
     if (server != DatabaseServers().end()) params["db_server_name"] = server->second;
   }
   if (name == "webdomain") FitSite(params);
+  if (name == "load_dns_zone" && !zonesMoved_) {
+    zonesMoved_ = true;
+    MoveZones(store_);
+  }
   if (name == "webreconfigure.restore") OpenHomes();
   return true;
 }
@@ -59,14 +64,23 @@ void NewServer::FitSite(StringMap& site) {
   certificate->second = "selfsigned";
 }
 
+StringSet NewServer::OfferedPhp(const std::string& owner) {
+  StringSet modes;
+  const auto form = panel_.Query("func=webdomain.edit&sv_field=owner&owner=?", owner);
+  for (const auto& mode : form.xml.GetNodes("/doc/slist[@name='php_mode']/*"))
+    modes.insert(mode.GetProp("key").empty() ? mode.Str() : mode.GetProp("key"));
+  return modes;
+}
+
 /// That way to run PHP, or the nearest one that the owner may use here.
 std::string NewServer::PhpMode(const std::string& owner, const std::string& wanted) {
   const auto [known, isNew] = phpModes_.try_emplace(owner);
   StringSet& modes = known->second;
-  if (isNew) {
-    const auto form = panel_.Query("func=webdomain.edit&su=?", owner);
-    for (const auto& mode : form.xml.GetNodes("/doc/slist[@name='php_mode']/*"))
-      modes.insert(mode.GetProp("key").empty() ? mode.Str() : mode.GetProp("key"));
+  if (isNew) modes = OfferedPhp(owner);
+  if (isNew && modes.empty()) {
+    // He had the right to a way that there is no more.
+    panel_.Query("func=user.edit&sok=ok&limit_php_mode_fcgi_apache=on&limit_php_mode_fcgi_nginxfpm=on&elid=?", owner);
+    modes = OfferedPhp(owner);
   }
   if (modes.contains(wanted)) return wanted;
   std::string mode = modes.empty() ? "php_mode_fcgi_apache" : *modes.begin();

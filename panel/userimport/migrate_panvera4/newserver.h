@@ -24,6 +24,7 @@ class NewServer {
  private:
   const StringMap& DatabaseServers();
   void FitSite(StringMap& site);
+  StringSet OfferedPhp(const std::string& owner);
   std::string PhpMode(const std::string& owner, const std::string& wanted);
   void OpenHomes();
 
@@ -32,6 +33,7 @@ class NewServer {
   std::optional<StringMap> databaseServers_;   // old ones that the panel has, and their names there
   std::map<std::string, StringSet> phpModes_;  // of each owner
   StringSet replacedModes_;
+  bool zonesMoved_ = false;
   std::set<std::pair<std::string, std::string>> lostCertificates_;  // owner and name
 };
 

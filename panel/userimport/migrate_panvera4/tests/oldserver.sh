@@ -1,0 +1,68 @@
+#!/bin/bash
+# Makes the server around the stand-in for the old panel: two customers with their sites, and a zone. Only for a
+# throwaway system, after oldpanel.sh.
+set -eu
+cd /usr/local/panvera/replies
+reply() { printf '<doc>\n%s\n</doc>\n' "$2" >"$1"; }
+rm -f backupplan firewallexpert domain.slave brand access axoadmin db dbconf ftp@anna
+reply feature '<elem><name>apache</name><active/><version>2.2</version></elem><elem><name>php</name><active/></elem>
+<elem><name>dns</name><active/><version>bind 9</version></elem>'
+reply optionlist '<elem><MailDir>on</MailDir></elem>'
+reply user '<elem><name>anna</name></elem><elem><name>boris</name></elem>'
+reply user.edit,anna '<preset>custom</preset><ssl>on</ssl><phpmod>on</phpmod><webdomainlimit>5</webdomainlimit>'
+reply user.edit,boris '<preset>custom</preset><webdomainlimit>5</webdomainlimit>'
+reply domain.prop '<ns>ns1.example.</ns><ns>ns2.example.</ns>'
+reply domain '<elem><name>a.example</name><owner>anna</owner></elem>'
+reply wwwdomain '<elem><name>a.example</name></elem><elem><name>plain.example</name></elem>'
+
+useradd -m -d /var/www/anna/data -s /bin/bash anna
+useradd -m -d /home/boris boris
+root=/var/www/anna/data/www/a.example plain=/home/boris/www/plain
+install -d -o anna -g anna /var/www/anna/data/www $root $root/private
+install -d -o boris -g boris /home/boris/www $plain
+echo '<?php echo "PHP of ", exec("whoami");' >$root/who.php
+echo 'For members' >$root/private/index.html
+echo 'Nothing here' >$root/404.html
+printf 'AuthType Basic\nAuthName x\nAuthUserFile %s\nRequire valid-user\n' /var/www/anna/data/users >$root/private/.htaccess
+echo "joe:$(openssl passwd -apr1 joes-secret)" >/var/www/anna/data/users
+echo 'Plain text' >$plain/index.html
+chown -R anna: /var/www/anna/data
+chown -R boris: $plain
+
+openssl req -x509 -newkey rsa:2048 -nodes -days 9 -subj '/O=Anna and co/CN=a.example' -addext \
+  'subjectAltName=DNS:a.example' -keyout key -out crt 2>/dev/null
+reply cert.edit,mine@anna "<certtext>$(cat crt)</certtext><keytext>$(cat key)</keytext>"
+reply wwwdomain.edit,a.example "<owner>anna</owner><docroot>$root</docroot><ip>192.0.2.1</ip><alias>www.a.example</alias>
+<charset/><admin>anna@a.example</admin><index>index.php index.html</index><ssl>on</ssl><sslport>443</sslport>
+<cert>mine</cert><php>phpmod</php><autosubdomain>asdnone</autosubdomain><accesslog>enabled</accesslog>
+<errlog>enabled</errlog>"
+reply wwwdomain.edit,plain.example "<owner>boris</owner><docroot>$plain</docroot><ip>192.0.2.1</ip><charset/>
+<admin>boris@plain.example</admin><index>index.html</index><ssl>off</ssl><php>phpnone</php>
+<autosubdomain>asdnone</autosubdomain><accesslog>enabled</accesslog><errlog>enabled</errlog>"
+reply diraccess@anna '<elem><name>www/a.example/private</name></elem>'
+
+cat >/etc/httpd.conf <<END
+<VirtualHost 192.0.2.1:80 >
+	ServerName a.example
+	DocumentRoot $root
+	SuexecUserGroup anna anna
+	php_admin_value open_basedir "/var/www/anna/data:."
+</VirtualHost>
+<Directory $root>
+	Options +Includes
+</Directory>
+<VirtualHost 192.0.2.1:80 >
+	ServerName plain.example
+	DocumentRoot $plain
+	SuexecUserGroup boris boris
+	<IfModule mod_alias.c>
+		Redirect /by-hand http://elsewhere.example/
+	</IfModule>
+</VirtualHost>
+<Directory $plain>
+	Options -Indexes
+</Directory>
+END
+
+printf '$TTL 60\n@ IN SOA ns1 root 1 60 60 60 60\n@ NS ns1\n@ A 192.0.2.1\nns1 A 192.0.2.1\n' >/etc/bind/a.example
+printf 'zone "a.example" {\n\ttype master;\n\tfile "/etc/bind/a.example";\n};\n' >>/etc/bind/named.conf
