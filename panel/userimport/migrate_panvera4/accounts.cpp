@@ -55,7 +55,9 @@ void PresetsAndUsers(const axo_xml::Xml& store) {
   const auto users = CallFunc("user").GetNodes("/doc/elem/name");
   if (!users) return;
   const auto records = AddData(store, "db", "users"), settings = AddData(store, "func", "user.edit");
+  Progress progress("users", users.size());
   for (const auto& name : users) {
+    progress.Step();
     const std::string user = name.Str();
     const passwd* account = getpwnam(user.c_str());
     if (!account || account->pw_uid == 0) {
