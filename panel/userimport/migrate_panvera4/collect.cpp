@@ -87,6 +87,7 @@ void PrepareImport(const StringSet& options) {
   if (old.Offers("domain.slave") && old.Offers("domain.slave.edit")) SlaveNameServers(store);
   if (old.Offers("domain.prop")) DnsSettings(store);
   if (old.Offers("wwwdomain")) Sites(store);
+  EmailStore(store, old);
   BrandStore(store);
   AdminStore(store);
   BackupPlans(store);

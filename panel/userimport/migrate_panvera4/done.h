@@ -15,6 +15,7 @@ class Done {
   /// Does the step that goes by this name, unless it was done before. Its error is passed on, and it counts as missing.
   /// A step that a kill may have cut off is done again, and then "exists" means that it was through.
   void Once(const std::string& step, const std::function<void()>& work);
+  bool Has(const std::string& step) const { return done_.contains(step); }
 
  private:
   void Note(char result, const std::string& step);

@@ -148,8 +148,12 @@ void DoImport() {
   SwitchOldBackups(panel, true);
   CopySkeletons(done);
   // Without mail in the store nothing would take the place of what they hold.
-  if (store.GetNode("/doc/data[@type='email']")) EmptyMailFiles(store);
+  if (store.GetNode("/doc/data[@type='email']")) {
+    DeleteVirtualUsers(store);
+    EmptyMailFiles(store);
+  }
   int errors = Replay(store, panel, done).Run();
+  errors += EmailRestore(store, panel, done);
   errors += BrandRestore(done);
   errors += UserRightsRestore(store, panel, done);
   errors += BackupRestore(store, panel, done);

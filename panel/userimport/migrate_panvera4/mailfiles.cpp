@@ -1,7 +1,10 @@
 #include "mailfiles.h"
 
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
+#include <libaxo/axouser.h>
 
 #include "oldpanel.h"
 #include "store.h"
@@ -44,6 +47,20 @@ void Empty(const std::string& path) {
 }
 
 }  // namespace
+
+void DeleteVirtualUsers(const axo_xml::Xml& store) {
+  const std::string server = GetStoredParam(store, "MTA");
+  if (server != "sendmail" && server != "postfix") return;
+  std::string table = axo_file::ReadE(GetStoredPath(store, "virtusertable"));
+  while (!table.empty()) {
+    std::string address = str::Trim(str::GetWord(table, '\n'));
+    const std::string target = str::RGetWord(address);
+    str::inpl::Trim(address);
+    if (target.starts_with("virtuser_") && test::Email(address) && axo_user::Exists(target) &&
+        axo_user::Uid(target) != 0)
+      axo_proc::Execute({"userdel", "-f", target}, axo_proc::Execute::OutAndErr).Str();
+  }
+}
 
 void EmptyMailFiles(const axo_xml::Xml& store) {
   const StringSet names = FileNames(store);

@@ -20,6 +20,9 @@ OldCalls UserRights(const axo_xml::Xml& store);
 
 /// Presets, and users with their limits. A user without an account on the server is left out.
 void PresetsAndUsers(const axo_xml::Xml& store);
+/// Mail domains, boxes with their passwords and filters, lists of senders and the spam filter. Needs the users.
+void EmailStore(const axo_xml::Xml& store, const OldPanel& old);
+
 void AdminStore(const axo_xml::Xml& store);
 /// Whether a row of that name is among the nodes; the second asks for an active one.
 bool UserExists(const axo_xml::XPath& nodes, const std::string& name);
