@@ -25,12 +25,16 @@ class FakePanel {
       for (const auto& answer : answers_) Serve([&answer](const std::string&) { return answer; });
     });
   }
-  /// One that answers as long as the object lives.
+  /// One that answers as long as the object lives. Callers may be killed under it: half a request isn't answered.
   using Answer = std::function<std::string(const std::string& request)>;
   FakePanel(const std::string& path, const Answer& answer) {
     Listen(path);
     thread_ = std::thread([this, answer] {
-      while (Serve(answer)) {
+      for (bool lives = true; lives;) {
+        try {
+          lives = Serve(answer);
+        } catch (const axo_err::Error&) {
+        }
       }
     });
   }
@@ -64,7 +68,8 @@ class FakePanel {
     for (auto entry = protocol.GetEnv(); !entry.empty(); entry = protocol.GetEnv()) request += entry + "\n";
     requests_.push_back(request + protocol.GetAnswer());
     const std::string answer = make(requests_.back());
-    EXPECT_EQ(send(client, answer.data(), answer.size(), 0), static_cast<ssize_t>(answer.size()));
+    const auto sent = send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    EXPECT_TRUE(answers_.empty() || sent == static_cast<ssize_t>(answer.size()));
     return true;
   }
 

@@ -110,7 +110,9 @@ int UserRightsRestore(const axo_xml::Xml& store, axo_client::Client& panel, Done
   Restorer restorer(panel, done);
   for (const auto& row : rows) {
     const std::string function = row.Text("name"), action = row.Text("action"), users = row.Text("users");
-    AXO_DEBUG(logger, "NAME: %s ACTION: %s USERS: %s", function.c_str(), action.c_str(), users.c_str());
+    AXO_DEBUG(logger, "NAME: %s", function.c_str());
+    AXO_DEBUG(logger, "ACTION: %s", action.c_str());
+    AXO_DEBUG(logger, "USERS: %s", users.c_str());
     // A function that is gone has no right to it; a closed group made for it would take all the others.
     if (!function.empty()) restorer.Restore(function, action, str::Split<StringSet>(users, " "));
   }

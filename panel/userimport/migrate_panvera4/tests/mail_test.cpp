@@ -1,4 +1,9 @@
 // Mail of the old panel with the real tools: its passwords, its letters, and what Dovecot makes of its filter rules.
+#include <chrono>
+#include <map>
+#include <random>
+#include <set>
+
 #include "migration.h"
 
 namespace {
@@ -25,6 +30,10 @@ class MailMigrationTest : public MigrateTest {
     const auto run = Run("collect");
     ASSERT_EQ(run.code, 0) << run.text;
   }
+
+  std::string Migrate(int kills);
+
+  std::map<std::string, double> lengths_;  // of the phases, in seconds
 };
 
 TEST_F(MailMigrationTest, CollectsDomainsBoxesAndSenders) {
@@ -98,6 +107,48 @@ TEST_F(MailMigrationTest, BoxesAreTheirOwnersAndWhole) {
   Must("sed -i '/^+placed info/,$d' var/panvera4data/done");
   Asked("", answer);
   EXPECT_EQ(Must(letters), "3\n");
+}
+
+/// A server with one old and one foreign task, brought over in all four phases. Each is killed at random moments first.
+/// Returns what is there in the end.
+std::string MailMigrationTest::Migrate(int kills) {
+  Must(R"sh(printf '1 1 * * * /usr/local/panvera/sbin/rotate\n2 2 * * * mine\n' | crontab -
+       printf '/usr/local/panvera/sbin/webgated\nmine\n' >/etc/rc.local; rm -f /etc/rc.local.tvo5backup)sh");
+  std::set<std::string> made;
+  std::string twice;
+  FakePanel panel(Socket, [&](const std::string& request) -> std::string {
+    const std::string call = Call(request);
+    if (call.starts_with("optionlist")) return "<doc><elem><EnableOldBackup>on</EnableOldBackup></elem></doc>";
+    if (call == "user") return "<doc><elem><name>anna</name></elem></doc>";
+    const std::string object = call.substr(0, std::min(call.find("&tag="), call.find("&passwd=")));
+    if (made.insert(object).second || !call.starts_with("email")) return "<doc><ok/></doc>";
+    return "<doc><error type='exists' object='email'/></doc>";
+  });
+  const auto seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  for (const char* phase : {"collect", "prepare", "import", "finish"}) {
+    const double length = lengths_[phase];
+    for (int kill = 0; kill < kills; ++kill) {
+      const double after = std::uniform_real_distribution(0.01, length)(random);
+      system().Run("timeout -s KILL " + std::to_string(after) + " sbin/migrate_panvera4 " + phase);
+    }
+    const auto began = std::chrono::steady_clock::now();
+    const auto run = Run(phase);
+    EXPECT_EQ(run.code, 0) << phase << "\n" << run.text;
+    lengths_[phase] = std::chrono::duration<double>(std::chrono::steady_clock::now() - began).count();
+  }
+  std::string state;
+  for (const auto& object : made) state += object + "\n";
+  return state +
+         Must("crontab -l; cat /etc/rc.local; sort -u installed; cut -f2- var/migrate_errors.log | sort -u; cd " + Box +
+              "; find . ! -user anna; find .maildir -name '*.mbox*' | wc -l; cat .maildir/cur/*; cat .dovecot.sieve");
+}
+
+TEST_F(MailMigrationTest, EndsTheSameWhenItIsKilledInEachPhase) {
+  const std::string expected = Migrate(0);
+  SetUp();
+  EXPECT_EQ(Migrate(5), expected);
 }
 
 }  // namespace

@@ -66,12 +66,17 @@ class MigrateTest : public testkit::SystemTest {
     return text;
   }
 
+  /// The function and its parameters.
+  static std::string Call(const std::string& request) {
+    const auto at = request.find("func=") + 5;
+    return str::url::Decode(request.substr(at, request.find("&out=xml", at) - at));
+  }
+
   /// Runs an import and returns what it asked: each function with the parameters that tell the calls apart.
   static std::string Asked(const std::string& refused, const std::function<std::string(const std::string&)>& answer) {
     std::string asked;
     testkit::FakePanel panel(Socket, [&](const std::string& request) -> std::string {
-      const auto at = request.find("func=") + 5;
-      const std::string call = str::url::Decode(request.substr(at, request.find("&out=xml", at) - at));
+      const std::string call = Call(request);
       asked += call + "\n";
       if (!refused.empty() && call.find(refused) != std::string::npos)
         return "<doc><error type='value' object='name'/></doc>";

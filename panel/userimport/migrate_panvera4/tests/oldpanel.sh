@@ -20,7 +20,7 @@ reply=${reply//\//_}
 case $function in
   wwwdomain.dropall) echo '<doc/>' >replies/wwwdomain ;;
   access.edit) case "$*" in *sok=*) sed -i 's/<status>[^<]*</<status>allow</' replies/access ;; esac ;;
-  axoadmin.edit) case "$*" in *sok=*) sed -i 's/<atype>.*</<atype>allow</' "replies/$reply" ;; esac ;;
+  axoadmin.edit) case "$*" in *sok=*) sed -i 's/<atype>[^<]*</<atype>allow</' "replies/$reply" ;; esac ;;
   firewallexpert.delete) sed -i '0,/<elem>/{/<elem>/d}' replies/firewallexpert ;;
 esac
 cat -- "replies/$reply" 2>/dev/null || echo '<doc/>'
