@@ -27,6 +27,7 @@ std::string DumpProgram(const OldPanel& old) {
     return path->second;
   std::string program = axo_file::GetFullPath("db_dump");
   if (program.empty() && axo_file::Exists("/etc/sasldb2")) {
+    OutMsg("\tinstalling package 'db-util'...");
     axo_proc::Execute({"sbin/pkginstall.sh", "db-util"}, axo_proc::Execute::OutAndErr).Str();
     program = axo_file::GetFullPath("db_dump");
     if (program.empty()) OutLogError("The passwords of email boxes can't be read: db_dump could not be installed");

@@ -39,7 +39,7 @@ void ConvertMail(const std::string& program, const std::string& user, const std:
   const std::string source = box.RealName(), target = source + "/" + Converting, probe = target + "/tmp/probe";
   // The converter doesn't notice a full disk or quota. Then there is no room for the probe either.
   const bool done = RunAs(user, {program, "-s", source, "-d", target + "/"}) &&
-                    RunAs(user, {"dd", "if=/dev/zero", "of=" + probe, "bs=64k", "count=1", "conv=fsync"});
+                    RunAs(user, {"dd", "if=/dev/zero", "of=" + probe, "bs=64k", "count=1"});
   if (!done) {
     box.Remove(Converting, true);
     throw axo_file::Fail("convert", home);
