@@ -201,7 +201,9 @@ void EmailBoxes(const axo_xml::Xml& store, const OldPanel& old) {
   const auto rows = AddData(store, "email", "email");
   const Filters filters(store);
   axo_xml::XmlNode vacations;
+  Progress progress("mailboxes", boxes.size());
   for (const auto& box : boxes) {
+    progress.Step();
     const std::string address = box.Text("name");
     const auto password = passwords.find(address);
     StoreEmailBox(rows.AppendChild("elem"), address, password == passwords.end() ? "" : password->second,
