@@ -134,7 +134,10 @@ class Restorer {
       converter = axo_file::GetFullPath("mb2md");
       if (converter.empty()) throw std::runtime_error("Mailbox converter mb2md executable not found");
     }
-    for (const auto& row : Rows("email")) {
+    const auto rows = Rows("email");
+    Progress progress("mailboxes", rows.size());
+    for (const auto& row : rows) {
+      progress.Step();
       StringMap params = Params(row);
       const std::string address = params["name"] + "@" + params["domainname"];
       const std::string home = params["emailhome"];
