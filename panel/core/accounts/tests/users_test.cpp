@@ -58,12 +58,12 @@ TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   Must("user.edit sok=ok name=eve passwd=secret1");
   const struct {
     const char *name, *home, *top, *rights;
-  } cases[] = {{"early", "/var/www/early/data", "/var/www/early", "501 early:axosecure\n"},
+  } cases[] = {{"abe", "/var/www/abe/data", "/var/www/abe", "501 abe:axosecure\n"},
                {"afar", "/srv/afar", "/srv/afar", "701 afar:axosecure\n"},
                {"odd", "/srv", "/srv", "755 root:root\n"}};
   for (const auto& c : cases) {
     const std::string name = c.name, home = c.home;
-    ASSERT_EQ(InPanel("mkdir -p /var/www/early && useradd -m -d " + home + " " + name).code, 0) << name;
+    ASSERT_EQ(InPanel("mkdir -p /var/www/abe && useradd -m -d " + home + " " + name).code, 0) << name;
     Must("injection elid=users level=16 active=on name=" + name + " home=" + home + " uid=" +
          InPanel("id -u " + name + " | tr -d '\\n'").text + " gid=" + InPanel("id -g " + name + " | tr -d '\\n'").text);
     EXPECT_EQ(InPanel("su -s /bin/sh -c 'ls /var/www/eve/data' " + name).code, 0) << "nothing to close";
