@@ -99,7 +99,9 @@ class Replay {
       params[call ? "sok" : "elid"] = call ? "ok" : name;
       try {
         done_.Once(place + "/" + std::to_string(number), [&] {
-          if (server_.Fit(name, params)) Ask(function, params);
+          if (!server_.Fit(name, params)) return;
+          Ask(function, params);
+          server_.Made(name, params);
         });
       } catch (const axo_err::Error& error) {
         if (error.type() == "missed" && error.object() == "function" && error.value() == function) {

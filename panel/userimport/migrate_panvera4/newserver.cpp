@@ -13,6 +13,11 @@ axo_log::Module logger("userimport", "panvera");
 
 }  // namespace
 
+NewServer::NewServer(const axo_xml::Xml& store, axo_client::Client& panel) : store_(store), panel_(panel) {
+  for (const auto& owner : store.GetNodes("/doc/data[@name='webdomain']/elem[php]/users_name"))
+    phpOwners_.insert(owner.Str());
+}
+
 bool NewServer::Fit(const std::string& name, StringMap& params) {
   if (name == "db.server.edit") return !DatabaseServers().contains(params["name"]);
   if (name == "db_assign") {
@@ -26,6 +31,15 @@ bool NewServer::Fit(const std::string& name, StringMap& params) {
   }
   if (name == "webreconfigure.restore") OpenHomes();
   return true;
+}
+
+/// Whoever has sites with PHP may have had the right to a way that there is no more. Once the sites are his, the panel
+/// would refuse the change for a user who has more of anything than he may.
+void NewServer::Made(const std::string& name, const StringMap& params) {
+  if (name != "user.edit") return;
+  const std::string& user = params.at("elid");
+  if (phpOwners_.contains(user) && OfferedPhp(user).empty())
+    panel_.Query("func=user.edit&sok=ok&limit_php_mode_fcgi_apache=on&limit_php_mode_fcgi_nginxfpm=on&elid=?", user);
 }
 
 void NewServer::Refused(const std::string& name, const StringMap& params) {
@@ -77,11 +91,6 @@ std::string NewServer::PhpMode(const std::string& owner, const std::string& want
   const auto [known, isNew] = phpModes_.try_emplace(owner);
   StringSet& modes = known->second;
   if (isNew) modes = OfferedPhp(owner);
-  if (isNew && modes.empty()) {
-    // He had the right to a way that there is no more.
-    panel_.Query("func=user.edit&sok=ok&limit_php_mode_fcgi_apache=on&limit_php_mode_fcgi_nginxfpm=on&elid=?", owner);
-    modes = OfferedPhp(owner);
-  }
   if (modes.contains(wanted)) return wanted;
   std::string mode = modes.empty() ? "php_mode_fcgi_apache" : *modes.begin();
   for (const char* better : {"php_mode_fcgi_nginxfpm", "php_mode_fcgi_apache"})
