@@ -81,7 +81,7 @@ struct Conf : AxoCachedConfig<Conf> {
 
 std::string GetConfName(std::string name) {
   name = str::GetWord(name, ':');
-  if (name.empty() || name.find('/') != std::string::npos) throw axo_err::Value("ServerName", name);
+  if (name.find('/') != std::string::npos) throw axo_err::Value("ServerName", name);
   return axo_file::ConcatPath(HostsDir, name + ".conf");
 }
 

@@ -123,8 +123,20 @@ class Restorer {
       owners_[name] = owner;
       params["nolocalcreate"] = "on";
       params["sok"] = "ok";
-      Call("emaildomain " + name, "emaildomain.edit", params,
-           "Error creating email domain '" + name + "' owned by '" + owner + "'");
+      Try("emaildomain " + name, "Error creating email domain '" + name + "' owned by '" + owner + "'",
+          [&] { MakeDomain(params); });
+    }
+  }
+
+  /// A domain is worth more than the address from which its letters leave.
+  void MakeDomain(StringMap& params) {
+    try {
+      panel_.Query("func=emaildomain.edit", params);
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "value" || error.object() != "ipsrc" || !params.erase("ipsrc")) throw;
+      panel_.Query("func=emaildomain.edit", params);
+      OutLogError("The letters of '%s' leave from the server's usual address\n%s", params["name"].c_str(),
+                  error.what());
     }
   }
 
