@@ -8,12 +8,14 @@ useradd -u 3002 eva
 printf '%s\n' '# comment' 'info@a.test virtuser_1' '@a.test virtuser_1' 'eva@a.test eva' 'old@a.test virtuser_9' >/etc/virtusertable
 
 cd /usr/local/panvera/replies
+rm wwwdomain backupplan
 reply() { printf '<doc>\n%s\n</doc>\n' "$2" >"$1"; }
 rows() { local name=$1; shift; reply "$name" "$(printf '<elem>%s</elem>\n' "$@")"; }
 rows eventlist '<name>'{emaildomain,email,whitelist,spamassassin}'</name>'
 rows paramlist '<MTA>postfix</MTA>'
 rows pathlist '<DefaultHomeDir>/var/www</DefaultHomeDir>' '<MailHomeDir>email</MailHomeDir>' \
   '<virtusertable>/etc/virtusertable</virtusertable>'
+reply user.edit,anna '<preset>custom</preset><maildomainlimit>5</maildomainlimit><maillimit>50</maillimit>'
 rows emaildomain '<name>a.test</name><owner>anna</owner>' '<name>b.test</name><owner/>'
 reply emaildomain.edit,a.test '<name>a.test</name><owner>anna</owner><dtype>toemail</dtype><mbox>all@a.test</mbox><srcip>10.0.0.1</srcip><elid>a.test</elid>'
 rows email '<name>info@a.test</name><vacation/>' '<name>joe@a.test</name><disabled/>' '<name>sue@a.test</name><disabled/>'
