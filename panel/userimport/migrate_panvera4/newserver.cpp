@@ -36,10 +36,10 @@ bool NewServer::Fit(const std::string& name, StringMap& params) {
 /// Whoever has sites with PHP may have had the right to a way that there is no more. Once the sites are his, the panel
 /// would refuse the change for a user who has more of anything than he may.
 void NewServer::Made(const std::string& name, const StringMap& params) {
-  if (name != "user.edit") return;
-  const std::string& user = params.at("elid");
-  if (phpOwners_.contains(user) && OfferedPhp(user).empty())
-    panel_.Query("func=user.edit&sok=ok&limit_php_mode_fcgi_apache=on&limit_php_mode_fcgi_nginxfpm=on&elid=?", user);
+  if (name != "user.edit" || !phpOwners_.contains(params.at("elid")) || !OfferedPhp(params.at("elid")).empty()) return;
+  StringMap all = params;  // a limit that isn't sent is none
+  for (const char* mode : {"apache", "nginxfpm"}) all[std::string("limit_php_mode_fcgi_") + mode] = "on";
+  panel_.Query("func=user.edit", all);
 }
 
 void NewServer::Refused(const std::string& name, const StringMap& params) {
