@@ -10,9 +10,9 @@ using testing::Not;
 class Migration : public web::tests::SiteTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed =
-                   "apache2 apache2-suexec-pristine php8.2-cgi php8.2-cli libapache2-mod-fcgid logrotate bind9 "
-                   "bind9-utils bind9-dnsutils"}))
+    if (!Host({.installed = std::string(web::tests::PhpFpmPackages) +
+                            " apache2 apache2-suexec-pristine libapache2-mod-fcgid "
+                            "logrotate bind9 bind9-utils bind9-dnsutils"}))
       return;
     Sh("bash " + testkit::SourceDir() + "/panel/userimport/migrate_panvera4/tests/oldpanel.sh");
     Sh("bash " + testkit::SourceDir() + "/panel/userimport/migrate_panvera4/tests/oldserver.sh");
@@ -43,9 +43,15 @@ TEST_F(Migration, EveryCustomersSitesAnswerAsBefore) {
   EXPECT_NE(InPanel("runuser -u boris -- ls /var/www/anna/data").code, 0);
   EXPECT_NE(InPanel("runuser -u anna -- ls /home/boris").code, 0);
 
+  // The panel is in use, and the same command is given again.
+  Must("webdomain.delete elid=plain.example");
+  Settle();
   const std::string before = Configuration();
   Migrate("import");
+  Settle();
   EXPECT_EQ(Configuration(), before);
+  Migrate("finish");
+  EXPECT_TRUE(Answers("https://a.example/who.php", "PHP of anna"));
 }
 
 }  // namespace
