@@ -1,12 +1,17 @@
 #include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axorpc.h>
 #include <libaxo/axostream.h>
 #include <libsysimage/ostemplates_common.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
+#include <filesystem>
+#include <future>
 
 static axo_log::Module logger("quimbar", "core");
 
@@ -61,13 +66,37 @@ bool IsEntryName(const std::string& text) {
 void Fetch(const std::string& url, const std::string& path, std::size_t seconds) {
   axo_stream::OutStream file(path, std::ios::binary | std::ios::trunc);
   try {
-    if (file) axo_rpc::HttpQuery().SetTimeout(seconds).Get(url, file);
+    // However long it is, the rest of the server needs room too.
+    const auto room = std::filesystem::space(path).available / 10 * 9;
+    if (file) axo_rpc::HttpQuery().SetTimeout(seconds).SetMaxSize(room).Get(url, file);
     file.flush();
     if (file) return;
-  } catch (const axo_err::Error& e) {
+  } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "Fetch failed: %s", e.what());
   }
   throw axo_err::Error("fetch", "file", url);
+}
+
+std::pair<int, std::string> Unpack(const std::string& archive, const std::string& folder, int seconds) {
+  const axo_file::Attrs own = axo_file::Info(folder).GetAttrs();
+  // A name with a colon would be a host's.
+  axo_proc::Execute tar({"tar", "--force-local", "-xf", archive, "-C", folder}, axo_proc::Execute::OutAndErr);
+  tar.SetTimeout(seconds).Run();
+  auto last = std::async(std::launch::async, [&out = tar.Out()] {
+    std::string said;
+    for (std::string line; axo_stream::GetLine(out, line);) said = line;
+    return said;
+  });
+  bool full = false;
+  for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
+    full = axo_file::IsFull(folder);
+    if (full) kill(tar.Pid(), SIGKILL);  // Terminate would close the output that is being read
+    axo_proc::Sleep(pause);
+  }
+  std::string said = last.get();
+  if (full) said = "The disk is full";
+  own.Set(folder);  // the archive may have had others for it
+  return {tar.Result(), said};
 }
 
 void ReplaceDir(const std::string& from, const std::string& to) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <map>
 #include <string>
+#include <utility>
 
 /// The repositories of OS templates and of recipes. Those that an administrator has added stand in
 /// etc/ostemplates.conf, a line for each: Repo KIND ID LOCATION.
@@ -67,6 +68,10 @@ bool IsEntryName(const std::string& text);
 /// Downloads a file within so many seconds. Throws an axo_err::Error "fetch", "file" with the address.
 /// 0 means no limit as long as bytes come.
 void Fetch(const std::string& url, const std::string& path, std::size_t seconds);
+
+/// Unpacks a tar archive of any compression into a folder, which keeps its own rights. Returns tar's exit status and the
+/// last that it had to say. It is stopped after so many seconds, and when it leaves the disk hardly any room.
+std::pair<int, std::string> Unpack(const std::string& archive, const std::string& folder, int seconds);
 
 /// Puts a folder in place of another one, in one step where the file system knows that. After a failure the old one
 /// stands there. What is left at `from` is the caller's to remove.

@@ -189,7 +189,9 @@ class Repo : public RepoPages {
  protected:
   std::unique_ptr<ostemplate::Repo> Load() const override { return std::make_unique<OstRepo>(DefaultLocation()); }
   std::string Folder() const override { return TemplateDir(); }
-  std::string DefaultMark(bool builtin) const override { return builtin ? "yes" : "no"; }
+  std::string DefaultMark(const std::string& name, bool) const override {
+    return name == ostemplate::BuiltinRepo ? "yes" : "no";
+  }
   bool IsGoodName(const std::string& name) const override { return IsRepoName(name); }
   std::string WantedFile(const std::string&) const override { return "metadata.xml"; }
 };

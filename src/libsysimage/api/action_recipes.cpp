@@ -318,7 +318,7 @@ class Repo : public RepoPages {
  protected:
   std::unique_ptr<ostemplate::Repo> Load() const override { return std::make_unique<recipe::RecipeRepo>(); }
   std::string Folder() const override { return RepoDir(); }
-  std::string DefaultMark(bool builtin) const override { return str::OnOff(builtin); }
+  std::string DefaultMark(const std::string&, bool builtin) const override { return str::OnOff(builtin); }
   // "__" ends the repository's name in a recipe's id.
   bool IsGoodName(const std::string& name) const override {
     return ostemplate::IsEntryName(name) && name.find("__") == std::string::npos;

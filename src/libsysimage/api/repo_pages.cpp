@@ -10,7 +10,7 @@ void RepoPages::List(Session& ses) const {
     ses.NewElem();
     ses.AddChildNode("name", name);
     ses.AddChildNode("location", repo.location);
-    ses.AddChildNode("default", DefaultMark(repo.builtin));
+    ses.AddChildNode("default", DefaultMark(name, repo.builtin));
   }
 }
 

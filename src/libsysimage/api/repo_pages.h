@@ -22,7 +22,7 @@ class RepoPages : public tvo_api::StdListAction {
   virtual std::unique_ptr<ostemplate::Repo> Load() const = 0;
   /// The folder with what is fetched from them.
   virtual std::string Folder() const = 0;
-  virtual std::string DefaultMark(bool builtin) const = 0;
+  virtual std::string DefaultMark(const std::string& name, bool builtin) const = 0;
   virtual bool IsGoodName(const std::string& name) const = 0;
   /// What is wanted from a location, to name it when it isn't there.
   virtual std::string WantedFile(const std::string& location) const = 0;

@@ -56,12 +56,9 @@ void Unpack(const std::string& index_url, const std::string& filename, const std
   } catch (const axo_err::Error&) {
     throw Failed("fetch_failed", "Its archive can't be fetched from " + url);
   }
-  const axo_file::Attrs own = axo_file::Info(fresh).GetAttrs();
-  axo_proc::Execute tar({"tar", "--force-local", "-xf", archive, "-C", fresh}, axo_proc::Execute::OutAndErr);
-  std::string said = str::Trim(tar.Str());
-  if (tar.Result() != 0) throw Failed("extract_failed", "Its archive can't be unpacked: " + str::RGetWord(said, '\n'));
+  const auto [status, said] = ostemplate::Unpack(archive, fresh, 4 * 3600);
+  if (status != 0) throw Failed("extract_failed", "Its archive can't be unpacked: " + said);
   axo_file::Remove(archive);
-  own.Set(fresh);  // the archive may have had others for it
 }
 
 void Drop(const XmlNode& root, const std::string& name) {

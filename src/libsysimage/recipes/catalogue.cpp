@@ -1,6 +1,5 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
 #include <libsysimage/recipes.h>
@@ -30,16 +29,11 @@ void Unpack(const std::string& location, const std::string& dir) {
   const std::string last = str::CRGetWord(location, '/');
   const std::string name = ostemplate::IsEntryName(last) ? last : "recipes.tar.gz";
   ostemplate::Fetch(location, dir + "/" + name, 600);
-  // Without the dot a name with a colon would be a host's.
-  const axo_file::Attrs own = axo_file::Info(dir).GetAttrs();
-  axo_proc::Execute tar({"tar", "-xvzf", "./" + name}, axo_proc::Execute::OutAndErr);
-  const std::string output = tar.SetDir(dir).Str();
-  if (const int status = tar.Result(); status != 0) {
-    AXO_LOG(logger, ERROR, "extract failed: '%s'", output.c_str());
+  if (const auto [status, said] = ostemplate::Unpack(dir + "/" + name, dir, 600); status != 0) {
+    AXO_LOG(logger, ERROR, "extract failed: '%s'", said.c_str());
     throw axo_err::Error("recipe", "extract", str::Str(status));
   }
   axo_file::Remove(dir + "/" + name);
-  own.Set(dir);  // the archive may have had others for it
 }
 
 RecipeInfo Describe(const std::string& id, const std::string& repo, const std::string& path,

@@ -100,12 +100,21 @@ TEST_F(ImgDeploy, TellsWhyItFailed) {
   EXPECT_NE(Install().code, 0);
   EXPECT_EQ(failed(), "fetch_failed");
 
+  // A small archive can hold more than the disk.
+  Must("rm -r templates/* && mount -t tmpfs -o size=30m none templates && truncate -s 100M src/disk");
+  Offer("2026-01-02 03:04:05");
+  done = Install();
+  EXPECT_NE(done.code, 0);
+  EXPECT_EQ(failed(), "extract_failed") << done.text;
+  EXPECT_EQ(testkit::Shell("ls -A templates").text, Id + "\n");
+  Must("umount templates && echo old >src/disk");
+
   Offer("2026-01-02 03:04:05");
   ASSERT_EQ(Install().code, 0);
   EXPECT_EQ(failed(), "");
   Offer("2026-01-03 03:04:05", "bad.tar");
   EXPECT_NE(Install().code, 0);
-  EXPECT_EQ(ReadFile(place + "/disk"), "old") << "the good copy stays";
+  EXPECT_EQ(ReadFile(place + "/disk"), "old\n") << "the good copy stays";
   EXPECT_TRUE(Known().installed && Known().updateable);
 }
 
