@@ -1,10 +1,10 @@
 #include <backup_common/convert/unpack.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
 #include <libaxo/axouser.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -34,14 +34,6 @@ std::string Compression(const axo_file::safe::File& archive) {
   for (const auto& [mark, option] : known)
     if (start.starts_with(mark)) return option;
   return {};
-}
-
-/// The panel needs some room to go on working.
-bool IsFull(const std::string& folder) {
-  struct statvfs disk {};
-  if (statvfs(folder.c_str(), &disk) != 0) return false;
-  const auto left = std::min<std::uint64_t>(disk.f_blocks / 20, (1ULL << 30) / disk.f_frsize);
-  return disk.f_bavail < left || (disk.f_files && disk.f_favail < disk.f_files / 20);
 }
 
 /// What tar has to say, but for what is left out on purpose.
@@ -79,7 +71,7 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
   tar.SetDir(folder).SetEnv({{"LANG", "C"}}).RedirectInTo(archive.fd()).Run();
   auto complaints = std::async(std::launch::async, Complaints, std::ref(tar.Out()));
   for (unsigned pause = 1; tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
-    if (IsFull(folder)) {
+    if (axo_file::IsFull(folder)) {
       tar.Terminate();
       throw NoRoom();
     }

@@ -1,6 +1,7 @@
 #include <backup_common/kit/patience.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotypes.h>
@@ -30,7 +31,7 @@ int Patience() {
   return test.empty() ? 600 : static_cast<int>(str::Int(test));
 }
 
-int RunPatiently(axo_proc::Execute& program) {
+int RunPatiently(axo_proc::Execute& program, const std::string& target) {
   using Clock = std::chrono::steady_clock;
   const std::chrono::seconds patience(Patience());
   const axo_proc::Pid_t pid = program.Run().Pid();
@@ -38,7 +39,10 @@ int RunPatiently(axo_proc::Execute& program) {
   auto last = Clock::now();
   for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
-    if (const std::int64_t now = Moved(pid); now >= moved + LeastSpeed * patience.count()) {
+    if (!target.empty() && axo_file::IsFull(target)) {
+      AXO_LOG(logger, WARNING, "Process %d is killed: it leaves no room on this server", pid);
+      program.Terminate();
+    } else if (const std::int64_t now = Moved(pid); now >= moved + LeastSpeed * patience.count()) {
       moved = now;
       last = Clock::now();
     } else if (Clock::now() - last > patience) {

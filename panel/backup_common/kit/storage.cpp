@@ -1,6 +1,7 @@
 #include <backup_common/kit/beside.h>
 #include <backup_common/kit/crypt.h>
 #include <backup_common/kit/names.h>
+#include <backup_common/kit/patience.h>
 #include <backup_common/kit/storage.h>
 #include <backup_common/kit/storage/cloud.h>
 #include <backup_common/kit/storage/ftp.h>
@@ -8,6 +9,7 @@
 #include <backup_common/kit/storage/ssh.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc_dropbox.h>
 #include <libaxo/axorpc_googledrive.h>
@@ -19,7 +21,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <stdexcept>
+#include <streambuf>
 
 namespace backup2 {
 namespace {
@@ -41,6 +45,48 @@ const std::map<std::string, StoragePtr (*)(const BackupToken&)> kinds = {
     {"googledrive", &Make<StorageTemplate<axo_rpc::GoogleDrive>>},
     {"s3", &Make<StorageTemplate<axo_rpc::S3>>},
     {"amazon", &Make<StorageTemplate<axo_rpc::S3>>},
+};
+
+/// What a server sends, on its way into a file. It may be a customer's own, which could fill the disk, or trickle for
+/// years while others wait.
+class Incoming : public std::streambuf {
+ public:
+  Incoming(std::ostream& to, const std::string& file) : to_(to), file_(file) {}
+  /// Throws the reason when it has refused to take more.
+  void Check() const {
+    if (!refusal_.empty()) throw std::runtime_error(refusal_);
+  }
+
+ protected:
+  std::streamsize xsputn(const char* data, std::streamsize size) override {
+    return Takes(size) && to_.write(data, size) ? size : 0;
+  }
+  int_type overflow(int_type letter) override {
+    const char byte = traits_type::to_char_type(letter);
+    return xsputn(&byte, 1) ? traits_type::not_eof(letter) : traits_type::eof();
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::streamsize Much = 1 << 20;
+
+  bool Takes(std::streamsize size) {
+    if ((come_ += size) >= Much) {
+      if (axo_file::IsFull(file_)) refusal_ = "There is no room left for backups on this server";
+      come_ = 0;
+      last_ = Clock::now();
+    } else if (Clock::now() - last_ > patience_) {
+      refusal_ = "The storage is too slow";
+    }
+    return refusal_.empty();
+  }
+
+  std::ostream& to_;
+  const std::string file_;
+  const std::chrono::seconds patience_{Patience()};
+  std::streamsize come_ = 0;
+  Clock::time_point last_ = Clock::now();
+  std::string refusal_;
 };
 
 }  // namespace
@@ -74,18 +120,29 @@ Storage::Storage(const BackupToken& token)
 
 void Storage::Get(const std::string& name, const std::string& local) {
   MakeBeside(local, [&](const std::string& fresh) {
+    const auto fetch = [&](std::ostream& to) {
+      Incoming incoming(to, fresh);
+      std::ostream out(&incoming);
+      try {
+        GetArch(name, out);
+      } catch (...) {
+        incoming.Check();
+        throw;
+      }
+      incoming.Check();
+    };
     if (SkipEncrypt(name)) {
       const ResHandle handle(open(fresh.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
       axo_stream::Stream file(axo_stream::Stream::Desc{handle}, std::ios_base::out);
       if (!file) throw axo_file::Fail("open_w", fresh);
-      GetArch(name, file);
+      fetch(file);
       file.Close();
       // A network disk tells only at the closing that it is full.
       if (!file || close(dup(handle)) != 0) throw axo_file::Fail("write", fresh);
       return;
     }
     Cipher cipher(Cipher::Decrypt, password_, "", fresh, axo_proc::Execute::InPipe);
-    GetArch(name, cipher.process.In());
+    fetch(cipher.process.In());
     cipher.process.CloseIn();
     cipher.Finish();
   });

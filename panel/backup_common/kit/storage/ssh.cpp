@@ -79,24 +79,24 @@ void SshStorage::Run(const std::string& command) const {
     throw std::runtime_error("'" + command + "' failed on " + host_ + ": " + std::to_string(code));
 }
 
-void SshStorage::Copy(const std::string& from, const std::string& to) const {
+void SshStorage::Copy(const std::string& from, const std::string& to, const std::string& fetched) const {
   StringVector argv = Command("scp");
   argv.push_back(from);
   argv.push_back(to);
   axo_proc::Execute scp(argv, 0);
-  if (RunPatiently(scp) != 0) throw axo_err::Error("scp failed");
+  if (RunPatiently(scp, fetched) != 0) throw axo_err::Error("scp failed");
 }
 
 void SshStorage::Get(const std::string& name, const std::string& local) {
   const std::string stored = axo_file::ConcatPath(root_, name);
   MakeBeside(local, [&](const std::string& fresh) {
-    if (SkipEncrypt(name)) return Copy(ForScp(stored), fresh);
+    if (SkipEncrypt(name)) return Copy(ForScp(stored), fresh, fresh);
     // Each program alone holds its end of the pipe, so that it learns when the other one has gone.
     axo_proc::Pipe pipe;
     axo_proc::Execute source(Shell("cat " + axo_proc::Escape(stored)), 0);
     source.RedirectOutTo(pipe.move_write_side()).Run();
     Cipher cipher(Cipher::Decrypt, password_, "", fresh);
-    RunPatiently(cipher.process.RedirectInTo(pipe.move_read_side()));
+    RunPatiently(cipher.process.RedirectInTo(pipe.move_read_side()), fresh);
     cipher.Finish();
     if (RunPatiently(source) != 0) throw std::runtime_error("Fail to decode");
   });

@@ -26,8 +26,8 @@ class SshStorage : public Storage {
   axo_proc::Execute Remote(const std::string& command, int flags = 0) const;
   /// Throws unless the command succeeds.
   void Run(const std::string& command) const;
-  /// Throws unless scp succeeds.
-  void Copy(const std::string& from, const std::string& to) const;
+  /// Throws unless scp succeeds. `fetched` is the file that it writes on this server, if any: see RunPatiently.
+  void Copy(const std::string& from, const std::string& to, const std::string& fetched = {}) const;
   std::string ForScp(const std::string& path) const { return host_ + ":" + path; }
 
   const std::string root_;

@@ -4,6 +4,7 @@
 #include <kit/testkit.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 #include <sched.h>
@@ -14,6 +15,7 @@
 #include <sstream>
 
 using namespace backup2;
+using testing::HasSubstr;
 using testkit::Caught;
 using testkit::ReadFile;
 using testkit::WriteFile;
@@ -38,6 +40,12 @@ class StreamStorage final : public Storage {
   explicit StreamStorage(const std::string& token) : Storage(BackupToken(token)) {}
 
   void GetArch(const std::string& name, std::ostream& out) override {
+    if (sends) {
+      while (out.write(content_.data(), static_cast<std::streamsize>(sends)))
+        if (sends < 1000) axo_proc::Sleep(50);
+      room = fs::space("small").available;
+      return;
+    }
     std::ifstream in("store/" + name);
     Copy(in, out);
     if (broken) throw std::runtime_error("connection lost");
@@ -56,8 +64,11 @@ class StreamStorage final : public Storage {
 
   bool broken = false, full = false;
   std::string made;
+  size_t sends = 0;  // bytes at once, without end
+  std::uintmax_t room = 0;
 
  private:
+  const std::string content_ = "Salted__" + std::string(100'000, 'x');  // else openssl takes nothing
   static void Copy(std::istream& in, std::ostream& out) {
     for (char piece[5000]; in.read(piece, sizeof piece) || in.gcount();) out.write(piece, in.gcount());
   }
@@ -154,6 +165,23 @@ TEST_F(Storages, TellWhenAFileIsNotWhole) {
     EXPECT_FALSE(stream.Put(name, "piece"));
     fs::remove_all("store");
   }
+}
+
+// A customer's own server can send what it likes, and as slowly as it likes.
+TEST_F(Storages, NobodyFillsThisServersDiskOrKeepsItWaiting) {
+  ASSERT_EQ(mount("tmpfs", "small", "tmpfs", MS_REMOUNT, "size=100m"), 0);
+  axo_env::SetEnv("BACKUP2_TEST_PATIENCE", "1");
+  for (const bool encrypted : {false, true}) {
+    StreamStorage storage(Token("stream", encrypted));
+    const std::string& name = encrypted ? encrypted_piece : plain_piece;
+    storage.sends = 100'000;
+    EXPECT_THAT(Caught([&] { storage.Get(name, "small/back"); }), HasSubstr("no room"));
+    EXPECT_GT(storage.room, 500'000U);
+    storage.sends = 10;
+    EXPECT_THAT(Caught([&] { storage.Get(name, "small/back"); }), HasSubstr("too slow"));
+  }
+  axo_env::DropEnv("BACKUP2_TEST_PATIENCE");
+  EXPECT_TRUE(fs::is_empty("small"));
 }
 
 TEST_F(Storages, ALocalOneKeepsItsDiskFromFilling) {
