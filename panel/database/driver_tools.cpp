@@ -1,6 +1,7 @@
 #include <database/driver_tools.h>
 #include <database/repair.h>
 #include <fcntl.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
@@ -179,6 +180,10 @@ void WriteDump(Execute program, const ResHandle& file) {
   Clock::time_point grown = Clock::now();
   for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
+    if (axo_file::IsFull("/proc/self/fd/" + std::to_string(file.fd()))) {
+      program.Terminate();
+      throw ClientFailure("dump_error", "There is no room left for it on this server");
+    }
     if (const long now = axo_file::Info(file.fd()).Size(); now != size) {
       size = now;
       grown = Clock::now();
