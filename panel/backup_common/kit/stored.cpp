@@ -5,6 +5,7 @@
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
@@ -16,14 +17,17 @@
 namespace backup2 {
 namespace {
 
-/// False when the program has read enough.
-bool Feed(const std::string& path, std::ostream& program) {
+/// False when the program has read enough. What it makes of it lands in `folder`, if that is given: an archive from
+/// elsewhere can hold a thousand times its size.
+bool Feed(const std::string& path, std::ostream& program, const std::string& folder) {
   const axo_file::raw::Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) throw axo_file::raw::Failed("open", path);
-  std::string block(1 << 20, '\0');
+  std::string block(1 << 17, '\0');
   ssize_t size;
-  while ((size = read(file.get(), block.data(), block.size())) > 0)
+  while ((size = read(file.get(), block.data(), block.size())) > 0) {
+    if (!folder.empty() && axo_file::IsFull(folder)) throw std::runtime_error("There is no room left on this server");
     if (!program.write(block.data(), size)) return false;
+  }
   if (size < 0) throw axo_file::raw::Failed("read", path);
   return true;
 }
@@ -75,12 +79,13 @@ StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user
 
 StoredBackup::Archive StoredBackup::Open(const std::string& date) const {
   const std::string info_file = GetInfoFile(local_dir_, user_, date);
-  Archive archive{date, {}, std::make_unique<Lock>(axo_file::SplitPath(info_file).first, Lock::Shared)};
-  const StringMap info = GetInfo(info_file);
+  Archive archive{date, {}, 0, std::make_unique<Lock>(axo_file::SplitPath(info_file).first, Lock::Shared)};
+  StringMap info = GetInfo(info_file);
   const auto last = info.find("last-slice");
   if (last == info.end() || !info.contains("finished")) throw axo_err::Missed("backup", date);
   CheckPassword(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")), user_, date, !IsAdminData(local_dir_));
   archive.last = last->second;
+  archive.size = str::Int64(info["size"]);
   return archive;
 }
 
@@ -146,7 +151,7 @@ void StoredBackup::PassArchive(const Archive& archive, const std::string& names,
   pass.RedirectOutTo(out).Run();
   for (const std::string& piece : GetPieces(archive.last)) {
     const std::string file = Fetch(piece);
-    const bool more = Feed(file, pass.In());
+    const bool more = Feed(file, pass.In(), keep ? temporary_.path : "");
     if (!keep) axo_file::RemoveFile(file);  // else the files are read next, from the first piece on
     if (!more) break;
   }

@@ -4,6 +4,7 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/reshandle.h>
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <set>
@@ -48,6 +49,9 @@ class StoredBackup {
   /// All other files as they were that day.
   void PassFiles(const Choice& wanted, const ResHandle& out);
 
+  /// Bytes in the storage, with those of the one on which it builds.
+  std::int64_t Size() const { return own_.size + (base_ ? base_->size : 0); }
+
   /// Fetches the first piece, which shows whether the storage answers.
   void Probe();
 
@@ -58,6 +62,7 @@ class StoredBackup {
   struct Archive {
     std::string date;
     std::string last;  // its last piece, by its path in the storage
+    std::int64_t size = 0;
     std::unique_ptr<Lock> lock;
   };
 

@@ -91,7 +91,7 @@ class Way {
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
 
   void FetchSystem(const Wanted& wanted) {
-    Unpacker tar("root", backup_.folder(), Unpacker::Foreign);
+    Unpacker tar("root", backup_.folder(), Unpacker::Foreign, backup_.Size());
     backup_.PassSystem([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }, tar.in());
     if (const std::string failed = tar.Finish(); !failed.empty()) throw std::runtime_error("No room for " + failed);
   }
@@ -111,7 +111,7 @@ class Way {
   }
 
   void Files(const Wanted& wanted, const std::string& umask) {
-    Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, umask);
+    Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask);
     std::string trouble;
     try {
       backup_.PassFiles(

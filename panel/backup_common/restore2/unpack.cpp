@@ -13,14 +13,16 @@ namespace restore2 {
 namespace {
 
 /// A user can halt what runs as him. He must not hold up the restores of the others.
-constexpr int LongestRun = 48 * 60 * 60;
+constexpr std::int64_t LongestRun = 48 * 60 * 60;
+constexpr std::int64_t LeastSpeed = 1'000'000;  // bytes a second, which a very large backup may need beyond that
 constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
 constexpr size_t LongestText = 1 << 20;
 
 }  // namespace
 
-Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, const std::string& umask) {
+Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
+                   const std::string& umask) {
   StringVector line{"sh",
                     "-c",
                     "umask \"$0\"; exec \"$@\"",
@@ -37,7 +39,8 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
   axo_proc::Pipe pipe;
   tar_ = axo_proc::Execute(line, axo_proc::Execute::OutAndErr);
   if (user != "root") tar_.SetUser(user);
-  tar_.SetTimeout(LongestRun).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side()).Run();
+  const auto seconds = std::min(LongestRun + size / LeastSpeed, 30 * LongestRun);  // a stranger may have told the size
+  tar_.SetTimeout(static_cast<int>(seconds)).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side()).Run();
   in_ = pipe.move_write_side();
   output_ = std::async(std::launch::async, Read, std::ref(tar_.Out()));
 }

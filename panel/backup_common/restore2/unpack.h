@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axoproc.h>
 
+#include <cstdint>
 #include <future>
 #include <string>
 
@@ -14,7 +15,9 @@ class Unpacker {
     Foreign,  // no file gets the rights of its owner or group
   };
 
-  Unpacker(const std::string& user, const std::string& folder, Trust trust, const std::string& umask = "022");
+  /// `size` is that of the backup in its storage: it has two days, and more for a very large one.
+  Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
+           const std::string& umask = "022");
 
   /// Takes the members. They need no end mark.
   const ResHandle& in() const { return in_; }

@@ -32,6 +32,9 @@ class Archive {
   void Write(std::string_view data) {
     waiting_ += data;
     if (waiting_.size() >= Much) Exchange();
+    if ((packed_ += data.size()) < Gigabyte) return;
+    packed_ = 0;
+    if (const unsigned left = alarm(0)) alarm(left + SecondsForGigabyte);  // a home of many terabytes may need a week
   }
 
   void Finish() {
@@ -44,7 +47,8 @@ class Archive {
   }
 
  private:
-  static constexpr std::size_t Much = 1 << 20;
+  static constexpr std::size_t Much = 1 << 20, Gigabyte = 1 << 30;
+  static constexpr unsigned SecondsForGigabyte = 1000;
 
   /// Hands all that waits to the compression, and takes what comes out of it meanwhile.
   void Exchange() {
@@ -72,6 +76,7 @@ class Archive {
   axo_proc::Execute pigz_;
   ResHandle in_, out_;
   std::string waiting_, buffer_;
+  std::size_t packed_ = 0;
 };
 
 class Creation {

@@ -11,7 +11,8 @@
 namespace tvotar {
 namespace {
 
-/// A user can halt the processes that read his files. He must not hold up the nights of the others.
+/// A user can halt the processes that read his files. He must not hold up the nights of the others. What is packed
+/// earns more time.
 constexpr unsigned LongestRun = 48 * 60 * 60;
 
 /// The name of an empty size vanishes from a line of shell, and the next option takes its place.
