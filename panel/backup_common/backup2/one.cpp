@@ -29,6 +29,25 @@ std::string UidOf(const std::string& user) {
   return panel.Query("func=user.edit&elid=?", user).value("uid");
 }
 
+/// What a backup lacks, by what its programs have said: databases that can't be dumped, and files that their owner may
+/// not read. Others only vanish while they are packed.
+std::string Missing(std::string said) {
+  constexpr int most = 20;  // he can make a million
+  std::string lines;
+  int files = 0;
+  while (!said.empty()) {
+    std::string line = str::GetWord(said, '\n');
+    if (line.starts_with(Unsaved)) {
+      str::inpl::Append(lines, line.substr(std::strlen(Unsaved)), "\n");
+    } else if (line.ends_with(": Permission denied") && ++files <= most) {
+      str::GetWord(line, ' ');  // the program's name
+      str::inpl::Append(lines, str::Replace(line, ": Warning: Cannot open", ""), "\n");
+    }
+  }
+  if (files > most) lines += "\nand " + std::to_string(files - most) + " more files";
+  return lines;
+}
+
 /// Packs and stores everything. Then the backup's own files lie in the folder `fresh`. Returns what it lacks.
 std::string Store(const Settings& settings, const std::string& date, const std::string& base, const std::string& run,
                   const std::string& fresh) {
@@ -43,12 +62,7 @@ std::string Store(const Settings& settings, const std::string& date, const std::
   const std::string info_file = axo_file::ConcatPath(run, name + ".info");
   SetInfo(info_file, info);
   const std::string archive = axo_file::ConcatPath(run, (base.empty() ? "F" : "I") + name + ".tgz");
-  std::string said = BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base);
-  std::string unsaved;
-  while (!said.empty())
-    if (const std::string line = str::GetWord(said, '\n'); line.starts_with(Unsaved))
-      str::inpl::Append(unsaved, line.substr(std::strlen(Unsaved)), "\n");
-  return unsaved;
+  return Missing(BackupLocal(settings, info_file, archive, axo_file::ConcatPath(fresh, name + ".tgz"), base));
 }
 
 /// The reason in words, with what the programs have said.
@@ -63,7 +77,7 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
   const std::string user = settings.user(), local = settings.local_dir(), uid = UidOf(user);
   const axo_xml::XmlNode storage = settings.params().GetNode("/doc/storage");
   axo_proc::Execute server = BackupSizeControl(storage, date);
-  std::string unsaved;
+  std::string missing;
   {
     Cleanup journal(local, storage.Str(), user, date, false);
     // A folder of this run alone: the archiver of a killed one may still be at work, and must find no place to go on.
@@ -71,7 +85,10 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
     const std::string place = axo_file::ConcatPath(run, axo_proc::ToString(axo_proc::Id()));
     const std::string fresh = axo_file::ConcatPath(place, "new"), name = date + "." + user;
     try {
-      unsaved = Store(settings, date, base, place, fresh);
+      missing = Store(settings, date, base, place, fresh);
+      // Whoever chose another storage meanwhile has emptied our folder, and this backup isn't in the new one.
+      if (Settings(settings.manager(), user, "").storage().at("BACKUP_TOKEN") != storage.Str())
+        throw std::runtime_error("The storage was changed while the backup was made");
       const std::string folder = MkLocalDir(local, user, date);
       // From the second one on it is a backup.
       for (const std::string& file : {name + ".tgz", name + ".info"})
@@ -87,7 +104,7 @@ std::string Make(const Settings& settings, const std::string& date, const std::s
     journal.RemoveItem();
   }
   CheckDeletedUser(user, date, uid);
-  return unsaved;
+  return missing;
 }
 
 }  // namespace
@@ -108,11 +125,11 @@ void BackupOne(const std::string& user, const std::string& date, bool later) {
   }
   axo_file::Remove(axo_file::ConcatPath(settings.local_dir(), ".run", user));
   const std::string base = LookupLastFull(settings, user, date);
-  std::string unsaved;
+  std::string missing;
   if (base != "exists") {
     // Nobody deletes what the new one builds on.
     const Lock kept(axo_file::SplitPath(base).first, Lock::Shared);
-    unsaved = Make(settings, date, axo_file::Exists(base) ? base : "");
+    missing = Make(settings, date, axo_file::Exists(base) ? base : "");
   }
 
   // A copy that failed is made up for when the backup itself is there.
@@ -122,7 +139,7 @@ void BackupOne(const std::string& user, const std::string& date, bool later) {
     CopyToPrivate(job, date, own);
     CheckDeletedUser(user, date, uid);
   }
-  if (!unsaved.empty()) throw std::runtime_error("The backup is made, but for these databases:\n" + unsaved);
+  if (!missing.empty()) throw std::runtime_error("The backup is made, but it lacks:\n" + missing);
 }
 
 }  // namespace backup2

@@ -80,6 +80,14 @@ TEST_F(Backup2Test, AFullStorageIsToldInWords) {
   InPanel("umount /srv/backups");
 }
 
+TEST_F(Backup2Test, WhatItsOwnerMayNotReadIsToldToBeMissing) {
+  InPanel("cd " + Home("ann") + " && touch closed && mkdir -m 0 shut && chown root: closed && chmod 600 closed");
+  EXPECT_EQ(Backup("ann", "2026-01-12").code, 1);
+  EXPECT_THAT(InPanel("cat var/run/backup2/backup2.ann").text,
+              HasSubstr("lacks:\ndata/closed: Permission denied\ndata/shut: Permission denied"));
+  EXPECT_EQ(InPanel("cd " + Home("ann") + " && rm -r closed shut; ls /srv/backups/ann/2026-01-12 | wc -l").text, "3\n");
+}
+
 TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
   GiveBobAStorage();
   InPanel("echo mine >" + Home("bob") + "/file");
