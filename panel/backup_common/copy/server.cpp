@@ -82,8 +82,13 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
     ready.l_whence = SEEK_SET;
     if (fcntl(pid.GetResHandle(), F_SETLKW, &ready) != 0) throw axo_err::System("fcntl", errno);
     users = open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    std::string today = axo_date::Date().AsDate();
     while (flock(users, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
       loop.Run(1000);
+      if (const std::string now = axo_date::Date().AsDate(); now != today) {
+        today = now;
+        control.DropByCount();
+      }
       // Backups that the old one had begun fail: the new one doesn't know their pieces. Others needn't.
       if (client->IsAlive()) continue;
       control.ForgetReservations();
@@ -155,8 +160,8 @@ ResHandle SizeControlServerStart(const axo_args::Result& args) {
     if (!pid) {
       const std::string id = str::GetWord(content, '\n'), day = str::GetWord(content, '\n');
       str::GetWord(content, '\n');
-      const bool same_day = date.empty() || date == "custom" || date == day;
-      if (id == axo_proc::ToString(server) && content == ControlParams(args) && same_day) {
+      // Of any day: a customer's backup that hangs must not hold up those of the next night.
+      if (id == axo_proc::ToString(server) && content == ControlParams(args)) {
         AXO_LOG(logger, INFO, "Size control server is ready. Date: %s", date.c_str());
         return users;
       }

@@ -152,6 +152,7 @@ chmod +x tools/*; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
 start; backup full $day.ann 2 & ann=$!; until pgrep -f "^sleep 90" >/dev/null; do sleep 0.1; done
 backup full $day.bob 2; echo $?; kill -0 $ann && echo ann still waits; wait $ann; ls store/ann/$day store/bob/$day
 $copy --clear; ls $local
+echo -- the next night; timeout 2 $copy --server --date 2026-01-11 </dev/null; echo $?
 echo -- another storage has a server of its own; storage store; timeout 2 $copy --server --date $day </dev/null; echo $?; stop)sh"),
             R"(0
 ann still waits
@@ -165,6 +166,8 @@ F2026-01-10.bob.tgz.part1
 F2026-01-10.bob.tgz.part2
 backup2_copy: This storage can only be emptied on its own server
 bob
+-- the next night
+0
 -- another storage has a server of its own
 124
 )");
