@@ -2,6 +2,7 @@
 
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -10,7 +11,11 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstdint>
+#include <future>
+#include <mutex>
 #include <stdexcept>
+#include <vector>
 
 #include "deletion.h"
 #include "fetch.h"
@@ -21,7 +26,9 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-constexpr rlim_t LargestFile = 1 << 30;  // bytes; the listing of ten million files is smaller
+constexpr rlim_t LargestFile = 1 << 30;      // bytes; the listing of ten million files is smaller
+constexpr std::int64_t MostLists = 1 << 30;  // of a customer's own storage, all together
+constexpr size_t MostWorkers = 4;            // small servers take no more from one address
 
 class Scanner {
  public:
@@ -31,8 +38,7 @@ class Scanner {
   void Run() {
     const StringList top = List("", user_.empty() ? base_ : path_);
     if (user_.empty()) RemoveMissedDirs(top, base_);
-    for (const auto& name : top)
-      if (!IsOwn(name)) ScanUser(name);
+    ScanUsers({top.begin(), top.end()});
     NoteEncrypted();
     if (failed_) throw std::runtime_error(std::to_string(failed_) + " folders or files of the storage can't be read");
   }
@@ -47,8 +53,32 @@ class Scanner {
     return names;
   }
 
+  /// Several at once: nearly all of the time goes into waiting for a distant server.
+  void ScanUsers(const StringSet& users) {
+    std::mutex lock;
+    auto next = users.begin();
+    const auto work = [&] {
+      Scanner worker(path_, user_);
+      std::unique_lock section(lock);
+      while (next != users.end()) {
+        const std::string& user = *next++;
+        section.unlock();
+        if (!IsOwn(user)) worker.ScanUser(user);
+        section.lock();
+      }
+      failed_ += worker.failed_;
+      encrypted_.merge(worker.encrypted_);
+    };
+    std::vector<std::future<void>> workers;
+    for (size_t count = std::min(MostWorkers, users.size()); count > 0; --count)
+      workers.push_back(std::async(std::launch::async, work));
+    for (auto& worker : workers) worker.get();
+  }
+
   void Download(const std::string& folder, const std::string& name) {
-    if (!DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;
+    const bool has_room = taken_ <= MostLists && !axo_file::IsFull(base_);
+    if (!has_room) AXO_LOG(logger, WARNING, "There is no room for '%s'", name.c_str());
+    if (!has_room || !DownloadInfoFile(folder, *storage_, encrypted_, name)) ++failed_;
   }
 
   void ScanUser(const std::string& user) {
@@ -82,6 +112,9 @@ class Scanner {
       if (!known && !IsOwn(name)) axo_file::RemoveFile(dir.FullName());
     }
     for (const auto& name : missing) Download(base_, axo_file::ConcatPath(folder, name));
+    if (user_.empty()) return;
+    for (axo_file::Dir dir(axo_file::ConcatPath(base_, folder), axo_file::IgnoreMissed); dir.Read();)
+      taken_ += dir.Info(axo_file::NoFollow).Size();
   }
 
   void NoteEncrypted() {
@@ -100,6 +133,7 @@ class Scanner {
   const std::string user_;  // whose own storage it is
   const std::string base_;  // below it lies USER/DATE
   StringMap encrypted_;
+  std::int64_t taken_ = 0;  // bytes here, of a customer's own storage
   int failed_ = 0;
 };
 

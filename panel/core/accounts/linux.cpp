@@ -311,7 +311,7 @@ std::string DefaultHome(const std::string& name) {
 
 void LinuxInterface::Create(const User& user) const {
   static const StringSet reserved = {"httpd-cert", "httpd-logs", "php-fpm", "cgi-bin", "error",
-                                     "html",       "icons",      "www",     "global"};
+                                     "html",       "icons",      "www",     "global",  "undo"};  // among backups
   if (user->Level == account::Super) {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");
