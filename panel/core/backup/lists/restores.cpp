@@ -24,7 +24,14 @@
 namespace tvopriv_action_backup2 {
 namespace {
 
-const std::string Program = "sbin/restore2", Queue = "restore2";
+const std::string Program = "sbin/restore2";
+
+/// Chosen files can come from a customer's own server, which may be as slow as he likes: nobody but he waits for it.
+/// Their restore's id is his name and a number.
+std::string QueueOf(const std::string& id) {
+  const size_t number = id.rfind('.');
+  return str::Append("restore2", number == id.npos ? "" : id.substr(0, number), "#");
+}
 
 /// A list that is older, and that no restore uses, is left over. A younger one may wait for its request's end.
 constexpr long YoungSeconds = 600;
@@ -32,7 +39,7 @@ constexpr long YoungSeconds = 600;
 }  // namespace
 
 bool IsRestoring(const std::string& id) {
-  return axo_task::IsRuning(Program, id, Queue);
+  return axo_task::IsRuning(Program, id, QueueOf(id));
 }
 
 void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
@@ -43,7 +50,7 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   params.insert(params.end(), restore.more.begin(), restore.more.end());
   for (const std::string& param : params)
     if (param.empty() || param.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("restore", param);
-  axo_task::LongTask task(Program, restore.id, Queue);
+  axo_task::LongTask task(Program, restore.id, QueueOf(restore.id));
   if (!restore.password.empty()) task.SetEnv("ARCH_PASSWORD", restore.password);
   task.SetParams(params).Start(axo_task::AtCommit | axo_task::Reenter);
 }

@@ -155,16 +155,18 @@ void ForgetDownloads(const std::string& folder) {
 }
 
 void StartCopyServer(const Choice& now, const Choice& next, const std::string& folder, bool rescan) {
+  const std::string user = now.user ? std::string(now.user->Name) : "";
   StringVector params{"--server"};
   const auto add = [&](const std::string& option, const std::string& value) {
     if (!value.empty()) params.insert(params.end(), {option, value});
   };
-  if (now.user) add("--storage", now.user->Name);
+  add("--storage", user);
   if (rescan) params.push_back("--rescan");
   add("--size-limit", next.size_limit);
   add("--count-limit", next.count_limit);
   add("--path", folder);
-  axo_task::LongTask("sbin/backup2_copy", now.user ? std::string(now.user->Name) : "", "backup2")
+  // A customer's own server may be as slow as he likes: nobody but he waits for it.
+  axo_task::LongTask("sbin/backup2_copy", user, str::Append("backup2", user, "#"))
       .SetEnv("BACKUP_TOKEN", next.token.Str())
       .SetEnv("BACKUP_COMMAND_PREFIX", axo_cf::GetParam("BackupCommandPrefix"))
       .SetParams(params)

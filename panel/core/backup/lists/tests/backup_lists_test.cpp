@@ -48,7 +48,9 @@ class BackupListsTest : public dbkit::On<dbkit::MariaDb> {
     }
     return lines;
   }
-  static testing::AssertionResult AllRestored() { return Soon("[ -z \"$(ls var/run/restore2)\" ]"); }
+  static testing::AssertionResult AllRestored() {
+    return Soon("[ -z \"$(find var/run/restore2* -name 'restore2.*')\" ]");
+  }
   static void ExpectRefused(const std::string& request, const std::string& error) {
     const auto reply = Call("-o xml " + request);
     EXPECT_NE(reply.code, 0) << request;
