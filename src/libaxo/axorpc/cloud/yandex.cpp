@@ -86,7 +86,11 @@ int Yandex::Put(const std::string& path, std::istream& in, const std::string&) {
     query.Put(url, file, answer);
     // The check makes missing folders, which the next attempt needs.
     const bool in_vain = query.Status() == 401 || (is_empty && query.Status() == 201);
-    if (in_vain || CheckFile(path) || retry > Retries) break;
+    if (in_vain || CheckFile(path)) break;
+    if (retry > Retries) {
+      if (query.Status() == 201) throw axo_err::Error("yandex", "put", path);  // "created", but nothing is there
+      break;
+    }
     AXO_LOG(logger, WARNING, "File is empty. Send retry %d of %d. Wait %lu seconds", retry, Retries, RetryWait / 1000);
     axo_proc::Sleep(RetryWait);
   }
