@@ -105,7 +105,9 @@ TEST_F(Backup2Test, AUserWithAStorageOfHisOwnGetsACopyWithHisPassword) {
 
 TEST_F(Backup2Test, MakesAllThatThePanelNames) {
   GiveBobAStorage();
-  const auto night = InPanel("timeout 200 sbin/backup2");
+  Must(
+      "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_local path_local=/srv/backups");
+  const auto night = InPanel("env -i timeout 200 sh -c \"$(crontab -l | grep sbin/backup2 | cut -f2-)\"");
   EXPECT_EQ(night.code, 0) << night.text;
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT name, status, in_queue FROM backup_queue ORDER BY name'").text,
             "ann|1|off\nbob|1|off\nroot|1|off\n")
