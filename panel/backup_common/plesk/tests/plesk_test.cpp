@@ -94,16 +94,28 @@ TEST_F(PleskTest, WhatADumpLacks) {
       {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "4\n"},
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
       // A second subscription of his: the limits are those of both, and so are the files.
-      {"sed -i '/<domain name/,/.domain>/{H;/.domain>/{p;x;s/main.test/next.test/g}}' " + info +
-           "; cd clients/jdoe/domains; cp -r main.test next.test",
-       "grep -o 'limit_db\">[0-9]*' out/.system/*.xml; cd out/data; ls www; ls -d */private; ls email",
-       "limit_db\">2\nmain.test\nnext.test\nshop.main.test\nnext.test/private\nmain.test\nnext.test\n"},
+      {"sed -i 's|httpdocs/cron.php|private/cron.php|;"
+       "/<domain name/,/.domain>/{H;/.domain>/{p;x;s/main.test/next.test/g}}' " +
+           info + "; cd clients/jdoe/domains; cp -r main.test next.test",
+       "grep -o 'limit_db\">[0-9]*' out/.system/*.xml; grep -o 'data/[^ ]*cron.php' out/.system/*.xml;"
+       "cd out/data; ls www; ls -d */private; ls email",
+       "limit_db\">2\ndata/private/cron.php\ndata/next.test/private/cron.php\n"
+       "main.test\nnext.test\nshop.main.test\nnext.test/private\nmain.test\nnext.test\n"},
+      {"sed -i 's|<sites>|<applications><sapp-installed><database type=\"mysql\" name=\"one\"/></sapp-installed>"
+       "<sapp-installed><database type=\"mysql\" name=\"two\"/></sapp-installed></applications>&|' " +
+           info,
+       "grep -o 'name=\"name\">\\(one\\|two\\)' out/.system/*.xml", "name=\"name\">one\nname=\"name\">two\n"},
   };
   for (const auto& c : cases) {
     Make("new", c.change);
     Convert();
     EXPECT_EQ(Run(c.look), c.found) << c.change;
   }
+
+  // His name has only small letters here.
+  Make("new", "sed -i 's/\"jdoe\"/\"JDoe\"/' " + info);
+  Convert("--user JDoe --single --admin");
+  EXPECT_EQ(Values("/doc/elem/@elid"), "jdoe\n");
 }
 
 /// Nothing outside is read or written.
