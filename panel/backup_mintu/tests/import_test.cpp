@@ -91,6 +91,10 @@ TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
   // The other panel puts the backup together meanwhile.
   Load("bob", "-m 0.5 -F type=type_manager -F user=ann -F password=ann-secret -F manager=" + PanelUrl);
   ExpectCame("without a browser");
+  InPanel("rm /var/www/ann/data/a.txt");
+  Load("root", "-m 0.5 -F type=type_manager -F user=root -F users=ann -F password=" + std::string(RootPassword) +
+                   " -F manager=" + PanelUrl);
+  EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
 
   // A slow server has nothing for him. Nobody reads the answer, so the report tells.
   InPanel(
