@@ -1,0 +1,79 @@
+#include <kit/browser.h>
+#include <kit/panel.h>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+std::string Recipe(const std::string& name) {
+  return "#!/bin/sh\n# metadata_begin\n# recipe: " + name + "\n# revision: 1\n# metadata_end\necho " + name + "\n";
+}
+
+/// The whole panel, with a repository of templates and one of recipes on a web server beside it.
+struct TemplatesInTheBrowser : testkit::PanelTest {
+  static void SetUpTestSuite() {
+    if (!Host({})) return;
+    const auto ready = InPanel(R"(mkdir -p /srv/site /srv/image /srv/templates /srv/recipes && cd /srv &&
+      echo '<doc><macro><elem name="size">5</elem></macro></doc>' >image/metainfo.xml && tar -czf site/d12.tar.gz -C image . &&
+      echo '<doc><elem><osname>Debian-12</osname><type>linux</type><filename>d12.tar.gz</filename><macro/>
+        <utcmtime>2026-01-02 03:04:05</utcmtime><support><elem version="5.0">panvera</elem></support></elem></doc>' \
+        >site/metadata.xml && { setsid python3 -m http.server -d site 8000 >web.log 2>&1 & } && cd - &&
+      printf '%s\n' 'path ostemplatedir /srv/templates' 'path recipedir /srv/recipes' 'Option UserRecipes' \
+        'OsTemplatesURL http://127.0.0.1:8000' >>etc/panvera.conf)");
+    ASSERT_EQ(ready.code, 0) << ready.text;
+    ASSERT_TRUE(Soon("curl -s 127.0.0.1:8000/metadata.xml"));
+    Restart();
+    AddUser("bob");
+  }
+};
+
+TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
+  testkit::Browser browser(system());
+  const auto open = [&](const std::string& func) { browser.Open(PanelUrl + "?func=" + func); };
+  LogIn(browser, "root");
+  browser.Press("nav a[href='?func=quimbar']");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Debian-12"));
+  browser.Press(".toolbar button.do-installtemplate");
+  browser.Press("form.sheet button.main");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera -o xml quimbar", "<installed>on"));
+  open("quimbar");
+  browser.Tick("tbody input[name=elid]");
+  browser.Press(".toolbar button.do-macros");
+  browser.Press("tbody a");
+  browser.Type("[name=value]", "7");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("7"));
+
+  // An administrator's recipe is for everybody until he says otherwise.
+  const auto write = [&](const std::string& name) {
+    open("recipeaxo");
+    browser.Press(".toolbar button.new");
+    browser.Type("[name=fdata]", Recipe(name));
+    browser.Press("form.sheet button.main");
+    EXPECT_THAT(browser.Text("tbody"), HasSubstr(name));
+  };
+  write("ours");
+  browser.Tick("tbody input[name=elid]");
+  browser.Press(".toolbar button.do-props");
+  browser.Type("[name=access]", "admin");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), Not(HasSubstr("Everybody")));
+  EXPECT_EQ(browser.Errors(), "");
+
+  LogIn(browser, "bob");
+  EXPECT_FALSE(browser.Has("nav a[href='?func=quimbar']"));
+  write("his");
+  EXPECT_THAT(browser.Text("tbody"), Not(HasSubstr("ours")));
+  browser.Press("tbody a");
+  browser.Type("[name=fdata]", "no header");
+  browser.Tick("form.sheet button.do-apply");
+  browser.Await("[name=saveerror_trigger][value=on]");
+  EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("needs a name"));
+  browser.Type("[name=fdata]", Recipe("his_own"));
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("his_own"));
+  EXPECT_EQ(browser.Errors(), "");
+}
+
+}  // namespace
