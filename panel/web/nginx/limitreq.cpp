@@ -57,6 +57,7 @@ struct EventWebdomainEdit : tvo_api::Event {
       new axo_job::RemoveFile(web::GetReqLimitPath(site));
       fronttools::DeleteTVOLimitRequest(site);
     }
+    fronttools::FollowUploads(site);
     Nginx.ReloadOnCommit();
   }
 

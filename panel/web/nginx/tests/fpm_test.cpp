@@ -31,6 +31,12 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
 
+  // PHP reads no larger request than it was told, and would hold one of the few processes for a minute.
+  Must("phpconf.settings sok=ok su=bob plid=native post_max_size=1 upload_max_filesize=1");
+  EXPECT_TRUE(Answers("http://a.example/", " 413 ", "--data-binary @/usr/bin/perl"));
+  Must("phpconf.default su=bob plid=native elid=post_max_size");
+  EXPECT_TRUE(Answers("http://a.example/", "Run by bob", "--data-binary @/usr/bin/perl"));
+
   Sh("echo 'php_value[memory_limit] = 77M' >>/etc/php/8.2/fpm/pool.d/bob.conf");
   Must("webdomain.suspend elid=a.example");
   EXPECT_TRUE(HasPool());
