@@ -32,6 +32,10 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
     browser.Await("#pma_navigation_tree li.database");
     EXPECT_THAT(browser.Text("#pma_navigation_tree"), testing::HasSubstr("shop"));
     LoadFiles(browser);
+    // Its own secret, which she can load as well, opens nobody's cookies.
+    InPanel("echo '<?php' >/var/lib/phpmyadmin/blowfish_secret.inc.php");
+    browser.Open(browser.Eval("location.href"));
+    browser.Await("#pma_navigation_tree li.database");
   }
 
   /// "Local" files are the server's. She gets what she uploads.

@@ -20,7 +20,7 @@ rm -f /etc/nginx/conf.d/phpmyadmin.conf /etc/phpmyadmin/panvera.crt /etc/phpmyad
 
 if [ "$1" != on ]; then
   take_back
-  rm -f $servers
+  rm -f $servers "$(dirname $servers)/panvera-secret.php"
   reload
   # Without any pool PHP-FPM doesn't run.
   if ls "$(dirname $pool)"/*.conf >/dev/null 2>&1 && [ -x /usr/sbin/php-fpm8.2 ]; then service_reload php8.2-fpm; fi
@@ -43,6 +43,14 @@ put_once $from/apache.conf $apache
 put_once $from/nginx-location.conf $nginx_location
 # An earlier pool ran as www-data, who may enter every home.
 grep -qs "^user = $user\$" $pool || put $from/pool.conf $pool
+
+# Whoever is logged in can load Debian's file with the secret of the cookies. So another one comes from where only root reads.
+chmod 600 $pool $apache
+grep -q '^env.PHPMYADMIN_SECRET' $pool || echo "env[PHPMYADMIN_SECRET] = $(openssl rand -hex 16)" >>$pool
+grep -q PHPMYADMIN_SECRET $apache ||
+  printf '<Directory /usr/share/phpmyadmin>\n\tSetEnv PHPMYADMIN_SECRET %s\n</Directory>\n' "$(openssl rand -hex 16)" >>$apache
+put $from/secret.php "$(dirname $servers)/panvera-secret.php"
+
 service_reload php8.2-fpm
 if is_on httpd httpd-itk; then a2enmod -q php8.2 >&2; fi
 reload || {
