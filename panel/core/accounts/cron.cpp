@@ -1,6 +1,7 @@
 #include <core/accounts/account.h>
 #include <core/accounts/sysuser.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
@@ -49,11 +50,25 @@ class ActionRun : public tvo_api::FormAction {
 
 const char NoteKind[] = "user.jobs";
 
+/// His table as it was, should the request fail after all.
+class TableUndo : public axo_job::SafeJob {
+ public:
+  TableUndo(const std::string& name, const std::string& text) : name_(name), text_(text) {}
+
+ private:
+  void onRollback() override {
+    if (const auto written = tvo_api::task::WriteCrontab(name_, text_); written.status)
+      throw axo_err::Error("scheduler", "write", name_).add_param("output", written.errors);
+  }
+  const std::string name_, text_;
+};
+
 // The whole table: afterwards nobody could tell which of its jobs he had switched off himself.
 void NoteJobs(const std::string& name, bool active) {
   const auto table = tvo_api::task::ReadCrontab(name);
   if (table.status || table.text.empty()) return;
   tvo_api::NoteUnfinished(NoteKind, name, {{"table", table.text}, {"active", str::OnOff(active)}});
+  new TableUndo(name, table.text);
 }
 
 void RepairJobs(const std::string& name, StringMap facts) {

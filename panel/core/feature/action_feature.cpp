@@ -6,6 +6,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -140,9 +141,16 @@ class ActionEdit : public tvo_api::FormAction {
     if (staying.empty() && !wishes.empty()) return tvo_api::GetAction("feature.suspend.one").Run(ses);
     if (wishes.empty() && !IsUnsettled(feature)) return;
     StartTask(feature, wishes.empty() ? staying : wishes);
+    if (std::ranges::any_of(wishes, [](const auto& wish) { return wish.starts_with('+'); })) TellOfRights(ses);
   }
 
  private:
+  /// Their presets are from before, and nothing would tell why the new software is missing in their menus and forms.
+  static void TellOfRights(Session& ses) {
+    const auto user = tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=?", int(axo_access::User));
+    if (!user->Eof()) ses.NewBanner("feature_rights", Session::Banner::Info).SetLink("user", Session::Banner::Func);
+  }
+
   static void AddChoice(Session& ses, const PackageInfo& package, const std::string& value) {
     const std::string field = FieldName(package);
     auto choices = ses.xml.GetNode("/doc/slist[@name=" + axo_xml::EscapePropValue(field) + "]");

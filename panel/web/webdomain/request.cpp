@@ -1,4 +1,6 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/connection.h>
 #include <web/php/php.h>
@@ -198,6 +200,12 @@ void CompleteAliases(Session& ses, const SiteCursor& site) {
 // The plug-ins tell by them what has changed. The form's own are only there for requests from outside, and not whole.
 void SetOldValues(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   const bool is_new = site->Eof();
+  // A restore sends it too. Not refused, then, but said.
+  const std::string home = str::Trim(ses.Param("home"));
+  if (!is_new && !home.empty() && home != owner->Home && axo_file::ConcatPath(owner->Home, home) != site->DocRoot)
+    ses.NewBanner("webdomain_folder_stays", Session::Banner::Warning)
+        .SetParam("domain", str::puny::Decode(site->Name))
+        .SetParam("folder", str::Replace(site->DocRoot, owner->Home, ""));
   const auto set = [&](const std::string& name, const std::string& value) { ses.SetIParam("oldvalue_" + name, value); };
   for (const auto column : site->desc().fields)
     set(column->name, is_new ? "" : site->FieldByName(column->name)->AsString());

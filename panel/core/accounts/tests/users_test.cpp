@@ -245,6 +245,10 @@ TEST_F(UserTest, RestsWhileSuspended) {
   ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid - && usermod -e 2100-01-01 cid").code, 0);
   ASSERT_EQ(
       InPanel("setsid setpriv --reuid cid --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u cid").code, 0);
+  Break("sbin/usermod");
+  EXPECT_EQ(Call("user.suspend elid=cid").code, 1);
+  Mend("sbin/usermod");
+  EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("5 * * * *"));
   ASSERT_EQ(Call("user.suspend elid=cid").code, 0);
   EXPECT_NE(InPanel("pgrep -u cid").code, 0);
   EXPECT_THAT(Hash("cid"), testing::StartsWith("!"));

@@ -137,7 +137,7 @@ TEST_F(Nginx, StartsBesideAProgramThatHasItsPortOnOneAddress) {
   Settle();
   Sh("ip addr add 192.0.2.50/32 dev eth0 && systemctl stop nginx && systemd-run -p Type=exec perl -MIO::Socket::INET "
      "-e "
-     "'$s = IO::Socket::INET->new(LocalAddr => \"192.0.2.50:443\", Listen => 1) or die; sleep 600'");
+     "'@s = IO::Socket::INET->new(LocalAddr => \"192.0.2.50:443\", Listen => 1) or die; sleep 600'");
   EXPECT_TRUE(Soon("ss -Hltn", "192.0.2.50:443"));
   Restart();
   EXPECT_TRUE(Soon("systemctl restart nginx"));

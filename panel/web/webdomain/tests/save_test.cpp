@@ -148,6 +148,7 @@ TEST_F(Save, TheFolderStaysInTheHomeAndReplacesNothing) {
     EXPECT_EQ(Refusal("owner=bob name=folder.example home=" + Quote(home)), outcome) << home;
 
   AddSite("old.example", "home=old");
+  EXPECT_THAT(Must("-o xml webdomain.edit sok=ok elid=old.example home=new"), HasSubstr("webdomain_folder_stays"));
   AddSite("bare.example", "home=a/b/c skip_wwwskel=on");
   EXPECT_EQ(Sh("cd /var/www/bob/data && cat file old/index.html && find a -printf '%p %u\\n'"),
             "mine\nkept\na bob\na/b bob\na/b/c bob\n");
