@@ -24,6 +24,7 @@ axo_log::Module logger("main", "panvera");
 
 /// No panel's data is larger. A small archive can hold a thousand times its size.
 constexpr char LargestDocument[] = "--fsize=268435456";
+constexpr long LargestMemory = 2L << 30;
 
 struct Outcome {
   int status;
@@ -39,7 +40,7 @@ Outcome Run(axo_proc::Execute program) {
 Outcome RunConverter(StringVector line) {
   // A small document can need more memory than the server has.
   const long memory = sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE);
-  line.insert(line.begin(), {"prlimit", "--data=" + std::to_string(memory / 2)});
+  line.insert(line.begin(), {"prlimit", "--data=" + std::to_string(std::min(memory / 4, LargestMemory))});
   const Outcome outcome = Run(axo_proc::Execute(line, axo_proc::Execute::OutAndErr));
   if (outcome.said.find(convert::NoRoom().what()) != std::string::npos) throw convert::NoRoom();
   return outcome;
