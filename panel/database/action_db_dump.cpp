@@ -2,9 +2,9 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
-#include <tvoapi/body.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/upload.h>
 #include <tvocommonbase/dbms.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -152,14 +152,12 @@ class ActionDatabase::Upload : public Child<tvo_api::FormAction> {
   }
 
   void Set(Session& ses, const std::string&) const override {
-    if (ses.Has("error_type"))
-      throw axo_err::Error(Printable(ses, "error_type"), Printable(ses, "error_object"), Printable(ses, "error_value"));
+    tvo_api::CheckUpload(ses);
     if (ses.Param("type") == "link") throw axo_err::Value("type", "link");
     const auto owner = OwnerIn(ses);
     const Folder folder = DumpFolder(owner);
     const auto file = folder.MkTmpFile("upload", axo_file::Attrs(0600, owner->Uid, owner->Gid));
-    const tvo_api::Body upload = ses.conn.upload("file");
-    for (std::size_t at = 0; at < upload.size(); at += Block) file.Append(upload.Piece(at, Block).Text());
+    tvo_api::ReadUpload(ses, [&file](const std::string& piece) { file.Append(piece); });
 
     tvo_api::SessionConnection request(ses);
     request.set_param("type", "db");
@@ -169,14 +167,6 @@ class ActionDatabase::Upload : public Child<tvo_api::FormAction> {
   }
 
  private:
-  static constexpr std::size_t Block = 1 << 20;
-
-  static std::string Printable(const Session& ses, const char* param) {
-    std::string value = ses.Param(param);
-    if (!test::AsciiPrintable(value)) throw axo_err::Value(param, value);
-    return value;
-  }
-
   const ActionDatabase* list_;
 };
 

@@ -30,7 +30,7 @@ std::string BackupId(const Session& ses) {
 
 std::string PlanId(const Session& ses) {
   const std::string id = ses.Param("plan");
-  if (id.empty() || id.front() == '.' || id.find('/') != std::string::npos) throw EBackup("bad_id", id);
+  if (id.empty() || id.front() == '.' || id.find_first_of("/\n") != std::string::npos) throw EBackup("bad_id", id);
   return id;
 }
 

@@ -1,5 +1,7 @@
 // A customer with all that hosting has, saved by the older backups, deleted, and brought back on a server that knows
 // nothing but the storage.
+#include <libaxo/axoxml.h>
+
 #include "hosting.h"
 
 namespace {
@@ -75,6 +77,28 @@ TEST_F(OldBackup, BringsACustomerBackToAnEmptyServer) {
     Sh("echo changed >" + root + "index.php; rm " + root + "missing.html; crontab -r -u amy");
     Sh(sql + "'DELETE FROM t'");
     Must("webdomain.edit sok=ok su=amy elid=amy.example php=off");
+  }
+}
+
+// Cron starts all servers at the same second.
+TEST_F(OldBackup, SharesAnAccountWithAnotherServer) {
+  Must("backup.dropsettings sok=ok");
+  AddStorage();
+  const std::string storage = axo_xml::XmlString(Must("-o xml backup.storages")).GetNode("/doc/elem/id").Str();
+  Must("backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=full archiver=tgz dlimit=9 storage=" +
+       storage);
+  Sh("cp -a etc/.panvera-backup /srv/other; cd /srv/other; rm -rf backups/*; sed 's/>night</>day</' plans/plan_night "
+     ">plans/plan_day; rm plans/plan_night");
+  Sh("sbin/backuprun -m panvera --plan night backup >/srv/a & "
+     "sbin/backuprun -m panvera --settings /srv/other --plan day backup >/srv/b; wait");
+  EXPECT_EQ(Sh("cat /srv/a /srv/b | grep -c '<ok/>'"), "2\n") << Sh("cat /srv/a /srv/b");
+  const std::string there = "/var/www/keep/data/kept/";
+  StringSet ids;
+  for (const std::string server : {"etc/.panvera-backup", "/srv/other"}) {
+    const std::string id = str::Trim(Sh("ls " + server + "/backups | tail -n 1"));
+    EXPECT_TRUE(ids.insert(id).second) << "one name for two backups";
+    EXPECT_EQ(Sh("find " + there + id + " -name '*.lst' -printf '%f\\n' | sort"),
+              Sh("ls " + server + "/backups/" + id + " | grep lst$ | sort"));
   }
 }
 

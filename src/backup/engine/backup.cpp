@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <fstream>
 #include <mutex>
 #include <utility>
 
@@ -23,6 +24,19 @@ void WalkListings(const std::string& folder, bool empty_ones,
     if (listing::IsListingFilename(dir.name()) && (empty_ones || dir.Info(axo_file::IgnoreMissed).Size()))
       paths.push_back(dir.FullName());
   for (const auto& path : paths) visit(path);
+}
+
+// What stands before the items, and whether there are any. They can be megabytes, and most callers don't need them.
+std::pair<axo_xml::Xml, bool> ReadHead(const std::string& path) {
+  static const std::string items = "<cache>";
+  std::ifstream in(path);
+  std::string head;
+  for (std::string line; std::getline(in, line);) {
+    const std::size_t at = line.find(items);
+    head += line.substr(0, at) + "\n";
+    if (at != std::string::npos) return {axo_xml::XmlString(head + "</doc>"), true};
+  }
+  return {axo_xml::XmlString(head), false};
 }
 
 // Changes with each new text of the file, which is always a new file.
@@ -126,21 +140,22 @@ Backup::Backup(const std::string& id, bool deleted) : id_(id) {
     }
   }
   info_["plantype"];  // older ones have none
-  const axo_xml::XmlFile xml(info_path_);
-  for (auto node = xml.GetRoot().FirstChild(); node; node = node.Next())
-    if (node.IsNode() && node.Name() != "cache") info_[node.Name()] = node.Str();
-  ReadItems(xml);
-  if (cache_.empty()) {
+  const auto [head, has_cache] = ReadHead(info_path_);
+  for (auto node = head.GetRoot().FirstChild(); node; node = node.Next())
+    if (node.IsNode()) info_[node.Name()] = node.Str();
+  if (!has_cache) {
     UpdateDataCache();
     return;
   }
+  has_items_ = false;
   const std::lock_guard lock(summaries_lock);
   summaries[info_path_] = {stamp_, info_, {}};
 }
 
-void Backup::ReadItems(const axo_xml::Xml& xml) const {
+void Backup::ReadItems() const {
   cache_.clear();
   has_items_ = true;
+  const axo_xml::XmlFile xml(info_path_);
   const auto cache = xml.GetRoot().FindNode("cache");
   for (auto item = cache ? cache.FirstChild() : cache; item; item = item.Next())
     if (item.IsNode()) cache_.emplace_back(item);
@@ -148,7 +163,10 @@ void Backup::ReadItems(const axo_xml::Xml& xml) const {
 
 const std::list<CachedData>& Backup::Items() const {
   if (!has_items_) {
-    ReadItems(axo_xml::XmlFile(info_path_));
+    try {
+      ReadItems();
+    } catch (const axo_err::Error&) {  // it is in the log, and the listings know them all
+    }
     if (cache_.empty()) UpdateDataCache();
   }
   return cache_;
@@ -213,6 +231,11 @@ void Backup::Save() const {
   stamp_.clear();
   const std::lock_guard lock(summaries_lock);
   summaries.erase(info_path_);
+}
+
+void Backup::MarkForeign() {
+  info_["foreign"] = "on";
+  Save();
 }
 
 void Backup::CleanCache() {
@@ -311,6 +334,16 @@ DataListing<Data> Backup::FindListing(const std::string& archive) const {
   for (const auto& listing : GetListings(SuperAuth()))
     if (listing.data.get("archive") == archive) return listing;
   throw EBackup("no_data_found", archive);
+}
+
+DataListing<Data> Backup::FindListing(const CachedData& item) const {
+  const std::string name = axo_file::Name(item.get("destination")), id = item.Id();
+  if (const DataListing<Data> listing(axo_file::ConcatPath(directory_, listing::FilenameFromId(name)));
+      listing.data.Id() == id)
+    return listing;
+  for (const auto& listing : GetListings(SuperAuth()))
+    if (listing.data.Id() == id) return listing;
+  throw EBackup("no_data_found", id);
 }
 
 bool Backup::IsAvailable(const Auth& auth) const {

@@ -50,6 +50,9 @@ class Backup {
   std::string PlanType() const { return info_.at("plantype"); }
   std::string Plan() const { return info_.at("plan"); }
   std::string Parent() const { return info_.at("parent"); }
+  /// Whether it is that plan's, made here. Another server that shares the storage can have a plan of the same name.
+  bool IsOf(const std::string& plan) const { return Plan() == plan && !info_.contains("foreign"); }
+  void MarkForeign();
 
   /// Whether it is still being made, or was when its program was stopped: it lacks what comes last.
   bool IsUnfinished() const;
@@ -75,8 +78,9 @@ class Backup {
   std::list<Data> GetFaileddata(const Auth& auth) const;
   std::list<DataListing<Data>> GetListings(const Auth& auth) const;
   std::list<CachedData> GetCachedData(const Auth& auth) const;
-  /// The listing that belongs to an archive. Throws EBackup("no_data_found").
+  /// The listing that belongs to an archive, or to an item. Throws EBackup("no_data_found").
   DataListing<Data> FindListing(const std::string& archive) const;
+  DataListing<Data> FindListing(const CachedData& item) const;
   // These three remember their answers for as long as the backup doesn't change: lists ask for all backups at once.
   bool IsAvailable(const Auth& auth) const;
   /// Adds the MiB on each storage.
@@ -101,7 +105,7 @@ class Backup {
   void Walk(const std::function<void(const std::string& path)>& visit) const;
   void WalkFailed(const std::function<void(const std::string& path)>& visit) const;
   void ReadCache() const;
-  void ReadItems(const axo_xml::Xml& xml) const;
+  void ReadItems() const;
   /// The cache, read when it is first needed: most callers only want to know the plan or the parent.
   const std::list<CachedData>& Items() const;
   BackupView Look(const Auth& auth) const;

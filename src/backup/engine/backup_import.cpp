@@ -6,6 +6,7 @@
 #include <backup/engine/tmpdir.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 
 namespace backup_engine::backup_import {
@@ -19,7 +20,7 @@ using Listing = DataListing<backup_system::Data>;
 
 // What the listings of a backup say of it; the last one counts.
 struct Found {
-  std::string id, plan, type, plantype, parent;
+  std::string id, plan, type, plantype, parent, server;
   StringList listings;
 
   void Take(Listing& listing, const std::string& storage) {
@@ -27,6 +28,7 @@ struct Found {
     if (plan.empty()) plan = data.get("plan");
     type = data.get("backuptype");
     plantype = data.get("plantype");
+    server = data.get("server");
     parent = backup_system::IsBackupId(data.get("parent")) ? data.get("parent") : "";
     listing.data.set("backupdate", id);
     listing.data.AddStorage(storage);
@@ -52,10 +54,16 @@ StringMap KnownArchives(const std::string& id, const backup_system::Auth& auth) 
   return archives;
 }
 
+// A backup that the panel didn't know.
+Backup MakeRecord(const Found& found) {
+  Backup backup(found.id, found.plan, found.plantype, found.type, found.parent);
+  if (found.server != axo_net::GetHostName()) backup.MarkForeign();
+  return backup;
+}
+
 void Register(const Found& found, const std::string& storage) {
   const StringMap known = KnownArchives(found.id, backup_system::SuperAuth());
-  Backup backup =
-      known.empty() ? Backup(found.id, found.plan, found.plantype, found.type, found.parent) : Backup(found.id, false);
+  Backup backup = known.empty() ? MakeRecord(found) : Backup(found.id, false);
   StringSet again;
   for (const auto& path : found.listings) {
     if (const std::string id = Listing(path).data.Id(); known.contains(id)) {
@@ -108,7 +116,7 @@ void ImportBackup(const std::string& directory, const Storage& storage, const ba
   if (found.type != "full") throw EBackup("only_full_supported");
 
   const StringMap known = KnownArchives(found.id, caller);
-  Backup backup(found.id, found.plan, found.plantype, found.type, "");
+  Backup backup = known.empty() ? MakeRecord(found) : Backup(found.id, false);
   for (const auto& path : found.listings) {
     const auto item = Listing(path).data;
     if (!known.contains(item.Id())) backup.AddList(path);

@@ -14,7 +14,10 @@ namespace {
 const axo_log::Module logger("backup", "backup");
 
 using backup_system::Backup;
+using backup_system::Data;
 using Backups = FileBases<Backup>;
+
+const char None[] = "none";
 
 // The order in which folders are walked: a folder, what is in it, then its neighbours. So "a/x" comes before "a.b".
 int Compare(const std::string& a, const std::string& b) {
@@ -105,7 +108,9 @@ void CompareListings(const ReadListing& base_listing, const ReadListing& current
 std::string Newest(const std::string& plan, const std::string& type, const std::string& date) {
   std::string best, best_time;
   for (const Backup& backup : Backups()) {
-    if (backup.Plan() != plan || (!type.empty() && backup.type() != type)) continue;
+    // A date asks for the base of a backup that somebody else may have made as well.
+    if (date.empty() ? !backup.IsOf(plan) : backup.Plan() != plan) continue;
+    if (!type.empty() && backup.type() != type) continue;
     const std::string time = backup.AsDateTime().AsDateTime();
     if (!date.empty() && time >= date) continue;
     if (!best.empty() && time <= best_time) continue;
@@ -155,10 +160,19 @@ std::optional<DataListing<backup_system::Data>> BackupTypeBase::Before(const std
   return {};
 }
 
+std::string BackupTypeBase::ListingBefore(const std::string& item, const std::string& base) {
+  const auto before = Before(item, base);
+  return before ? before->path : None;
+}
+
 void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std::string&, const std::string& base,
                             const StringList& unread) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const auto before = Before(listing.data.Id(), base);
+  const std::string known = listing.data.get("before");
+  listing.data.drop("before");
+  if (known == None) return;
+  const auto before =
+      axo_file::Exists(known) ? std::make_optional<DataListing<Data>>(known) : Before(listing.data.Id(), base);
   if (!before) return;
   Folders folders{{}, {}, unread};
   for (const auto& part : listing.data.parts()) {

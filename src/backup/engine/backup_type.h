@@ -19,6 +19,8 @@ class BackupTypeBase {
   /// keep it for a whole run.
   virtual void Filter(DataListing<backup_system::Data>& listing, const std::string& plan, const std::string& base,
                       const StringList& unread = {});
+  /// What to put into an item's "before", so that Filter needn't look for it among all items of the base.
+  std::string ListingBefore(const std::string& item, const std::string& base);
   /// Puts what is needed to restore a backup in front of the list, the full one first. Throws
   /// EBackup("no_parent_backup").
   virtual void ParentDependencies(const std::string& id, StringList* list) const;

@@ -173,6 +173,23 @@ StringList CachedData::GetStoragesList() const {
   return str::Split<StringList>(get("storages"), ",");
 }
 
+StringList SplitIds(const std::string& list, const StringSet& known) {
+  static const std::string separator = ", ";
+  std::size_t longest = 0;
+  for (const auto& id : known) longest = std::max(longest, id.size());
+  StringList ids;
+  for (std::size_t at = 0; at < list.size();) {
+    std::size_t length = std::min(list.find(separator, at), list.size()) - at;
+    for (std::size_t end = at + length; end < list.size() && end - at < longest;) {
+      end = std::min(list.find(separator, end + separator.size()), list.size());
+      if (known.contains(list.substr(at, end - at))) length = end - at;
+    }
+    ids.push_back(list.substr(at, length));
+    at += length + separator.size();
+  }
+  return ids;
+}
+
 Data::OwnXml::OwnXml(const OwnXml& other) : xml(Document(other.xml.GetRoot())) {}
 
 Data::OwnXml& Data::OwnXml::operator=(const OwnXml& other) {
@@ -186,9 +203,9 @@ Data::Data(const axo_xml::XmlNode& node) : CachedData(node) {
 }
 
 void Data::AddDataKeys() {
-  AddKeys({"basepath", "custom_params", "prepfunc", "index", "display_name", "force", "rootarchiver", "need_delete",
-           "filter_files", "node", "error", "backuptype", "backupdate", "plantype", "state", "after", "parent",
-           "plan"});
+  AddKeys({"basepath",    "custom_params", "prepfunc", "index", "display_name", "force",      "rootarchiver",
+           "need_delete", "filter_files",  "node",     "error", "backuptype",   "backupdate", "plantype",
+           "state",       "after",         "parent",   "plan",  "server",       "before"});
 }
 
 Data::Data(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& types, int index) : CachedData(axo_xml::XmlNode()) {

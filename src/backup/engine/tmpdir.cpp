@@ -9,6 +9,8 @@ namespace {
 
 const axo_log::Module logger("backup", "backup");
 
+// What a cluster's master has sent for a restore. The page removes it when the master has fetched the result.
+const std::string NodeRestore = "restorenode_";
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
 std::string Marker() {
@@ -41,7 +43,7 @@ void CleanTmpDir() {
   if (!IsClaimedTmpDir(GetBackupTmpDir()) || !lock.TryLock(Marker(), true)) return;
   StringVector paths;
   for (axo_file::Dir dir(GetBackupTmpDir()); dir.Read();)
-    if (!kept.contains(dir.name())) paths.push_back(dir.FullName());
+    if (!kept.contains(dir.name()) && !dir.HasPrefix(NodeRestore)) paths.push_back(dir.FullName());
   for (const auto& path : paths) axo_file::Remove(path);
   axo_file::Remove(Marker());
 }

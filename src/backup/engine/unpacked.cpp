@@ -28,8 +28,8 @@ void MoveInto(const Folder& from, const std::string& name, const Folder& to, con
   const Folder beside = to.MkTmpFolder("restored", axo_file::Attrs(0700));
   from.Move(name, beside, newname);
   beside.Keep(true);  // as long as nothing else has the data
-  to.Remove(newname, true);
-  beside.Move(newname, to, newname);
+  if (to.Info(newname).IsDir() || beside.Info(newname).IsDir()) to.Remove(newname, true);
+  beside.Move(newname, to, newname);  // a file takes a file's place at once
   beside.Keep(false);
 }
 

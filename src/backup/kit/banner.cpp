@@ -1,6 +1,7 @@
 #include <backup/engine/plan.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/kit/banner.h>
+#include <backup/kit/build.h>
 #include <backup/kit/request.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
@@ -61,6 +62,7 @@ void RemoveBanner(const std::string& prefix) {
 }
 
 void BannerDismiss::BeforeExecute(Session& ses) const {
+  if (GetBuild().machines && ses.auth.level() < axo_access::Admin) return;
   std::string id = ses.Param("id");
   if (id.starts_with("many")) str::GetWord(id, '_');
   if (IsKind(id)) RemoveBanner(id);

@@ -14,6 +14,7 @@
 #include <backup/kit/build.h>
 #include <backup/kit/request.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
@@ -37,6 +38,7 @@ using backup_engine::backup_system::Auth;
 using backup_engine::backup_system::Backup;
 using backup_engine::backup_system::CachedData;
 using backup_engine::backup_system::Data;
+using backup_engine::backup_system::SplitIds;
 using tvo_api::Session;
 using Listing = DataListing<Data>;
 
@@ -52,23 +54,6 @@ void EachBackup(const std::string& id, const std::function<bool(const Backup&)>&
 
 std::string Moment(const Backup& backup) {
   return backup.AsDateTime().AsDateTime();
-}
-
-/// Takes a list of ids apart, joined by ", ". The id of a cron job holds its command, in which that may stand as well,
-/// so known ones are taken whole.
-StringList SplitIds(std::string list, const StringSet& known) {
-  static const std::string delimiter = ", ";
-  StringList ids;
-  while (!list.empty()) {
-    std::string best;
-    for (const auto& id : known)
-      if (id.size() > best.size() && list.starts_with(id) &&
-          (list.size() == id.size() || list.compare(id.size(), delimiter.size(), delimiter) == 0))
-        best = id;
-    ids.push_back(best.empty() ? str::GetWord(list, delimiter) : best);
-    if (!best.empty()) list.erase(0, best.size() + delimiter.size());
-  }
-  return ids;
 }
 
 StringSet KnownIds(const Auth& who, const std::string& backup_id) {
@@ -117,8 +102,8 @@ struct Pack {
 /// Passes each listing of the item that the caller may see.
 void EachListing(const Session& ses, const Pack& at, const std::function<void(const Backup&, const Listing&)>& visit) {
   EachBackup(at.backup_id, [&](const Backup& backup) {
-    for (const auto& listing : backup.GetListings(MakeAuth(ses.auth)))
-      if (listing.data.Id() == at.data_id) visit(backup, listing);
+    for (const auto& item : backup.GetCachedData(MakeAuth(ses.auth)))
+      if (item.Id() == at.data_id) visit(backup, backup.FindListing(item));
     return true;
   });
 }
@@ -172,11 +157,7 @@ void AddBasepaths(const Data& item, StringList& paths) {
 StringList GetBasepathFor(const Session& ses, const Pack& at) {
   if (at.data_id.starts_with("files-")) return {backup_engine::helper::BackSlashed(CommonSystemDir(ses, at))};
   StringList paths;
-  EachBackup(at.backup_id, [&](const Backup& backup) {
-    for (const Data& item : backup.GetAlldata(MakeAuth(ses.auth)))
-      if (item.Id() == at.data_id) AddBasepaths(item, paths);
-    return true;
-  });
+  EachListing(ses, at, [&](const Backup&, const Listing& listing) { AddBasepaths(listing.data, paths); });
   return paths;
 }
 
@@ -306,13 +287,21 @@ class ActionBackupdata : public tvo_api::ListAction {
 
       StringVector params{"--behavior", behavior};
       AddInitiator(ses, params);
-      params.insert(params.end(), {"--data", items});
+      params.insert(params.end(), {"--data", Argument(id, items)});
       if (const std::string custom = CustomValues(ses); !custom.empty())
         params.insert(params.end(), {"--custom", custom});
       StartRestore(ses, id, params, "restore");
     }
 
    private:
+    /// An argument of a program ends at 128 KiB.
+    static std::string Argument(const std::string& backup, const std::string& items) {
+      if (items.size() < 100'000) return items;
+      const std::string path = backup_engine::settings_directory() + "/restore_" + backup;
+      new axo_job::CreateFile(path, items);
+      return backup_engine::backup_system::ItemsInFile + path;
+    }
+
     /// Each has to be one that the caller may see.
     static void CheckItems(const Session& ses, const Backup& backup, const std::string& elid) {
       std::map<std::string, CachedData> visible;

@@ -6,6 +6,7 @@
 #include <backup/engine/error.h>
 #include <backup/engine/fsinfo.h>
 #include <backup/engine/helper.h>
+#include <backup/engine/pending.h>
 #include <backup/engine/plan.h>
 #include <backup/engine/relative_date.h>
 #include <backup/engine/tmpdir.h>
@@ -17,11 +18,10 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
-#include <tvoapi/body.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/upload.h>
 
 #include <algorithm>
 #include <map>
@@ -212,6 +212,7 @@ class ActionBackups : public tvo_api::ListAction {
     }
 
     static void RemoveFromStorage(Session& ses, const std::string& backup, const std::string& storage) {
+      backup_engine::pending::AddDeletion(backup, storage);
       // One that waits already would swallow a second task of the same id, and another storage would never be cleaned.
       StartRunner(ses, GetBuild().runner, GetBuild().tasks + backup + "." + storage, "backup.delete",
                   {"--backup", backup, "--storage", storage, "delete"});
@@ -274,10 +275,7 @@ class ActionBackups : public tvo_api::ListAction {
       // What is restored from it becomes root's doing.
       RequireSuper(ses, "function", ses.action.name());
       const backup_engine::UseBackupTmp in_use;
-      if (ses.Has("error_type")) {
-        throw axo_err::Error(Printable(ses, "error_type"), Printable(ses, "error_object"),
-                             Printable(ses, "error_value"));
-      }
+      tvo_api::CheckUpload(ses);
       const Storage storage = UsableStorage(ses, ses.Param("storage"));
       const std::string folder = (new axo_job::BTmpDir("import"))->path;
       if (const std::string path = ses.Param("fullname"); GetBuild().machines && !path.empty()) {
@@ -286,10 +284,7 @@ class ActionBackups : public tvo_api::ListAction {
         new axo_job::RemoveFile(path);
       } else {
         const axo_file::Tmp archive(InTmp("upload"));
-        const tvo_api::Body body = ses.conn.upload("file");
-        if (!body.size()) throw axo_err::Value("file", "");
-        for (std::size_t at = 0; at < body.size(); at += Block)
-          axo_file::Append(archive.path, body.Piece(at, Block).Text());
+        tvo_api::ReadUpload(ses, [&](const std::string& piece) { axo_file::Append(archive.path, piece); });
         UnarchiveDirectory(archive.path, folder);
       }
       backup_engine::backup_import::ImportBackup(folder, storage, MakeAuth(ses.auth));
@@ -297,20 +292,12 @@ class ActionBackups : public tvo_api::ListAction {
     }
 
    private:
-    static constexpr std::size_t Block = 1 << 20;
-
     /// The product's own front server lays uploads into the temporary folder, and names them.
     static void CheckDelivered(const std::string& path) {
       const axo_file::Info info(path, axo_file::NoFollow | axo_file::IgnoreMissed);
       const std::string tmp = axo_file::RealPath(backup_engine::GetBackupTmpDir());
       if (info.IsMissed() || !info.IsFile() || axo_file::SplitPath(axo_file::RealPath(path)).first != tmp)
         throw axo_err::Value("fullname", path);
-    }
-
-    static std::string Printable(const Session& ses, const char* param) {
-      std::string value = ses.Param(param);
-      if (!test::AsciiPrintable(value)) throw axo_err::Value(param, value);
-      return value;
     }
   };
 

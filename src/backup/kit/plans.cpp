@@ -64,7 +64,7 @@ void BackupPlanList::PlanDelete::ProcessOne(Session& ses, const std::string& id)
   const Plan plan(id);
   std::string backups;
   for (const Backup& backup : FileBases<Backup>()) {
-    if (backup.Plan() != plan.id()) continue;
+    if (!backup.IsOf(plan.id())) continue;
     for (const auto& storage : plan.GetStoragesList()) str::inpl::Append(backups, backup.Id() + " " + storage, ", ");
   }
   DeleteBackups(ses, backups, ses.Checked("clean_storages"));

@@ -181,16 +181,19 @@ struct DeleteOld : tvo_api::GroupAction {
     namespace limit = backup_engine::backup_limit;
     const Plan plan(elid);
     std::list<limit::Backup> backups;
+    const axo_date::DateTime now;
+    const std::string latest = backup_engine::backup_system::Datetime2Backupid(now);
     for (const Backup& backup : FileBases<Backup>()) {
-      if (backup.Plan() != plan.id()) continue;
+      // Times ahead are from before the clock was set back. They would make what came after them look old.
+      if (!backup.IsOf(plan.id()) || backup.Id() > latest || backup.Parent() > backup.Id()) continue;
       backups.push_back({.id = backup.Id(),
                          .type = backup.type(),
                          .timestamp = backup.UnixTimeStamp(),
                          .has_failed = !backup.GetFaileddata(SuperAuth()).empty()});
     }
     backups.sort([](const auto& a, const auto& b) { return a.id < b.id; });
-    limit::LimitProcessor().Process(int(long(axo_date::DateTime())), plan.get("dlimit"), plan.get("wlimit"),
-                                    plan.get("mlimit"), plan.get("rewrite_today") == "on", backups);
+    limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
+                                    plan.get("rewrite_today") == "on", backups);
     for (const auto& backup : backups) {
       if (backup.action != limit::Delete) continue;
       for (const auto& storage : Storages(plan.get("storage"))) DeleteBackup(ses, backup.id, storage.id(), true);

@@ -30,7 +30,7 @@ struct BackupSettings : tvo_api::FormAction {
   BackupSettings() : FormAction("backup.settings", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string&) const override {
-    ses.xml.RemoveNodes("/doc/metadata/form/field[@name='backuptimeout']");
+    if (!GetBuild().machines) CutField(ses, "backuptimeout");
     if (ses.auth.level() < axo_access::Super) LockField(ses, "backuptmpdir");
     for (const std::string path : {"BackupTmpDir", "cat", "gnutar", "gzip"})
       ses.NewNode(str::Lower(path), axo_cf::GetPath(path));

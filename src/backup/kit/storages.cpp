@@ -255,19 +255,21 @@ void StorageList::Edit::FindArchives(Session& ses, const Storage& storage) const
   const bool changed = std::any_of(names.begin(), names.end(),
                                    [&ses](const std::string& name) { return ses.Param(name) != ses.OldValue(name); });
   if (!changed || ses.Checked("missed_archives_agree")) return;
+  // By the backups' folders: thousands of archives would take hours.
+  StringList folders;
+  try {
+    storage.Listing("/", folders);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Nothing is found there: %s", error.what());
+  }
+  const StringSet there(folders.begin(), folders.end());
   std::string missing;
   bool any = false;
   for (const auto& archive : ArchivesOn(MakeAuth(ses.auth), storage.id())) {
-    StringList found;
-    try {
-      storage.Listing(archive, found);
-    } catch (const axo_err::Error& error) {
-      AXO_LOG(logger, WARNING, "'%s' isn't found: %s", archive.c_str(), error.what());
-    }
-    if (found.empty()) {
-      str::inpl::Append(missing, archive, "\n");
-    } else {
+    if (there.contains(archive.substr(0, archive.find('/')))) {
       any = true;
+    } else {
+      str::inpl::Append(missing, archive, "\n");
     }
   }
   KeepToken(storage, ses.Param("code"));

@@ -1,6 +1,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/backup_type.h>
 #include <backup/engine/helper.h>
+#include <backup/engine/pending.h>
 #include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
@@ -8,6 +9,7 @@
 #include <backup/runner/runner.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
@@ -35,18 +37,6 @@ std::string MarkOf(const std::string& id) {
   return axo_file::ConcatPath(Record::SDir(), Record::Prefix() + id, "unfinished");
 }
 
-void RemoveFromStorages(const std::string& id, const Storages& storages) {
-  const axo_thread::NoFail no_fail;
-  for (const Storage& storage : storages) {
-    try {
-      storage.Remove(Record::Prefix() + id);
-    } catch (const std::exception& e) {
-      AXO_LOG(logger, WARNING, "What was saved of '%s' stays on storage %s: %s", id.c_str(), storage.id().c_str(),
-              e.what());
-    }
-  }
-}
-
 // A run that was killed has left a part of a backup, which must not pass for a good one.
 void DropUnfinished() {
   StringVector ids;
@@ -58,8 +48,8 @@ void DropUnfinished() {
     axo_file::Lock lock;
     if (!lock.TryLock(MarkOf(id), true)) continue;
     AXO_LOG(logger, WARNING, "Backup '%s' was interrupted and is removed", id.c_str());
-    const Record record(id, false);
-    if (Plan::Exists(record.Plan())) RemoveFromStorages(id, Storages(Plan(record.Plan()).get("storage")));
+    // Another server may have a backup of that name on the others.
+    if (const std::string claimed = lock.Read(); !claimed.empty()) pending::Delete(id, Storages(claimed));
     axo_file::Remove(axo_file::SplitPath(MarkOf(id)).first);  // whatever becomes of this run
   }
 }
@@ -74,8 +64,11 @@ class BackupRun {
 
  private:
   void ChooseId();
-  bool Claim();
-  void Prepare(std::list<Data>& items);
+  bool Claim(const Storage& storage);
+  bool ClaimAll();
+  bool ClaimLate(const Storage& storage);
+  std::string Claimed() const;
+  void Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
   std::string Reachable();
@@ -89,44 +82,74 @@ class BackupRun {
   std::string id_, type_, parent_;
   std::size_t all_ = 0;
   std::map<std::string, time_t> down_;  // storages, and when they failed last
+  StringMap claims_;                    // the others, and the file that keeps the backup's name there
+  axo_file::Lock mark_;
   int patience_ = 10;
 };
 
-// Two servers can share a storage, and cron starts them at the same second.
-bool BackupRun::Claim() {
+// False when another server has a backup of that name: two can share a storage, and cron starts them at the same
+// second.
+bool BackupRun::Claim(const Storage& storage) {
   const axo_file::Tmp claim(axo_file::ConcatPath(GetBackupTmpDir(), "claim"));
-  const std::string folder = Record::Prefix() + id_;
-  std::vector<Storage> claimed;
+  const std::string folder = Record::Prefix() + id_, name = folder + "/" + axo_file::Name(claim.path);
+  StringList names;
+  storage.Listing("/", names);
+  if (std::find(names.begin(), names.end(), folder) != names.end()) return false;
+  storage.Upload(claim.path, folder + "/");
+  names.clear();
+  storage.Listing(folder + "/", names);
+  if (names.empty()) throw EBackup("file_was_not_put", name);
+  if (names.size() == 1) claims_[storage.id()] = name;
+  if (names.size() > 1) storage.Remove(name);
+  return names.size() == 1;
+}
+
+bool BackupRun::ClaimAll() {
+  claims_.clear();
+  down_.clear();
   bool is_free = true;
   for (const Storage& storage : storages_) {
     try {
-      if (!storage.IsAvailable()) throw EBackup("no_storage_available", storage.id());
-      StringList names;
-      storage.Listing("/", names);
-      is_free = std::find(names.begin(), names.end(), folder) == names.end();
-      if (!is_free) break;
-      storage.Upload(claim.path, folder + "/");
-      claimed.push_back(storage);
-      names.clear();
-      storage.Listing(folder + "/", names);
-      is_free = names.size() == 1;
-      if (!is_free) break;
-      down_.erase(storage.id());
+      is_free = Claim(storage);
     } catch (const axo_err::Error& e) {  // the others may be fine
       AXO_LOG(logger, WARNING, "Storage %s can't be claimed: %s", storage.id().c_str(), e.what());
       down_[storage.id()] = time(nullptr);
     }
+    if (!is_free) break;
   }
-  if (is_free && down_.size() == all_) throw EBackup("no_storage_available");
+  if (is_free && claims_.empty()) throw EBackup("no_storage_available");
   if (is_free) return true;
-  for (const Storage& storage : claimed) {
+  for (const auto& [storage, name] : claims_) {
     try {
-      storage.Remove(folder + "/" + axo_file::Name(claim.path));
+      Storage(storage).Remove(name);
     } catch (const axo_err::Error& e) {
-      AXO_LOG(logger, WARNING, "A claim stays on storage %s: %s", storage.id().c_str(), e.what());
+      AXO_LOG(logger, WARNING, "A claim stays on storage %s: %s", storage.c_str(), e.what());
     }
   }
   return false;
+}
+
+// One that was down at the beginning. Another server may have used it meanwhile.
+bool BackupRun::ClaimLate(const Storage& storage) {
+  static const time_t day = 86400;
+  try {
+    if (!Claim(storage)) {
+      down_[storage.id()] = time(nullptr) + day;
+      return false;
+    }
+  } catch (const axo_err::Error& e) {
+    AXO_LOG(logger, WARNING, "Storage %s can't be claimed: %s", storage.id().c_str(), e.what());
+    down_[storage.id()] = time(nullptr);
+    return false;
+  }
+  mark_.Write(Claimed());
+  return true;
+}
+
+std::string BackupRun::Claimed() const {
+  std::string ids;
+  for (const auto& [storage, name] : claims_) str::inpl::Append(ids, storage, ",");
+  return ids;
 }
 
 void BackupRun::ChooseId() {
@@ -134,12 +157,13 @@ void BackupRun::ChooseId() {
   for (;; axo_proc::Sleep(1000)) {
     id_ = backup_system::Datetime2Backupid(axo_date::DateTime());
     if (Record::Exists(id_)) continue;
-    if (Claim()) return;
+    if (ClaimAll()) return;
     axo_proc::Sleep(20 * str::Random<unsigned char>());  // or both servers would meet again
   }
 }
 
-void BackupRun::Prepare(std::list<Data>& items) {
+void BackupRun::Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind) {
+  const std::string server = axo_net::GetHostName();
   const Data* before = nullptr;
   int index = 0;
   for (Data& data : items) {
@@ -148,6 +172,8 @@ void BackupRun::Prepare(std::list<Data>& items) {
     data.set("parent", parent_);
     data.set("backupdate", id_);
     data.set("plan", plan_.id());
+    data.set("server", server);
+    if (!parent_.empty()) data.set("before", kind.ListingBefore(data.Id(), parent_));
     data.set("state", "started");
     data.set("index", str::Str(long(index++)));
     if (before && before->type() == data.type() && before->name() == data.name()) data.set("after", before->partname());
@@ -169,6 +195,7 @@ std::string BackupRun::Reachable() {
   for (const Storage& storage : storages_) {
     const auto failed = down_.find(storage.id());
     if (failed != down_.end() && time(nullptr) - failed->second < pause) continue;
+    if (!claims_.contains(storage.id()) && !ClaimLate(storage)) continue;
     down_.erase(storage.id());
     str::inpl::Append(ids, storage.id(), ",");
   }
@@ -218,20 +245,13 @@ void BackupRun::WriteNote() {
     str::inpl::Append(lines, str::Replace(line, "\n", " "), "\n");
   }
   if (lines.empty()) return;
-  const std::string note = axo_file::ConcatPath(WorkDir(), helper::BackupName(plan_.id(), id_) + ".readme");
-  axo_file::Write(note, lines);
-  for (const Storage& storage : storages_) {
-    try {
-      storage.Upload(note, "/");
-    } catch (const axo_err::Error& e) {
-      AXO_LOG(logger, WARNING, "Storage %s gets no note of '%s': %s", storage.id().c_str(), id_.c_str(), e.what());
-    }
-  }
+  pending::Announce(helper::BackupName(plan_.id(), id_), lines);
 }
 
 void BackupRun::Start() {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   ChooseId();
+  bool is_empty = false;
   try {
     new axo_job::CreateDir(axo_file::ConcatPath(GetBackupTmpDir(), run_["plan"]), &Closed);
     new axo_job::CreateDir(WorkDir(), &Closed);
@@ -241,7 +261,7 @@ void BackupRun::Start() {
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);
     type_ = kind->ShouldDoFullBackup(plan_.id()) ? "full" : plan_type;
     if (type_ != "full") parent_ = kind->GetBaseBackup(plan_.id(), "");
-    Prepare(items);
+    Prepare(items, *kind);
 
     StringVector keys;
     for (const Data& data : items) {
@@ -253,19 +273,21 @@ void BackupRun::Start() {
     items.clear();
 
     Record record(id_, plan_.id(), plan_type, type_, parent_);
-    axo_file::Lock mark;
-    mark.DoLock(MarkOf(id_), true);
+    mark_.DoLock(MarkOf(id_), true).Write(Claimed());
     for (const auto& key : keys) SaveItem(record, key);
     record.UpdateDataCache();
+    is_empty = !record.IsExistOnAnyStorage();
     WriteNote();
     axo_file::Remove(MarkOf(id_));
   } catch (...) {
-    RemoveFromStorages(id_, storages_);
+    const axo_thread::NoFail no_fail;
+    pending::Delete(id_, Storages(Claimed()));
     throw;
   }
   // Whatever goes wrong from here on, the backup is good.
   axo_job::Commit();
   InternalCall("backup.finish", StringMap{{"backup", id_}, {"owner", run_["initiator"]}, {"sok", "ok"}});
+  if (is_empty) pending::Delete(id_, Storages(Claimed()));  // the panel has forgotten it
 }
 
 }  // namespace
@@ -273,6 +295,7 @@ void BackupRun::Start() {
 void Backup(const Run& run) {
   const std::string plan = CheckName(run["plan"]);
   DropUnfinished();
+  pending::Retry();
   BackupRun backup(run, plan);
   try {
     backup.Start();

@@ -1,6 +1,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/backup_import.h>
 #include <backup/engine/helper.h>
+#include <backup/engine/pending.h>
 #include <backup/engine/plan.h>
 #include <backup/engine/storage.h>
 #include <backup/runner/runner.h>
@@ -27,12 +28,7 @@ void Renew(const Save& save) {
 void Delete(const Run& run) {
   const std::string id = run["backup"];
   if (!backup_system::IsBackupId(id)) throw EBackup("bad_id", id);
-  const Storage storage(run["storage"]);
-  storage.Remove(Record::Prefix() + id);
-  StringList names;
-  storage.Listing("/", names);
-  for (const auto& name : names)
-    if (name.ends_with("." + id + ".readme")) storage.Remove(name);
+  pending::Delete(id, Storage(run["storage"]));
 
   // The page has set the record aside when no storage was left.
   if (Record::Exists(id)) return;

@@ -1,6 +1,7 @@
 #include <backup/engine/helper.h>
 #include <backup/engine/listing.h>
 #include <backup/engine/listing_pack.h>
+#include <backup/runner/restore.h>
 #include <backup/runner/runner.h>
 #include <libaxo/axofile.h>
 
@@ -69,6 +70,10 @@ void GetBackuped(const Run& run) {
 }
 
 void RestoreNode(const Run& run) {
+  StringVector listings;
+  for (const auto& key : Listings(run["listings"]))
+    listings.push_back(axo_file::ConcatPath(run["listings"], listing::FilenameFromId(key)));
+  WriteTasks(run, listings);
   DoAll(run, "restoreone", RestoreMark(run));
 }
 

@@ -6,9 +6,8 @@
 #include <string>
 #include <vector>
 
-/// The command line of the backups' runners: "-mX", "-m X", "--manager=X" and "--manager X" all say the same. A
-/// mistake,
-/// "--help" and "--version" end the process, with status 2 or 0.
+/// The command line of the backups' runners: "-mX", "-m X", "--manager=X" and "--manager X" all say the same. A mistake
+/// ends the process with status 2, "--help" and "--version" with 0.
 namespace optparse {
 
 class Option;

@@ -106,6 +106,15 @@ std::string ItemId(const axo_xml::XmlNode& backup) {
   return node.Id();
 }
 
+// A program's argument can't hold the ids of thousands. Then it is the path of a file that does.
+std::string ChosenItems(const Run& run) {
+  const std::string data = run["data"];
+  if (!data.starts_with(backup_system::ItemsInFile)) return data;
+  const std::string path = data.substr(1), ids = axo_file::Read(path);
+  axo_file::Remove(path);
+  return ids;
+}
+
 class RestoreRun {
  public:
   explicit RestoreRun(const Run& run) : run_(run), dir_(RestoreDir(run["backup"])), archives_(run["backup"]) {
@@ -117,6 +126,16 @@ class RestoreRun {
       if (run.build.machines && !backup.Text("partname").empty())
         present_[backup_system::BackupNode(backup).Id()].push_back(backup);
     }
+  }
+
+  // Without the data, which holds passwords.
+  void WriteTask(const Data& data, const std::string& path) const {
+    axo_xml::Xml task;
+    const auto root = task.SetRoot("doc");
+    for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
+    if (const auto now = present_.find(data.Id()); now != present_.end())
+      for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
+    axo_file::Write(path, task.Str(true));
   }
 
   void Do(const std::vector<Item*>& order, Items& items) {
@@ -133,16 +152,6 @@ class RestoreRun {
     for (const auto& backup : present_.at(id))
       if (backup.FindNode("cannotedit")) return false;
     return true;
-  }
-
-  // Without the data, which holds passwords.
-  void WriteTask(const Data& data, const std::string& path) const {
-    axo_xml::Xml task;
-    const auto root = task.SetRoot("doc");
-    for (const Archive& archive : archives_.Of(data)) archive.AddTo(root);
-    if (const auto now = present_.find(data.Id()); now != present_.end())
-      for (const auto& backup : now->second) root.AppendChild("elem").AppendChild(backup);
-    axo_file::Write(path, task.Str(true));
   }
 
   bool DoOne(const Item& item) const {
@@ -190,22 +199,9 @@ std::string RestoreDir(const std::string& backup) {
   return axo_file::ConcatPath(GetBackupTmpDir(), "restore_" + backup);
 }
 
-StringSet SplitIds(const std::string& text, const StringSet& known) {
-  static const std::string separator = ", ";
-  std::size_t longest = 0;
-  for (const auto& id : known) longest = std::max(longest, id.size());
-  StringSet ids;
-  for (std::size_t at = 0; at < text.size();) {
-    // An id can hold the separator itself, so the longest known one counts.
-    std::size_t length = std::min(text.find(separator, at), text.size()) - at;
-    for (std::size_t end = at + length; end < text.size() && end - at < longest;) {
-      end = std::min(text.find(separator, end + separator.size()), text.size());
-      if (known.contains(text.substr(at, end - at))) length = end - at;
-    }
-    ids.insert(text.substr(at, length));
-    at += length + separator.size();
-  }
-  return ids;
+void WriteTasks(const Run& run, const StringVector& listings) {
+  const RestoreRun restore(run);
+  for (const auto& path : listings) restore.WriteTask(Listing(path).data, TaskOf(path));
 }
 
 void Finish(const Run& run, const std::string& dir) {
@@ -222,7 +218,8 @@ void Restore(const Run& run) {
   new axo_job::CreateDir(dir, &closed);
   try {
     Items items(Record(run["backup"], false), run["initiator"]);
-    const auto order = items.Choose(SplitIds(run["data"], items.Ids()));
+    const auto ids = backup_system::SplitIds(ChosenItems(run), items.Ids());
+    const auto order = items.Choose(StringSet(ids.begin(), ids.end()));
     RestoreRun(run).Do(order, items);
     Finish(run, dir);
   } catch (const axo_err::Error&) {

@@ -15,10 +15,8 @@ namespace backup_runner {
 std::string RestoreDir(const std::string& backup);
 /// Beside a listing: what its run has to know, and where it works.
 std::string TaskOf(const std::string& listing);
+void WriteTasks(const Run& run, const StringVector& listings);
 std::string WorkDirOf(const std::string& listing);
-
-/// The ids of a list "A, B".
-StringSet SplitIds(const std::string& text, const StringSet& known);
 
 /// Where an archive lies.
 struct Archive {

@@ -39,6 +39,21 @@ axo_xml::XmlNode Now(const axo_xml::Xml& task, const RestoreData& part) {
   return {};
 }
 
+// False when the path has nothing to do with the part, or wasn't saved.
+bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files, std::string file) {
+  const std::string base = helper::NoBackSlashed(part.get("basepath"));
+  // The pages show the folder around a part before what is in it, and it stands for the part.
+  if (!base.empty() && helper::BackSlashed(file) == helper::BackSlashed(axo_file::SplitPath(base).first)) file = base;
+  if (base.empty() || (file != base && !file.starts_with(helper::BackSlashed(base)))) return false;
+  const std::string path = GetNode(now, part.Id(), true).Text("path");
+  if (path.empty() || !axo_file::Exists(files + file)) return false;
+  const std::string target = Settings::GetAbsolutePath(path);
+  PutBack(files + file,
+          file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
+          OwnerOf(part));
+  return true;
+}
+
 class ItemRestore {
  public:
   ItemRestore(const Run& run, const std::string& path)
@@ -161,24 +176,13 @@ void RestoreFiles(const Run& run) {
       listing.data.set("state", "downloading");
       listing.Save();
 
-      const backup_system::Data* part = nullptr;
-      for (const auto& one : item.parts()) {
-        const std::string base = helper::NoBackSlashed(one.get("basepath"));
-        if (!base.empty() && (file == base || file.starts_with(helper::BackSlashed(base)))) part = &one;
-      }
-      if (!part) throw EBackup("no_data_found", file);
-      const auto now = GetNode(GetBackupListXml(!run.build.machines), part->Id(), true);
-      const std::string base = helper::NoBackSlashed(part->get("basepath")), files = dir + "/files";
-      if (now.Text("path").empty()) throw EBackup("no_data_found", file);
+      const auto now = GetBackupListXml(!run.build.machines);
+      const std::string files = dir + "/files";
       Unpack(archives.Of(item), files);
-      if (!axo_file::Exists(files + file)) throw EBackup("no_data_found", file);
-      const std::string target = Settings::GetAbsolutePath(now.Text("path"));
-      PutBack(files + file,
-              file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
-              OwnerOf(*part));
+      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, file);
+      if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");
       listing.Save();
-      found = true;
     }
     if (!found) throw EBackup("no_data_found", run["data"]);
     Finish(run, dir);

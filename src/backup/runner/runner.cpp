@@ -206,6 +206,8 @@ axo_xml::Xml Child(const Run& run, const StringVector& arguments) {
 
 std::string WaitForModule(const std::string& path, const std::string& while_state) {
   long left = str::Int(GetConfigureOption("BackupTimeout")) * 60;
+  // Nobody can set it in the panel's pages, and one module that never answers would hold up all plans.
+  if (left <= 0 && !GetHost().machines) left = 86400;
   const bool is_limited = left > 0;
   for (;; --left) {
     const std::string state = DataListing<backup_system::Data>(path).data.get("state");

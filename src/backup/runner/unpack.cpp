@@ -10,6 +10,7 @@
 #include <libaxo/axouser.h>
 
 #include <algorithm>
+#include <exception>
 
 namespace backup_runner {
 
@@ -22,16 +23,24 @@ using Record = backup_system::Backup;
 
 const axo_log::Module logger("backuprun", "core");
 
-std::string Download(const Archive& archive, const std::string& folder) {
-  const bool is_only = archive.storages.find(',') == std::string::npos;
+// From the first storage whose copy is whole.
+StringList UnpackOne(const Archive& archive, const std::string& folder) {
+  const std::string local = axo_file::ConcatPath(axo_file::SplitPath(folder).first, axo_file::Name(archive.name));
+  std::exception_ptr failure;
   for (const Storage& storage : Storages(archive.storages)) {
     try {
-      return storage.Fetch(archive.name, folder + "/");
+      axo_file::Remove(local);
+      storage.Fetch(archive.name, local);
+      const auto strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
+      axo_file::Remove(local);
+      return strangers;
     } catch (const axo_err::Error& e) {
-      if (is_only) throw;
-      AXO_LOG(logger, WARNING, "Get From Storage Error '%s'", e.what());
+      AXO_LOG(logger, WARNING, "'%s' can't be had from storage %s: %s", archive.name.c_str(), storage.id().c_str(),
+              e.what());
+      failure = std::current_exception();
     }
   }
+  if (failure) std::rethrow_exception(failure);
   throw EBackup("no_storage_available", archive.name);
 }
 
@@ -111,11 +120,7 @@ std::vector<Archive> Archives::Of(const Data& item) const {
 StringList Unpack(const std::vector<Archive>& archives, const std::string& folder) {
   StringList strangers;
   axo_file::MkDir(folder);
-  for (const Archive& archive : archives) {
-    const std::string local = Download(archive, axo_file::SplitPath(folder).first);
-    strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
-    axo_file::Remove(local);
-  }
+  for (const Archive& archive : archives) strangers = UnpackOne(archive, folder);
   return strangers;
 }
 

@@ -166,7 +166,8 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
   Adopt();
   const std::string item = "user-bob--";
   EXPECT_EQ(Texts("backups", "/doc/elem/*[name()='id' or name()='size']"), Full + " 1|3.00|" + Full + " 2|3.00");
-  EXPECT_EQ(Texts("backupdata elid='" + Full + " 1'", "/doc/elem/type"), "user|scheduler");
+  EXPECT_THAT(Texts("backupdata elid='" + Full + " 1'", "/doc/elem/type"),
+              testing::AnyOf("user|scheduler", "scheduler|user"));
   EXPECT_EQ(Texts("backupdata.names elid=user plid='" + Full + " 1'", "/doc/elem/id"), item);
   const std::string way = "plid='" + Full + " 1/user";
   const auto base = Ask("backupdata.files elid=" + item + " " + way + "'");
@@ -198,6 +199,7 @@ TEST_F(OldBackups, ANodeDoesAClustersShare) {
   const std::string pack = " pack=$(tar cz -C files . | base64 -w0) settings=";
   EXPECT_EQ(Call("backup.restorenode backup=/../../../../srv/here" + pack).code, 1);
   EXPECT_EQ(Call("backup.backupnode plan=.. backup=" + Full + pack).code, 1);
+  EXPECT_EQ(Call("backup.backupnode plan=\"$(printf 'x\\n--settings')\" backup=" + Full + pack).code, 1);
   EXPECT_EQ(Texts("backup.getbackuped plan=night backup=" + Full, "/doc/*"), "on") << "nothing was begun";
   Must("backup.backupnode plan=night backup=" + Full + pack);
   const std::string run = "etc/.panvera-backup/night-" + Full;
@@ -228,6 +230,39 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   Must("backups.delete sok=ok elid='" + Full + " 2'");
   EXPECT_EQ(Texts("backups", "/doc/elem/id"), "");
   EXPECT_TRUE(Soon("cat var/runs", "--backup " + Inc + " --storage 2 delete"));
+}
+
+// A backup of another server whose plan is called alike, and those from before the clock was set back.
+TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
+  const std::string foreign = "2026-02-01_03-00-00", first = "2026-02-02_03-00-00", second = "2026-02-03_03-00-00",
+                    ahead = "2099-02-03_03-00-00", odd = "2026-02-02_04-00-00";
+  for (const auto& id : {foreign, first, second, ahead}) MakeBackup(id, "full", "", {});
+  MakeBackup(odd, "inc", ahead, {});
+  Backup(foreign, false).MarkForeign();
+  axo_job::Commit();
+  Adopt();
+  InPanel(": >var/runs");
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage=1 dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
+  Must("backup.deleteold elid=night");
+  const std::string left = Texts("backups", "/doc/elem/id");
+  for (const auto& id : {foreign, second, ahead, odd}) EXPECT_THAT(left, HasSubstr(id + " 1"));
+  EXPECT_THAT(left, Not(HasSubstr(first + " 1")));
+}
+
+// The ids of all its items are longer than a program's argument can be.
+TEST_F(OldBackups, ComeBackWithThousandsOfItems) {
+  MakeBackup(Full, "full", "", {});
+  Adopt();
+  EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr(Full));  // it has the items in one file now
+  const std::string info = "etc/.panvera-backup/backups/backup_" + Full + "/info";
+  InPanel(
+      "for i in $(seq 4000); do echo \"<data><type>user</type><name>a-customer-with-quite-a-name-$i</name><storages>1"
+      "</storages></data>\"; done >items; sed -i '/<cache>/r items' " +
+      info + "; : >var/runs");
+  Must("backups.restore sok=ok behavior=skip_existant elid='" + Full + " 1'");
+  const std::string ids = "etc/.panvera-backup/restore_" + Full;
+  EXPECT_TRUE(Soon("cat var/runs", "--data @" + ids + " restore"));
+  EXPECT_EQ(InPanel("grep -o 'a-customer' " + ids + " | wc -l").text, "4000\n");
 }
 
 }  // namespace

@@ -105,6 +105,9 @@ TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
   EXPECT_THAT(Run("crontab -l").text, Not(HasSubstr("\n5 3 ")));
   Must("backup.plan.enable elid=night");
   EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
+  Must(Plan + "id=idle name=Idle");
+  Must("backup.plan.enable elid=idle");
+  EXPECT_THAT(Run("crontab -l").text, testing::ContainsRegex("\n[0-9]+ [0-9]+ [^\n]*elid=idle"));
   for (const char* id : {"a.b", "a%b", "internal_storage", "-a", "_a", "banners", "'a b'"})
     EXPECT_EQ(Call(Plan + "name=x id=" + id).code, 1) << id;
 }

@@ -127,6 +127,8 @@ TEST_F(Records, BadIdsAndBrokenRecordsDoNoHarm) {
   StringList ids;
   for (const Backup& backup : FileBases<Backup>()) ids.push_back(backup.id());
   EXPECT_EQ(ids, StringList{Second});
+  WriteFile(Backup::SDir() + "backup_" + Second + "/info", "<doc><date>2026</date>\n<cache>\n<data>");
+  EXPECT_FALSE(Backup(Second, false).IsInStorage("1"));
   for (const std::string id : {"", "/../../x", "2026-01-01_02-00-0a", "2026-01-01_02-00-00/.."})
     EXPECT_EQ(Caught([&id] { Backup(id, "p", "inc", "full", ""); }), "backup bad_id") << id;
   EXPECT_EQ(Caught([] { Storage("../plans/plan_a"); }), "backup no_storage_exist");
@@ -224,6 +226,8 @@ TEST_F(Records, APlanMakesAFullBackupWhenItIsTime) {
     plan.Save(false);
     EXPECT_EQ(kind->ShouldDoFullBackup("a b"), c.full) << c.period << " " << c.weekday << c.monthday;
   }
+  // Of another server, whose plan has the same name.
+  Backup(backup_system::Datetime2Backupid(now), "a b", "inc", "full", "").MarkForeign();
   EXPECT_EQ(Singleton<backup_type::Types>::Instance().Create("diff")->GetBaseBackup("a b", ""), last);
 }
 

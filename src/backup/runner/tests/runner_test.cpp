@@ -26,6 +26,9 @@ struct BackupRunner : testkit::PanelTest {
   }
 
   static testkit::Output Save() { return InPanel("sbin/backuprun -m panvera --plan night backup"); }
+  static std::string Texts(const std::string& request, const std::string& xpath) {
+    return axo_xml::XmlString(Must("-o xml " + request)).GetNode(xpath).Str();
+  }
   static std::string Newest() {
     const std::string name = InPanel("ls -d etc/.panvera-backup/backups/backup_* | tail -n 1 | tr -d '\n'").text;
     return name.substr(name.rfind("backup_") + 7);
@@ -77,6 +80,15 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   InPanel("echo changed >/var/www/cid/data/site/page");
   EXPECT_THAT(InPanel(file).text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
+  // The folder around the item's own, which the pages show first; and items by a file, since there can be thousands.
+  for (const std::string& call : {str::Replace(file, "/data/site/page ", " "),
+                                 "echo -n 'user-cid--' >/srv/ids; sbin/backuprun -m panvera --behavior edit_existant "
+                                 "--backup " +
+                                     Newest() + " --data @/srv/ids --initiator cid restore"}) {
+    InPanel("echo changed >/var/www/cid/data/site/page");
+    EXPECT_THAT(InPanel(call).text, HasSubstr("<ok/>")) << call;
+    EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
+  }
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
   EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
   EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
@@ -121,6 +133,15 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   EXPECT_THAT(InPanel("cat " + listings + "user-cid*").text,
               AllOf(HasSubstr("<storages>1<"), HasSubstr("storage_put")));
   EXPECT_THAT(InPanel("cat " + listings + "user-bob*").text, HasSubstr("<storages>1,2<"));
+  // A copy that is damaged costs nothing either.
+  InPanel("echo here >/var/www/bob/data/here");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  for (const std::string storage : {"kept", "small"}) {
+    const std::string copy = "$(ls /srv/" + storage + "/backup_" + Newest() + "/bob/user-*.tgz)";
+    InPanel("rm /var/www/bob/data/here; cp " + copy + " /srv/whole; truncate -s 100 " + copy);
+    EXPECT_THAT(Restore("user-bob--").text, HasSubstr("<ok/>"));
+    EXPECT_EQ(InPanel("cat /var/www/bob/data/here; cp /srv/whole " + copy).text, "here\n") << storage;
+  }
 
   // One that doesn't answer is asked once, and each item tells that it isn't there.
   InPanel("umount /srv/small; rmdir /srv/small; touch /srv/small");
@@ -132,6 +153,29 @@ TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   const std::string last = Newest();
   EXPECT_THAT(Save().text, HasSubstr("<msg>No storage is available"));
   EXPECT_EQ(Newest(), last);
+  Must(plan + "1");
+}
+
+TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
+  InPanel("mkdir /srv/far");
+  const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/far name=far", "/doc/id");
+  const std::string plan = "backup.plan.edit sok=ok elid=night name=Nightly archiver=tgz storage=";
+  Must(plan + storage);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  const std::string old = Newest(), note = "night." + old + ".readme";
+  InPanel("mv /srv/far /srv/away; touch /srv/far");
+  Must("backups.delete sok=ok elid='" + old + " " + storage + "'");
+  EXPECT_TRUE(Soon("! pgrep -f [b]ackuprun"));
+  InPanel("rm /srv/far; mv /srv/away /srv/far");
+  EXPECT_EQ(InPanel("ls /srv/far/" + note).code, 0);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("ls /srv/far | grep " + old).text, "");
+
+  // The announcement of a backup, on the other hand, gets there.
+  const std::string now = "night." + Newest() + ".readme";
+  InPanel("mv /srv/far/" + now + " etc/.panvera-backup/notes/");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("ls /srv/far/" + now).code, 0);
   Must(plan + "1");
 }
 
@@ -159,9 +203,7 @@ TEST_F(BackupRunner, ANodeDoesItsShareByWhatItWasSent) {
               HasSubstr("user-cid"));
   EXPECT_EQ(InPanel("ls /srv/kept/backup_" + Newest() + "/cid | wc -l").text, "2\n");
 
-  InPanel("cp /srv/x-listings/* /srv/w/listings; for i in /srv/w/listings/*.lst; do echo \"<doc><archive backup='" +
-          Newest() +
-          "' storages='1' name='$(sed -n 's/.*<archive>\\(.*\\)<.*/\\1/p' $i | head -n 1)'/></doc>\" >$i.task; done");
+  InPanel("cp /srv/x-listings/* /srv/w/listings");
   Must("user.delete elid=cid");
   const std::string there = " --workdir /srv/w --settings /srv/x-settings ";
   EXPECT_THAT(InPanel(run + there + "--listings /srv/w/listings restorenode").text, HasSubstr("<ok/>"));
