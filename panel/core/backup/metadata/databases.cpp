@@ -74,8 +74,11 @@ class DBRestorer : public BaseRestorer {
     const std::string name = ParamText(elem, "name"), type = ParamText(elem, "type");
     std::string server = ParamText(elem, "server");
     if (server != "MySQL" && server != "PostgreSQL") {
-      if (HasSameOfType(name, type)) return false;
-      server = FindServer(server, type);
+      const std::string here = FindServer(server, type);
+      // One that has to move may have done so before.
+      if (here == server ? RestoreObjectExist(query.Call("db"), name + "->" + server) : HasSameOfType(name, type))
+        return false;
+      server = here;
       DropParam(elem, "server");
       AddParam(elem, "server", server);
     }
@@ -100,8 +103,10 @@ class DBRestorer : public BaseRestorer {
  private:
   /// Whether the user has such a database already, on any server. Of somebody else's the panel refuses the name.
   bool HasSameOfType(const std::string& name, const std::string& type) const {
-    const std::string key = Text(query.Call("db"), "/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/pair");
-    return !key.empty() && Text(query.Call("db.edit", {{"elid", key}}), "/doc/type") == type;
+    const Xml present = query.Call("db");
+    for (const auto& key : present.GetNodes("/doc/elem[name=" + axo_xml::EscapePropValue(name) + "]/pair"))
+      if (Text(query.Call("db.edit", {{"elid", key.Str()}}), "/doc/type") == type) return true;
+    return false;
   }
 
   /// The saved server, or the first of its type; empty when there is none.
