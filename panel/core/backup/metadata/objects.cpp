@@ -88,8 +88,12 @@ class SslCertSaver : public DetourSaver {
     if (!columns || !(columns.FindNode("letsencrypt_verifying") || columns.FindNode("letsencrypt"))) return elem;
     const XmlNode issued =
         elem.Parent().AppendChild("elem").SetProp("name", "letsencrypt.backup.set").SetProp("elid", elid);
-    const auto reply = query.Call("letsencrypt.backup.get", {{"cert_name", str::CRGetWord(elid, "%#%")}});
-    for (const auto& field : reply.GetNodes("/doc/backup/*")) AddParam(issued, field.Name(), field.Str());
+    const auto failure = Attempt([&] {
+      const std::string name = str::CRGetWord(elid, "%#%");
+      const auto reply = query.Read("letsencrypt.backup.get", {{"cert_name", name}, {"elid", name}});
+      for (const auto& field : reply.GetNodes("/doc/backup/*")) AddParam(issued, field.Name(), field.Str());
+    });
+    if (failure.GetNode("/doc/error")) issued.Unlink();  // the note of what is missing is enough
     return elem;
   }
 };
@@ -245,7 +249,7 @@ class VirusdieSettingsRestorer : public BaseRestorer {
                    backup2::BackupReport& report) override {
     const std::string su = elem.GetProp("su");
     if ((su.empty() ? ParamText(elem, "elid") : su) != query.user) return false;
-    if (su.empty() && !query.for_admin) return false;  // these are what the administrator has set for him
+    if (su.empty() && !query.for_admin) return false;      // these are what the administrator has set for him
     if (elem.GetProp("norestore") == "yes") return false;  // without a call the next one would take its "su"
     if (su.empty()) KeepGiven(elem);
     query.params["su"] = su;

@@ -144,11 +144,13 @@ class DomainDnssecSaver : public BaseSaver {
  public:
   using BaseSaver::BaseSaver;
   void SaveList(const std::string& elid, const std::string&, XmlNode node) override {
-    const Xml reply = query.Call("dnssec.backup.get", {{"elid", elid}});
-    const XmlNode list = reply.GetNode("/doc/dnssec[not(@notused='yes')]/list[elem]");
-    if (!list) return;
-    AddParam(list.AppendChild("elem").SetProp("name", "dnssec.backup.resign").SetProp("elid", elid), "domain", elid);
-    node.AppendChild(list);
+    Attempt([&] {
+      const Xml reply = query.Read("dnssec.backup.get", {{"elid", elid}});
+      const XmlNode list = reply.GetNode("/doc/dnssec[not(@notused='yes')]/list[elem]");
+      if (!list) return;
+      AddParam(list.AppendChild("elem").SetProp("name", "dnssec.backup.resign").SetProp("elid", elid), "domain", elid);
+      node.AppendChild(list);
+    });
   }
 };
 
