@@ -58,6 +58,20 @@ void FetchListing(const std::string& base, const std::string& local, const Strin
   encrypted[base + ".tgz.aes"] = ours;
 }
 
+/// The storage may not know that the backup's user was deleted: it wasn't in use then.
+void MarkDeleted(const std::string& folder, const std::string& user, const std::string& info_file) {
+  const auto deleted = str::Split<StringMap>(axo_file::ReadE(axo_file::ConcatPath(folder, backup2::DeletedNote)), "\n");
+  const auto noted = deleted.find(user);
+  if (noted == deleted.end()) return;
+  StringMap info = backup2::GetInfo(info_file);
+  // Imported ones only tell when they were stored.
+  const std::string made = info[info.contains("created") ? "created" : "finished"];
+  if (info.contains("deleted") || made > noted->second) return;
+  info["deleted"] = noted->second;
+  info.erase("created");
+  backup2::SetInfo(info_file, info);
+}
+
 }  // namespace
 
 void Get(backup2::Storage& storage, const std::string& remote, const std::string& local) {
@@ -113,6 +127,7 @@ bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, Stri
     backup2::MakeBeside(local + ending, [&](const std::string& fresh) {
       storage.Get(name, fresh);
       if (axo_file::Info(fresh).Size() > MostInfo) throw std::runtime_error("'" + name + "' is too large");
+      MarkDeleted(folder, str::CGetWord(name, '/'), fresh);
       FetchListing(base, local, backup2::GetInfo(fresh), storage, encrypted);
     });
     return true;

@@ -10,6 +10,10 @@ namespace backup2 {
 
 class BackupToken;
 
+/// In the panel's local folder: users who were deleted, each with the time. A rescan takes their older backups from the
+/// next ones with their names.
+constexpr char DeletedNote[] = ".deleted";
+
 // Side files.
 
 /// Where the side file, or the listing, of a user's backup lies below a local folder; where it would lie when it isn't

@@ -17,19 +17,32 @@ namespace {
 
 const std::string AdminData = "var/backup/panvera";
 
+/// A storage that isn't in use doesn't learn of it. When it is again, this tells whose its backups aren't any more.
+void NoteDeleted(const std::string& user, const std::string& now) {
+  if (!axo_file::Exists(AdminData)) return;
+  const std::string note = axo_file::ConcatPath(AdminData, DeletedNote);
+  auto users = str::Split<StringMap>(axo_file::ReadE(note), "\n");
+  users[user] = now;
+  const axo_file::Attrs closed(0600);
+  new axo_job::CreateFile(note, str::Join(users, "\n"), &closed);
+}
+
 /// His own backups stay in their storage, marked; those that he has made by hand go.
 void LeaveBackups(const std::string& user) {
+  const std::string now = axo_date::DateTime().AsDateTime();
+  const BackupToken token(axo_cf::GetParam("BackupToken"));
+  NoteDeleted(user, now);
   StringVector files;
   GetInfoFiles(files, AdminData, true, user, "");
   for (const auto& path : files) {
     StringMap info = GetInfo(path);
-    if (info["type"] == "custom") {
+    if (info["type"] == "custom" && token) {
       StartCopy("--delete", path);
     } else if (!info.contains("deleted")) {
-      info["deleted"] = axo_date::DateTime().AsDateTime();
+      info["deleted"] = now;
       info.erase("created");
       ChangeInfo(path, info);
-      if (BackupToken(axo_cf::GetParam("BackupToken")).Type() != "node") StartCopy("--update", path);
+      if (token && token.Type() != "node") StartCopy("--update", path);
     }
   }
 }

@@ -253,6 +253,8 @@ mv $local new; mkdir -p empty/ann $local; $copy --server --rescan; echo $?; rm -
 echo -- too large; storage store; rm -r $local/ann; mv store/ann/$day/$day.ann.info large; truncate -s 2M store/ann/$day/$day.ann.info
 $copy --server --rescan; echo $?; ls $local/ann/$day; mv -f large store/ann/$day/$day.ann.info
 echo -- another password; storage store; rm -r $local/ann; $copy --server --rescan; ls $local/ann/$day; cut -d= -f1 $local/.encrypted_indexes
+echo -- deleted while another storage was in use; rm -r $local/{ann,bob}; printf 'bob=2026-02-01 00:00:00' >$local/.deleted
+$copy --server --rescan; grep -hE 'created|deleted' $local/{ann,bob}/$day/*.info
 )sh"),
             R"(2026-01-10.ann.info
 2026-01-10.ann.tgz.aes
@@ -274,6 +276,9 @@ Only in var/backup/panvera: undo
 2026-01-10.ann.info
 2026-01-10.ann.tgz.aes
 ann/2026-01-10/2026-01-10.ann.tgz.aes
+-- deleted while another storage was in use
+created=2026-01-01 01:00:00
+deleted=2026-02-01 00:00:00
 )");
 }
 
