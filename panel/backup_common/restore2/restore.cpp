@@ -45,12 +45,13 @@ class Way {
       : job_(job),
         undo_(axo_file::ConcatPath(local_dir, "undo", "root")),
         date_(date),
+        info_file_(backup2::GetInfoFile(local_dir, job.user, date)),
         backup_(local_dir, job.user, date) {}
 
   void All() {
     if (job_.user != "root") {
       FetchSystem([](std::string_view) { return true; });
-      if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata({}); });
+      if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
     FindPlace();
     // PHP's settings name this home and this server's programs: the panel has just written them.
@@ -94,6 +95,13 @@ class Way {
     Unpacker tar("root", backup_.folder(), Unpacker::Foreign, backup_.Size());
     backup_.PassSystem([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }, tar.in());
     if (const std::string failed = tar.Finish(); !failed.empty()) throw std::runtime_error("No room for " + failed);
+  }
+
+  /// One who comes back under his own name gets his old backups too: the panel is told when he was deleted.
+  StringMap Deleted() const {
+    const std::string deleted = backup2::GetInfo(info_file_)["deleted"];
+    if (deleted.empty() || date_ == "custom" || job_.name != job_.user) return {};
+    return {{"deleted", deleted}};
   }
 
   /// All of it, or the object that `more` names.
@@ -209,7 +217,7 @@ class Way {
   }
 
   const Job& job_;
-  const std::string undo_, date_;
+  const std::string undo_, date_, info_file_;
   StoredBackup backup_;
   std::string place_;  // the folder above the home, or "/"
 };

@@ -23,7 +23,8 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       type(ses.Param("type")),
       name(ses.Param("name")),
       reseller_owner(ses.Param("reseller_owner")),
-      report_owner(ses.Param("report_owner")) {
+      report_owner(ses.Param("report_owner")),
+      deleted(ses.Param("deleted")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;
   ses.GetParams(params);

@@ -17,7 +17,8 @@ struct BackupContext {
   std::string name;
   std::string reseller_owner;
   std::string report_owner;
-  StringMap cparams;  // all "cparam_NAME", by NAME
+  std::string deleted;  // when he was deleted, if he comes back: see DeletedToCreatedInfo
+  StringMap cparams;    // all "cparam_NAME", by NAME
 };
 
 /// "backup2.NAME" with the "command" dump or restore, for root and the panel itself.

@@ -34,12 +34,13 @@ rm home/data/www/gone; mv home/data/www/{moved,new}; echo EDITED >home/data/www/
 extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
 save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data
 ls store/nobody/2026-01-04 | wc -l; mkdir home/.dumpfiles; touch -d 2020-01-01 home/.dumpfiles/restoreOLD
-echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*)sh"),
+echo new >home/data/php-bin/php.ini; look home >monday; rm -r home/data/[^p]*
+printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.nobody.info)sh"),
             "5\n");
   const auto requests =
       Restore("--user nobody --date 2026-01-05", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
   EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
-  EXPECT_THAT(requests[1], HasSubstr("backup2.metadata"));
+  EXPECT_THAT(requests[1], testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026")));
   EXPECT_THAT(requests[3], HasSubstr("elid=mysql%2Eshop"));
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 }

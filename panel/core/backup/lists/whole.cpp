@@ -30,11 +30,10 @@ Chosen Choose(const Session& ses, const std::string& elid) {
   return backup;
 }
 
-/// Under his own name. One who was deleted gets his old backups back too.
+/// Under his own name. One who was deleted gets his old backups back too, as soon as he is there.
 void RestoreUser(const Session& ses, const Chosen& backup, const std::string& password = {}) {
   const StringVector more = backup.user == "root" ? StringVector{"--save-old"} : StringVector{};
   StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password, more});
-  DeletedToCreatedInfo(backup.user, backup2::GetInfo(backup.InfoFile())["deleted"]);
 }
 
 class ActionRestoreUsers : public tvo_api::GroupAction {

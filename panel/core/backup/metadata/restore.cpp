@@ -1,4 +1,5 @@
 #include <backup_common/kit/convert.h>
+#include <core/backup/lists/stored.h>
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
@@ -107,6 +108,7 @@ void Restore(const backup2::BackupContext& context) {
   const bool present = Has(Query().Call("user"), context.user);
   const bool rests = !present && document.GetNode(UserRecord + std::string("[@active='off']"));
   if (!present && !MakeUser(document, context.user, report)) return;
+  if (!context.deleted.empty()) tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
 
   Query query(context.user);

@@ -136,6 +136,7 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_TRUE(AllRestored());
   Must("backup2.superlist.users.restore2 plid=2026-01-04 elid=2026-01-05/cid");
   EXPECT_TRUE(Soon("cat /var/www/cid/data/page", "old"));
+  EXPECT_TRUE(Soon("! grep deleted var/backup/panvera/cid/*/*.info"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
 }
 
