@@ -87,7 +87,9 @@ void SetS3(const tvo_api::Session& ses, bool amazon, BackupToken& token) {
       amazon ? "" : ses.Param("bucket_addressing_model"), amazon ? "" : ses.Param("url_s3"));
   if (bucket == "*") {
     std::string refusal = axo_rpc::S3(text).CreateBucket();
-    if (const std::string code = str::GetWord(refusal, ':'); !code.empty())
+    const std::string code = str::GetWord(refusal, ':');
+    // It may be there already, for a key that lists and makes none. The test of the storage tells.
+    if (!code.empty() && code != "BucketAlreadyOwnedByYou" && code != "AccessDenied")
       throw axo_err::Error("amazon", code, refusal);
   }
   token.SetParam("token", text);

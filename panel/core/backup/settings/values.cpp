@@ -1,4 +1,5 @@
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axostr.h>
@@ -56,6 +57,17 @@ std::string NextBucket(const StringVector& buckets) {
   return str::Format("%s%03ld", prefix.c_str(), last + 1);
 }
 
+/// Many keys may only use the one bucket that they were made for: it stays, or its name is typed.
+void OfferStoredBucket(Session& ses) {
+  const BackupToken token = Choice(ses).token;
+  std::string rest = IsS3Type(token.Type()) ? token.GetParam("token") : "";
+  for (int before = 0; before < 2; ++before) str::GetWord(rest, ':');  // the key's two parts
+  const std::string stored = str::GetWord(rest, ':');
+  ses.NewSelect("bucket_amazon");
+  ses.AddChildNode("msg", "*");
+  if (!stored.empty()) ses.AddChildNode("val", stored);
+}
+
 void ListBuckets(Session& ses) {
   const bool s3 = ses.Param("storage_type") == "stype_s3";
   const std::string id = ses.Param("id_amazon"), secret = ses.Param("secret_amazon");
@@ -72,7 +84,8 @@ void ListBuckets(Session& ses) {
   }
   if (!refusal.empty()) {
     str::GetWord(refusal, ':');
-    return AddWarning(ses, "wbucket", GetWarning(ses, "wbucket_list", str::Trim(refusal)));
+    AddWarning(ses, "wbucket", GetWarning(ses, "wbucket_list", str::Trim(refusal)));
+    return OfferStoredBucket(ses);
   }
   std::string wanted = ses.Param("bucket_name");
   ses.NewSelect("bucket_amazon");
