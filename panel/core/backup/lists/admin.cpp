@@ -70,10 +70,12 @@ class ActionUsers : public tvo_api::ListAction {
     backup2::GetInfoFiles(info_files, AdminData, false, "", date);
     StringSet present;
     for (const std::string& info_file : info_files) {
+      const StringMap info = backup2::GetInfo(info_file);
+      if (IsDar(info)) continue;
       const bool readable = decryptor.TryDecrypt(info_file);
       if (!IsShown(info_file)) continue;
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
-      AddUserElem(ses, backup2::GetInfo(info_file), user, hash, false);
+      AddUserElem(ses, info, user, hash, false);
       if (!readable) ses.AddChildNode("enc_index", "on");
       AddKey(ses, user, user);
       present.insert(user);
