@@ -1,5 +1,6 @@
 // Forms that bring backups from elsewhere. Programs of the front server take the archives, keep each as its user's
 // "custom" backup, and send the form on to us; we restore that.
+#include <backup_common/kit/report.h>
 #include <core/backup/pieces.h>
 #include <core/backup/settings/path_tree.h>
 #include <core/backup/state.h>
@@ -29,6 +30,26 @@ const std::string Tree = "local_tree", OldArchive = "panvera4_arc";
 void ImportCustom(const Session& ses, std::string user) {
   if (!IsCustomer(ses, user)) CheckNewName("restore_user", user);  // an archive can call its owner "root"
   StartRestore(ses, {user, user, {"--date", "custom"}, {}, {}, "import"});
+}
+
+/// One who is being restored already is in the report: the others needn't wait for him.
+void ImportAll(const Session& ses, std::string users) {
+  StringVector busy;
+  bool started = false;
+  while (!users.empty()) {
+    const std::string user = str::GetWord(users, ',');
+    if (IsRestoring(user)) {
+      busy.push_back(user);
+      continue;
+    }
+    ImportCustom(ses, user);
+    started = true;
+  }
+  for (const std::string& user : busy) {
+    const axo_err::Exists running("restore", user);
+    if (!started) throw running;
+    backup2::BackupReport(user, ses.auth.name()).SaveMetadataReport(running.xml(), user, "user");
+  }
 }
 
 /// Goes on in the wizard that moves users in from servers and archives of that kind.
@@ -128,7 +149,7 @@ class ActionAdminImport : public tvo_api::FormAction {
     const std::string type = ses.Param("type");
     if (type == OldArchive) return HandOver(ses, type, {{"path", ses.Param("panvera4_arc_path")}});
     if (type == "panvera4_remote" || type == "panvera5_remote") return HandOver(ses, type, RemoteServer(ses));
-    for (std::string users = ses.Param("restore_user"); !users.empty();) ImportCustom(ses, str::GetWord(users, ','));
+    ImportAll(ses, ses.Param("restore_user"));
     ses.Ok(Session::OkList, backup2::HasBackup() ? "func=backup2.superlist" : "func=user");
   }
 
