@@ -62,7 +62,7 @@
         </xsl:attribute>
         <xsl:attribute name="role"><xsl:choose><xsl:when test="@status = 1">alert</xsl:when><xsl:otherwise>status</xsl:otherwise></xsl:choose></xsl:attribute>
         <xsl:choose>
-          <xsl:when test="@infotype = 'func'"><a href="?func={@info}"><xsl:value-of select="@text"/></a></xsl:when>
+          <xsl:when test="@infotype = 'func' or @infotype = 'formfunc'"><a href="?func={@info}"><xsl:value-of select="@text"/></a></xsl:when>
           <xsl:otherwise><xsl:value-of select="@text"/></xsl:otherwise>
         </xsl:choose>
         <xsl:if test="@dismiss = 'yes' or @status = 2 and @id != 'recordlimit'">

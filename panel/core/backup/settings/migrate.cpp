@@ -149,6 +149,7 @@ class EventShowYandexBanner : public tvo_api::GlobalEvent {
       return;
     ses.NewBanner(Banner, tvo_api::Session::Banner::Error)
         .SetLink("backup2.settings&enabled=on", tvo_api::Session::Banner::FormFunc);
+    ses.xml.GetLastNode("/doc/banner").SetProp("dismiss", "yes");
   }
 };
 
