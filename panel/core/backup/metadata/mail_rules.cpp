@@ -66,11 +66,11 @@ class EmailSorterRestorer : public BaseRestorer {
     }
   }
 
-  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool,
+  bool RestoreElem(const std::string&, const std::string& plid, XmlNode elem, bool,
                    backup2::BackupReport& report) override {
     DropParam(elem, "pos");
     AddParam(elem, "pos", "pos_last");
-    return BaseRestorer::RestoreElem(elid, plid, elem, false, report);
+    return BaseRestorer::RestoreElem(ParamText(elem, "name"), plid, elem, false, report);
   }
 };
 
