@@ -95,17 +95,16 @@ axo_xml::XmlNode AddUserElem(tvo_api::Session& ses, const StringMap& info, const
   const auto row = ses.NewElem();
   const auto cell = ses.AddChildNode("name", name);
   if (value("type") == "full") cell.SetProp("color", "blue");
-  if (IsRestoring(name)) {
-    ses.AddChildNode("restore", "on");
-    ses.AddChildNode("disabled_download", "on");
-  }
+  const bool restoring = IsRestoring(name), other_password = NeedsPassword(info, hash);
+  if (restoring) ses.AddChildNode("restore", "on");
+  if (restoring || other_password) ses.AddChildNode("disabled_download", "on");
   if (info.contains("deleted"))
     ses.AddChildNode("deleted", value("deleted"));
   else
     ses.AddChildNode("restoreas_enabled", "off");
   ses.AddChildNode("size", value("size")).SetProp("orig", value("size"));  // for the statistics
   for (const std::string key : {"finished", "duration"}) ses.AddChildNode(key, value(key));
-  if (NeedsPassword(info, hash)) {
+  if (other_password) {
     ses.AddChildNode("need_passwd", "");
     if (foreign) ses.AddChildNode("foreign_and_chpasswd", "on");
   }
