@@ -21,7 +21,7 @@ constexpr char FolderIcon[] = "p-file-0";
 constexpr char SortKey[] = "type";  // of a row, until all are in their order
 
 std::string FieldPath(const std::string& name) {
-  return "/doc/metadata/form/field[@name=" + EscapePropValue(name) + "]";
+  return "/doc/metadata/form//field[@name=" + EscapePropValue(name) + "]";
 }
 
 XmlNode FirstElement(const XmlNode& parent) {
@@ -69,11 +69,11 @@ PathTree PathTree::Build(const std::string& name) {
 }
 
 void PathTree::BuildHides() {
-  for (const auto& rule : ses_.xml.GetNodes("/doc/metadata/form/field/select[@name='type']/if[@hide='local_tree']")) {
+  for (const auto& rule : ses_.xml.GetNodes("/doc/metadata/form//field/select[@name='type']/if[@hide='local_tree']")) {
     for (const auto& name : names_) rule.AddNextSibling(rule.Clone()).SetProp("hide", name);
     rule.Unlink();
   }
-  const auto selector = ses_.xml.GetNode("/doc/metadata/form/field/select[@name=" + EscapePropValue(selector_) + "]");
+  const auto selector = ses_.xml.GetNode("/doc/metadata/form//field/select[@name=" + EscapePropValue(selector_) + "]");
   if (!selector) return;
   for (const auto& shown : names_)
     for (const auto& other : names_)
