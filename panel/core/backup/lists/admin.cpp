@@ -65,14 +65,15 @@ class ActionUsers : public tvo_api::ListAction {
     ses.NewNode("plid", date);
     const backup2::BackupToken token = PanelToken();
     const std::string hash = token.Hash();
-    backup2::IndexDecryptor decryptor(backup2::GetLocalDir(ses.auth), token);
+    const backup2::IndexDecryptor decryptor(backup2::GetLocalDir(ses.auth), token);
     StringVector info_files;
     backup2::GetInfoFiles(info_files, AdminData, false, "", date);
     StringSet present;
     for (const std::string& info_file : info_files) {
       const StringMap info = backup2::GetInfo(info_file);
       if (IsDar(info)) continue;
-      const bool readable = decryptor.TryDecrypt(info_file);
+      // With the present password it opens when somebody looks into it.
+      const bool readable = !NeedsPassword(info, hash) || !decryptor.IsEncrypted(info_file);
       if (!IsShown(info_file)) continue;
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
       AddUserElem(ses, info, user, hash, false);

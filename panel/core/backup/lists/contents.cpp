@@ -46,16 +46,20 @@ IndexDecryptor::IndexDecryptor(const std::string& local_dir, const BackupToken& 
   failed_ = str::Split<StringMap>(lock.DoLock(list_file_, false).Read(), "\n");
 }
 
-bool IndexDecryptor::TryDecrypt(const std::string& info_file) {
-  if (failed_.empty()) return true;
+std::string IndexDecryptor::KeyOf(const std::string& info_file) const {
   // Some paths come with two slashes behind the local folder.
-  const std::string path = axo_file::GoodPath(info_file);
-  const std::string listing = path.substr(0, path.rfind(".info")) + ".tgz", encrypted = listing + ".aes";
-  const std::string key = str::StartsWith(encrypted, local_dir_ + "/") ? encrypted.substr(local_dir_.size() + 1) : "";
-  const auto known = failed_.find(key);
-  if (known == failed_.end()) return true;
+  const std::string path = axo_file::GoodPath(info_file), folder = local_dir_ + "/";
+  if (!str::StartsWith(path, folder)) return {};
+  return path.substr(folder.size(), path.rfind(".info") - folder.size()) + ".tgz.aes";
+}
+
+bool IndexDecryptor::TryDecrypt(const std::string& info_file) {
+  const std::string key = KeyOf(info_file);
+  if (!failed_.contains(key)) return true;
+  const std::string encrypted = axo_file::ConcatPath(local_dir_, key);
+  const std::string listing = encrypted.substr(0, encrypted.rfind(".aes"));
   const std::string hash = token_.Hash();
-  if (known->second == hash) return false;
+  if (failed_[key] == hash) return false;
   bool open = false;
   try {
     MakeBeside(listing, [&](const std::string& fresh) {

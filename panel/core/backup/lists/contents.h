@@ -18,8 +18,12 @@ class IndexDecryptor {
 
   /// Whether the listing of that side file's backup can be read now, as far as encryption goes.
   bool TryDecrypt(const std::string& info_file);
+  /// Whether it waits for that. Tells without trying, which takes a moment for each.
+  bool IsEncrypted(const std::string& info_file) const { return failed_.contains(KeyOf(info_file)); }
 
  private:
+  std::string KeyOf(const std::string& info_file) const;
+
   const std::string local_dir_, list_file_;
   const BackupToken token_;
   StringMap failed_;  // encrypted listings, with the hash of the password that didn't open them

@@ -169,7 +169,7 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
   Must(Settings + "arch_password=first");
   EXPECT_EQ(Rows("backup2.list.type su=ann elid=2026-01-11"), "id=.system name=.system \nid=data name=data \n");
   EXPECT_THAT(Rows(users + " elid=2026-01-11"), Not(HasSubstr("enc_index")));
-  EXPECT_EQ(Sh("find var/backup/panvera -name '*.aes' -o -name .encrypted_indexes"), "");
+  EXPECT_EQ(Sh("find var/backup/panvera/ann -name '*.aes'"), "");
 
   Must(Settings + "arch_password=second");
   Sh("sed -i s/^key_hash=.*/key_hash=x/ var/backup/panvera/bob/2026-01-11/*.info");
