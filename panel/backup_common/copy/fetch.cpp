@@ -110,9 +110,11 @@ void CommandUpdate(const std::string& info_file) {
   const std::string folder = axo_file::SplitPath(backup2::GetLastSliceLocalPath(info_file)).first;
   const std::string remote = axo_file::ConcatPath(folder, axo_file::Name(info_file));
   const auto storage = GetStorageByEnv();
-  Retry("Cant update", remote, [&] {
+  const auto put = [&] {
     if (!storage->Put(remote, info_file)) throw std::runtime_error("The storage has no room for '" + remote + "'");
-  });
+  };
+  // Others wait behind this one: nothing comes of a file that has gone.
+  Retry("Cant update", remote, put, [&] { return !axo_file::Exists(info_file); });
 }
 
 bool DownloadInfoFile(const std::string& folder, backup2::Storage& storage, StringMap& encrypted,
