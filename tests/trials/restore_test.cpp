@@ -130,6 +130,7 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   };
   const StringSet before = objects();
   Must("user.delete elid=amy");
+  ASSERT_TRUE(Soon("! ls var/run/backup2 | grep backup2_copy")) << "the storage learns of it first";
   Sh("rm -r var/backup");
   Must(settings);
   ASSERT_TRUE(Soon("cat var/backup/panvera/amy/2026-01-05/*.info"));
