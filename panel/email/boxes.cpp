@@ -246,6 +246,7 @@ void ActionBoxes::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("forward", str::Join(email::GetForwards(box), " "));
   if (ses.Checked("backup2") || (ses.auth.level() >= axo_access::Admin && ses.Checked("needhash")))
     ses.NewNode("passwd", box->Passwd);
+  if (ses.auth.level() >= axo_access::Admin && ses.Checked("needhash")) ses.NewNode("path", box->Path);
 }
 
 void ActionBoxes::New(Session& ses) const {

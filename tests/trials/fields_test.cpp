@@ -136,6 +136,8 @@ StringMap Samples = {
     {"slaveserver.edit url", "https://127.0.0.1:1500/panvera"},
     {"slaveserver.edit username", "root"},
     {"user.add.user name", "wizard"},
+    {"userimport.panvera4_arc path", "backup.tgz"},
+    {"userimport.panvera4_remote url", "https://127.0.0.1:1500/panvera"},
     {"userimport.panvera5_remote url", "https://127.0.0.1:1500/panvera"},
     {"sslcert.csr.approve save_req", "on"},
     {"webdomain.diraccess.edit path", "/private"},
@@ -187,9 +189,11 @@ const StringSet Hopeless = {
     "backup2.settings",               // most of its storages lie elsewhere, and are tried before they are taken
     "db.upload",                      // a dump comes as a file; "db.localupload" has the same field
     "passdomain",                     // the domain would go to somebody else
-    "userimport.panvera5_remote",     // takes another server
-    "totp",                           // a code works once, and after five others none is taken for five minutes
-    "virusdie.settings",              // needs the vendor's keys
+    "userimport.panvera4_arc",        // takes an archive
+    "userimport.panvera4_remote",     // takes another server
+    "userimport.panvera5_remote",
+    "totp",               // a code works once, and after five others none is taken for five minutes
+    "virusdie.settings",  // needs the vendor's keys
 };
 
 /// Fields that nothing shows in this set-up.
@@ -245,6 +249,10 @@ const StringSet Judged = {
     "numarel url",
     "numarel login",
     "numarel password",
+    "userimport.panvera4_arc path",  // the file's content counts too
+    "userimport.panvera4_remote passwd",
+    "userimport.panvera4_remote remote_user",
+    "userimport.panvera4_remote url",
     "userimport.panvera5_remote passwd",
     "userimport.panvera5_remote remote_user",
     "userimport.panvera5_remote url",

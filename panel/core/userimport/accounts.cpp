@@ -1,5 +1,4 @@
 // FTP accounts, jobs, and the names of database users.
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/stdconfig.h>
@@ -154,6 +153,17 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
 
 // ---- Databases
 
+void ImportCommonTools::TellLongNames(const std::string& database, const axo_xml::Xml& users, long room) {
+  AXO_DEBUG(logger, "Max length dbuser = %i", static_cast<int>(room));
+  if (room <= 0) return;
+  StringSet too_long;
+  for (const auto& user : users.GetNodes("/doc/elem/name"))
+    if (user.Str().size() > static_cast<size_t>(room)) too_long.insert(user.Str());
+  if (too_long.empty()) return;
+  axo_err::Error error("userimport", "db_username_overmaxlen", database);
+  PushError(error.add_param("users", str::Join(too_long, ", ")).add_param("maxlen", room));
+}
+
 void ImportAxo5Remote::PrepareDB5(Session& ses) {
   if (!ses.Checked("import_databases")) return;
   std::map<std::string, unsigned long> longest;
@@ -167,14 +177,7 @@ void ImportAxo5Remote::PrepareDB5(Session& ses) {
     const auto known = longest.find(server);
     if (known == longest.end()) continue;
     const long room = static_cast<long>(known->second) - (prefix ? static_cast<long>(user_.size()) + 1 : 0);
-    AXO_DEBUG(logger, "Max length dbuser = %i", static_cast<int>(room));
-    if (room <= 0) continue;
-    StringSet too_long;
-    for (const auto& user : users.GetNodes("/doc/elem/name"))
-      if (user.Str().size() > static_cast<size_t>(room)) too_long.insert(user.Str());
-    if (too_long.empty()) continue;
-    axo_err::Error error("userimport", "db_username_overmaxlen", name);
-    PushError(error.add_param("users", str::Join(too_long, ", ")).add_param("maxlen", room));
+    TellLongNames(name, users, room);
   }
 }
 

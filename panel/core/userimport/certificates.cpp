@@ -1,5 +1,4 @@
 // Certificates and signing requests.
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -48,7 +47,7 @@ void ImportAxo4Tools::PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet&
 
 StringSet ImportCommonTools::OwnCertificates() const {
   StringSet names;
-  const auto answer = axo_client::Local("panvera", "userimport").Query("func=sslcert&filter=off");
+  const auto answer = Panel().Query("func=sslcert&filter=off");
   for (const auto& cert : answer.elems())
     if (cert.Text("owner") == user_) names.insert(cert.Text("name"));
   return names;

@@ -1,5 +1,4 @@
 // Zones, and then their records: those that this panel has put into the new zones are known only once these are made.
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -17,10 +16,6 @@ using axo_xml::XmlNode;
 namespace {
 
 constexpr unsigned long Patience = 45;  // seconds for another panel
-
-axo_client::Local Panel() {
-  return {"panvera", "userimport"};
-}
 
 std::string WithoutDot(std::string name) {
   if (name.ends_with('.')) name.pop_back();
@@ -240,8 +235,7 @@ std::string Replaced(const std::string& type, const XmlNode& record) {
 
 }  // namespace
 
-void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, const StringSet& source_addresses) {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records, const SourceAddresses& addresses_of) {
   std::map<std::string, StringSet> keys;
   GetLocalDNSKeyMap(keys);
   std::map<std::string, Zone> zones;
@@ -259,6 +253,7 @@ void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, 
       continue;
     }
     const Zone& zone = zones.try_emplace(domain, domain).first->second;
+    const StringSet& source_addresses = addresses_of(domain);
 
     // An address of the other server means this one now.
     const bool ip4 = type == "a";
@@ -298,6 +293,81 @@ void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, 
     params["rtype"] = type;
     Call(ses, nullptr, "domain.record.edit", params, "domainrecord_create", name + " " + type + " " + name);
   }
+}
+
+void ImportAxo5Remote::ImportDNSRecords5(Session& ses, axo_xml::XPath& records, const StringSet& source_addresses) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  PlanRecords(ses, records, [&](const std::string&) -> const StringSet& { return source_addresses; });
+}
+
+namespace {
+
+/// For each type of record: how this version's form calls what the previous one has in `addr`, and which of the other
+/// fields there are.
+struct OldRecord {
+  const char* target;
+  StringMap fields = {};  // by their old names
+};
+const std::map<std::string, OldRecord> OldRecords = {
+    {"a", {"ip"}},
+    {"aaaa", {"ip"}},
+    {"ns", {"domain"}},
+    {"ptr", {"domain"}},
+    {"dname", {"domain"}},
+    {"cname", {"domain"}},
+    {"mx", {"domain", {{"prio", "priority"}}}},
+    {"srv", {"srvdomain", {{"prio", "priority"}, {"wght", "weight"}, {"port", "port"}}}},
+    {"txt", {"value"}},
+};
+
+/// Appends the record as this version writes it.
+void Translate(const XmlNode& record, const XmlNode& zone) {
+  const std::string type = str::Lower(record.Text("sdtype")), domain = zone.Text("name");
+  std::string name = record.Text("name");
+  const auto known = OldRecords.find(type);
+  if (type.empty() || name.empty() || known == OldRecords.end()) {
+    if (type.empty())
+      AXO_LOG(logger, WARNING, "empty record type, domain '%s'", domain.c_str());
+    else if (name.empty())
+      AXO_LOG(logger, WARNING, "empty record name, domain '%s'", domain.c_str());
+    else
+      AXO_LOG(logger, WARNING, "unknown record type '%s', skipping", type.c_str());
+    return;
+  }
+  if (name == "@")
+    name = domain + ".";
+  else if (!name.ends_with('.'))
+    name += "." + domain + ".";
+  const auto translated = zone.AppendChild("record");
+  translated.AppendChild("name", name).SetNotEmptyProp("orig", InAscii(name));
+  translated.AppendChild("rtype", type);
+  translated.AppendChild(known->second.target, record.Text("addr"));
+  for (const auto& [old_name, field] : known->second.fields) translated.AppendChild(field, record.Text(old_name));
+}
+
+}  // namespace
+
+void ImportAxo4Tools::ImportDNSRecords(Session& ses, axo_xml::XPath& records, const std::string& source_addresses) {
+  AXO_DEBUG(logger, "domain_ips %s", source_addresses.c_str());
+  // An archive tells an address for each domain, a server its own.
+  std::map<std::string, StringSet> addresses;
+  for (std::string word : str::Split<StringVector>(source_addresses, " ")) {
+    const std::string domain = import_type() == "panvera4_arc" ? str::GetWord(word, '=') : "";
+    if (!word.empty()) addresses[domain].insert(word);
+  }
+  const axo_xml::Xml translated;
+  XmlNode source, zone;
+  for (const auto& record : records) {
+    if (!source || !(source == record.Parent())) {
+      source = record.Parent();
+      zone = translated.GetRoot().AppendChild("elem");
+      zone.AppendChild("name", source.Text("name"));
+    }
+    Translate(record, zone);
+  }
+  PlanRecords(ses, translated.GetNodes("/doc/elem/record"), [&](const std::string& domain) -> const StringSet& {
+    return addresses[import_type() == "panvera4_arc" ? domain : ""];
+  });
 }
 
 }  // namespace tvopriv_action_userimport

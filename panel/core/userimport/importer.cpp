@@ -1,6 +1,5 @@
 #include "importer.h"
 
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -11,6 +10,8 @@
 
 #include <algorithm>
 
+#include "archive4.h"
+#include "remote4.h"
 #include "remote5.h"
 
 namespace tvopriv_action_userimport {
@@ -21,11 +22,11 @@ namespace {
 
 constexpr int Reader = 29;  // an administrator
 
+}  // namespace
+
 axo_client::Local Panel() {
   return {"panvera", "userimport"};
 }
-
-}  // namespace
 
 std::string GetError(const axo_err::Error& error, const std::string& lang, const std::string&) {
   const auto told = error.xml().GetNode("/doc/error/msg");
@@ -154,6 +155,12 @@ void ImportCommonTools::Rest(Session& ses, const axo_xml::XmlNode& source, const
   if (source.Text("active") == "off") Call(ses, nullptr, list + ".suspend", key, "object_suspend", key.at("elid"));
 }
 
+bool ImportCommonTools::Knows(const std::string& func) {
+  if (tvo_api::HasAction(func)) return true;
+  PushError(axo_err::Error("userimport", "no_function", func));
+  return false;
+}
+
 bool ImportCommonTools::MayMake(Session& ses, const Known& known) {
   if (known.owner.empty()) return true;
   if (known.owner != user_) {
@@ -216,6 +223,8 @@ axo_xml::Xml ImportRemoteTools::TryRemoteQuery(const std::string& auth_id, const
 
 std::unique_ptr<AbstractImporter> MakeImporter(const std::string& type, const Session& ses) {
   if (type == "panvera5_remote") return std::make_unique<ImportAxo5Remote>(ses);
+  if (type == "panvera4_remote") return std::make_unique<ImportAxo4Remote>(ses);
+  if (type == "panvera4_arc") return std::make_unique<ImportAxo4Arc>();
   throw axo_err::Value("itype", type);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axotypes.h>
@@ -19,6 +20,9 @@ namespace tvopriv_action_userimport {
 using tvo_api::Session;
 
 extern axo_log::Module logger;
+
+/// This panel, called as its administrator.
+axo_client::Local Panel();
 
 /// How an object kind fared.
 struct ImportStat {
@@ -167,6 +171,16 @@ class ImportCommonTools : public AbstractImporter {
                const std::function<StringMap(const axo_xml::XmlNode&)>& params_of);
   /// Names of the current user's that are here.
   StringSet OwnCertificates() const;
+  bool HasBox(const std::string& domain_id, const std::string& name, const std::string& domain) const;
+  /// Tells of a database's users whose names are longer than there is room.
+  void TellLongNames(const std::string& database, const axo_xml::Xml& users, long room);
+  /// Whether this server has the function that keeps such objects. Tells of software that isn't there.
+  bool Knows(const std::string& func);
+
+  /// The other server's addresses, for a domain.
+  using SourceAddresses = std::function<const StringSet&(const std::string& domain)>;
+  /// Plans the records for zones that are here by now.
+  void PlanRecords(Session& ses, const axo_xml::XPath& records, const SourceAddresses& addresses_of);
 
   bool skip_ = false;
   bool replace_ = false;
@@ -198,15 +212,20 @@ class SlaveNSManager {
 void GetUNameLenMap(Session& ses, std::map<std::string, unsigned long>& table, const std::string& import_type);
 
 /// The converters for sources with the previous version.
-class ImportAxo4Tools : public ImportCommonTools {
+class ImportAxo4Tools : public virtual ImportCommonTools {
  public:
-  using ImportCommonTools::ImportCommonTools;
-
   void PrepareDNS(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers);
+  /// Once the zones are made. The addresses stand between blanks, an archive's as "domain=address".
+  void ImportDNSRecords(Session& ses, axo_xml::XPath& records, const std::string& source_addresses);
   void PrepareWWW(Session& ses, axo_xml::XPath& sites, const StringSet& skip, const StringSet& certs);
   void PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_pages, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet& known);
+  /// Tells to whom the mail domains belong that were here before.
+  void PrepareEmailDom(Session& ses, axo_xml::XPath& domains, StringMap& known);
+  /// Groups are boxes that only forward. Adds where each new box's mail lies at the source, and all such places.
+  void PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, StringMap& homes, StringVector& files,
+                       const StringMap& domains);
   void PrepareFtp(Session& ses, axo_xml::XPath& accounts);
   void PrepareCron(Session& ses, axo_xml::XPath& jobs);
 
@@ -215,6 +234,11 @@ class ImportAxo4Tools : public ImportCommonTools {
   static bool SetPhpMode(StringMap& params, const axo_xml::XmlNode& site, const StringSet& modes,
                          const std::string& site_name);
   static void SetLogParams(StringMap& params, const axo_xml::XmlNode& site, const StringSet& analyzers);
+  /// Appends a mail group to the boxes.
+  struct Group {
+    std::string address, name, domain, members;
+  };
+  static void AddGroup(const axo_xml::XmlNode& boxes, const char* element, const Group& group);
 };
 
 /// What importers from another server add: its panel.

@@ -6,6 +6,7 @@
 
 namespace tvopriv_action_userimport {
 
+using axo_xml::XmlNode;
 using str::url::Encode;
 
 namespace {
@@ -17,6 +18,147 @@ bool Covers(const axo_xml::Xml& cert, const std::string& host) {
 }
 
 }  // namespace
+
+bool ImportCommonTools::HasBox(const std::string& domain_id, const std::string& name, const std::string& domain) const {
+  const StringMap& boxes = GetLocalList("email&elid=" + Encode(domain_id), "name", "active");
+  return boxes.contains(name + "@" + domain) || boxes.contains(name + "@" + domain_id);
+}
+
+// ---- From the previous version
+
+void ImportAxo4Tools::PrepareEmailDom(Session& ses, axo_xml::XPath& domains, StringMap& known) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (domains.empty()) return;
+  known = GetLocalList("emaildomain", "name", "owner");
+  GetStatPtr("stat_50emaildomain");
+  static const std::map<std::string, std::pair<const char*, const char*>> actions = {
+      {"devnull", {"ignore", ""}}, {"toemail", {"redir_email", "mbox"}}, {"todomain", {"redir_domain", "domain"}}};
+  for (const auto& domain : domains) {
+    const std::string name = domain.Text("name"), id = InAscii(name);
+    const auto here = known.find(id);
+    if (!MayMake(ses, {"Email domain",
+                       name,
+                       here == known.end() ? "" : here->second,
+                       "stat_50emaildomain",
+                       "emaildomain_alien",
+                       "emaildomain_delete",
+                       "emaildomain.delete",
+                       {{"elid", id}}}))
+      continue;
+    StringMap params = {
+        {"sok", "ok"}, {"name", name}, {"owner", user_}, {"ipsrc", str::CGetWord(GetIpList("", " "), ' ')}};
+    const auto action = actions.find(domain.Text("dtype"));
+    params["defaction"] = action == actions.end() ? "error" : action->second.first;
+    if (action != actions.end() && *action->second.second) params["redirval"] = domain.Text(action->second.second);
+    for (const char* flag : {"greylist", "spamassassin", "avcheck", "dkim"})
+      params[flag] = str::OnOff(bool(domain.FindNode(flag)));
+    Call(ses, "stat_50emaildomain", "emaildomain.edit", params, "emaildomain_create", name);
+  }
+}
+
+namespace {
+
+/// Where a box's mail lies in what came from the source.
+std::string MailOf(const XmlNode& box) {
+  for (auto child = box.FirstChild(); child; child = child.Next())
+    if (child.IsNode() && child.Name() == "filename" && child.GetProp("type") == "emailhome") return child.Str();
+  return {};
+}
+
+/// What only forwards gives its name up as an alias of other boxes. Returns the names of those that keep mail.
+StringSet FreeAliases(const axo_xml::XPath& boxes) {
+  StringSet taken, forwarding;
+  for (const auto& box : boxes) {
+    const std::string name = str::CGetWord(box.Text("elid"), '@');
+    if (box.Text("rmlocal") == "on")
+      forwarding.insert(name + "@" + box.Text("domain"));
+    else
+      taken.insert(name);
+  }
+  for (const auto& box : boxes) {
+    const auto aliases = box.FindNode("aliases");
+    if (!aliases) continue;
+    std::string kept;
+    for (const std::string& alias : str::Split<StringVector>(aliases.Str(), " "))
+      if (!forwarding.contains(alias + "@" + box.Text("domain"))) str::inpl::Append(kept, alias, " ");
+    if (kept == aliases.Str()) continue;
+    AXO_DEBUG(logger, "aliases %s", kept.c_str());
+    aliases.SetContent(kept);
+  }
+  return taken;
+}
+
+/// Those that no box has yet; they are taken then.
+std::string FreeOf(std::string aliases, StringSet& taken) {
+  StringSet words, free;
+  for (std::string word = str::GetWord(aliases); !word.empty(); word = str::GetWord(aliases)) words.insert(word);
+  for (const std::string& word : words)
+    if (taken.insert(word).second) free.insert(word);
+  return str::Join(free, " ");
+}
+
+}  // namespace
+
+void ImportAxo4Tools::AddGroup(const XmlNode& boxes, const char* element, const Group& group) {
+  const auto box = boxes.AppendChild(element);
+  box.AppendChild("elid", group.address);
+  box.AppendChild("name", group.name);
+  box.AppendChild("size").SetProp("used", "0").SetProp("limit", "0");
+  box.AppendChild("domain", group.domain);
+  box.AppendChild("forward", group.members);
+  box.AppendChild("rmlocal", "on");
+}
+
+void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, StringMap& homes, StringVector& files,
+                                      const StringMap& domains) {
+  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  GetStatPtr("stat_60email");
+  StringSet taken = FreeAliases(boxes);
+  for (const auto& box : boxes) {
+    const std::string address = box.Text("elid"), domain = box.Text("domain"), id = InAscii(domain);
+    const std::string name = str::CGetWord(address, '@'), mail = MailOf(box);
+    if (!mail.empty()) files.push_back(mail);
+
+    const auto known = domains.find(id);
+    // The domain has been told of; nobody's boxes get into another customer's.
+    if (known != domains.end() && known->second != user_) continue;
+    const bool is_here = known != domains.end() && HasBox(id, name, domain);
+    if (!MayMake(ses, {"mailbox",
+                       address,
+                       is_here ? user_ : "",
+                       "stat_60email",
+                       "",
+                       "email_delete",
+                       "email.delete",
+                       {{"elid", name + "@" + id}}}))
+      continue;
+
+    const std::string hash = box.Text("passwd");
+    if (hash.empty())
+      AXO_LOG(logger, WARNING, "no password imported for mailbox '%s', creating new one", address.c_str());
+    const std::string password = hash.empty() ? userimport::NewPassword() : hash;
+    const long size = str::Int(box.Text("quota"));
+    StringMap params = {{"sok", "ok"},
+                        {"plid", id},
+                        {"name", box.Text("name")},
+                        {"domainname", domain},
+                        {"aliases", FreeOf(box.Text("aliases"), taken)},
+                        {"passwd", password},
+                        {"confirm", password},
+                        {"forward", box.Text("forward")},
+                        {"dontsave", str::OnOff(bool(box.FindNode("rmlocal")))},
+                        {"maxsize", size > 0 ? str::Str(size) : ""},
+                        {"greylist", str::OnOff(bool(box.FindNode("greylist")))},
+                        {"spamassassin", str::OnOff(bool(box.FindNode("spamassassin")))},
+                        {"note", box.Text("note")}};
+    if (!hash.empty()) params["disablepasswordcheck"] = "yes";
+    AXO_DEBUG(logger, "import box name %s", params["name"].c_str());
+    Call(ses, "stat_60email", "email.edit", params, "email_create", address);
+    if (!mail.empty()) homes.emplace(address, mail);
+  }
+}
+
+// ---- From this version
 
 void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
@@ -59,15 +201,13 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
 
 void ImportAxo5Remote::PlanMailboxes(Session& ses, const std::string& domain, const std::string& domain_id,
                                      bool is_here) {
-  const StringMap none;
-  const StringMap& boxes = is_here ? GetLocalList("email&elid=" + Encode(InAscii(domain_id)), "name", "active") : none;
   // Hashes are for administrators.
   const auto list = TryRemoteQuery(auth_id_, "func=email&elid=" + Encode(domain_id), "rmissed_email");
   const auto rows = list.GetNodes("/doc/elem");
   userimport::Detalize(url_, auth_id_, "email.edit&needhash=on&plid=" + Encode(domain_id), "name", rows);
   for (const auto& box : rows) {
     const std::string name = box.Text("name");
-    if (!replace_ && (boxes.contains(name + "@" + domain) || boxes.contains(name + "@" + InAscii(domain_id)))) {
+    if (!replace_ && is_here && HasBox(InAscii(domain_id), name, domain)) {
       ++GetStatPtr("stat_60email")->skipped;
       continue;
     }

@@ -1,5 +1,4 @@
 // Sites with their redirects, error pages and protected folders.
-#include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -15,8 +14,7 @@ namespace {
 
 /// What the form for a new site offers the user here.
 struct Offers {
-  explicit Offers(const std::string& user)
-      : form(axo_client::Local("panvera", "userimport").Query("func=webdomain.edit&out=devel&su=?", user).xml) {}
+  explicit Offers(const std::string& user) : form(Panel().Query("func=webdomain.edit&out=devel&su=?", user).xml) {}
   StringSet Of(const std::string& field) const {
     StringSet keys;
     for (const auto& choice : form.GetNodes("/doc/slist[@name='" + field + "']/*"))
@@ -115,6 +113,7 @@ void ImportAxo5Remote::PlanBelowSites(Session& ses, const axo_xml::XPath& sites,
       StringMap params;
       userimport::FillParamsMap(elem, params, "elid,id,webdomain,plid", false);
       params["sok"] = "ok";
+      params["su"] = user_;  // whatever site the source names
       params["plid"] = InAscii(id);
       Call(ses, nullptr, form, params, kind.object, list == "webdomain.error" ? name : id);
     }
@@ -283,7 +282,8 @@ void ImportAxo4Tools::PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects
     if (skip.contains(site)) continue;
     Call(ses, nullptr, "webdomain.redirect.edit",
          {{"sok", "ok"},
-          {"plid", str::puny::Encode(site)},
+          {"su", user_},  // whatever site the source names
+          {"plid", InAscii(site)},
           {"status", redirect.Text("code") == "seeother" ? "303" : "301"},
           {"path", path},
           {"url", redirect.Text("url")}},
@@ -299,7 +299,7 @@ void ImportAxo4Tools::PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_page
     const std::string site = page.Text("domain"), code = page.Text("name");
     if (skip.contains(site)) continue;
     Call(ses, nullptr, "webdomain.error.edit",
-         {{"sok", "ok"}, {"plid", str::puny::Encode(site)}, {"code", code}, {"uri", page.Text("url")}},
+         {{"sok", "ok"}, {"su", user_}, {"plid", InAscii(site)}, {"code", code}, {"uri", page.Text("url")}},
          "webdomain_error_create", site + ":" + code);
   }
 }

@@ -1,5 +1,4 @@
 // The wizard "userimport": where from, who and how, and what became of it.
-#include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
@@ -18,10 +17,10 @@ namespace {
 
 using tvo_api::Wizard;
 
-const std::string WizardName = "userimport", Break = "<br/>";
+const std::string WizardName = "userimport", Archive = "panvera4_arc", Break = "<br/>";
 
 /// In the order in which they are offered.
-const char* const Types[] = {"panvera5_remote"};
+const char* const Types[] = {"panvera5_remote", "panvera4_remote", "panvera4_arc"};
 
 bool IsRemote(const Session& ses) {
   return ses.Param("itype").ends_with("_remote");
@@ -67,6 +66,18 @@ struct ChooseServer : Wizard {
   const std::string type_;
 };
 
+/// Which archive, and whose it becomes. Sent, it is the import.
+struct ChooseArchive : Wizard {
+  ChooseArchive() : Wizard(WizardName, "userimport.panvera4_arc", axo_access::AccessUser, After, "") {}
+
+  int WizState(Session& ses) const override {
+    // Customers can't bring anything else.
+    return ses.Param("itype") == Archive || ses.auth.level() < axo_access::Admin ? Normal : Skip;
+  }
+  void WizGet(Session& ses) const override { MakeImporter(Archive, ses)->PrepareForm(ses); }
+  void WizSet(Session& ses) const override { RunImport(ses, Archive); }
+};
+
 /// Whom to take, and what of him. Sent, it is the import.
 struct ChooseUsers : Wizard {
   ChooseUsers() : Wizard(WizardName, "userimport.users", axo_access::AccessAdmin, After, "") {}
@@ -97,7 +108,9 @@ struct ShowResult : Wizard {
   int WizState(Session& ses) const override { return ses.Has("last_result") ? Normal : Unavailable; }
 
   void WizGet(Session& ses) const override {
-    for (const char* field : {"last_result", "last_show_errors"}) ses.NewNode(field, ses.Param(field));
+    // Without a task nothing is on its way any more.
+    ses.NewNode("last_result", ses.Param("last_result") + (ses.Param("last_tasks").empty() ? "_now" : ""));
+    ses.NewNode("last_show_errors", ses.Param("last_show_errors"));
     for (const char* field : {"last_errors", "last_stat"})
       ses.NewNode(field, str::Replace(ses.Param(field), Break, "\n"));
     // Whoever waits for the import waits for these.
@@ -117,10 +130,14 @@ struct ShowResult : Wizard {
 TVO_MODULE(userimport, "user sysuser") {
   WakeUnfinished();
   ContinueCopying();
+  // The previous version's words for what no log may show.
+  for (const char* field : {"hash", "dbuserhash", "keytext"}) axo_client::ParamHide(field);
   // Without the program that brings files and databases nobody can move.
   if (axo_file::Exists("sbin/userimport")) tvo_api::AddFeature("userimport");
   new ChooseType;
-  for (const char* type : Types) new ChooseServer(type);
+  for (const char* type : Types)
+    if (type != Archive) new ChooseServer(type);
+  new ChooseArchive;
   new ChooseUsers;
   new ShowResult;
 }

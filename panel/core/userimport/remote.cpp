@@ -1,0 +1,285 @@
+// The road of a user from another server: first the account, then what belongs to it, at last the task that brings
+// files and databases.
+#include "remote.h"
+
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axotask.h>
+#include <libaxo/axotest.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvoapi/unfinished.h>
+#include <userimport/transport/bin_params.h>
+
+namespace tvopriv_action_userimport {
+
+using str::url::Encode;
+
+namespace {
+
+const std::string Program = "sbin/userimport", Queue = "userimport", ParamsFile = "userimport_params";
+
+}  // namespace
+
+/// What a run has changed for the time of the transfer. When the request fails, no task starts that would change it
+/// back.
+class ImportRemote::Undo : public axo_job::SafeJob {
+ public:
+  Undo(const std::string& url, const std::string& auth_id, const std::string& suspends)
+      : url_(url), auth_id_(auth_id), suspends_(suspends) {}
+
+  StringSet suspended;  // here
+  StringSet enabled;    // at the source
+  StringSet files;
+
+  void Wake(const std::string& user) {
+    if (suspended.erase(user)) Try([&] { Panel().Query("func=user.resume&elid=?", user); });
+    if (enabled.erase(user))
+      Try([&] { userimport::RemoteQuery(url_, auth_id_, "func=" + suspends_ + "&elid=" + Encode(user)); });
+  }
+
+ protected:
+  void onRollback() override {
+    for (const std::string& file : files) axo_file::RemoveFile(file);
+    for (const std::string& user : StringSet(suspended)) Wake(user);
+    for (const std::string& user : StringSet(enabled)) Wake(user);
+  }
+
+ private:
+  template <class Change>
+  static void Try(Change change) {
+    try {
+      change();
+    } catch (const axo_err::Error&) {  // it is in the log, and the others have to get their state too
+    }
+  }
+
+  std::string url_, auth_id_, suspends_;
+};
+
+void WakeUnfinished() {
+  tvo_api::OnUnfinished(Queue, [](const std::string& user, StringMap facts) {
+    if (axo_task::IsRuning(Program, user, Queue)) return;
+    if (!facts["file"].empty()) axo_file::RemoveFile(facts["file"]);
+    tvo_api::InternalCall("user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
+  });
+}
+
+void ContinueCopying() {
+  const StringSet never_begun = tvo_api::AwaitingRepair(Queue);
+  for (axo_file::Dir dir("var"); dir.Read();) {
+    if (!dir.HasPrefix(ParamsFile)) continue;
+    StringMap params;
+    userimport::BinParams("", ParamsFile).Get(dir.FullName(), params);
+    const std::string user = params["username"];
+    if (!user.empty() && !never_begun.contains(user) && !axo_task::IsRuning(Program, user, Queue))
+      axo_task::LongTask(Program, user, Queue).SetParam(dir.FullName()).Start(axo_task::Now | axo_task::Reenter);
+  }
+}
+
+void ImportRemote::CheckAccess(Session& ses) {
+  auth_id_ = GetAuthID(ses);
+  CheckProduct();
+}
+
+void ImportRemote::PrepareForm(Session& ses) {
+  CheckAccess(ses);
+  ses.NewSelect("userlist");
+  for (const auto& name : userimport::RemoteQuery(url_, auth_id_, "func=user&filter=off").GetNodes("/doc/elem/name"))
+    ses.AddChildNode("val", name.Str());
+}
+
+void ImportRemote::ValidateForm(Session& ses) {
+  // Whom it doesn't wake again would stay suspended.
+  if (!axo_file::Exists(Program)) throw axo_err::Missed("file", Program);
+  for (std::string name : str::Split<StringVector>(ses.Param("userlist"), ","))
+    if (!test::UnixUserName(name)) throw axo_err::Value("userlist", name);
+  if (ses.Param("overwrite_mode") == "replace" && !ses.Checked("import_files"))
+    throw axo_err::Error("userimport", "replace_without_files");
+}
+
+std::string ImportRemote::GetIpList(std::string, const std::string& separator) {
+  return str::Join(addresses_, separator);
+}
+
+void ImportRemote::DoImport(Session& ses) {
+  auth_id_ = GetAuthID(ses);
+  ReadMode(ses);
+  CheckProduct();
+  ReadSource(ses);
+  if (const auto home = userimport::RemoteQuery(url_, auth_id_, "func=pathlist").GetNode("/doc/elem/DefaultHomeDir"))
+    home_dir_ = home.Str();
+  addresses_ = str::Split<StringList>(ses.Param("ipaddrs"), ",");
+  // What replaces something here must be able to come, and an administrator's password may not open SSH.
+  if (ses.Checked("import_files")) OpenShell(ses);
+
+  const StringMap local_users = GetLocalList("user", "name", "active");
+  undo_ = new Undo(url_, auth_id_, version_.suspends);
+  const auto stat = GetStatPtr("stat_10user");
+  const auto names = str::Split<StringVector>(ses.Param("userlist"), ",");
+  ses.ProgressAddSteps(2 * static_cast<int>(names.size()));
+  bool is_gone = false;
+  for (const std::string& name : names) {
+    user_ = name;
+    if (is_gone) {
+      Refuse("user_left");
+    } else if (axo_task::IsRuning(Program, name, Queue)) {
+      Refuse("user_busy");
+    } else if (skip_ && local_users.contains(name)) {
+      Refuse("user_exists");
+    } else {
+      is_gone = !Import(ses, local_users);
+    }
+  }
+  SaveStat();
+}
+
+void ImportRemote::Refuse(const char* reason) {
+  PushError(axo_err::Error("userimport", reason, user_));
+  ++GetStatPtr("stat_10user")->errors;
+}
+
+bool ImportRemote::Import(Session& ses, const StringMap& local_users) {
+  Account account;
+  const auto known = local_users.find(user_);
+  account.is_new = known == local_users.end();
+  account.is_active = account.is_new || known->second == "on";
+  try {
+    if (TakeUser(ses, account)) {
+      ImportObjects(ses, account);
+      HandOver(ses, account);
+    } else {
+      undo_->Wake(user_);
+    }
+    return true;
+  } catch (const axo_err::Error& e) {
+    Refuse("user_failed");
+    PushError(e);
+    // An account without anything in it would stand in the way of the next try.
+    const bool is_bare = account.is_made && !undo_->suspended.contains(user_);
+    undo_->Wake(user_);
+    if (is_bare)
+      IAInternal(this, nullptr, ses, "user.delete", {{"elid", user_}}, "userimport", "user_delete", user_).Execute();
+    steps_.clear();
+    return e.type() != "client";
+  }
+}
+
+void ImportRemote::OpenShell(const Session& ses) {
+  shell_ = std::make_unique<axo_rpc::SSH>(userimport::Shell(LoginOf(ses)));
+  try {
+    shell_->Connect();
+  } catch (const axo_err::Error&) {  // it is in the log
+    throw axo_err::Error("userimport", "ssh_connect", ses.Param("servername"));
+  }
+}
+
+void ImportRemote::NoteNameServers(std::string names) {
+  for (std::string name = str::GetWord(names); !name.empty(); name = str::GetWord(names)) {
+    name_servers_.insert(name);
+    AXO_DEBUG(logger, "imported NS standart record '%s'", name.c_str());
+  }
+}
+
+// ---- The account
+
+bool ImportRemote::TakeUser(Session& ses, Account& account) {
+  ses.ProgressSetComment("user_get", user_);
+  const auto form = userimport::RemoteQuery(url_, auth_id_, "func=user.edit&needhash=on&elid=" + Encode(user_));
+  AXO_DEBUG(logger, "user xml '%s'", axo_client::MaskedText(form).c_str());
+  if (form.GetRoot().Text(version_.shell) != "on" && !ses.Checked("shell_auto")) {
+    Refuse("ruser_shell");
+    return false;
+  }
+  if (form.GetRoot().Text(version_.state) == version_.state_if_rests) {
+    AXO_LOG(logger, WARNING, "Remote user '%s' is turned off. Activating user for the period of data transfer",
+            user_.c_str());
+    undo_->enabled.insert(user_);
+    userimport::RemoteQuery(url_, auth_id_, "func=" + std::string(version_.wakes) + "&elid=" + Encode(user_));
+    account.source_disabled = true;
+  }
+  user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
+  if (shell_ && shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c true").Result() != 0) {
+    Refuse("ruser_files");
+    return false;
+  }
+  if (account.is_new) return MakeUser(ses, form, account);
+  ++GetStatPtr("stat_10user")->skipped;
+  account.certificates = Panel().Query("func=user.edit&elid=?", user_).value("limit_ssl") == "on";
+  return true;
+}
+
+bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& account) {
+  AXO_DEBUG(logger, "imported user to create: '%s'", axo_client::MaskedText(form).c_str());
+  StringMap params = AccountFrom(form);
+  params["sok"] = "ok";
+  params["name"] = user_;
+  params["preset"] = "#custom";
+  params["owner"] = ses.auth.name();
+  account.certificates = params["limit_ssl"] == "on";
+  if (!account.certificates) AXO_DEBUG(logger, "SSL import disabled");
+  if (!params.contains("safepasswd")) {
+    AXO_LOG(logger, WARNING, "reset password for imported user '%s'", user_.c_str());
+    params["passwd"] = params["confirm"] = userimport::NewPassword();
+  }
+  account.is_made =
+      IAInternal(this, GetStatPtr("stat_10user"), ses, "user.edit", params, "userimport", "user_create", user_)
+          .Execute();
+  return account.is_made;
+}
+
+// ---- What belongs to it
+
+axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::string& form,
+                                       const std::string& key_field) {
+  const auto rows = list.GetNodes("/doc/elem");
+  userimport::Detalize(url_, user_auth_id_, form, key_field, rows);
+  return rows;
+}
+
+void ImportRemote::ImportObjects(Session& ses, const Account& account) {
+  PlanObjects(ses, account.certificates);
+  Call(ses, nullptr, "user.suspend", {{"sok", "ok"}, {"elid", user_}}, "user_suspend", user_);
+
+  ses.ProgressAddDone(1);
+  ses.ProgressSetComment("user_apply", user_);
+  if (account.is_active) {
+    tvo_api::NoteUnfinished(Queue, user_);
+    undo_->suspended.insert(user_);
+  }
+  RunSteps();
+  PlanZoneRecords(ses);
+  RunSteps();
+}
+
+// ---- The task
+
+void ImportRemote::HandOver(Session& ses, const Account& account) {
+  StringMap params = {{"lang", ses.conn.lang()},
+                      {"remote_type", version_.name},
+                      {"username", user_},
+                      {"userhomedir", GetUserHomeDir(user_)},
+                      {"overwrite", str::OnOff(replace_)},
+                      {"url", url_},
+                      {"login", ses.Param("remote_user")},
+                      {"password", str::base64::Encode(ses.Param("passwd"))},
+                      {"root_auth", auth_id_},
+                      {"remotehomedir", home_dir_},
+                      {"masterkey", axo_cf::GetPath("MasterKey")},
+                      {"user_disabled", str::OnOff(account.source_disabled)},
+                      {"stays_suspended", str::OnOff(!account.is_active)}};
+  for (const char* field :
+       {"auth_type", "servername", "ssh_port", "import_files", "import_databases", "mysql_server", "pgsql_server"})
+    params[field] = ses.Param(field);
+  const std::string file = userimport::BinParams("", ParamsFile).Set(params);
+  undo_->files.insert(file);
+  if (account.is_active) tvo_api::NoteUnfinished(Queue, user_, {{"file", file}});
+  axo_task::LongTask(Program, user_, Queue).SetParam(file).Start(axo_task::AtCommit | axo_task::Reenter);
+  ses.xml.GetRoot().AppendChild("longtask").SetProp("name", Program).SetProp("id", user_).SetProp("queue", Queue);
+  ses.ProgressAddDone(1);
+}
+
+}  // namespace tvopriv_action_userimport

@@ -1,0 +1,219 @@
+// Customers move in from the previous version: from its server, of which there is only a stand-in, and from its
+// archives.
+#include <kit/service.h>
+
+#include <fstream>
+
+#include "hosting.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class MoveOld : public trials::HostingTest {
+ protected:
+  static void SetUpTestSuite() {
+    HostingTest::SetUpTestSuite();
+    if (!testkit::System::Obstacle().empty()) return;
+    for (const char* user : {"ann", "bob"}) AddUser(user, Unlimited);
+    Must("webdomain.edit sok=ok su=ann name=ann.example ipsrc=manual ipaddrs=192.0.2.1");
+    Must("emaildomain.edit sok=ok su=ann name=ann.example");
+    Must("email.edit sok=ok su=ann domainname=ann.example name=boss passwd=ann-secret");
+    // In place of the program that brings the files: it leaves what it was told.
+    Sh("rm -f sbin/userimport && printf '#!/bin/sh\nmv $1 var/told; exec sbin/axoctl -m panvera user.resume "
+       "elid=carl\n' >sbin/userimport && chmod +x sbin/userimport");
+  }
+
+  /// Packs an archive into bob's home, with more files if a line of shell makes them.
+  static void Pack(const std::string& content, const std::string& more) {
+    Sh("rm -rf /tmp/arc && mkdir -p /tmp/arc/www && cat >/tmp/arc/PBKP_CONTENT <<'END'\n<doc>" + content +
+       "</doc>\nEND\ncd /tmp/arc && " + more + "; tar -czf ~bob/old.tgz -- * && chown bob: ~bob/old.tgz");
+  }
+  static std::string Unpack(const std::string& more = "") {
+    return Result("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz ipaddrs=192.0.2.1 " +
+                  more);
+  }
+
+  /// The wizard's last page, in words.
+  static std::string Result(const std::string& request) {
+    const axo_xml::XmlString page(Must("-o xml " + request));
+    return page.GetRoot().Text("last_errors") + "\n" + page.GetRoot().Text("last_stat");
+  }
+  static void ExpectMade(const std::string& made, std::initializer_list<const char*> lines) {
+    for (const char* line : lines) EXPECT_THAT(made, HasSubstr(line));
+  }
+};
+
+/// The old server: what it answers to "FUNCTION ELID", or to the function alone.
+const StringMap OldPanel = {
+    {"auth", "<auth>root-session</auth>"},
+    {"auth carl", "<auth>carl-session</auth>"},
+    {"session.newkey", "<ok/>"},
+    {"desktop", "<mainmenu><node><node name='reseller'/></node></mainmenu>"},
+    {"pathlist", "<elem><DefaultHomeDir>/var/www</DefaultHomeDir></elem>"},
+    {"domain.prop", "<ns>ns1.old.example.  ns2.old.example.</ns>"},
+    {"iplist", "<elem><name>203.0.113.5</name></elem>"},
+    {"user", "<elem><name>carl</name></elem>"},
+    // "carl-secret"
+    {"user.edit carl",
+     "<hash>$1$abcdefgh$HASH</hash><shell>on</shell><disabled>on</disabled><preset>gold</preset><owner>rita</owner>"
+     "<ssl/><phpfcgi>on</phpfcgi><note>Old friend</note><webdomainlimit>5</webdomainlimit><domainlimit>5</domainlimit>"
+     "<maildomainlimit>5</maildomainlimit><maillimit/><ftplimit>5</ftplimit><baselimit>0</baselimit>"
+     "<disklimit>0</disklimit>"},
+    {"user.enable", "<ok/>"},
+    {"preset.edit gold", "<phphandler>phpfcgi</phphandler><wwwindexpage>start.html</wwwindexpage>"},
+    {"domain", "<elem><name>carl.example</name></elem>"},
+    {"domain.edit carl.example", "<elid>carl.example</elid><ip>203.0.113.5</ip>"},
+    {"domain.sublist carl.example",
+     "<elem><key>1</key></elem><elem><key>2</key></elem><elem><key>3</key></elem><elem><key>4</key></elem>"
+     "<elem><key>5</key></elem>"},
+    {"domain.sublist.edit 1", "<sdtype>A</sdtype><name>@</name><addr>203.0.113.5</addr>"},
+    {"domain.sublist.edit 2", "<sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr>"},
+    {"domain.sublist.edit 3", "<sdtype>MX</sdtype><name>@</name><addr>mail.far.example.</addr><prio>5</prio>"},
+    {"domain.sublist.edit 4", "<sdtype>TXT</sdtype><name>@</name><addr>v=spf1 ip4:203.0.113.5 -all</addr>"},
+    {"domain.sublist.edit 5", "<sdtype>NS</sdtype><name>carl.example.</name><addr>ns1.own.example.</addr>"},
+    {"wwwdomain", "<elem><name>carl.example</name></elem>"},
+    {"wwwdomain.edit carl.example",
+     "<domain>carl.example</domain><alias>www.carl.example</alias><admin>a@carl.example</admin><php>phpfcgi</php>"
+     "<ssl/><sslport>443</sslport><cert>carl.example</cert><accesslog>rotated</accesslog><errlog>enabled</errlog>"},
+    {"cert", "<elem><name>carl.example</name></elem>"},
+    {"cert.edit carl.example", "<elid>carl.example</elid>"},
+    // The second one reaches for a neighbour's site.
+    {"wwwredirect", "<elem><name>/old</name></elem><elem><name>/theft</name></elem>"},
+    {"wwwredirect.edit /old", "<domain>carl.example</domain><code>seeother</code><url>https://far.example/new</url>"},
+    {"wwwredirect.edit /theft", "<domain>ann.example</domain><url>https://thief.example/</url>"},
+    {"errpage", "<elem><key>404</key><name>404</name></elem>"},
+    {"errpage.edit 404", "<domain>carl.example</domain><url>/missing.html</url>"},
+    {"emaildomain", "<elem><name>carl.example</name></elem><elem><name>ann.example</name></elem>"},
+    {"emaildomain.edit carl.example", "<dtype>toemail</dtype><mbox>friend@far.example</mbox><greylist/>"},
+    {"emaildomain.edit ann.example", "<dtype>devnull</dtype>"},
+    {"email", "<elem><name>box@carl.example</name></elem><elem><name>boss@ann.example</name></elem>"},
+    {"email.edit box@carl.example",
+     "<elid>box@carl.example</elid><domain>carl.example</domain><passwd>$1$abcdefgh$HASH</passwd>"
+     "<aliases>info all</aliases><quota>70</quota>"},
+    {"email.edit boss@ann.example", "<elid>boss@ann.example</elid><domain>ann.example</domain>"},
+    {"emailgroup", "<elem><name>all@carl.example</name><members>box@carl.example,friend@far.example</members></elem>"},
+    {"ftp", "<elem><name>carl_ftp</name></elem>"},
+    {"ftp.edit carl_ftp", "<hash>$1$abcdefgh$HASH</hash><dir>/</dir><note>Files</note>"},
+    {"cron", "<elem><key>7</key></elem>"},
+    {"cron.edit 7", "<name>date +%F</name><period>daily</period>"},
+    {"cron.prop", "<email>a@carl.example</email><path>/usr/bin:/bin</path>"},
+};
+
+TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
+  const std::string hash = str::Trim(Sh("openssl passwd -1 -salt abcdefgh carl-secret"));
+  StringMap asked;  // and by whose session
+  const testkit::Service old(
+      [&](const testkit::Service::Request& request) -> testkit::Service::Answer {
+        StringMap params;
+        for (std::string pair : str::Split<StringVector>(request.body, "&")) {
+          const std::string name = str::GetWord(pair, '=');
+          params[name] = str::url::Decode(pair);
+        }
+        const std::string func = params["func"], id = params[func == "auth" ? "username" : "elid"];
+        asked[func] = params["auth"];
+        auto answer = OldPanel.find(func + " " + id);
+        if (answer == OldPanel.end()) answer = OldPanel.find(func);
+        if (answer == OldPanel.end()) return {"<doc><error>Invalid action</error></doc>"};
+        return {"<doc>" + str::Replace(answer->second, "$1$abcdefgh$HASH", hash) + "</doc>"};
+      },
+      {.system = system().Pid()});
+
+  const std::string import =
+      "userimport.users sok=ok snext=ok itype=panvera4_remote userlist=carl url=" + old.Address() +
+      " servername=127.0.0.1 remote_user=root passwd=x ssh_port=22 auth_type=bypassword "
+      "ipaddrs=192.0.2.1 overwrite_mode=";
+  const std::string made = Result(import + "append");
+  ExpectMade(made, {"Users: made: 1,", "Domains: made: 1,", "Certificates: made: 1,", "Sites: made: 1,",
+                    "Mail domains: made: 1,", "Mailboxes: made: 2,", "FTP accounts: made: 1,", "Jobs: made: 1,",
+                    "mail domain ann.example belongs to somebody else"});
+  EXPECT_EQ(asked["wwwdomain"], "carl-session");
+  EXPECT_EQ(asked["user.enable"], "root-session");
+  EXPECT_TRUE(Soon("cat var/told", "remote_type = panvera4\n"));
+  EXPECT_THAT(Sh("cat var/told"), HasSubstr("user_disabled = on"));
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=carl", "<active>on"));
+
+  const std::pair<const char*, const char*> seen[] = {
+      {"sbin/axoctl -m panvera auth username=carl password=carl-secret", "level=16"},
+      {"sbin/axoctl -m panvera -o xml user.edit elid=carl", "<limit_dirindex>start.html"},
+      {"curl -sS -m 30 ftp://carl_ftp:carl-secret@192.0.2.1/", "www"},
+      {"curl -sSk -m 30 -u box@carl.example:carl-secret imaps://192.0.2.1/", "INBOX"},
+      {"sbin/axoctl -m panvera -o xml email.edit elid=all@carl.example", "friend@far.example"},
+      {"curl -sSk --connect-to ::192.0.2.1: -w '%{http_code} %{redirect_url}' https://carl.example/old",
+       "303 https://far.example/new"},
+      {"dig @127.0.0.1 +short a carl.example", "192.0.2.1"},
+      {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},
+      {"dig @127.0.0.1 +short mx carl.example", "5 mail.far.example."},
+      {"dig @127.0.0.1 +short txt carl.example", "ip4:192.0.2.1"},
+      {"dig @127.0.0.1 +short ns carl.example", "ns1.own.example."},
+      {"crontab -l -u carl", "date +%F"},
+  };
+  for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
+  EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));
+
+  EXPECT_THAT(Result(import + "append"), Not(testing::ContainsRegex("made: [1-9]"))) << "nothing is doubled";
+}
+
+TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
+  Pack(
+      "<wwwdomain><item><elid>bob.example</elid><domain>bob.example</domain><ip>203.0.113.5</ip>"
+      "<docroot>www/bob.example</docroot></item></wwwdomain>"
+      "<zones><item><name>bob.example</name><ip>203.0.113.5</ip>"
+      "<record><sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr></record></item></zones>"
+      "<emaildomain><item><name>bob.example</name></item></emaildomain>"
+      "<email><item><elid>box@bob.example</elid><name>box</name><domain>bob.example</domain>"
+      "<filename type='emailhome'>box.tgz</filename></item></email>"
+      "<mysql><item><name>Shop</name><filename>shop.sql</filename><dbuser><dbusername>bob_shop</dbusername>"
+      "<dbuserhash>*2470C0C06DEE42FD1618BB99005ADCA2EC9D1E19</dbuserhash><select_priv/></dbuser></item></mysql>",
+      "mkdir -p www/bob.example m/.maildir/new m/.maildir/cur && echo hello >www/bob.example/index.html && "
+      "echo 'Subject: kept' >m/.maildir/new/1.a.b && tar -czf box.tgz -C m .maildir && rm -r m && "
+      "echo 'CREATE TABLE t (v INT); INSERT INTO t VALUES (42);' >shop.sql");
+  const std::string made = Unpack();
+  ExpectMade(made, {"Domains: made: 1,", "Sites: made: 1,", "Mailboxes: made: 1,", "Databases: made: 1,"});
+  EXPECT_THAT(made, Not(testing::ContainsRegex("failed: [1-9]")));
+  const std::pair<const char*, const char*> seen[] = {
+      {"curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"},
+      {"grep -r kept ~bob/email/bob.example/box/.maildir", "Subject: kept"},
+      {"mariadb --no-defaults -u bob_shop -ppassword shop -Ne 'SELECT v FROM t'", "42"},
+      {"dig @127.0.0.1 +short a far.bob.example", "198.51.100.7"},
+  };
+  for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
+  EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
+
+  // Replaced, each is there again; a broken archive replaces nothing.
+  Sh("echo changed >~bob/www/bob.example/index.html");
+  EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]")));
+  EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
+  Sh("truncate -s -20 ~bob/old.tgz");
+  EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz "
+                 "ipaddrs=192.0.2.1 overwrite=on")
+                .code,
+            0);
+  EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
+}
+
+TEST_F(MoveOld, AnArchiveReachesNothingElse) {
+  Pack(
+      "<wwwredirect><item><domain>ann.example</domain><name>/theft</name><url>https://thief.example/</url></item>"
+      "</wwwredirect><wwwdomain><item><domain>ann.example</domain></item></wwwdomain>"
+      "<email><item><elid>boss@ann.example</elid><name>boss</name><domain>ann.example</domain></item></email>"
+      "<emaildomain><item><name>ann.example</name></item></emaildomain>"
+      "<cert><item><elid>x.example</elid><filename type='key'>--checkpoint-action=exec=touch var/taken</filename>"
+      "<filename type='cert'>--checkpoint=1</filename></item></cert>"
+      "<mysql><item><name>up</name><filename>../../../../etc/passwd</filename></item></mysql>",
+      "true");
+  Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz ipaddrs=192.0.2.1 overwrite=on");
+  Unpack();
+  EXPECT_EQ(Sh("find / -xdev -name taken 2>/dev/null || true"), "");
+  EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));
+  EXPECT_TRUE(Soon("curl -sSk -m 30 -u boss@ann.example:ann-secret imaps://192.0.2.1/", "INBOX"));
+  for (const char* path : {"/etc/shadow", "../ann/old.tgz", "www/../../../ann/data/old.tgz"})
+    EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc ipaddrs=192.0.2.1 path=" +
+                   std::string(path))
+                  .code,
+              0)
+        << path;
+}
+
+}  // namespace
