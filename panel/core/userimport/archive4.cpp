@@ -177,11 +177,11 @@ void ImportAxo4Arc::DoImport(Session& ses) {
 
   AddProgress(ses, "www_delete");
   StringSet skip, certificates;
-  StringVector excluded = {".backup.conf", "PBKP_CONTENT", "PBKP_XML_LISTING"}, parts;
+  StringVector parts;
   auto sites = Items("wwwdomain", "webdomain");
   DeleteWWW(ses, sites, "domain", skip);
   AddProgress(ses, "ssl");
-  PlanCertificates(ses, certificates, excluded);
+  PlanCertificates(ses, certificates);
   AddProgress(ses, "www");
   PrepareWWW(ses, sites, skip, certificates);
   AddProgress(ses, "www_redirect");
@@ -209,8 +209,8 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   auto mysql = Items("mysql", "db"), postgresql = Items("postgresql", "db");
   LoadDatabases(ses, "MySQL", mysql, parts);
   LoadDatabases(ses, "PostgreSQL", postgresql, parts);
-  excluded.insert(excluded.end(), parts.begin(), parts.end());
-  ExtractFiles(excluded);
+  named.insert({".backup.conf", "PBKP_CONTENT", "PBKP_XML_LISTING"});
+  ExtractFiles(named);
   ExtractParts(parts);
   AddProgress(ses, "files_email");
   ExtractEmailBoxLocal(homes);
@@ -220,14 +220,13 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   SaveStat();
 }
 
-void ImportAxo4Arc::PlanCertificates(Session& ses, StringSet& known, StringVector& files) {
+void ImportAxo4Arc::PlanCertificates(Session& ses, StringSet& known) {
   auto certs = Items("cert", "sslcert");
   for (const auto& cert : certs) {
     StringMap members;  // by their type
     for (auto child = cert.FirstChild(); child; child = child.Next()) {
       if (!child.IsNode() || child.Name() != "filename") continue;
       members[child.GetProp("type")] = child.Str();
-      files.push_back(child.Str());
     }
     if (members["cert"].empty() || members["key"].empty()) {
       AXO_DEBUG(logger, "cert file '%s' key file '%s'", members["cert"].c_str(), members["key"].c_str());
@@ -265,14 +264,13 @@ void ImportAxo4Arc::PlanRecordsOfZones(Session& ses) {
 
 // ---- Files and mail
 
-void ImportAxo4Arc::ExtractFiles(const StringVector& excluded) {
+void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
   // Root goes on writing his logs, so these are never replaced.
   for (const bool overwrite : {true, false}) {
     if (overwrite && !replace_) continue;
     StringVector line = {"--extract",  "--no-same-owner", "--warning=no-timestamp",
                          "--anchored", "--no-wildcards",  overwrite ? "--overwrite" : "--skip-old-files"};
-    for (const std::string& name : excluded)
-      if (!name.empty()) line.push_back("--exclude=" + name);
+    for (const std::string& name : excluded) line.push_back("--exclude=" + name);
     if (overwrite) line.push_back("--exclude=logs");
     line.insert(line.end(), {"--wildcards", "--exclude=php-bin/*"});
     auto tar = Tar(line, axo_proc::Execute::OutAndErr);

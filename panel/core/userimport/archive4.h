@@ -36,14 +36,14 @@ class ImportAxo4Arc : public ImportAxo4Tools {
 
   void AddProgress(Session& ses, const char* name);
   void RunBatch(Session& ses);
-  void PlanCertificates(Session& ses, StringSet& known, StringVector& files);
+  void PlanCertificates(Session& ses, StringSet& known);
   void PlanMail(Session& ses, StringMap& homes, StringVector& files);
   void PlanRecordsOfZones(Session& ses);
   void PlanDatabaseUser(Session& ses, const axo_xml::XmlNode& user, const std::string& database,
                         const std::string& server, const StringSet& here, StringSet& known);
 
   /// The user's own files go into his home, where there is no such one yet or all is to be replaced.
-  void ExtractFiles(const StringVector& excluded);
+  void ExtractFiles(const StringSet& excluded);
   /// The rest goes into a folder that vanishes with this object.
   void ExtractParts(const StringVector& members);
   void ExtractEmailBoxLocal(const StringMap& homes);

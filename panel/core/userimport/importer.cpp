@@ -4,6 +4,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/action.h>
+#include <tvoapi/auth.h>
 #include <tvoapi/error.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/sshmasterkey.h>
@@ -156,7 +157,7 @@ void ImportCommonTools::Rest(Session& ses, const axo_xml::XmlNode& source, const
 }
 
 bool ImportCommonTools::Knows(const std::string& func) {
-  if (tvo_api::HasAction(func)) return true;
+  if (tvo_api::HasAction(func) && tvo_api::GetAction(func).Authorize(tvo_api::Authenticate())) return true;
   PushError(axo_err::Error("userimport", "no_function", func));
   return false;
 }

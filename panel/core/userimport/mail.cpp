@@ -133,7 +133,8 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
                        {{"elid", name + "@" + id}}}))
       continue;
 
-    const std::string hash = box.Text("passwd");
+    std::string hash = box.Text("passwd");
+    if (hash.starts_with('$')) hash.insert(0, "{CRYPT}");  // this version's mail servers want the scheme named
     if (hash.empty())
       AXO_LOG(logger, WARNING, "no password imported for mailbox '%s', creating new one", address.c_str());
     const std::string password = hash.empty() ? userimport::NewPassword() : hash;
