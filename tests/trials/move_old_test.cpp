@@ -163,7 +163,7 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
       "<record><sdtype>A</sdtype><name>far</name><addr>198.51.100.7</addr></record></item></zones>"
       "<emaildomain><item><name>bob.example</name></item></emaildomain>"
       "<email><item><elid>box@bob.example</elid><name>box</name><domain>bob.example</domain>"
-      "<filename type='emailhome'>box.tgz</filename></item></email>"
+      "<passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd><filename type='emailhome'>box.tgz</filename></item></email>"
       "<mysql><item><name>Shop</name><filename>shop.sql</filename><dbuser><dbusername>bob_shop</dbusername>"
       "<dbuserhash>*2470C0C06DEE42FD1618BB99005ADCA2EC9D1E19</dbuserhash><select_priv/></dbuser></item></mysql>",
       "mkdir -p www/bob.example m/.maildir/new m/.maildir/cur && echo hello >www/bob.example/index.html && "
@@ -174,7 +174,7 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   EXPECT_THAT(made, Not(testing::ContainsRegex("failed: [1-9]")));
   const std::pair<const char*, const char*> seen[] = {
       {"curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"},
-      {"grep -r kept ~bob/email/bob.example/box/.maildir", "Subject: kept"},
+      {"curl -sSk -m 30 -u box@bob.example:box-secret 'imaps://192.0.2.1/INBOX;MAILINDEX=1'", "Subject: kept"},
       {"mariadb --no-defaults -u bob_shop -ppassword shop -Ne 'SELECT v FROM t'", "42"},
       {"dig @127.0.0.1 +short a far.bob.example", "198.51.100.7"},
   };

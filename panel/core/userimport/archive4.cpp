@@ -317,7 +317,8 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
   if (tar.Result() != 0)
     throw axo_err::Error("userimport", "extract_mailbox", address + ": " + said.substr(0, LongestComplaint));
 
-  const Folder maildir = box.MkFolder(".maildir", own);
+  Folder maildir = box.GetFolder(".maildir");
+  if (!maildir) maildir = box.MkFolder(".maildir", own);
   Folder mail = unpacked;
   for (const char* name : {".maildir", "Maildir"})
     if (const Folder inner = unpacked.GetFolder(name)) mail = inner;
@@ -325,9 +326,13 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
     for (auto dir = mail.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
     return;
   }
+  const StringSet inbox = {"mbox", "inbox", str::Lower(str::CGetWord(address, '@'))};
   for (auto dir = mail.GetDir(); dir.Read();) {
     if (!dir.Info().IsFile()) continue;
-    axo_proc::Execute convert({"mb2md", "-s", axo_file::ConcatPath(mail.name(), dir.name()), "-d", maildir.name()},
+    // Each file has a folder of its own, for mb2md gives messages of two files the same names.
+    std::string to = maildir.name();
+    if (!inbox.contains(str::Lower(dir.name()))) to += "/." + str::Replace(dir.name(), ".", "_");
+    axo_proc::Execute convert({"mb2md", "-s", axo_file::ConcatPath(mail.name(), dir.name()), "-d", to},
                               axo_proc::Execute::OutAndErr);
     convert.SetUser(user_).SetEnv({{"HOME", account_->Home}});
     convert.Str();
@@ -419,7 +424,7 @@ void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const st
   static const char* const privileges[] = {"select", "insert", "update", "delete",     "create", "drop",
                                            "alter",  "index",  "grant",  "references", "lock"};
   const std::string login = user.Text("dbusername"), hash = user.Text("dbuserhash");
-  StringMap params = {{"sok", "ok"}, {"userimport_import", "on"}, {"plid", database + "->" + server}};
+  StringMap params = {{"sok", "ok"}, {"su", user_}, {"userimport_import", "on"}, {"plid", database + "->" + server}};
   const bool is_new = known.insert(login).second;
   if (here.contains(login))
     params["elid"] = login;

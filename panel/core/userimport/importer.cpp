@@ -40,7 +40,7 @@ std::string GetUserHomeDir(const std::string& user) {
 
 std::string InAscii(const std::string& domain) {
   try {
-    return str::puny::Encode(domain);
+    return str::Lower(str::puny::Encode(domain));
   } catch (const axo_err::Error&) {
     return domain;
   }
