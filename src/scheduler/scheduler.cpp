@@ -192,7 +192,7 @@ void Scheduler::Delete() {
 
 void Scheduler::Switch(bool on) {
   Change([on](std::string& table) {
-    for (CronCommand line(table); line.Next();) line.Switch(on);
+    for (CronCommand line(table); line.Next();) line.SwitchWithAll(on);
   });
   Forget();
 }

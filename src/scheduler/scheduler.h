@@ -55,7 +55,7 @@ class Scheduler {
   /// Next then steps to the entry after it.
   void Delete();
 
-  // Of all entries. None is the current one then.
+  // Of all entries. None is the current one then. What was off before is still off afterwards.
   void DisableAllTasks();
   void EnableAllTasks();
   /// Removes the whole table.

@@ -63,6 +63,8 @@ class TableUndo : public axo_job::SafeJob {
   const std::string name_, text_;
 };
 
+const char WasActive[] = "jobs_stay";
+
 // The whole table: afterwards nobody could tell which of its jobs he had switched off himself.
 void NoteJobs(const std::string& name, bool active) {
   const auto table = tvo_api::task::ReadCrontab(name);
@@ -96,9 +98,13 @@ class EventUserSuspend : public tvo_api::Event {
 class EventUserResume : public tvo_api::Event {
  public:
   EventUserResume() : Event("user.resume.one", "scheduler", After, "") {}
+  void BeforeExecute(Session& ses) const override {
+    const auto user = FindUser(ses);
+    if (user && user->Active) ses.SetParam(WasActive, "");
+  }
   void AfterExecute(Session& ses) const override {
     const auto user = FindUser(ses);
-    if (!user) return;
+    if (!user || ses.Has(WasActive)) return;  // an active user's jobs are as he wants them
     NoteJobs(user->Name, true);
     Scheduler(user->Name).EnableAllTasks();
   }

@@ -8,6 +8,8 @@
 namespace tvo_api::task {
 namespace {
 
+const std::string Off = "###";
+
 const str::Enum Specials("@hourly", "@daily", "@weekly", "@monthly", "@yearly", "@annually", "@reboot", nullptr);
 
 struct FieldKind {
@@ -118,8 +120,10 @@ bool CronCommand::Next() {
       comment = line.substr(3);
       continue;
     }
-    disabled = str::CGetWord(line) == "###";
+    disabled = str::CGetWord(line) == Off;
     if (disabled) str::GetWord(line);
+    was_off_ = disabled && str::CGetWord(line) == Off;
+    if (was_off_) str::GetWord(line);
     written_ = line;
     if (ReadTime(line)) {
       command = FromCron(line);
@@ -136,12 +140,15 @@ std::string CronCommand::Time() const {
 
 std::string CronCommand::Str() const {
   const std::string entry = as_written_ ? written_ : Time() + "\t" + ForCron(command);
-  return (comment.empty() ? "" : "## " + comment + "\n") + (disabled ? "### " : "") + entry + "\n";
+  const std::string mark = disabled ? Off + " " : "";
+  return (comment.empty() ? "" : "## " + comment + "\n") + mark + (was_off_ ? mark : "") + entry + "\n";
 }
 
-void CronCommand::Switch(bool on) {
-  if (disabled != on) return;
-  disabled = !on;
+void CronCommand::SwitchWithAll(bool on) {
+  if (on ? !disabled : was_off_) return;
+  const bool was_off = !on && disabled;
+  disabled = !on || was_off_;
+  was_off_ = was_off;
   as_written_ = true;
   Save();
   as_written_ = false;

@@ -10,7 +10,8 @@ namespace tvo_api::task {
 ///   ## Panvera metrics
 ///   */5 * * * *<tab>/opt/panvera/sbin/metric >/dev/null 2>&1
 ///
-/// A line that begins with "### " is an entry that is switched off.
+/// A line that begins with "### " is an entry that is switched off. One that was so when all were switched off has the
+/// mark twice, and is still off when all are switched on.
 class CronCommand : public str::SimpleParser {
  public:
   explicit CronCommand(std::string& crontab) : SimpleParser(crontab) {}
@@ -22,8 +23,8 @@ class CronCommand : public str::SimpleParser {
   std::string Time() const;
   /// Takes a time over; false for one that cron wouldn't understand. More than five fields don't matter.
   bool SetTime(std::string time);
-  /// Switches the entry in the table, and leaves the rest of its line as its author wrote it.
-  void Switch(bool on);
+  /// Switches the entry in the table together with all others, and leaves the rest of its line as its author wrote it.
+  void SwitchWithAll(bool on);
 
   std::string comment;
   std::string command;
@@ -36,6 +37,7 @@ class CronCommand : public str::SimpleParser {
   std::string special_;  // in place of the fields
   std::string written_;  // time and command, as they were read
   bool as_written_ = false;
+  bool was_off_ = false;  // when all were switched off
 };
 
 /// The command as entries are compared by it: single blanks, without the redirection of its output and without the

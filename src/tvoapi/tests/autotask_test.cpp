@@ -62,6 +62,19 @@ TEST(CronCommand, APercentSignDoesntEndTheCommand) {
   EXPECT_TRUE(str::EndsWith(entry.Str(), "\tcurl -w '\\%{http_code}'\n")) << entry.Str();
 }
 
+TEST(CronCommand, StaysOffWhenAllAreSwitchedOnAgain) {
+  const std::string before = "1 1 * * *  /bin/on\n### 2 2 * * * /bin/off\n";
+  std::string text = before;
+  const auto all = [&text](bool on) {
+    for (task::CronCommand entry(text); entry.Next();) entry.SwitchWithAll(on);
+  };
+  all(false);
+  task::CronCommand entry(text);
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(entry.Next() && entry.disabled) << text;
+  all(true);
+  EXPECT_EQ(text, before);
+}
+
 class CrontabTest : public testing::Test {
  protected:
   CrontabTest() {

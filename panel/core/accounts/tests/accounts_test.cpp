@@ -249,6 +249,18 @@ TEST_F(AccountTest, ShowsWhatItsJobsDo) {
   EXPECT_THAT(Call(job + "authinfo=joy:secret1").text, HasSubstr("may not"));
 }
 
+TEST_F(AccountTest, KeepsJobsOffThatItsOwnerHasSwitchedOff) {
+  Must("user.edit sok=ok name=lou passwd=secret1");
+  ASSERT_EQ(InPanel("printf '5 * * * * true\\n### 6 * * * * false\\n' | crontab -u lou -").code, 0);
+  const std::string jobs = "crontab -l -u lou", before = InPanel(jobs).text;
+  Must("user.resume elid=lou");  // he is active
+  EXPECT_EQ(InPanel(jobs).text, before);
+  Must("user.suspend elid=lou");
+  EXPECT_THAT(InPanel(jobs).text, StartsWith("### 5"));
+  Must("user.resume elid=lou");
+  EXPECT_EQ(InPanel(jobs).text, before);
+}
+
 TEST_F(AccountTest, IsCountedWithoutItsName) {
   Must("user.edit sok=ok name=kim passwd=secret1");
   Must("paramlist.edit sok=ok elid=SMTPPass value=hidden");
