@@ -97,7 +97,7 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
       continue;
     }
     StringMap params = {
-        {"sok", "ok"}, {"su", user_}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
+        {"sok", "ok"}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
     if (period == "custom") {
       params["schedule_type"] = "type_expert";
       const std::pair<const char*, const char*> fields[] = {{"input_min", "min"},
@@ -125,7 +125,6 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
     StringMap params;
     userimport::FillParamsMap(table, params, "metadata,messages", false);
     params["sok"] = "ok";
-    params["su"] = user_;
     Call(ses, nullptr, "scheduler.prop", params, "cronprop", user_);
   }
 
@@ -146,7 +145,6 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
     userimport::FillParamsMap(job, params,
                               std::string("removed_experience_tags,userexperience") + (is_here ? "" : ",elid"), false);
     params["sok"] = "ok";
-    params["su"] = user_;
     Call(ses, "stat_80cron", "scheduler.edit", params, "cron_create", str::url::Decode(params["key"]));
   }
 }

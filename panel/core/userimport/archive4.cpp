@@ -389,7 +389,7 @@ void ImportAxo4Arc::LoadDatabases(Session& ses, const std::string& server, axo_x
       ++stat->skipped;
       continue;
     }
-    StringMap params = {{"sok", "ok"}, {"su", user_}, {"server", server}, {"name", name}};
+    StringMap params = {{"sok", "ok"}, {"server", server}, {"name", name}};
     if (dump.empty()) {
       params["charset"] = item.Text("dbencoding");
       if (const auto user = item.FindNode("dbuser")) {
@@ -424,7 +424,7 @@ void ImportAxo4Arc::PlanDatabaseUser(Session& ses, const XmlNode& user, const st
   static const char* const privileges[] = {"select", "insert", "update", "delete",     "create", "drop",
                                            "alter",  "index",  "grant",  "references", "lock"};
   const std::string login = user.Text("dbusername"), hash = user.Text("dbuserhash");
-  StringMap params = {{"sok", "ok"}, {"su", user_}, {"userimport_import", "on"}, {"plid", database + "->" + server}};
+  StringMap params = {{"sok", "ok"}, {"userimport_import", "on"}, {"plid", database + "->" + server}};
   const bool is_new = known.insert(login).second;
   if (here.contains(login))
     params["elid"] = login;

@@ -140,9 +140,7 @@ void ImportAxo4Tools::PrepareDNS(Session& ses, axo_xml::XPath& domains, const St
 void ImportAxo5Remote::PrepareDNS5(Session& ses, axo_xml::XPath& domains, const StringSet& name_servers) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   PlanZones(ses, domains, ZoneId, [&](const XmlNode& domain) {
-    auto params = NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Present, name_servers);
-    params["su"] = user_;
-    return params;
+    return NewZone(user_, domain, GetIpList(domain.Text("ip"), " "), Present, name_servers);
   });
 }
 

@@ -147,7 +147,10 @@ void ImportCommonTools::ReadMode(const Session& ses) {
 
 void ImportCommonTools::Call(Session& ses, const char* stat, const std::string& func, const StringMap& params,
                              const std::string& object, const std::string& value) {
-  Plan(std::make_shared<IAInternal>(this, stat ? GetStatPtr(stat) : nullptr, ses, func, params, "userimport", object,
+  // Whatever the source names, it gets no further than its user would. An administrator's calls tell the user by name.
+  StringMap call = params;
+  if (!func.starts_with("user.") && !func.starts_with("sslcert.")) call["su"] = user_;
+  Plan(std::make_shared<IAInternal>(this, stat ? GetStatPtr(stat) : nullptr, ses, func, call, "userimport", object,
                                     value));
 }
 

@@ -257,7 +257,7 @@ void ImportAxo4Remote::PlanJobs(Session& ses) {
   const auto table = TryRemoteQuery(user_auth_id_, "func=cron.prop", missed).GetRoot();
   if (table.FindNode("email") && table.FindNode("path"))
     Call(ses, nullptr, "scheduler.prop",
-         {{"sok", "ok"}, {"su", user_}, {"mailto", table.Text("email")}, {"path", table.Text("path")}}, "cronprop",
+         {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}}, "cronprop",
          user_);
   PrepareCron(ses, jobs);
 }

@@ -113,7 +113,6 @@ void ImportAxo5Remote::PlanBelowSites(Session& ses, const axo_xml::XPath& sites,
       StringMap params;
       userimport::FillParamsMap(elem, params, "elid,id,webdomain,plid", false);
       params["sok"] = "ok";
-      params["su"] = user_;  // whatever site the source names
       params["plid"] = InAscii(id);
       Call(ses, nullptr, form, params, kind.object, list == "webdomain.error" ? name : id);
     }
@@ -132,7 +131,6 @@ void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites,
       userimport::FillParamsMap(folder, params, "id,webdomain,tlist,tpath,elid,plid", false);
       const std::string path = params["path"];
       params["sok"] = "ok";
-      params["su"] = user_;
       params["plid"] = InAscii(id);
       Call(ses, nullptr, "webdomain.diraccess.edit", params, "webdomain_diraccess_create", name + path);
 
@@ -146,12 +144,11 @@ void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites,
         StringMap access;
         userimport::FillParamsMap(user, access, "id,webdomain_access_dir,elid,passwd,confirm,plid,active", false);
         access["sok"] = "ok";
-        access["su"] = user_;
         access["plid"] = InAscii(id) + path;
         Call(ses, nullptr, "webdomain.diraccess.user.edit", access, "webdomain_diraccess_user_create",
              name + path + ":" + access["name"]);
         Rest(ses, user, "webdomain.diraccess.user",
-             {{"elid", access["name"]}, {"plid", access["plid"]}, {"su", user_}});
+             {{"elid", access["name"]}, {"plid", access["plid"]}});
       }
     }
   }
@@ -282,7 +279,6 @@ void ImportAxo4Tools::PrepareWWWRedirect(Session& ses, axo_xml::XPath& redirects
     if (skip.contains(site)) continue;
     Call(ses, nullptr, "webdomain.redirect.edit",
          {{"sok", "ok"},
-          {"su", user_},  // whatever site the source names
           {"plid", InAscii(site)},
           {"status", redirect.Text("code") == "seeother" ? "303" : "301"},
           {"path", path},
@@ -299,7 +295,7 @@ void ImportAxo4Tools::PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_page
     const std::string site = page.Text("domain"), code = page.Text("name");
     if (skip.contains(site)) continue;
     Call(ses, nullptr, "webdomain.error.edit",
-         {{"sok", "ok"}, {"su", user_}, {"plid", InAscii(site)}, {"code", code}, {"uri", page.Text("url")}},
+         {{"sok", "ok"}, {"plid", InAscii(site)}, {"code", code}, {"uri", page.Text("url")}},
          "webdomain_error_create", site + ":" + code);
   }
 }
