@@ -68,6 +68,10 @@ void ImportAxo5Remote::PrepareSSL5(Session& ses, axo_xml::XPath& certs, StringSe
       if (!data) continue;
       for (auto child = data.FirstChild(); child; child = child.Next())
         if (child.IsNode()) params[child.Name()] = str::url::Decode(child.Str());
+      if (params["crt"].empty() || params["key"].empty()) {  // its files are gone there
+        PushError(axo_err::Error("userimport", "cert_lost", name));
+        continue;
+      }
     }
     known.insert(name);
     if (!MayMake(ses, {"SSL certificate", name, is_here ? user_ : "", "stat_30ssl", "", "cert_delete", "sslcert.delete",

@@ -177,10 +177,9 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
 // ---- Records
 
 void ImportCommonTools::GetLocalDNSKeyMap(std::map<std::string, StringSet>& keys) const {
-  auto panel = Panel();
-  for (const auto& domain : panel.Query("func=domain&filter=off&su=?", user_).elems()) {
-    const std::string name = domain.Text("name");
-    for (const auto& record : panel.Query("func=domain.record&filter=off&elid=?", name).elems()) {
+  for (const auto& [name, owner] : GetLocalList("domain", "name", "user")) {
+    if (owner != user_) continue;
+    for (const auto& record : Panel().Query("func=domain.record&filter=off&elid=?", name).elems()) {
       const std::string key =
           DnsKey(record.Text("rtype_hidden"), record.Text("value"), userimport::KeyOf(record, "name"));
       AXO_DEBUG(logger, "added domain record key '%s'", key.c_str());

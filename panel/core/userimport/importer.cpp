@@ -112,7 +112,8 @@ bool AbstractImporterAction::Execute() {
     }
     if (stat_) ++stat_->errors;
     owner_->PushError(axo_err::Error(trouble_.type, trouble_.object, trouble_.value));
-    owner_->PushError(e);
+    const bool is_denied = e.type() == "access" && e.object() == "function";
+    owner_->PushError(is_denied ? axo_err::Error("userimport", "not_granted") : e);
     return false;
   }
   if (stat_) ++stat_->success;

@@ -14,6 +14,8 @@
 #include <tvoapi/unfinished.h>
 #include <userimport/transport/bin_params.h>
 
+#include <mutex>
+
 namespace tvopriv_action_userimport {
 
 using str::url::Encode;
@@ -30,6 +32,16 @@ class ImportRemote::Undo : public axo_job::SafeJob {
  public:
   Undo(const std::string& url, const std::string& auth_id, const std::string& suspends)
       : url_(url), auth_id_(auth_id), suspends_(suspends) {}
+  ~Undo() override {
+    const std::lock_guard lock(busy_lock_);
+    for (const std::string& user : claimed_) busy_.erase(user);
+  }
+
+  /// False when another request has him in hand, whose task has still to start.
+  bool Claim(const std::string& user) {
+    const std::lock_guard lock(busy_lock_);
+    return busy_.insert(user).second && claimed_.insert(user).second;
+  }
 
   StringSet suspended;  // here
   StringSet enabled;    // at the source
@@ -57,6 +69,9 @@ class ImportRemote::Undo : public axo_job::SafeJob {
     }
   }
 
+  static inline std::mutex busy_lock_;
+  static inline StringSet busy_;
+  StringSet claimed_;
   std::string url_, auth_id_, suspends_;
 };
 
@@ -126,7 +141,7 @@ void ImportRemote::DoImport(Session& ses) {
     user_ = name;
     if (is_gone) {
       Refuse("user_left");
-    } else if (axo_task::IsRuning(Program, name, Queue)) {
+    } else if (axo_task::IsRuning(Program, name, Queue) || !undo_->Claim(name)) {
       Refuse("user_busy");
     } else if (skip_ && local_users.contains(name)) {
       Refuse("user_exists");
