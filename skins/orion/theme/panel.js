@@ -299,8 +299,10 @@ function watch(form, button) {
   const mark = form.elements.progressid || document.createElement('input');
   form.append(Object.assign(mark, {type: 'hidden', name: 'progressid', value: id}));
   const bar = document.createElement('progress');
+  const question = new URLSearchParams({func: 'progress.get', elid: id, out: 'xml'});
+  sessionStorage.setItem('progress', `${location.pathname}?${question}`);  // for the front server's "Still working"
   const look = async () => {
-    const state = await ask(new URLSearchParams({func: 'progress.get', elid: id, out: 'xml'}));
+    const state = await ask(question);
     // The work is done and this page still here: it was a download.
     if (state.querySelector(':scope > ok')) return bar.remove();
     const part = name => Number(state.querySelector(`:scope > ${name}`)?.textContent || 0);
