@@ -346,6 +346,10 @@ class Roundtrip : public trials::CustomerTest {
 
 TEST_F(Roundtrip, FormsTakeWhatTheyGive) {
   MakeCustomer();
+  // A row's key and what people read of it differ here.
+  Call("domain.edit", "su=amy&name=münchen.example&ip=192.0.2.1");
+  Call("webdomain.edit", "su=amy&name=münchen.example&ipaddrs=192.0.2.1");
+  Call("emaildomain.edit", "su=amy&name=münchen.example");
   const Objects before = Save();
   ExpectWhatWasSent(before);
   Restore(before);

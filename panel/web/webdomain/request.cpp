@@ -202,7 +202,8 @@ void SetOldValues(Session& ses, const SiteCursor& site, const UserCursor& owner)
   const bool is_new = site->Eof();
   // A restore sends it too. Not refused, then, but said.
   const std::string home = str::Trim(ses.Param("home"));
-  if (!is_new && !home.empty() && home != owner->Home && axo_file::ConcatPath(owner->Home, home) != site->DocRoot)
+  if (!is_new && !home.empty() && home != owner->Home && home != site->DocRoot &&
+      axo_file::ConcatPath(owner->Home, home) != site->DocRoot)
     ses.NewBanner("webdomain_folder_stays", Session::Banner::Warning)
         .SetParam("domain", str::puny::Decode(site->Name))
         .SetParam("folder", str::Replace(site->DocRoot, owner->Home, ""));

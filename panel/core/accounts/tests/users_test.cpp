@@ -43,8 +43,10 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_TRUE(CanLogIn("bob", "secret1"));
   EXPECT_FALSE(CanLogIn("bob", "secret2"));
 
-  // Without the right to a shell he has none.
+  // Who changes only his name takes no right from him. Without the right to a shell he has none.
   ASSERT_EQ(Call("user.edit sok=ok elid=bob fullname=Bob").code, 0);
+  EXPECT_THAT(Traces("bob"), HasSubstr(":/bin/bash\n"));
+  ASSERT_EQ(Call("user.edit sok=ok elid=bob limit_shell=off").code, 0);
   EXPECT_THAT(Traces("bob"), HasSubstr(":/bin/date\n"));
   EXPECT_TRUE(CanLogIn("bob", "secret1"));
 
