@@ -16,6 +16,15 @@ TEST_F(MigratedMail, IsReadAndSortedAsBefore) {
   EXPECT_TRUE(Soon(Curl("info@a.test", "'imap://198.51.100.1/INBOX;UID=1'", password), "Subject: one"));
   EXPECT_TRUE(Soon(Swaks("info@a.test", "new", "--h-From a@bank.example")));
   EXPECT_TRUE(Soon("cat /var/www/anna/data/email/a.test/info/.maildir/.*/new/*", "Subject: new"));
+  EXPECT_TRUE(Soon(LockedOut("joe@a.test", "plain")));
+
+  // The panel is in use, and the same command is given again.
+  Must("email.delete elid=joe@a.test");
+  Must("email.edit sok=ok elid=info@a.test passwd=new-secret");
+  Sh("sbin/migrate_panvera4 import");
+  EXPECT_THAT(Must("email"), testing::Not(testing::HasSubstr("joe@a.test")));
+  EXPECT_TRUE(Soon(LogsIn("info@a.test", "new-secret")));
+  EXPECT_TRUE(Holds("info@a.test", "Subject: one"));
 }
 
 }  // namespace
