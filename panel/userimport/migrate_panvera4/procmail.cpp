@@ -109,7 +109,7 @@ std::string Command(const Recipe& recipe) {
   const bool copies = recipe.options.find('c') != std::string::npos;  // and the letter goes on to the next rule
   const std::string copy = copies ? ":copy " : "", end = copies ? "" : ";\n\tstop";
   static const std::string Dir = "$MAILDIR/";
-  if (action == "/dev/null") return copies ? "keep" : "discard" + end;
+  if (action == "/dev/null") return copies ? "" : "discard" + end;
   if (action.starts_with('|')) throw Unknown("redirect to command unsupported");
   if (const size_t at = action.find(Dir); at != std::string::npos)
     return "fileinto " + copy + ":create " + Quoted(MailboxName(action.substr(at + Dir.size()))) + end;
@@ -134,6 +134,7 @@ std::string Script(const Recipe& recipe, const std::string& name) {
   } catch (const Unknown& error) {
     throw Unknown(std::string("condition error: ") + error.what());
   }
+  if (command.empty()) return Mark + name + "\n";
   if (!tests.empty())
     command = "if allof (\t" + tests + "\n) {\t" + command + ";\n}";
   else

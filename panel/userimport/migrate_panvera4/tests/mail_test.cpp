@@ -97,7 +97,7 @@ TEST_F(MailMigrationTest, BoxesAreTheirOwnersAndWhole) {
                               HasSubstr("Error giving the mail of 'sue@a.test' to 'anna'")));
   EXPECT_EQ(Must("grep -c include " + Box +
                  "/.dovecot.sieve; stat -c %U /etc; id virtuser_1 2>&1 | grep -c 'no such'; id -u eva"),
-            "5\nroot\n1\n3002\n");
+            "6\nroot\n1\n3002\n");
   const std::string letters = "find " + Box + " ! -user anna; cd " + Box + "/.maildir; ls cur .Sent/cur | grep -c mbox";
   EXPECT_EQ(Must(letters), "3\n");
 
@@ -134,6 +134,8 @@ std::string MailMigrationTest::Migrate(int kills) {
       system().Run("timeout -s KILL " + std::to_string(after) + " sbin/migrate_panvera4 " + phase);
     }
     const auto began = std::chrono::steady_clock::now();
+    // The last thing of all is that the old panel can't be run any more: a kill may have come after that.
+    if (system().Run("test -x /usr/local/panvera/bin/panvera").code != 0) break;
     const auto run = Run(phase);
     EXPECT_EQ(run.code, 0) << phase << "\n" << run.text;
     lengths_[phase] = std::chrono::duration<double>(std::chrono::steady_clock::now() - began).count();

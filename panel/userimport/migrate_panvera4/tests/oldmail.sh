@@ -22,7 +22,7 @@ rows email '<name>info@a.test</name><vacation/>' '<name>joe@a.test</name><disabl
 box() { reply "email.edit,$1@a.test" "<elid>$1@a.test</elid><name>$1</name><quota>50</quota><rmlocal>off</rmlocal><forward>x@y.test</forward><emailhome>/var/www/anna/data/email/a.test/$1</emailhome><hash>yes</hash>"; }
 box info; box joe; box sue
 reply email.vacation,info@a.test '<elid>info@a.test</elid><arsubj>Away</arsubj><arbody>Back soon</arbody>'
-rows email.sorter,info@a.test '<name>'{Банк,Casino,'Copy "1"',Big,All,Program}'</name>'
+rows email.sorter,info@a.test '<name>'{Nothing,Банк,Casino,'Copy "1"',Big,All,Program}'</name>'
 rows whitelist '<sender>*@friend.test</sender>' '<sender>IPv6:2001:DB8::1</sender>' '<sender>*@</sender>'
 reply spamassassin '<elid>x</elid><required_score>5</required_score>'
 
@@ -35,6 +35,9 @@ letter() { printf 'From x@y Mon Jan  1 10:00:0%s 2024\nFrom: x@y\nSubject: %s\n\
 { letter 1 one; letter 2 two; } >info/mbox
 letter 3 sent >info/Sent
 cat >info/.procmailrc <<'RECIPES'
+#Nothing
+:0 c
+/dev/null
 #Банк
 :0
 * $ ($TVO_from).*bank\.example
