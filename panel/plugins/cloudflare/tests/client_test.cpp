@@ -188,7 +188,7 @@ TEST_F(Client, AsksTheGatewayForZones) {
   StringMap answer;
   ParseCFResponse(reply.str(), answer);
   EXPECT_EQ(answer["act"] + " " + answer["result"], "zone_set success");
-  EXPECT_THAT(answer["zone"], HasSubstr("\"a\" : 1"));
+  EXPECT_THAT(answer["forward_tos"], HasSubstr("www.shop.com.cdn"));
 
   EXPECT_TRUE(DeleteZone(user, domain));
   service.gateway = R"({"request":{"act":"zone_delete"},"result":"error","msg":"No such zone"})";

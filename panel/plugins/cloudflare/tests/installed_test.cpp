@@ -8,7 +8,25 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-using Installed = web::tests::SitesOn<web::tests::Nginx>;
+struct Installed : web::tests::SiteTest {
+  static void SetUpTestSuite() {
+    if (!Serve(web::tests::Nginx, "bind9 bind9-utils bind9-dnsutils", "+bind")) return;
+    Must("user.edit sok=ok elid=bob limit_webdomains= limit_domains= limit_ssl=on");
+  }
+
+  /// The world's name servers know shop.com at this one's address, and so does a public resolver.
+  static void Delegate() {
+    Sh(R"(mkdir -p /tmp/world && chmod 777 /tmp/world && cd /tmp/world &&
+      printf '$TTL 1\n. SOA a. a. 1 1 1 1 1\n. NS a.\na. A 8.8.8.8\nshop.com. NS ns.shop.com.\nns.shop.com. A 192.0.2.1\n' >root &&
+      printf 'options { directory "/tmp/world"; listen-on { 8.8.8.8; }; listen-on-v6 { none; }; pid-file none; recursion yes;
+        allow-recursion { any; }; max-cache-ttl 1; max-ncache-ttl 1; dnssec-validation no; session-keyfile none; };
+        controls {}; zone "." { type primary; file "root"; };' >named.conf)");
+    Sh("ip -n outside address add 8.8.8.8/32 dev lo && { setsid ip netns exec outside named -c /tmp/world/named.conf "
+       "-f "
+       ">/tmp/world/log 2>&1 & }");
+    ASSERT_TRUE(Soon("dig +short @8.8.8.8 www.shop.com", "192.0.2.1"));
+  }
+};
 
 TEST_F(Installed, ACustomerLinksHisAccountOnceThereIsAPartnerKey) {
   AddSite("bücher.com");
@@ -36,6 +54,55 @@ TEST_F(Installed, ACustomerLinksHisAccountOnceThereIsAPartnerKey) {
   EXPECT_EQ(browser.Errors(), "");
   EXPECT_EQ(InPanel("grep -rlE 'partner-key|his-secret' var etc").text, "");
   EXPECT_THAT(Complaints(), Not(HasSubstr("ERROR")));
+}
+
+// He keeps his own name servers; records there lead his visitors to Cloudflare.
+TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
+  Must("domain.edit sok=ok su=bob name=shop.com ip_existing=192.0.2.1");
+  AddSite("shop.com");
+  Delegate();
+  Cloudflare service({.system = system().Pid()});
+  InPanel("sed -i /CloudFlareApi/d etc/panvera.conf; echo 'CloudFlareApi " + service.Address() +
+          "' >>etc/panvera.conf");
+  Restart();
+  testkit::Browser browser(system());
+  const auto choose = [&](const std::string& button) {
+    browser.Open(PanelUrl + "?func=cloudflare");
+    browser.Tick("tbody input[value='shop.com']");
+    browser.Press(".toolbar button.do-" + button);
+  };
+  LogIn(browser, "bob");
+  choose("add_domain");
+  browser.Type("[name=type]", "partial");
+  browser.Press("form.sheet button.main");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("Being set up"));
+  EXPECT_TRUE(Soon("dig +short @8.8.8.8 cloudflare-resolve-to.shop.com", "192.0.2.1"));
+
+  // The panel leaves his own record "www" alone, and tells him what to set in its place.
+  const std::string state =
+      "sqlite3 etc/panvera.db \"SELECT cname_status, status FROM cloudflare_domain WHERE name='shop.com'\"";
+  Must("cloudflare.periodic");
+  EXPECT_TRUE(Soon(state, "by_user|pending"));
+  choose("log");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("www.shop.com. CNAME www.shop.com.cdn.cloudflare.net."));
+  Must("domain.record.delete su=bob plid=shop.com elid='www.shop.com. A  192.0.2.1'");
+  Must("domain.record.edit sok=ok su=bob plid=shop.com rtype=cname name=www domain=www.shop.com.cdn.cloudflare.net.");
+  service.Add("zones", R"({"id":"z1","name":"shop.com","status":"active","type":"partial","host":{"name":"Host"}})");
+  for (const char* list : {"dns_records", "pagerules", "firewall/access_rules/rules", "settings"})
+    service.lists[std::string("zones/z1/") + list] = Json::arrayValue;
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera cloudflare.periodic; " + state, "verified|"));
+  Must("cloudflare.settings sok=ok partner_name=Host");
+  Must("cloudflare.refresh su=bob");
+  EXPECT_TRUE(Soon(state, "verified|active"));
+
+  for (const char* page : {"zone_settings", "records", "pages", "firewall", "stat"}) {
+    choose(page);
+    EXPECT_EQ(browser.Errors() + browser.Text(".notice.bad"), "") << page;
+    if (!browser.Has(".toolbar button.new")) continue;
+    browser.Press(".toolbar button.new");
+    EXPECT_EQ(browser.Errors() + browser.Text(".notice.bad"), "") << page;
+    EXPECT_TRUE(browser.Has("form.sheet button.main")) << page;
+  }
 }
 
 }  // namespace

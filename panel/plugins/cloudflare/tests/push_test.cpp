@@ -167,7 +167,12 @@ TEST_F(PushTest, NoZoneIsDeletedOrForgottenByARefresh) {
   there[0].removeMember("host");
   Call("bob", "cloudflare.refresh");
   EXPECT_EQ(Rows(state), "active z1|");
+  // While it is down nothing is known.
+  service.silent = "GET";
   there = Json::arrayValue;
+  EXPECT_NE(Caught([&] { Call("bob", "cloudflare.refresh"); }), "");
+  EXPECT_EQ(Rows(state), "active z1|");
+  service.silent = "";
   Call("bob", "cloudflare.refresh");
   EXPECT_EQ(Rows(state), "off |");
   EXPECT_THAT(service.asked, Not(HasSubstr("zone_delete")));

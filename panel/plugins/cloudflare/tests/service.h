@@ -133,7 +133,9 @@ class Cloudflare {
     if (str::url::Decode(params["host_key"]) != PartnerKey)
       return {"{\"request\":{\"act\":\"" + act + "\"},\"result\":\"error\",\"msg\":\"Invalid host_key\"}"};
     return {"{\"request\":{\"act\":\"" + act + "\"},\"response\":{\"user_key\":\"user-key\",\"user_api_key\":\"" +
-            ApiKey + "\",\"zone\":{\"a\":1}},\"result\":\"success\",\"msg\":null}"};
+            ApiKey +
+            "\",\"forward_tos\":{\"www.shop.com\":\"www.shop.com.cdn.cloudflare.net\"}},\"result\":\"success\",\"msg\":"
+            "null}"};
   }
 
   int last_id_ = 0;

@@ -12,8 +12,8 @@ struct Visitors : web::tests::PhpTest {
   static std::string Seen(const std::string& host, const std::string& visitor = "203.0.113.7") {
     static int count = 0;
     const std::string mark = "visit" + std::to_string(++count);
-    const std::string answer = Get("http://shop.example/who.php?" + mark,
-                                   "--interface " + host + " -H 'CF-Connecting-IP: " + visitor + "'");
+    const std::string answer =
+        Get("http://shop.example/who.php?" + mark, "--interface " + host + " -H 'CF-Connecting-IP: " + visitor + "'");
     const auto at = answer.find("For ");
     EXPECT_TRUE(Soon("grep -h " + mark + " /var/www/httpd-logs/shop.example.access.log"));
     return (at == std::string::npos ? answer : answer.substr(at + 4)) + " " +

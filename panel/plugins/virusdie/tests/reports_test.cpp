@@ -1,3 +1,5 @@
+#include <kit/browser.h>
+
 #include "vendor.h"
 
 namespace {
@@ -91,6 +93,32 @@ TEST_F(Reports, ThreatsAreCuredDeletedAndBroughtBack) {
   EXPECT_EQ(Sh("cd " + Home + " && md5sum *.* && stat -c '%n %U %a' *.*"), before);
   EXPECT_NE(Call(threats + ".delete su=ann elid=0 " + place).code, 0);
   EXPECT_THAT(Must("-o xml " + threats + ".filter su=bob"), HasSubstr("curable_on"));
+}
+
+TEST_F(Reports, AreReadInABrowser) {
+  testkit::Browser browser(system());
+  const auto good = [&](const std::string& page) {
+    EXPECT_EQ(browser.Errors() + browser.Text(".notice.bad"), "") << page;
+  };
+  LogIn(browser, "bob");
+  browser.Press("nav a[href='?func=virusdie.userreports']");
+  for (const char* page : {"the report's sites", "a site's threats", "the code"}) {
+    good(page);
+    browser.Press("tbody a");
+  }
+  EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("cure.php"));
+  for (const char* page : {"usersettings", "userexcludes.edit", "signatures.filetree", "blacklist"}) {
+    browser.Open(PanelUrl + "?func=virusdie." + page);
+    good(page);
+  }
+  LogIn(browser, "root");
+  browser.Press("nav a[href='?func=virusdie']");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("bob"));
+  browser.Press("tbody a");
+  good("the customer's settings");
+  browser.Open(PanelUrl + "?func=virusdie.settings");
+  EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("3.1.9"));
+  good("settings");
 }
 
 // The customer can write all of it.
