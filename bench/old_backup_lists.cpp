@@ -30,6 +30,7 @@ for day in range(90):
                    "<cache>\n%s</cache>\n</doc>\n" % (date, items))
 )py");
     if (InPanel("python3 " + testkit::WorkDir() + "/fill.py").code) throw std::runtime_error("no backups");
+    EXPECT_THAT(Must("backups"), testing::HasSubstr("2026-03-31"));
   }
 
   static void Page(benchmark::State& state, const char* query) {

@@ -90,7 +90,8 @@ TEST_F(OldBackup, SharesAnAccountWithAnotherServer) {
   Sh("cp -a etc/.panvera-backup /srv/other; cd /srv/other; rm -rf backups/*; sed 's/>night</>day</' plans/plan_night "
      ">plans/plan_day; rm plans/plan_night");
   Sh("sbin/backuprun -m panvera --plan night backup >/srv/a & "
-     "sbin/backuprun -m panvera --settings /srv/other --plan day backup >/srv/b; wait");
+     "unshare -m sh -c 'mount --bind /srv/other etc/.panvera-backup && sbin/backuprun -m panvera --plan day backup' "
+     ">/srv/b; wait");
   EXPECT_EQ(Sh("cat /srv/a /srv/b | grep -c '<ok/>'"), "2\n") << Sh("cat /srv/a /srv/b");
   const std::string there = "/var/www/keep/data/kept/";
   StringSet ids;
