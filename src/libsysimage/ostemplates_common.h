@@ -69,8 +69,8 @@ bool IsEntryName(const std::string& text);
 /// 0 means no limit as long as bytes come.
 void Fetch(const std::string& url, const std::string& path, std::size_t seconds);
 
-/// Unpacks a tar archive of any compression into a folder, which keeps its own rights. Returns tar's exit status and the
-/// last that it had to say. It is stopped after so many seconds, and when it leaves the disk hardly any room.
+/// Unpacks a tar archive of any compression into a folder, which keeps its own rights. Returns tar's exit status and
+/// the last that it had to say. It is stopped after so many seconds, and when it leaves the disk hardly any room.
 std::pair<int, std::string> Unpack(const std::string& archive, const std::string& folder, int seconds);
 
 /// Puts a folder in place of another one, in one step where the file system knows that. After a failure the old one

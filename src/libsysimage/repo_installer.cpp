@@ -78,7 +78,8 @@ void Installer::UpdatePacket(const std::string& name, std::string prefix) {
   if (!prefix.empty()) prefix += " ";
   // "apt-get upgrade" would take every package of the host.
   const std::string output =
-      ssh_.Execute(prefix + (redhat_ ? "yum update -y " : AptInstall + std::string("--only-upgrade ")) + Escape(name)).Str();
+      ssh_.Execute(prefix + (redhat_ ? "yum update -y " : AptInstall + std::string("--only-upgrade ")) + Escape(name))
+          .Str();
   const int status = ssh_.Result();
   if (status == 0) return;
   AXO_DEBUG(logger, "error code: %d", status);
@@ -89,8 +90,8 @@ void Installer::UpdatePacket(const std::string& name, std::string prefix) {
 void Installer::InstallPackage(const std::string& name, std::string prefix) {
   if (!prefix.empty()) prefix += " ";
   const std::string output =
-      ssh_.Execute(prefix +
-                   (redhat_ ? "yum -y install " : AptInstall + std::string("--no-remove ")) + Escape(name) + " 2>&1")
+      ssh_.Execute(prefix + (redhat_ ? "yum -y install " : AptInstall + std::string("--no-remove ")) + Escape(name) +
+                   " 2>&1")
           .Str();
   if (ssh_.Result() == 0) return;
   AXO_LOG(logger, ERROR, "remote install error:\n%s", output.c_str());

@@ -127,7 +127,8 @@ RecipeInfoPtr Manage::GetById(const std::string& id, bool with_content) const {
   const std::string path = axo_file::RealPath(written);
   const axo_file::Info file(path, axo_file::NoFollow | axo_file::IgnoreMissed);
   // An archive may bring links to any file of the server, and to customers' own recipes.
-  if (!file.IsFile() || !axo_file::IsChild(axo_file::RealPath(folder), path)) throw axo_err::Error("read", "file", path);
+  if (!file.IsFile() || !axo_file::IsChild(axo_file::RealPath(folder), path))
+    throw axo_err::Error("read", "file", path);
 
   auto info = std::make_shared<RecipeInfo>(Describe(id, repo, path, file));
   SetMethod(*info);

@@ -156,7 +156,9 @@ std::string KnownHosts() {
 
 std::string SshOptions(const std::string& known_hosts) {
   // A host that falls silent ends the command after a minute and a half.
-  return "-o BatchMode=yes -o ConnectTimeout=10 -o ServerAliveInterval=30 -o StrictHostKeyChecking=yes -o UserKnownHostsFile=" + known_hosts;
+  return "-o BatchMode=yes -o ConnectTimeout=10 -o ServerAliveInterval=30 -o StrictHostKeyChecking=yes -o "
+         "UserKnownHostsFile=" +
+         known_hosts;
 }
 
 std::string BuildSshCmd(const std::string& command, const std::string& host, const std::string& key) {

@@ -220,7 +220,8 @@ TEST(OsTemplate, ReadsDescriptions) {
 }
 
 TEST(OsTemplate, TellsInstallersWhatTheyNeed) {
-  WriteFile("tpl/t1/metainfo.xml", R"(<doc><image>disk.img</image><kernel>a</kernel><kernel>/../abs/./x</kernel><initrd/>
+  WriteFile("tpl/t1/metainfo.xml",
+            R"(<doc><image>disk.img</image><kernel>a</kernel><kernel>/../abs/./x</kernel><initrd/>
 <rebootcount>3 times</rebootcount><observe><osinstalltimeout>600</osinstalltimeout></observe><tempipv4>YES</tempipv4>
 <sshpublickey base64="yes">yes</sshpublickey><tags>a,b</tags><tags>b,c</tags><limit><elem name="mem">1</elem></limit>
 <externals><elem><url>u1</url></elem><elem><url>u2</url></elem></externals><description lang="de">Text</description></doc>)");
