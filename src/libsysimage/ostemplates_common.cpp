@@ -90,7 +90,7 @@ std::pair<int, std::string> Unpack(const std::string& archive, const std::string
   bool full = false;
   for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
     full = axo_file::IsFull(folder);
-    if (full) kill(tar.Pid(), SIGKILL);  // Terminate would close the output that is being read
+    if (full) kill(tar.Pid(), SIGKILL);  // Terminate would take the output from its reader
     axo_proc::Sleep(pause);
   }
   std::string said = last.get();

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <csignal>
 #include <future>
 #include <sstream>
 #include <stdexcept>
@@ -70,14 +71,14 @@ void Unpack(const axo_file::safe::File& archive, const std::string& folder, cons
   axo_proc::Execute tar(line, axo_proc::Execute::OutAndErr);
   tar.SetDir(folder).SetEnv({{"LANG", "C"}}).RedirectInTo(archive.fd()).Run();
   auto complaints = std::async(std::launch::async, Complaints, std::ref(tar.Out()));
-  for (unsigned pause = 1; tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
-    if (axo_file::IsFull(folder)) {
-      tar.Terminate();
-      throw NoRoom();
-    }
+  bool full = false;
+  for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
+    full = axo_file::IsFull(folder);
+    if (full) kill(tar.Pid(), SIGKILL);  // Terminate would take the output from its reader
     axo_proc::Sleep(pause);
   }
   const std::string text = str::Trim(complaints.get());
+  if (full) throw NoRoom();
   if (const int status = tar.Result(); status != 0 && !(status == 2 && text.empty()))
     throw std::runtime_error(text.empty() ? "tar failed" : text);
 }
