@@ -50,8 +50,11 @@ axo_xml::Xml InternalCall(const std::string& func, const std::string& params) {
   return ClientQuery("func=" + str::url::Encode(func) + "&" + params);
 }
 
-axo_xml::Xml GetBackupListXml(bool alldata) {
-  return InternalCall("backup.list", alldata ? "alldata=on" : "");
+axo_xml::Xml GetBackupListXml(bool alldata, const std::string& owner) {
+  StringMap params;
+  if (alldata) params["alldata"] = "on";
+  if (!owner.empty()) params.insert({{"filter", "on"}, {"username", owner}});
+  return InternalCall("backup.list", params);
 }
 
 }  // namespace backup_runner

@@ -20,7 +20,7 @@ axo_xml::Xml InternalCall(const std::string& func, const StringMap& params = {})
 /// With parameters that are encoded already.
 axo_xml::Xml InternalCall(const std::string& func, const std::string& params);
 
-/// What there is to save; with all data, passwords too.
-axo_xml::Xml GetBackupListXml(bool alldata);
+/// What there is to save, of everybody or of one customer; with all data, passwords too.
+axo_xml::Xml GetBackupListXml(bool alldata, const std::string& owner = "");
 
 }  // namespace backup_runner

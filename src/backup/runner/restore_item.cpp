@@ -176,7 +176,7 @@ void RestoreFiles(const Run& run) {
       listing.data.set("state", "downloading");
       listing.Save();
 
-      const auto now = GetBackupListXml(!run.build.machines);
+      const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
       Unpack(archives.Of(item), files);
       for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, file);
