@@ -268,8 +268,8 @@ class RecipeAxo : public tvo_api::StdListAction {
         if (axo_file::Exists(info.path)) throw axo_err::Exists("file", name);
         catalogue.DeleteLocalParams(info.id);
         if (old != all.end()) CopyParams(catalogue, old->second, info.id);
+        // The old name keeps its own: after a kill the file comes back, and without them it would be open to everybody.
         if (ostemplate::IsEntryName(old_name)) new axo_job::RemoveFile(LocalPath(old_name));
-        catalogue.DeleteLocalParams(old_id);  // last: a file without them is open to everybody
       }
     }
     if (!admin && is_new) catalogue.SetOwner(info.id, ses.auth.name());
