@@ -99,7 +99,13 @@ axo_xml::Xml Error::xml() const {
 }
 
 axo_xml::XmlNode Error::AddParam(const std::string& name, const std::string& text) {
-  const auto param = document_.GetRoot().FirstChild().AppendChild("param", text);
+  // The words of a program, or of a stranger, can hold anything.
+  std::string clean = text;
+  std::size_t length = 0;
+  int sequence = 0, expected = 0;
+  axo_xml::RemoveBadChars(clean.data(), clean.size(), length, sequence, expected);
+  clean.resize(length - (sequence - expected));
+  const auto param = document_.GetRoot().FirstChild().AppendChild("param", clean);
   param.SetProp("name", name);
   return param;
 }

@@ -3,6 +3,7 @@
 #include <libaxo/axothread_state.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
@@ -61,6 +62,11 @@ class Buffer {
     va_end(again);
     if (size < 0) throw axo_err::Error("system", "vsnprintf", format);
     length_ += size;
+  }
+  // Whoever logs may pass on what a stranger has sent: it must not look like lines of their own.
+  void KeepOnOneLine(std::size_t start) {
+    const auto is_control = [](unsigned char c) { return (c < ' ' && c != '\t') || c == 127; };
+    std::replace_if(data_.begin() + start, data_.begin() + length_, is_control, ' ');
   }
   std::string_view From(std::size_t start) const { return {data_.data() + start, length_ - start}; }
   std::size_t Length() const { return length_; }
@@ -153,6 +159,7 @@ void WriteLine(Log& log, const std::string& facility, Level level, const char* f
   line.Add(" ");
   const std::size_t message = line.Length();
   line.Format(format, args);
+  line.KeepOnOneLine(message);
   const std::size_t end = line.Length();
   if (log.color) line.Add(ColorEnd);
   line.Add("\n");

@@ -106,6 +106,11 @@ TEST(BtWalk, BeginsAtTheCaller) {
   EXPECT_EQ(again, frames);
 }
 
+TEST(Error, IsXmlWhateverAProgramSaid) {
+  const axo_err::Error error("client", "failed", "near '\x1F\x8B\xC3\xA4' \xC3");
+  EXPECT_EQ(error.xml().GetNode("/*/error/param[@name='value']").Str(), "near '\xC3\xA4' ");
+}
+
 TEST(FileFail, IsReported) {
   const axo_file::Fail fail("open_r", "/etc/x");
   EXPECT_EQ(fail.type() + " " + fail.object() + " " + fail.value(), "file open_r /etc/x");

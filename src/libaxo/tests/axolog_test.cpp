@@ -71,6 +71,13 @@ TEST_F(Log, WritesLines) {
   EXPECT_EQ(info.st_mode & 0777, 0600u);
 }
 
+TEST_F(Log, KeepsWhatAStrangerSentOnOneLine) {
+  Rules("SET color=off");
+  Open();
+  db.Write(axo_log::INFO, "func=%s", "x\r\nDec 27 11:11:11 [1:1] request INFO \033[1m");
+  EXPECT_THAT(Text(), EndsWith("db INFO func=x  Dec 27 11:11:11 [1:1] request INFO  [1m\n"));
+}
+
 TEST_F(Log, ColorsTheLevelUnlessToldNotTo) {
   Rules("SET color = off");  // blanks belong to the name, so this sets nothing
   Open();
