@@ -132,7 +132,7 @@ void ActionPassDomain::Set(Session& ses, const std::string&) const {
   const UserPtr from = OldOwner(ses), to = NewOwner(ses);
   if (to->Id == from->Id || int(to->Level) != axo_access::User) throw axo_err::Value("new_owner", to->Name);
   const Objects objects = Objects::From(ses);
-  const int maxtrys = static_cast<int>(str::Int(ses.Param("maxtrys")));
+  const int maxtrys = ses.Has("maxtrys") ? static_cast<int>(str::Int(ses.Param("maxtrys"))) : 3;  // as the form
   const auto passes = Plan(from, objects, maxtrys);
   RefuseSharedRoots(from, objects.webdomains);
 
