@@ -32,6 +32,9 @@ using tvo_api::Session;
 /// Of a line that is about to change. Its key is NAME:SITE/PATH.
 const std::string LineNote = "webdomain.diraccess.user";
 
+/// Of a folder whose password files are about to go. Its key is SITE/PATH.
+const std::string FolderNote = "webdomain.diraccess";
+
 struct Passwd : UnixDataSet {
   dd::Field name{this, "name"}, password{this, "password"};
 };
@@ -115,6 +118,8 @@ struct EventAccessDelete : Event {
   void AfterExecute(Session& ses) const override {
     if (!ses.IHas("int_checked") || !ses.IHas("owner")) return;
     const std::string path = AccessConfigPath(ses, ses.Param("plid") + ses.Param("path"), false);
+    // Only what is set aside after a note comes back after a kill.
+    tvo_api::NoteUnfinished(FolderNote, ses.Param("plid") + ses.Param("path"));
     new axo_job::RemoveFile(ses.IParam("served_path"));
     if (const auto folder = Reach(Owner(ses), path)) new axo_job::safe::RemoveFile(folder, axo_file::Name(path));
   }
@@ -243,6 +248,7 @@ TVO_MODULE(web_access, "") {
   new EventAccessDelete;
   new EventRecacheWebdomainDirAccess;
   tvo_api::OnUnfinished(LineNote, RepairLine);
+  tvo_api::OnUnfinished(FolderNote, [](const std::string&, const StringMap&) {});  // its files are back, or gone
 }
 
 }  // namespace
