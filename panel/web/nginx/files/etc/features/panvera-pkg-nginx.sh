@@ -15,6 +15,11 @@ put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
 
+# Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
+# the setting has to stand.
+grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
+  echo 'worker_shutdown_timeout 1h;' | put - /etc/nginx/modules-enabled/90-panvera.conf
+
 # A limit holds only from the next start. The second line is the same for the init script.
 [ -e $limits ] && start=service_reload || start=service_restart
 put_once $from/limits.conf $limits
