@@ -230,6 +230,9 @@ UserCursor GetOwner(const SiteCursor& site);
 /// axo_err::Missed, and axo_err::Access when a reseller names one who isn't his.
 UserCursor ChooseOwner(const Session& ses, const std::string& name);
 
+/// The other names that a new site is offered, with blanks between them.
+std::string DefaultAliases(const std::string& site);
+
 /// The file names of a list whose extensions don't hold that word.
 std::string EraseWord(std::string list, const std::string& word);
 

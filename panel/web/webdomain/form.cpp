@@ -101,8 +101,7 @@ void ActionWebDomain::TableDefaults(Session& ses) const {
   if (ses.Has("name")) {
     const std::string name = ses.Param("name");
     ses.NewNode("currname", name);
-    if (ses.Param("aliases").empty())
-      ses.NewNode("aliases", str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", name));
+    if (ses.Param("aliases").empty()) ses.NewNode("aliases", DefaultAliases(name));
     if (!ses.Has("home")) ses.NewNode("home", axo_file::ConcatPath("www", name));
   }
   const auto logs = [&ses](const char* log) { return !ses.Has(log) || ses.Checked(log); };

@@ -23,8 +23,7 @@ void OnName(Session& ses, std::string name) {
   if (name.empty() || name == old) return;
 
   const std::string typed = str::Trim(ses.Param("aliases"));
-  std::string aliases = typed.empty() ? str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", name)
-                                      : str::Replace(typed, old, name);
+  std::string aliases = typed.empty() ? DefaultAliases(name) : str::Replace(typed, old, name);
   if (ses.Param("autosubdomain") != "off" && current.empty()) str::inpl::Append(aliases, "*." + name, " ");
 
   std::string email = ses.Param("email");
@@ -138,6 +137,12 @@ void ActionWebDomain::GetPHPMods(Session& ses, const UserCursor& owner) {
 void ActionWebDomain::GetSSLList(Session& ses, const std::string& owner, const std::string& names) {
   AXO_LOG(logger, TRACE, "%s owner = '%s', names = '%s'", "GetSSLList", owner.c_str(), names.c_str());
   if (const auto choices = ListCertificates(ses, owner, names)) ses.xml.GetRoot().AppendChild(choices);
+}
+
+std::string DefaultAliases(const std::string& site) {
+  auto names = str::Split<StringVector>(str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site), " ");
+  std::erase_if(names, [](const std::string& name) { return name.starts_with("www.www."); });
+  return str::Join(names, " ");
 }
 
 std::string EraseWord(std::string list, const std::string& word) {

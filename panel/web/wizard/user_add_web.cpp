@@ -56,7 +56,7 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
     tvo_api::Submit(ses, "webdomain.edit",
                     {{"owner", ses.Param("name")},
                      {"name", site},
-                     {"aliases", str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site)},
+                     {"aliases", tvopriv_action_webdomain::DefaultAliases(site)},
                      {"ipsrc", "manual"},
                      {"ipaddrs", ses.Param("webdomain_ip")},
                      {"email", "webmaster@" + site},
