@@ -6,6 +6,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/stored_names.h>
 #include <tvodb/tvodb.h>
 
 #include "reverse.h"
@@ -113,6 +114,7 @@ DomainManagement::DomainManagement() : NameKeyed("domain", axo_access::AccessUse
   new AutoRecords(this);
   new HappyFilter(this);
   new PassRedirect(this);
+  new tvo_api::StoredNames("domain");
 }
 
 bool DomainManagement::FindAndCheck(Session& ses, const Domain& domain, const std::string& name) const {
@@ -151,15 +153,19 @@ void DomainManagement::Del(Session& ses, const std::string& name) const {
   tvo_dns::LockZones();
   const Domain domain = GetCursor();
   std::string owner = "root";
-  if (FindAndCheck(ses, domain, name)) {
+  const bool found = FindAndCheck(ses, domain, name);
+  if (found) {
     owner = GetDomainOwner(domain);
     domain->Delete();
   } else if (ses.auth.level() < axo_access::Admin) {
-    return;
+    tvo_api::SkipOne();
   }
   // An administrator can remove a zone that only the name server has.
   auto view = OpenView();
-  if (!view.SelectZone(name)) return;
+  if (!view.SelectZone(name)) {
+    if (!found) tvo_api::SkipOne();
+    return;
+  }
   // The server takes a name in any spelling, the table in one.
   if (std::string normal = name; test::Domain(normal) && domain->FindByName(normal))
     throw axo_err::Missed("domain", name);

@@ -1,6 +1,7 @@
 #include "action_record.h"
 
 #include <dns/tables.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 
@@ -183,6 +184,31 @@ void TakeFields(StringMap sent, RecordSmartPtr record, const std::string& zone, 
 
 // Changes.
 
+/// The server's name as it was typed, for a record that leads to one.
+std::string TypedTarget(const Session& ses, const RecordSmartPtr& record) {
+  for (const auto& [field, unused] : FieldsOf(record))
+    if (field == "domain" || field == "srvdomain") return str::Trim(ses.Param(field));
+  return "";
+}
+
+/// Name servers take an address for a name inside the zone, which then leads nowhere.
+void RefuseAddress(const std::string& typed) {
+  std::string address = tvo_dns::DropLastDot(typed);
+  if (test::Ip(address)) throw Fail("record_host", typed);
+}
+
+/// What providers' instructions say has no last dot, and becomes a name inside the zone.
+void WarnOfNowhere(Session& ses, tvo_dns::Zone& zone, const std::string& typed) {
+  if (typed.find('.') == std::string::npos || tvo_dns::HasLastDot(typed)) return;
+  const std::string target = zone.Current().Addr();
+  const std::string wildcard = "*" + target.substr(target.find('.'));
+  for (zone.First(); !zone.Eof(); zone.Next())
+    if (const std::string name = zone.Current().Name(); name == target || name == wildcard) return;
+  ses.NewBanner("record_leads_nowhere", Session::Banner::Warning)
+      .SetParam("value", Readable(target))
+      .SetParam("typed", typed);
+}
+
 tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   if (domain->IsSlave()) throw Fail("edit_slave");
   tvo_dns::LockZones();
@@ -275,20 +301,23 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
     if (type != "DNSKEY") zone.Assert(key);
     if (type == "DNSKEY" || zone.Current().Type() == "DNSKEY") throw Fail("edit_dnskey");
   }
+  const std::string target = TypedTarget(ses, zone.Current());
+  RefuseAddress(target);
   TakeFields(SentFields(ses), zone.Current(), domain->Name, key.empty());
   WithReadableErrors([&] {
     zone.Post();
     zone.Commit();
   });
   ses.NewNode("id", zone.Current().Key());
+  WarnOfNowhere(ses, zone, target);
 }
 
 void DomainRecordManagement::Del(Session& ses, const std::string& key) const {
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-  if (!domain->FindByName(ses.Param("plid"))) return;
+  if (!domain->FindByName(ses.Param("plid"))) tvo_api::SkipOne();
   CheckUserAccess(ses, domain);
   auto zone = OpenForChange(ses, domain);
-  if (!zone.Find(key)) return;
+  if (!zone.Find(key)) tvo_api::SkipOne();
   if (zone.Current().Type() == "SOA") throw Fail("del_soa");
   if (zone.Current().Type() == "DNSKEY") throw Fail("del_dnskey");
   zone.Delete();

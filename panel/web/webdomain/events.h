@@ -9,14 +9,6 @@
 /// change passes the same checks and reaches the web servers the same way.
 namespace tvopriv_action_webdomain {
 
-// -- names.cpp
-
-/// The functions of sites find one by its name as people write it, too: "münchen.example".
-struct EventStoredName : tvo_api::GlobalEvent {
-  EventStoredName() : GlobalEvent("webdomain.stored_name", Before, "") {}
-  void BeforeAction(Session& ses) const override;
-};
-
 // -- suspend.cpp and delete.cpp
 
 /// Saves a resumed site anew when a plug-in has found no file to put back.

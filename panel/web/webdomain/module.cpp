@@ -7,6 +7,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/default_user.h>
 #include <tvocommonbase/ssl_replace.h>
+#include <tvocommonbase/stored_names.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/webdomain/action_webdomain.h>
@@ -91,7 +92,7 @@ void MakeFunctions() {
 
 // Those on one function run in the order in which they are made.
 void MakeEvents() {
-  new EventStoredName;
+  new tvo_api::StoredNames("webdomain");
   new EventWebRestartOn("sslcert.hardreplace", false);
   new EventWebRestartOn("sslcert.prolong", true);
   new EventSSLLimitWebDomain;

@@ -1,6 +1,5 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
-#include <tvoapi/action_group.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
@@ -44,12 +43,6 @@ bool IsBelowStrangersSite(const std::string& name, const UserCursor& owner) {
   for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
     above.push_back(name.substr(dot + 1));
   return AnyAlias(Sql("a.name IN (?)", above) + " AND w.users<>" + owner->Id);
-}
-
-/// The site's name as it is stored, and behind it perhaps the path of a protected folder.
-std::string StoredKey(const std::string& key) {
-  const std::string site = str::CGetWord(key, '/');
-  return str::puny::TryEncode(site).value_or(site) + key.substr(site.size());
 }
 
 }  // namespace
@@ -105,19 +98,6 @@ void ActionWebDomain::ActionGetConfigValues::Execute(Session& ses) const {
   ses.SetParam("owner", owner->Name);
   ses.SetIParam("owner", owner->Id);
   ses.SetParam("active", site->Active);  // the real file of a suspended site is the parked one
-}
-
-void EventStoredName::BeforeAction(Session& ses) const {
-  if (!ses.action.name().starts_with("webdomain")) return;
-  const char* const param = ses.Param("plid").empty() ? "elid" : "plid";
-  const std::string key = ses.Param(param);
-  if (std::ranges::all_of(key, [](char letter) { return letter > 0; })) return;
-  if (ses.action.type() != "group" || param == std::string("plid")) return ses.SetParam(param, StoredKey(key));
-  StringVector keys;
-  axo_session::SplitElid(key, keys);
-  std::string stored;
-  for (const auto& each : keys) stored = axo_session::AppendElid(stored, StoredKey(each));
-  ses.SetParam(param, stored);
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -74,6 +74,16 @@ TYPED_TEST(Records, InternationalAndReverseZones) {
   EXPECT_TRUE(
       this->Refused(this->Record("xn--e1afmkfd.xn--p1ai", "rtype=a name=www ip=192.0.2.1"), "www.пример.рф. A"));
 
+  EXPECT_THAT(this->Must("domain.record elid=Пример.рф su=ann"), HasSubstr("www.пример.рф."));
+  this->Must(this->Record("пример.рф", "rtype=txt name=co 'value=one, two'"));
+  // ", " stands between several rows, and is doubled inside one.
+  const std::string gone = "-o xml domain.record.delete plid=пример.рф 'elid=co.xn--e1afmkfd.xn--p1ai. TXT  one";
+  EXPECT_THAT(this->Must(gone + ", two'"), Not(HasSubstr("groupsuccess")));
+  EXPECT_THAT(this->Must(gone + ", , two'"), HasSubstr("groupsuccess_delete"));
+  EXPECT_TRUE(this->Answers("co.xn--e1afmkfd.xn--p1ai TXT", ""));
+  this->Must("domain.delete su=ann 'elid=Пример.рф'");
+  EXPECT_TRUE(this->Unknown("xn--e1afmkfd.xn--p1ai"));
+
   const std::string whole = "2.0.192.in-addr.arpa", part = "64/26.100.51.198.in-addr.arpa",
                     six = "8.b.d.0.1.0.0.2.ip6.arpa", nibbles = "7.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0";
   for (const auto& zone : {whole, part, six}) this->Must("domain.edit sok=ok su=ann name=" + zone);
@@ -102,6 +112,15 @@ TYPED_TEST(Records, InternationalAndReverseZones) {
     EXPECT_THAT(list, HasSubstr(subnet));
 }
 
+TYPED_TEST(Records, ANameThatLacksItsLastDotIsTakenWithAWarning) {
+  this->AddZone("dot.test", "ann");
+  const std::string request = "-o xml " + this->Record("dot.test", "rtype=cname name=");
+  const std::string warning = "record_leads_nowhere";
+  EXPECT_THAT(this->Must(request + "shop domain=shops.host.test"), HasSubstr(warning));
+  for (const char* good : {"a domain=shops.host.test.", "b domain=www", "c domain=www.dot.test."})
+    EXPECT_THAT(this->Must(request + good), Not(HasSubstr(warning))) << good;
+}
+
 TYPED_TEST(Records, WhatAServerWouldRefuseIsRefusedAndTheZoneStaysAsItWas) {
   this->AddZone("safe.test", "ann", "ns=ns.safe.test");
   const std::string file = "cat " + TypeParam::folder + "/zones/safe.test", before = this->InPanel(file).text;
@@ -118,6 +137,7 @@ TYPED_TEST(Records, WhatAServerWouldRefuseIsRefusedAndTheZoneStaysAsItWas) {
                {"rtype=TXT name='x A 1.1.1.1 ;' value=a", "can't be the name"},
                {"rtype=cname name=x domain='a.test.\nb'", "no name of a host"},
                {"rtype=mx name=x domain=mail", "no whole number"},
+               {"rtype=mx name=x domain=192.0.2.4 priority=1", "no name of a host"},
                {"rtype=ds name=x ds_key_tag=1 ds_algorithm=8 ds_digest_type=2 ds_digest=AB", "hexadecimal"},
                {"rtype=ds name=x ds_key_tag=1 ds_algorithm=8 ds_digest_type=1 ds_digest=" + std::string(40, 'A'),
                 "no NS record"},
