@@ -167,6 +167,15 @@ void Interface::Set(tvo_api::Session& ses, const email::Domain& domain) const {
   Announce(ses, "dkim_domkey", selector + InZone);
 }
 
+void Interface::Publish(const email::Domain& domain) const {
+  const std::string name = domain->Name, record = File(name, ".txt");
+  if (!axo_file::Exists(record)) return;
+  tvo_api::Submit("domain.record.edit", {{"plid", name},
+                                         {"rtype", "txt"},
+                                         {"name", GetDkimProp(name, "dkim_selector", "dkim") + InZone},
+                                         {"value", str::url::Decode(GetKeyData(record))}});
+}
+
 void Interface::Delete(tvo_api::Session& ses, const email::Domain& domain, std::string selector) const {
   const std::string name = domain->Name;
   if (selector.empty()) selector = GetDkimProp(name, "dkim_selector", "dkim");

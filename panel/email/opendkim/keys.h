@@ -27,6 +27,8 @@ class Interface {
   /// Makes a key unless the domain has one, and leaves its record in the request, for the hooks of DNS. Throws
   /// axo_err::Value for a selector or a length that can't be used.
   void Set(tvo_api::Session& ses, const email::Domain& domain) const;
+  /// Writes its record into a zone that is made anew under it.
+  void Publish(const email::Domain& domain) const;
   /// Drops the key, and asks those hooks to drop the record. Without a selector it is the stored one.
   void Delete(tvo_api::Session& ses, const email::Domain& domain, std::string selector) const;
 

@@ -75,6 +75,16 @@ struct EventEDomainDeleteDkim : tvo_api::Event {
   }
 };
 
+// A mail domain can outlive its zone. Without the record its signatures would fail in the next one.
+struct EventZoneEditDkim : tvo_api::Event {
+  EventZoneEditDkim() : Event("domain.edit", "dkim.domain", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty() || ses.Param("dtype") == "slave") return;
+    const auto domain = tvo_db::GetCache()->Get<tvo_db::EmailDomainTable>();
+    if (domain->Name.Lookup(ses.Param("name")) && IsOn(domain, Option)) interface()->Publish(domain);
+  }
+};
+
 struct ActionRecacheEmailDkim : tvo_api::Action {
   ActionRecacheEmailDkim() : Action("recache.email.dkim", axo_access::AccessAdmin) {}
   void Execute(Session& ses) const override {
@@ -104,6 +114,7 @@ void FixDkimKeylen() {
 TVO_MODULE(opendkim, "email_interface") {
   new EventEDomainEditDkim;
   new EventEDomainDeleteDkim;
+  new EventZoneEditDkim;
   new tvo_api::MailDomainOptToList(Option);
   new ActionRecacheEmailDkim;
   dkim::RegisterInterface(new dkim::Interface);

@@ -94,6 +94,16 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
 }
 
+TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyBack) {
+  const std::string key = Dig("+short dkim._domainkey.again.example TXT");
+  AddZone("again.example", "ann");
+  Must(Mail("su=ann name=again.example ipsrc=192.0.2.1 dkim=on"));
+  ASSERT_TRUE(Soon(key, "v=DKIM1;"));
+  Must("domain.delete elid=again.example");
+  AddZone("again.example", "ann");
+  EXPECT_TRUE(Soon(key, "v=DKIM1;"));
+}
+
 TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   AddZone("bobs.example", "bob");
   AddZone("anns.example", "ann");
