@@ -102,7 +102,7 @@ struct Vsftpd : FtpBench {
   static void SetUpTestSuite() { Host({.installed = "vsftpd libpam-pwdfile"}); }
 };
 struct Proftpd : FtpBench {
-  static void SetUpTestSuite() { Host({.installed = "proftpd-core"}); }
+  static void SetUpTestSuite() { Host({.installed = "proftpd-core proftpd-mod-crypto"}); }
 };
 
 TEST_F(Vsftpd, Speed) {

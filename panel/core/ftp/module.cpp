@@ -166,6 +166,19 @@ struct ActionRestoreFTPUsers : tvo_api::Action {
   }
 };
 
+/// The panel's certificate can be another one since the servers' set-up copied it. They read the file at each log-in.
+void RenewCertificate() {
+  const std::string file = "/etc/ssl/private/panvera-ftp.pem";
+  const std::string text = axo_file::ReadE("etc/manager.crt") + axo_file::ReadE("etc/manager.key");
+  if (text.empty() || !axo_file::Exists(file) || axo_file::Read(file) == text) return;
+  const axo_file::Attrs closed(0600);
+  try {
+    axo_file::Replace(file, text, &closed);
+  } catch (const axo_err::Error& error) {  // the old one still works
+    AXO_LOG(logger, ERROR, "The certificate for FTP can't be replaced: %s", error.what());
+  }
+}
+
 TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") {
   if (!ftp_user::interface()) return;
   tvo_db::GetCache()->Register<FTPUsers>();
@@ -189,6 +202,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   apistat::ModuleUse("ftpuser");
   tvo_features::KeepWhileInUse({"vsftpd", "proftpd", "pureftpd"}, [] { return Logins("ORDER BY name"); });
   RepairAccountsAtStart();
+  RenewCertificate();
 }
 
 }  // namespace

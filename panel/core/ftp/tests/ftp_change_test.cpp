@@ -4,7 +4,9 @@ namespace {
 
 class FtpChange : public ftpkit::FtpKit {
  protected:
-  static void SetUpTestSuite() { Serve("vsftpd", {.offered = "vsftpd libpam-pwdfile proftpd-core pure-ftpd"}); }
+  static void SetUpTestSuite() {
+    Serve("vsftpd", {.offered = "vsftpd libpam-pwdfile proftpd-core proftpd-mod-crypto pure-ftpd"});
+  }
 };
 
 TEST_F(FtpChange, AccountsFollowToEachServerAndDeletedOnesDontComeBack) {

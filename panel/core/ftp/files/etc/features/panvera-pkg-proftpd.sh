@@ -9,6 +9,9 @@ set -eu
 
 # It doesn't start without the file, nor when others can read it.
 put_once /dev/null /etc/proftpd/ftpd.passwd 600
+put_certificate
+keep_copy /etc/proftpd/modules.conf
+sed -i 's/^#\(LoadModule mod_tls.c\)$/\1/' /etc/proftpd/modules.conf
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
 proftpd --configtest >&2
 

@@ -10,8 +10,11 @@ set -eu
 install -d -m 700 /etc/vsftpd /etc/vsftpd/users
 put_once /dev/null /etc/vsftpd/passwd 600
 put_once etc/features/ftp/vsftpd.pam /etc/pam.d/panvera-vsftpd
+put_certificate
 keep_copy /etc/vsftpd.conf
 sed -i 's/^pam_service_name=vsftpd$/#&/' /etc/vsftpd.conf # Debian's service, for the users of the system
+grep -q panvera-ftp /etc/vsftpd.conf || # Debian's certificate, which it doesn't use
+  sed -Ei 's/^(ssl_enable=NO|rsa_(cert|private_key)_file=.*snakeoil.*)$/#&/' /etc/vsftpd.conf
 add_settings etc/features/ftp/vsftpd.conf /etc/vsftpd.conf
 
 service_restart vsftpd

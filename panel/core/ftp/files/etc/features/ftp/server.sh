@@ -16,3 +16,15 @@ add_settings() (
 retire() {
   [ ! -s "$1" ] || { put "$1" "$1.former" 600 && : >"$1"; }
 }
+
+# put_certificate: the panel's certificate and its key, with which all three servers offer TLS, in a file of their own: they
+# wouldn't work without it. When the panel starts it copies them anew.
+put_certificate() {
+  file=/etc/ssl/private/panvera-ftp.pem
+  if [ -s etc/manager.crt ] && [ -s etc/manager.key ]; then
+    cat etc/manager.crt etc/manager.key | put - $file 600
+  elif [ ! -s $file ]; then # the front server hasn't run yet
+    openssl req -x509 -newkey rsa:2048 -nodes -days 3650 -subj "/CN=$(hostname | cut -c-64)" -keyout - -out - 2>/dev/null |
+      put - $file 600
+  fi
+}
