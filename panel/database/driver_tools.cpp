@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
@@ -10,7 +11,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <fstream>
+#include <future>
+#include <limits>
 #include <optional>
 
 namespace tvopriv_dbms {
@@ -216,17 +218,29 @@ void RunAs(Execute& client, const std::string& user, StringMap environment) {
 
 void LoadDump(Execute& client, const ResHandle& dump, DumpFilter& filter,
               const std::function<std::string(std::istream&)>& complaint) {
-  // Into a file: a client that waited for room in a pipe would stop reading, and both sides would wait for ever.
-  const axo_file::Tmp errors("/tmp/restore_errors");
-  client.RedirectErrTo(open(errors.path.c_str(), O_WRONLY | O_CLOEXEC));
-  Feed(client.In(), dump, filter);
+  axo_proc::Pipe pipe;
+  client.RedirectErrTo(pipe.move_write_side());
+  std::ostream& in = client.In();
+  // A client that waited for room in the pipe would stop reading; a file for it could grow as large as the dump.
+  auto listener = std::async(std::launch::async, [&complaint, end = pipe.move_read_side()] {
+    axo_stream::Stream errors(axo_stream::Stream::Desc{end}, std::ios::in);
+    std::string said = complaint(errors), rest(MostToReport, '\0');
+    errors.read(rest.data(), static_cast<std::streamsize>(rest.size()));
+    rest.resize(static_cast<std::size_t>(errors.gcount()));
+    errors.ignore(std::numeric_limits<std::streamsize>::max());
+    return std::pair(said, rest);
+  });
+  try {
+    Feed(in, dump, filter);
+  } catch (...) {
+    client.Terminate();  // else the listener would go on
+    throw;
+  }
   client.CloseIn();
   const bool failed = client.Result() != 0;
-
-  std::ifstream lines(errors.path);
-  std::string output = complaint(lines);
+  auto [output, rest] = listener.get();
   if (!failed && output.empty()) return;
-  if (output.empty()) output = ReadAt(open(errors.path.c_str(), O_RDONLY | O_CLOEXEC), 0, MostToReport);
+  if (output.empty()) output = rest;
   AXO_LOG(logger, ERROR, "Failed to restore: '%s'", output.c_str());
   throw ClientFailure("restore_error", output);
 }

@@ -67,11 +67,12 @@ std::string ReadTo(std::string_view end, std::istream& in) {
 }
 
 /// Most dumps name owners, rights and settings that are refused or don't exist here, and drop what a new database
-/// doesn't have. What needs an extension that was refused fails by itself.
+/// doesn't have. What needs an extension that was refused fails by itself. Copying data to other servers and event
+/// triggers are an administrator's matter.
 bool TakesNothingAway(const std::string& statement) {
   static const std::regex harmless(
       "^(GRANT|REVOKE|COMMENT|SET|DROP|CREATE\\s+EXTENSION|ALTER\\s+DEFAULT\\s+PRIVILEGES)\\s"
-      "|^ALTER\\s[^]*\\sOWNER\\s+TO\\s",
+      "|^(CREATE|ALTER)\\s+(PUBLICATION|SUBSCRIPTION|EVENT\\s+TRIGGER)\\s|^ALTER\\s[^]*\\sOWNER\\s+TO\\s",
       std::regex::icase);
   return std::regex_search(statement, harmless);
 }

@@ -218,7 +218,13 @@ class jDropUser : public Job {
     server_.Revive();
     SetRemoteAccess(server_, db_, user_, false, {});
     if (keep_role_ || server_.IsAdministrator(user_) || !server_.DatabasesOf(user_).empty()) return;
-    server_.Query("DROP USER IF EXISTS " + Name(user_));
+    const std::string drop = "DROP USER IF EXISTS " + Name(user_);
+    try {
+      server_.Query(drop);
+    } catch (const axo_db::Fail&) {  // he has left something in these, which used to be open to everybody
+      for (const char* db : {"postgres", "template1"}) server_.Enter(db)->Query("DROP OWNED BY " + Name(user_));
+      server_.Query(drop);
+    }
   }
 
   std::string db_, user_;
