@@ -39,6 +39,14 @@ void EximInterface::SetAddress(const Domain& domain) {
   line->Post();
 }
 
+void EximInterface::SetOwner(const Domain& domain) {
+  const auto line = OwnersTable::Get<Owners>(owners_, true);
+  line->Create(domain->Name);
+  if (line->owner.Str() == domain->User.AsString()) return;
+  line->owner.Set(domain->User.AsString());
+  line->Post();
+}
+
 void EximInterface::CreateDomain(const Domain& domain) {
   const auto line = DomainsConfig::Get<Domains>(domains_, true);
   line->Create(domain->Name);  // Exim would go by a line that is left from before
@@ -46,6 +54,7 @@ void EximInterface::CreateDomain(const Domain& domain) {
   SetDefAction(*line, domain);
   line->Post();
   SetAddress(domain);
+  SetOwner(domain);
 }
 
 void EximInterface::UpdateDomain(const Domain& domain) {
@@ -58,6 +67,7 @@ void EximInterface::DeleteDomain(const Domain& domain) {
   email::domain::CleenUpCerts(domain, "delete", "exim");
   if (const auto line = DomainsConfig::Get<Domains>(domains_, true); line->Find(domain->Name)) line->Delete();
   if (const auto line = DomainIpsTable::Get<DomainIps>(domainips_, true); line->Find(domain->Name)) line->Delete();
+  if (const auto line = OwnersTable::Get<Owners>(owners_, true); line->Find(domain->Name)) line->Delete();
 }
 
 void EximInterface::MarkDomain(const Domain& domain, bool active) {
@@ -88,6 +98,7 @@ void EximInterface::CacheDomains() {
     domain->Tag = tag;
     if (const auto found = ips.find(line->name.Str()); found != ips.end()) domain->IpSrc = found->second;
     domain->Post();
+    SetOwner(domain);
   }
   domain->DbDelete("tag != " + str::Str(tag));
 }

@@ -62,11 +62,12 @@ class EximInterface : public email::MtaInterface {
 
   void MarkDomain(const Domain& domain, bool active);
   void SetAddress(const Domain& domain);
+  void SetOwner(const Domain& domain);
   void MarkEmail(const Box& box, bool active);
   AliasIndex& IndexOfAliases();
   void CheckDnsblFile();
 
-  const std::string passwd_, domains_, aliases_, domainips_, whitelist_, blacklist_, dnsbllist_;
+  const std::string passwd_, domains_, aliases_, domainips_, owners_, whitelist_, blacklist_, dnsbllist_;
   AliasIndex index_;
 };
 

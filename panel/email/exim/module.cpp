@@ -13,6 +13,7 @@ EximInterface::EximInterface()
       domains_(GetPath("exim-domains")),
       aliases_(GetPath("exim-aliases")),
       domainips_(GetPath("exim-domainips")),
+      owners_(GetPath("exim-owners")),
       whitelist_(GetPath("exim-whitelist")),
       blacklist_(GetPath("exim-blacklist")),
       dnsbllist_(GetPath("exim-dnsbllist")) {
@@ -31,7 +32,7 @@ TVO_MODULE(email_mta, "email_interface") {
   if (axo_cf::GetParam("MTA") != "exim") return;
   tvo_api::AddFeature("exim");
   axo_cf::SetPathDefault("exim-config", "/etc/exim4/exim4.conf.template");
-  for (const std::string table : {"domains", "passwd", "aliases", "domainips"})
+  for (const std::string table : {"domains", "passwd", "aliases", "domainips", "owners"})
     axo_cf::SetPathDefault("exim-" + table, "/etc/exim4/" + table);
   axo_cf::SetPathDefault("exim-pid", "/var/run/exim4/exim.pid");
   email::RegisterMta(std::make_shared<EximInterface>());

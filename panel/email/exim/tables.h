@@ -35,6 +35,12 @@ struct DomainIps : email::OpenEndedDataSet {
   dd::Field ip{this, "ip"};
 };
 
+/// By the number of his account.
+struct Owners : UnixDataSet {
+  dd::Field name{this, "name"};
+  dd::Field owner{this, "owner"};
+};
+
 /// Each line is a value, also one that begins with "#".
 struct ListValues : email::NameLines {};
 
@@ -45,6 +51,7 @@ struct Table : AxoCachedConfig<Table<Set>> {
 
 using DomainsConfig = Table<Domains>;
 using AliasTable = Table<Aliases>;
+using OwnersTable = Table<Owners>;
 using DomainIpsTable = Table<DomainIps>;
 using EximLists = Table<ListValues>;
 

@@ -24,6 +24,15 @@ void RenewMap(const std::string& table) {
   axo_file::Replace(map, axo_file::Read(map), &same);
 }
 
+// Whom Postfix lets send as a domain.
+void MapSenders() {
+  std::string command = "etc/features/postfix/senders.sh";
+  for (const char* table : {"postfix-owners", "postfix-virtusertable", "postfix-senders"})
+    command += " " + axo_proc::Escape(axo_cf::GetPath(table));
+  RunAfterSave("postmap", command);
+  RenewMap(axo_cf::GetPath("postfix-senders"));
+}
+
 }  // namespace
 
 void LocalHostNames::AfterSave(const ConfRef&, SaveReason) {
@@ -47,6 +56,11 @@ void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
 void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
   Postmap(file);
   RenewMap(file.FileName());
+  MapSenders();
+}
+
+void OwnerTable::AfterSave(const ConfRef&, SaveReason) {
+  MapSenders();
 }
 
 void AliasTable::AfterSave(const ConfRef&, SaveReason) {
@@ -64,6 +78,7 @@ TVO_MODULE(email_filter, "email_interface") {
   if (axo_cf::GetParam("MTA") != "postfix") return;
   axo_cf::SetPathDefault("postfix-bin", "/usr/sbin/postfix");
   email::SendmailLikeInterface::SetPathDefaults("postfix");
+  axo_cf::SetPathDefault("postfix-senders", "/etc/mail/senders");
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
   axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
   email::RegisterMta(std::make_shared<PostfixInterface>());

@@ -46,6 +46,10 @@ void VirtualUserTable::AfterSave(const ConfRef& file, SaveReason) {
   Makemap(file);
 }
 
+void OwnerTable::AfterSave(const ConfRef& file, SaveReason) {
+  Makemap(file);
+}
+
 }  // namespace email
 
 namespace tvopriv_mxmod_sendmail {

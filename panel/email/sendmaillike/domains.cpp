@@ -31,6 +31,14 @@ void SendmailLikeInterface::ReadDefAction(const VirtualDomains& line, const Doma
   }
 }
 
+void SendmailLikeInterface::SetOwner(const Domain& domain) const {
+  const auto line = OwnerLines();
+  line->Create(domain->Name);
+  if (line->target.Str() == domain->User.AsString()) return;
+  line->target.Set(domain->User.AsString());
+  line->Post();
+}
+
 void SendmailLikeInterface::CreateDomain(const Domain& domain) {
   const auto line = DomainLines();
   // A row that was read from another server's files may have no action that we know.
@@ -38,11 +46,13 @@ void SendmailLikeInterface::CreateDomain(const Domain& domain) {
   SetDefAction(line, domain);
   line->Post();
   if (const auto host = HostLines(); host->Create(domain->Name)) host->Post();
+  SetOwner(domain);
 }
 
 void SendmailLikeInterface::DeleteDomain(const Domain& domain) {
   for (const auto host = HostLines(); host->Find(domain->Name);) host->Delete();
   for (const auto line = DomainLines(); line->Find(domain->Name);) line->Delete();
+  if (const auto owner = OwnerLines(); owner->Find(domain->Name)) owner->Delete();
   UnmarkSuspended(domain->Name);
 }
 
@@ -64,6 +74,7 @@ void SendmailLikeInterface::ResumeDomain(const Domain& domain) {
 
 void SendmailLikeInterface::UpdateDomain(const Domain& domain) {
   domain->Active ? ResumeDomain(domain) : SuspendDomain(domain);
+  SetOwner(domain);
 }
 
 void SendmailLikeInterface::CacheDomains() {
@@ -91,6 +102,7 @@ void SendmailLikeInterface::CacheDomains() {
       GetDefAction(line, domain);
     }
     CacheOne(domain);
+    SetOwner(domain);
     domain->Tag = tag;
     domain->Post();
   }

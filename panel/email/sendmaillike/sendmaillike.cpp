@@ -44,6 +44,7 @@ SendmailLikeInterface::SendmailLikeInterface(const std::string& prefix, const st
       localhostnames_(axo_cf::GetPath(prefix + "-localhostnames")),
       accessdb_(axo_cf::GetPath(prefix + "-accessdb")),
       aliases_(axo_cf::GetPath(prefix + "-aliases")),
+      owners_(axo_cf::GetPath(prefix + "-owners")),
       no_user_(no_user),
       disabled_(disabled) {}
 
@@ -52,6 +53,7 @@ void SendmailLikeInterface::SetPathDefaults(const std::string& prefix) {
   axo_cf::SetPathDefault(prefix + "-localhostnames", "/etc/mail/local-host-names");
   axo_cf::SetPathDefault(prefix + "-accessdb", "/etc/mail/access");
   axo_cf::SetPathDefault(prefix + "-aliases", "/etc/mail/aliases");
+  axo_cf::SetPathDefault(prefix + "-owners", "/etc/mail/owners");
 }
 
 ConfRef SendmailLikeInterface::Watched(const ConfRef& file) {
@@ -80,6 +82,10 @@ Cursor<Aliases> SendmailLikeInterface::AliasLines() const {
 
 Cursor<SourceTarget> SendmailLikeInterface::AccessLines() const {
   return Watched(AccessDb::Config(accessdb_, true)).Get<SourceTarget>();
+}
+
+Cursor<SourceTarget> SendmailLikeInterface::OwnerLines() const {
+  return Watched(OwnerTable::Config(owners_, true)).Get<SourceTarget>();
 }
 
 Cursor<HostNames> SendmailLikeInterface::HostLines() const {

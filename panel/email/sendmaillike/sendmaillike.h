@@ -16,11 +16,12 @@ namespace email {
 ///   host names      D
 ///   access          L@D or D   550 Account disabled, while it is suspended
 ///                   SENDER     OK or REJECT, for the white and the black list
+///   owners          D     the number of its owner
 class SendmailLikeInterface : public MtaInterface {
  public:
-  /// The tables are at the paths PREFIX-virtusertable, -localhostnames, -accessdb and -aliases.
+  /// The tables are at the paths PREFIX-virtusertable, -localhostnames, -accessdb, -aliases and -owners.
   SendmailLikeInterface(const std::string& prefix, const std::string& no_user, const std::string& disabled);
-  /// Gives those four paths their defaults in /etc/mail. It comes before the constructor.
+  /// Gives those paths their defaults in /etc/mail. It comes before the constructor.
   static void SetPathDefaults(const std::string& prefix);
 
   // boxes.cpp
@@ -76,6 +77,7 @@ class SendmailLikeInterface : public MtaInterface {
   Cursor<VirtualDomains> DomainLines() const;
   Cursor<Aliases> AliasLines() const;
   Cursor<SourceTarget> AccessLines() const;
+  Cursor<SourceTarget> OwnerLines() const;
   virtual Cursor<HostNames> HostLines() const;
 
   /// Both servers' default actions differ only in what stands before the domain of "redir_domain".
@@ -98,7 +100,7 @@ class SendmailLikeInterface : public MtaInterface {
   /// Stores the box's aliases as its lines have them.
   void CacheAliasLines(const Box& box);
 
-  const std::string virtusertable_, localhostnames_, accessdb_, aliases_, no_user_, disabled_;
+  const std::string virtusertable_, localhostnames_, accessdb_, aliases_, owners_, no_user_, disabled_;
 
  private:
   /// The mail lock guards it.
@@ -107,6 +109,7 @@ class SendmailLikeInterface : public MtaInterface {
     std::map<std::string, StringVector> lists;
   };
 
+  void SetOwner(const Domain& domain) const;
   void MarkSuspended(const std::string& key) const;
   void UnmarkSuspended(const std::string& key) const;
   StringSet Suspended() const;

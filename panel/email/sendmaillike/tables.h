@@ -2,7 +2,7 @@
 #include <conf/config.h>
 #include <email/name_lines.h>
 
-/// The four tables of Sendmail, which Postfix reads as well. A line that begins with a blank is no record. What follows
+/// The tables of Sendmail, which Postfix reads as well. A line that begins with a blank is no record. What follows
 /// a change, AfterSave, is each server's own and stands in its module.
 namespace email {
 
@@ -48,6 +48,12 @@ struct Aliases : HeadDataSet {
 
 struct AccessDb : AxoCachedConfig<AccessDb> {
   AccessDb() { Add<SourceTarget>(); }
+  void AfterSave(const ConfRef& file, SaveReason reason) override;
+};
+
+/// Whose each mail domain is, by the number of his account.
+struct OwnerTable : AxoCachedConfig<OwnerTable> {
+  OwnerTable() { Add<SourceTarget>(); }
   void AfterSave(const ConfRef& file, SaveReason reason) override;
 };
 

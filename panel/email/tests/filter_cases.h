@@ -15,7 +15,7 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
 
   ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example")));
   EXPECT_TRUE(Delivered(Far("verify own sel2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
-  ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --from ann@signed.example"));
+  ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --h-From ann@signed.example"));
   ASSERT_TRUE(Delivered("cat /tmp/far.forged", "From: ann@signed.example"));
   EXPECT_THAT(Sh("cat /tmp/far.forged"), Not(HasSubstr("DKIM-Signature")));
 

@@ -180,6 +180,19 @@ TEST_F(MailTest, OnlyBoxesThatHaveLoggedInMayRelay) {
   Must("whitelist.delete 'elid=outside.example, " + std::string(Client) + "'");
 }
 
+TEST_F(MailTest, WhoHasLoggedInSendsAsNoOtherAccountsDomain) {
+  AddDomain("mine.example");
+  AddDomain("second.example");
+  AddDomain("his.example", "", "bob");
+  AddBox("ann@mine.example");
+  const std::string far = "far@elsewhere.example", login = LoggedIn("ann@mine.example") + " --quit-after RCPT --from ";
+  for (const char* sender : {"ann@mine.example", "shop@second.example", "ann@private.example", "'<>'"})
+    EXPECT_TRUE(Sent(far, "own", login + sender)) << sender;
+  for (const char* sender : {"bob@his.example", "bob@HIS.example"})
+    EXPECT_TRUE(Soon(Refusal(far, login + sender), "another account")) << sender;
+  EXPECT_TRUE(Sent("ann@mine.example", "outside", "--quit-after RCPT --from bob@his.example"));
+}
+
 TEST_F(MailTest, TheBlackListRefusesItsSenders) {
   AddDomain("lists.example");
   AddBox("ann@lists.example");

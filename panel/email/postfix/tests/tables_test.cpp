@@ -4,6 +4,18 @@ const mailkit::Server mailkit::server = mailkit::Postfix;
 
 namespace mailkit {
 
+TEST_F(MailTest, MailForABoxThatDovecotDoesNotKnowYetIsKept) {
+  AddDomain("fresh.example");
+  AddBox("ann@fresh.example");
+  ASSERT_TRUE(Soon(LogsIn("ann@fresh.example")));
+  Sh("cd /etc/dovecot; cp -p dovecot.passwd /tmp; sed -i /^ann@fresh/d dovecot.passwd");
+  ASSERT_TRUE(Soon(LockedOut("ann@fresh.example")));
+  ASSERT_TRUE(Sent("ann@fresh.example", "welcome"));
+  EXPECT_TRUE(Soon("mailq", "User doesn't exist"));
+  Sh("cat /tmp/dovecot.passwd >/etc/dovecot/dovecot.passwd");
+  EXPECT_TRUE(Holds("ann@fresh.example", "Subject: welcome"));
+}
+
 TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
   const std::string longest = std::string(60, 'a') + "." + std::string(60, 'b') + ".example";
   Sh(R"(ip addr add 198.51.100.7/24 dev eth0

@@ -105,18 +105,25 @@ set_aside() (
   touch var/email.set-aside
 )
 
+# owners_table FILE MODE [OWNER]: whose each mail domain is. An earlier version of the panel hadn't it, and is told to write all.
+owners_table() {
+  [ -e "$1" ] || touch var/email.set-aside
+  put_once /dev/null "$@"
+}
+
 # make_tables: the tables in /etc/mail, which Postfix and Sendmail have in common.
 make_tables() {
   # Debian's Sendmail makes it a link to /etc/aliases. That file stays the administrator's.
   [ ! -L /etc/mail/aliases ] || rm /etc/mail/aliases
   for table in /etc/aliases /etc/mail/local-host-names; do put_once /dev/null "$table"; done
   for table in virtusertable access aliases; do put_once /dev/null "/etc/mail/$table" 640; done
+  owners_table /etc/mail/owners 640
 }
 
 # retire_tables: sets them aside.
 retire_tables() {
-  set_aside /etc/mail virtusertable aliases local-host-names access
-  rm -f /etc/mail/virtusertable.db /etc/mail/aliases.db /etc/mail/access.db
+  set_aside /etc/mail virtusertable aliases local-host-names access owners
+  (cd /etc/mail && rm -f virtusertable.db aliases.db access.db owners.db senders senders.db)
   [ ! -e /etc/mail/access.old ] ||
     sed -E '/^[^[:space:]]+\t(OK|REJECT|550 Account disabled)$/d' /etc/mail/access.old | put - /etc/mail/access 640
 }

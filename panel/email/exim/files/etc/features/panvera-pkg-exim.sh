@@ -4,7 +4,7 @@ set -eu
 . etc/features/common.sh
 . etc/features/mail.sh
 
-tables="domains passwd aliases domainips whitelist blacklist"
+tables="domains passwd aliases domainips owners whitelist blacklist"
 socket=/etc/dovecot/conf.d/99-panvera-exim.conf
 
 if [ "$1" != on ]; then
@@ -19,6 +19,7 @@ fi
 default_certificate
 put_once "$mail_cert" /etc/exim4/exim.crt
 put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim
+owners_table /etc/exim4/owners 640 root:Debian-exim
 for table in $tables dnsbllist; do
   put_once /dev/null "/etc/exim4/$table" 640 root:Debian-exim
   # One that the panel has written while Exim was away is root's alone.

@@ -25,6 +25,7 @@ postmap /etc/mail/virtusertable /etc/mail/access >&2
 # As the panel does it: a ban that stands behind a suspension goes on to hold. See main.cf.
 awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print "from:" $0 }' /etc/mail/access |
   postmap -i /etc/mail/access >&2
+etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
 postalias /etc/mail/aliases /etc/aliases >&2
 
 smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"

@@ -21,7 +21,7 @@ make_tables
 for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
 sendmail_configure sendmail
 sendmail_configure submit
-for table in virtusertable access; do
+for table in virtusertable access owners; do
   # sendmail.mc asks for a suspension by its tag. 65: a key has two lines, and the first one counts.
   sed '/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/' "/etc/mail/$table" |
     makemap hash "/etc/mail/$table" >&2 || [ $? = 65 ]

@@ -1,0 +1,14 @@
+#!/bin/sh
+# senders.sh OWNERS ADDRESSES TABLE: makes the table, and its map, in which Postfix looks up who may send as a domain. A
+# domain leads to the number of its account, and that to the account's log-ins. Aliases are listed too, but nobody can
+# log in with one.
+set -eu
+umask 027
+awk '
+  /^[#[:space:]]/ { next }
+  FILENAME == ARGV[1] { owner[$1] = $2; logins[$2] = "-"; print $1 "\t" $2; next }
+  { at = index($1, "@"); account = owner[substr($1, at + 1)] }
+  at > 1 && account != "" { logins[account] = logins[account] "," $1 }
+  END { for (account in logins) print account "\t" logins[account] }' "$1" "$2" >"$3.new"
+mv -f "$3.new" "$3"
+/usr/sbin/postmap "$3"
