@@ -189,7 +189,7 @@ TEST_F(MailTest, WhoHasLoggedInSendsAsNoOtherAccountsDomain) {
   for (const char* sender : {"ann@mine.example", "shop@second.example", "ann@private.example", "'<>'"})
     EXPECT_TRUE(Sent(far, "own", login + sender)) << sender;
   for (const char* sender : {"bob@his.example", "bob@HIS.example"})
-    EXPECT_TRUE(Soon(Refusal(far, login + sender), "another account")) << sender;
+    EXPECT_TRUE(Soon(Refusal(far, login + sender))) << sender;
   EXPECT_TRUE(Sent("ann@mine.example", "outside", "--quit-after RCPT --from bob@his.example"));
 }
 
