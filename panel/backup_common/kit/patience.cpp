@@ -15,6 +15,7 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
+constexpr std::int64_t Small = 1 << 20;    // bytes, for which there is room on a full disk too
 constexpr std::int64_t LeastSpeed = 1000;  // bytes a second: a server can also take one now and then
 
 /// How many bytes a process has read and written.
@@ -39,7 +40,7 @@ int RunPatiently(axo_proc::Execute& program, const std::string& target) {
   auto last = Clock::now();
   for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
-    if (!target.empty() && axo_file::IsFull(target)) {
+    if (!target.empty() && axo_file::Info(target, axo_file::IgnoreMissed).Size() > Small && axo_file::IsFull(target)) {
       AXO_LOG(logger, WARNING, "Process %d is killed: it leaves no room on this server", pid);
       program.Terminate();
     } else if (const std::int64_t now = Moved(pid); now >= moved + LeastSpeed * patience.count()) {

@@ -1,4 +1,5 @@
 #include <backup_common/kit/crypt.h>
+#include <backup_common/kit/patience.h>
 #include <backup_common/kit/storage.h>
 #include <kit/caught.h>
 #include <kit/testkit.h>
@@ -181,6 +182,10 @@ TEST_F(Storages, NobodyFillsThisServersDiskOrKeepsItWaiting) {
     EXPECT_THAT(Caught([&] { storage.Get(name, "small/back"); }), HasSubstr("too slow"));
   }
   axo_env::DropEnv("BACKUP2_TEST_PATIENCE");
+  // Programs that write there themselves are killed.
+  axo_proc::Execute flood({"sh", "-c", "head -c 99M /dev/zero >small/flood; exec sleep 60"}, 0);
+  EXPECT_EQ(RunPatiently(flood, "small/flood"), -1);
+  fs::remove("small/flood");
   EXPECT_TRUE(fs::is_empty("small"));
 }
 
