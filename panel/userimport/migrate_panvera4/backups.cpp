@@ -169,13 +169,6 @@ class BackupStore {
   StringSet ids_;
 };
 
-StringMap Params(const axo_xml::XmlNode& row) {
-  StringMap params;
-  for (auto field = row.FirstChild(); field; field = field.Next())
-    if (field.IsNode()) params[field.Name()] = field.Str();
-  return params;
-}
-
 }  // namespace
 
 void BackupPlans(const axo_xml::Xml& store) {
@@ -198,7 +191,7 @@ int BackupRestore(const axo_xml::Xml& store, axo_client::Client& panel, Done& do
     return 1;
   }
   for (const auto& plan : plans) {
-    StringMap params = Params(plan);
+    StringMap params = LastTexts(plan);
     const std::string name = params["name"];
     try {
       done.Once("plan " + params["id"], [&] {
@@ -220,7 +213,7 @@ int BackupRestore(const axo_xml::Xml& store, axo_client::Client& panel, Done& do
   }
   int place = 0;
   for (const auto& filter : rows(Filters)) {
-    const StringMap params = Params(filter);
+    const StringMap params = LastTexts(filter);
     try {
       done.Once("filter " + str::Str(++place), [&] { panel.Query(std::string("func=") + Filters, params); });
     } catch (const axo_err::Error& error) {

@@ -17,13 +17,6 @@ using axo_file::safe::Folder;
 
 constexpr char Converting[] = ".maildir.part", Converted[] = ".maildir.panvera4";
 
-StringMap Params(const axo_xml::XmlNode& row) {
-  StringMap params;
-  for (auto field = row.FirstChild(); field; field = field.Next())
-    if (field.IsNode()) params[field.Name()] = field.Str();
-  return params;
-}
-
 /// Whether the program does it as that user.
 bool RunAs(const std::string& user, const StringVector& argv) {
   axo_proc::Execute program(argv, axo_proc::Execute::OutAndErr);
@@ -81,7 +74,7 @@ class Restorer {
         Call(list + " " + sender.Str(), list + ".edit", {{"sok", "ok"}, {"name", sender.Str()}},
              "Error creating " + list + " '" + sender.Str() + "'");
     if (const auto settings = store_.GetNode("/doc/data[@type='email' and @name='spamassassin']")) {
-      StringMap params = Params(settings);
+      StringMap params = LastTexts(settings);
       params.emplace("sok", "ok");
       Call("spamassassin", "spamassassin", params, "Error configuring spamassassin");
     }
@@ -118,7 +111,7 @@ class Restorer {
 
   void Domains() {
     for (const auto& row : Rows("emaildomain")) {
-      StringMap params = Params(row);
+      StringMap params = LastTexts(row);
       const std::string name = params["name"], owner = params["owner"];
       owners_[name] = owner;
       params["nolocalcreate"] = "on";
@@ -150,7 +143,7 @@ class Restorer {
     Progress progress("mailboxes", rows.size());
     for (const auto& row : rows) {
       progress.Step();
-      StringMap params = Params(row);
+      StringMap params = LastTexts(row);
       const std::string address = params["name"] + "@" + params["domainname"];
       const std::string home = params["emailhome"];
       const bool disabled = params.erase("disabled") > 0;
@@ -193,7 +186,7 @@ class Restorer {
 
   void Responders() {
     for (const auto& row : Rows("vacation")) {
-      StringMap params = Params(row);
+      StringMap params = LastTexts(row);
       params.emplace("sok", "ok");
       params.emplace("arenable", "on");  // the old panel had a reply only where it was on
       const std::string address = params["elid"];
@@ -215,7 +208,8 @@ class Restorer {
         OutLogError("Email '%s' filter rule '%s' is not converted.", address.c_str(), name.c_str());
         continue;
       }
-      Call("filter " + address + " " + name, "injection", Params(row), "Error restoring email filter '" + name + "'");
+      Call("filter " + address + " " + name, "injection", LastTexts(row),
+           "Error restoring email filter '" + name + "'");
     }
   }
 

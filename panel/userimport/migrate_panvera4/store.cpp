@@ -81,4 +81,11 @@ std::string LastText(const axo_xml::XmlNode& node, const std::string& child) {
   return text;
 }
 
+StringMap LastTexts(const axo_xml::XmlNode& node) {
+  StringMap texts;
+  for (auto child = node.FirstChild(); child; child = child.Next())
+    if (child.IsNode()) texts[child.Name()] = child.Str();
+  return texts;
+}
+
 }  // namespace migrate

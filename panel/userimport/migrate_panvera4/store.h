@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
 #include <optional>
@@ -55,7 +56,8 @@ struct Field {
 /// lines of the table becomes as many; one that stands in none is dropped.
 void TakeFields(const axo_xml::XmlNode& from, const axo_xml::XmlNode& row, std::span<const Field> fields);
 
-/// The text of the last child of that name; empty when there is none.
+/// The text of the last child of that name; empty when there is none. And those of all names.
 std::string LastText(const axo_xml::XmlNode& node, const std::string& child);
+StringMap LastTexts(const axo_xml::XmlNode& node);
 
 }  // namespace migrate
