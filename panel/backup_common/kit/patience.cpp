@@ -25,6 +25,11 @@ std::int64_t Moved(axo_proc::Pid_t pid) {
   return str::Int64(counters["rchar"]) + str::Int64(counters["wchar"]);
 }
 
+bool IsLarge(const std::string& path) {
+  const axo_file::Info file(path, axo_file::IgnoreMissed);
+  return !file.IsMissed() && file.Size() > Small;
+}
+
 }  // namespace
 
 int Patience() {
@@ -40,7 +45,7 @@ int RunPatiently(axo_proc::Execute& program, const std::string& target) {
   auto last = Clock::now();
   for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
     axo_proc::Sleep(pause);
-    if (!target.empty() && axo_file::Info(target, axo_file::IgnoreMissed).Size() > Small && axo_file::IsFull(target)) {
+    if (!target.empty() && IsLarge(target) && axo_file::IsFull(target)) {
       AXO_LOG(logger, WARNING, "Process %d is killed: it leaves no room on this server", pid);
       program.Terminate();
     } else if (const std::int64_t now = Moved(pid); now >= moved + LeastSpeed * patience.count()) {
