@@ -45,6 +45,7 @@ TEST_F(Migration, EveryCustomersSitesAnswerAsBefore) {
 
   // The panel is in use, and the same command is given again.
   Must("webdomain.delete elid=plain.example");
+  Must("cloudflare.periodic");  // its file for the web server comes with the first round, whenever that is
   Settle();
   const std::string before = Configuration();
   Migrate("import");
