@@ -78,6 +78,10 @@ class Restorer {
           functions.push_back(row.Text("name"));
         panel_.Query("func=userrights.suspend",
                      {{"plid", "#" + group.name}, {"elid", str::Join(functions, ", ")}, {"sok", "ok"}});
+        OutLogError(
+            "Members of the group '%s' have no functions but those that Panvera 4 allowed to them by name. Please "
+            "check it",
+            group.name.c_str());
       });
     return made->second;
   }
