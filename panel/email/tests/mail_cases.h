@@ -191,6 +191,12 @@ TEST_F(MailTest, WhoHasLoggedInSendsAsNoOtherAccountsDomain) {
   for (const char* sender : {"bob@his.example", "bob@HIS.example"})
     EXPECT_TRUE(Soon(Refusal(far, login + sender))) << sender;
   EXPECT_TRUE(Sent("ann@mine.example", "outside", "--quit-after RCPT --from bob@his.example"));
+
+  // An installation from before hasn't the table of owners; a new version sets its software up once more.
+  Sh("rm -f /etc/mail/owners /etc/exim4/owners; PACKAGES_ON='dovecot " + server.software +
+     "' etc/features/panvera-pkg-" + server.software + ".sh on");
+  Must("recache.email");
+  EXPECT_TRUE(Soon(Refusal(far, login + "bob@his.example")));
 }
 
 TEST_F(MailTest, TheBlackListRefusesItsSenders) {
