@@ -76,6 +76,9 @@ inline const std::pair<const char*, const char*> Doors[] = {
     {"curl -sSk -m 30 --connect-to ::192.0.2.1: -u ann:amy-secret -o /dev/null -w '%{http_code}' "
      "https://amy.example/closed/",
      "404"},
+    {"! curl -sSk -m 30 --connect-to ::192.0.2.1: -u amy:amy-secret -o /dev/null -w '%{http_code}' "
+     "https://amy.example/webstat/ | grep 401",
+     ""},
     {"mariadb --no-defaults -u amy_reader -pamy-secret -e 'SHOW DATABASES'", "amy_my"},
     {"PGPASSWORD=amy-secret psql -h 127.0.0.1 -U amy_pg -l", "amy_pg"},
 };
