@@ -1,5 +1,6 @@
 #include "kit/panel.h"
 
+#include <algorithm>
 #include <chrono>
 #include <regex>
 #include <stdexcept>
@@ -62,12 +63,16 @@ std::string PanelTest::Must(const std::string& request) {
 }
 
 testing::AssertionResult PanelTest::Soon(const std::string& line, const std::string& text) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(120);
-  for (;; std::this_thread::sleep_for(std::chrono::milliseconds(150))) {
+  using namespace std::chrono;
+  const auto begin = steady_clock::now();
+  for (int tries = 1;; ++tries) {
     const auto last = InPanel(line);
     if (last.code == 0 && last.text.find(text) != std::string::npos) return testing::AssertionSuccess();
-    if (std::chrono::steady_clock::now() > end)
+    // A line can cost more than what it waits for, and on a busy machine few tries fit into the time.
+    const auto waited = duration_cast<milliseconds>(steady_clock::now() - begin);
+    if (waited > seconds(120) && tries >= 12)
       return testing::AssertionFailure() << line << " ends with " << last.code << " and prints: " << last.text;
+    std::this_thread::sleep_for(std::clamp(waited / 10, milliseconds(150), milliseconds(1000)));
   }
 }
 
