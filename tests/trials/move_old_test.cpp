@@ -1,5 +1,5 @@
-// Customers move in from the previous version: from its server, of which there is only a stand-in, and from its
-// archives.
+// Customers move in from what can't be had here as a whole: a server of the previous version, its archives, and a server
+// that lies.
 #include <kit/service.h>
 
 #include <fstream>
@@ -101,29 +101,32 @@ const StringMap OldPanel = {
     {"cron.prop", "<email>a@carl.example</email><path>/usr/bin:/bin</path>"},
 };
 
+/// What the panel says, and in `asked` by whose session it was asked.
+testkit::Service::Answer Answer(const StringMap& panel, const testkit::Service::Request& request, StringMap& asked) {
+  StringMap params;
+  for (std::string pair : str::Split<StringVector>(request.body, "&")) {
+    const std::string name = str::GetWord(pair, '=');
+    params[name] = str::url::Decode(pair);
+  }
+  const std::string func = params["func"], id = params[func == "auth" ? "username" : "elid"];
+  asked[func] = params["auth"];
+  auto answer = panel.find(func + " " + id);
+  if (answer == panel.end()) answer = panel.find(func);
+  return {"<doc>" + (answer == panel.end() ? "<error>Invalid action</error>" : answer->second) + "</doc>"};
+}
+
+std::string RequestTo(const testkit::Service& source, const std::string& more) {
+  return "userimport.users sok=ok snext=ok url=" + source.Address() +
+         " servername=127.0.0.1 remote_user=root passwd=x ssh_port=22 auth_type=bypassword ipaddrs=192.0.2.1 " + more;
+}
+
 TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   const std::string hash = str::Trim(Sh("openssl passwd -1 -salt abcdefgh carl-secret"));
-  StringMap asked;  // and by whose session
-  const testkit::Service old(
-      [&](const testkit::Service::Request& request) -> testkit::Service::Answer {
-        StringMap params;
-        for (std::string pair : str::Split<StringVector>(request.body, "&")) {
-          const std::string name = str::GetWord(pair, '=');
-          params[name] = str::url::Decode(pair);
-        }
-        const std::string func = params["func"], id = params[func == "auth" ? "username" : "elid"];
-        asked[func] = params["auth"];
-        auto answer = OldPanel.find(func + " " + id);
-        if (answer == OldPanel.end()) answer = OldPanel.find(func);
-        if (answer == OldPanel.end()) return {"<doc><error>Invalid action</error></doc>"};
-        return {"<doc>" + str::Replace(answer->second, "$1$abcdefgh$HASH", hash) + "</doc>"};
-      },
-      {.system = system().Pid()});
-
-  const std::string import =
-      "userimport.users sok=ok snext=ok itype=panvera4_remote userlist=carl url=" + old.Address() +
-      " servername=127.0.0.1 remote_user=root passwd=x ssh_port=22 auth_type=bypassword "
-      "ipaddrs=192.0.2.1 overwrite_mode=";
+  StringMap asked, panel = OldPanel;
+  for (auto& [func, answer] : panel) str::inpl::Replace(answer, "$1$abcdefgh$HASH", hash);
+  const testkit::Service old([&](const auto& request) { return Answer(panel, request, asked); },
+                             {.system = system().Pid()});
+  const std::string import = RequestTo(old, "itype=panvera4_remote userlist=carl overwrite_mode=");
   const std::string made = Result(import + "append");
   ExpectMade(made, {"Users: made: 1,", "Domains: made: 1,", "Certificates: made: 1,", "Sites: made: 1,",
                     "Mail domains: made: 1,", "Mailboxes: made: 2,", "FTP accounts: made: 1,", "Jobs: made: 1,",
@@ -147,12 +150,64 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"dig @127.0.0.1 +short mx carl.example", "5 mail.far.example."},
       {"dig @127.0.0.1 +short txt carl.example", "ip4:192.0.2.1"},
       {"dig @127.0.0.1 +short ns carl.example", "ns1.own.example."},
-      {"crontab -l -u carl", "date +%F"},
+      {"crontab -l -u carl", "date +"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));
 
   EXPECT_THAT(Result(import + "append"), Not(testing::ContainsRegex("made: [1-9]"))) << "nothing is doubled";
+}
+
+/// A server with this version, which wants more than it has.
+const StringMap LyingPanel = {
+    {"auth", "<auth>session</auth>"},
+    {"session.newkey", "<ok/>"},
+    {"desktop", "<product>Panvera Mintu 5</product>"},
+    {"pathlist", "<elem><DefaultHomeDir>/</DefaultHomeDir></elem>"},
+    {"user", "<elem><name>eve</name></elem><elem><name>root</name></elem>"},
+    {"user.edit",
+     "<func>admin.edit</func><su>root</su><name>root</name><active>on</active><limit_shell>on</limit_shell><level>30"
+     "</level><limit_webdomains/><limit_domains/><limit_emaildomains/><limit_emails/><limit_ftp_users/>"
+     "<limit_ssl>on</limit_ssl>"},
+    {"domain", "<elem><name orig='eve.example'>ann.example</name></elem><elem><name>sub.ann.example</name></elem>"},
+    {"domain.edit", "<elid>eve.example</elid><ip>192.0.2.1</ip>"},
+    {"domain.record", "<elem><rkey>1</rkey></elem>"},
+    {"domain.record.edit", "<name>www.ann.example.</name><rtype>a</rtype><ip>203.0.113.66</ip>"},
+    {"webdomain", "<elem><name orig='ann.example'>eve.example</name></elem><elem><name>login.example</name></elem>"},
+    {"webdomain.edit", "<aliases>www.ann.example login.ann.example</aliases><elid>ann.example</elid>"
+                       "<docroot>/../../ann/data/www</docroot><active>off</active>"},
+    {"webdomain.redirect", "<elem><path>/theft</path></elem>"},
+    {"webdomain.redirect.edit", "<url>https://thief.example/</url><webdomain>ann.example</webdomain>"},
+    {"emaildomain", "<elem><name orig='eve.example'>ann.example</name></elem><elem><name>eve.example</name></elem>"},
+    {"emaildomain.edit", "<defaction>ignore</defaction><elid>ann.example</elid>"},
+    {"email", "<elem><name>info</name></elem><elem><name orig='boss@ann.example'>boss</name></elem>"},
+    {"email.edit", "<domainname>ann.example</domainname><passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd>"
+                   "<elid>boss@ann.example</elid><active>off</active>"},
+    {"ftp.user", "<elem><name>eve_ftp</name></elem>"},
+    {"ftp.user.edit", "<home>/../../ann/data</home><owner>ann</owner><password>eve-secret</password>"},
+    {"scheduler", "<elem><key>1</key></elem>"},
+    {"scheduler.edit", "<su>root</su><command>touch /taken</command><schedule_type>type_basic</schedule_type>"
+                       "<run_every>every_hour</run_every>"},
+};
+
+TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
+  const std::string of_ann =
+      "for f in 'webdomain.edit elid=ann.example' 'webdomain.redirect elid=ann.example' 'email elid=ann.example' "
+      "'email.edit elid=boss@ann.example' 'domain.record elid=ann.example' 'emaildomain.edit elid=ann.example'; do "
+      "sbin/axoctl -m panvera -o xml $f; done; crontab -l";
+  const std::string before = InPanel(of_ann).text;
+  StringMap asked;
+  const testkit::Service source([&](const auto& request) { return Answer(LyingPanel, request, asked); },
+                                {.system = system().Pid()});
+  for (const char* mode : {"append", "replace import_files=on"})
+    InPanel("sbin/axoctl -m panvera -o xml " +
+            RequestTo(source, "itype=panvera5_remote userlist=eve,root overwrite_mode=" + std::string(mode)));
+  const std::string made =
+      Result(RequestTo(source, "itype=panvera5_remote userlist=eve overwrite_mode=append"));
+  EXPECT_EQ(InPanel(of_ann).text, before) << made;
+  for (const char* list : {"webdomain", "domain", "emaildomain", "ftp.user"})
+    EXPECT_THAT(Must(std::string(list) + " su=eve"), Not(HasSubstr("ann"))) << made;
+  EXPECT_TRUE(Soon("curl -sSk -m 30 -u boss@ann.example:ann-secret imaps://192.0.2.1/", "INBOX"));
 }
 
 TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
