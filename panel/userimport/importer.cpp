@@ -58,6 +58,10 @@ void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params
   RegisterProblem(username_ + " " + std::string(axo_date::DateTime()), msg_object, params, info);
 }
 
+void ImportAbstract::TellBroken(const axo_err::Error& error) const {
+  Tell("userimport_critical", {{"username", username_}}, GetError(error));
+}
+
 Import4::Import4(const StringMap& params, const std::string& path) : ImportAbstract(params, path), source_(params) {}
 
 Import4::~Import4() {
@@ -73,7 +77,7 @@ Import4::~Import4() {
 int Import4::Run() {
   int status = 0;
   const auto critical = [&](const axo_err::Error& e) {
-    Tell("userimport_critical", {{"username", username_}}, GetError(e));
+    TellBroken(e);
     status = 1;
   };
   try {

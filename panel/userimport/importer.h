@@ -33,6 +33,8 @@ class ImportAbstract {
 
   /// Returns the program's exit status. What fails becomes a problem of the panel's list.
   virtual int Run() = 0;
+  /// Tells that the import was broken off, and why.
+  void TellBroken(const axo_err::Error& error) const;
   const std::string& username() const { return username_; }
 
  protected:

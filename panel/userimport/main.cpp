@@ -34,8 +34,14 @@ const struct Source {
 /// The importer comes first and goes last: whatever happens, it wakes the user again.
 int Import(const Source& source, const StringMap& params, const std::string& path) {
   const auto importer = source.importer(params, path);
-  const auto shell = source.shell(params);
   AXO_LOG(logger, INFO, "Start import procedure for user '%s'", importer->username().c_str());
+  std::unique_ptr<RemoteShellSwitch> shell;
+  try {
+    shell = source.shell(params);
+  } catch (const axo_err::Error& e) {
+    importer->TellBroken(e);
+    return 1;
+  }
   return importer->Run();
 }
 
