@@ -1,4 +1,5 @@
 // Databases: what is the same whichever version they come from.
+#include <backup_common/kit/import.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
@@ -96,7 +97,8 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     const auto dump = axo_file::safe::Folder(home).MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
     const auto fetch = [&] {
       axo_stream::Stream file(axo_stream::Stream::Desc{dump.fd()}, std::ios::out);
-      source_.Download(database.url, database.dump, file);
+      // Root could fill the disk to its end.
+      source_.Download(database.url, database.dump, file, backup2::RoomIn(home));
       if (!file.flush()) throw axo_file::Fail("write", dump.name());
     };
     // Without a server for it the panel says so.

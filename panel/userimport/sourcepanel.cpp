@@ -84,8 +84,8 @@ void SourcePanel::Detalize(Caller caller, const std::string& form, const std::st
   As(caller, [&](const std::string& id) { userimport::Detalize(login_.url, id, form, key_field, elems); });
 }
 
-void SourcePanel::Download(const std::string& url, const std::string& query, std::ostream& file) {
-  As(User, [&](const std::string& id) { userimport::RemoteDownload(url, id, query, file); });
+void SourcePanel::Download(const std::string& url, const std::string& query, std::ostream& file, size_t limit) {
+  As(User, [&](const std::string& id) { userimport::RemoteDownload(url, id, query, file, limit); });
 }
 
 }  // namespace userimport_bin

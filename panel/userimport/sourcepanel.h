@@ -30,8 +30,9 @@ class SourcePanel {
   /// administrator sees something of his in it.
   axo_xml::Xml List(const std::string& func);
   void Detalize(Caller caller, const std::string& form, const std::string& key_field, const axo_xml::XPath& elems);
-  /// Saves the file with which the user's query at that address is answered.
-  void Download(const std::string& url, const std::string& query, std::ostream& file);
+  /// Saves the file with which the user's query at that address is answered. One of more than `limit` bytes is cut, and
+  /// leaves a failed stream.
+  void Download(const std::string& url, const std::string& query, std::ostream& file, size_t limit);
 
  private:
   template <class Call>

@@ -77,7 +77,7 @@ struct UserImport : testkit::Secluded {
     // The session that the panel has opened has ended meanwhile.
     if (call.ends_with("&auth=old")) return {"<doc><error type='access' object='function'/></doc>"};
     if (request.target.starts_with("/mancgi/dbdownload"))
-      return {"the dump", 200, {{"Content-Disposition", "attachment; filename=dump"}}};
+      return {sent, 200, {{"Content-Disposition", "attachment; filename=dump"}}};
     if (is("func=auth")) return {"<doc><auth>new</auth></doc>"};
     if (is("func=user.edit&elid"))
       return {"<doc><name>amy</name><disklimit/><shell>off</shell><note>a&amp;b</note></doc>"};
@@ -103,7 +103,7 @@ struct UserImport : testkit::Secluded {
   }
 
   StringVector here, there;
-  std::string dump;
+  std::string dump, sent = "the dump";
 };
 
 TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
@@ -128,6 +128,16 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_EQ(Here("func=user.resume"), "");
   EXPECT_FALSE(std::filesystem::exists("var/params"));
   EXPECT_TRUE(std::filesystem::is_empty("new"));
+}
+
+TEST_F(UserImport, LeavesTheDiskSomeRoom) {
+  testkit::Must("mount -t tmpfs -o size=1m none new");
+  sent.assign(1'020'000, 'x');  // would fit, and leave less than a twentieth
+  const testkit::Service source([this](const auto& request) { return Answer(request); });
+  Run(source.Address(), {});
+  testkit::Must("umount new");
+  EXPECT_THAT(Here("func=problems.register"), HasSubstr("msg_object=db_dump"));
+  EXPECT_EQ(Here("func=db.restore"), "");
 }
 
 TEST_F(UserImport, BringsMailThatTheUserCannotRead) {
@@ -163,6 +173,7 @@ TEST_F(UserImport, WakesTheUserWhateverHappens) {
       [](const auto&) { return testkit::Service::Answer{"<doc><error type='access'/></doc>"}; });
   EXPECT_NE(Run(closed.Address(), {}).code, 0);
   EXPECT_EQ(Here("func=user.resume"), "func=user.resume&elid=amy\n");
+  EXPECT_THAT(Here("func=problems.register"), HasSubstr("msg_object=userimport_critical"));
   EXPECT_FALSE(std::filesystem::exists("var/params"));
 
   here.clear();

@@ -113,8 +113,9 @@ axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, con
   }
 }
 
-void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file) {
-  axo_client::Download(url, query + "&auth=" + str::url::Encode(auth_id), file);
+void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file,
+                    size_t limit) {
+  axo_client::Download(url, query + "&auth=" + str::url::Encode(auth_id), file, limit);
 }
 
 std::string KeyOf(const axo_xml::XmlNode& elem, const std::string& key_field) {

@@ -40,8 +40,10 @@ std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, 
 axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query);
 
 /// Writes the file with which the function answers, however long it takes. An error answer is thrown, and any other
-/// that is no file; nothing has been written then.
-void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file);
+/// that is no file; nothing has been written then. One of more than `limit` bytes (0: any number) is cut, and leaves a
+/// failed stream.
+void RemoteDownload(const std::string& url, const std::string& auth_id, const std::string& query, std::ostream& file,
+                    size_t limit = 0);
 
 /// Completes each listed element by its form: what the form says counts, and several choices stay several children.
 /// `form_func` is a function, with parameters if need be. Throws Error("userimport", "key_missed", ...) for an element

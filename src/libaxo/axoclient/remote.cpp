@@ -49,6 +49,8 @@ class Answer : public std::streambuf {
     return file_ && http_.Status() == 200 && http_.Header("Content-Disposition").starts_with("attachment");
   }
 
+  bool IsCut() const { return !stream_; }
+
   std::string text;
 
  protected:
@@ -154,11 +156,13 @@ std::string Remote::Fetch(const std::string& query, Clock::time_point began, Pee
   return answer.text;
 }
 
-void Download(const std::string& url, const std::string& query, std::ostream& file) {
+void Download(const std::string& url, const std::string& query, std::ostream& file, size_t limit) {
   Peer peer(url);
   auto http = NewConnection();
+  http.SetMaxSize(limit);
   Answer answer(http, &file);
   Exchange(http, url, query, {}, Clock::now(), peer, answer);
+  if (answer.IsCut()) file.setstate(std::ios::failbit);
   if (answer.IsFile()) return;
   const Result refusal(Parse(answer.text, url), false, false);
   throw Fail("bad_response", url);
