@@ -30,12 +30,10 @@ on)
     { printf '%s\n' "$earlier" && sed -E "s/$any/local all all md5/" "$hba"; } | put - "$hba" 640 postgres:postgres
     pg_ctlcluster "$version" main reload >&2
   fi
-  # Customers have databases of their own. What one of them leaves here would keep him from being deleted. An administrator
-  # can open "postgres" again.
-  (cd / && runuser -u postgres -- psql -Xq) >&2 <<'SQL'
+  # What a customer leaves in these would keep him from being deleted. His programs begin in "postgres", to list databases.
+  (cd / && runuser -u postgres -- psql -Xq postgres) >&2 <<'SQL'
 REVOKE CONNECT ON DATABASE template1 FROM PUBLIC;
-SELECT 'REVOKE CONNECT ON DATABASE postgres FROM PUBLIC' FROM pg_database WHERE datname = 'postgres' AND datacl IS NULL
-\gexec
+REVOKE EXECUTE ON FUNCTION lo_creat(int), lo_create(oid), lo_from_bytea(oid, bytea) FROM PUBLIC;
 SQL
   monitoring resume postgresql
   ;;
