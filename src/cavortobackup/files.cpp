@@ -4,11 +4,13 @@
 #include <backup/engine/extractor.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/tmpdir.h>
+#include <backup/engine/unpacked.h>
 #include <backup/kit/request.h>
 #include <backup/runner/restore.h>
 #include <cavortobackup/private.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/action.h>
@@ -16,6 +18,7 @@
 namespace cavorto_backup {
 namespace {
 
+using axo_file::safe::Folder;
 using backup_engine::EBackup;
 using backup_engine::backup_system::Backup;
 using backup_engine::backup_system::Data;
@@ -75,9 +78,10 @@ class ExtractAndSetAttrs : public tvo_api::Action {
     const backup_engine::backup_extract::Extractor extractor;
     extractor.Do(one, folder.path);
     const auto listing = Backup(one.backup_id(), false).FindListing(one.archive());
+    const Folder unpacked(folder.path);
     for (const Data& part : listing.data.parts()) {
       const std::string base = helper::NoBackSlashed(part.get("basepath"));
-      if (base.empty()) continue;
+      if (base.empty() || !backup_engine::FolderBelow(unpacked, axo_file::SplitPath(base).first)) continue;
       // Nothing lies there when nothing has changed since the archive before.
       new axo_job::MoveFile(folder.path + (base == "/" ? "" : base), destination);
     }
@@ -89,10 +93,13 @@ class ExtractAndSetAttrs : public tvo_api::Action {
 
   static void Delete(const Data& item, const std::string& path, const std::string& destination) {
     if ((path + "/").find("/../") != std::string::npos) return;
+    if (!axo_file::Info(destination, axo_file::IgnoreMissed).IsDir()) return;
     for (const Data& part : item.parts()) {
       const std::string base = helper::BackSlashed(part.get("basepath"));
-      if (base != "/" && path.starts_with(base))
-        new axo_job::RemoveFile(axo_file::ConcatPath(destination, path.substr(base.size())));
+      if (base == "/" || !path.starts_with(base)) continue;
+      const auto [above, name] = axo_file::SplitPath(axo_file::GoodPath("/" + path.substr(base.size())));
+      if (const Folder folder = backup_engine::FolderBelow(Folder(destination), above); folder && !name.empty())
+        new axo_job::safe::RemoveFile(folder, name);
     }
   }
 };
@@ -111,9 +118,7 @@ void RestoreFile(Session& ses, const backup_pages::ChosenFile& file) {
     const axo_file::TmpDir folder(InTmp("extract"));
     // An unchanged file lies in an earlier archive.
     backup_runner::Unpack(archives.Of(item), folder.path + "/files");
-    if (!axo_file::Exists(folder.path + "/files" + target)) continue;
-    backup_runner::PutBack(folder.path + "/files" + target, target, owner);
-    restored.push_back(target);
+    if (backup_runner::PutBack(folder.path + "/files", target, target, owner)) restored.push_back(target);
   }
   if (restored.empty()) throw EBackup("no_archive", path);
   const std::string what = restored.size() > 1 ? "files" : file.is_dir ? "dir" : "file";

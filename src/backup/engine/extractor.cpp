@@ -2,6 +2,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/extractor.h>
 #include <backup/engine/storage.h>
+#include <backup/engine/unpacked.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -50,13 +51,13 @@ struct Owner {
 // The folders of a listing, one open at a time: it names a folder's files one after another.
 class Target {
  public:
-  explicit Target(const std::string& path) : root_(path), real_(root_.RealName()) {}
+  explicit Target(const std::string& path) : root_(path) {}
 
   /// Empty when it is missing, or lies behind a link.
   const axo_file::safe::Folder& Get(const std::string& path) {
     if (!folder_ || path != path_) {
       path_ = path;
-      folder_ = path.empty() ? root_ : Find(path);
+      folder_ = FolderBelow(root_, path);
     }
     return folder_;
   }
@@ -67,17 +68,8 @@ class Target {
   const axo_file::safe::Folder& root() const { return root_; }
 
  private:
-  axo_file::safe::Folder Find(const std::string& path) const {
-    try {
-      const auto folder = root_.GetFolder(path);
-      if (folder && folder.RealName() == axo_file::ConcatPath(real_, path)) return folder;
-    } catch (const axo_file::Fail&) {  // a link that leads out of the target
-    }
-    return {};
-  }
-
   axo_file::safe::Folder root_, folder_;
-  std::string real_, path_;
+  std::string path_;
 };
 
 }  // namespace

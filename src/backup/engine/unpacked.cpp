@@ -22,6 +22,17 @@ void KeepPlain(const std::string& folder, bool links) {
   if (find.Result() != 0) throw EBackup("extract_error", errors);
 }
 
+Folder FolderBelow(const Folder& top, const std::string& path) {
+  const std::string below = axo_file::GoodPath("/" + path).substr(1);
+  if (below.empty()) return top;
+  try {
+    const Folder folder = top.GetFolder(below);
+    if (folder && folder.RealName() == axo_file::ConcatPath(top.RealName(), below)) return folder;
+  } catch (const axo_file::Fail&) {  // a link that leads out of the folder
+  }
+  return {};
+}
+
 void MoveInto(const Folder& from, const std::string& name, const Folder& to, const std::string& newname) {
   if (to.Info(newname).IsMissed()) return from.Move(name, to, newname);
   // From another file system it is a copy, which a full disk ends: the old one stays until that is whole.

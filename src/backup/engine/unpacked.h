@@ -9,6 +9,10 @@ namespace backup_engine {
 /// takes the rights away that a file gives beyond those of its user.
 void KeepPlain(const std::string& folder, bool links);
 
+/// A folder below such a one. Empty when it is missing, or lies behind a link: whoever made the archive chose where
+/// that leads.
+axo_file::safe::Folder FolderBelow(const axo_file::safe::Folder& top, const std::string& path);
+
 /// Moves a file, link or folder to where something else may stand, which goes once the new one is whole there.
 void MoveInto(const axo_file::safe::Folder& from, const std::string& name, const axo_file::safe::Folder& to,
               const std::string& newname);

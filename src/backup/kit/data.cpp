@@ -99,11 +99,15 @@ struct Pack {
   }
 };
 
-/// Passes each listing of the item that the caller may see.
+/// Passes each listing of the item that the caller may see. Throws when it is the server's own, and he no highest
+/// administrator.
 void EachListing(const Session& ses, const Pack& at, const std::function<void(const Backup&, const Listing&)>& visit) {
   EachBackup(at.backup_id, [&](const Backup& backup) {
     for (const auto& item : backup.GetCachedData(MakeAuth(ses.auth)))
-      if (item.Id() == at.data_id) visit(backup, backup.FindListing(item));
+      if (item.Id() == at.data_id) {
+        CheckType(ses, item);
+        visit(backup, backup.FindListing(item));
+      }
     return true;
   });
 }
@@ -459,7 +463,8 @@ class ActionBackupdata : public tvo_api::ListAction {
         StringMap versions;
         if (at.backup_id.empty()) {
           EachListing(ses, at, [&](const Backup& backup, const Listing& listing) {
-            if (!(listing.listing.FindByName(at.path) == ListRecord())) versions[backup.Id()] = Moment(backup);
+            const ListRecord record = listing.listing.FindByName(at.path);
+            if (!(record == ListRecord()) && record.state() != "del") versions[backup.Id()] = Moment(backup);
           });
         } else {
           versions[at.backup_id] = Moment(Backup(at.backup_id, false));

@@ -236,8 +236,7 @@ void SetRestored(const Run& run, bool good) {
   if (!dir.starts_with("restore_") || !axo_file::Exists(path)) throw axo_err::Missed("listing", run["restorekey"]);
   Listing listing(path);
   listing.data.set("state", good ? "restored" : "fail");
-  listing.Save();
-  axo_file::Remove(WorkDirOf(path));
+  listing.Save();  // the waiting run goes on, and clears up
 }
 
 }  // namespace backup_runner

@@ -13,10 +13,9 @@ namespace backup_runner {
 
 /// The folder of a restore, with a listing for each item. Throws EBackup("bad_id").
 std::string RestoreDir(const std::string& backup);
-/// Beside a listing: what its run has to know, and where it works.
+/// Beside a listing: what its run has to know.
 std::string TaskOf(const std::string& listing);
 void WriteTasks(const Run& run, const StringVector& listings);
-std::string WorkDirOf(const std::string& listing);
 
 /// Where an archive lies.
 struct Archive {
@@ -43,9 +42,10 @@ class Archives {
 /// Unpacks the archives one over another into a folder. Returns the files whose owner this server doesn't have.
 StringList Unpack(const std::vector<Archive>& archives, const std::string& folder);
 
-/// Moves a file, or all in a folder, to its place. Whatever belongs to a customer gets no further than his home, where
-/// he may have laid links.
-void PutBack(const std::string& source, const std::string& target, const std::string& owner);
+/// Moves a file, or all in a folder, from where archives were unpacked to its place. False when nothing of it was
+/// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his
+/// home, where he may have laid links too.
+bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target, const std::string& owner);
 
 /// Whom an item's files belong to; empty for the server's own.
 std::string OwnerOf(const backup_engine::backup_system::Data& item);

@@ -46,12 +46,15 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   if (!base.empty() && helper::BackSlashed(file) == helper::BackSlashed(axo_file::SplitPath(base).first)) file = base;
   if (base.empty() || (file != base && !file.starts_with(helper::BackSlashed(base)))) return false;
   const std::string path = GetNode(now, part.Id(), true).Text("path");
-  if (path.empty() || !axo_file::Exists(files + file)) return false;
+  if (path.empty()) return false;
   const std::string target = Settings::GetAbsolutePath(path);
-  PutBack(files + file,
-          file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
-          OwnerOf(part));
-  return true;
+  return PutBack(files, file,
+                 file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
+                 OwnerOf(part));
+}
+
+std::string WorkDirOf(const std::string& listing) {
+  return listing + ".work";
 }
 
 class ItemRestore {
@@ -66,11 +69,12 @@ class ItemRestore {
     SetState("downloading");
     files_ = axo_file::ConcatPath(dir_, "files");
     strangers_ = Unpack(archives_, files_);
-    SetState("restoring");
-    bool finished = true;
-    for (const RestoreData& part : listing_.data.parts()) finished &= RestorePart(part);
-    if (!finished && WaitForModule(listing_.path, "restoring") == "fail")
-      throw std::runtime_error("Error while restoring");
+    for (const RestoreData& part : listing_.data.parts()) {
+      // One after another: their modules answer with the same key.
+      SetState("restoring");
+      if (!RestorePart(part) && WaitForModule(listing_.path, "restoring") == "fail")
+        throw std::runtime_error("Error while restoring");
+    }
     if (!strangers_.empty()) listing_.data.AddWarning("unknown_owner", str::Join(strangers_, "\n"));
     SetState("restored");
     new axo_job::RemoveFile(dir_);
@@ -136,7 +140,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
-  PutBack(files_ + helper::NoBackSlashed(base), target, OwnerOf(part));
+  PutBack(files_, base, target, OwnerOf(part));
   return finished;
 }
 
@@ -144,10 +148,6 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
 
 std::string TaskOf(const std::string& listing) {
   return listing + ".task";
-}
-
-std::string WorkDirOf(const std::string& listing) {
-  return listing + ".work";
 }
 
 void RestoreOne(const Run& run) {

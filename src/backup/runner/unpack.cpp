@@ -124,13 +124,20 @@ StringList Unpack(const std::vector<Archive>& archives, const std::string& folde
   return strangers;
 }
 
-void PutBack(const std::string& source, const std::string& target, const std::string& owner) {
-  const axo_file::Info info(source, axo_file::NoFollow | axo_file::IgnoreMissed);
-  if (info.IsMissed()) return;  // nothing of it was saved
-  if (info.IsDir()) return MoveOver(Folder(source), Open(target, owner, source));
-  const auto [from, from_name] = axo_file::SplitPath(source);
+bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target,
+             const std::string& owner) {
+  const Folder top(unpacked);
+  const std::string source = axo_file::ConcatPath(unpacked, path);
+  if (const Folder all = FolderBelow(top, path)) {
+    MoveOver(all, Open(target, owner, source));
+    return true;
+  }
+  const auto [above, saved_name] = axo_file::SplitPath(axo_file::GoodPath("/" + path));
+  const Folder from = FolderBelow(top, above);
+  if (!from || from.Info(saved_name).IsMissed()) return false;
   const auto [to, name] = axo_file::SplitPath(target);
-  MoveInto(Folder(from), from_name, Open(to, owner, from), name);
+  MoveInto(from, saved_name, Open(to, owner, axo_file::SplitPath(source).first), name);
+  return true;
 }
 
 std::string OwnerOf(const Data& item) {

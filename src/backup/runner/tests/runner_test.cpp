@@ -82,9 +82,9 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
   // The folder around the item's own, which the pages show first; and items by a file, since there can be thousands.
   for (const std::string& call : {str::Replace(file, "/data/site/page ", " "),
-                                 "echo -n 'user-cid--' >/srv/ids; sbin/backuprun -m panvera --behavior edit_existant "
-                                 "--backup " +
-                                     Newest() + " --data @/srv/ids --initiator cid restore"}) {
+                                  "echo -n 'user-cid--' >/srv/ids; sbin/backuprun -m panvera --behavior edit_existant "
+                                  "--backup " +
+                                      Newest() + " --data @/srv/ids --initiator cid restore"}) {
     InPanel("echo changed >/var/www/cid/data/site/page");
     EXPECT_THAT(InPanel(call).text, HasSubstr("<ok/>")) << call;
     EXPECT_EQ(InPanel("cat /var/www/cid/data/site/page").text, "mine\n");
@@ -92,6 +92,22 @@ TEST_F(BackupRunner, ACustomerGetsHisFilesAndNothingElse) {
   InPanel("cd /var/www/cid/data && rm -r site && ln -s /srv site");
   EXPECT_THAT(InPanel(file).text, HasSubstr("<error>"));
   EXPECT_EQ(InPanel("ls /srv").text, "kept\n");
+}
+
+// He had a folder, then a link in its place, and has the folder again: the last backup only knows the link.
+TEST_F(BackupRunner, ALinkInABackupLeadsNowhere) {
+  const std::string home = "cd /var/www/cid/data && ";
+  InPanel("mkdir /srv/theirs && echo theirs >/srv/theirs/page");
+  InPanel(home + "rm -rf site && mkdir site && echo mine >site/page && chown -R cid: site");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel(home + "rm -r site && ln -s /srv/theirs site");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel(home + "rm site && mkdir site && chown cid: site");
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --backup " + Newest() +
+                      " --data user-cid-- --initiator cid --file /var/www/cid/data/site/page restorefiles")
+                  .text,
+              HasSubstr("<error>"));
+  EXPECT_EQ(InPanel(home + "ls site; cat /srv/theirs/page; rm -r /srv/theirs").text, "theirs\n");
 }
 
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {

@@ -24,13 +24,14 @@ class Product : public testing::Test {
   Product() {
     Shell(
         "rm -rf bin sbin lib var etc kept homes before tmp/work; mkdir -p bin sbin var tmp etc kept homes/daemon/m1 "
-        "homes/daemon/m2; cp " +
+        "homes/daemon/m2 homes/daemon/m3/a homes/daemon/m3/b; cp " +
         testkit::PanelDir() + "/bin/launcher bin; ln -s " + testkit::PanelDir() +
         "/lib lib; ln -s ../bin/launcher sbin/cavortobackuprun");
     // A disk is mostly air.
     Shell(
         "cd homes/daemon && truncate -s 200M m1/disk && echo one | dd of=m1/disk bs=1 seek=5000000 conv=notrunc; "
-        "echo memory >m2/state; echo letter >letter; chown -R daemon: .; chmod 711 " +
+        "echo memory >m2/state; echo a >m3/a/disk; echo b >m3/b/disk; echo letter >letter; chown -R daemon: .; chmod "
+        "711 " +
         testkit::WorkDir());
     Host host;
     host.name = "cavorto";
@@ -91,7 +92,9 @@ class Product : public testing::Test {
       return "<doc><module name='user'><type name='user'/></module><module name='vm' owner='user'><type name='vm'/>"
              "</module><elem><backup><type>user</type><name>daemon</name><path>" +
              home + "</path></backup></elem>" + machine("m1", "<path>" + home + "/m1</path>") +
-             machine("m2", "<prepfunc>vm.dump</prepfunc>") + "</doc>";
+             machine("m2", "<prepfunc>vm.dump</prepfunc>") +
+             machine("m3", "<partname>a</partname><path>" + home + "/m3/a</path>") +
+             machine("m3", "<partname>b</partname><path>" + home + "/m3/b</path>") + "</doc>";
     }
     if (func.starts_with("restore.") && func != "restore.finish" && !params["backup_files"].starts_with(here))
       return "<doc><error type='value' object='backup_files'/></doc>";
@@ -101,6 +104,13 @@ class Product : public testing::Test {
     }
     if (func == "restore.vm") {
       EXPECT_EQ(params["memory"], "512");
+      if (const std::string part = params["partname"]; params["name"] == "m3") {  // each takes its time
+        const std::string place = home + "/m3/" + part;
+        Shell("(sleep " + std::string(part == "a" ? "0" : "3") + "; mkdir -p " + place + " && cp -a " +
+              Quote(params["backup_files"]) + "/. " + place + "; sbin/cavortobackuprun -m cavorto --restorekey " +
+              Quote(params["restorekey"]) + " restoresuccess) >>var/reports 2>&1 &");
+        return "<doc><wait/></doc>";
+      }
       Shell("mkdir -p " + home + "/" + params["name"] + " && cp -a --sparse=auto " + Quote(params["backup_files"]) +
             "/. " + home + "/" + params["name"]);
       if (params["name"] == "m2") {
@@ -127,7 +137,7 @@ TEST_F(Product, MachinesComeBackAsTheyWere) {
       "homes/daemon/letter");
   EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>"));
   EXPECT_EQ(Shell("grep -l '<backuptype>inc' etc/.cavorto-backup/backups/backup_" + Newest() + "/*.lst | wc -l").text,
-            "3\n");
+            "4\n");
   EXPECT_EQ(Shell("tar tzf kept/backup_" + Newest() + "/user-*.tgz | grep /m1").text, "")
       << "it has an item of its own";
 
@@ -174,11 +184,11 @@ TEST_F(Product, WhatEarlierVersionsSavedComesBack) {
   testkit::WriteFile(record + "/list_vm-m2-daemon-1", text + home + "m2/state\t416:daemon:daemon\n");
   for (const std::string name : {"m1", "m2"}) Shell("tar czf kept/" + folder + name + ".tgz -C " + home + name + " .");
 
-  Shell("cp -a homes before; chmod 640 before/daemon/m1/disk before/daemon/m2/state; rm -r homes/daemon/m?");
+  Shell("cp -a homes before; chmod 640 before/daemon/m1/disk before/daemon/m2/state; rm -r homes/daemon/m[12]");
   EXPECT_THAT(Run("--backup " + id + " --behavior new --data 'vm-m1-daemon-disk, vm-m2-daemon-disk' restore"),
               HasSubstr("<ok/>"));
   EXPECT_EQ(Shell("diff -r homes before && echo same").text, "same\n") << last_states << Shell("cat var/*").text;
-  EXPECT_EQ(Shell("stat -c %a homes/daemon/m?/*").text, "640\n640\n");
+  EXPECT_EQ(Shell("stat -c %a homes/daemon/m[12]/*").text, "640\n640\n");
 }
 
 }  // namespace
