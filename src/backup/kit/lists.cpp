@@ -87,6 +87,36 @@ void UnarchiveDirectory(const std::string& archive, const std::string& folder) {
   backup_engine::KeepPlain(folder, false);
 }
 
+/// Removes a backup's files from a storage once the request has succeeded: what it leaves behind on a failure may not
+/// miss its archives.
+class CleanStorage : public axo_job::SafeJob {
+ public:
+  /// Throws when the storage doesn't answer.
+  CleanStorage(const Backup& backup, const std::string& storage) : id_(backup.Id()), storage_(storage) {
+    const std::string folder = Backup::Prefix() + id_;
+    StringList names;
+    const Storage there(storage);
+    there.Listing("/", names);
+    if (std::find(names.begin(), names.end(), folder) != names.end()) return;
+    if (!there.IsAvailable()) throw EBackup("no_storage_available");  // or it would pass for one without the backup
+    // One of an earlier version.
+    for (const auto& item : backup.GetCachedData(backup_engine::backup_system::SuperAuth())) {
+      if (const std::string archive = item.get("archive"); !archive.empty()) files_.push_back(archive);
+      files_.push_back(backup_engine::listing::AddExtension(item.get("destination")));
+    }
+  }
+
+ protected:
+  void onCommit() override {
+    backup_engine::pending::Delete(id_, backup_engine::Storages(storage_));
+    for (const auto& file : files_) Storage(storage_).Remove(file);
+  }
+
+ private:
+  const std::string id_, storage_;
+  StringList files_;
+};
+
 class ActionBackups : public tvo_api::ListAction {
  public:
   explicit ActionBackups(axo_access::AccessMask level)
@@ -162,7 +192,7 @@ class ActionBackups : public tvo_api::ListAction {
         for (const auto& id : StringVector(backups.rbegin(), backups.rend())) {
           if (!Backup::Exists(id)) continue;
           Backup backup(id, false);
-          if (clean && at_once) CleanStorage(backup, Storage(storage));
+          if (clean && at_once) new CleanStorage(backup, storage);
           backup.RemoveStorage(storage);
           if (!backup.IsExistOnAnyStorage()) clean && !at_once ? backup.MarkForDelete() : backup.Delete();
           if (clean && !at_once) RemoveFromStorage(ses, id, storage);
@@ -194,21 +224,6 @@ class ActionBackups : public tvo_api::ListAction {
       StringList children;
       Singleton<backup_engine::backup_type::Types>::Instance().Create(type)->ChildDependencies(id, &children);
       return children;
-    }
-
-    static void CleanStorage(const Backup& backup, const Storage& storage) {
-      const std::string folder = Backup::Prefix() + backup.Id();
-      StringList names;
-      storage.Listing("/", names);
-      if (std::find(names.begin(), names.end(), folder) != names.end()) {
-        storage.Remove(folder);
-      } else {
-        for (const auto& item : backup.GetCachedData(backup_engine::backup_system::SuperAuth())) {
-          if (const std::string archive = item.get("archive"); !archive.empty()) storage.Remove(archive);
-          storage.Remove(backup_engine::listing::AddExtension(item.get("destination")));
-        }
-      }
-      storage.Remove(backup_engine::helper::BackupName(backup.Plan(), backup.Id()) + ".readme");
     }
 
     static void RemoveFromStorage(Session& ses, const std::string& backup, const std::string& storage) {
@@ -255,7 +270,8 @@ class ActionBackups : public tvo_api::ListAction {
       const std::string tmp = backup_engine::GetBackupTmpDir();
       const std::uint64_t space = backup_engine::fs::FreeSpaceSize(tmp);
       AXO_DEBUG(logger, "size %lu space %lu", static_cast<unsigned long>(size), static_cast<unsigned long>(space));
-      if (space < size) throw EBackup("no_enough_space", tmp);
+      // For a moment the archives lie there, and the file with all of them.
+      if (space / 2 < size) throw EBackup("no_enough_space", tmp);
     }
   };
 

@@ -97,6 +97,37 @@ TEST_F(Cavorto, AFileComesBackFromTheArchiveThatHasIt) {
   EXPECT_THAT(Run("ls /srv/here").text, Not(HasSubstr(inc)));
 }
 
+TEST_F(Cavorto, ALinkInAnArchiveLeadsNowhere) {
+  Run("mkdir /home/bob/a /root/theirs; echo bob >/home/bob/a/x; echo theirs >/root/theirs/x; chown -R bob: /home/bob");
+  Backup();
+  Run("rm -r /home/bob/a; ln -s /root/theirs /home/bob/a");
+  const std::string inc = Backup();
+  const std::string archive = str::Trim(Run("cd /srv/here; find backup_" + inc + " -name 'user-bob*.tgz'").text);
+  Must("extract_and_set_attrs destination=/root/bob filename=/srv/here/" + archive + " archive=" + archive + "_" + inc);
+  EXPECT_EQ(Run("readlink /root/bob/a; cat /root/theirs/x").text, "/root/theirs\ntheirs\n");
+
+  Run("rm /home/bob/a; mkdir /home/bob/a");
+  const std::string file = "backupdata.files.restore elid=x plid=' /user/user-bob--/2f686f6d652f626f62/a' ";
+  EXPECT_THAT(Must("-o xml " + file), testing::AllOf(HasSubstr("<val key="), Not(HasSubstr("key=\"" + inc))));
+  EXPECT_EQ(Call(file + "sok=ok version=" + inc).code, 1);
+  EXPECT_EQ(Run("ls /home/bob/a; cat /root/theirs/x").text, "theirs\n");
+}
+
+TEST_F(Cavorto, ADeletionThatFailsCostsNoArchive) {
+  const std::string far = Texts("backup.storages.edit sok=ok type=local name=far path=/srv/far", "/doc/id");
+  const std::string night = Plan + "elid=night name=Nightly autostart=on run_every=every_day time_hour=3 time_min=5";
+  Must(str::Replace(night, "storage=1", "storage=1," + far));
+  const std::string id = Backup();
+  Run("mv /srv/far /srv/away; touch /srv/far");
+  EXPECT_EQ(Call("backups.delete sok=ok elid='" + id + " 1, " + id + " " + far + "'").code, 1);
+  EXPECT_THAT(Run("ls /srv/here").text, HasSubstr("backup_" + id));
+  EXPECT_THAT(Texts("backups", "/doc/elem/id"), HasSubstr(id + " 1|" + id + " " + far));
+  Run("rm /srv/far; mv /srv/away /srv/far");
+  Must("backups.delete sok=ok elid='" + id + " 1, " + id + " " + far + "'");
+  EXPECT_THAT(Run("ls /srv/here /srv/far").text, Not(HasSubstr(id)));
+  Must(night);
+}
+
 TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
   const std::string active = "/doc/elem/*[name()='cron' or name()='active']";
   EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
