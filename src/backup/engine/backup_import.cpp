@@ -9,6 +9,8 @@
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
+
 namespace backup_engine::backup_import {
 
 namespace {
@@ -47,11 +49,22 @@ std::string WithoutExtension(const std::string& path) {
 }
 
 // The items that are known already, by what makes them the same.
-StringMap KnownArchives(const std::string& id, const backup_system::Auth& auth) {
-  StringMap archives;
-  if (!Backup::Exists(id)) return archives;
-  for (const auto& item : Backup(id, false).GetCachedData(auth)) archives[item.Id()] = item.get("archive");
-  return archives;
+StringSet KnownItems(const std::string& id) {
+  StringSet items;
+  if (!Backup::Exists(id)) return items;
+  for (const auto& item : Backup(id, false).GetCachedData(backup_system::SuperAuth())) items.insert(item.Id());
+  return items;
+}
+
+// Two servers, or two plans, can begin a backup in the same second. Their items are called alike.
+bool IsTaken(const Found& found) {
+  if (!Backup::Exists(found.id)) return false;
+  const Backup known(found.id, false);
+  const auto items = known.GetCachedData(backup_system::SuperAuth());
+  if (items.empty()) return false;
+  if (helper::space2under(known.Plan()) != helper::space2under(found.plan)) return true;
+  const std::string server = known.FindListing(items.front()).data.get("server");
+  return !server.empty() && !found.server.empty() && server != found.server;
 }
 
 // A backup that the panel didn't know.
@@ -62,7 +75,7 @@ Backup MakeRecord(const Found& found) {
 }
 
 void Register(const Found& found, const std::string& storage) {
-  const StringMap known = KnownArchives(found.id, backup_system::SuperAuth());
+  const StringSet known = KnownItems(found.id);
   Backup backup = known.empty() ? MakeRecord(found) : Backup(found.id, false);
   StringSet again;
   for (const auto& path : found.listings) {
@@ -81,17 +94,39 @@ void Register(const Found& found, const std::string& storage) {
   backup.UpdateDataCache();
 }
 
+// Throws when the storage can't tell.
+bool IsStored(const Storage& storage, std::string path) {
+  for (std::string folder; !path.empty();) {
+    const std::string name = str::GetWord(path, '/');
+    StringList names;
+    storage.Listing(folder.empty() ? "/" : folder, names);
+    if (std::find(names.begin(), names.end(), name) == names.end()) return false;
+    folder += name + "/";
+  }
+  return true;
+}
+
 void Fetch(const Storage& storage, const std::string& note, const std::string& folder, Found& found) {
   for (std::string line : str::Split<StringList>(note, "\n")) {
     const std::string path = str::GetWord(line, " - ");
     const std::string remote = listing::AddExtension(path.ends_with(".tgz") ? WithoutExtension(path) : path);
     const std::string local = axo_file::ConcatPath(folder, axo_file::Name(remote));
+    const auto leave_out = [&](const axo_err::Error& e) {
+      AXO_LOG(logger, WARNING, "'%s' is left out of backup %s: %s", remote.c_str(), found.id.c_str(), e.what());
+    };
     try {
       storage.Fetch(remote, local);
+    } catch (const axo_err::Error& e) {
+      // A backup that is known isn't searched again, so none may be half known.
+      if (IsStored(storage, remote)) throw;
+      leave_out(e);
+      continue;
+    }
+    try {
       Listing listing(local);
       found.Take(listing, storage.id());
     } catch (const axo_err::Error& e) {
-      AXO_LOG(logger, WARNING, "'%s' is left out of backup %s: %s", remote.c_str(), found.id.c_str(), e.what());
+      leave_out(e);
     }
   }
 }
@@ -114,23 +149,23 @@ void ImportBackup(const std::string& directory, const Storage& storage, const ba
     if (found.plan.empty()) found.plan = plan;
   }
   if (found.type != "full") throw EBackup("only_full_supported");
+  if (IsTaken(found)) throw EBackup("same_second", found.id);
 
-  const StringMap known = KnownArchives(found.id, caller);
-  Backup backup = known.empty() ? MakeRecord(found) : Backup(found.id, false);
-  for (const auto& path : found.listings) {
+  const StringSet known = KnownItems(found.id);
+  found.listings.remove_if([&](const std::string& path) {
     const auto item = Listing(path).data;
-    if (!known.contains(item.Id())) backup.AddList(path);
     const std::string target = helper::BackSlashed(item.ConstructDestinationDir());
     if (!item.get("archive").empty()) {
       // The format is a word of the listing, and could lead anywhere.
-      if (!Singleton<archiver::Formats>::Instance().Has(item.get("archiver"))) continue;
       const std::string archive = WithoutExtension(path) + "." + item.get("archiver");
-      if (!IsFile(archive)) continue;
+      if (!Singleton<archiver::Formats>::Instance().Has(item.get("archiver")) || !IsFile(archive))
+        return known.contains(item.Id());  // what is known lies elsewhere
       storage.Upload(archive, target);
     }
     storage.Upload(path, target);
-  }
-  backup.UpdateDataCache();
+    return false;
+  });
+  Register(found, storage.id());
 }
 
 void ImportBackups(const backup_system::Auth&, const Storage& storage, bool known_too) {
@@ -147,7 +182,11 @@ void ImportBackups(const backup_system::Auth&, const Storage& storage, bool know
     const std::size_t at = name.size() - end.size() - id_length;
     found.id = name.substr(at, id_length);
     if (name[at - 1] != '.' || !backup_system::IsBackupId(found.id)) continue;
-    if (Backup::Exists(found.id) && !known_too) continue;
+    if (Backup::Exists(found.id) && !known_too) {
+      if (helper::BackupName(Backup(found.id, false).Plan(), found.id) + end != name)
+        AXO_LOG(logger, WARNING, "'%s' stays unknown: another backup of that second is known", name.c_str());
+      continue;
+    }
 
     const std::string place = axo_file::ConcatPath(folder, found.id), note = place + end;
     axo_file::MkDir(place);
@@ -157,6 +196,10 @@ void ImportBackups(const backup_system::Auth&, const Storage& storage, bool know
     const auto& types = Singleton<backup_type::Types>::Instance();
     if (found.listings.empty() || !types.Has(found.type)) {
       AXO_LOG(logger, WARNING, "'%s' announces nothing that can be read", name.c_str());
+      continue;
+    }
+    if (IsTaken(found)) {
+      AXO_LOG(logger, WARNING, "'%s' stays unknown: another backup of that second is known", name.c_str());
       continue;
     }
     if (found.type != "full" && found.parent.empty()) {

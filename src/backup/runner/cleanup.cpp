@@ -41,17 +41,20 @@ void Delete(const Run& run) {
 void Convert(const Run& run) {
   Renew<Storage>([](const Storage& storage) { storage.Save(); });
   Renew<Plan>([](const Plan& plan) { plan.Save(Plan::SDir() + Plan::Prefix() + plan.id()); });
-  bool all = true;
-  for (const Storage& storage : Storages()) {
+  // A storage that fails is searched again at the panel's next start, and it alone: whose storage was set up since then
+  // isn't to become root's source unasked.
+  const std::string left = axo_file::ConcatPath(settings_directory(), ".storages_to_import");
+  std::string failed;
+  for (const Storage& storage : axo_file::Exists(left) ? Storages(axo_file::Read(left)) : Storages()) {
     try {
       backup_import::ImportBackups(backup_system::SuperAuth(), storage, true);
     } catch (const std::exception& e) {
       AXO_LOG(logger, WARNING, "Backups on storage %s stay unknown: %s", storage.id().c_str(), e.what());
-      all = false;
+      str::inpl::Append(failed, storage.id(), ",");
     }
   }
-  // Without the mark the panel's next start tries again.
-  if (!all && !run.build.machines) return;
+  if (!failed.empty() && !run.build.machines) return axo_file::Write(left, failed);
+  axo_file::Remove(left);
   axo_file::Write(axo_file::ConcatPath(settings_directory(), ".backups_imported"),
                   "Delete this file, to import all your backups from all available storages at next panel start");
 }

@@ -50,6 +50,7 @@ class Chain : public Engine {
     listing.Save();
     Archiver("tgz").Archive(listing);
     listing.data.set("backupdate", id);
+    listing.data.set("server", "here.example");
     listing.data.AddStorage("1");
     listing.Save();
     Backup backup(id, Nightly, "inc", type, base);
@@ -182,6 +183,17 @@ TEST_F(Chain, ANewServerFindsWhatTheStorageHas) {
   backup_import::ImportBackup("up", kept, backup_system::SuperAuth());
   EXPECT_TRUE(Backup("2026-01-01_02-00-00", false).IsInStorage(kept.id()));
   EXPECT_EQ(Shell("ls " + up + " | wc -l").text, "2\n");
+
+  // Once more, to where it is to lie from now on. Another server's of that second isn't mixed with it.
+  Storage second;
+  second.set("type", "local");
+  second.set_settings({{"path", "second"}});
+  second.Save();
+  backup_import::ImportBackup("up", Storage(second.id()), backup_system::SuperAuth());
+  EXPECT_TRUE(Backup("2026-01-01_02-00-00", false).IsInStorage(second.id()));
+  Shell("sed -i 's|<server>[^<]*|<server>far.example|' up/*.lst");
+  EXPECT_EQ(testkit::Caught([&] { backup_import::ImportBackup("up", kept, backup_system::SuperAuth()); }),
+            "backup same_second");
 }
 
 // What a customer can lay into his home, to be read or written by root.
