@@ -78,7 +78,8 @@ class UserFilterList : public backup_pages::RuleList {
       rule.set("filename", Required(ses, "filename"));
       if (rule.get("system") == "on") return rule;
     }
-    rule.set("type", Required(ses, "type"));
+    // Another word could stand for more than what the form offers, such as the server's own files.
+    rule.set("type", OneOf(ses, "type", Types(backup_pages::GetBackupListXml(), rule.get("filtertype"))));
     TakeNames(ses, rule);
     rule.set("owner", ses.Param("owner"));
     return rule;
@@ -91,12 +92,17 @@ class UserFilterList : public backup_pages::RuleList {
   }
 
   /// The modules, each by its type of the same name. For rules of files, those that let some of theirs be left out.
-  static StringSet OfferTypes(Session& ses, const axo_xml::Xml& list, const std::string& kind) {
+  static StringSet Types(const axo_xml::Xml& list, const std::string& kind) {
     StringSet types;
     for (const auto& type : list.GetNodes("/doc/module[@name!='files']/type"))
       if (const std::string name = type.GetProp("name");
           name == type.Parent().GetProp("name") && (kind == "ft_data" || type.GetProp("filter_files") == "on"))
         types.insert(name);
+    return types;
+  }
+
+  static StringSet OfferTypes(Session& ses, const axo_xml::Xml& list, const std::string& kind) {
+    StringSet types = Types(list, kind);
     ses.NewSelect("type");
     for (const auto& type : types) ses.AddChildNode("msg", type);
     return types;

@@ -64,6 +64,7 @@ void AddPaths(Data& item, const DataTree& tree, const std::list<Filter>& rules, 
   for (const Filter& rule : rules) {
     std::string path = rule.get("filename");
     if (path.empty() || !IsDataFit(rule, main.type, main.name, item.owner())) continue;
+    if (is_files && rule.get("system") != "on") continue;
     if (path.starts_with('/') && folder != "/") path = helper::NoBackSlashed(filter::Literal(folder) + path);
     if (rule.get("include") == "on") {
       item.IncludePath(path);

@@ -37,6 +37,7 @@ TEST(Selection, FollowsTheModulesUpFromAMachine) {
       {"+vm/ann/*" + data, ""},
       {"+user/*/*" + data + "; -vm/bob/* filtertype=ft_files filename=*.iso", bob + "; m +/h/bob/m -*.iso; n"},
       {"+// filtertype=ft_files system=on filename=/etc", " +/etc"},
+      {"+// filtertype=ft_files system=on filename=/etc; -alltypes/*/* filtertype=ft_files filename=/etc", " +/etc"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(selection::Show(cavorto_backup::Select(axo_xml::XmlString(Offer), selection::Plan(c.rules))), c.saved)
