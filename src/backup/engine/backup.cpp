@@ -211,9 +211,9 @@ std::string Backup::ToDeletePath() const {
   return axo_file::ConcatPath(SDir(), ".backup_" + id_ + ".todelete");
 }
 
-void Backup::DoLock(axo_file::Lock& lock, bool exclusive) const {
+void Backup::DoLock(axo_file::Lock& lock, bool exclusive, int patience) const {
   const std::string path = axo_file::ConcatPath(directory_, "lock");
-  for (int left = 30; !lock.TryLock(path, exclusive); --left) {
+  for (int left = patience; !lock.TryLock(path, exclusive); --left) {
     if (!left) throw EBackup("can_not_lock_try_again", id_);
     axo_proc::Sleep(1000);
   }
@@ -273,7 +273,8 @@ void Backup::AddList(const std::string& path) {
     axo_file::MkDir(folder, &Closed);
   }
   axo_file::Lock lock;
-  DoLock(lock, true);
+  // A page that reads thousands of listings takes minutes, and a whole night's backup would be given up for it.
+  DoLock(lock, true, 600);
   const std::string target = axo_file::ConcatPath(folder, listing::FilenameFromId(item.ConstructDestinationName()));
   // Whoever is killed here leaves no half listing behind: that would hide the whole backup.
   axo_file::Tmp whole(target);

@@ -60,8 +60,8 @@ class Backup {
   static bool CompareByDate(const Backup& a, const Backup& b) { return a.id_ < b.id_; }
   static bool CompareByDateDesc(const Backup& a, const Backup& b) { return a.id_ > b.id_; }
 
-  /// Waits half a minute, then throws EBackup("can_not_lock_try_again"). What reads the listings shares the lock.
-  void DoLock(axo_file::Lock& lock, bool exclusive) const;
+  /// Waits for some seconds, then throws EBackup("can_not_lock_try_again"). What reads the listings shares the lock.
+  void DoLock(axo_file::Lock& lock, bool exclusive, int patience = 30) const;
 
   void Save() const;
   void CleanCache();

@@ -13,6 +13,10 @@ const axo_log::Module logger("backup", "backup");
 const std::string NodeRestore = "restorenode_";
 const std::string Mark = ".backuptmpdir", InUse = ".backuptmpdir_in_use";
 
+std::string DefaultTmpDir() {
+  return "tmp/." + axoname() + "-backup";
+}
+
 std::string Marker() {
   return GetHost().machines ? InUse : axo_file::ConcatPath(GetBackupTmpDir(), InUse);
 }
@@ -21,7 +25,7 @@ std::string Marker() {
 
 std::string GetBackupTmpDir() {
   const std::string folder = GetConfigureOption("BackupTmpDir");
-  return folder.empty() ? "tmp/." + axoname() + "-backup" : folder;
+  return folder.empty() ? DefaultTmpDir() : folder;
 }
 
 void ClaimTmpDir(const std::string& path) {
@@ -29,7 +33,9 @@ void ClaimTmpDir(const std::string& path) {
   const axo_file::Attrs closed(0750);
   axo_file::MkDir(path, &closed);
   if (IsClaimedTmpDir(path)) return;
-  if (axo_file::Dir(path).Read()) throw axo_err::Value("backuptmpdir", path, "not_empty", "");
+  // The panel's own was in use before it got a mark.
+  const bool is_own = Settings::GetAbsolutePath(path) == Settings::GetAbsolutePath(DefaultTmpDir());
+  if (!is_own && axo_file::Dir(path).Read()) throw axo_err::Value("backuptmpdir", path, "not_empty", "");
   axo_file::Create(axo_file::ConcatPath(path, Mark), "The panel removes what lies in this folder.\n");
 }
 

@@ -10,8 +10,8 @@ namespace backup_engine {
 /// others.
 std::string GetBackupTmpDir();
 
-/// Takes a folder for that, and makes it if need be. It has to be empty, or taken already: what lies in it is removed
-/// some day. Throws axo_err::Value "backuptmpdir".
+/// Takes a folder for that, and makes it if need be. Unless it is the panel's own it has to be empty, or taken already:
+/// what lies in it is removed some day. Throws axo_err::Value "backuptmpdir".
 void ClaimTmpDir(const std::string& path);
 /// Whether the folder was taken so. No other one may be cleaned.
 bool IsClaimedTmpDir(const std::string& path);

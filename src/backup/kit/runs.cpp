@@ -135,7 +135,11 @@ struct BackupFinish : tvo_api::Action {
     if (items.empty()) {
       backup.Delete();
     } else {
-      tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}});
+      try {
+        tvo_api::Submit(ses, "backup.deleteold", {{"elid", plan.id()}});
+      } catch (const axo_err::Error& error) {  // this backup is good, and the next one tries again
+        AXO_LOG(logger, WARNING, "Old backups of plan '%s' stay: %s", plan.id().c_str(), error.what());
+      }
     }
     if (!outcome.Report("backup", backup_engine::helper::BackupName(plan.id(), id), "plan", plan.name(), owner))
       Banner::AddBackupSuccess(owner, plan.id());

@@ -4,6 +4,7 @@
 #include <backup/engine/storage.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/kit/build.h>
+#include <backup/kit/request.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action.h>
@@ -42,7 +43,11 @@ void MakeFolders() {
   const std::string tmp = backup_engine::GetBackupTmpDir(), settings = backup_engine::settings_directory();
   const axo_file::Attrs closed(0750);
   axo_file::MkDir(tmp, &closed);
-  if (!axo_file::Dir(tmp).Read()) backup_engine::ClaimTmpDir(tmp);
+  try {
+    backup_engine::ClaimTmpDir(tmp);
+  } catch (const axo_err::Error& error) {  // each run says so again, where people see it
+    AXO_LOG(logger, WARNING, "Backups can't use the folder '%s': %s", tmp.c_str(), error.what());
+  }
   for (const char* folder : {"", "backups", "plans", "storages"})
     axo_file::MkDir(axo_file::ConcatPath(settings, folder), &closed);
 }

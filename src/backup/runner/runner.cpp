@@ -103,9 +103,14 @@ void LogCall(int argc, char** argv) {
   AXO_LOG(logger, INFO, "%s", line.c_str());
 }
 
-void MakeFolders() {
+void MakeFolders(const Run& run, const std::string& mode) {
   const axo_file::Attrs closed(0750);
-  ClaimTmpDir(GetBackupTmpDir());
+  try {
+    ClaimTmpDir(GetBackupTmpDir());
+  } catch (const axo_err::Value&) {  // the folder holds something else
+    if (mode == "backup") LeaveBanner("backup_error_" + CheckName(run["plan"]), run["initiator"]);
+    throw;
+  }
   for (const std::string folder : {"/backups", "/plans", "/storages"})
     axo_file::MkDir(settings_directory() + folder, &closed);
 }
@@ -237,7 +242,7 @@ int Main(const Build& build, int argc, char** argv) {
   host.machines = build.machines;
   SetPanel(host, build.program);
   const Run run{build, options, {}};
-  MakeFolders();
+  MakeFolders(run, parser.args().front());
   CleanTmpDir();
   const bool good = Perform(run, parser.args().front());
   std::cout << run.reply.Str(true) << std::flush;
