@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axothread_state.h>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace axo_file::raw {
@@ -51,12 +52,46 @@ bool ReadAll(int fd, std::string& text) {
   return count == 0;
 }
 
+namespace {
+
+// Whether a file has holes, and whoever copies it can leave them out: behind the end of the copy nothing stands yet.
+bool HasHoles(int from, int to) {
+  struct stat source {
+  }, copy{};
+  return fstat(from, &source) == 0 && S_ISREG(source.st_mode) && source.st_blocks * 512 < source.st_size &&
+         fstat(to, &copy) == 0 && S_ISREG(copy.st_mode) && lseek(to, 0, SEEK_CUR) == copy.st_size &&
+         !(fcntl(to, F_GETFL) & O_APPEND);
+}
+
+// Passes a hole in both files. Returns how much can be copied then, 0 at the end, and -1 when the copy can't grow.
+off_t PassHole(int from, int to) {
+  constexpr off_t unknown = 1 << 30;
+  const off_t here = lseek(from, 0, SEEK_CUR), data = lseek(from, here, SEEK_DATA);
+  if (data < 0 && errno != ENXIO) return unknown;
+  if (data < 0) {
+    const off_t rest = std::max<off_t>(0, lseek(from, 0, SEEK_END) - here);
+    return ftruncate(to, lseek(to, rest, SEEK_CUR)) == 0 ? 0 : -1;
+  }
+  const off_t end = lseek(from, data, SEEK_HOLE);
+  lseek(from, data, SEEK_SET);
+  lseek(to, data - here, SEEK_CUR);
+  return end > data ? end - data : unknown;
+}
+
+}  // namespace
+
 CopyResult CopyContent(int from, int to) {
-  constexpr size_t piece = 8 << 20;
+  const bool sparse = HasHoles(from, to);
+  size_t piece = 8 << 20;
   bool inKernel = true, any = false;
   char buffer[128 << 10];
   for (;;) {
     axo_thread::SetStateC("file.copy");
+    if (sparse) {
+      const off_t data = PassHole(from, to);
+      if (data <= 0) return data == 0 ? CopyResult::Done : CopyResult::CantWrite;
+      piece = std::min<off_t>(data, 8 << 20);
+    }
     if (inKernel) {
       const ssize_t count = copy_file_range(from, nullptr, to, nullptr, piece, 0);
       if (count > 0) {
@@ -68,7 +103,7 @@ CopyResult CopyContent(int from, int to) {
       if (count < 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return CopyResult::CantWrite;
       inKernel = false;
     }
-    const ssize_t count = read(from, buffer, sizeof buffer);
+    const ssize_t count = read(from, buffer, std::min(sizeof buffer, piece));
     if (count == 0) return CopyResult::Done;
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return CopyResult::CantRead;

@@ -172,6 +172,23 @@ TEST(Copy, TakesTreesWithLinksAndRights) {
   EXPECT_EQ(ReadFile("victim"), "safe");
 }
 
+// A machine's disk is mostly air.
+TEST(Copy, LeavesHolesOut) {
+  for (const std::string tail : {"", "end"}) {
+    WriteFile("disk", "begin");
+    axo_file::Truncate("disk", 5000000);
+    axo_file::Append("disk", "middle");
+    axo_file::Truncate("disk", 9000000);
+    axo_file::Append("disk", tail);
+    fs::remove("copy of disk");
+    axo_file::CopyFile("disk", "copy of disk");
+    EXPECT_EQ(ReadFile("copy of disk"), ReadFile("disk"));
+    struct stat copy;
+    EXPECT_EQ(stat("copy of disk", &copy), 0);
+    EXPECT_LT(copy.st_blocks, 2000);
+  }
+}
+
 TEST(Move, LosesNothingOnTheWayToAnotherDisk) {
   const std::string other = "/dev/shm/panel-move-test";
   if (axo_file::Info("/dev/shm", axo_file::IgnoreMissed).IsMissed()) GTEST_SKIP() << "no other disk";
