@@ -1,6 +1,9 @@
 // A customer moves in from another server with this panel, by the wizard.
+#include <kit/browser.h>
 #include <kit/server.h>
 #include <kit/system.h>
+
+#include <future>
 
 #include "customer.h"
 
@@ -25,6 +28,10 @@ class MoveIn : public trials::CustomerTest {
         "printf 'auto eth0\\niface eth0 inet static\\n\\taddress 198.51.100.2/24\\n' >/etc/network/interfaces && "
         "rm -rf var tmp etc/panvera* etc/*.cache && timeout 400 sbin/feature " +
         str::Replace(software, "+", "+panvera-pkg-"));
+    const std::string key = New(
+        "sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
+        "cat etc/.ssh/master_id.pub");
+    Sh("mkdir -p /root/.ssh && echo " + testkit::Quote(key) + " >>/root/.ssh/authorized_keys");
   }
   static void TearDownTestSuite() {
     new_.reset();
@@ -38,25 +45,35 @@ class MoveIn : public trials::CustomerTest {
     return done.text;
   }
 
-  /// Sends the wizard's last form, and returns its result.
-  static std::string Import(const std::string& mode) {
-    const axo_xml::XmlString page(New(
-        "sbin/axoctl -m panvera -o xml userimport.users sok=ok snext=ok itype=panvera5_remote userlist=amy "
-        "url=https://198.51.100.1:1500/panvera servername=198.51.100.1 remote_user=root ssh_port=22 auth_type=bykey "
-        "ipaddrs=198.51.100.2 shell_auto=on import_files=on import_databases=on mysql_server=MySQL overwrite_mode=" +
-        mode));
-    New("for i in $(seq 300); do sbin/axoctl -m panvera -o xml user.edit elid=amy | grep -q '<active>on' && exit; "
-        "sleep 0.2; done; exit 1");
-    return page.GetRoot().Text("last_errors") + page.GetRoot().Text("last_stat");
+  /// Goes through the wizard's pages, and returns the last one's words.
+  static std::string Import(const std::string& users, const std::string& while_it_runs = "") {
+    New("sbin/webgated 127.0.0.1 1500 2>/dev/null; for i in $(seq 50); do curl -ksS " + PanelUrl +
+        " >/dev/null && exit; sleep 0.2; done; exit 1");
+    testkit::Browser browser(*new_);
+    static int logins = 0;
+    const std::string key = "0123456789abcdef" + std::to_string(++logins);
+    New("sbin/axoctl -m panvera session.newkey username=root key=" + key);
+    browser.Open(PanelUrl + "?func=auth&key=" + key);
+    browser.Open(PanelUrl + "?func=userimport");
+    browser.Press("form.sheet button.main");
+    browser.Type("[name=url]", "https://198.51.100.1:1500/panvera");
+    browser.Press("form.sheet button.main");
+    browser.Eval("for (const user of document.querySelector('[name=\"userlist[]\"]').options) user.selected = " +
+                 testkit::Browser::Js(users) + ".split(',').includes(user.value); ''");
+    const auto meanwhile = std::async(std::launch::async, [&] { if (!while_it_runs.empty()) New(while_it_runs); });
+    browser.Press("form.sheet button.main");
+    for (int i = 0; i < 300 && !browser.Has("[name=last_stat]"); ++i) testkit::Shell("sleep 1");
+    const std::string said = browser.Eval(
+        "['last_errors', 'last_stat'].map(name => document.querySelector(`[name=${name}]`)?.value).join('\\n')");
+    New("for i in $(seq 600); do sbin/axoctl -m panvera longtask | grep -E ' (pre|run) ' || exit 0; sleep 0.5; done; "
+        "exit 1");
+    return said;
   }
 
   inline static std::unique_ptr<testkit::System> new_;
 };
 
 TEST_F(MoveIn, BringsWhatACustomerHas) {
-  const std::string key = New(
-      "sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; cat etc/.ssh/master_id.pub");
-  Sh("mkdir -p /root/.ssh && echo " + testkit::Quote(key) + " >>/root/.ssh/authorized_keys");
   // What she has made herself. She has no shell, so the old panel has to give her one for the while.
   Call("user.edit", "elid=amy&name=amy&preset=Small&limit_shell=off&" + std::string(Limits));
   Sh("mariadb -u amy_my -pamy-secret amy_my -e 'CREATE TABLE t (a TEXT); INSERT INTO t VALUES (\"my row\")' && "
@@ -65,7 +82,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
      "su -s /bin/sh amy -c 'cd && echo my page >www/elsewhere/own.txt'");
   const std::string before = Must("-o xml user.edit elid=amy");
 
-  const std::string made = Import("append");
+  const std::string made = Import("amy");
   for (const char* line : {"Users: made: 1,", "Domains: made: 3,", "Certificates: made: 2,", "Sites: made: 2,",
                            "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
@@ -87,6 +104,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
       {"mariadb --no-defaults -u amy_reader -pamy-secret amy_my -e 'SELECT * FROM t'", "my row"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=locked@amy.example", "<active>off"},
       {"sbin/axoctl -m panvera -o xml ftp.user.edit elid=amy_locked", "<active>off"},
+      {"crontab -l -u amy", "### 6 5 * * 2,5"},
       {"dig @127.0.0.1 +short txt note.alone.example", "one, two"},
       {"dig @127.0.0.1 +short txt alone.example", "ip4:198.51.100.2"},
   };
@@ -96,7 +114,29 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
                 testing::HasSubstr(text));
 
   // Again, and nothing is doubled.
-  EXPECT_THAT(Import("append"), testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
+  EXPECT_THAT(Import("amy"), testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
+}
+
+TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
+  for (const std::string user : {"bea", "cid", "dan"}) {
+    Call("user.edit", "name=" + user + "&passwd=" + user + "-secret&" + std::string(Limits));
+    Call("webdomain.edit", "su=" + user + "&name=" + user + ".example&ipaddrs=192.0.2.1&secure=on");
+    Sh("su -s /bin/sh " + user + " -c 'cd && echo by " + user + " >www/" + user + ".example/own.txt'");
+  }
+  New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "
+      "sbin/axoctl -m panvera user.edit sok=ok name=eve passwd=eve-secret limit_webdomains= && "
+      "sbin/axoctl -m panvera webdomain.edit sok=ok su=eve name=cid.example ipaddrs=198.51.100.2");
+  Sh("rm /var/www/httpd-cert/bea/bea.example.*");
+
+  const std::string made = Import("bea,cid,dan", "sleep 5; ip link set eth0 down; sleep 20; ip link set eth0 up");
+  for (const char* line : {"lost the files of the certificate bea.example", "cid.example belongs to somebody else",
+                           "Users: made: 2, here before: 1, failed: 0", "Sites: made: 2, here before: 0, failed: 1"})
+    EXPECT_THAT(made, testing::HasSubstr(line));
+  for (const std::string user : {"bea", "dan"})
+    EXPECT_THAT(New("for i in $(seq 100); do curl -sSk --connect-to ::198.51.100.2: https://" + user +
+                    ".example/own.txt | grep '^by' && exit; sleep 0.2; done"),
+                testing::HasSubstr("by " + user));
+  EXPECT_THAT(New("sbin/axoctl -m panvera -o xml user"), testing::Not(testing::HasSubstr("<active>off")));
 }
 
 }  // namespace
