@@ -2,8 +2,6 @@
 #include <libaxo/axostr.h>
 #include <libsysimage/sshkey_generate.h>
 
-#include <algorithm>
-
 static axo_log::Module logger("sshutils", "core");
 
 namespace ssh_gen {
@@ -46,9 +44,14 @@ ApplyJob::ApplySshKeysToRemoteNodesJob(const StringVector& nodes, const std::str
   try {
     Start(nodes);
     Join();
-    for (const auto& info : threads_) AXO_DEBUG(logger, "join -> state='%s'", info->state.c_str());
-    if (std::any_of(threads_.begin(), threads_.end(), [](const auto& info) { return info->state != "FINISHED"; }))
-      throw axo_err::Error("copy_ssh_keys");
+    bool failed = false;
+    for (const auto& info : threads_) {
+      AXO_DEBUG(logger, "join -> state='%s'", info->state.c_str());
+      if (info->state == "FINISHED") continue;
+      AXO_LOG(logger, ERROR, "'%s' has not taken the new key", info->node.c_str());
+      failed = true;
+    }
+    if (failed) throw axo_err::Error("copy_ssh_keys");
   } catch (...) {
     Join();  // they write into this object
     Rollback();

@@ -59,8 +59,9 @@ SshKeyThread::SshKeyThread(const std::string& id, const std::string& node, const
 }
 
 std::string SshKeyThread::SshPrefix() const {
-  const std::string options = known_hosts_path_.empty() ? "-o BatchMode=yes -o ConnectTimeout=10"
-                                                        : ssh_utils::SshOptions(Escape(known_hosts_path_));
+  const std::string options = known_hosts_path_.empty()
+                                  ? "-o BatchMode=yes -o ConnectTimeout=10 -o ServerAliveInterval=30"
+                                  : ssh_utils::SshOptions(Escape(known_hosts_path_));
   return "ssh -i " + Escape(identity_path_) + " " + options + " -l root -- " + Escape(node_);
 }
 

@@ -1,6 +1,7 @@
 #include <kit/caught.h>
 #include <kit/sshd.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
 #include <libsysimage/sshkey_generate.h>
 #include <sys/stat.h>
 #include <tvoapi/tvoapi.h>
@@ -33,7 +34,7 @@ struct SshKeys : testkit::Secluded {
     for (const int number : {2, 3}) {
       const std::string dir = "node" + std::to_string(number);
       Must("mkdir -p " + dir + "/root " + dir + "/tmp && cp host_ed25519 " + dir + "/root/");
-      far_[number - 2] = Start(number, "mount --bind " + dir + "/root /root && mount --bind " + dir + "/tmp /tmp && ");
+      StartFar(number);
     }
   }
   static void TearDownTestSuite() {
@@ -48,11 +49,17 @@ struct SshKeys : testkit::Secluded {
                                     "ssh-keyscan " + address + " 2>/dev/null | grep . >>known", SIGTERM);
   }
 
+  static void StartFar(int number) {
+    const std::string dir = "node" + std::to_string(number);
+    far_[number - 2] = Start(number, "mount --bind " + dir + "/root /root && mount --bind " + dir + "/tmp /tmp && ");
+  }
+
   void SetUp() override {
     Secluded::SetUp();
     if (IsSkipped()) return;
     Must("rm -rf key* && cp user_rsa key && cp user_rsa.pub key.pub");
-    before_ = ReadFile("key.pub") + "ssh-ed25519 AAAA somebody else's";  // without a line end
+    before_ = ReadFile("key.pub") + ReadFile("user_ed25519.pub");  // the panel's and an administrator's own
+    before_.pop_back();                                            // without a line end
     for (const auto& home : Homes) {
       Must("rm -rf " + home + "/.ssh");
       WriteFile(Authorized(home), before_);
@@ -70,6 +77,10 @@ struct SshKeys : testkit::Secluded {
   void Distribute(const ssh_gen::CreateSshKeysJob& fresh, bool copy_keys, const std::string& key_dir) const {
     new ApplyJob(Nodes, "key", "key.pub", fresh.TemporaryPrivateKeyPath(), "", fresh.TemporaryPrivateKeyValue(),
                  fresh.TemporaryPublicKeyValue(), WorkDir() + "/known", copy_keys, key_dir);
+  }
+  void ExpectLogins(const StringVector& keys) const {
+    for (const auto& node : Nodes)
+      for (const auto& key : keys) EXPECT_TRUE(LogsIn(key, node)) << key << " on " << node;
   }
   void ExpectAllAsBefore() const {
     for (const auto& home : Homes) {
@@ -101,10 +112,7 @@ TEST_F(SshKeys, OpenEveryNodeBesideTheOldOnes) {
   EXPECT_EQ(ReadFile("key.pub"), public_value);
   EXPECT_EQ(fs::status("key").permissions(), fs::perms(0600));
   EXPECT_FALSE(fs::exists(fresh) || fs::exists(fresh + ".pub"));
-  for (const auto& node : Nodes) {
-    EXPECT_TRUE(LogsIn("key", node)) << node;
-    EXPECT_TRUE(LogsIn("user_rsa", node)) << node;
-  }
+  ExpectLogins({"key", "user_rsa"});
   for (const auto& home : Homes) {
     EXPECT_EQ(ReadFile(Authorized(home)), before_ + "\n" + public_value + "\n");
     EXPECT_EQ(fs::status(Authorized(home)).permissions(), fs::perms(0640));
@@ -150,6 +158,38 @@ TEST_F(SshKeys, ComeToAllNodesOrToNone) {
     Must(c.restore);
     ExpectAllAsBefore();
   }
+}
+
+TEST_F(SshKeys, LockNobodyOutOfAServerThatWasOff) {
+  far_[1].reset();
+  axo_log::Init("sshkeys", axo_log::ERROR);
+  axo_log::StartThreadLog();
+  const ssh_gen::SshKeyGenerator refused("key.pub", "key", "");
+  EXPECT_EQ(Caught([&] { Distribute(*refused.create_job, false, ""); }), "copy_ssh_keys ");
+  axo_job::Rollback();
+  const std::string log = axo_log::GetThreadLog();
+  axo_log::Close();
+  EXPECT_THAT(log, testing::HasSubstr("'127.0.0.3' has not taken the new key"));
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr("127.0.0.2")));
+  ExpectAllAsBefore();
+  StartFar(3);
+  ExpectLogins({"key", "user_ed25519"});
+
+  // It takes the new key and is off when the request fails.
+  const ssh_gen::SshKeyGenerator undone("key.pub", "key", "");
+  Distribute(*undone.create_job, false, "");
+  far_[1].reset();
+  axo_job::Rollback();
+  EXPECT_EQ(ReadFile(Authorized("node2/root")), before_);
+  StartFar(3);
+  ExpectLogins({"key", "user_ed25519"});
+
+  // The same change again, with all of them there, is all it needs.
+  const ssh_gen::SshKeyGenerator keys("key.pub", "key", "");
+  Distribute(*keys.create_job, false, "");
+  axo_job::Commit();
+  EXPECT_NE(ReadFile("key"), ReadFile("user_rsa"));
+  ExpectLogins({"key", "user_rsa", "user_ed25519"});
 }
 
 TEST_F(SshKeys, NeedAnOldPair) {
