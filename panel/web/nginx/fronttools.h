@@ -37,8 +37,9 @@ void AppendTVOLimitRequest(const std::string& site, int burst, const std::string
 void DeleteTVOLimitRequest(const std::string& site);
 void EraseTVOLimitRequest(const std::string& site);
 
-/// Lets a site with PHP-FPM take as large a request as its PHP does. Harmless twice, and for other sites.
-void FollowUploads(const std::string& site);
+/// Lets a site with PHP-FPM take as large a request as its PHP does, unless an administrator has written how large.
+/// Harmless twice, and for other sites. True when nginx has to be tested.
+bool FollowUploads(const std::string& site);
 
 /// After the owner's certificate `ssl_cert` was replaced: lets the site's file name the one with the chain, or without
 /// when there is no chain any more, and queues a reload. Nothing for a missing file.

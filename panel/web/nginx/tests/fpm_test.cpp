@@ -34,6 +34,8 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // PHP reads no larger request than it was told, and would hold one of the few processes for a minute.
   Must("phpconf.settings sok=ok su=bob plid=native post_max_size=1 upload_max_filesize=1");
   EXPECT_TRUE(Answers("http://a.example/", " 413 ", "--data-binary @/usr/bin/perl"));
+  Must("phpconf.settings sok=ok su=bob plid=native post_max_size=9999999999 upload_max_filesize=1");
+  Sh("nginx -t 2>&1");
   Must("phpconf.default su=bob plid=native elid=post_max_size");
   EXPECT_TRUE(Answers("http://a.example/", "Run by bob", "--data-binary @/usr/bin/perl"));
 
