@@ -100,6 +100,7 @@ class EventUserResume : public tvo_api::Event {
   EventUserResume() : Event("user.resume.one", "scheduler", After, "") {}
   void BeforeExecute(Session& ses) const override {
     const auto user = FindUser(ses);
+    ses.DelParam(WasActive);  // of the user before him in the group
     if (user && user->Active) ses.SetParam(WasActive, "");
   }
   void AfterExecute(Session& ses) const override {
