@@ -7,6 +7,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/network.h>
@@ -69,7 +70,7 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
     }
   };
   refuse_strangers(name);
-  if (ses.auth.level() >= axo_access::Admin) return name;
+  if (tvo_api::MayGiveNames(ses)) return name;
   objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1))
     refuse_strangers(name.substr(dot + 1));

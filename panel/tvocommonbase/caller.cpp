@@ -8,4 +8,8 @@ bool AnswersForAdmin(const Session& ses) {
          (ses.Checked("for_admin") && str::Int(ses.auth.real("level")) >= axo_access::Admin);
 }
 
+bool MayGiveNames(const Session& ses) {
+  return ses.auth.level() >= axo_access::Admin || (ses.Checked("given_names") && AnswersForAdmin(ses));
+}
+
 }  // namespace tvo_api

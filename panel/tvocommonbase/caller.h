@@ -5,8 +5,12 @@ namespace tvo_api {
 
 /// Whether an administrator answers for a request, and so for mail whose domain still leads elsewhere: his own one
 /// does, and one of a restore, an import or a migration that he has started. These call as the customer, and then send
-/// "for_admin=on", which counts from nobody else; for what a customer has started they leave it out. What is brought
-/// back may be a customer's own archive: it gives no right to names of the server or of others.
+/// "for_admin=on", which counts from nobody else; for what a customer has started they leave it out.
 bool AnswersForAdmin(const Session& ses);
+
+/// Whether the request may give away names of the server or below another customer's: an administrator's own one may,
+/// and one that brings back what the panel has saved itself, with "given_names=on". A customer's own archive has no
+/// right to them, whoever restores it.
+bool MayGiveNames(const Session& ses);
 
 }  // namespace tvo_api

@@ -106,8 +106,10 @@ class Way {
 
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
-    more.insert(
-        {{"user", job_.name}, {"filename", axo_file::RealPath(InSystem(Metadata))}, {"report_owner", job_.owner}});
+    more.insert({{"user", job_.name},
+                 {"ours", str::OnOff(date_ != "custom")},
+                 {"filename", axo_file::RealPath(InSystem(Metadata))},
+                 {"report_owner", job_.owner}});
     Ask("func=backup2.metadata&command=restore", more);
   }
 

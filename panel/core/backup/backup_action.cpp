@@ -24,7 +24,8 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       name(ses.Param("name")),
       reseller_owner(ses.Param("reseller_owner")),
       report_owner(ses.Param("report_owner")),
-      deleted(ses.Param("deleted")) {
+      deleted(ses.Param("deleted")),
+      ours(ses.Checked("ours")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;
   ses.GetParams(params);

@@ -18,6 +18,7 @@ struct BackupContext {
   std::string reseller_owner;
   std::string report_owner;
   std::string deleted;  // when he was deleted, if he comes back: see DeletedToCreatedInfo
+  bool ours = false;    // the panel has saved it itself: no customer has written it
   StringMap cparams;    // all "cparam_NAME", by NAME
 };
 

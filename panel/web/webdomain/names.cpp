@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
@@ -55,7 +56,7 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
       throw axo_err::Exists("aliases", name);
     // A site that has it already was given it.
     const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
-    if (given || ses.auth.level() >= axo_access::Admin) continue;
+    if (given || tvo_api::MayGiveNames(ses)) continue;
     if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
     if (HasStrangersDomain(name, owner) || IsBelowStrangersSite(name, owner))
       throw axo_err::Access("domain", str::puny::Decode(name));

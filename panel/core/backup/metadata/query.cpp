@@ -19,6 +19,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   request["filter"] = "off";
   request["backup2"] = "on";
   if (for_admin) request["for_admin"] = "on";
+  if (for_admin && ours) request["given_names"] = "on";
   request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
   // Documents name functions, and a name must not bring a "su" with it.
   return panel_.Relocalize(true).Query("func=" + str::url::Encode(func), request).xml;

@@ -29,6 +29,7 @@ class Query {
 
   std::string user;
   bool for_admin = false;  // an administrator answers for it: he has started this restore
+  bool ours = false;       // and the panel has written the document
   StringMap params;        // of the next call
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 

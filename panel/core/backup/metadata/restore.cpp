@@ -113,6 +113,7 @@ void Restore(const backup2::BackupContext& context) {
 
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
+  query.ours = context.ours;
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report);
   else

@@ -124,7 +124,7 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameAway) {
   const struct {
     const char *fields, *outcome;
   } cases[] = {{"su=eve name=panel.host.example", "web/servers_name"},
-               {"su=eve for_admin=on name=panel.host.example", "web/servers_name"},  // from a backup that he restores
+               {"su=eve for_admin=on name=panel.host.example", "web/servers_name"},  // from a customer's own archive
                {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
                {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
                {"su=eve name=192.0.2.1", "web/servers_name"},
