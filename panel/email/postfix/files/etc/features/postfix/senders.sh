@@ -4,6 +4,7 @@
 # log in with one.
 set -eu
 umask 027
+[ -e "$1" ] || : >"$1" # until this mail server is set up
 awk '
   /^[#[:space:]]/ { next }
   FILENAME == ARGV[1] { owner[$1] = $2; logins[$2] = "-"; print $1 "\t" $2; next }
