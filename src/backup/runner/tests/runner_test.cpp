@@ -231,6 +231,8 @@ TEST_F(BackupRunner, ANodeDoesItsShareByWhatItWasSent) {
 TEST_F(BackupRunner, AnInstallationWithoutRecordsFindsItsBackups) {
   const std::string id = Newest(), mark = "etc/.panvera-backup/.backups_imported";
   InPanel("rm -rf etc/.panvera-backup/backups/* " + mark);
+  // Nor has one of an earlier version marked its temporary folder.
+  InPanel("rm tmp/.panvera-backup/.backuptmpdir; touch tmp/.panvera-backup/backup_list.xml");
   EXPECT_THAT(InPanel("sbin/backuprun -m panvera convert").text, HasSubstr("<ok/>"));
   EXPECT_EQ(Newest(), id);
   EXPECT_EQ(InPanel("cat " + mark).code, 0);
