@@ -62,9 +62,11 @@ bool IsTaken(const Found& found) {
   const Backup known(found.id, false);
   const auto items = known.GetCachedData(backup_system::SuperAuth());
   if (items.empty()) return false;
-  if (helper::space2under(known.Plan()) != helper::space2under(found.plan)) return true;
-  const std::string server = known.FindListing(items.front()).data.get("server");
-  return !server.empty() && !found.server.empty() && server != found.server;
+  const auto item = known.FindListing(items.front()).data;
+  const auto differ = [](const std::string& a, const std::string& b) {  // earlier versions wrote neither
+    return !a.empty() && !b.empty() && helper::space2under(a) != helper::space2under(b);
+  };
+  return differ(item.get("plan"), found.plan) || differ(item.get("server"), found.server);
 }
 
 // A backup that the panel didn't know.
