@@ -236,16 +236,23 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
-  // Replaced, each is there again; a broken archive replaces nothing.
+  // Replaced, each is there again; a broken archive replaces nothing, nor one whose letters can't be read here.
   Sh("echo changed >~bob/www/bob.example/index.html");
   EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]")));
   EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
-  Sh("truncate -s -20 ~bob/old.tgz");
-  EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz "
-                 "ipaddrs=192.0.2.1 overwrite=on")
-                .code,
-            0);
-  EXPECT_TRUE(Soon("curl -sS --connect-to ::192.0.2.1: http://bob.example/", "hello"));
+  const std::pair<const char*, const char*> damages[] = {
+      {"cd /tmp/arc && echo 'From a' >mbox && tar -czf box.tgz mbox && tar -czf ~bob/old.tgz -- *", "mb2md"},
+      {"truncate -s -20 ~bob/old.tgz", "can't be read"},
+  };
+  for (const auto& [damage, complaint] : damages) {
+    Sh(damage);
+    const auto refused = Call(
+        "userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc path=old.tgz ipaddrs=192.0.2.1 "
+        "overwrite=on");
+    EXPECT_NE(refused.code, 0);
+    EXPECT_THAT(refused.text, HasSubstr(complaint));
+    for (int i : {0, 1}) EXPECT_TRUE(Soon(seen[i].first, seen[i].second)) << damage;
+  }
 }
 
 TEST_F(MoveOld, AnArchiveReachesNothingElse) {

@@ -200,20 +200,25 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   AddProgress(ses, "cron");
   auto jobs = Items("cron", "scheduler");
   PrepareCron(ses, jobs);
+  parts_ = account_->GetHome().MkTmpFolder(".userimport", axo_file::Attrs(0700, account_->Uid, account_->Gid));
+  // The first batch deletes what is replaced, letters too.
+  const auto mail = UnpackMail(homes, std::exchange(parts, {}));
   RunBatch(ses);
   PlanRecordsOfZones(ses);
   RunBatch(ses);
 
   AddProgress(ses, "files");
-  parts_ = account_->GetHome().MkTmpFolder(".userimport", axo_file::Attrs(0700, account_->Uid, account_->Gid));
   auto mysql = Items("mysql", "db"), postgresql = Items("postgresql", "db");
   LoadDatabases(ses, "MySQL", mysql, parts);
   LoadDatabases(ses, "PostgreSQL", postgresql, parts);
   named.insert({".backup.conf", "PBKP_CONTENT", "PBKP_XML_LISTING"});
   ExtractFiles(named);
-  ExtractParts(parts);
+  if (const std::string trouble = ExtractParts(parts); !trouble.empty()) {
+    PushError(axo_err::Error("userimport", "extract_all", trouble));
+    if (replace_) steps_.clear();  // half a dump may load, and would take a whole database's place
+  }
   AddProgress(ses, "files_email");
-  ExtractEmailBoxLocal(homes);
+  ExtractEmailBoxLocal(mail);
   AddProgress(ses, "db");
   RunBatch(ses);
   RepairDirAccess();
@@ -279,31 +284,55 @@ void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
   }
 }
 
-void ImportAxo4Arc::ExtractParts(const StringVector& members) {
+std::string ImportAxo4Arc::ExtractParts(const StringVector& members) {
   StringVector line = {"--extract", "--no-same-owner", "--warning=no-timestamp", "-C", parts_.name(), "--"};
   const size_t options = line.size();
   for (const std::string& member : members)
     if (IsPlain(member)) line.push_back(member);
-  // Whoever needs one that isn't there tells of it.
-  if (line.size() > options) Tar(line, axo_proc::Execute::OutAndErr).Str();
+  if (line.size() == options) return {};
+  auto tar = Tar(line, axo_proc::Execute::OutAndErr);
+  const std::string said = tar.Str();
+  return tar.Result() == 0 ? "" : "tar: " + said.substr(0, LongestComplaint);
 }
 
-void ImportAxo4Arc::ExtractEmailBoxLocal(const StringMap& homes) {
+StringMap ImportAxo4Arc::UnpackMail(const StringMap& homes, const StringVector& members) {
+  const std::string trouble = ExtractParts(members);
+  if (replace_ && !trouble.empty()) throw axo_err::Error("userimport", "extract_mailbox", trouble);
+  StringMap mail;
   for (const auto& [address, member] : homes) {
     try {
-      ExtractMailbox(address, member);
+      mail.emplace(address, UnpackMailbox(address, member));
+    } catch (const axo_err::Error& e) {
+      if (replace_) throw;
+      PushError(e);
+    }
+  }
+  return mail;
+}
+
+void ImportAxo4Arc::ExtractEmailBoxLocal(const StringMap& mail) {
+  for (const auto& [address, maildir] : mail) {
+    try {
+      ExtractMailbox(address, maildir);
     } catch (const axo_err::Error& e) {
       PushError(e);
     }
   }
 }
 
-void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string& member) {
+void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string& mail) {
   const std::string path = Panel().Query("func=email.edit&needhash=on&elid=?", address).value("path");
   if (path.empty()) throw axo_err::Error("userimport", "extract_mailbox_path", address);
   const Folder box = axo_file::safe::GetFolder(account_->GetHome(), account_->GetHomeRelPath(path));
+  if (!box) throw axo_err::Error("userimport", "extract_mailbox_path", address);
+  Folder maildir = box.GetFolder(".maildir");
+  if (!maildir) maildir = box.MkFolder(".maildir", axo_file::Attrs(0700, account_->Uid, account_->Gid));
+  for (auto dir = parts_.GetFolder(mail).GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
+}
+
+std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::string& member) {
   const auto packed = IsPlain(member) ? axo_file::safe::GetFile(parts_, member) : axo_file::safe::File();
-  if (!box || !packed) throw axo_err::Error("userimport", "extract_mailbox_missed", address);
+  if (!packed) throw axo_err::Error("userimport", "extract_mailbox_missed", address);
 
   const axo_file::Attrs own(0700, account_->Uid, account_->Gid);
   const Folder unpacked = parts_.MkTmpFolder("mailbox", own);
@@ -317,15 +346,14 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
   if (tar.Result() != 0)
     throw axo_err::Error("userimport", "extract_mailbox", address + ": " + said.substr(0, LongestComplaint));
 
-  Folder maildir = box.GetFolder(".maildir");
-  if (!maildir) maildir = box.MkFolder(".maildir", own);
   Folder mail = unpacked;
   for (const char* name : {".maildir", "Maildir"})
     if (const Folder inner = unpacked.GetFolder(name)) mail = inner;
   if (mail.GetFolder("cur") || mail.GetFolder("new")) {
-    for (auto dir = mail.GetDir(); dir.Read();) dir->Move(dir.name(), maildir, dir.name());
-    return;
+    unpacked.Keep(true);
+    return mail.name();
   }
+  const Folder maildir = parts_.MkTmpFolder("maildir", own);
   const StringSet inbox = {"mbox", "inbox", str::Lower(str::CGetWord(address, '@'))};
   for (auto dir = mail.GetDir(); dir.Read();) {
     if (!dir.Info().IsFile()) continue;
@@ -338,6 +366,8 @@ void ImportAxo4Arc::ExtractMailbox(const std::string& address, const std::string
     convert.Str();
     if (convert.Result() != 0) throw axo_err::Error("userimport", "mb2md_execute", address);
   }
+  maildir.Keep(true);
+  return maildir.name();
 }
 
 void ImportAxo4Arc::RepairDirAccess() {

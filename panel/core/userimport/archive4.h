@@ -44,10 +44,14 @@ class ImportAxo4Arc : public ImportAxo4Tools {
 
   /// The user's own files go into his home, where there is no such one yet or all is to be replaced.
   void ExtractFiles(const StringSet& excluded);
-  /// The rest goes into a folder that vanishes with this object.
-  void ExtractParts(const StringVector& members);
-  void ExtractEmailBoxLocal(const StringMap& homes);
-  void ExtractMailbox(const std::string& address, const std::string& member);
+  /// The rest goes into a folder that vanishes with this object. Returns what tar complains of.
+  std::string ExtractParts(const StringVector& members);
+  /// Makes the letters ready there, and returns each box's folder. Where all is to be replaced, letters that can't come
+  /// are an error.
+  StringMap UnpackMail(const StringMap& homes, const StringVector& members);
+  std::string UnpackMailbox(const std::string& address, const std::string& member);
+  void ExtractEmailBoxLocal(const StringMap& mail);
+  void ExtractMailbox(const std::string& address, const std::string& mail);
   void RepairDirAccess();
 
   std::string path_;
