@@ -16,6 +16,10 @@ sed -i 's/^pam_service_name=vsftpd$/#&/' /etc/vsftpd.conf # Debian's service, fo
 grep -q panvera-ftp /etc/vsftpd.conf || # Debian's certificate, which it doesn't use
   sed -Ei 's/^(ssl_enable=NO|rsa_(cert|private_key)_file=.*snakeoil.*)$/#&/' /etc/vsftpd.conf
 add_settings etc/features/ftp/vsftpd.conf /etc/vsftpd.conf
+# It has no setting for this. With TLS 1.3 it breaks off some programs' uploads in the middle.
+put etc/features/ftp/vsftpd-openssl.cnf /etc/vsftpd/openssl.cnf
+printf '[Service]\nEnvironment=OPENSSL_CONF=/etc/vsftpd/openssl.cnf\n' |
+  put - /etc/systemd/system/vsftpd.service.d/panvera.conf
 
 service_restart vsftpd
 await listens "$(sed -n 's/^listen_port=//p' /etc/vsftpd.conf | tail -n 1 | grep . || echo 21)"
