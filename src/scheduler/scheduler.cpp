@@ -55,8 +55,8 @@ class Undo : public axo_job::SafeJob {
 };
 
 const std::map<std::string, std::string> Words = {
-    {"@hourly", "0 * * * *"},  {"@daily", "0 0 * * *"},  {"@weekly", "0 0 * * 0"},
-    {"@monthly", "0 0 1 * *"}, {"@yearly", "0 0 1 1 *"}, {"@annually", "0 0 1 1 *"}, {"@midnight", "0 0 * * *"},
+    {"@hourly", "0 * * * *"}, {"@daily", "0 0 * * *"},    {"@weekly", "0 0 * * 0"},   {"@monthly", "0 0 1 * *"},
+    {"@yearly", "0 0 1 1 *"}, {"@annually", "0 0 1 1 *"}, {"@midnight", "0 0 * * *"},
 };
 
 std::string TimeOf(const CronCommand& line) {
@@ -83,7 +83,7 @@ void Scheduler::First() {
   std::string table = Read(user_);
   Forget();
   for (CronCommand line(table); line.Next();)
-    entries_.push_back({TimeOf(line), line.command, line.comment, !line.disabled});
+    entries_.push_back({TimeOf(line), line.command, line.comment, !line.disabled, line.StaysOff()});
 }
 
 void Scheduler::Forget() {

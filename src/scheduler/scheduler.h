@@ -31,6 +31,8 @@ class Scheduler {
   std::string GetCommand() const { return Current().command; }
   std::string GetDescription() const { return Current().description; }
   bool Enabled() const { return Current().enabled; }
+  /// Whether it was off already when all were switched off.
+  bool StaysOff() const { return Current().stays_off; }
   /// Five fields, or "@reboot".
   std::string GetTime() const { return Current().time; }
   // They are empty for "@reboot".
@@ -69,7 +71,7 @@ class Scheduler {
  private:
   struct Entry {
     std::string time, command, description;
-    bool enabled = true;
+    bool enabled = true, stays_off = false;
   };
   static std::string Key(const Entry& entry) { return entry.time + "\t" + entry.command; }
   const Entry& Current() const;

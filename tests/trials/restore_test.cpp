@@ -84,7 +84,7 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   ExpectHerPasswords();
 
   for (const char* state : {"suspend", "resume"}) Must("user." + std::string(state) + " elid=amy");
-  const StringSet awake = Dump("amy");  // all his jobs run then
+  const StringSet awake = Dump("amy");  // the jobs that he has switched off still are
   Must("user.suspend elid=amy");
   Dump("amy");
   Must("user.delete elid=amy");

@@ -173,6 +173,7 @@ class ActionScheduler : public tvo_api::ExtListAction {
     ses.NewNode("command", command);
     ses.NewNode("description", jobs.GetDescription());
     ses.NewNode("active", str::OnOff(jobs.Enabled()));
+    ses.NewNode("stays_off", str::OnOff(jobs.StaysOff()));
     ses.NewNode("hideout", str::OnOff(silent));
     const Plan plan(jobs);
     ses.NewNode("schedule_type", plan.every.empty() ? "type_expert" : "type_basic");

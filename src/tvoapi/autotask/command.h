@@ -25,6 +25,8 @@ class CronCommand : public str::SimpleParser {
   bool SetTime(std::string time);
   /// Switches the entry in the table together with all others, and leaves the rest of its line as its author wrote it.
   void SwitchWithAll(bool on);
+  /// Whether it would still be off when all are switched on.
+  bool StaysOff() const { return was_off_; }
 
   std::string comment;
   std::string command;

@@ -1,6 +1,7 @@
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
+#include <tvodb/user.h>
 
 #include <vector>
 
@@ -106,7 +107,13 @@ class SchedulerSaver : public BaseSaver {
                    bool has_edit) override {
     const std::string folder = axo_cf::GetPath("analyzer.d");  // empty without sites
     if (!folder.empty() && Column("command").starts_with(folder + "/")) return node.AppendChild("elem").Unlink();
-    return BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    const XmlNode job = BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    // A suspended user's jobs are all off, and wake with him but for those that he had switched off himself.
+    if (!tvo_db::UserByName(query.user)->Active && Text(form, "/doc/stays_off") != "on") {
+      job.DropProp("active");
+      if (const XmlNode active = GetElemParam(job, "active")) active.SetContent("on");
+    }
+    return job;
   }
 };
 
