@@ -169,6 +169,9 @@ const StringSet Normalised = {
     "webdomain.error.edit uri",
     "ftp.user.edit home",
     // Any blank parts the names of a list.
+    "dnsparam mx",
+    "dnsparam ns",
+    "dnsparam subdom",
     "email.edit aliases",
     // A domain ends with a dot, and a record's name with that of its zone.
     "ipdb.settings specdomain",
