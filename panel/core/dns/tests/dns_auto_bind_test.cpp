@@ -77,7 +77,7 @@ TEST_F(Automatic, AZoneIsHandedOverAndThenFollowsItsNewOwnerOnly) {
               HasSubstr("func=passdomain&name=gift%2Eexample&owner=ann"));
   EXPECT_THAT(Must("passdomain name=gift.example owner=ann"), HasSubstr("domains: gift.example"));
   const std::string cid = Ask("SELECT id FROM users WHERE name='cid'");
-  Must("passdomain sok=ok name=gift.example owner=ann domains=gift.example maxtrys=1 new_owner=" + cid);
+  Must("passdomain sok=ok name=gift.example owner=ann domains=gift.example new_owner=" + cid);
   ASSERT_EQ(End(), "done");
   EXPECT_THAT(Must("domain su=cid"), HasSubstr("gift.example"));
 

@@ -3,3 +3,26 @@
 using Lists = web::tests::ListsOn<web::tests::Nginx>;
 
 #include <web/tests/list_cases.h>
+
+namespace web::tests {
+
+TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
+  const std::string url = "http://killed.example/closed/", files = "ls -A /var/lib/panvera-passwords";
+  Add("killed.example");
+  const std::string before = Sh(files);
+  Protect("killed.example", "closed");
+  ASSERT_TRUE(Answers(url, "For members", Ann));
+  // The server's test comes last, when the passwords have been set aside.
+  Sh("echo 'path nginx-configtest touch /tmp/testing; kill -9 $(cat var/panvera.pid)' >>etc/panvera.conf");
+  Restart();
+  EXPECT_NE(Call("webdomain.diraccess.delete elid=/closed plid=killed.example").code, 0);
+  Sh("test -e /tmp/testing && sed -i /nginx-configtest/d etc/panvera.conf && rm -f var/panvera.pid");
+  Restart();
+  EXPECT_THAT(Must("webdomain.diraccess elid=killed.example"), HasSubstr("/closed"));
+  EXPECT_THAT(Get(url), HasSubstr(" 401 "));
+  EXPECT_THAT(Get(url, Ann), HasSubstr("For members"));
+  Must("webdomain.diraccess.delete elid=/closed plid=killed.example");
+  EXPECT_EQ(Sh(files), before);
+}
+
+}  // namespace web::tests
