@@ -16,6 +16,13 @@ namespace {
 
 using tvo_api::HasFeature;
 
+/// A site that is itself called "www." needs no other name with a second one.
+std::string WithoutDoubleWww(const std::string& list) {
+  auto names = str::Split<StringVector>(list, " ");
+  std::erase_if(names, [](const std::string& name) { return name.starts_with("www.www."); });
+  return str::Join(names, " ");
+}
+
 void OnName(Session& ses, std::string name) {
   // The folder is called like the name that will be stored. What is no name yet stays as it was typed.
   if (std::string normal = str::Trim(name); test::Domain(normal)) name = normal;
@@ -23,7 +30,7 @@ void OnName(Session& ses, std::string name) {
   if (name.empty() || name == old) return;
 
   const std::string typed = str::Trim(ses.Param("aliases"));
-  std::string aliases = typed.empty() ? DefaultAliases(name) : str::Replace(typed, old, name);
+  std::string aliases = typed.empty() ? DefaultAliases(name) : WithoutDoubleWww(str::Replace(typed, old, name));
   if (ses.Param("autosubdomain") != "off" && current.empty()) str::inpl::Append(aliases, "*." + name, " ");
 
   std::string email = ses.Param("email");
@@ -140,9 +147,7 @@ void ActionWebDomain::GetSSLList(Session& ses, const std::string& owner, const s
 }
 
 std::string DefaultAliases(const std::string& site) {
-  auto names = str::Split<StringVector>(str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site), " ");
-  std::erase_if(names, [](const std::string& name) { return name.starts_with("www.www."); });
-  return str::Join(names, " ");
+  return WithoutDoubleWww(str::Replace(axo_cf::GetParam("WebDefaultAliases"), "__name__", site));
 }
 
 std::string EraseWord(std::string list, const std::string& word) {

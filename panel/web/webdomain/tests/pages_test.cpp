@@ -64,6 +64,8 @@ TEST_F(Pages, FieldsFollowEachOther) {
       {"name name=A.example autosubdomain=off",
        "home: www/a.example\naliases: www.a.example\nemail: webmaster@a.example\n"},
       {"name name=a.example autosubdomain=autosubdomain_dir", "aliases: www.a.example *.a.example\n"},
+      {"name name=www.a.example autosubdomain=autosubdomain_dir", "aliases: *.www.a.example\n"},
+      {"name name=www.a.example currname=a.example 'aliases=www.a.example m.a.example'", "aliases: m.www.a.example\n"},
       {"name name=b.example currname=a.example aliases=m.a.example email=me@a.example",
        "aliases: m.b.example\nemail: me@b.example\n"},
       {"name name=b.example currname=a.example email=a.example@c.example", "email: a.example@c.example\n"},
