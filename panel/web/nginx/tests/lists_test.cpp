@@ -7,7 +7,7 @@ using Lists = web::tests::ListsOn<web::tests::Nginx>;
 namespace web::tests {
 
 TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
-  const std::string url = "http://killed.example/closed/", files = "ls -A /var/lib/panvera-passwords";
+  const std::string url = "http://killed.example/closed/", files = "ls -A /var/lib/panvera-passwords 2>/dev/null; true";
   Add("killed.example");
   const std::string before = Sh(files);
   Protect("killed.example", "closed");
