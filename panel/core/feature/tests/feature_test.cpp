@@ -1,4 +1,5 @@
 #include <kit/browser.h>
+#include <libaxo/axoxml.h>
 
 #include "shop.h"
 
@@ -153,7 +154,9 @@ TEST_F(FeatureTest, ADatabaseServerGetsOneRowWithASecretPassword) {
 
   EXPECT_THAT(Call("feature.suspend elid=tools").text, HasSubstr("store doesn't work without tool"));
   Must("feature.suspend 'elid=tools, db'");
-  EXPECT_THAT(Settled(), Not(testing::ContainsRegex("(tools|db) [^\n]* on")));  // neither active nor failed
+  Settled();
+  const char on[] = "/doc/elem[(name='tools' or name='db') and (active='on' or failed='on')]";
+  EXPECT_FALSE(axo_xml::XmlString(Must("-o xml feature")).GetNode(on));
   EXPECT_THAT(Debs(), Not(HasSubstr("to")));
 }
 
