@@ -36,6 +36,20 @@ void RestoreUser(const Session& ses, const Chosen& backup, const std::string& pa
   StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password, more});
 }
 
+StringVector SplitUsers(const std::string& elids) {
+  StringVector users;
+  axo_session::SplitElid(elids, users);
+  return users;
+}
+
+/// Who ticks a whole list means the users. With the row of the server, the accounts, passwords and network settings of
+/// a lost machine would take the place of this one's; that row is restored alone.
+bool IsPassedOver(Session& ses, const Chosen& backup, const StringVector& all) {
+  if (backup.user != "root" || all.size() < 2) return false;
+  ses.NewBanner("backup2_server_stays", Session::Banner::Info);
+  return true;
+}
+
 class ActionRestoreUsers : public tvo_api::GroupAction {
  public:
   ActionRestoreUsers() : GroupAction("backup2.superlist.users.restore2", axo_access::AccessAdmin) {}
@@ -43,9 +57,9 @@ class ActionRestoreUsers : public tvo_api::GroupAction {
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     const Chosen backup = Choose(ses, elid);
+    const StringVector all = SplitUsers(ses.Param("elids"));
+    if (IsPassedOver(ses, backup, all)) return;
     if (NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash())) {
-      StringVector all;
-      axo_session::SplitElid(ses.Param("elids"), all);
       StringSet passwords;
       for (const std::string& each : all)
         if (StringMap other = backup2::GetInfo(Choose(ses, each).InfoFile()); other.contains("key_hash"))
@@ -106,10 +120,10 @@ class ActionBackupRestorePassword : public tvo_api::FormAction {
     const std::string typed = ses.Param("password");
     if (typed.empty()) return;
     const backup2::BackupToken token = PanelToken(typed);
-    StringVector all;
-    axo_session::SplitElid(elid, all);
+    const StringVector all = SplitUsers(elid);
     for (const std::string& each : all) {
       const Chosen backup = Choose(ses, each);
+      if (IsPassedOver(ses, backup, all)) continue;
       backup2::CheckPassword(token, backup.user, backup.date, false);
       RestoreUser(ses, backup, token.GetParam("arch_password"));
     }

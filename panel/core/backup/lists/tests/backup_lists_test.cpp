@@ -179,6 +179,11 @@ TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
 
 TEST_F(BackupListsTest, ARestoreOfTheServersFilesCanBeUndone) {
   Sh("chmod 640 /etc/motd; echo now >/etc/motd");
+  // Who ticks all rows doesn't mean the server.
+  EXPECT_THAT(Must("-o xml backup2.superlist.users.restore2 plid=2026-01-04 'elid=ann, root'"),
+              HasSubstr("backup2_server_stays"));
+  EXPECT_TRUE(AllRestored());
+  EXPECT_EQ(Sh("cat /etc/motd"), "now");
   const std::string motd = " plid=2026-01-04/root/etc elid=motd";
   Must("backup2.superlist.roots.restore" + motd);
   EXPECT_TRUE(AllRestored());
