@@ -53,7 +53,7 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   // Who may have no site is told so, and gets no domain either.
   AddUser("sam", "limit_domains=1");
   EXPECT_NE(Call(add + "name=sam.example webdomain=on su=sam").code, 0);
-  EXPECT_EQ(Must("domain su=sam"), "");
+  EXPECT_THAT(Must("-o xml domain su=sam"), Not(HasSubstr("<elem")));
 }
 
 TEST_F(Neighbours, ACertificateStaysWhileASiteUsesItAndIsReplacedThere) {
