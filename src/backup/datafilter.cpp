@@ -86,11 +86,7 @@ class PlanDatafilter : public backup_pages::RuleList {
     if (type == Files) ses.NewNode("ft_files", "on");
     GetOwner(ses, filter, list, type);
 
-    static const std::string prefix = "type_";
-    for (const auto& text : ses.xml.GetNodes("/doc/messages/msg"))
-      if (const std::string name = text.GetProp("name"); name.starts_with(prefix))
-        text.SetProp("name", name.substr(prefix.size()));
-    const auto select = ses.xml.GetNode("/doc/metadata/form/field[@name='type']/select");
+    const auto select = NameTypes(ses);
     if (!select) return;
     const auto hide = [&select](const axo_xml::XmlNode& of, const char* field) {
       select.AppendChild("if").SetProp("value", of.GetProp("name")).SetProp("hide", field);

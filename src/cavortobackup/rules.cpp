@@ -123,13 +123,9 @@ class UserFilterList : public backup_pages::RuleList {
     return true;
   }
 
-  /// The types' texts become those of the choices, and what belongs to nobody hides the owner.
+  /// What belongs to nobody hides the owner.
   static void PrepareForm(Session& ses, const axo_xml::Xml& list) {
-    static const std::string prefix = "type_";
-    for (const auto& text : ses.xml.GetNodes("/doc/messages/msg"))
-      if (const std::string name = text.GetProp("name"); name.starts_with(prefix))
-        text.SetProp("name", name.substr(prefix.size()));
-    const auto select = ses.xml.GetNode("/doc/metadata/form/field[@name='type']/select");
+    const auto select = NameTypes(ses);
     if (!select) return;
     for (const auto& type : list.GetNodes("/doc/module[not(@owner)]/type"))
       select.AppendChild("if").SetProp("value", type.GetProp("name")).SetProp("hide", "owner");

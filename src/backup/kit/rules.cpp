@@ -99,6 +99,14 @@ Filter RuleList::Find(const Session& ses, const std::string& id) {
   throw EBackup("filter_not_found", id);
 }
 
+axo_xml::XmlNode RuleList::NameTypes(Session& ses) {
+  static const std::string prefix = "type_";
+  for (const auto& text : ses.xml.GetNodes("/doc/messages/msg"))
+    if (const std::string name = text.GetProp("name"); name.starts_with(prefix))
+      text.SetProp("name", name.substr(prefix.size()));
+  return ses.xml.GetNode("/doc/metadata/form/field[@name='type']/select");
+}
+
 void RuleList::Add(Session& ses, const Plan& plan, const Filter& rule) {
   CheckRight(ses, rule);
   rule.CountPriority();  // a part of the id under which the list will show it

@@ -32,6 +32,8 @@ class RuleList : public tvo_api::StdListAction {
   /// Offers the things of a type in a reply of "backup.list", by the names that people know, and these ways.
   static void OfferNames(tvo_api::Session& ses, const axo_xml::Xml& list, const std::string& type,
                          const std::string& owner);
+  /// Gives the types' texts to the choices of the field "type", and returns that field; none without a form.
+  static axo_xml::XmlNode NameTypes(tvo_api::Session& ses);
 
  private:
   static void Add(tvo_api::Session& ses, const backup_engine::Plan& plan, const backup_engine::Filter& rule);
