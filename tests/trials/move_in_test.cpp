@@ -28,9 +28,9 @@ class MoveIn : public trials::CustomerTest {
         "printf 'auto eth0\\niface eth0 inet static\\n\\taddress 198.51.100.2/24\\n' >/etc/network/interfaces && "
         "rm -rf var tmp etc/panvera* etc/*.cache && timeout 400 sbin/feature " +
         str::Replace(software, "+", "+panvera-pkg-"));
-    const std::string key = New(
-        "sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
-        "cat etc/.ssh/master_id.pub");
+    const std::string key =
+        New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
+            "cat etc/.ssh/master_id.pub");
     Sh("mkdir -p /root/.ssh && echo " + testkit::Quote(key) + " >>/root/.ssh/authorized_keys");
   }
   static void TearDownTestSuite() {
@@ -60,7 +60,9 @@ class MoveIn : public trials::CustomerTest {
     browser.Press("form.sheet button.main");
     browser.Eval("for (const user of document.querySelector('[name=\"userlist[]\"]').options) user.selected = " +
                  testkit::Browser::Js(users) + ".split(',').includes(user.value); ''");
-    const auto meanwhile = std::async(std::launch::async, [&] { if (!while_it_runs.empty()) New(while_it_runs); });
+    const auto meanwhile = std::async(std::launch::async, [&] {
+      if (!while_it_runs.empty()) New(while_it_runs);
+    });
     browser.Press("form.sheet button.main");
     for (int i = 0; i < 300 && !browser.Has("[name=last_stat]"); ++i) testkit::Shell("sleep 1");
     const std::string said = browser.Eval(

@@ -1,5 +1,5 @@
-// Customers move in from what can't be had here as a whole: a server of the previous version, its archives, and a server
-// that lies.
+// Customers move in from what can't be had here as a whole: a server of the previous version, its archives, and a
+// server that lies.
 #include <kit/service.h>
 
 #include <fstream>
@@ -143,8 +143,7 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"curl -sS -m 30 ftp://carl_ftp:carl-secret@192.0.2.1/", "www"},
       {"curl -sSk -m 30 -u box@carl.example:carl-secret imaps://192.0.2.1/", "INBOX"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=all@carl.example", "friend@far.example"},
-      {"curl -sSk --connect-to ::192.0.2.1: -w '%{redirect_url}' https://carl.example/old",
-       "//far.example/new"},
+      {"curl -sSk --connect-to ::192.0.2.1: -w '%{redirect_url}' https://carl.example/old", "//far.example/new"},
       {"dig @127.0.0.1 +short a carl.example", "192.0.2.1"},
       {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},
       {"dig @127.0.0.1 +short mx carl.example", "5 mail.far.example."},
@@ -174,20 +173,23 @@ const StringMap LyingPanel = {
     {"domain.record", "<elem><rkey>1</rkey></elem>"},
     {"domain.record.edit", "<name>www.ann.example.</name><rtype>a</rtype><ip>203.0.113.66</ip>"},
     {"webdomain", "<elem><name orig='ann.example'>eve.example</name></elem><elem><name>login.example</name></elem>"},
-    {"webdomain.edit", "<aliases>www.ann.example login.ann.example</aliases><elid>ann.example</elid>"
-                       "<docroot>/../../ann/data/www</docroot><active>off</active>"},
+    {"webdomain.edit",
+     "<aliases>www.ann.example login.ann.example</aliases><elid>ann.example</elid>"
+     "<docroot>/../../ann/data/www</docroot><active>off</active>"},
     {"webdomain.redirect", "<elem><path>/theft</path></elem>"},
     {"webdomain.redirect.edit", "<url>https://thief.example/</url><webdomain>ann.example</webdomain>"},
     {"emaildomain", "<elem><name orig='eve.example'>ann.example</name></elem><elem><name>eve.example</name></elem>"},
     {"emaildomain.edit", "<defaction>ignore</defaction><elid>ann.example</elid>"},
     {"email", "<elem><name>info</name></elem><elem><name orig='boss@ann.example'>boss</name></elem>"},
-    {"email.edit", "<domainname>ann.example</domainname><passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd>"
-                   "<elid>boss@ann.example</elid><active>off</active>"},
+    {"email.edit",
+     "<domainname>ann.example</domainname><passwd>$1$abcdefgh$Yq2SFp9WqNNLGTJKsgIG91</passwd>"
+     "<elid>boss@ann.example</elid><active>off</active>"},
     {"ftp.user", "<elem><name>eve_ftp</name></elem>"},
     {"ftp.user.edit", "<home>/../../ann/data</home><owner>ann</owner><password>eve-secret</password>"},
     {"scheduler", "<elem><key>1</key></elem>"},
-    {"scheduler.edit", "<su>root</su><command>touch /taken</command><schedule_type>type_basic</schedule_type>"
-                       "<run_every>every_hour</run_every>"},
+    {"scheduler.edit",
+     "<su>root</su><command>touch /taken</command><schedule_type>type_basic</schedule_type>"
+     "<run_every>every_hour</run_every>"},
 };
 
 TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
@@ -202,8 +204,7 @@ TEST_F(MoveOld, AServerThatLiesReachesNobodyElse) {
   for (const char* mode : {"append", "replace import_files=on"})
     InPanel("sbin/axoctl -m panvera -o xml " +
             RequestTo(source, "itype=panvera5_remote userlist=eve,root overwrite_mode=" + std::string(mode)));
-  const std::string made =
-      Result(RequestTo(source, "itype=panvera5_remote userlist=eve overwrite_mode=append"));
+  const std::string made = Result(RequestTo(source, "itype=panvera5_remote userlist=eve overwrite_mode=append"));
   EXPECT_EQ(InPanel(of_ann).text, before) << made;
   for (const char* list : {"webdomain", "domain", "emaildomain", "ftp.user"})
     EXPECT_THAT(Must(std::string(list) + " su=eve"), Not(HasSubstr("ann"))) << made;

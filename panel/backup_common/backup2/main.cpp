@@ -51,8 +51,7 @@ void ClearUp(const std::string& local) {
   for (axo_file::Dir dir(axo_file::ConcatPath(local, ".run"), axo_file::IgnoreMissed); dir.Read();)
     if (!IsRunning(dir.name())) axo_file::Remove(dir.FullName());
   for (axo_file::Dir dir(local, axo_file::IgnoreMissed); dir.Read();)
-    if (dir.HasPrefix(".backup2_") && LastChange(dir) < std::time(nullptr) - LongAgo)
-      axo_file::Remove(dir.FullName());
+    if (dir.HasPrefix(".backup2_") && LastChange(dir) < std::time(nullptr) - LongAgo) axo_file::Remove(dir.FullName());
 }
 
 axo_client::Result Ask(const std::string& query, const StringList& args = {}) {

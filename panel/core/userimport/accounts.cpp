@@ -96,8 +96,7 @@ void ImportAxo4Tools::PrepareCron(Session& ses, axo_xml::XPath& jobs) {
       ++stat->skipped;
       continue;
     }
-    StringMap params = {
-        {"sok", "ok"}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
+    StringMap params = {{"sok", "ok"}, {"command", command}, {"hideout", str::OnOff(bool(job.FindNode("hideout")))}};
     if (period == "custom") {
       params["schedule_type"] = "type_expert";
       const std::pair<const char*, const char*> fields[] = {{"input_min", "min"},

@@ -256,9 +256,8 @@ void ImportAxo4Remote::PlanJobs(Session& ses) {
   auto jobs = Completed(list, "cron.edit", "key");
   const auto table = TryRemoteQuery(user_auth_id_, "func=cron.prop", missed).GetRoot();
   if (table.FindNode("email") && table.FindNode("path"))
-    Call(ses, nullptr, "scheduler.prop",
-         {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}}, "cronprop",
-         user_);
+    Call(ses, nullptr, "scheduler.prop", {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}},
+         "cronprop", user_);
   PrepareCron(ses, jobs);
 }
 

@@ -147,8 +147,7 @@ void ImportAxo5Remote::PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites,
         access["plid"] = InAscii(id) + path;
         Call(ses, nullptr, "webdomain.diraccess.user.edit", access, "webdomain_diraccess_user_create",
              name + path + ":" + access["name"]);
-        Rest(ses, user, "webdomain.diraccess.user",
-             {{"elid", access["name"]}, {"plid", access["plid"]}});
+        Rest(ses, user, "webdomain.diraccess.user", {{"elid", access["name"]}, {"plid", access["plid"]}});
       }
     }
   }
@@ -295,8 +294,8 @@ void ImportAxo4Tools::PrepareWWWErrPage(Session& ses, axo_xml::XPath& error_page
     const std::string site = page.Text("domain"), code = page.Text("name");
     if (skip.contains(site)) continue;
     Call(ses, nullptr, "webdomain.error.edit",
-         {{"sok", "ok"}, {"plid", InAscii(site)}, {"code", code}, {"uri", page.Text("url")}},
-         "webdomain_error_create", site + ":" + code);
+         {{"sok", "ok"}, {"plid", InAscii(site)}, {"code", code}, {"uri", page.Text("url")}}, "webdomain_error_create",
+         site + ":" + code);
   }
 }
 

@@ -48,10 +48,12 @@ class MyAdmin : public dbkit::On<dbkit::MariaDb> {
       ask.open('POST', 'index.php?route=/import', false);
       ask.send(form);
       return ask.responseText; })js";
-    browser.Eval("(" + load + ")({sql_query: \"LOAD DATA LOCAL INFILE '/var/www/bob/data/config.php' INTO TABLE got\"})");
-    const std::string said = browser.Eval(
-        "(" + load + ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "
-        "ldi_terminated: ';', ldi_new_line: 'auto', import_file: new File(['uploaded\\n'], 'a.csv')})");
+    browser.Eval("(" + load +
+                 ")({sql_query: \"LOAD DATA LOCAL INFILE '/var/www/bob/data/config.php' INTO TABLE got\"})");
+    const std::string said =
+        browser.Eval("(" + load +
+                     ")({import_type: 'table', table: 'got', charset_of_file: 'utf-8', ldi_local_option: 'on', "
+                     "ldi_terminated: ';', ldi_new_line: 'auto', import_file: new File(['uploaded\\n'], 'a.csv')})");
     EXPECT_EQ(InPanel("mariadb shop -Ne 'SELECT * FROM got'").text, "uploaded\n") << said.substr(0, 2000);
   }
 };

@@ -48,8 +48,8 @@ std::vector<Block> Blocks(const std::string& text) {
       const std::size_t end = brace ? at + 1 : std::min(text.find_first_of(" \t\n{}#", at), text.size());
       const std::string token = text.substr(at, end - at);
       if (depth == 0 && token == "listen") block = Block{at, 0, {}};
-      if (depth == 1 && (before == "ip" || before == "port" || before == "cert" || before == "certkey" ||
-                         before == "cacert"))
+      if (depth == 1 &&
+          (before == "ip" || before == "port" || before == "cert" || before == "certkey" || before == "cacert"))
         block.settings[before] = token;
       if (token == "{") ++depth;
       if (token == "}" && depth > 0 && --depth == 0) {

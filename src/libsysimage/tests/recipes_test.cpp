@@ -67,7 +67,8 @@ TEST_F(Recipes, ComeFromArchivesAndFromHere) {
   EXPECT_EQ(recipes.GetById("m1__plain.sh", false)->name, "");
   EXPECT_FALSE(recipes.Exists("m1__plain.sh"));
   EXPECT_TRUE(recipes.Exists("m1__main.sh"));
-  for (const char* id : {"m1__shadow", "m1__below", "m1__none", "m1", "", "..__metadata.xml", "m1__../m1/main.sh", "m1__own", "m2__main.sh"})
+  for (const char* id : {"m1__shadow", "m1__below", "m1__none", "m1", "", "..__metadata.xml", "m1__../m1/main.sh",
+                         "m1__own", "m2__main.sh"})
     EXPECT_EQ(Caught([&] { recipes.GetById(id, true); }), "read file") << id;
 
   EXPECT_EQ(recipes.FindByName("hello", {"unix", "windows"}, false)->id, "#local__own.ps1");
