@@ -87,26 +87,24 @@ int Import::Answer(const char* program, const Make& make) {
   try {
     const tvo_cgi::Cgi cgi(program, Manager);
     CheckSender(cgi);
-    const auto import = make(cgi);
-    import->Run([&] { background.ReadRequest();
-  });
-  if (background.IsAlone()) {
-    import->HandOverAlone();
-    return 0;
+    const auto load = make(cgi);
+    load->Run([&] { background.ReadRequest(); });
+    if (background.IsAlone()) {
+      load->HandOverAlone();
+      return 0;
+    }
+    const std::string answer = load->HandOver();
+    background.ReadRequest();
+    std::cout << answer << std::flush;
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, ERROR, "%s", error.what());
+    const axo_xml::Xml document;
+    document.GetRoot().AppendChild("error", error.what());
+    background.ReadRequest();
+    std::cout << "Content-Type: text/xml\n\n" << document.Str() << std::flush;
   }
-  const std::string answer = import->HandOver();
-  background.ReadRequest();
-  std::cout << answer << std::flush;
+  return 0;
 }
-catch (const std::exception& error) {
-  AXO_LOG(logger, ERROR, "%s", error.what());
-  const axo_xml::Xml document;
-  document.GetRoot().AppendChild("error", error.what());
-  background.ReadRequest();
-  std::cout << "Content-Type: text/xml\n\n" << document.Str() << std::flush;
-}
-return 0;
-}  // namespace backup_import
 
 void Import::Run(const std::function<void()>& all_read) {
   reply_ = {{"out", "html"}, {"func", form_}, {"sok", "ok"}};
