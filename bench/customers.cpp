@@ -3,7 +3,6 @@
 // 10th. Every list of the menus, and those of its first row: below 30 ms a page, also while customers are made. The
 // core: starts in less than 2 s, and stays below 150 MB. And the first customer's site and zone, asked all the time,
 // never miss an answer.
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <kit/panel.h>
 #include <libaxo/axostr.h>
@@ -13,39 +12,22 @@
 #include <trials/hosting.h>
 
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
-#include <future>
 #include <map>
 #include <sstream>
 #include <thread>
 
-#include "ask.h"
+#include "crowd.h"
 
 namespace {
 
 using namespace std::chrono_literals;
-using Times = std::vector<double>;  // milliseconds
+using bench::Do, bench::Exchange, bench::Limits, bench::Making, bench::Median, bench::Now, bench::Operation,
+    bench::Times;
 
 constexpr int Early = 10, Rounds = 5, Clients = 4;
 
-const std::string Limits =
-    "&limit_webdomains=5&limit_domains=5&limit_emaildomains=5&limit_emails=5&limit_db=5&limit_db_users=5"
-    "&limit_ftp_users=5";
-
-// "#" is the customer's name. He stays when the first table is done; the second leaves nothing of him.
-struct Operation {
-  std::string name, query;
-};
-const std::vector<Operation> Making = {
-    {"new customer", "user.edit&sok=ok&name=#&passwd=#-secret" + Limits},
-    {"new zone", "domain.edit&sok=ok&su=#&name=#.example&ip_existing=192.0.2.1"},
-    {"new site", "webdomain.edit&sok=ok&su=#&name=#.example&ipaddrs=192.0.2.1&log_access=off"},
-    {"new database", "db.edit&sok=ok&su=#&server=MySQL&name=#&username=#&password=#-secret"},
-    {"new mail domain", "emaildomain.edit&sok=ok&su=#&name=#.example"},
-    {"new mail box", "email.edit&sok=ok&su=#&name=info&domainname=#.example&passwd=#-secret"},
-    {"new FTP account", "ftp.user.edit&sok=ok&su=#&name=#ftp&passwd=#-secret"},
-};
+// After `Making` the customer stays; this leaves nothing of him.
 const std::vector<Operation> Using = {
     {"new record", "domain.record.edit&sok=ok&su=#&plid=#.example&rtype=a&name=shop&ip=192.0.2.1"},
     {"change site", "webdomain.edit&sok=ok&su=#&elid=#.example&aliases=shop.#.example"},
@@ -55,35 +37,8 @@ const std::vector<Operation> Using = {
     {"delete customer", "user.delete&elid=#"},
 };
 
-double Now(clockid_t clock = CLOCK_MONOTONIC) {
-  timespec time{};
-  clock_gettime(clock, &time);
-  return time.tv_sec * 1e3 + time.tv_nsec / 1e6;
-}
-
-double Median(Times times) {
-  std::sort(times.begin(), times.end());
-  return times.at(times.size() / 2);
-}
-
 std::string Ask(const std::string& query) {
   return bench::Ask("func=" + query);
-}
-
-void Do(const Operation& operation, const std::string& customer) {
-  Ask(str::Replace(operation.query, "#", customer) + "&out=xml");
-}
-
-// What a port of the server answers; empty when it doesn't.
-std::string Exchange(int type, int port, const std::string& question) {
-  const ResHandle peer(socket(AF_INET, type | SOCK_CLOEXEC, 0));
-  const timeval patience{5, 0};
-  for (const int way : {SO_RCVTIMEO, SO_SNDTIMEO}) setsockopt(peer, SOL_SOCKET, way, &patience, sizeof patience);
-  const sockaddr_in server{AF_INET, htons(port), {inet_addr("192.0.2.1")}};
-  if (connect(peer, reinterpret_cast<const sockaddr*>(&server), sizeof server) != 0) return "";
-  send(peer, question.data(), question.size(), MSG_NOSIGNAL);
-  char answer[1024];
-  return std::string(answer, std::max<ssize_t>(recv(peer, answer, sizeof answer, 0), 0));
 }
 
 // Asks for the first customer's site and zone from the other host, until it is destroyed.
@@ -122,22 +77,11 @@ class Customers : public trials::HostingTest {
   using Costs = std::map<std::string, Cost>;
   using Pages = std::map<std::string, Times>;
 
+  bench::Crowd crowd_;
+
   // The core's process as this machine sees it.
   static int Core() {
     return std::stoi(testkit::Shell("pgrep -o -x core --nslist pid --ns " + std::to_string(system().Pid())).text);
-  }
-
-  void Grow(int count, int clients = 1) {
-    const auto make = [this, count] {
-      for (int number; (number = ++customers_) <= count;) {
-        for (const Operation& operation : Making) Do(operation, "c" + std::to_string(number));
-        if (number % 100 == 0) printf("%d customers after %.0f s\n", number, (Now() - began_) / 1000);
-      }
-    };
-    std::vector<std::future<void>> all;
-    while (clients-- > 0) all.push_back(std::async(std::launch::async, make));
-    for (auto& client : all) client.get();
-    customers_ = count;
   }
 
   // The web server reads the last change in the background, and its old workers take long to give their memory back.
@@ -187,7 +131,7 @@ class Customers : public trials::HostingTest {
   }
 
   void Compare(const Costs& early, const Costs& late) const {
-    const int last = customers_ + 1;
+    const int last = crowd_.size() + 1;
     printf("%-18s %20s %20s\n", "ms, median", "the panel's own", "programs, daemons");
     printf("%-18s %9d %10d %9d %10d\n", "at customer", Early, last, Early, last);
     for (const auto* table : {&Making, &Using}) {
@@ -253,8 +197,6 @@ class Customers : public trials::HostingTest {
   }
 
  private:
-  const double began_ = Now();
-  std::atomic<int> customers_ = 0;
   int guests_ = 0;
 };
 
@@ -264,30 +206,30 @@ TEST_F(Customers, TheLastCostsLikeTheTenth) {
   setlinebuf(stdout);
   bench::Reach(system());
 
-  Grow(1);
+  crowd_.Grow(1);
   Sh("echo first >/var/www/c1/data/www/c1.example/first.txt");
   ASSERT_TRUE(Soon("curl -sf -H Host:c1.example http://192.0.2.1/first.txt && dig @192.0.2.1 +short c1.example",
                    "first\n192.0.2.1"));
-  Grow(2);  // meanwhile the workers end that don't know the site
+  crowd_.Grow(2);  // meanwhile the workers end that don't know the site
   const Visitor visitor(bench::RootOf(system()) + "/run/netns/outside");
-  Grow(Early - 1);
+  crowd_.Grow(Early - 1);
   if (count == Early) {  // see MeasureSmallPanel
     for (const auto& [name, cost] : Measure()) printf("cost %f %f %s\n", cost.own, cost.whole, name.c_str());
     return;
   }
 
-  Grow(count - Early, Clients);
+  crowd_.Grow(count - Early, Clients);
   Pages quiet = Lists(), busy = quiet;
   {
     const std::jthread reader([&](std::stop_token stop) {
       do EXPECT_NO_THROW(Turn(busy));
       while (!stop.stop_requested());
     });
-    Grow(count - 1);
+    crowd_.Grow(count - 1);
   }
   const Costs few = MeasureSmallPanel();
   Compare(few, Measure());
-  Grow(count);
+  crowd_.Grow(count);
   for (int round = 0; round < Rounds; ++round) Turn(quiet);
   Compare(quiet, busy);
   CheckCore();
