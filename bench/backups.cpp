@@ -1,7 +1,8 @@
 // The night of a server with 1,000 customers (or as many as CUSTOMERS says), of whom each 20th has changed something
 // since Sunday. Their backups go to another machine over SSH, encrypted: at most 10 minutes, and it is told what they
 // read, write and send. Meanwhile a client asks for a site, a mailbox and a page of the panel without pause. None
-// fails, and the median is at most 1.2 times that of a quiet hour. The core stays below 200 MB.
+// fails, and the median is at most 1.2 times that of a quiet hour. The core stays below 200 MB. That takes
+// about an hour; 60 customers take six minutes.
 #include <fcntl.h>
 #include <kit/panel.h>
 #include <sched.h>
