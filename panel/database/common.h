@@ -66,8 +66,7 @@ std::string BestCharset(const Driver& driver);
 using OwnerCursor = std::shared_ptr<tvo_db::User>;
 /// Throws Access("function").
 [[noreturn]] void RefuseCall(const std::string& func);
-/// For the CheckAccess of every function on databases: hosting users and administrators. A reseller works as one of his
-/// users.
+/// For the CheckAccess of every function on databases: hosting users and administrators.
 bool MayUseDatabases(const tvo_api::Authen& who);
 /// Throws Missed("database") for a hosting user whose it isn't, with the value of that parameter or else the
 /// database's name; Access("function") for all others but administrators.

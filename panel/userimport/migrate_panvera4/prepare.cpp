@@ -38,7 +38,10 @@ void Install(const std::string& package) {
   OutMsg("\tinstalling package '" + package + "'...");
   axo_proc::Execute script({"sbin/pkginstall.sh", package}, 0);
   script.RedirectOutTo(dup(STDOUT_FILENO)).RedirectErrTo(dup(STDERR_FILENO)).SetEnv("MIGRATION", "axo5");
-  if (script.Result() != 0) throw std::runtime_error("Failed to install package '" + package + "'");
+  if (script.Result() == 0) return;
+  // The disk's options wait for the administrator. The sites needn't.
+  if (package != "panvera-pkg-quota") throw std::runtime_error("Failed to install package '" + package + "'");
+  OutLogError("Disk space isn't limited until the page \"Software\" can set up '%s'", package.c_str());
 }
 
 }  // namespace

@@ -12,13 +12,21 @@ class QuotaTest : public PanelTest {
   void SetUp() override {
     PanelTest::SetUp();
     if (IsSkipped() || !InPanel("mountpoint -q /var/www").code) return;
-    const auto mounted = InPanel(
-        "mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
-        "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
-        "mount -o loop,usrquota,grpquota /tmp/homes /var/www && quotacheck -cugm /var/www && "
-        "printf 'Option EnableQuota\\n' >>etc/panvera.conf");
-    ASSERT_EQ(mounted.code, 0) << mounted.text;
-    Restart();
+    ASSERT_EQ(InPanel("mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done; "
+                      "truncate -s 100M /tmp/homes && mkfs.ext4 -q /tmp/homes && mkdir -p /var/www && "
+                      "mount -o loop /tmp/homes /var/www")
+                  .code,
+              0);
+    // The kernel that runs the tests counts nobody's files: `quotacheck` does.
+    InPanel(
+        "printf '#!/bin/sh\\n[ $1 != -pug ] || echo group quota is off\\n' >/usr/local/sbin/quotaon && "
+        "chmod 755 /usr/local/sbin/quotaon");
+    const auto refused = InPanel("sbin/feature +panvera-pkg-quota");
+    EXPECT_THAT(refused.text, HasSubstr("Add usrquota,grpquota to the options of /var/www in /etc/fstab"));
+    Must("user.edit sok=ok name=first passwd=secret1");
+    EXPECT_THAT(Must("-o xml user"), Not(HasSubstr("quota_total")));
+    ASSERT_EQ(InPanel("echo '/tmp/homes /var/www ext4 loop,usrquota,grpquota 0 2' >>/etc/fstab").code, 0);
+    Software("+quota");
   }
 
   /// The server's limits of a group: blocks and inodes.
@@ -55,6 +63,19 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
 
   ASSERT_EQ(Call("user.edit sok=ok elid=bob limit_quota=").code, 0);
   EXPECT_EQ(Limits("bob"), "0 0 0 0\n");
+}
+
+TEST_F(QuotaTest, LeavesThoseUnlimitedWhoWereThereBefore) {
+  ASSERT_EQ(InPanel("cd /var/www/first/data && head -c 3145728 /dev/zero >file && chown first:first file && sync").code,
+            0);
+  EXPECT_EQ(Limits("first"), "0 0 0 0\n");
+  Must("sysquotarenew");
+  EXPECT_THAT(Must("-o xml user"), HasSubstr("<quota_total>0</quota_total><quota_used>3</quota_used>"));
+  // His form is sent as it stands.
+  Must(
+      "user.edit sok=ok elid=first fullname=First limit_shell=on "
+      "limit_quota=$(sbin/axoctl -m panvera -o xml user.edit elid=first | xmllint --xpath 'string(//limit_quota)' -)");
+  EXPECT_EQ(Limits("first"), "0 0 0 0\n");
 }
 
 TEST_F(QuotaTest, GivesAResellersNewUserHisShare) {
