@@ -4,6 +4,7 @@
 
 #include <dns/local_function.h>
 #include <libaxo/axoclient.h>
+#include <libaxo/axoclient/peer.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
@@ -79,13 +80,25 @@ void TryLogin(const std::string& url, const std::string& user, const std::string
                      .SetTimeout(30)
                      .Query("func=dnsparam&authinfo=?", user + ':' + password)
                      .value("dnssec_available");
-  } catch (const axo_err::Error& error) {
-    // The other panel itself says "auth"; all else is about the way to it.
+  } catch (axo_err::Error& error) {
+    if (error.type() == "client" && error.object() != "peer_key") {
+      error.add_param("input", "url");
+      throw;
+    }
+    if (error.type() == "client")
+      throw axo_err::Error("dns", "slave_peer_key", error.value()).add_param("input", "url");
     throw axo_err::Error("dns", "slave_login", error.what())
         .add_param("input", error.type() == "auth" ? "password" : "url");
   }
   if (has_server.empty()) throw axo_err::Error("dns", "slave_without_dns");
 }
+
+/// Lets a panel that was set up anew be added again.
+struct ForgetPanel : axo_job::SafeJob {
+  explicit ForgetPanel(std::string at) : url(std::move(at)) {}
+  void onCommit() override { axo_client::Peer(url).Forget(); }
+  const std::string url;
+};
 
 std::vector<std::shared_ptr<SlaveServerTable>> AllSlaves() {
   std::vector<std::shared_ptr<SlaveServerTable>> slaves;
@@ -151,6 +164,7 @@ class SlaveServers : public tvo_api::StdListAction {
 
   void Del(Session&, const std::string& name) const override {
     const auto slave = Existing(name);
+    new ForgetPanel(slave->Url);
     slave->Delete();
     for (axo_file::Dir zones(StatusFolder, axo_file::IgnoreMissed); zones.Read();)
       if (zones.Info(true).IsDir()) new axo_job::RemoveFile(zones.FullName() + '/' + slave->Id);

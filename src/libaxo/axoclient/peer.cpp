@@ -80,6 +80,10 @@ void Peer::Met() {
   if (proof_.empty()) Remember(Signed);
 }
 
+void Peer::Forget() {
+  if (!proof_.empty()) Remember("");
+}
+
 bool Peer::Learn(const axo_err::Error& failure) {
   if (host_.empty() || !IsDistrust(failure)) return false;
   const auto proof = Identify(host_);
@@ -100,7 +104,8 @@ void Peer::Remember(const std::string& proof) {
     const auto line = str::GetWord(text, '\n');
     if (str::CGetWord(line) != host_) lines += line + "\n";
   }
-  file.Write(lines + host_ + " " + proof + "\n");
+  if (!proof.empty()) lines += host_ + " " + proof + "\n";
+  file.Write(lines);
 }
 
 }  // namespace axo_client

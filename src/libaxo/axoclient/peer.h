@@ -18,6 +18,8 @@ class Peer {
   /// To be called when a request failed: whether it is worth repeating, since the server wasn't known or has a signed
   /// certificate now. Throws Fail("peer_key", host) when it is another one than before.
   bool Learn(const axo_err::Error& failure);
+  /// The next one to answer at that address is a stranger again, and gets to be known.
+  void Forget();
 
  private:
   void Remember(const std::string& proof);

@@ -1,6 +1,7 @@
 #include <arpa/inet.h>
 #include <kit/testkit.h>
 #include <libaxo/axoclient.h>
+#include <libaxo/axoclient/peer.h>
 #include <libaxo/reshandle.h>
 #include <openssl/ssl.h>
 #include <sys/socket.h>
@@ -178,5 +179,7 @@ TEST(RemoteClient, KnowsAPanelByItsKey) {
   testkit::WriteFile("etc/known_panels", url.substr(8, url.rfind('/') - 8) + " signed\n");
   FakePanel worse({Ok}, "one.pem");
   EXPECT_EQ(Failure(client), "client/peer_key");
-  EXPECT_TRUE(worse.Requests().empty());
+  axo_client::Peer(url).Forget();
+  EXPECT_EQ(Failure(client), "none");
+  EXPECT_EQ(worse.Requests().size(), 1) << "only the second";
 }

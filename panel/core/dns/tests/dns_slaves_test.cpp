@@ -73,8 +73,13 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Idle());
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
 
+  // As if it had been set up anew.
+  ASSERT_EQ(this->InPanel("sed -i 's|sha256//...|sha256//new|' etc/known_panels").code, 0);
+  const std::string again = "slaveserver.edit sok=ok username=root url=" + Url + " password=" + this->RootPassword;
+  EXPECT_TRUE(this->Refused(again + " elid=root@" + Url, "delete it from this list and add it again"));
   this->Must("slaveserver.delete elid=root@" + Url);
   EXPECT_TRUE(this->Soon(transfer, "Transfer failed"));
+  this->Must(again);
 }
 
 }  // namespace
