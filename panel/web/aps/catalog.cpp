@@ -118,14 +118,13 @@ class ActionAPSCatalogApps : public tvo_api::ExtListAction {
   }
 
  private:
-  struct ActionDefault : tvo_api::Action {
-    explicit ActionDefault(const Action* list) : Action("default", list) {}
+  struct ActionDefault : tvo_api::GroupAction {
+    explicit ActionDefault(const Action* list) : GroupAction("default", axo_access::AccessAdmin, list) {}
 
-    void Execute(Session& ses) const override {
-      const auto version = VersionById(ses.Param("elid"));
+    void ProcessOne(Session&, const std::string& elid) const override {
+      const auto version = VersionById(elid);
       if (!version->UserUsable) throw axo_err::Value("userusable", "off");
       MakeDefault(version);
-      ses.Ok();
     }
   };
 
