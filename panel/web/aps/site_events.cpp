@@ -244,9 +244,31 @@ struct EventShowPasswords : tvo_api::Event {
   }
 };
 
+/// What is installed in a site that is handed over lies in its new owner's home.
+struct EventHandedOver : tvo_api::Event {
+  EventHandedOver() : Event("webdomain.chown", "aps.path", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const auto home = [&](const char* owner) {
+      return axo_file::GoodPath(tvo_db::UserByName(ses.Param(owner))->Home) + "/";
+    };
+    const std::string from = home("old_owner"), to = home("new_owner");
+    const auto installed = GetCache()->Get<APSAssign>();
+    for (auto rows = GetCache()->Query("SELECT id FROM aps_assign WHERE webdomain = ?", ses.Param("id")); !rows->Eof();
+         rows->Next()) {
+      installed->Assert(rows->AsString(0));
+      const std::string path = installed->Path;
+      if (!path.starts_with(from)) continue;
+      installed->Path = to + path.substr(from.size());
+      installed->Post();
+    }
+  }
+};
+
 }  // namespace
 
 void AddSiteEvents() {
+  new EventHandedOver;
   new EventWebdomainScripts;
   new EventUserWebdomainScripts;
   new EventShowPasswords;
