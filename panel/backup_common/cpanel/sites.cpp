@@ -120,7 +120,7 @@ void CpanelConv::ConvertWebDomain() {
                        .email = setting("serveradmin"),
                        .certificate = ssl_names_.contains(name) ? name : "",
                        .home = site.folder,
-                       .php = setting("phpopenbasedirprotect") == "1",
+                       .php = true,  // as all sites there
                        .cgi = setting("hascgi") == "1"};
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     convert::AddSite(list, made);

@@ -37,7 +37,7 @@ hascgi: 1
 homedir: /home/acct
 ip: 203.0.113.10
 ipv6: ~
-phpopenbasedirprotect: 1
+phpopenbasedirprotect: 0
 port: 80
 serveradmin: webmaster@$1
 serveralias: $3
