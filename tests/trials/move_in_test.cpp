@@ -125,6 +125,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
     Call("webdomain.edit", "su=" + user + "&name=" + user + ".example&ipaddrs=192.0.2.1&secure=on");
     Sh("su -s /bin/sh " + user + " -c 'cd && echo by " + user + " >www/" + user + ".example/own.txt'");
   }
+  Call("emaildomain.edit", "su=bea&name=bea.example&secure=on&ssl_name=bea.example");
   New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "
       "sbin/axoctl -m panvera user.edit sok=ok name=eve passwd=eve-secret limit_webdomains= && "
       "sbin/axoctl -m panvera webdomain.edit sok=ok su=eve name=cid.example ipaddrs=198.51.100.2");
@@ -132,7 +133,8 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
 
   const std::string made = Import("bea,cid,dan", "sleep 5; ip link set eth0 down; sleep 20; ip link set eth0 up");
   for (const char* line : {"lost the files of the certificate bea.example", "cid.example belongs to somebody else",
-                           "Users: made: 2, here before: 1, failed: 0", "Sites: made: 2, here before: 0, failed: 1"})
+                           "Users: made: 2, here before: 1, failed: 0", "Sites: made: 2, here before: 0, failed: 1",
+                           "Mail domains: made: 1,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   for (const std::string user : {"bea", "dan"})
     EXPECT_THAT(New("for i in $(seq 100); do curl -sSk --connect-to ::198.51.100.2: https://" + user +

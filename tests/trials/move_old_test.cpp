@@ -91,7 +91,7 @@ const StringMap OldPanel = {
     {"email", "<elem><name>box@carl.example</name></elem><elem><name>boss@ann.example</name></elem>"},
     {"email.edit box@carl.example",
      "<elid>box@carl.example</elid><domain>carl.example</domain><passwd>$1$abcdefgh$HASH</passwd>"
-     "<aliases>info all</aliases><quota>70</quota>"},
+     "<aliases>info all boss</aliases><quota>70</quota>"},
     {"email.edit boss@ann.example", "<elid>boss@ann.example</elid><domain>ann.example</domain>"},
     {"emailgroup", "<elem><name>all@carl.example</name><members>box@carl.example,friend@far.example</members></elem>"},
     {"ftp", "<elem><name>carl_ftp</name></elem>"},
@@ -143,6 +143,7 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"curl -sS -m 30 ftp://carl_ftp:carl-secret@192.0.2.1/", "www"},
       {"curl -sSk -m 30 -u box@carl.example:carl-secret imaps://192.0.2.1/", "INBOX"},
       {"sbin/axoctl -m panvera -o xml email.edit elid=all@carl.example", "friend@far.example"},
+      {"sbin/axoctl -m panvera -o xml email.edit elid=box@carl.example", "<aliases>boss info<"},
       {"curl -sSk --connect-to ::192.0.2.1: -w '%{redirect_url}' https://carl.example/old", "//far.example/new"},
       {"dig @127.0.0.1 +short a carl.example", "192.0.2.1"},
       {"dig @127.0.0.1 +short a far.carl.example", "198.51.100.7"},

@@ -65,16 +65,12 @@ std::string MailOf(const XmlNode& box) {
   return {};
 }
 
-/// What only forwards gives its name up as an alias of other boxes. Returns the names of those that keep mail.
+/// What only forwards gives its name up as an alias of other boxes. Returns the addresses of those that keep mail.
 StringSet FreeAliases(const axo_xml::XPath& boxes) {
   StringSet taken, forwarding;
-  for (const auto& box : boxes) {
-    const std::string name = str::CGetWord(box.Text("elid"), '@');
-    if (box.Text("rmlocal") == "on")
-      forwarding.insert(name + "@" + box.Text("domain"));
-    else
-      taken.insert(name);
-  }
+  for (const auto& box : boxes)
+    (box.Text("rmlocal") == "on" ? forwarding : taken)
+        .insert(str::CGetWord(box.Text("elid"), '@') + "@" + box.Text("domain"));
   for (const auto& box : boxes) {
     const auto aliases = box.FindNode("aliases");
     if (!aliases) continue;
@@ -88,12 +84,12 @@ StringSet FreeAliases(const axo_xml::XPath& boxes) {
   return taken;
 }
 
-/// Those that no box has yet; they are taken then.
-std::string FreeOf(std::string aliases, StringSet& taken) {
+/// Those that no box of the domain has yet; they are taken then.
+std::string FreeOf(std::string aliases, const std::string& domain, StringSet& taken) {
   StringSet words, free;
   for (std::string word = str::GetWord(aliases); !word.empty(); word = str::GetWord(aliases)) words.insert(word);
   for (const std::string& word : words)
-    if (taken.insert(word).second) free.insert(word);
+    if (taken.insert(word + "@" + domain).second) free.insert(word);
   return str::Join(free, " ");
 }
 
@@ -143,7 +139,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
                         {"plid", id},
                         {"name", box.Text("name")},
                         {"domainname", domain},
-                        {"aliases", FreeOf(box.Text("aliases"), taken)},
+                        {"aliases", FreeOf(box.Text("aliases"), domain, taken)},
                         {"passwd", password},
                         {"confirm", password},
                         {"forward", box.Text("forward")},
@@ -161,7 +157,7 @@ void ImportAxo4Tools::PrepareEmailBox(Session& ses, axo_xml::XPath& boxes, Strin
 
 // ---- From this version
 
-void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
+void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, const StringSet& certificates) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const StringMap& here = GetLocalList("emaildomain", "name", "owner");
   for (const char* stat : {"stat_50emaildomain", "stat_60email"}) GetStatPtr(stat);
@@ -186,6 +182,8 @@ void ImportAxo5Remote::PrepareEmailDom5(Session& ses, axo_xml::XPath& domains) {
       params["sok"] = "ok";
       params["owner"] = user_;
       params["ipsrc"] = str::CGetWord(GetIpList("", " "), ' ');
+      // A certificate that didn't come along would cost him the domain with its mailboxes.
+      if (params["secure"] == "on" && !certificates.contains(params["ssl_name"])) params["secure"] = "off";
       if (params["secure"] == "on") {
         std::string& alias = params["secure_alias"];
         if (alias.empty()) alias = "mail." + params["name"];

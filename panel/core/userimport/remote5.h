@@ -22,7 +22,7 @@ class ImportAxo5Remote : public ImportRemote {
   void PrepareWWWRedirect5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWErrPage5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
   void PrepareWWWDiraccess5(Session& ses, axo_xml::XPath& sites, const StringSet& skip);
-  void PrepareEmailDom5(Session& ses, axo_xml::XPath& domains);
+  void PrepareEmailDom5(Session& ses, axo_xml::XPath& domains, const StringSet& certificates);
   void PrepareFtp5(Session& ses, axo_xml::XPath& accounts);
   void PrepareCron5(Session& ses);
 
