@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 
+#include "messages.h"
 #include "oldpanel.h"
 #include "restorers.h"
 #include "stages.h"
@@ -27,8 +28,8 @@ void BrandStore(const axo_xml::Xml& store) {
 int BrandRestore(Done& done) {
   const std::string old = axo_file::ConcatPath(OldPanelDir, ThemeDir, "local");
   const std::string marker = axo_file::ConcatPath(ThemeDir, "local_panvera");
-  if (!axo_file::Exists(old) || !axo_file::Exists(marker)) return 0;
-  const std::string target = axo_file::ConcatPath(ThemeDir, str::Trim(axo_file::Read(marker)));
+  const bool has_place = axo_file::Exists(marker);
+  const std::string target = has_place ? axo_file::ConcatPath(ThemeDir, str::Trim(axo_file::Read(marker))) : "";
   const struct {
     const char *old, *now;
   } images[] = {{"logo.png", "logo-panvera.png"},
@@ -36,7 +37,11 @@ int BrandRestore(Done& done) {
                 {"favorite.ico", "favicon-panvera.ico"}};
   for (const auto& image : images) {
     const std::string source = axo_file::ConcatPath(old, image.old), copy = axo_file::ConcatPath(target, image.now);
-    if (axo_file::Exists(source)) done.Once(copy, [&] { axo_file::CopyFile(source, copy); });
+    if (!axo_file::Exists(source)) continue;
+    if (has_place)
+      done.Once(copy, [&] { axo_file::CopyFile(source, copy); });
+    else
+      OutLogError("Panvera 5 has no place for the logo '%s': it is left out", source.c_str());
   }
   return 0;
 }
