@@ -83,14 +83,39 @@ inline const std::pair<const char*, const char*> Doors[] = {
     {"PGPASSWORD=amy-secret psql -h 127.0.0.1 -U amy_pg -l", "amy_pg"},
 };
 
+/// A line about amy, for another customer.
+inline std::string For(const std::string& name, const std::string& line) {
+  if (name == "amy") return line;
+  return str::Replace(
+      line,
+      StringMap{
+          {"amy", name}, {"alone.", name + "-alone."}, {"module.", name + "-module."}, {"asked", name + "-asked"}});
+}
+
+/// The key by which a list's functions know a row.
+inline std::string Key(const axo_xml::Xml& list, const axo_xml::XmlNode& row) {
+  const auto cell = row.FindNode(list.GetNode("/doc/metadata").GetProp("key"));
+  return !cell ? "" : cell.GetProp("orig").empty() ? cell.Str() : cell.GetProp("orig");
+}
+
+inline void ExpectSame(const std::string& when, const StringSet& before, const StringSet& after) {
+  for (const auto& line : before)
+    if (!after.contains(line)) ADD_FAILURE() << when << ", lost: " << line;
+  for (const auto& line : after)
+    if (!before.contains(line)) ADD_FAILURE() << when << ", new: " << line;
+}
+
 /// Trials of the customer amy, who has everything that the panel can give.
 class CustomerTest : public HostingTest {
  protected:
+  /// A server with all that she needs, and nothing of it switched on.
+  static bool HostFresh() {
+    return Host({.installed = std::string(Debs) + " apache2 libapache2-mpm-itk libapache2-mod-php8.2 awstats "
+                                                  "postgresql php8.2-pgsql"});
+  }
+
   static void SetUpTestSuite() {
-    if (!Host({.installed = std::string(Debs) + " apache2 libapache2-mpm-itk libapache2-mod-php8.2 awstats postgresql "
-                                                "php8.2-pgsql"}))
-      return;
-    Software(AllSoftware + std::string(" +httpd-itk +postgresql +awstats"));
+    if (HostFresh()) Software(AllSoftware + std::string(" +httpd-itk +postgresql +awstats"));
   }
 
   static void Call(const std::string& func, const std::string& fields) {
@@ -107,9 +132,14 @@ class CustomerTest : public HostingTest {
     ReachCore();
     Call("dnsparam", "usednssec=on");
     Call("preset.edit", "name=Small&limit_ssl=on");
+    AddCustomer("amy");
+  }
+
+  /// Others have the same under names of their own.
+  static void AddCustomer(const std::string& name) {
     Call("user.edit",
-         "name=amy&passwd=amy-secret&fullname=Amy Example&preset=Small&limit_shell=on&" + std::string(Limits));
-    for (const auto& [func, fields] : Customer) Call(func, std::string("su=amy&") + fields);
+         For(name, "name=amy&passwd=amy-secret&fullname=Amy Example&preset=Small&limit_shell=on&") + Limits);
+    for (const auto& [func, fields] : Customer) Call(func, For(name, std::string("su=amy&") + fields));
   }
 
   static void ExpectHerPasswords() {

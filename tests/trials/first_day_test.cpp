@@ -1,6 +1,5 @@
 // A hosting company's first day, from an empty server to a customer who leaves. What a person does is done in the
 // browser, with the forms' own defaults; whether it works is asked of the daemons, by their clients.
-#include <kit/browser.h>
 #include <tvocommonbase/datapass/tests/transfers.h>
 #include <unistd.h>
 
@@ -88,35 +87,15 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
     if (!trouble.empty()) throw std::runtime_error(browser->Text("h1") + ": " + trouble);
   }
 
-  /// Waits for a line of shell; the next steps build on it.
-  static void Until(const std::string& line, const std::string& text = "") {
-    auto result = Soon(line, text);
-    for (int round = 0; !result && round < 4; ++round) result = Soon(line, text);
-    if (!result) throw std::runtime_error(result.message());
-  }
-
   // -- The steps.
-
-  void Install(const std::string& feature, std::initializer_list<const char*> boxes, const std::string& group = "",
-               const std::string& server = "") {
-    browser->Open(PanelUrl + "?func=feature.edit&elid=" + feature);
-    for (const std::string box : boxes) browser->Tick("[type=checkbox][name=package_" + box + "]");
-    if (!group.empty())
-      browser->Eval("[...document.querySelector('select[name=packagegroup_" + group +
-                    "]').options].find(option => option.text == '" + server + "').selected = true; ''");
-    browser->Press("form.sheet button.main");
-    browser->Open("about:blank");  // the list would go on loading itself
-    Until("list=$(sbin/axoctl -m panvera -o xml feature) && ! echo \"$list\" | grep '<busy>'");
-    ASSERT_EQ(Value("feature", "count(//failed)"), "0") << Must("-o xml feature");
-  }
 
   void ChooseSoftware() {
     LogIn(*browser, "root");
-    Install("web", {"nginx", "php", "phpfpm"});
-    Install("dns", {}, "dns", "BIND");
-    Install("mysql", {"mysql"});
-    Install("email", {"opendkim"}, "mta", "Exim");
-    Install("ftp", {}, "ftp", "vsftpd");
+    Install(*browser, "web", {"nginx", "php", "phpfpm"});
+    Install(*browser, "dns", {}, "dns", "BIND");
+    Install(*browser, "mysql", {"mysql"});
+    Install(*browser, "email", {"opendkim"}, "mta", "Exim");
+    Install(*browser, "ftp", {}, "ftp", "vsftpd");
   }
 
   /// A certificate authority that asks our name server, and a far host that takes mail.
@@ -281,7 +260,7 @@ class FirstDay : public datapass::tests::Transfers<trials::HostingTest> {
 };
 
 TEST_F(FirstDay, FromAnEmptyServerToACustomerWhoLeaves) {
-  ASSERT_NO_FATAL_FAILURE(ChooseSoftware());
+  ChooseSoftware();
   StartTheWorld();
   Must("cloudflare.periodic");  // its file for the web server comes with the first round, whoever uses it
   Until("sqlite3 etc/panvera.db 'SELECT name FROM cloudflare_settings'", "last_refresh_time");

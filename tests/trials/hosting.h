@@ -1,5 +1,6 @@
 #pragma once
 #include <gmock/gmock.h>
+#include <kit/browser.h>
 #include <kit/panel.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
@@ -7,6 +8,7 @@
 #include <libaxo/axoxml.h>
 
 #include <filesystem>
+#include <initializer_list>
 #include <stdexcept>
 #include <string>
 
@@ -42,6 +44,28 @@ class HostingTest : public testkit::PanelTest {
     const auto done = InPanel(line);
     if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
     return done.text;
+  }
+
+  /// Waits for a line of shell longer than Soon does; the next steps build on it.
+  static void Until(const std::string& line, const std::string& text = "") {
+    auto result = Soon(line, text);
+    for (int round = 0; !result && round < 4; ++round) result = Soon(line, text);
+    if (!result) throw std::runtime_error(result.message());
+  }
+
+  /// Chooses programs on the page "Software", check boxes by name and one of a group by its title, and waits for them.
+  static void Install(testkit::Browser& browser, const std::string& feature, std::initializer_list<const char*> boxes,
+                      const std::string& group = "", const std::string& server = "") {
+    browser.Open(PanelUrl + "?func=feature.edit&elid=" + feature);
+    for (const std::string box : boxes) browser.Tick("[type=checkbox][name=package_" + box + "]");
+    if (!group.empty())
+      browser.Eval("[...document.querySelector('select[name=packagegroup_" + group +
+                   "]').options].find(option => option.text == '" + server + "').selected = true; ''");
+    browser.Press("form.sheet button.main");
+    browser.Open("about:blank");  // the list would go on loading itself
+    Until("list=$(sbin/axoctl -m panvera -o xml feature) && ! echo \"$list\" | grep '<busy>'");
+    const std::string list = Must("-o xml feature");
+    if (list.find("<failed>") != list.npos) throw std::runtime_error(list);
   }
 
   // -- Talking to the core without a process for each of some thousand requests.

@@ -3,6 +3,7 @@
 
 using testing::HasSubstr;
 using testing::Not;
+using trials::ExpectSame;
 
 namespace {
 
@@ -38,13 +39,6 @@ class RestoreTrial : public trials::CustomerTest {
     return InPanel("cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml").text;
   }
 };
-
-void ExpectSame(const std::string& when, const StringSet& before, const StringSet& after) {
-  for (const auto& line : before)
-    if (!after.contains(line)) ADD_FAILURE() << when << ", lost: " << line;
-  for (const auto& line : after)
-    if (!before.contains(line)) ADD_FAILURE() << when << ", new: " << line;
-}
 
 TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   MakeCustomer();

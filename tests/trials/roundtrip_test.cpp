@@ -17,6 +17,7 @@ namespace {
 
 using axo_xml::Xml;
 using axo_xml::XmlNode;
+using trials::Key;
 
 /// Objects that go back through another function than their form, or with more than its fields: from a node of the
 /// form's answer or, if it has none, of the row. A text that begins with "=" stands for itself.
@@ -61,11 +62,6 @@ using Objects = std::vector<Kept>;
 std::string Text(const Xml& answer, const std::string& place) {
   const auto node = answer.GetNode(place);
   return node ? node.Str() : "";
-}
-
-std::string Key(const Xml& list, const XmlNode& row) {
-  const auto cell = row.FindNode(list.GetNode("/doc/metadata").GetProp("key"));
-  return !cell ? "" : cell.GetProp("orig").empty() ? cell.Str() : cell.GetProp("orig");
 }
 
 bool Has(const Xml& list, const std::string& key) {
