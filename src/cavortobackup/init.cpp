@@ -6,6 +6,7 @@
 #include <backup/kit/storages.h>
 #include <cavortobackup/private.h>
 #include <libaxo/axofile.h>
+#include <tvoapi/xmlcache.h>
 
 #include <utility>
 
@@ -33,6 +34,7 @@ void Init(const InitInfo&) {
   if (std::exchange(done, true)) return;
   backup_pages::Start(
       {.runner = "sbin/cavortobackuprun", .machines = true, .restore_file = cavorto_backup::RestoreFile});
+  tvo_api::AddFeature("backup_machines");
   backup_engine::RegisterStorages(true, false);
   MakeInternalStorage();
   backup_pages::ConvertRecords();

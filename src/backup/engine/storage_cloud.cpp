@@ -5,6 +5,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -60,6 +61,13 @@ bool CloudStorage<Client>::Init(StringMap& params) {
   params.erase(code);
   params["token"] = token_;
   return true;
+}
+
+template <class Client>
+bool CloudStorage<Client>::IsRegistered() {
+  using Its = Provider<Client>;
+  const auto needed = {Its::id, Its::secret, "BackupOAuthCodeUrl", "BackupOAuthRedirect"};
+  return std::ranges::none_of(needed, [](const char* setting) { return GetConfigureOption(setting).empty(); });
 }
 
 template <class Client>

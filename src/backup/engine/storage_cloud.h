@@ -22,6 +22,8 @@ class CloudStorage : public StorageBase {
   void List(const std::string& path, StringList& names) override;
   std::string Destination() const override { return {}; }
 
+  /// Whether the panel is registered with the provider and has the page that shows his codes. Otherwise none is good.
+  static bool IsRegistered();
   std::shared_ptr<Client> MakeServer();
 
  private:

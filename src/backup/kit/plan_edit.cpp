@@ -180,7 +180,7 @@ void PlanEdit::fillPlan(Session& ses, const Plan& plan) const {
   take("archiver");
   if (ses.Has("storage")) plan.set("storage", str::Join(str::Split<StringList>(ses.Param("storage"), ","), ","));
   for (const char* name : {"dlimit", "wlimit", "mlimit", "max_dir_size", "max_file_size", "rewrite_today"})
-    plan.set(name, ses.Param(name));
+    if (create || ses.Has(name)) plan.set(name, ses.Param(name));
 }
 
 namespace {
@@ -214,10 +214,12 @@ void PlanEdit::Set(Session& ses, const std::string& elid) const {
   ses.SetParam("planid", plan.id());
   ses.NewNode("id", plan.id());
   if (create) setFilters(ses);
-  if (ses.Checked("autostart")) {
-    CreateScheduller(ses, plan.id());
-  } else {
+  // A new name alone neither stops a plan nor moves it to another time.
+  const bool runs = !create && !FindFirstSchedullerId(ses, plan.id()).empty();
+  if (!(ses.Has("autostart") || create ? ses.Checked("autostart") : runs)) {
     DeleteScheduller(ses, plan.id());
+  } else if (!runs || HasSchedulerTime(ses)) {
+    CreateScheduller(ses, plan.id());
   }
 }
 

@@ -22,16 +22,15 @@ void BackupPlanList::List(Session& ses) const {
   FileBases<Plan> plans;
   plans.skip_internal = true;
   for (const Plan& plan : plans) {
-    const std::string cron = DateStr(ses, plan.id()), type = plan.get("backup_type");
-    if (filtered &&
-        !(Filter::CheckValue(ses, "type", type) && Filter::CheckValue(ses, "active", str::OnOff(!cron.empty()))))
-      continue;
+    const std::string cron = DateStr(ses, plan.id()), type = plan.get("backup_type"),
+                      active = str::OnOff(IsEnabled(ses, plan.id()));
+    if (filtered && !(Filter::CheckValue(ses, "type", type) && Filter::CheckValue(ses, "active", active))) continue;
     ses.NewElem();
     ses.AddChildNode("id", plan.id());
     ses.AddChildNode("name", plan.name());
     ses.AddChildNode("type", type);
     if (!cron.empty()) ses.AddChildNode("cron", cron);
-    if (GetBuild().machines) ses.AddChildNode("active", str::OnOff(IsEnabled(ses, plan.id())));
+    if (GetBuild().machines) ses.AddChildNode("active", active);
     const auto status = tvo_api::InternalCall(ses, "backup.status", StringMap{{"elid", plan.id()}});
     const auto items = status.GetNodes("/doc/item");
     const auto row = ses.AddChildNode("status", items ? "running" : "idle").Parent();

@@ -107,6 +107,10 @@ StringMap SchedulerParams(const Session& ses) {
   return params;
 }
 
+bool HasSchedulerTime(const Session& ses) {
+  return ses.Has("run_every") || ses.Has("schedule_type") || ses.Has("time_hour") || ses.Has("time_min");
+}
+
 void CreateScheduller(const Session& ses, const std::string& id) {
   const backup_engine::Plan plan(id);
   StringMap params = SchedulerParams(ses);
@@ -114,6 +118,8 @@ void CreateScheduller(const Session& ses, const std::string& id) {
   params["sok"] = "ok";
   params["command"] = axo_file::ConcatPath(axo_file::GetCurrentDir(), "sbin/axoctl") + Call(id);
   params["description"] = "Backup plan '" + plan.name() + "' task";
+  // The machines' list switches a plan off and on, and not its form.
+  if (GetBuild().machines && !FindFirstSchedullerId(ses, id).empty()) params["active"] = str::OnOff(IsEnabled(ses, id));
   DeleteScheduller(ses, id);
   CoreCall(params);
 }

@@ -22,6 +22,8 @@ void ResumeScheduller(const tvo_api::Session& ses, const std::string& plan);
 bool IsEnabled(const tvo_api::Session& ses, const std::string& plan);
 /// Replaces the plan's entries by one at the time that the request's fields say: those of the page "scheduler.edit".
 void CreateScheduller(const tvo_api::Session& ses, const std::string& plan);
+/// Whether the request says when. The fields of a time belong together: one alone makes a whole new time.
+bool HasSchedulerTime(const tvo_api::Session& ses);
 /// The request's values of these fields, but for what an entry of a plan has anyway.
 StringMap SchedulerParams(const tvo_api::Session& ses);
 

@@ -1,6 +1,7 @@
 #include <backup/engine/backup.h>
 #include <backup/engine/backup_import.h>
 #include <backup/engine/plan.h>
+#include <backup/engine/storage_cloud.h>
 #include <backup/engine/tmpdir.h>
 #include <backup/kit/build.h>
 #include <backup/kit/request.h>
@@ -31,9 +32,13 @@ namespace {
 const char* const MissedFields[] = {"missed_some_archives_warning", "missed_all_archives_warning",
                                     "missed_archives_list", "missed_archives_agree"};
 
+/// Those that can be added.
 StringList Kinds() {
-  StringList kinds = Singleton<backup_engine::storage::Storages>::Instance().Names();
+  namespace storage = backup_engine::storage;
+  StringList kinds = Singleton<storage::Storages>::Instance().Names();
   kinds.remove("ftps");  // an FTP storage whose address says so
+  if (!storage::DropboxStorage::IsRegistered()) kinds.remove("dropbox");
+  if (!storage::YandexStorage::IsRegistered()) kinds.remove("yandex");
   return kinds;
 }
 
@@ -230,8 +235,10 @@ void StorageList::Edit::CheckNameUniq(Session& ses) const {
 
 void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
   const std::string known = storage.get("type"), kind = known.empty() ? ses.Param("type") : known;
-  const std::string name = NameParam(ses, "name");
+  const std::string name = known.empty() || ses.Has("name") ? NameParam(ses, "name") : storage.get("name");
   StringMap settings = GetStorageParams(ses, kind), old = storage.settings();
+  for (auto& [param, value] : settings)
+    if (!ses.Has(param) && !IsSecret(param)) value = old[param];
   if (kind == "local") CheckPath(ses, storage, settings["path"]);
   const bool moved = settings.contains("url") && settings["url"] != old["url"];
   for (auto& [param, value] : settings) {

@@ -62,6 +62,8 @@ struct OldBackups : testkit::PanelTest {
     if (!testkit::System::Obstacle().empty()) return;
     InPanel(
         "echo 'Option EnableOldBackup' >>etc/panvera.conf; rm -f sbin/backuprun;"
+        "for name in DropboxAppKey DropboxAppSecret OAuthCodeUrl OAuthRedirect; do echo \"Backup$name x\"; done "
+        ">>etc/panvera.conf;"
         "printf '#!/bin/sh\\necho \"$@\" >>var/runs\\n' >sbin/backuprun; chmod 755 sbin/backuprun");
     Restart();
     backup_engine::Host host;
@@ -98,7 +100,9 @@ TEST_F(OldBackups, PlansRunByCronAndKeepTheirLimits) {
 
   // One whose name begins another's, and has what a shell would read.
   Must(Plan + "id='night $(x)' name=Other autostart=on run_every=every_hour time_min=7");
-  Must("backup.plan.edit sok=ok elid=night name=Renamed autostart=off dlimit=9 wlimit=8 mlimit=7 rewrite_today=on");
+  Must("backup.plan.edit sok=ok elid=night name=Renamed");
+  EXPECT_THAT(Cron(), HasSubstr("5 3 * * *")) << "what isn't sent stays";
+  Must("backup.plan.edit sok=ok elid=night autostart=off");
   EXPECT_THAT(Cron(), HasSubstr("7 * * * *"));
   EXPECT_THAT(Cron(), Not(HasSubstr("5 3 ")));
   const std::string values = "/doc/*[name()='backup_type' or contains(name(), 'limit') or name()='autostart']";
@@ -133,6 +137,10 @@ TEST_F(OldBackups, RulesAreShownByTheIdThatTheirFormGives) {
 
 TEST_F(OldBackups, StoragesInUseStayAndKeepTheirPassword) {
   EXPECT_EQ(Texts("backup.storages", "/doc/elem[name='here']/destination"), "/srv/here");
+  EXPECT_EQ(Texts("backup.storages.edit_type", "/doc/slist[@name='type']/msg"), "dropbox|ftp|local")
+      << "the panel isn't registered with the others";
+  Must("backup.storages.edit sok=ok elid=1 name=here");
+  EXPECT_EQ(Texts("backup.storages.edit elid=1", "/doc/path"), "/srv/here");
   EXPECT_THAT(Call("backup.storages.delete elid=1").text, HasSubstr("These plans keep their backups there"));
   EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=here path=/srv/x").code, 1);
   EXPECT_EQ(Call("backup.storages.edit sok=ok type=local name=x path=$PWD/tmp/.panvera-backup/x").code, 1);

@@ -132,7 +132,8 @@ TEST_F(Cavorto, PlansRunWhenTheyAreSwitchedOn) {
   const std::string active = "/doc/elem/*[name()='cron' or name()='active']";
   EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
   Must("backup.plan.disable elid=night");
-  EXPECT_EQ(Texts("backup.plan", active), "03:05|off");
+  Must("backup.plan.edit sok=ok elid=night name=Nightly autostart=on run_every=every_day time_hour=3 time_min=5");
+  EXPECT_EQ(Texts("backup.plan", active), "03:05|off") << "its form is no switch";
   EXPECT_THAT(Run("crontab -l").text, Not(HasSubstr("\n5 3 ")));
   Must("backup.plan.enable elid=night");
   EXPECT_EQ(Texts("backup.plan", active), "03:05|on");
