@@ -177,7 +177,7 @@ void NodeSide::Add(Backup& backup, const Upload::File& file, std::int64_t size, 
   } else if (IsPiece(name)) {
     backup.pieces.insert(name);
   }
-  backup.upload = std::make_unique<Upload>(*this, file);
+  backup.upload = std::make_unique<Upload>(*this, backup.storage, file);
   // Nothing comes after a side file that could tell of its failure.
   if (!last && !IsSideFile(name)) return backup.upload->Run();
   backup.upload->PutLast();

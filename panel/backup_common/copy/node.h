@@ -42,6 +42,7 @@ class NodeSide {
   };
   /// A backup of which some files have come.
   struct Backup {
+    backup2::StoragePtr storage;     // of the uploads, one after another
     std::unique_ptr<Upload> upload;  // the last one
     StringSet pieces;                // all names
     std::int64_t reserved = 0;       // at the server, until the backup is complete or has failed

@@ -1,12 +1,12 @@
 #include "upload.h"
 
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
 #include <stdexcept>
+#include <utility>
 
 #include "frame.h"
 #include "node.h"
@@ -40,9 +40,11 @@ void Upload::Put() {
   const auto [folder, name] = axo_file::SplitPath(file_.name);
   try {
     Retry("Cant upload", name, [&] {
-      const auto storage = backup2::GetStorage(node_.token());  // a connection that broke is of no use
+      auto storage = std::exchange(storage_, nullptr);  // a connection that broke is of no use
+      if (!storage) storage = backup2::GetStorage(node_.token());
       storage->MkDir(folder);
       while (!storage->Put(file_.name, file_.local)) node_.MakeRoom();
+      storage_ = storage;
     });
     RemoveLocal();
     failed_ = false;

@@ -1,4 +1,5 @@
 #pragma once
+#include <backup_common/kit/storage.h>
 #include <libaxo/axothread.h>
 
 #include <string>
@@ -16,7 +17,9 @@ class Upload {
     bool remove;  // the local file, afterwards
   };
 
-  Upload(NodeSide& node, const File& file) : node_(node), file_(file) {}
+  /// `storage` is used, and stays for the next one unless it fails.
+  Upload(NodeSide& node, backup2::StoragePtr& storage, const File& file)
+      : node_(node), storage_(storage), file_(file) {}
   /// Waits for the thread.
   ~Upload();
   Upload(const Upload&) = delete;
@@ -36,6 +39,7 @@ class Upload {
   void RemoveLocal();
 
   NodeSide& node_;
+  backup2::StoragePtr& storage_;
   const File file_;
   bool failed_ = true;
   std::string reason_;

@@ -3,12 +3,16 @@
 #include <backup_common/kit/patience.h>
 #include <backup_common/kit/ssh.h>
 #include <backup_common/kit/storage/ssh.h>
+#include <fcntl.h>
+#include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
 
 #include <algorithm>
+#include <exception>
 #include <stdexcept>
 
 namespace backup2 {
@@ -26,6 +30,12 @@ std::string CheckHost(const std::string& host) {
   return host;
 }
 
+/// Whoever has the same log-in shares the connection; with another key nobody gets in by it.
+std::string SocketPath(const BackupToken& token, const std::string& host, const std::string& key) {
+  const std::string login = str::Join(StringVector{host, token.GetParam("port"), key}, "\n");
+  return "tmp/ssh." + str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(login)).substr(0, 32);
+}
+
 std::string NodeAddress(std::string address) {
   std::string copy = address;
   return test::Ip6(copy) ? "[" + address + "]" : address;
@@ -38,28 +48,30 @@ SshStorage::SshStorage(const BackupToken& token, const std::string& host, const 
       root_(token.GetParam("path")),
       host_(CheckHost(host)),
       own_("tmp/tmpfile"),
-      key_file_(key_file.empty() ? own_.path : key_file) {
+      key_file_(key_file.empty() ? own_.path : key_file),
+      socket_(SocketPath(token, host, key_file.empty() ? token.GetParam("key") : key_file)) {
   if (!key_file.empty()) return;
   axo_file::Attrs(0400, 0, 0).Set(own_.path);
   axo_file::Write(own_.path, UnescapeKey(token.GetParam("key")));
 }
 
 SshStorage::~SshStorage() {
+  if (!std::uncaught_exceptions()) return;
+  // The connection may be the reason. Others end on it what they have begun, and whoever comes next makes a new one.
   const axo_thread::NoFail undisturbed;
   try {
-    if (!axo_file::Exists(own_.path + ".socket")) return;
+    if (!axo_file::Exists(socket_)) return;
     StringVector argv = Shell("");
-    argv.insert(argv.begin() + 1, {"-O", "exit"});
+    argv.insert(argv.begin() + 1, {"-O", "stop"});
     axo_proc::Execute(argv, 0).SetTimeout(ShortWait).Result();
   } catch (const std::exception& e) {
-    AXO_LOG(logger, WARNING, "A connection stays open for a minute: %s", e.what());
+    AXO_LOG(logger, WARNING, "A broken connection may be used again: %s", e.what());
   }
 }
 
 StringVector SshStorage::Command(const std::string& program) const {
   StringVector argv = SshCommand(program, token_.GetParam("port"), key_file_);
-  argv.insert(argv.end(),
-              {"-o", "ControlMaster=auto", "-o", "ControlPersist=60", "-o", "ControlPath=" + own_.path + ".socket"});
+  argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=5", "-o", "ControlPath=" + socket_});
   return argv;
 }
 
@@ -74,8 +86,10 @@ axo_proc::Execute SshStorage::Remote(const std::string& command, int flags) cons
   return axo_proc::Execute(Shell(command), flags).SetTimeout(Patience());
 }
 
-void SshStorage::Run(const std::string& command) const {
-  if (const int code = Remote(command).Result())
+void SshStorage::Run(const std::string& command, const ResHandle& input) const {
+  auto remote = Remote(command);
+  if (input) remote.RedirectInTo(input);
+  if (const int code = remote.Result())
     throw std::runtime_error("'" + command + "' failed on " + host_ + ": " + std::to_string(code));
 }
 
@@ -134,18 +148,26 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
   const bool replaces = str::EndsWith(name, ".info");
   const std::string fresh = replaces ? stored + ".new" : stored;
   // A server that was stalled may still write to the file of an earlier attempt.
-  const std::string clear = "rm -f " + axo_proc::Escape(fresh);
+  const std::string clear = "rm -f " + axo_proc::Escape(fresh), take = clear + "; cat > " + axo_proc::Escape(fresh);
   try {
+    if (replaces) {
+      // A connection that breaks off looks like the end of the file there.
+      const ResHandle file(open(local.c_str(), O_RDONLY | O_CLOEXEC));
+      if (!file) throw axo_file::Fail("open_r", local);
+      const std::string is_whole =
+          "wc -c < " + axo_proc::Escape(fresh) + " | grep -qw " + std::to_string(axo_file::Info(local).Size());
+      Run(take + " && " + is_whole + " && mv -f " + axo_proc::Escape(fresh) + " " + axo_proc::Escape(stored), file);
+      return true;
+    }
     if (SkipEncrypt(name)) {
       Remote(clear).Result();
       Copy(local, ForScp(fresh));
-      if (replaces) Run("mv -f " + axo_proc::Escape(fresh) + " " + axo_proc::Escape(stored));
       return true;
     }
     axo_proc::Pipe pipe;
     Cipher cipher(Cipher::Encrypt, password_, local, "");
     cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
-    axo_proc::Execute target(Shell(clear + "; cat > " + axo_proc::Escape(fresh)), 0);
+    axo_proc::Execute target(Shell(take), 0);
     target.RedirectInTo(pipe.move_read_side()).Run();
     RunPatiently(cipher.process);
     cipher.Finish();

@@ -4,8 +4,9 @@
 
 namespace backup2 {
 
-/// A folder on a server that gives a shell over SSH. All that an object does there goes over one connection, which ends
-/// with it: a log-in takes longer than most commands.
+/// A folder on a server that gives a shell over SSH. A log-in takes longer than most commands: all objects of one
+/// log-in, also in other programs, share a connection, which ends a few seconds after its last use. One on which an
+/// object has failed is left to those who use it at that moment.
 class SshStorage : public Storage {
  public:
   void Get(const std::string& name, const std::string& local) override;
@@ -24,8 +25,8 @@ class SshStorage : public Storage {
   StringVector Shell(const std::string& command) const;
   /// A command there that nobody waits for longer than Patience.
   axo_proc::Execute Remote(const std::string& command, int flags = 0) const;
-  /// Throws unless the command succeeds.
-  void Run(const std::string& command) const;
+  /// Throws unless the command succeeds. It reads the input, if there is one.
+  void Run(const std::string& command, const ResHandle& input = {}) const;
   /// Throws unless scp succeeds. `fetched` is the file that it writes on this server, if any: see RunPatiently.
   void Copy(const std::string& from, const std::string& to, const std::string& fetched = {}) const;
   std::string ForScp(const std::string& path) const { return host_ + ":" + path; }
@@ -34,8 +35,9 @@ class SshStorage : public Storage {
 
  private:
   const std::string host_;
-  const axo_file::Tmp own_;  // the token's key, if it is used; the connection's socket stands beside it
+  const axo_file::Tmp own_;  // the token's key, if it is used
   const std::string key_file_;
+  const std::string socket_;  // of the connection
 };
 
 /// The private key comes with the token.

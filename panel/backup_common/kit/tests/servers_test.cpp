@@ -146,7 +146,9 @@ TEST_F(Servers, KeepBackups) {
       storage->RmDir(day);
     }
   }
-  EXPECT_EQ(testkit::Shell("ls tmp").text, "") << "keys and connections go with their storage";
+  EXPECT_EQ(testkit::Shell("ls tmp | grep -v ssh").text, "") << "keys go with their storage";
+  EXPECT_EQ(testkit::Shell("timeout 60 sh -c 'while ls tmp | grep .; do sleep 1; done' >/dev/null; ls tmp").text, "")
+      << "a connection that nobody uses ends";
 }
 
 // The server may be a customer's own.
