@@ -1,6 +1,7 @@
 // sbin/backup2: makes the backups of the night, whose users the panel names one after another. With --user and --date
 // it makes a single one. ../README.md tells the steps.
 #include <backup_common/kit/journal.h>
+#include <backup_common/kit/run.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axoargs.h>
 #include <libaxo/axoclient.h>
@@ -9,10 +10,13 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <ctime>
+#include <fstream>
 #include <future>
 #include <iostream>
 #include <list>
@@ -54,10 +58,14 @@ void ClearUp(const std::string& local) {
     if (dir.HasPrefix(".backup2_") && LastChange(dir) < std::time(nullptr) - LongAgo) axo_file::Remove(dir.FullName());
 }
 
-axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
+axo_client::Result Query(const std::string& function, const StringList& args = {}) {
   axo_client::Local panel("panvera", "backup2");
   panel.WaitLocked(true);
-  return panel.Query("func=backup2.item" + query, args);
+  return panel.Query("func=" + function, args);
+}
+
+axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
+  return Query("backup2.item" + query, args);
 }
 
 /// Backups that go to customers' own storages, or copies there. One that stalls must hold up nobody but its like.
@@ -85,6 +93,22 @@ class OwnStorages {
   std::list<Item> items_;
 };
 
+/// Starts one, as far behind the sites as its archiver.
+axo_proc::Execute Start(const std::string& user, const std::string& date, const StringVector& options) {
+  static const StringVector prefix = Cmdline2Vector(Query("backup2.item.info&userdata=off").value("command_prefix"));
+  StringVector line = prefix;
+  line.insert(line.end(), {"sbin/backup2", "--user", user, "--date", date});
+  line.insert(line.end(), options.begin(), options.end());
+  return axo_proc::Execute(line, axo_proc::Execute::OutPipe);
+}
+
+/// `nice` only counts within a session: the kernel weighs whole sessions against each other, and cron's would get as
+/// much as the web server's.
+void StepBack() {
+  if (const int nice = getpriority(PRIO_PROCESS, 0); nice > 0 && setsid() > 0)
+    std::ofstream("/proc/self/autogroup") << nice;
+}
+
 /// Its state file tells the reason of a failure.
 void Report(const std::string& user, int status) {
   AXO_LOG(logger, INFO, "Backup of '%s': %s", user.c_str(), status ? "failed" : "done");
@@ -100,7 +124,7 @@ bool Work(const std::string& today, OwnStorages& own) {
     if (user.empty()) return others;
     others = others || date != today;
     if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
-    axo_proc::Execute backup({"sbin/backup2", "--user", user, "--date", date, "--later"}, axo_proc::Execute::OutPipe);
+    axo_proc::Execute backup = Start(user, date, {"--later"});
     const bool later = backup.Str() == Later;
     const int status = backup.Result();
     if (status || !later) Report(user, status);
@@ -111,7 +135,7 @@ bool Work(const std::string& today, OwnStorages& own) {
 
 void WorkForOwn(OwnStorages& own) {
   while (const auto item = own.Next()) {
-    const int status = axo_proc::Execute({"sbin/backup2", "--user", item->user, "--date", item->date}, 0).Result();
+    const int status = Start(item->user, item->date, {}).Result();
     if (status || !item->incomplete) Report(item->user, status);
   }
 }
@@ -154,6 +178,7 @@ void Night() {
 }
 
 void One(const std::string& user, std::string date, bool later) {
+  StepBack();
   if (!CheckDate(date) || date == "custom") throw std::runtime_error("No date: " + date);
   const std::string path = StateFile(user);
   axo_file::MkDir(axo_file::SplitPath(path).first);
