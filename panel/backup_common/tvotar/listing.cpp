@@ -15,8 +15,10 @@ namespace tvotar {
 namespace {
 
 /// With nothing in its environment that would change what it does.
-axo_proc::Execute Pigz(const std::string& what) {
-  axo_proc::Execute pigz({"pigz", what}, 0);
+axo_proc::Execute Pigz(std::initializer_list<std::string> options) {
+  StringVector line{"pigz"};
+  line.insert(line.end(), options);
+  axo_proc::Execute pigz(line, 0);
   pigz.SetEnv({{"LANG", "C.UTF-8"}}).RedirectErrTo(Errors());
   return pigz;
 }
@@ -54,7 +56,7 @@ std::string FolderOf(const std::string& path) {
   return end == std::string::npos ? std::string(1, '.') : path.substr(0, std::max<std::size_t>(end, 1));
 }
 
-Unpacked::Unpacked(const std::string& path) : pigz_(Pigz("-dc")) {
+Unpacked::Unpacked(const std::string& path) : pigz_(Pigz({"-dc"})) {
   const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (!file) throw axo_file::raw::Failed("open", path);
   axo_proc::Pipe pipe = WidePipe();
@@ -69,11 +71,11 @@ bool Unpacked::IsWhole() {
 
 axo_proc::Execute Pack() {
   const unsigned half = std::max(1u, std::thread::hardware_concurrency() / 2);  // the rest is for the sites
-  return Pigz("-p" + std::to_string(half));
+  return Pigz({"-p" + std::to_string(half)});
 }
 
 PackedFile::PackedFile(const std::string& path)
-    : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pack()) {
+    : path_(path), draft_(std::make_unique<axo_file::Tmp>(path)), pigz_(Pigz({"-p1", "-1"})) {
   axo_proc::Pipe pipe = WidePipe();
   const ResHandle file = open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC);
   pigz_.RedirectInTo(pipe.move_read_side()).RedirectOutTo(file).Run();
