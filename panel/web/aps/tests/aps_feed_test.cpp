@@ -1,4 +1,6 @@
 // The catalogue, and what a bad feed can do to it.
+#include <tvocommonbase/datapass/tests/transfers.h>
+
 #include "aps.h"
 
 namespace {
@@ -6,8 +8,10 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class ApsFeed : public web::tests::ApsTest {
+class ApsFeed : public datapass::tests::Transfers<web::tests::ApsTest> {
  protected:
+  using ApsTest::Refusal;
+
   static void SetUpTestSuite() {
     if (!Prepare("")) return;
     AddModule("sitepeer");  // it has "backup.list"
@@ -54,6 +58,19 @@ TEST_F(ApsFeed, FillsTheCatalogueAndKeepsTheAdministratorsChoices) {
   Sh("rm etc/templates/aps_settings.xml");
   EXPECT_EQ(Catalogue(), "Blog/1.0 Blog/2.0+ Blog/3.0+! Shop/1.0\n");
   EXPECT_THAT(Must("-o xml backup.list alldata=on"), HasSubstr("<entry_summary_de>Ein Shop</entry_summary_de>"));
+}
+
+TEST_F(ApsFeed, AnApplicationGoesWithItsSiteToANewOwner) {
+  AddSite("moves.example");
+  Must("restore.aps webdomain=moves.example catalog_id=feed/Shop/1.0 path=" + Root("moves.example") + "/shop");
+  const std::string form = "passdomain owner=bob name=moves.example";
+  std::string request = form + " sok=ok maxtrys=1";
+  for (const std::string field : {"new_owner", "webdomains"})
+    request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
+  Must(request);
+  ASSERT_EQ(End(), "done") << Newest("error");
+  EXPECT_THAT(Must("-o xml aps.user_catalog su=eve elid=moves.example"),
+              HasSubstr(">" + Root("moves.example", "eve") + "/shop<"));
 }
 
 TEST_F(ApsFeed, OneThatIsDownOrCutOffTakesNothingAway) {
