@@ -85,7 +85,8 @@ std::string OpenSession(const Login& login) {
     std::string id = Panel(login.url).Query("func=auth", params).value("auth");
     if (id.empty()) throw axo_err::Access("auth", login.user);
     return id;
-  } catch (const axo_err::Error&) {  // it is in the log
+  } catch (const axo_err::Error& error) {  // it is in the log
+    if (error.type() == "client" && error.object() == "peer_key") throw;  // and only this one tells what to do
     throw axo_err::Error("userimport", "server_connect", login.url);
   }
 }
