@@ -63,9 +63,9 @@ TEST_F(RestoreTrial, BringsAWholeCustomerBack) {
   const auto digest = [](const char* address) {
     return "$(printf " + std::string(address) + " | md5sum | cut -c1-32)";
   };
-  InPanel(
-      "sed \"s/" + digest("192.0.2.1") + "/" + digest("198.51.100.7") +
-      R"(/; s/>192.0.2.1</>198.51.100.7</g; s/  192.0.2.1\"/  198.51.100.7\"/g; s/MySQL/Far/g" tmp/kept.xml >tmp/far.xml)");
+  InPanel("sed \"s/" + digest("192.0.2.1") + "/" + digest("198.51.100.7") +
+          R"(/; s/>192.0.2.1</>198.51.100.7</g; s/  192.0.2.1\"/  198.51.100.7\"/g; )"
+          R"(s/ip4:192.0.2.1/ip4:198.51.100.7/g; s/MySQL/Far/g" tmp/kept.xml >tmp/far.xml)");
   Must("db.delete su=amy 'elid=amy_my->MySQL'");
   Must("email.delete su=amy elid=box@amy.example");
   for (const std::string one : {"db name='amy_my->Far'", "email name=box@amy.example", "domain name=amy.example"})

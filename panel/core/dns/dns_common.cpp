@@ -9,6 +9,8 @@
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+
 namespace tvopriv_action_dns {
 
 axo_log::Module logger("dnsdomain", "panvera");
@@ -133,6 +135,23 @@ StringVector Words(const std::string& text) {
   StringVector words;
   for (std::string rest = str::Trim(text); !rest.empty();) words.push_back(str::GetWord(rest));
   return words;
+}
+
+std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place) {
+  if (!str::Lower(text).starts_with("v=spf1 ")) return text;
+  StringVector words;
+  for (std::string word : Words(text)) {
+    std::string address = word;
+    const std::string kind = str::GetWord(address, ':');  // "ip4"
+    if (test::Ip(address)) {
+      const std::string moved = place(address);
+      if (moved.empty()) continue;
+      if (moved != address) word = kind + ":" + moved;
+      if (std::ranges::count(words, word)) continue;
+    }
+    words.push_back(word);
+  }
+  return str::Join(words, " ");
 }
 
 }  // namespace tvopriv_action_dns

@@ -3,6 +3,8 @@
 #include <libaxo/axolog.h>
 #include <tvoapi/session.h>
 
+#include <functional>
+
 #include "dnsdb.h"
 
 /// What all DNS pages share.
@@ -70,6 +72,10 @@ std::string ToNameServer(const std::string& name);
 
 /// What stands between blanks.
 StringVector Words(const std::string& text);
+
+/// An SPF record's text with what `place` returns for each of its addresses, without those for which that is empty.
+/// Other texts stay as they are.
+std::string MoveSpf(const std::string& text, const std::function<std::string(const std::string&)>& place);
 
 }  // namespace tvopriv_action_dns
 

@@ -1,6 +1,7 @@
 #include <email/filters.h>
 #include <email/opendkim/keys.h>
 #include <email/opendkim/tables.h>
+#include <libaxo/axocrypto.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -121,6 +122,23 @@ void Interface::GenKey(const std::string& name, const std::string& selector, con
     new axo_job::CreateFile(File(name, extension), made.GetFile(selector + extension).Read(), &secret_);
 }
 
+// With a record as the generator writes it.
+void Interface::TakeKey(const std::string& name, const std::string& selector, const std::string& bits,
+                        const std::string& pem) const {
+  const auto key = axo_crypto::pem_private::Decode(pem);
+  if (key.size() > 4096 || bits != str::Str(key.size())) throw axo_err::Value("dkim_keylen", bits);
+  std::string half;
+  for (const auto& line : str::Split<StringVector>(axo_crypto::pem_public::Encode(key), "\n"))
+    if (!line.starts_with('-')) half += line;
+  const std::string next = "\"\n\t  \"";  // a text of DNS has at most 255 characters
+  for (size_t at = 250; at < half.size(); at += 250 + next.size()) half.insert(at, next);
+  new axo_job::CreateFile(File(name, ".txt"),
+                          selector + InZone + "\tIN\tTXT\t( \"v=DKIM1; h=sha256; k=rsa; s=email; \"\n\t  \"p=" + half +
+                              "\" )  ; ----- DKIM key " + selector + " for " + name + "\n",
+                          &secret_);
+  new axo_job::CreateFile(File(name, ".private"), pem, &secret_);
+}
+
 void Interface::AddLines(const std::string& name, const std::string& selector) const {
   if (!tables_) return;
   const std::string key = selector + InZone + "." + name;
@@ -154,7 +172,10 @@ void Interface::Set(tvo_api::Session& ses, const email::Domain& domain) const {
   if (!IsSelector(selector)) throw axo_err::Value("dkim_selector", selector, "dkim_selector", "");
   tvo_api::NoteUnfinished("dkim", name);
   if (!axo_file::Exists(File(name, ".private"))) {
-    GenKey(name, selector, bits);
+    if (const std::string saved = ses.Param("dkim_key"); !saved.empty())
+      TakeKey(name, selector, bits, saved);
+    else
+      GenKey(name, selector, bits);
   } else if (const std::string text = axo_file::Read(record); !text.starts_with(selector + InZone)) {
     // The key stays, under the name that DNS is to have for it. Exim takes that from this file.
     if (const size_t end = text.find(InZone); end != std::string::npos)
@@ -165,6 +186,10 @@ void Interface::Set(tvo_api::Session& ses, const email::Domain& domain) const {
   if (value.empty()) return;
   Announce(ses, "dkim.autotxt", value);
   Announce(ses, "dkim_domkey", selector + InZone);
+}
+
+std::string Interface::Secret(const std::string& name) const {
+  return axo_file::ReadE(File(name, ".private"));
 }
 
 void Interface::Publish(const email::Domain& domain) const {

@@ -24,9 +24,12 @@ class Interface {
   /// The value of the TXT record in that file, URL-encoded.
   std::string GetKeyData(const std::string& path) const;
 
-  /// Makes a key unless the domain has one, and leaves its record in the request, for the hooks of DNS. Throws
-  /// axo_err::Value for a selector or a length that can't be used.
+  /// Makes a key unless the domain has one, or takes the one that a backup brings in the request's "dkim_key". Leaves
+  /// its record in the request, for the hooks of DNS. Throws axo_err::Value for a selector or a length that can't be
+  /// used.
   void Set(tvo_api::Session& ses, const email::Domain& domain) const;
+  /// The domain's private key; empty without one.
+  std::string Secret(const std::string& name) const;
   /// Writes its record into a zone that is made anew under it.
   void Publish(const email::Domain& domain) const;
   /// Drops the key, and asks those hooks to drop the record. Without a selector it is the stored one.
@@ -40,6 +43,8 @@ class Interface {
  private:
   std::string File(const std::string& name, const char* extension) const;
   void GenKey(const std::string& name, const std::string& selector, const std::string& bits) const;
+  void TakeKey(const std::string& name, const std::string& selector, const std::string& bits,
+               const std::string& pem) const;
   void AddLines(const std::string& name, const std::string& selector) const;
   void Remove(const std::string& name) const;
 

@@ -28,7 +28,10 @@ void Store(const Domain& domain, const std::string& selector, const std::string&
 }
 
 void Show(Session& ses, const Domain& domain) {
-  if (domain && IsOn(domain, Option)) ses.NewNode(Option, "on");
+  if (domain && IsOn(domain, Option)) {
+    ses.NewNode(Option, "on");
+    if (ses.Checked("backup2")) ses.NewNode("dkim_key", interface()->Secret(domain->Name));
+  }
   const std::string bits = domain ? interface()->GetDkimProp(domain->Name, "dkim_keylen", "2048") : "2048";
   ses.NewSelect("dkim_keylen");
   // With the length of a key that came from elsewhere: else saving the form would replace it.

@@ -19,7 +19,7 @@ str::Enum& HiddenParams() {
   // Never freed: errors are made, and ask here, until the process ends.
   static str::Enum& names =
       *new str::Enum("password", "confirm", "confirmgen", "passwdgen", "passwd", "safepasswd", "auth", "authinfo",
-                     "passw_hash", "pwhash", "acme_key",
+                     "passw_hash", "pwhash", "acme_key", "dkim_key",
                      // Private keys, and the fields beside them, into which people paste both.
                      "key", "crtkey", "key_text", "csr_pk", "crt", "crt_text", "cacrt", "bundle_text", nullptr);
   return names;

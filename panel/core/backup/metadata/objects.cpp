@@ -24,6 +24,7 @@ struct Detour {
 };
 
 const std::map<std::string, Detour> Detours = {
+    {"emaildomain", {"", {{Change::FromForm, "dkim_key", "dkim_key"}}}},  // the world knows its other half
     {"ftp.user", {"", {{Change::FromForm, "hash", "hash"}}}},
     {"sslcert.csr", {"sslcert.csr.restore", {{Change::FromRow, "name", "name"}}}},
     {"sslcert",

@@ -1,4 +1,5 @@
 #include <core/backup/metadata/kinds.h>
+#include <core/dns/dns_common.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 
@@ -117,6 +118,7 @@ class DomainRecordRestorer : public BaseRestorer {
     for (auto record = list.FirstChild(); record; record = record.Next()) {
       if (!record.IsNode() || IsLate(record)) continue;
       const std::string type = ParamText(record, "rtype");
+      if (type == "txt") PointSpfHere(record, gone, addresses);
       const auto ip = GetElemParam(record, "ip");
       if ((type != "a" && type != "aaaa") || !ip || !gone.contains(AddressDigest(ip.Str()))) continue;
       for (std::string address : addresses) {
@@ -128,6 +130,21 @@ class DomainRecordRestorer : public BaseRestorer {
         break;
       }
     }
+  }
+
+  /// Whoever gets the old server's address next must not send mail for the domain.
+  static void PointSpfHere(const XmlNode& record, const StringSet& gone, const StringVector& addresses) {
+    using tvopriv_action_dns::AddressType;
+    const auto value = GetElemParam(record, "value");
+    const std::string saved = value ? value.Str() : "", key = record.GetProp("elid");
+    const std::string moved = tvopriv_action_dns::MoveSpf(saved, [&](const std::string& address) {
+      if (!gone.contains(AddressDigest(address))) return address;
+      const auto here = std::ranges::find(addresses, AddressType(address), AddressType);
+      return here == addresses.end() ? "" : *here;
+    });
+    if (moved == saved || !key.ends_with(saved)) return;
+    value.SetContent(moved);
+    record.SetProp("elid", key.substr(0, key.size() - saved.size()) + moved);
   }
 
   /// The key of an address record is "NAME TYPE  ADDRESS".
