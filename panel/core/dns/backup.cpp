@@ -6,6 +6,7 @@
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -78,7 +79,19 @@ class EventDomainBackup : public tvo_api::Event {
   bool of_admins_;
 };
 
-void RestoreByXmlRecord(const std::string& name, const XmlNode& record, tvo_dns::Zone& zone) {
+/// Addresses of the server that made the dump, and what takes their place here.
+StringMap MovedAddresses(const axo_xml::Xml& dump) {
+  StringVector here;
+  tvo_api::GetIpAddrList(here);
+  StringMap moved;
+  for (const auto& ip : dump.GetNodes("/doc/record/ip[@own='yes']")) {
+    const auto same = std::ranges::find(here, AddressType(ip.Str()), AddressType);
+    if (!std::ranges::count(here, ip.Str()) && same != here.end()) moved[ip.Str()] = *same;
+  }
+  return moved;
+}
+
+void RestoreByXmlRecord(const std::string& name, const XmlNode& record, const StringMap& moved, tvo_dns::Zone& zone) {
   if (record.FindNode("custom")) {
     if (!zone.Find(record.Text("rkey")))
       AXO_LOG(logger, WARNING, "Record '%s' was written by hand and can't be restored", record.Text("rkey").c_str());
@@ -87,6 +100,16 @@ void RestoreByXmlRecord(const std::string& name, const XmlNode& record, tvo_dns:
   StringMap fields = {{"name", record.Text("name")}};
   for (const char* field : RecordFields) fields[field] = record.Text(field);
   if (fields["ttl"] == tvo_dns::GetDefaultTTL()) fields.erase("ttl");  // it goes on following the setting
+  const auto place = [&](const std::string& address) {
+    const auto found = moved.find(address);
+    return found == moved.end() ? address : found->second;
+  };
+  fields["value"] = MoveSpf(fields["value"], place);
+  const std::string old = fields["ip"];
+  fields["ip"] = place(old);
+  // Two addresses can have become one.
+  if (!moved.empty() && !old.empty() && zone.Find(str::Replace(record.Text("rkey"), "  " + old, "  " + fields["ip"])))
+    return;
   AddRecord(zone, name, record.Text("type"), fields);
 }
 
@@ -117,7 +140,8 @@ class ActionDomainRestore : public tvo_api::Action {
     for (const auto& key : dump.GetNodes("/doc/record[custom]/rkey")) kept.insert(key.Str());
     auto zone = OpenView().GetZone(name);
     while (!zone.Eof()) kept.contains(zone.Current().Key()) ? zone.Next() : zone.Delete();
-    for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, zone);
+    const StringMap moved = MovedAddresses(dump);
+    for (const auto& record : dump.GetNodes("/doc/record")) RestoreByXmlRecord(name, record, moved, zone);
     zone.Commit();
   }
 
@@ -194,6 +218,10 @@ void DomainManagement::Dump::Execute(Session& ses) const {
   dump.GetRoot().AppendChild("owner_admins", form.GetRoot().Text("owner_admins"));
   for (const auto& row : list.GetNodes("/doc/elem[rtype_hidden!='SOA' and rtype_hidden!='DNSKEY']"))
     if (!ses.Has("keyvalues") || std::ranges::count(wanted, row.Text("rkey"))) DumpRecord(dump.GetRoot(), name, row);
+  StringVector own;
+  tvo_api::GetIpAddrList(own);
+  for (const auto& ip : dump.GetNodes("/doc/record/ip"))
+    if (std::ranges::count(own, ip.Str())) ip.SetProp("own", "yes");
 
   const std::string path = axo_file::ConcatPath(ses.Param("backuptmpdir"), DataFile);
   new axo_job::CreateFile(path, dump.Str(true));

@@ -46,10 +46,19 @@ TEST_F(WholeZones, ComeBackFromTheirDumpAsTheyWere) {
   EXPECT_THAT(Must("domain su=bob"), HasSubstr(zone));
   EXPECT_TRUE(Answers("t." + zone + " TXT", R"("a \"b\", <c> & d; e")"));
 
+  // Another server's addresses become those of this one, and nobody else's.
+  Must(Record(zone, "name=@ rtype=txt 'value=v=spf1 ip4:192.0.2.1 ip4:198.51.100.9 -all'"));
+  Must(Record(zone, "name=www rtype=a ip=198.51.100.9"));
+  const std::string here = Records(zone);
+  Dump(zone);
+  InPanel("sed -i 's/192.0.2.1\\b/198.51.100.1/g' /tmp/domain_data.xml");
+  Must(Restore(zone, "bob"));
+  EXPECT_EQ(Records(zone), here);
+
   // A dump that the name server would refuse changes nothing.
   Must("domain.dump backuptmpdir=/tmp keyvalues= name=" + zone);
   EXPECT_NE(Refusal(Restore(zone, "bob")), "");
-  EXPECT_EQ(Records(zone), before);
+  EXPECT_EQ(Records(zone), here);
 }
 
 TEST_F(WholeZones, OfAdministratorsAreListedApartAndStayTheirs) {
