@@ -284,6 +284,7 @@ class ActionBackups : public tvo_api::ListAction {
       for (const char* type : {"data", "link"}) ses.AddChildNode("msg", type);
       ses.NewNode("axoname", tvo_api::GetAxoName());
       ses.NewNode("plid", axo_file::ConcatPath(axo_file::GetCurrentDir(), backup_engine::GetBackupTmpDir()));
+      ses.NewNode("plname", "");  // or the page would be headed by that folder
       OfferStorages(ses);
     }
 
