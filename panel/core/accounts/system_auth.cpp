@@ -39,7 +39,8 @@ class SystemAuth : public InternalAuth {
 
   void AuthenByPassword(axo_xml::Xml& reply, const std::string& name, const std::string& password) const override {
     const auto user = GetCursor();
-    if (!Lookup(user, name) || !user->Active) return;
+    // Whether root and his equals have a password the panel has read at its start. One may have been set since.
+    if (!Lookup(user, name) || (!user->Active && int(user->Uid) != 0)) return;
     if (Validate(name, password)) Fillup(reply, user);
   }
 

@@ -59,11 +59,14 @@ TEST_F(AccountTest, NoKeyOpensThePanelForASuspendedUser) {
   }
   Must("user.delete elid=sam");
   // On many servers root has no password, and the panel counts him as suspended.
-  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET active='off' WHERE name='root'\"").code, 0);
+  ASSERT_EQ(InPanel("passwd -l root").code, 0);
   Restart();
   Must("session.newkey" + key);
   EXPECT_EQ(Call("auth" + key).code, 0);
-  ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"UPDATE users SET active='on' WHERE name='root'\"").code, 0);
+  const std::string log_in = std::string("auth username=root password=") + RootPassword;
+  EXPECT_NE(Call(log_in).code, 0);
+  ASSERT_EQ(InPanel("passwd -u root").code, 0);
+  EXPECT_EQ(Call(log_in).code, 0) << "once he has one it counts";
   Restart();
 }
 
