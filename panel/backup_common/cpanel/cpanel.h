@@ -61,6 +61,8 @@ class CpanelConv : public convert::Converter {
   std::string Text(const std::string& path) const;
   /// The name that the account has here.
   std::string User() const { return order_.user.empty() ? cp_user_ : order_.user; }
+  /// Mail goes by more than its boxes. The report names what has no place here.
+  void TellMailRules() const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
 
   std::string root_;               // the backup's own folder, below the work folder

@@ -105,6 +105,8 @@ void CpanelConv::ReadGrants() {
 void CpanelConv::ConvertDB() {
   AXO_LOG(logger, INFO, "Convert database, db users, move dumps");
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "db");
+  for (const std::string& file : convert::Names(backup_, "psql"))
+    if (str::EndsWith(file, ".tar")) Missing("db", file.substr(0, file.size() - 4));  // of PostgreSQL
   for (const std::string& file : convert::Names(backup_, "mysql")) {
     if (!str::EndsWith(file, ".sql")) continue;
     AXO_LOG(logger, EXTINFO, "Process: '%s'", file.c_str());

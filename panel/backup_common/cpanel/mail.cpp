@@ -14,8 +14,23 @@ constexpr int PasswordLength = 8;
 
 }  // namespace
 
+void CpanelConv::TellMailRules() const {
+  const std::string kind = "addsorter";
+  for (const std::string& domain : convert::Names(backup_, "va"))
+    for (std::string line : convert::ReadLines(backup_, "va/" + domain)) {
+      const std::string address = str::Trim(str::GetWord(line, ':'));
+      // What goes to no box is refused, or the account's own.
+      const bool usual = address == "*" && line.find('@') == std::string::npos;
+      if (!address.empty() && !usual) Missing(kind, address == "*" ? "*@" + domain : address);
+    }
+  for (const std::string& domain : convert::Names(backup_, "vf"))
+    if (!Text("vf/" + domain).empty()) Missing(kind, domain);
+  for (const std::string& mailing_list : convert::Names(backup_, "mm")) Missing("email", mailing_list);
+}
+
 void CpanelConv::ConvertEmail() {
   AXO_LOG(logger, INFO, "Convert emaildomain and email");
+  TellMailRules();
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "emaildomain");
   if (home_.empty()) return;
   const auto home = work_.GetFolder(home_);

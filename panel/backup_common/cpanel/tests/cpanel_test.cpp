@@ -103,9 +103,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cd out; find . -type f; grep -c 'name=\"passwd\" generated' .system/metadata.xml",
        "./.system/metadata.xml\n1\n"},
       {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
-      {"sed -i /^homedir/d userdata/shop.main.test; rm -r homedir/mail; touch mysql/other.sql",
+      {"sed -i /^homedir/d userdata/shop.main.test; rm -r homedir/mail; touch mysql/other.sql; "
+       "mkdir va vf psql; printf '*: acct\\nsales@main.test: far@far.test\\n' >va/main.test; touch vf/main.test "
+       "psql/pg.tar",
        "grep -o '<unread[^/]*' out/.system/metadata.xml",
-       "<unread name=\"webdomain\" elid=\"shop.main.test\"\n<unread name=\"db\" elid=\"other\"\n"
+       "<unread name=\"webdomain\" elid=\"shop.main.test\"\n<unread name=\"db\" elid=\"pg\"\n"
+       "<unread name=\"db\" elid=\"other\"\n<unread name=\"addsorter\" elid=\"sales@main.test\"\n"
        "<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},
