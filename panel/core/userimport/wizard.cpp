@@ -32,6 +32,8 @@ struct ChooseType : Wizard {
     ses.NewSelect("itype");
     for (const char* type : Types) ses.AddChildNode("msg", type);
     if (!ses.Has("itype")) ses.NewNode("itype", Types[0]);
+    ses.NewBanner("userimport_archives", Session::Banner::Info)
+        .SetLink("backup2.superlist.import", Session::Banner::Func);
   }
 };
 
