@@ -43,12 +43,15 @@ class ActionLongTask : public tvo_api::StdListAction {
 
   void List(Session& ses) const override {
     for (auto& task : Tasks()) {
+      const std::string status = str::Lower(task.info["status"]);
+      const auto page = ses.xml.GetNode("/doc/metadata");
+      if (page && (status == "run" || status == "pre")) page.SetProp("autoupdate", "10");
       ses.NewElem();
       ses.AddChildNode("key", task.Key());
       ses.AddChildNode("name", task.info["realname"]);
       ses.AddChildNode("id", task.id);
       ses.AddChildNode("queue", task.queue);
-      ses.AddChildNode("status", str::Lower(task.info["status"]));
+      ses.AddChildNode("status", status);
       ses.AddChildNode("created", str::CGetWord(task.info["created"], '.'));
       ses.AddChildNode("startdate", task.info["startdate"]);
     }

@@ -298,19 +298,19 @@ function watch(form, button) {
   const id = crypto.randomUUID ? crypto.randomUUID() : String(Math.random()).slice(2);
   const mark = form.elements.progressid || document.createElement('input');
   form.append(Object.assign(mark, {type: 'hidden', name: 'progressid', value: id}));
-  const bar = document.createElement('progress');
+  const bar = document.createElement('progress'), note = document.createElement('span');
   const question = new URLSearchParams({func: 'progress.get', elid: id, out: 'xml'});
   sessionStorage.setItem('progress', `${location.pathname}?${question}`);  // for the front server's "Still working"
   const look = async () => {
     const state = await ask(question);
     // The work is done and this page still here: it was a download.
-    if (state.querySelector(':scope > ok')) return bar.remove();
+    if (state.querySelector(':scope > ok')) return bar.remove(), note.remove();
     const part = name => Number(state.querySelector(`:scope > ${name}`)?.textContent || 0);
     if (part('steps')) Object.assign(bar, {max: part('steps'), value: part('done')});
-    bar.title = state.querySelector(':scope > comment')?.textContent || '';
+    note.textContent = state.querySelector(':scope > comment')?.textContent || '';
     setTimeout(look, 1000);
   };
-  setTimeout(() => { if (button) button.after(bar); look(); }, 700);
+  setTimeout(() => { if (button) button.after(bar, note); look(); }, 700);
 }
 
 // What waits for attention.

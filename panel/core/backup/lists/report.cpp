@@ -7,6 +7,8 @@
 #include <tvoapi/error.h>
 #include <tvoapi/xmlcache.h>
 
+#include "restores.h"
+
 namespace backup2 {
 namespace {
 
@@ -60,12 +62,18 @@ class ActionBackupReport : public tvo_api::ListAction {
 const StringSet Banners = {"backup2_restore_success",    "backup2_load_success",   "backup2_has_error",
                            "backup2_has_error_badchars", "backup2_load_has_error", "backup2_load_has_error_badchars"};
 
+/// Where an administrator is who has just sent an import or a restore.
+const StringSet FormsEnd = {"user", "backup2.superlist"};
+
 class EventBackupRestore : public tvo_api::GlobalEvent {
  public:
   EventBackupRestore() : GlobalEvent("backup2_restore", Before, "banner") {}
 
   void AfterAction(Session& ses) const override {
     if (ses.action.type() != "list" || ses.conn.isInternal()) return;
+    if (ses.auth.level() >= axo_access::Admin && FormsEnd.contains(ses.action.name()) &&
+        tvopriv_action_backup2::IsAnyoneRestoring())
+      ses.NewBanner("backup2_restoring", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
     const std::string path = CallersReport(ses);
     if (!axo_file::Exists(path)) return;
     try {

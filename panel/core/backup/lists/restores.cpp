@@ -42,6 +42,16 @@ bool IsRestoring(const std::string& id) {
   return axo_task::IsRuning(Program, id, QueueOf(id));
 }
 
+bool IsAnyoneRestoring() {
+  const std::string folder = axo_file::SplitPath(axo_task::TaskInfoFile(Program, "x", QueueOf(""))).first;
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
+    std::string id = dir.name();
+    str::GetWord(id, '.');
+    if (!id.empty() && IsRestoring(id)) return true;
+  }
+  return false;
+}
+
 void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   if (IsRestoring(restore.id)) throw axo_err::Exists("restore", restore.id);
   StringVector params = {"--user", restore.user};

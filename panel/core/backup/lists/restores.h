@@ -22,6 +22,8 @@ struct Restore {
 /// axo_err::Value for an argument that would become several.
 void StartRestore(const tvo_api::Session& ses, const Restore& restore);
 bool IsRestoring(const std::string& id);
+/// Whether all of some user is being restored or imported.
+bool IsAnyoneRestoring();
 
 // Whose a customer's backup can become.
 
