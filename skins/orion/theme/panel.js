@@ -199,11 +199,12 @@ const prepare = form => {
     }
   };
   const refresh = async input => {
-    const query = entered(form);
+    const query = entered(form), asked = input.asked = {};
     for (const name of ['sok', 'sback', 'snext']) query.delete(name);
     query.set('sv_field', input.name);
     query.set('out', 'devel');  // with the texts of new choices
     const reply = await ask(query);
+    if (input.asked !== asked) return;  // the field has changed again, and another answer is on its way
     for (const list of reply.querySelectorAll(':scope > slist')) {
       const select = control(list.getAttribute('name'));
       if (!select || !select.options) continue;

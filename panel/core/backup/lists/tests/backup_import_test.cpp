@@ -175,7 +175,9 @@ TEST_F(BackupPagesTest, TheFormShowsWhatItsKindOfBackupNeeds) {
   browser.Await("[name=local_tree] option[value='" + str::hex::Encode("/var") + "']");
   choose("/var");
   browser.Await("[name=local_tree] option[value='" + str::hex::Encode("/var/www") + "']");
-  EXPECT_EQ(browser.Eval("document.querySelector('[name=local]').value"), "/var");
+  const std::string path = "document.querySelector('[name=local]').value";
+  for (int tries = 600; tries && browser.Eval(path) != "/var"; --tries) usleep(100000);
+  EXPECT_EQ(browser.Eval(path), "/var");
 
   browser.Type("[name=type]", "type_manager");
   browser.Type("[name=manager]", PanelUrl);
