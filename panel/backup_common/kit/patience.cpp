@@ -43,7 +43,7 @@ int RunPatiently(axo_proc::Execute& program, const std::string& target) {
   const axo_proc::Pid_t pid = program.Run().Pid();
   std::int64_t moved = 0;
   auto last = Clock::now();
-  for (unsigned long pause = 5; program.IsAlive(); pause = std::min(2 * pause, 500UL)) {
+  for (unsigned long pause = 5; program.IsAlive(); pause = std::min(pause + pause / 4 + 1, 500UL)) {
     axo_proc::Sleep(pause);
     if (!target.empty() && IsLarge(target) && axo_file::IsFull(target)) {
       AXO_LOG(logger, WARNING, "Process %d is killed: it leaves no room on this server", pid);

@@ -115,13 +115,13 @@ class Creation {
   /// Files that change while they are read would be torn: they are packed again, and the last one counts.
   static constexpr int Tries = 3;
 
-  bool Add(const Tree& tree, std::istream* base, const StringVector& excluded) {
+  bool Add(const Tree& tree, std::istream* base, const StringVector& excluded, int most_tries = Tries) {
     Look look = Walk(tree, excluded);
     drafts_.emplace_back(*look.lines, base, date_, folder_);
     CheckLook(look);
     const Sink sink = [this](std::string_view data) { archive_.Write(data); };
     const bool has_all = drafts_.back().Pack(tree, sink);
-    for (int tries = 1; tries < Tries && drafts_.back().HasFiles(); ++tries) {
+    for (int tries = 1; tries < most_tries && drafts_.back().HasFiles(); ++tries) {
       Look again = LookAgain(tree, drafts_.back().lines());
       Draft changed(*again.lines, nullptr, date_, folder_);
       CheckLook(again);
@@ -162,8 +162,8 @@ class Creation {
     AddWhole({folder.empty() ? "/" : folder, {name}, ""});
   }
 
-  void AddWhole(const Tree& tree) {
-    if (!Add(tree, nullptr, {})) throw std::runtime_error("Not all of it was packed: " + tree.root);
+  void AddWhole(const Tree& tree, int most_tries = Tries) {
+    if (!Add(tree, nullptr, {}, most_tries)) throw std::runtime_error("Not all of it was packed: " + tree.root);
   }
 
   /// For each marker of the folder what the hook makes of it, one after another: they can be large.
@@ -180,7 +180,7 @@ class Creation {
           StartHook(FillHook(args_.Param("backup-hook-execute"), path, {{'c', "dump"}, {'e', ""}, {'n', ""}}));
       CheckHook(hook, marker);
       const std::size_t before = drafts_.size();
-      AddWhole({place.path, {name}, ""});
+      AddWhole({place.path, {name}, ""}, 1);  // nobody writes to it any more
       for (; drafts_.size() > before; drafts_.pop_back())
         for (DraftLines draft(drafts_.back().lines()); draft.Next();)
           lines.emplace(Key(draft.line()), draft.line().substr(0, draft.line().rfind('\t')));

@@ -71,7 +71,7 @@ SshStorage::~SshStorage() {
 
 StringVector SshStorage::Command(const std::string& program) const {
   StringVector argv = SshCommand(program, token_.GetParam("port"), key_file_);
-  argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=5", "-o", "ControlPath=" + socket_});
+  argv.insert(argv.end(), {"-o", "ControlMaster=auto", "-o", "ControlPersist=15", "-o", "ControlPath=" + socket_});
   return argv;
 }
 
