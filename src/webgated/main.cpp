@@ -19,6 +19,7 @@
 #include <launcher/tvomain.h>
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <iostream>
 #include <set>
 #include <sstream>
@@ -94,6 +95,30 @@ void Signal(int signal) {
 
 void Restart() {
   Signal(SIGHUP);
+}
+
+/// Ends the front servers of this installation at once, with all who are connected: the master, workers, and those that
+/// only serve on. One may be left out.
+void DropAll(axo_proc::Pid_t spared = 0) {
+  std::vector<axo_proc::Pid_t> all;
+  axo_proc::List("webgated", all, true);
+  std::erase_if(all, [spared](axo_proc::Pid_t pid) {
+    std::error_code gone;
+    return pid == axo_proc::Id() || pid == spared ||
+           !std::filesystem::equivalent("/proc/" + std::to_string(pid) + "/cwd", ".", gone);
+  });
+  for (const auto pid : all) kill(pid, SIGKILL);
+  for (const auto pid : all)  // their lock and their sockets are free then
+    for (int looking = 0; looking < 100 && axo_proc::Exists(pid); ++looking) axo_proc::Sleep(50);
+}
+
+/// The next master takes the sockets over, so that the door stays open whatever the new settings are. A master that
+/// doesn't react goes too.
+void HardRestart() {
+  const std::string old = RunningMaster();
+  Restart();
+  const std::string now = RunningMaster();
+  DropAll(now == old ? 0 : static_cast<axo_proc::Pid_t>(str::Int(now)));
 }
 
 /// Starts the next master, which is nobody's child. It inherits our descriptors and our arguments. False when there is
@@ -172,8 +197,9 @@ class Server {
 
 Server::Role Server::FirstStart() {
   ParseArgs(argc_, argv_, options_, bindings_);
+  const bool hard = options_.contains("forse");
   if (options_.contains("kill")) {
-    Signal(SIGTERM);
+    hard ? DropAll() : Signal(SIGTERM);
     return Done;
   }
   if (bindings_.empty() && axo_file::Exists(kConfigFile)) {
@@ -182,7 +208,11 @@ Server::Role Server::FirstStart() {
   }
   if (bindings_.empty()) GetDefaults(options_, bindings_);
   std::cout << bindings_;
-  if (options_.contains("restart")) Restart();
+  if (hard) {
+    HardRestart();
+  } else if (options_.contains("restart")) {
+    Restart();
+  }
   if (!options_.contains("nodaemon") && daemon(1, 0)) throw std::runtime_error("Failed become daemon");
   if (!lock_.TryLock(kPidFile, true)) return Busy;  // another master serves
   BecomeMaster();

@@ -153,6 +153,15 @@ TEST(Process, FollowsItsConfiguration) {
   EXPECT_TRUE(Front::Pid() == last && listens(1500));
   EXPECT_EQ(testkit::Shell("mv webgated sbin/webgated").code, 0);
   Restart();
+  // The hard way: whoever is connected has to come again.
+  const Client connected(Front::Ip());
+  connected.Send("GET / HTTP/1.0\r\n");
+  Restart();
+  const auto before = Front::Processes();
+  EXPECT_EQ(testkit::Shell("sbin/webgated --forse").code, 0);
+  EXPECT_EQ(connected.Read(), "");
+  EXPECT_TRUE(Soon([&] { return listens(1500); }));
+  for (const int pid : before) EXPECT_FALSE(axo_proc::Exists(pid));
   EXPECT_EQ(testkit::Shell("sbin/webgated --kill").code, 0);
   EXPECT_FALSE(listens(1500));
 }
