@@ -263,6 +263,15 @@ Answer Serve(Door door, Sender sender, std::string data, const Upload* upload) {
   return answer;
 }
 
+StringVector OtherThreads() {
+  StringVector names;
+  running_lock.Lock();
+  for (const auto& [name, since] : running)
+    if (name != ThreadName()) names.push_back(name);
+  running_lock.Unlock();
+  return names;
+}
+
 void Abort(int seconds) {
   any_stopped = true;
   const auto latest = Clock::now() - std::chrono::seconds(seconds);

@@ -1,6 +1,8 @@
 #pragma once
 #include "answer.h"
 
+#include <libaxo/axotypes.h>
+
 #include <string>
 
 namespace core {
@@ -21,6 +23,9 @@ long MostRequests();
 /// changed, or takes it back. Returns the whole answer. The body is in the request, unless it was uploaded. A customer
 /// who has half of the threads already is told that the panel is busy.
 Answer Serve(Door door, Sender sender, std::string request, const Upload* upload);
+
+/// The threads that serve a request now, without the caller's.
+StringVector OtherThreads();
 
 /// Stops the requests that have run for so many seconds: they take back what they did.
 void Abort(int seconds);

@@ -368,6 +368,21 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
   }
 }
 
+// Programs wait for the request that has started them.
+TEST_F(CoreProcess, TellsWhichRequestsAreAtWork) {
+  const Browser ann("ann", "ann's word");
+  std::thread nap([this] { bob.Ask("func=nap"); });
+  std::string thread;
+  for (int i = 0; i < 50 && thread.empty(); ++i) {
+    usleep(100000);
+    thread = Text(ann.Ask("func=request"), "/doc/elem[action='nap' and user='bob']/thread");
+  }
+  nap.join();
+  EXPECT_NE(thread, "");
+  EXPECT_EQ(Texts(ann.Ask("func=request&filter=on&thread=" + thread), "/doc/elem/thread"), "");
+  EXPECT_EQ(Error(bob.Ask("func=request")), "access function");
+}
+
 TEST_F(CoreProcess, AsksForTheSecondFactor) {
   const auto page = eve.Ask("func=totp");
   // What a device shows whose clock is so many half minutes ahead. None passes while the test runs.
