@@ -39,7 +39,7 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
                          !connection.has_param("authinfo");
   if (!by_cookie || !tvo_api::HasAction(func)) return func;
   const auto& action = tvo_api::GetAction(func);
-  if (!action.IsModify(tvo_api::Session(connection, who, action))) return func;
+  if (!tvo_api::IsModify(tvo_api::Session(connection, who, action))) return func;
   const bool page = connection.format().IsHtml() && connection.env("REQUEST_METHOD") == "GET";
   // It matters only when the user isn't asked anyway.
   const auto header = [&](const char* name) { return connection.env(name); };

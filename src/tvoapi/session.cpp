@@ -4,6 +4,7 @@
 #include <tvoapi/output.h>
 #include <tvoapi/session.h>
 #include <tvoapi/userconf.h>
+#include <tvoapi/xmlcache.h>
 
 #include <algorithm>
 #include <exception>
@@ -83,7 +84,11 @@ std::string Session::GetManagerUrl() {
 }
 
 bool IsModify(const Session& ses) {
-  return ses.action.IsModify(ses);
+  if (ses.action.IsModify(ses)) return true;
+  if (!ses.IsSetValues()) return false;
+  // A form's button that saves and leaves it open comes the way of a field that changes others.
+  const std::string name = axo_xml::EscapePropValue(ses.Param("sv_field"));
+  return bool(GetMetadata(ses.action.name()).GetNode("/metadata/form/buttons/button[@name=" + name + "]"));
 }
 
 void SkipAll() {

@@ -351,6 +351,7 @@ class Update : public tvo_api::Action {
 }  // namespace
 
 TVO_MODULE(recipes, "") {
+  if (axo_cf::GetPath("recipedir").empty()) return;  // this server has none
   const auto list = new RecipeAxo;
   new RecipeAxoProps(list);
   new Repo(list);

@@ -54,7 +54,7 @@ bool Action::AuthorizeBySession(Session& ses) const {
     if (user->level > 29) continue;
     const auto rule = rights::GetFuncAccess(user->name, name_);
     if (!ses.Has("elid") && rule.hasCreate()) continue;
-    if (!(IsModify(ses) ? rule.hasWrite() : rule.hasRead())) return false;
+    if (!(tvo_api::IsModify(ses) ? rule.hasWrite() : rule.hasRead())) return false;
   }
   return true;
 }
