@@ -254,20 +254,28 @@ int Install(const Options& options) {
 
 /// Tells mistakes in the pages: whether there are any.
 bool HasMistakes(const StringVector& files) {
+  // Those for which the skins have a place.
+  const StringSet buttons = {"back", "edit", "editlist", "filter", "func", "group", "list", "new"};
   const Pages pages(files);
-  bool has_bad_level = false;
+  bool has_bad_value = false;
+  const auto tell = [&](const Pages::Source& source, const axo_xml::XmlNode& node, const std::string& mistake) {
+    std::fprintf(stderr, "%s:%ld: %s\n", source.file.c_str(), Line(node), mistake.c_str());
+    has_bad_value = true;
+  };
   for (const auto& source : pages.sources()) {
     for (const auto& node :
          source.xml.GetNodes("/axodata/metadata[@level]|/axodata/mainmenu[@level]|/axodata/mainmenu//*[@level]")) {
       const std::string level = node.GetProp("level");
       // Unknown names are the system's.
-      if (level == "31" || axo_access::GetAccessByName(level) != axo_access::AccessSystem) continue;
-      std::fprintf(stderr, "%s:%ld: Nobody has the level '%s'\n", source.file.c_str(), Line(node), level.c_str());
-      has_bad_level = true;
+      if (level != "31" && axo_access::GetAccessByName(level) == axo_access::AccessSystem)
+        tell(source, node, "Nobody has the level '" + level + "'");
     }
+    for (const auto& node : source.xml.GetNodes("/axodata/metadata/toolbar//toolbtn[@type]"))
+      if (const std::string type = node.GetProp("type"); !buttons.contains(type))
+        tell(source, node, "No button has the type '" + type + "'");
   }
   const bool lacks_texts = Wording(pages.Messages("en", "en")).Check(pages);
-  return pages.HasBroken() || has_bad_level || lacks_texts;
+  return pages.HasBroken() || has_bad_value || lacks_texts;
 }
 
 }  // namespace

@@ -16,11 +16,13 @@ TEST(Pages, SpeakToPeople) {
 
   // A mistake is told where it is.
   fs::remove("etc/xml");
-  testkit::WriteFile("etc/xml/a.xml", "<axodata>\n<metadata name='a' level='admim+'/>\n</axodata>");
+  testkit::WriteFile("etc/xml/a.xml",
+                     "<axodata>\n<metadata name='a' level='admim+'>\n<toolbar><toolbtn "
+                     "type='refresh'/></toolbar></metadata>\n</axodata>");
   testkit::WriteFile("etc/xml/b.xml", "<axodata>\n<metadata>\n</axodata>");
   const auto bad = testkit::Shell("sbin/xmlinstall --check");
   EXPECT_EQ(bad.code, 1);
-  for (const char* place :
-       {"a.xml:2: Nobody has the level 'admim+'", "a.xml:2: The page 'a' has no text 'title'", "b.xml:3: "})
+  for (const char* place : {"a.xml:2: Nobody has the level 'admim+'", "a.xml:3: No button has the type 'refresh'",
+                            "a.xml:2: The page 'a' has no text 'title'", "b.xml:3: "})
     EXPECT_THAT(bad.text, testing::HasSubstr(place));
 }

@@ -241,7 +241,8 @@ class QuimbarInstallForm : public tvo_api::FormAction {
   explicit QuimbarInstallForm(const Action* parent) : FormAction("installtemplate", Admins, parent) {}
   void Get(Session& ses, const std::string&) const override {
     const auto repos = ses.NewSelect("repo");
-    for (const auto& [name, repo] : OstRepo(DefaultLocation()).repos) repos.AppendChild("val", name);
+    for (const auto& [name, repo] : OstRepo(DefaultLocation()).repos)
+      if (!repo.location.empty()) repos.AppendChild("val", name);
     const auto templates = ses.NewSelect("template");
     for (const auto& [id, info] : Templates())
       if (info.compatible && !info.repo.empty())
@@ -271,6 +272,7 @@ std::string Command(const char* function) {
 }  // namespace
 
 TVO_MODULE(ostemplates, "") {
+  if (TemplateDir().empty()) return;  // this server has none
   axo_cf::AddParam("OsTemplatesURL", "");
   new CheckRepoName;
   const auto list = new Quimbar;

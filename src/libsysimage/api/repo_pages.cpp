@@ -19,6 +19,7 @@ void RepoPages::Get(Session& ses, const std::string& elid) const {
   const auto repos = Load();
   if (!repos->Exists(elid)) throw axo_err::Value("elid", elid);
   ses.NewNode("location", repos->GetLocation(elid));
+  ses.xml.RemoveNodes("/doc/metadata/form/field[@name='name']");  // it stays
 }
 
 void RepoPages::Set(Session& ses, const std::string& elid) const {
@@ -37,6 +38,7 @@ void RepoPages::New(Session& ses) const {
 }
 
 void RepoPages::SaveRepo(ostemplate::Repo& repos, const std::string& name, const std::string& location) const {
+  if (location.empty()) throw axo_err::Value("location", location);
   for (const auto& [other, repo] : repos.repos)
     if (repo.location == location && other != name) throw axo_err::Exists("location", location);
   repos.Set(name, location);

@@ -62,7 +62,9 @@ bool OstRepo::UpdateCache(const std::string&, bool force, StringSet* failed) {
 
   const axo_thread::SafeSection section(refresh_lock);
   bool all = true;
+  axo_file::MkDir(CacheDir);
   for (const auto& [id, repo] : repos) {
+    if (repo.location.empty()) continue;  // it offers nothing
     axo_file::MkDir(axo_file::ConcatPath(CacheDir, id));
     try {
       RefreshIndex(id, repo.location);
@@ -121,7 +123,7 @@ bool Manage::GetCachedTemplates(OsInfoMap& out, const std::string& wanted, Strin
   OstRepo list(default_location);
   bool all = axo_file::Exists(CacheDir) || list.UpdateCache(template_dir, true, failed);
   for (const auto& [id, repo] : list.repos) {
-    if (!wanted.empty() && id != wanted) continue;
+    if (repo.location.empty() || (!wanted.empty() && id != wanted)) continue;
     axo_xml::Xml index;
     try {
       index.LoadFromFile(GetCacheFile(id));

@@ -87,6 +87,10 @@ TEST_F(Templates, FetchesIndexesAndKeepsTheGoodOnes) {
   EXPECT_EQ(Names(offers), "Veltrano__New bad__Old ");
   EXPECT_EQ(failed, StringSet{"none"});
   EXPECT_EQ(testkit::Shell("find var -name 'metadata.xml?*'").text, "");
+  // The built-in one offers nothing until it has an address.
+  failed.clear();
+  OstRepo("").UpdateCache("", true, &failed);
+  EXPECT_EQ(failed, (StringSet{"bad", "none"}));
 }
 
 TEST_F(Templates, ListsWhatIsOfferedAndInstalled) {

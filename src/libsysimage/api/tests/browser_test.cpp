@@ -14,13 +14,14 @@ std::string Recipe(const std::string& name) {
 struct TemplatesInTheBrowser : testkit::PanelTest {
   static void SetUpTestSuite() {
     if (!Host({})) return;
-    const auto ready = InPanel(R"(mkdir -p /srv/site /srv/image /srv/templates /srv/recipes && cd /srv &&
+    const auto ready = InPanel(R"(mkdir -p /srv/site /srv/image /srv/archive /srv/templates /srv/recipes && cd /srv &&
       echo '<doc><macro><elem name="size">5</elem></macro></doc>' >image/metainfo.xml && tar -czf site/d12.tar.gz -C image . &&
       echo '<doc><elem><osname>Debian-12</osname><type>linux</type><filename>d12.tar.gz</filename><macro/>
         <utcmtime>2026-01-02 03:04:05</utcmtime><support><elem version="5.0">panvera</elem></support></elem></doc>' \
-        >site/metadata.xml && { setsid python3 -m http.server -d site 8000 >web.log 2>&1 & } && cd - &&
-      printf '%s\n' 'path ostemplatedir /srv/templates' 'path recipedir /srv/recipes' 'Option UserRecipes' \
-        'OsTemplatesURL http://127.0.0.1:8000' >>etc/panvera.conf)");
+        >site/metadata.xml &&
+      printf '#!/bin/sh\n# metadata_begin\n# recipe: brought\n# revision: 1\n# metadata_end\n' >archive/brought &&
+      tar -czf site/recipes.tar.gz -C archive . && { setsid python3 -m http.server -d site 8000 >web.log 2>&1 & } && cd - &&
+      printf '%s\n' 'path ostemplatedir /srv/templates' 'path recipedir /srv/recipes' 'Option UserRecipes' >>etc/panvera.conf)");
     ASSERT_EQ(ready.code, 0) << ready.text;
     ASSERT_TRUE(Soon("curl -s 127.0.0.1:8000/metadata.xml"));
     Restart();
@@ -32,7 +33,22 @@ TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
   testkit::Browser browser(system());
   const auto open = [&](const std::string& func) { browser.Open(PanelUrl + "?func=" + func); };
   LogIn(browser, "root");
-  browser.Press("nav a[href='?func=quimbar']");
+  // Nothing is there at first, not even a place where templates come from.
+  const auto add_repository = [&](const std::string& list, const std::string& address) {
+    browser.Press("nav a[href='?func=" + list + "']");
+    browser.Press(".toolbar button.do-repo");
+    browser.Press(".toolbar button.new");
+    browser.Type("[name=name]", "ours");
+    browser.Type("[name=location]", address);
+    browser.Press("form.sheet button.main");
+    browser.Press("tbody a");
+    browser.Press("form.sheet button.main");  // its name stays
+    EXPECT_THAT(browser.Text("tbody"), HasSubstr(address));
+    browser.Press(".toolbar .back");
+  };
+  add_repository("recipeaxo", "http://127.0.0.1:8000/recipes.tar.gz");
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("brought"));
+  add_repository("quimbar", "http://127.0.0.1:8000");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Debian-12"));
   browser.Press(".toolbar button.do-installtemplate");
   browser.Press("form.sheet button.main");

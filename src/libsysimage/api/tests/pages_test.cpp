@@ -133,6 +133,9 @@ TEST_F(TemplatePages, RecipesBelongToTheirWriters) {
   EXPECT_EQ(Text(apply("no header"), "/doc/saveerror"), "saveerror_other");
   EXPECT_EQ(ReadFile("recipes/local/recipe_1"), Recipe("his_own"));
   EXPECT_EQ(Text(apply(Recipe("his_own")), "/doc/filename_old"), "recipe_1");
+  EXPECT_EQ(Error(Ask("func=recipeaxo.edit&sv_field=apply&" + Query({{"fdata", Recipe("planted")}}),
+                      {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"HTTP_SEC_FETCH_SITE", "cross-site"}})),
+            "access site");
   EXPECT_EQ(names(bob), "his_own|hello");
 
   // Its access goes with a recipe that gets another name.
