@@ -30,15 +30,19 @@ const struct {
     {"write", {"insert", "update", "delete"}},
     {"manage", {"create", "drop", "index", "alter", "trigger", "create_view", "create_routine", "alter_routine"}}};
 
-/// What the request asks for, with `otherwise` where it says nothing.
-Rights Asked(const Session& ses, Rights otherwise) {
+/// What the request asks for, with the present rights where it says nothing. A new user has all privileges, or those
+/// that are named.
+Rights Asked(const Session& ses, const Rights* present) {
   const bool named = std::ranges::any_of(Privileges, [&](const auto& name) { return ses.Has(name); });
-  Rights rights = named ? Rights() : std::move(otherwise);
-  for (const auto& name : Privileges)
+  Rights rights = present ? *present : Rights();
+  if (!present && !named) rights.privileges.insert(Privileges.begin(), Privileges.end());
+  for (const auto& name : Privileges) {
+    if (ses.Has(name)) rights.privileges.erase(name);
     if (ses.Checked(name)) rights.privileges.insert(name);
-  if (!ses.Has("remote_access")) return rights;
-  rights.remote = ses.Checked("remote_access");
-  rights.hosts = rights.remote ? ReadAddresses(ses.Param("addr_list")) : StringSet();
+  }
+  if (ses.Has("remote_access")) rights.remote = ses.Checked("remote_access");
+  if (ses.Has("addr_list")) rights.hosts = ReadAddresses(ses.Param("addr_list"));
+  if (!rights.remote) rights.hosts.clear();
   return rights;
 }
 
@@ -223,8 +227,8 @@ void ActionDbUsers::Set(Session& ses, const std::string& elid) const {
   ses.SetIParam("user_owner_id", owner->Id.AsString());
   ses.SetIParam("server_id", place.server_id);
 
-  const Rights rights = Asked(ses, elid.empty() ? Rights{{Privileges.begin(), Privileges.end()}, false, {}}
-                                                : RightsOf(driver, place.name, elid));
+  const Rights present = elid.empty() ? Rights() : RightsOf(driver, place.name, elid);
+  const Rights rights = Asked(ses, elid.empty() ? nullptr : &present);
   // Where a database has one user, that of a backup takes his place. Any other would lock out the sites that use him.
   const StringSet replaced = elid.empty() && !driver->HasMultiuserAccess() ? OwnUsers(driver, database) : StringSet();
   if (!replaced.empty() && !ses.conn.isInternal() && !ses.Checked("backup2"))

@@ -259,7 +259,8 @@ void EventBoxEdit::BeforeExecute(Session& ses) const {
 }
 
 void EventBoxEdit::ShowNew(Session& ses) const {
-  std::string name = ses.Param(ses.Param("plid").empty() ? "domainname" : "plid");
+  // Who chooses another domain in the form means that one, wherever the form was opened.
+  std::string name = ses.Param(ses.Param("plid").empty() || ses.IsSetValues() ? "domainname" : "plid");
   if (name.empty()) name = ses.xml.GetNode("/doc/domainname").Str();
   // The browser shows the first one then.
   if (name.empty()) name = ses.xml.GetNode("/doc/slist[@name='domainname']/*[1]").GetProp("key");
@@ -286,8 +287,9 @@ void EventBoxEdit::AfterExecute(Session& ses) const {
     ses.Checked(option) ? backend_.filter_box(box) : backend_.exempt_box(box);
   } else if (!IsOn(domain, option)) {
     ses.xml.RemoveNodes("//field[@name='" + option + "']");
-  } else if (IsOn(box, option)) {
-    ses.NewNode(option, "on");
+  } else {
+    ses.NewNode("hide" + option, "on");  // which shows the box
+    if (IsOn(box, option)) ses.NewNode(option, "on");
   }
 }
 

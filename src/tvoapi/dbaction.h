@@ -111,6 +111,7 @@ class TableIdListAction : public TableListAction {
   void Set(Session& ses, const std::string& elid) const override {
     const Record record = GetCursor();
     Require(ses, record, elid);
+    record->Edit();  // it tells its old values, also when no column is sent
     DbSetProps(ses, record);
     TableSet(ses, record);
     record->Post();

@@ -560,7 +560,25 @@ class Fields : public trials::HostingTest {
     return true;
   }
 
+  /// What a call doesn't send stays as it is.
+  void ExpectUnsentStays(const Page& form, const Page& list) {
+    const bool makes_row = !list.func.empty() && !form.address.contains("elid") && form.func.ends_with(".edit");
+    if (makes_row || form.xml.GetNode("/doc/metadata/form[@wizard or @nosubmit='yes']")) return;
+    if (SendElsewhere.contains(form.func) || !bare_.insert(form.func).second) return;
+    for (const char* deed : {"delete", "restore", "reboot", "monitoring.add"})
+      if (form.func.find(deed) != std::string::npos) return;
+    StringMap params = form.address;
+    params["sok"] = "ok";
+    Ask(form.func, params);  // or it is refused
+    const Page after = Open(form.func, form.address);
+    for (const auto& input : form.Inputs())
+      if (const std::string name = input.GetProp("name"); form.Value(name) != after.Value(name))
+        ADD_FAILURE() << form.func << " as " << user_ << ", not sent: " << name << " " << Brief(form.Value(name))
+                      << " becomes " << Brief(after.Value(name));
+  }
+
   void VisitForm(const Page& form, const Page& list) {
+    ExpectUnsentStays(form, list);
     AddRowSamples(form);
     // Fields that are seen at the same time are tried in one go. By the choices that show them, and their kind:
     std::map<std::pair<StringMap, std::string>, std::vector<XmlNode>> together;
@@ -794,7 +812,7 @@ class Fields : public trials::HostingTest {
   std::string user_, session_;
   std::pair<std::string, StringMap> last_;  // the function and the values that were sent last
   std::map<std::string, int> opened_;
-  StringSet made_, forms_, tried_, hidden_;
+  StringSet made_, forms_, tried_, hidden_, bare_;
   int logins_ = 0, sent_ = 0, taken_ = 0;
 };
 

@@ -162,6 +162,20 @@ class Roundtrip : public trials::CustomerTest {
     }
   }
 
+  /// Calls the form of each object without its fields.
+  void Touch(const Objects& all, const std::string& elid = "", const std::string& plid = "") const {
+    for (const Kept& kept : all) {
+      const std::string parent =
+          kept.list.empty() ? plid : Text(Ask(kept.list, {{"elid", elid}, {"plid", plid}}), "/doc/plid");
+      StringMap params = {{"sok", "ok"}, {"su", kept.func == "user.edit" ? "" : "amy"}};
+      params.insert({{"elid", kept.elid}, {"plid", parent}});
+      if (kept.func.ends_with(".edit") || (kept.list.empty() && !kept.func.starts_with("dnssec.")))
+        if (const Xml answer = Request(true, kept.func, params); answer.GetNode("/doc/error"))
+          ADD_FAILURE() << kept.func << " " << kept.elid << " without its fields: " << answer.Str();
+      Touch(kept.below, kept.elid, parent);
+    }
+  }
+
  private:
   Xml Ask(const std::string& func, StringMap params = {}) const {
     params.insert({{"su", "amy"}, {"filter", "off"}, {"backup2", "on"}, {"hash", "on"}});
@@ -350,6 +364,8 @@ TEST_F(Roundtrip, FormsTakeWhatTheyGive) {
   ExpectWhatWasSent(before);
   Restore(before);
   ExpectSame("sent again", before, Save());
+  Touch(before);
+  ExpectSame("called without fields", before, Save());
 
   Call("user.delete", "elid=amy");
   Restore(before);

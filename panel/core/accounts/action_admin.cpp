@@ -47,7 +47,7 @@ class ActionAdmin : public tvo_api::ExtTableNameListAction<tvo_db::User> {
   void TableSet(Session& ses, const Record& admin) const override {
     account::SetName(admin);
     const bool was_super = !admin->IsNew() && admin->Level == account::Super;
-    bool super = ses.Checked("super");
+    bool super = ses.Has("super") ? ses.Checked("super") : was_super;
     if (was_super && !super && IsDefault(admin)) throw Fail("superadmin_degrade", admin->Name);
     if (IsCaller(ses, admin)) {  // no page lets him change these either
       super = was_super;

@@ -207,13 +207,6 @@ void ActionUser::ChangeState(const Session& ses, const Record& user) {
   tvo_api::Submit(ses, user->Active ? "user.resume" : "user.suspend", {{"elid", user->Name}});
 }
 
-/// Limits that are missing count as taken away. Who only changes a password sends none, and means none.
-static bool SendsLimits(const Session& ses) {
-  StringVector params;
-  ses.GetParams(params);
-  return std::ranges::any_of(params, [](const std::string& name) { return name.starts_with("limit_"); });
-}
-
 void ActionUser::TableSet(Session& ses, const Record& user) const {
   const bool is_new = user->IsNew();
   account::SetName(user);
@@ -231,7 +224,7 @@ void ActionUser::TableSet(Session& ses, const Record& user) const {
   } else {
     tvo_api::RefreshDesktop(name);
   }
-  if (is_new || SendsLimits(ses)) tvo_limit::SetLimits(user, ses);
+  if (is_new || account::SendsLimits(ses)) tvo_limit::SetLimits(user, ses);
   sys_user::interface()->DoSet(user);
   if (!is_new) account::DropSessions(ses, user);
   ses.NewNode("home", user->Home);

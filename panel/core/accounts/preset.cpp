@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/dbaction.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvodb/limit.h>
@@ -75,6 +76,8 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
       throw axo_err::Value("level", preset->Level);
     const std::string before = preset->IsNew() ? std::string() : preset->Name.OldValue();
     preset->Post();
+    if (!before.empty() && !account::SendsLimits(ses))
+      tvo_api::KeepUnsent(ses, [&](Session& form) { tvo_limit::GetLimits(preset, form, false); });
     tvo_limit::SetLimits(preset, ses);
     if (ses.Checked("apply")) {
       Apply(ses, preset, before);

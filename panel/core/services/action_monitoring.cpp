@@ -8,6 +8,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 
 #include <algorithm>
 
@@ -83,6 +84,9 @@ class AddMonitoringAction : public tvo_api::FormAction {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     if (name.empty()) return;
     ValidateSrvElid(name);
+    // Who chooses a port from the list means another one than a port of his own.
+    if (ServMonitor().Find(name) && !ses.Has("service_select_ip") && !ses.Has("service_select_port"))
+      tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, name); });
     Service entry = FromRequest(ses, name);
     if (entry.type != services::Unknown) CheckProbe(entry);
 
@@ -180,6 +184,7 @@ struct MonitoringSettingsAction : tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
     std::string period = "0";
     if (ses.Checked("mon")) {
       period = str::CRGetWord(ses.Param("period"), '_');

@@ -3,6 +3,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
 
@@ -54,6 +55,7 @@ class ActionSpamassConfig : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
     const std::string score = str::Trim(ses.Param("required_score"));
     if (!score.empty() && !IsScore(score)) throw axo_err::Value("required_score", score);
     const std::string mark = str::Trim(ses.Param("rewrite_subject"));

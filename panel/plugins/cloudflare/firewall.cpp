@@ -162,8 +162,9 @@ class CFFirewall : public cloudflare_common::CFListRefreshAction {
   /// There can't be two rules for one target, so the old one has to go first. Whom it is for doesn't change.
   static void Replace(const Session& ses, const CFUserCur& user, const CFDomainCur& domain, const CFFirewallCur& rule) {
     const std::string note = ses.Has("note") ? ses.Param("note") : rule->Note;
+    const std::string mode = ses.Has("mode") ? ses.Param("mode") : rule->Mode;
     const std::string former = RuleJson(rule->Target, rule->Value, rule->Mode, rule->Note);
-    const std::string changed = RuleJson(rule->Target, rule->Value, ses.Param("mode"), note);
+    const std::string changed = RuleJson(rule->Target, rule->Value, mode, note);
     cloudflare_common::FirewallCommand(user, domain, rule, "delete", "");
     try {
       cloudflare_common::FirewallCommand(user, domain, rule, "create", changed);

@@ -7,6 +7,7 @@
 #include <libaxo/axotest.h>
 #include <plugins/cloudflare/cloudflare_common.h>
 #include <plugins/cloudflare/sub_lists.h>
+#include <tvoapi/unsent.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_cloudflare {
@@ -158,6 +159,9 @@ class CFPages : public cloudflare_common::CFListRefreshAction {
   }
 
   void Set(Session& ses, const std::string& elid, CFUserCur user, CFDomainCur domain) const override {
+    // A browser leaves out a choice of several of which none is chosen, but then sends the rest of the form.
+    if (ses.Has("url") && ses.Has("cache_level") && !ses.Has("disable")) ses.SetParam("disable", "");
+    if (!elid.empty()) tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid, user, domain); });
     const std::string url = ses.Param("url");
     if (ses.Checked("always_use_https") && url.find("https://") != std::string::npos)
       throw axo_err::Error("cloudflare", "https", url);

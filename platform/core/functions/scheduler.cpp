@@ -3,6 +3,7 @@
 #include <libaxo/axostr_codec.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/xmlcache.h>
 
 #include <string>
@@ -195,12 +196,17 @@ class ActionScheduler : public tvo_api::ExtListAction {
 
   void Set(Session& ses, const std::string& elid) const override {
     Scheduler jobs = Table(ses);
-    if (!elid.empty()) Find(jobs, elid);
+    const bool box_sent = ses.Has("hideout");
+    if (!elid.empty()) {
+      Find(jobs, elid);
+      if (ses.Has("run_every") && !ses.Has("schedule_type")) ses.SetParam("schedule_type", "type_basic");
+      tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid); });
+    }
     const bool active = ses.Has("active") ? ses.Checked("active") : elid.empty() || jobs.Enabled();
     elid.empty() ? jobs.New(active) : active ? jobs.Resume() : jobs.Suspend();
     std::string command = str::Trim(ses.Param("command"));
     const bool silent = str::EndsWith(command, Silence);
-    if (silent && ses.Has("hideout") && !ses.Checked("hideout")) command.resize(command.size() - Silence.size());
+    if (silent && box_sent && !ses.Checked("hideout")) command.resize(command.size() - Silence.size());
     if (!silent && ses.Checked("hideout")) command += Silence;
     jobs.Set(ReadTime(ses), command, ses.Param("description")).Post();
     ses.Ok();

@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 
 #include <ctime>
 
@@ -55,6 +56,8 @@ class ActionServerParams : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    if (!ses.Has("region") && !ses.Has("location")) return ses.Ok();
+    tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
     const std::string region = ses.Param("region"), location = ses.Param("location");
     const std::string zone = region == "UTC" ? region : region + "/" + location;
     if (!IsZone(zone)) throw axo_err::Value(region == "UTC" ? "region" : "location", zone);

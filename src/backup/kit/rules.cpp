@@ -4,6 +4,7 @@
 #include <backup/kit/request.h>
 #include <backup/kit/rules.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/unsent.h>
 
 #include <set>
 
@@ -131,6 +132,7 @@ void RuleList::New(Session& ses) const {
 
 void RuleList::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid); });
   const Filter rule = FromForm(ses);
   const Plan plan(ses.Param("plid"));
   Drop(ses, plan, elid);

@@ -252,7 +252,8 @@ void StorageList::Edit::FillStorage(Session& ses, Storage& storage) const {
       if (value.empty()) throw axo_err::Value(param, value);
   storage.set("type", kind);
   storage.set("name", name);
-  storage.set("level", for_users_ && ses.Checked("userlevel") ? "user" : "admin");
+  if (known.empty() || ses.Has("userlevel"))
+    storage.set("level", for_users_ && ses.Checked("userlevel") ? "user" : "admin");
   storage.set_settings(settings);
 }
 

@@ -103,8 +103,9 @@ class Quimbar : public tvo_api::StdListAction {
   }
 
   void Set(Session& ses, const std::string& elid) const override {
-    if (!Find(elid).repo.empty()) SetFlag(elid, "autoupdate", ses.Checked("autoupdate"));
-    SetFlag(elid, "restrict", ses.Checked("restrict"));
+    const bool has_repo = !Find(elid).repo.empty();
+    if (has_repo && ses.Has("autoupdate")) SetFlag(elid, "autoupdate", ses.Checked("autoupdate"));
+    if (ses.Has("restrict")) SetFlag(elid, "restrict", ses.Checked("restrict"));
   }
 
   void Del(Session&, const std::string& elid) const override { Catalogue().Remove(elid); }
@@ -152,7 +153,7 @@ class QuimbarMacros : public tvo_api::StdListAction {
     const auto macro = macros.find(elid);
     if (macro == macros.end()) throw axo_err::Value("elid", elid);
     if (macro->second.readonly) throw axo_err::Error("edit", "macro", elid);
-    Catalogue().SetOsTemplateMacroValue(id, elid, value);
+    if (ses.Has("value")) Catalogue().SetOsTemplateMacroValue(id, elid, value);
   }
   void Del(Session& ses, const std::string& elid) const override {
     Catalogue().ResetOsTemplateMacroValue(ses.Param("plid"), elid);

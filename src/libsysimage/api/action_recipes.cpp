@@ -10,6 +10,7 @@
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/unsent.h>
 
 #include <atomic>
 #include <ctime>
@@ -152,7 +153,10 @@ class RecipeAxo : public tvo_api::StdListAction {
       area.SetProp("code", encoding == Windows ? "batchfile" : "sh");
   }
 
-  void Set(Session& ses, const std::string&) const override { Save(ses); }
+  void Set(Session& ses, const std::string& elid) const override {
+    tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid); });
+    Save(ses);
+  }
   void New(Session& ses) const override { ses.NewNode("elid", Save(ses)); }
 
   void Del(Session& ses, const std::string& elid) const override {
@@ -307,7 +311,7 @@ class RecipeAxoProps : public tvo_api::FormAction {
   void Set(Session& ses, const std::string& elid) const override {
     Manage catalogue = Catalogue();
     if (!catalogue.Exists(elid)) throw axo_err::Value("elid", elid);
-    catalogue.SetAccessLevel(elid, recipe::StrToAccessLevel(ses.Param("access")));
+    if (ses.Has("access")) catalogue.SetAccessLevel(elid, recipe::StrToAccessLevel(ses.Param("access")));
   }
 };
 

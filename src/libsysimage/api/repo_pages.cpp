@@ -26,7 +26,7 @@ void RepoPages::Set(Session& ses, const std::string& elid) const {
   const auto repos = Load();
   // The name becomes that of a folder: only New decides on it.
   if (!repos->Exists(elid)) throw axo_err::Value("elid", elid);
-  SaveRepo(*repos, elid, ses.Param("location"));
+  if (ses.Has("location")) SaveRepo(*repos, elid, ses.Param("location"));
 }
 
 void RepoPages::New(Session& ses) const {

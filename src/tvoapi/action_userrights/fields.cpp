@@ -2,6 +2,7 @@
 #include <tvoapi/action_userrights/page.h>
 #include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
@@ -100,6 +101,10 @@ void UserRightsAction::UserFieldRightsAction::Get(Session& ses, const std::strin
 
 void UserRightsAction::UserFieldRightsAction::Set(Session& ses, const std::string& field) const {
   const Target target(ses);
+  if (const auto sent = [&](const char* right) { return ses.Has(right); };
+      !sent("inhereted") && (sent("read") || sent("write") || sent("new")))
+    ses.SetParam("inhereted", "off");
+  KeepUnsent(ses, [&](Session& form) { Get(form, field); });
   int access = 0;
   if (ses.Checked("inhereted")) {
     access = AccessGroup;

@@ -46,13 +46,16 @@ size_t Count(axo_cf::GroupMember& members) {
 }
 
 void Store(const Session& ses, axo_cf::Group& group) {
-  const std::string name = ses.Param("name");
+  const auto sent = [&](const char* field, const std::string& stored) {
+    return ses.Has(field) ? ses.Param(field) : stored;
+  };
+  const std::string name = sent("name", group.Name.Str());
   if (name.empty()) throw axo_err::Value("name", "");  // nobody could name it again
   if (name != group.Name.Str() && axo_cf::Main().Get<axo_cf::Group>()->Name.Locate(name))
     throw axo_err::Exists("group", name);
   group.Name.Set(name);
-  group.Desc.Set(str::Replace(ses.Param("desc"), "\r", ""));
-  group.DefaultUser.Set(ses.Param("user"));
+  group.Desc.Set(str::Replace(sent("desc", group.Desc.Str()), "\r", ""));
+  group.DefaultUser.Set(sent("user", group.DefaultUser.Str()));
   group.Post();
 }
 
@@ -100,6 +103,7 @@ void RightsGroup::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("default", group->Default.Str());
   const bool fits = user.empty() || GetLevel(user) == str::Int(level);
   FormSetValues(ses, fits ? "level" : "baduser", LevelPrefix + level);
+  if (fits && !user.empty()) ses.NewNode("user", user);
 }
 
 void RightsGroup::FormSetValues(Session& ses, const std::string& mode, const std::string& level) const {
@@ -133,7 +137,7 @@ void RightsGroup::New(Session& ses) const {
 
 void RightsGroup::Set(Session& ses, const std::string& elid) const {
   const auto group = Find(ses, NameOf(elid));
-  const bool by_default = ses.Checked("default");
+  const bool by_default = ses.Has("default") ? ses.Checked("default") : group->Default.Str() == "on";
   group->Default.Set(by_default ? "on" : "");
   Store(ses, *group);
   if (by_default) group->members.DeleteAll();

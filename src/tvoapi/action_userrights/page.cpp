@@ -6,6 +6,7 @@
 #include <tvoapi/action_userrights/subject.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/error.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/userrights/store.h>
 #include <tvoapi/xmlcache.h>
@@ -186,6 +187,9 @@ void UserRightsAction::Get(Session& ses, const std::string& func) const {
 }
 
 void UserRightsAction::Set(Session& ses, const std::string& func) const {
+  // Who sends a right means one that isn't inherited.
+  if (!ses.Has("inhereted") && (ses.Has("access") || ses.Has("inherit"))) ses.SetParam("inhereted", "off");
+  KeepUnsent(ses, [&](Session& form) { Get(form, func); });
   int access = AccessGroup;
   if (!ses.Checked("inhereted")) {
     access = (ses.Param("access") == "allow" ? All : 0) | (ses.Checked("inherit") ? AccessInherit : 0);
@@ -215,7 +219,7 @@ void UserRightsAction::ActionPolicy::Get(Session& ses, const std::string&) const
 void UserRightsAction::ActionPolicy::Set(Session& ses, const std::string&) const {
   const std::string user = ses.Param("plid");
   CheckUser(ses.auth, user);
-  SetAccessPolicy(user, ses.Param("policy") == "allowall");
+  if (ses.Has("policy")) SetAccessPolicy(user, ses.Param("policy") == "allowall");
 }
 
 }  // namespace tvo_api::userrights

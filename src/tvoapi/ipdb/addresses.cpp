@@ -74,6 +74,7 @@ class aSpecDomains : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string&) const override {
+    if (!ses.Has("specdomain")) return;
     const std::string former = axo_cf::GetParam("InternalDomain"), wanted = AppendLastDot(ses.Param("specdomain"));
     if (std::string name = wanted; name != "." && !test::SubDomain(name))
       throw axo_err::Value("specdomain", ses.Param("specdomain"));

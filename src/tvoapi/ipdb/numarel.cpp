@@ -107,7 +107,7 @@ class aNumarel : public tvo_api::FormAction {
                  ses.Param("password")};
     // The stored password goes to nobody but the one whom it is for.
     if (sent.password.empty() && sent.url == stored.url && sent.login == stored.login) sent.password = stored.password;
-    if (ses.Checked("usenumarel")) {
+    if (ses.Has("usenumarel") ? ses.Checked("usenumarel") : !stored.url.empty()) {
       CheckAccount(sent);
       if (stored.url.empty()) IPDBAccessor::Get().With([&](IpDb&) { ExportAll(sent); });
     } else {

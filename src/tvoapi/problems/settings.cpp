@@ -2,6 +2,7 @@
 #include <tvoapi/problems/settings.h>
 #include <tvoapi/problems/store.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 #include <tvoapi/xmlcache.h>
 
 #include <algorithm>
@@ -58,6 +59,7 @@ void ActionProblemsSettings::Get(Session& ses, const std::string&) const {
 }
 
 void ActionProblemsSettings::Set(Session& ses, const std::string&) const {
+  KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   const bool mail = ses.Checked("notification_enabled");
   for (const auto& setting : Settings)
     if (mail || !setting.mail) axo_cf::SetParam(setting.param, ses.Param(setting.field));

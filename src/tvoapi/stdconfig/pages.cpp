@@ -37,6 +37,7 @@ class ActionSettings : public tvo_api::StdListAction {
 
   void Set(Session& ses, const std::string& elid) const override {
     if (elid.empty()) throw axo_err::Value("elid", "");
+    if (!ses.Has("value")) return;
     if (ses.Param("value") == Mask && IsMasked(ses, elid)) return;  // sent back as it was shown
     Change(ses, elid);
   }

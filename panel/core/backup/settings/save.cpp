@@ -1,3 +1,4 @@
+#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -8,6 +9,7 @@
 #include <tvoapi/autotask.h>
 #include <tvoapi/convert.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/unsent.h>
 #include <tvodb/tvodb.h>
 
 #include "access.h"
@@ -93,8 +95,7 @@ std::string GetCountLimit(const Session& ses, const std::string& old) {
 /// that has put our key on an SSH server isn't kept.
 bool KeepsLogin(const Session& ses, const std::string& type, const BackupToken& old) {
   if (old.Type() != type) return false;
-  const std::string code = "code_" + type;
-  if (ses.Has(code)) return ses.Param(code).empty();
+  if (!IsS3Type(type) && !old.GetParam("token").empty()) return ses.Param("code_" + type).empty();
   const std::string port = ses.Param("port_ssh");
   return type == "sftp" && ses.Param("auth_type") == "bypassword" && ses.Param("passwd").empty() &&
          GetSshUrl(ses) == old.GetParam("url") && (port.empty() ? "22" : port) == old.GetParam("port");
@@ -241,6 +242,7 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   // "backup2.rescan" asks for this alone.
   if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
     return StartCopyServer(now, now, ListFolder(now), true);
+  if (now.token) tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
   if (ses.Checked("enabled"))
     SwitchOn(ses, now);
   else

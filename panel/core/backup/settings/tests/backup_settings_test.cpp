@@ -74,7 +74,7 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
   EXPECT_EQ(Nightly(), "0 3 * * *");
 
   // What isn't sent stays.
-  Must("backup2.settings sok=ok enabled=on storage_type=stype_local path_local=/srv/all full_count=4");
+  Must("backup2.settings sok=ok full_count=4");
   const auto now = Form();
   EXPECT_EQ(now.Text("arch_password") + now.Text("full_count") + now.Text("daily_count") + now.Text("exclude_files"),
             "closed45tmp/*");
@@ -109,6 +109,7 @@ TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
   Must(
       "backup2.settings sok=ok enabled=on storage_type=stype_ftp url=192.0.2.1 username=keeper "
       "password=keeper-secret path_ftp=panel");
+  Must("backup2.settings sok=ok full_count=8");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("mode=passive"));
   EXPECT_EQ(Form().Text("password"), "keeper-secret");
 }
