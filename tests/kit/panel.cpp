@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <regex>
 #include <stdexcept>
 #include <thread>
@@ -83,6 +84,12 @@ void PanelTest::LogIn(Browser& browser, const std::string& user) {
   if (const auto up = Soon(ask); !up) throw std::runtime_error(up.message());
   Must("session.newkey username=" + user + " key=" + key);
   browser.Open(PanelUrl + "?func=auth&key=" + key);
+}
+
+void PanelTest::ReachCore() {
+  std::filesystem::remove_all("tmp");  // the core's sockets
+  std::filesystem::create_directory_symlink("/proc/" + std::to_string(system().Pid()) + "/root" + PanelDir() + "/tmp",
+                                            "tmp");
 }
 
 std::string PanelTest::Complaints() {

@@ -58,6 +58,9 @@ class PanelTest : public SystemTest {
   static void LogIn(Browser& browser, const std::string& user);
   static inline const std::string PanelUrl = "https://127.0.0.1:1500/panvera";
 
+  /// Lets this program ask the core itself, by axo_client, without a process for each request.
+  static void ReachCore();
+
   /// The lines of the core's log that are warnings or worse.
   static std::string Complaints();
 

@@ -68,14 +68,7 @@ class HostingTest : public testkit::PanelTest {
     if (list.find("<failed>") != list.npos) throw std::runtime_error(list);
   }
 
-  // -- Talking to the core without a process for each of some thousand requests.
-
-  /// Comes first.
-  static void ReachCore() {
-    std::filesystem::remove_all("tmp");  // the core's sockets
-    std::filesystem::create_directory_symlink(
-        "/proc/" + std::to_string(system().Pid()) + "/root" + testkit::PanelDir() + "/tmp", "tmp");
-  }
+  // -- Talking to the core without a process for each of some thousand requests, after ReachCore().
 
   static std::string Raw(bool as_root, const std::string& func, const StringMap& params) {
     std::string query = "func=" + func;

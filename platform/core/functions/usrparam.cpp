@@ -94,7 +94,7 @@ class ActionConfirmEmail : public tvo_api::ConstAction {
     if (wanted.empty() || key.size() != wanted.size() || CRYPTO_memcmp(key.data(), wanted.data(), key.size()))
       throw axo_err::Value("key", "");
     tvo_api::email_notify::SetConfirmKey(user, "");
-    ses.Ok(Session::OkForm, "usrparam");
+    ses.Ok(Session::OkForm, "func=usrparam");
   }
 };
 

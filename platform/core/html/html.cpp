@@ -75,6 +75,16 @@ std::string ListOf(std::string func) {
   return {};
 }
 
+// The same for a person: one that he may open.
+std::string ListOf(const std::string& func, const Authen& who) {
+  std::string list = ListOf(func);
+  while (!list.empty() && !tvo_api::GetAction(list).Authorize(who)) {
+    const auto dot = list.rfind('.');
+    list = dot == std::string::npos ? "" : ListOf(list.substr(0, dot));
+  }
+  return list;
+}
+
 bool IsQuery(const std::string& text) {
   return text.starts_with("func=") && text.find_first_not_of(
                                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
@@ -93,6 +103,48 @@ std::string ListAddress(const std::string& func, std::string plid) {
   return address;
 }
 
+bool InMenu(const Xml& menu, const std::string& func) {
+  return !!menu.GetNode("//mainmenu/node/node[@name=" + axo_xml::EscapePropValue(func) + "]");
+}
+
+/// The list from whose page somebody came here, as he had it open. Only the browser knows that: a list's buttons lead
+/// to functions with other names too, and its own parameters are known to nobody else. A form keeps it until it is
+/// sent.
+struct Origin {
+  std::string func, address;
+
+  Origin(const BaseConnection& connection, const Authen& who) {
+    std::string query = connection.env("HTTP_REFERER");
+    str::GetWord(query, '?');
+    if (connection.has_param(Kept)) query = connection.param(Kept);
+    StringMap fields;
+    while (!query.empty()) {
+      std::string value = str::GetWord(query, '&');
+      const std::string name = str::GetWord(value, '=');
+      fields[name] = str::url::Decode(value);
+    }
+    const std::string list = fields["func"];
+    if (list.empty() || list == "globalindex" || ListOf(list, who) != list) return;
+    func = list;
+    address = "?func=" + str::url::Encode(list);
+    for (const char* name : {"elid", "plid", "path"})
+      if (fields.contains(name)) address += std::string("&") + name + "=" + str::url::Encode(fields[name]);
+  }
+
+  static constexpr char Kept[] = "came_from";
+};
+
+/// Where somebody goes who is done with a page, or doesn't want it. Empty where nothing is above it.
+std::string WayBack(const BaseConnection& connection, const Authen& who, const Xml& menu, const std::string& func) {
+  const std::string list = ListOf(func, who);
+  const Origin origin(connection, who);
+  // A page of the menu was opened from there, whatever was seen before.
+  if (!origin.func.empty() && origin.func != func &&
+      (origin.func == list || (!str::EndsWith(func, ".filter") && !InMenu(menu, func))))
+    return origin.address;
+  return list.empty() ? "" : ListAddress(list, connection.param("plid"));
+}
+
 /// Draws replies as pages, with the stylesheets of the user's theme.
 class HtmlFormat : public tvo_api::OutputFormat {
  public:
@@ -109,25 +161,27 @@ class HtmlFormat : public tvo_api::OutputFormat {
              "&elid=" + str::url::Encode(connection.param("elid")) +
              "&plid=" + str::url::Encode(connection.param("plid"));
     const auto ok = reply.GetNode("/doc/ok");
-    if ((!ok && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content")) return {};
+    const bool posted = connection.env("REQUEST_METHOD") == "POST", bare = HasNothingToShow(reply);
+    if ((!ok && !(posted && bare) && !ReturnsToList(connection, who, reply)) || reply.GetNode("/doc/content"))
+      return {};
     const std::string type = ok ? ok.GetProp("type") : "", text = ok ? ok.Str() : "";
     if (type == "url" || type == "blank") return text;
     if (text.starts_with("func=")) return "?" + text;  // with its parameters
-    if (connection.env("REQUEST_METHOD") != "POST" && type != "top") return {};
-    std::string func;
+    if (!posted && !bare && type != "top") return {};
     if (const std::string wanted = connection.param("wanted"); connection.param("func") == "auth" && IsQuery(wanted))
       return "?" + wanted;
-    if (type == "form" || type == "list") func = text;
-    const bool returns = type != "top" && func.empty();
     const std::string sender = connection.param("func");
-    if (returns) func = ListOf(sender);
+    const Xml menu = type == "top" ? Xml() : UserMenu(connection, who);
+    std::string address;
+    if ((type == "form" || type == "list") && !text.empty())
+      address = ListAddress(text, "");
+    else if (type != "top")
+      address = WayBack(connection, who, menu, sender);
     // Settings that stand in the menu are shown as they are now.
-    if (returns && func.empty() &&
-        UserMenu(connection, who).GetNode("/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(sender) + "]"))
-      func = sender;
-    const bool saved = !func.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
+    if (address.empty() && type != "top" && InMenu(menu, sender)) address = ListAddress(sender, "");
+    const bool saved = !address.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
     if (who.has_id()) KeepNotes(who, reply, saved);
-    return func.empty() ? "?" : ListAddress(func, returns ? connection.param("plid") : "");
+    return address.empty() ? "?" : address;
   }
 
   void Write(std::ostream& out, const BaseConnection& connection, const Authen& who, const Xml& reply) const override {
@@ -139,12 +193,20 @@ class HtmlFormat : public tvo_api::OutputFormat {
   }
 
  private:
+  // Then the function has done its work, and its own page would be empty.
+  static bool HasNothingToShow(const Xml& reply) {
+    return !reply.GetNode("/doc/*[not(self::ok or self::banner or self::cookies or self::tparams)]");
+  }
+
   // The elements of a list are still there when an operation on them was refused.
   static bool ReturnsToList(const BaseConnection& connection, const Authen& who, const Xml& reply) {
     const auto error = reply.GetNode("/doc/error");
     const std::string func = connection.param("func");
-    return error && who.has_id() && tvo_api::HasAction(func) && tvo_api::GetAction(func).type() == "group" &&
-           !error.GetProp("type").starts_with("notconfigured");  // that page leads on
+    if (!error || !who.has_id() || !tvo_api::HasAction(func)) return false;
+    if (error.GetProp("type").starts_with("notconfigured")) return false;  // that page leads on
+    const std::string type = tvo_api::GetAction(func).type();
+    return type == "group" || (type != "form" && type != "list" && connection.env("REQUEST_METHOD") == "POST" &&
+                               !Origin(connection, who).func.empty());
   }
 
   static void KeepNotes(const Authen& who, const Xml& reply, bool saved) {
@@ -259,18 +321,17 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const auto root = page.GetRoot();
     const std::string func = root.GetProp("func");
     ArrangeList(connection, who, page);  // first: all that follows would pass by the rows of the other pages
-    const std::string list = ListOf(func);
+    const std::string list = ListOf(func, who);
     root.SetProp("list", list).SetProp("lang", connection.lang());
     // Browsers keep the files that pages need. After an update they have to get the new ones.
     static const std::string made = str::Str(
         std::max(axo_file::Info("skins/orion/style.css").Time(), axo_file::Info("skins/orion/panel.js").Time()));
     root.SetProp("made", made);
-    if (!list.empty()) root.SetProp("return", ListAddress(list, connection.param("plid")));
     const bool inside = who.level() > 1 && who.real("totp_status") != "on";
     if (inside) {
       if (!root.FindNode("mainmenu")) root.AppendChild(UserMenu(connection, who).GetRoot());
-      if (list.empty() && !page.GetNode("/doc/mainmenu/node/node[@name=" + axo_xml::EscapePropValue(func) + "]"))
-        root.SetProp("return", "?");
+      const std::string back = WayBack(connection, who, page, func == "confirm" ? connection.param("func") : func);
+      root.SetNotEmptyProp("return", back.empty() && !InMenu(page, func) ? "?" : back);
       // Each page has the search box then, not only the first.
       if (tvo_api::GetAction("globalindex").Authorize(who)) root.SetProp("globalindex", "yes");
       root.AppendChild("caller").SetProp("name", who.name()).SetProp("real", who.real("name"));
@@ -292,13 +353,17 @@ class HtmlFormat : public tvo_api::OutputFormat {
     const auto params = root.AppendChild("tparams");
     for (const std::string name : {"elid", "plid"})
       if (connection.has_param(name)) params.AppendChild(name, connection.param(name));
-    LeadBack(page);
+    LeadBack(connection, page);
   }
 
-  static void LeadBack(const Xml& page) {
-    const auto way = page.GetRoot().FindNode("plid");
-    std::string path = way ? way.Str() : std::string();
-    str::RGetWord(path, '/');
+  static void LeadBack(const BaseConnection& connection, const Xml& page) {
+    // The list above has sent the way to itself with the element that was opened.
+    std::string path = connection.param("plid");
+    if (!connection.has_param("elid") || path.empty()) {
+      const auto way = page.GetRoot().FindNode("plid");
+      path = way ? way.Str() : std::string();
+      str::RGetWord(path, '/');
+    }
     // Where none is named, "problems.log" leads to "problems".
     const std::string func = page.GetRoot().GetProp("func");
     const auto dot = func.rfind('.');

@@ -18,6 +18,7 @@
       <input type="hidden" name="sok" value="ok"/>
       <xsl:if test="@wanted"><input type="hidden" name="wanted" value="{@wanted}"/></xsl:if>
       <xsl:for-each select="tparams/elid | tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
+      <xsl:call-template name="origin"/>
       <xsl:for-each select="metadata/form//field/input[@type = 'hidden']"><input type="hidden" name="{@name}" value="{/doc/*[name() = current()/@name][last()]}"><xsl:call-template name="conditions"/></input></xsl:for-each>
       <xsl:for-each select="metadata/form/page | metadata/form/field">
         <xsl:choose>
@@ -66,9 +67,15 @@
         <input type="hidden" name="func" value="{/doc/@func}"/>
         <input type="hidden" name="sok" value="ok"/>
         <xsl:for-each select="/doc/tparams/elid | /doc/tparams/plid"><input type="hidden" name="{name()}" value="{.}"/></xsl:for-each>
+        <xsl:call-template name="origin"/>
         <input type="hidden" name="{$key}" value="{*[name() = $key]}"/>
       </form>
     </xsl:for-each>
+  </xsl:template>
+
+  <!-- The page to which it returns. -->
+  <xsl:template name="origin">
+    <xsl:if test="string-length(/doc/@return) &gt; 1"><input type="hidden" name="came_from" value="{substring-after(/doc/@return, '?')}"/></xsl:if>
   </xsl:template>
 
   <xsl:template match="list" mode="input">
@@ -275,6 +282,17 @@
         <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></xsl:otherwise>
       </xsl:choose>
     </a>
+  </xsl:template>
+
+  <!-- An address elsewhere. -->
+  <xsl:template match="link[not(@func)]" mode="input">
+    <xsl:variable name="address" select="string(/doc/*[name() = current()/@name][1])"/>
+    <xsl:choose>
+      <xsl:when test="starts-with($address, 'https://') or starts-with($address, 'http://') or starts-with($address, 'mailto:')">
+        <a href="{$address}" target="_blank" rel="noopener noreferrer"><xsl:value-of select="axo:replace($address, 'mailto:', '')"/></a>
+      </xsl:when>
+      <xsl:otherwise><output><xsl:value-of select="$address"/></output></xsl:otherwise>
+    </xsl:choose>
   </xsl:template>
 
   <!-- The outline of dark squares, as a phone's camera reads it. -->

@@ -18,8 +18,8 @@
     <form method="get" class="list">
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar">
-        <xsl:variable name="always" select="metadata/toolbar//toolbtn[@type = 'new' or @type = 'filter' or @type = 'func']"/>
-        <xsl:variable name="picked" select="metadata/toolbar//toolbtn[not(@href or @type = 'new' or @type = 'filter' or @type = 'func')]"/>
+        <xsl:variable name="always" select="metadata/toolbar//toolbtn[@always]"/>
+        <xsl:variable name="picked" select="metadata/toolbar//toolbtn[not(@href or @always)]"/>
         <div class="toolbar">
           <xsl:for-each select="metadata/toolbar//toolbtn[@href]">
             <a class="button {@type}" href="{@href}" title="{key('msg', concat('hint_', @name))[1]}">
@@ -99,7 +99,7 @@
 
   <xsl:template match="toolbtn">
     <button name="func" value="{@func}" class="{@type} do-{@name}" title="{key('msg', concat('hint_', @name))[1]}" data-type="{@type}">
-      <xsl:if test="@type = 'new' or @type = 'filter' or @type = 'func'"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
+      <xsl:if test="@always"><xsl:attribute name="data-always">yes</xsl:attribute></xsl:if>
       <xsl:if test="@type = 'group'"><xsl:attribute name="data-confirm"><xsl:value-of select="key('msg', concat('msg_confirm_', @name))[1]"/></xsl:attribute></xsl:if>
       <xsl:if test="@several = 'yes'"><xsl:attribute name="data-several">yes</xsl:attribute></xsl:if>
       <xsl:if test="@target = 'blank'"><xsl:attribute name="data-blank">yes</xsl:attribute></xsl:if>

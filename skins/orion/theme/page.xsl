@@ -145,6 +145,7 @@
       <p><xsl:value-of select="confirm/@text"/></p>
       <ul><xsl:for-each select="confirm/elid"><li><xsl:value-of select="."/></li></xsl:for-each></ul>
       <xsl:for-each select="confirm/param"><input type="hidden" name="{@name}" value="{.}"/></xsl:for-each>
+      <xsl:call-template name="origin"/>
       <p class="actions">
         <button class="main do-{confirm/@operation}"><xsl:choose>
           <xsl:when test="confirm/@button"><xsl:value-of select="confirm/@button"/></xsl:when>

@@ -279,6 +279,19 @@ const prepare = form => {
 };
 all('form.sheet').forEach(prepare);
 
+// A file that was opened for a part of its text shows that.
+for (const {value, form} of all('[name=highlight_content]')) {
+  const text = form.querySelector('textarea'), whole = text.value, part = value.replace(/\r\n?/g, '\n');
+  const start = part ? whole.indexOf(part) : -1;
+  if (start < 0) continue;
+  text.value = whole.slice(0, start);
+  const above = text.scrollHeight;
+  text.value = whole;
+  text.focus();
+  text.setSelectionRange(start, start + part.length);
+  text.scrollTop = above - text.clientHeight / 2;
+}
+
 // A filter opens above its list.
 async function openFilter(address) {
   const page = new DOMParser().parseFromString(await (await fetch(address)).text(), 'text/html');

@@ -1,4 +1,5 @@
 #include <kit/browser.h>
+#include <trials/person.h>
 #include <web/tests/sites.h>
 
 #include "service.h"
@@ -103,6 +104,12 @@ TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
     EXPECT_EQ(browser.Errors() + browser.Text(".notice.bad"), "") << page;
     EXPECT_TRUE(browser.Has("form.sheet button.main")) << page;
   }
+
+  ReachCore();
+  trials::Person person("bob");
+  person.WalkFrom("func=cloudflare");
+  EXPECT_THAT(person.troubles, testing::IsEmpty());
+  EXPECT_GT(person.presses, 30);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <kit/browser.h>
+#include <trials/person.h>
 
 #include "vendor.h"
 
@@ -235,6 +236,18 @@ TEST_F(Reports, BringASearchOfBlacklists) {
   EXPECT_EQ(check({"", 503}), Sql(known));
   EXPECT_EQ(check({R"({"status":2,"blacklisted":{"Yandex":{}}})"}), "2|Yandex||shop.example/x.php\n");
   EXPECT_EQ(check({R"({"status":0,"blacklisted":[]})"}), "");
+}
+
+// The last one: it presses "Delete" too.
+TEST_F(Reports, HaveButtonsThatLeadToPagesAndBack) {
+  ReachCore();
+  for (const auto& [user, list] : {std::pair("bob", "virusdie.userreports"), {"root", "virusdie"}}) {
+    trials::Person person(user);
+    person.untouched = {"virusdie.settings uninstall"};
+    person.WalkFrom(std::string("func=") + list);
+    EXPECT_THAT(person.troubles, testing::IsEmpty()) << user;
+    EXPECT_GT(person.presses, 30) << user;
+  }
 }
 
 }  // namespace
