@@ -2,6 +2,7 @@
 #include <libaxo/axoclient.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axoxml.h>
 #include <libxml/HTMLparser.h>
 
@@ -24,8 +25,7 @@ class Person {
  public:
   /// After PanelTest::ReachCore().
   explicit Person(const std::string& user) {
-    static int logins = 0;
-    const std::string key = "fedcba9876543210" + std::to_string(++logins);
+    const std::string key = str::hex::Encode(str::Random(10));
     axo_client::Connect("panvera", true)->Ask("func=session.newkey&username=" + user + "&key=" + key, "127.0.0.1");
     const std::string answer = axo_client::Connect("panvera", false)->Ask("func=auth&out=xml&key=" + key, "192.0.2.2");
     const auto auth = axo_xml::XmlString(answer.substr(answer.find("<doc"))).GetNode("/doc/auth");
@@ -115,7 +115,7 @@ class Person {
     if (Judge(page, address)) Visit(page, "");
   }
 
-  /// What takes rows away comes last, from the innermost lists on.
+  /// What takes rows away, or out of use, comes last, from the innermost lists on.
   void Finish() {
     for (; !last_.empty(); last_.pop_back()) {
       const auto& [address, button] = last_.back();
@@ -211,7 +211,8 @@ class Person {
     for (const auto& button : buttons) {
       const std::string func = button.GetProp("value");
       if (untouched.contains(func)) continue;
-      if (button.GetProp("class").find("do-delete") != std::string::npos)
+      const std::string kind = button.GetProp("class");
+      if (kind.ends_with("do-delete") || kind.ends_with("do-suspend"))
         last_.emplace_back(list.address, button);
       else
         PressInList(Open(list.address, ""), list.address, button);

@@ -108,6 +108,10 @@ TEST_F(Reports, AreReadInABrowser) {
     browser.Press("tbody a");
   }
   EXPECT_THAT(browser.Text("form.sheet"), HasSubstr("cure.php"));
+  browser.Open(PanelUrl + "?func=file.edit&elid=cure.php&highlight_content=keep()");
+  EXPECT_EQ(browser.Eval("(text => text.value.slice(text.selectionStart, text.selectionEnd))"
+                         "(document.querySelector('textarea'))"),
+            "keep()");
   for (const char* page : {"usersettings", "userexcludes.edit", "signatures.filetree", "blacklist"}) {
     browser.Open(PanelUrl + "?func=virusdie." + page);
     good(page);
@@ -218,11 +222,13 @@ TEST_F(Reports, BringASearchOfBlacklists) {
     Must("virusdie.blacklist.request su=bob");
     return Sql(known);
   };
-  EXPECT_EQ(check({R"({"status":2,"datescanned":1700000000,"blacklisted":{"Google":{"unblock_instructions":"ask"},
+  EXPECT_EQ(
+      check(
+          {R"({"status":2,"datescanned":1700000000,"blacklisted":{"Google":{"unblock_instructions":"ask","unblock_url":"https://black.example/"},
                        "Yandex":{"detail":")" +
-                   std::string(300, 'x') + R"("}},
+           std::string(300, 'x') + R"("}},
                        "results":[["shop.example/x.php",7,"Bad",1,"eA=="]]})"}),
-            "2|Google|ask|shop.example/x.php\n2|Yandex||shop.example/x.php\n");
+      "2|Google|ask|shop.example/x.php\n2|Yandex||shop.example/x.php\n");
   const std::string list = "virusdie.blacklist", site = " elid=" + Line("SELECT id FROM vd_webdomain_blacklist");
   EXPECT_THAT(Must(list + " su=bob"), HasSubstr("Google, Yandex"));
   EXPECT_THAT(Must(list + " su=ann"), Not(HasSubstr("shop")));
