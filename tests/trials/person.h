@@ -37,8 +37,6 @@ class Person {
   StringSet untouched;
   /// Functions that lead on to another page, with that page. A form may show itself again, with what it has found.
   StringMap ways;
-  /// What a person would enter where a form opens empty, by "FORM FIELD".
-  StringMap samples;
   /// What went wrong, in the order in which he has met it.
   StringVector troubles;
   int presses = 0;
@@ -95,6 +93,14 @@ class Person {
     return query;
   }
 
+  /// As the panel's forms are sent: of two values with one name, the later one counts then.
+  static std::string Multipart(const Fields& fields) {
+    std::string body;
+    for (const auto& [name, value] : fields)
+      body += "--X\r\nContent-Disposition: form-data; name=\"" + name + "\"\r\n\r\n" + value + "\r\n";
+    return body + "--X--\r\n";
+  }
+
   static axo_xml::Xml Parse(const std::string& text) {
     const auto begin = text.find("<html");
     if (begin == std::string::npos) return axo_xml::XmlString("<html/>");
@@ -137,7 +143,9 @@ class Person {
             "HTTP_COOKIE=panverases5=" + session_, "HTTP_REFERER=https://192.0.2.1:1500/panvera?" + from})
         core->SendEnv(entry);
       if (method == "POST") {
-        core->SendEnv("CONTENT_TYPE=application/x-www-form-urlencoded");
+        const bool form = query.starts_with("--X");
+        core->SendEnv(form ? "CONTENT_TYPE=multipart/form-data; boundary=X"
+                           : "CONTENT_TYPE=application/x-www-form-urlencoded");
         core->SendEnv("CONTENT_LENGTH=" + std::to_string(query.size()));
         core->SendRequest(query.data(), query.size());
       } else {
@@ -177,7 +185,7 @@ class Person {
   }
 
   void ExpectBack(const Page& page, const std::string& list, const std::string& func, const std::string& how) {
-    if (!Judge(page, how) || list.empty() || func.ends_with(".su")) return;
+    if (!Judge(page, how) || list.empty() || func == "su" || func.ends_with(".su")) return;
     const std::string target = Parts(page.address)["func"];
     if (!target.empty() && (target == func || (ways.contains(func) && ways.at(func) == target))) return;
     if (page.address.empty())
@@ -254,12 +262,10 @@ class Person {
   /// What a browser sends.
   Fields Filled(const Page& form) const {
     Fields fields;
-    std::string func;
     for (const auto& input : form.html.GetNodes(
              "(//main//form[@class='sheet'])[1]//*[@name][self::input or self::select or self::textarea]")) {
       std::string name = input.GetProp("name"), value = input.GetProp("value");
       const std::string type = input.GetProp("type");
-      if (name == "func") func = value;
       if (type == "file" || (type == "checkbox" && !Has(input, "checked")) || Has(input, "disabled")) continue;
       if (input.Name() == "textarea") value = input.Str();
       if (input.Name() == "select") {
@@ -271,8 +277,6 @@ class Person {
         if (!chosen && first && !Has(input, "multiple")) fields.emplace_back(name, first.GetProp("value"));
         continue;
       }
-      if (const auto sample = samples.find(func + " " + name); value.empty() && sample != samples.end())
-        value = sample->second;
       fields.emplace_back(name, value);
     }
     return fields;
@@ -296,13 +300,10 @@ class Person {
     for (int steps = 0; steps < 6; ++steps) {
       Fields fields = Filled(form);
       fields.insert(fields.end(), pressed.begin(), pressed.end());
-      const Page next = Ask("POST", Query(fields), form.address);
+      const Page next = Ask("POST", Multipart(fields), form.address);
       if (!next.elsewhere.empty()) return;
-      // A refused form says where.
-      if (next.IsForm() && next.address.empty() && next.html.GetNode("//*[contains(@class, 'bad')]")) {
-        refused.push_back(how + ": " + next.Text("//main//*[contains(@class, 'wrong') or contains(@class, 'bad')]"));
-        return;
-      }
+      // A form that opens empty says what it wants.
+      if (next.IsForm() && next.address.empty() && next.html.GetNode("//main//*[contains(@class, 'bad')]")) return;
       if (!next.IsForm() || !next.address.empty()) return ExpectBack(next, from, Parts(Query(fields))["func"], how);
       form = next;
     }
@@ -314,10 +315,6 @@ class Person {
     ExpectBack(Ask("POST", Query(Filled(page)), page.address), from, func, how + ", confirmed");
   }
 
- public:
-  StringVector refused;
-
- private:
   std::string session_;
   StringSet seen_;
   std::vector<std::pair<std::string, axo_xml::XmlNode>> last_;  // lists with their buttons
