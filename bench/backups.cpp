@@ -36,7 +36,7 @@ constexpr char Settings[] =
     "admname=keeper auth_type=bypassword passwd=keeper-secret path_sftp=panel arch_password=archive-secret "
     "confirm=archive-secret";
 
-/// Runs the night to the end of its last upload, and tells: seconds, seconds of processor time, bytes read, written
+/// Runs the night, and tells: seconds to the end of its last upload, seconds of processor time, bytes read, written
 /// (also through pipes) and sent.
 constexpr char Night[] = R"py(
 import ctypes, os, resource, subprocess, time
@@ -44,12 +44,13 @@ def sent(): return int(open('/sys/class/net/eth0/statistics/tx_bytes').read())
 ctypes.CDLL(None).prctl(36, 1)  # PR_SET_CHILD_SUBREAPER: what goes into the background counts too
 before, began = sent(), time.time()
 subprocess.run(['sbin/backup2'], check=True, stdout=subprocess.DEVNULL)
+seconds = time.time() - began  # the connection stays for a while
 while True:
     try: os.wait()
     except ChildProcessError: break
 used = resource.getrusage(resource.RUSAGE_CHILDREN)
 moved = dict(line.split(': ') for line in open('/proc/self/io'))
-print(time.time() - began, used.ru_utime + used.ru_stime, int(moved['rchar']), int(moved['wchar']), sent() - before)
+print(seconds, used.ru_utime + used.ru_stime, int(moved['rchar']), int(moved['wchar']), sent() - before)
 )py";
 
 struct Question {
