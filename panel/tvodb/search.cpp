@@ -22,18 +22,24 @@ class eGlobalIndex : public tvo_api::Event {
     const long limit = str::Int(axo_cf::GetParam("MAX_RECORD_LIST"));
     const std::string text = str::Trim(ses.Param("elid"));
     tvo_api::Messages messages(ses.conn.lang(), "globalindex", false);
-    StringSet shown;  // tables whose filtered list is offered already
+    StringSet shown;  // tables whose filtered list is offered already, or such an address
     tvo_api::HiddenUsers hidden(ses);
     long count = 0;
     for (const auto& hit : ses.xml.GetNodes("/doc/elem")) {
       const std::string table = Child(hit, "table");
       std::string field = Child(hit, "field");
       if (field == "name_idn") field = "name";
-      const bool once = table == "webdomain_ipaddr" || table == "emaildomain" || table == "users";
+      const bool once = table == "emaildomain" || table == "users";
       if (IsHidden(ses, hidden, table, Child(hit, "id"))) {
         hit.Unlink();
       } else if (table == "email") {
         AddMailbox(messages, hit, field, text);
+      } else if (table == "webdomain_ipaddr") {
+        const std::string address = GetAddress(Child(hit, "id"), text);
+        if (!shown.insert(address).second)
+          hit.Unlink();
+        else
+          Add(hit, GetDescription(messages, table, field, address), GetFunc(table), "ipaddr=" + address);
       } else if (shown.contains(table)) {
         hit.Unlink();
       } else if (table == "users" ? AddUser(messages, hit, field, text, ses.auth.level())
@@ -78,6 +84,12 @@ class eGlobalIndex : public tvo_api::Event {
     return Add(hit, GetDescription(messages, word == "user" ? "users" : word, field, text), word, field + "=" + text);
   }
 
+  /// The whole one: the search finds its beginning too, the list's filter doesn't.
+  static std::string GetAddress(const std::string& id, const std::string& text) {
+    const auto address = tvo_db::GetCache()->Query("SELECT value FROM webdomain_ipaddr WHERE id=?", id);
+    return address->Eof() ? text : address->Str();
+  }
+
   static void AddMailbox(const tvo_api::Messages& messages, const axo_xml::XmlNode& hit, const std::string& field,
                          const std::string& text) {
     const auto address =
@@ -106,8 +118,7 @@ class eGlobalIndex : public tvo_api::Event {
   }
 
   static std::string GetFilter(const std::string& table, const std::string& field, const std::string& value) {
-    static const StringMap fields = {
-        {"webdomain_alias", "alias"}, {"domain", "displayname"}, {"webdomain_ipaddr", "ipaddr"}, {"ssl", "name"}};
+    static const StringMap fields = {{"webdomain_alias", "alias"}, {"domain", "displayname"}, {"ssl", "name"}};
     const auto known = fields.find(table);
     if (known != fields.end()) return known->second + "=" + value;
     return (table == "emaildomain" && field == "ip" ? "ipaddr" : field) + "=" + value;

@@ -296,6 +296,8 @@ TEST_F(PanelDb, LeadsToWhatTheSearchFound) {
   const std::string user = std::to_string(tvodbkit::MakeUser("seek1", 16)),
                     reseller = std::to_string(tvodbkit::MakeUser("seek2", 24)),
                     admin = std::to_string(tvodbkit::MakeUser("seek3", 29));
+  Sql("CREATE TABLE webdomain_ipaddr (id INTEGER, value TEXT)");
+  Sql("INSERT INTO webdomain_ipaddr VALUES (1, 'x.5'), (2, 'x.5')");
   const auto search = [](const std::string& hits, int level = 29) {
     std::string links;
     for (const auto& hit : Call("globalindex", "elid= x &hits=" + hits, level).GetNodes("/doc/elem")) {
@@ -310,7 +312,7 @@ TEST_F(PanelDb, LeadsToWhatTheSearchFound) {
     const char* links;
   } cases[] = {
       {"1 webdomain_ipaddr value,2 webdomain_ipaddr value,3 webdomain name_idn",
-       "webdomain ipaddr=x webdomain_ipaddr, value: x ;webdomain name=x webdomain, name: x ;"},
+       "webdomain ipaddr=x.5 webdomain_ipaddr, value: x.5 ;webdomain name=x webdomain, name: x ;"},
       {admin + " users name," + reseller + " users name," + user + " users name",
        "reseller name=x reseller, name: x ;"},
       {user + " users name," + reseller + " users name", "user name=x User, name: x ;"},
