@@ -1,12 +1,16 @@
 #include <dns/dns.h>
 #include <dns/server.h>
 #include <dns/statements.h>
+#include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <sys/stat.h>
 #include <tvoapi/misc_cf.h>
 #include <tvoapi/stdconfig.h>
+
+#include <ctime>
 
 namespace tvo_dns {
 namespace {
@@ -23,6 +27,14 @@ std::pair<bool, std::string> Run(StringVector argv) {
   const std::string said = str::Trim(program.SetTimeout(Patience).Str());
   if (program.Result() == 0) return {true, said};
   return {false, said.empty() ? name + " failed" : said};
+}
+
+/// The system's own idea of now is some milliseconds old.
+void Renew(const std::string& path) {
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME, &now);
+  const timespec times[] = {now, now};
+  utimensat(AT_FDCWD, path.c_str(), times, 0);
 }
 
 /// What a program that failed has said; empty when it succeeded.
@@ -49,7 +61,11 @@ struct Bind : Server {
   }
 
   void Reconfigure() const override { Order({"rndc", "reconfig"}); }
-  void Reload(const ZoneId& zone) const override { Order({"rndc", "reload", zone.name, "IN", zone.view}); }
+  // BIND reads no file that is older than its last reading, and may have read the former one since this was written.
+  void Reload(const ZoneId& zone) const override {
+    for (const auto& path : {zone.MasterFile(), zone.SignedFile()}) Renew(path);
+    Order({"rndc", "reload", zone.name, "IN", zone.view});
+  }
   void Fetch(const ZoneId& zone) const override { Order({"rndc", "retransfer", zone.name, "IN", zone.view}); }
   void ReadTransfers() const override { Reconfigure(); }
 };
