@@ -80,8 +80,9 @@ void AddValToForm(Session& ses, const std::string& field, const ParamVal& value,
               per_site ? tvo_api::Messages(ses.conn.lang(), "phpconf", false).Msg("domain_value") : Shown(value));
 }
 
-/// PHP obeys these while it still runs as root.
-bool StartsAsRoot(const std::string& name) {
+/// Whether PHP obeys it while it still runs as root. A customer's log is written by himself.
+bool StartsAsRoot(const Session& ses, const std::string& name) {
+  if (name == "error_log" || name == "opcache.error_log") return !IsUser(ses);
   static const StringSet names = {"extension",       "extension_dir",        "ffi.preload",
                                   "opcache.preload", "opcache.preload_user", "zend_extension"};
   return names.contains(name);
@@ -171,7 +172,7 @@ void ActionPHPConf::Get(Session& ses, const std::string& name) const {
 void ActionPHPConf::Set(Session& ses, const std::string& name) const {
   const auto config = GetConfig(ses, ses.Param("plid"));
   if (config->IsProxied(ses)) return;
-  if (StartsAsRoot(name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("phpconf", name);
+  if (StartsAsRoot(ses, name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("phpconf", name);
   const ParamDesc param = config->GetParam(name);
   php::ParamValues changed;
   for (const auto& [mode, prefix] : FieldPrefixes(*config)) {

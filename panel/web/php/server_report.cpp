@@ -16,6 +16,9 @@ struct Known {
   Params params;
 };
 
+/// Settings can name what PHP calls for its answer, an output_handler say: nothing that root may do.
+constexpr char Asker[] = "nobody";
+
 std::mutex mutex;  // guards `known`
 std::map<std::string, Known> known;
 
@@ -49,7 +52,7 @@ Params GetServerReport(const std::string& version) {
       return found->second.params;
   }
   Params params;
-  CGIParamParse(RootOwner, main.cgi_bin, main.server_ini, params);
+  CGIParamParse(Asker, main.cgi_bin, main.server_ini, params);
   Keep(version, main, sources, params);
   return params;
 }
@@ -57,7 +60,7 @@ Params GetServerReport(const std::string& version) {
 void CheckServerConfig(const std::string& version, const std::string& ini) {
   const CgiMainValues main = GetCgiMainValues(version);
   const std::string sources = ini == main.server_ini ? Sources(main) : "";
-  const std::string report = CheckPhpConfig(RootOwner, main.cgi_bin, ini);
+  const std::string report = CheckPhpConfig(Asker, main.cgi_bin, ini);
   if (sources.empty()) return;
   Params params;
   ParseReport(report, params);
