@@ -29,11 +29,10 @@ std::pair<bool, std::string> Run(StringVector argv) {
   return {false, said.empty() ? name + " failed" : said};
 }
 
-/// The system's own idea of now is some milliseconds old.
-void Renew(const std::string& path) {
-  timespec now{};
-  clock_gettime(CLOCK_REALTIME, &now);
-  const timespec times[] = {now, now};
+/// Some file systems count in whole seconds: this is later than whatever happened until now there too.
+void MakeNewest(const std::string& path) {
+  const timespec next{.tv_sec = time(nullptr) + 1, .tv_nsec = 0};
+  const timespec times[] = {next, next};
   utimensat(AT_FDCWD, path.c_str(), times, 0);
 }
 
@@ -61,9 +60,9 @@ struct Bind : Server {
   }
 
   void Reconfigure() const override { Order({"rndc", "reconfig"}); }
-  // BIND reads no file that is older than its last reading, and may have read the former one since this was written.
+  // BIND reads a file again only when that is newer than what it has read last.
   void Reload(const ZoneId& zone) const override {
-    for (const auto& path : {zone.MasterFile(), zone.SignedFile()}) Renew(path);
+    for (const auto& path : {zone.MasterFile(), zone.SignedFile()}) MakeNewest(path);
     Order({"rndc", "reload", zone.name, "IN", zone.view});
   }
   void Fetch(const ZoneId& zone) const override { Order({"rndc", "retransfer", zone.name, "IN", zone.view}); }
