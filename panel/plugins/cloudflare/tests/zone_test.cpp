@@ -96,8 +96,8 @@ TEST_F(ZonePages, APageRuleIsSwitchedOffWithoutLosingWhatItDoes) {
   service.lists["zones/z1/pagerules"][0]["actions"].append(
       axo_rpc::ParseJson(R"({"id":"rocket_loader","value":"on"})"));
   Call("bob", "cloudflare.pages.edit", edit + "elid=shop.example/a&ssl=full&status=active");
-  EXPECT_THAT(service.asked,
-              HasSubstr(R"("actions":[{"id":"ssl","value":"full"},{"id":"rocket_loader","value":"on"}])"));
+  EXPECT_THAT(service.asked, HasSubstr(R"({"id":"cache_level","value":"bypass"},{"id":"ssl","value":"full"},)"
+                                       R"({"id":"rocket_loader","value":"on"}])"));
   Call("bob", "cloudflare.pages.delete", "plid=shop.example&elid=shop.example/a");
   EXPECT_EQ(Rows("SELECT url FROM cloudflare_page_rule"), "");
 }
