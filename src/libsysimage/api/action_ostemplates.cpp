@@ -71,9 +71,11 @@ class Quimbar : public tvo_api::StdListAction {
   void List(Session& ses) const override {
     OsInfoMap failed;
     Catalogue().GetInstalledTemplates(failed, true);
+    bool offered = false;
     for (const auto& [id, info] : Templates()) {
       AXO_DEBUG(logger, "OS: %s", id.c_str());
       if (!info.compatible) continue;
+      offered = offered || !info.repo.empty();
       const bool installing = IsInstalling(id);
       ses.NewElem();
       ses.AddChildNode("id", id);
@@ -89,6 +91,7 @@ class Quimbar : public tvo_api::StdListAction {
       ses.AddChildNode("has_macros", str::OnOff(!installing && info.installed && info.macro));
       ses.AddChildNode("tags", str::Join(info.tags, ","));
     }
+    if (!offered) ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='installtemplate']");
   }
 
   void Get(Session& ses, const std::string& elid) const override {

@@ -19,7 +19,7 @@ struct TemplatesInTheBrowser : testkit::PanelTest {
       echo '<doc><elem><osname>Debian-12</osname><type>linux</type><filename>d12.tar.gz</filename><macro/>
         <utcmtime>2026-01-02 03:04:05</utcmtime><support><elem version="5.0">panvera</elem></support></elem></doc>' \
         >site/metadata.xml &&
-      printf '#!/bin/sh\n# metadata_begin\n# recipe: brought\n# revision: 1\n# metadata_end\n' >archive/brought &&
+      printf '#!/bin/sh\n# metadata_begin\n# recipe: various\n# revision: 1\n# metadata_end\n' >archive/various &&
       tar -czf site/recipes.tar.gz -C archive . && { setsid python3 -m http.server -d site 8000 >web.log 2>&1 & } && cd - &&
       printf '%s\n' 'path ostemplatedir /srv/templates' 'path recipedir /srv/recipes' 'Option UserRecipes' >>etc/panvera.conf)");
     ASSERT_EQ(ready.code, 0) << ready.text;
@@ -38,7 +38,7 @@ TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
     browser.Press("nav a[href='?func=" + list + "']");
     browser.Press(".toolbar button.do-repo");
     browser.Press(".toolbar button.new");
-    browser.Type("[name=name]", "ours");
+    browser.Type("[name=name]", "central");
     browser.Type("[name=location]", address);
     browser.Press("form.sheet button.main");
     browser.Press("tbody a");
@@ -47,7 +47,7 @@ TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
     browser.Press(".toolbar .back");
   };
   add_repository("recipeaxo", "http://127.0.0.1:8000/recipes.tar.gz");
-  EXPECT_THAT(browser.Text("tbody"), HasSubstr("brought"));
+  EXPECT_THAT(browser.Text("tbody"), HasSubstr("various"));
   add_repository("quimbar", "http://127.0.0.1:8000");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Debian-12"));
   browser.Press(".toolbar button.do-installtemplate");
@@ -74,7 +74,7 @@ TEST_F(TemplatesInTheBrowser, ATemplateIsInstalledAndRecipesAreWritten) {
   browser.Press(".toolbar button.do-props");
   browser.Type("[name=access]", "admin");
   browser.Press("form.sheet button.main");
-  EXPECT_THAT(browser.Text("tbody"), Not(HasSubstr("Everybody")));
+  EXPECT_THAT(browser.Text("tbody tr"), HasSubstr("Administrators"));
   EXPECT_EQ(browser.Errors(), "");
 
   LogIn(browser, "bob");
