@@ -7,8 +7,9 @@
 namespace axo_file {
 namespace {
 
-// The kernel's clock for files may take a hundredth of a second from one time to the next.
-constexpr long Tick = 20'000'000;
+// The kernel's clock for files may take a hundredth of a second from one time to the next, and some disks keep whole
+// seconds.
+constexpr long Tick = 20'000'000, Second = 1'000'000'000;
 
 long long Nanoseconds(const timespec& time) {
   return time.tv_sec * 1'000'000'000LL + time.tv_nsec;
@@ -29,7 +30,7 @@ std::string Stamp(const StringVector& paths) {
       return;
     }
     const long long changed = Nanoseconds(file.st_ctim);
-    fresh |= changed > settled;
+    fresh |= changed + (file.st_ctim.tv_nsec ? 0 : Second) > settled;
     for (const long long fact : {static_cast<long long>(file.st_ino), static_cast<long long>(file.st_size), changed})
       stamp += std::to_string(fact) + " ";
     stamp += path + "\n";

@@ -11,7 +11,11 @@ namespace {
 TEST(KeptAnswers, LastUntilAFileChanges) {
   axo_file::MkDir("kept/links.wants");
   axo_file::Write("kept/unit", "a");
-  const auto settle = [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+  // At once, or up to a second later where the disk keeps whole seconds.
+  const auto settle = [] {
+    for (int tries = 0; tries < 200 && axo_file::Stamp({"kept", "missing"}).empty(); ++tries)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  };
   settle();
 
   axo_file::Kept kept;
