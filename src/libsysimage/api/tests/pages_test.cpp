@@ -150,4 +150,12 @@ TEST_F(TemplatePages, RecipesBelongToTheirWriters) {
   EXPECT_EQ(names(bob), "hello");
 }
 
+// Without it they could only fail, in the menu and every night.
+TEST_F(TemplatePages, AreThereForWhatHasAFolder) {
+  testkit::Shell("sed -i /recipedir/d etc/trial.conf");
+  Restart();
+  EXPECT_EQ(Error(ann.Ask("func=quimbar")), "");
+  EXPECT_EQ(Error(ann.Ask("func=recipeaxo")), "missed function");
+}
+
 }  // namespace
