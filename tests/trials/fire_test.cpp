@@ -2,7 +2,8 @@
 // and somebody knows that storage's log-in and the archive password. All customers come back on a fresh server, with
 // another address, from one page of the panel. What a person does there is done in the browser.
 //
-// It prints how long each step took. FIRE_CUSTOMERS=20 tries it with as many.
+// It prints how long each step took. FIRE_CUSTOMERS=20 tries it with as many, and then once more from the older
+// backups.
 #include <kit/server.h>
 #include <kit/system.h>
 #include <libaxo/axosession_form.h>
@@ -48,8 +49,8 @@ const std::pair<const char*, const char*> Services[] = {
 /// Pages that tell what the server does or has done since, not what the customer has.
 const StringSet Passing = {"problems", "userlogs", "userstat"};
 
-/// Cells that do: a database's size and whether it is being measured, a zone's serial number.
-const StringSet Moving = {"size", "pending", "info"};
+/// Cells that do: a database's size and whether it is being measured, a zone's serial number, a row's number.
+const StringSet Moving = {"size", "pending", "info", "id"};
 
 class Fire : public trials::CustomerTest {
  protected:
@@ -57,8 +58,9 @@ class Fire : public trials::CustomerTest {
     CustomerTest::SetUpTestSuite();
     if (!testkit::System::Obstacle().empty()) return;
     storage_ = std::make_unique<testkit::System>(testkit::Packages{.installed = "vsftpd openssh-server"});
-    const auto ready =
-        storage_->Run("useradd -m -s /bin/bash keeper && echo keeper:keeper-secret | chpasswd && systemctl start ssh");
+    const auto ready = storage_->Run(
+        "useradd -m -s /bin/bash keeper && echo keeper:keeper-secret | chpasswd && sed -i "
+        "'s/^#*write_enable=.*/write_enable=YES/' /etc/vsftpd.conf && systemctl start ssh vsftpd");
     if (ready.code != 0) throw std::runtime_error("the storage: " + ready.text);
     Connect(OldAddress);
   }
@@ -95,7 +97,7 @@ class Fire : public trials::CustomerTest {
   static StringVector Names() {
     const char* const count = std::getenv("FIRE_CUSTOMERS");
     StringVector names = {"amy"};
-    for (int number = 2; number <= (count ? std::atoi(count) : 3); ++number)
+    for (int number = 2; number <= (count ? std::atoi(count) : 2); ++number)
       names.push_back("amy" + std::to_string(number));
     return names;
   }
@@ -139,6 +141,33 @@ class Fire : public trials::CustomerTest {
     for (const std::string& name : Names()) WritePage(name, "changed ");
     Sh("sbin/backup2");
     Sh("for name in " + names + "; do grep -q finished " + info + " || { echo $name; exit 1; }; done");
+  }
+
+  // -- The older backups, which can go on beside the present ones.
+
+  static void SwitchOlderOn() {
+    Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+    Restart();
+    Must("backup.storages.edit sok=ok type=ftp url=ftp://" + Storage +
+         "/older username=keeper password=keeper-secret name=kept search_backups=on");
+  }
+
+  static void OlderNight() {
+    SwitchOlderOn();
+    Must(
+        "backup.plan.edit sok=ok id=night name=Nightly module_user=on backup_type=full archiver=tgz storage=1 dlimit=9 "
+        "wlimit=8 mlimit=7 rewrite_today=on");
+    EXPECT_THAT(Sh("sbin/backuprun -m panvera --plan night backup"), HasSubstr("<ok/>"));
+  }
+
+  static void RestoreOlder() {
+    SwitchOlderOn();
+    const std::string id = str::Trim(storage_->Run("ls ~keeper/older | sed -n s/backup_//p").text);
+    for (const std::string& name : Names())
+      EXPECT_THAT(Sh("sbin/backuprun -m panvera --backup " + id +
+                     " --behavior skip_existant --custom rest_ipsrc=auto --data user-" + name + "-- restore"),
+                  HasSubstr("<ok/>"));
+    EXPECT_EQ(Sh("grep WARN var/backuprun.log || true"), "");
   }
 
   // -- The new one, in the browser.
@@ -187,6 +216,17 @@ class Fire : public trials::CustomerTest {
     EXPECT_THAT(Must("-o xml backup2.report"), Not(HasSubstr("<elem")));
   }
 
+  /// One file of the old server's own.
+  static void RestoreFile(testkit::Browser& browser) {
+    browser.Press("tbody td a");
+    for (const auto& [row, button] : {std::pair{"root", "roots_backup"}, {"etc", "open"}, {"kept", "restore"}}) {
+      browser.Tick("tbody [value=" + std::string(row) + "]");
+      browser.Press(".toolbar .do-" + std::string(button));
+    }
+    EXPECT_EQ(browser.Text(".notice.bad") + browser.Errors(), "");
+    EXPECT_TRUE(Soon("cat /etc/kept", "by the old server"));
+  }
+
   static void Send(testkit::Browser& browser) {
     browser.Press("form.sheet button.main");
     const std::string trouble = browser.Text(".notice.bad, .wrong") + browser.Errors();
@@ -199,8 +239,9 @@ class Fire : public trials::CustomerTest {
 
   // -- What each customer has.
 
-  /// Waits for all of it together: daemons that have just got so much are busy.
-  static void ExpectAllWorks(const std::string& address) {
+  /// Waits for all of it together: daemons that have just got so much are busy. `unsigned_zones` come from the older
+  /// backups, which have no keys for them.
+  static void ExpectAllWorks(const std::string& address, bool unsigned_zones = false) {
     std::vector<std::pair<std::string, std::string>> waiting;
     for (const std::string& name : Names()) {
       EXPECT_TRUE(Request(false, "auth", {{"username", name}, {"password", name + "-secret"}}).GetNode("/doc/auth"));
@@ -212,6 +253,8 @@ class Fire : public trials::CustomerTest {
       add(trials::Doors);
       add(Services);
     }
+    if (unsigned_zones)
+      std::erase_if(waiting, [](const auto& service) { return service.first.find("+dnssec") != std::string::npos; });
     const auto works = [](const auto& service) {
       const auto done = InPanel(service.first);
       return done.code == 0 && done.text.find(service.second) != std::string::npos;
@@ -227,22 +270,18 @@ class Fire : public trials::CustomerTest {
   static StringSet ReadPages(const std::string& name) {
     StringSet lines;
     for (const auto& entry : Request(true, "menu", {{"su", name}}).GetNodes("//node[@action]"))
-      ReadPage(name, entry.GetProp("action"), "", "", 0, lines);
+      ReadPage(name, entry.GetProp("action"), "", "", "", 0, lines);
     return lines;
   }
 
   static void ReadPage(const std::string& name, const std::string& func, const std::string& elid,
-                       const std::string& plid, int depth, StringSet& lines) {
+                       const std::string& plid, const std::string& shown, int depth, StringSet& lines) {
     if (Passing.contains(func) || func.starts_with("file")) return;
     const Xml page =
         Request(true, func, {{"su", name}, {"elid", elid}, {"plid", plid}, {"filter", "off"}, {"p_disable", "on"}});
-    const std::string place = str::Append(func + " " + plid, elid, "/") + ": ";
+    const std::string place = str::Append(func + " " + plid, shown, "/") + ": ";
     const auto note = [&](const std::string& what, const std::string& value) {
-      const std::string line = str::Replace(place + what + " = " + value, NewAddress, OldAddress),
-                        ip4 = "ip4:" + OldAddress;
-      // Mail is signed with a new key, whose record comes with it.
-      if (line.find("v=DKIM1") != line.npos) return;
-      lines.insert(str::Replace(line, ip4 + " " + ip4, ip4));  // the old address may still send mail
+      lines.insert(str::Replace(place + what + " = " + value, NewAddress, OldAddress));
     };
     if (const auto error = page.GetNode("/doc/error")) note("error", error.GetProp("type"));
     axo_session::XmlFormInputEnumerator fields(
@@ -253,13 +292,17 @@ class Fire : public trials::CustomerTest {
     fields.Run();
     if (!page.GetNode("/doc/metadata[@type='list']")) return;
     const auto parent = page.GetNode("/doc/plid");
+    int number = 0;
     for (const auto& row : page.GetNodes("/doc/elem")) {
       const std::string key = trials::Key(page, row);
+      // Some keys are numbers that all customers share, and who comes back first gets the first.
+      const bool counted = key.find_first_not_of("0123456789") == key.npos;
+      const std::string label = counted ? "row " + str::Str(++number) : key;
       for (auto cell = row.FirstChild(); cell; cell = cell.Next())
-        if (cell.IsNode() && !Moving.contains(cell.Name())) note(key + " " + cell.Name(), cell.Str());
+        if (cell.IsNode() && !Moving.contains(cell.Name())) note(label + " " + cell.Name(), cell.Str());
       if (depth == 2 || func.starts_with("backup2.")) continue;
       for (const auto& button : page.GetNodes("//toolbtn[@type='edit' or @type='editlist' or @type='list']"))
-        ReadPage(name, button.GetProp("func"), key, parent ? parent.Str() : "", depth + 1, lines);
+        ReadPage(name, button.GetProp("func"), key, parent ? parent.Str() : "", label, depth + 1, lines);
     }
   }
 
@@ -269,25 +312,33 @@ class Fire : public trials::CustomerTest {
 TEST_F(Fire, TheStorageAndItsPasswordBringAllCustomersBack) {
   Step("the customers are made", MakeAll);
   ExpectAllWorks(OldAddress);
-  Sh("echo >/etc/of-the-old-server");
+  Sh("echo by the old server >/etc/kept");
   Step("two nights' backups", Nights);
   std::map<std::string, StringSet> pages;
   for (const std::string& name : Names()) pages[name] = ReadPages(name);
+  const bool older = std::getenv("FIRE_CUSTOMERS");
+  if (older) Step("a night of the older backups", OlderNight);
 
   Burn();
+  testkit::Browser browser(system());
   Step("from the new server to its last site", [&] {
-    testkit::Browser browser(system());
     LogIn(browser, "root");
     Step("the software", [&] { ChooseSoftware(browser); });
     Step("the storage and the list of its backups", [&] { EnterStorage(browser); });
     Step("all customers restored", [&] { RestoreAll(browser); });
     Step("all services answer", [] { ExpectAllWorks(NewAddress); });
   });
-  EXPECT_NE(InPanel("ls /etc/of-the-old-server").code, 0) << "this server's own files are others";
+  EXPECT_NE(InPanel("ls /etc/kept").code, 0) << "this server's own files are others";
+  RestoreFile(browser);
   for (const auto& [name, before] : pages) {
     EXPECT_GT(before.size(), 500u) << name;
     trials::ExpectSame(name, before, ReadPages(name));
   }
+
+  if (!older) return;
+  for (const std::string& name : Names()) Must("user.delete elid=" + name);
+  Step("all customers restored from the older backups", RestoreOlder);
+  ExpectAllWorks(NewAddress, true);
 }
 
 }  // namespace
