@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "customer.h"
+#include "person.h"
 
 namespace {
 
@@ -372,6 +373,26 @@ TEST_F(Roundtrip, FormsTakeWhatTheyGive) {
   ExpectSame("restored", before, Save());
 
   ExpectHerPasswords();
+}
+
+// The last one: "Delete" is pressed too.
+TEST_F(Roundtrip, ButtonsLeadToPagesAndBack) {
+  if (InPanel("id amy").code != 0) MakeCustomer();
+  Call("backup2.settings", "enabled=on&storage_type=stype_local&path_local=/srv/backups");
+  Sh("sbin/backup2 --user amy --date 2026-01-04");
+  Sh("echo 'Option EnableOldBackup' >>etc/panvera.conf");
+  Restart();
+  Call("backup.storages.edit", "type=local&name=first&path=/srv/first");
+  Call("backup.plan.edit", "id=night&name=Nightly&module_user=on&backup_type=full&archiver=tgz&storage=1&dlimit=9");
+  Sh("sbin/backuprun -m panvera --plan night backup");
+  for (const char* user : {"amy", "root"}) {
+    trials::Person person(user);
+    person.untouched = {"reboot_confirm OK", "feature.delete", "session.delete", "admin.delete", "admin.suspend"};
+    person.ways = {{"letsencrypt.generate", "sslcert"}};
+    person.WalkMenu();
+    EXPECT_THAT(person.troubles, testing::IsEmpty()) << user;
+    EXPECT_GT(person.presses, 300) << user;
+  }
 }
 
 }  // namespace

@@ -15,7 +15,7 @@
         <button><xsl:call-template name="word"><xsl:with-param name="name">ui_showall</xsl:with-param></xsl:call-template></button>
       </form>
     </xsl:if>
-    <form method="get" class="list">
+    <form method="get" class="list" data-address="{pages/@href}">
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar">
         <xsl:variable name="always" select="metadata/toolbar//toolbtn[@always]"/>

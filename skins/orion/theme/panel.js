@@ -3,9 +3,10 @@
 const all = (selector, root = document) => [...root.querySelectorAll(selector)];
 
 // The answer to long work comes from an address of its own, "/long/...?manager=panvera", and that to an upload from
-// "/mancgi/...". Links would lead nowhere there.
+// "/mancgi/...". Links would lead nowhere there, and from a list the way back is known by its address.
 if (/^\/(long|mancgi)\//.test(location.pathname)) {
-  history.replaceState(null, '', `/${new URLSearchParams(location.search).get('manager') || 'panvera'}`);
+  const manager = new URLSearchParams(location.search).get('manager') || 'panvera';
+  history.replaceState(null, '', `/${manager}${document.querySelector('form.list')?.dataset.address || ''}`);
 }
 
 // On a slow connection people press again, and what they wanted must happen once.
