@@ -288,7 +288,7 @@ void EventBoxEdit::AfterExecute(Session& ses) const {
   } else if (!IsOn(domain, option)) {
     ses.xml.RemoveNodes("//field[@name='" + option + "']");
   } else {
-    ses.NewNode("hide" + option, "on");  // which shows the box
+    ses.xml.RemoveNodes("//field[@name='hide" + option + "']");  // it would hide the box
     if (IsOn(box, option)) ses.NewNode(option, "on");
   }
 }
