@@ -155,7 +155,8 @@ void CheckPartialZone(const std::string& name) {
   // Without any answer nothing is known. The root's own names are always there.
   if (tvo_api::Dig(".", "NS", PublicResolvers).empty()) return;
   AddBanner(domain->User, name, "notify", "cname_error");
-  if (!created) return;
+  // For the moment his name servers may give no answer, and "by_user" is for ever.
+  if (!created || tvo_api::Dig(name, "SOA", PublicResolvers).empty()) return;
   domain->CnameStatus = "by_user";
   domain->Post();
   std::string missing;

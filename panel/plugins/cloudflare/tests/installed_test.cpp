@@ -18,7 +18,8 @@ struct Installed : web::tests::SiteTest {
   /// The world's name servers know shop.com at this one's address, and so does a public resolver.
   static void Delegate() {
     Sh(R"(mkdir -p /tmp/world && chmod 777 /tmp/world && cd /tmp/world &&
-      printf '$TTL 1\n. SOA a. a. 1 1 1 1 1\n. NS a.\na. A 8.8.8.8\nshop.com. NS ns.shop.com.\nns.shop.com. A 192.0.2.1\n' >root &&
+      printf '$TTL 1\n. SOA a. a. 1 1 1 1 1\n. NS a.\na. A 8.8.8.8\nshop.com. NS ns1.server.example.\n%s\n%s\n' \
+        'ns1.server.example. A 192.0.2.1' 'ns2.server.example. A 192.0.2.1' >root &&
       printf 'options { directory "/tmp/world"; listen-on { 8.8.8.8; }; listen-on-v6 { none; }; pid-file none; recursion yes;
         allow-recursion { any; }; max-cache-ttl 1; max-ncache-ttl 1; dnssec-validation no; session-keyfile none; };
         controls {}; zone "." { type primary; file "root"; };' >named.conf)");
