@@ -164,7 +164,11 @@ class SlaveServers : public tvo_api::StdListAction {
 
   void Del(Session&, const std::string& name) const override {
     const auto slave = Existing(name);
-    new ForgetPanel(slave->Url);
+    const std::string id = slave->Id, host = HostOf(slave->Url);
+    // Whoever is met there next gets the other accounts' passwords.
+    if (std::ranges::none_of(
+            AllSlaves(), [&](const auto& other) { return std::string(other->Id) != id && HostOf(other->Url) == host; }))
+      new ForgetPanel(slave->Url);
     slave->Delete();
     for (axo_file::Dir zones(StatusFolder, axo_file::IgnoreMissed); zones.Read();)
       if (zones.Info(true).IsDir()) new axo_job::RemoveFile(zones.FullName() + '/' + slave->Id);

@@ -80,9 +80,11 @@ void AddValToForm(Session& ses, const std::string& field, const ParamVal& value,
               per_site ? tvo_api::Messages(ses.conn.lang(), "phpconf", false).Msg("domain_value") : Shown(value));
 }
 
-/// Whether PHP obeys it while it still runs as root. A customer's log is written by himself.
+/// Whether PHP obeys it when it runs as root: each web server starts so, and Debian's job that removes old sessions.
 bool StartsAsRoot(const Session& ses, const std::string& name) {
-  if (name == "error_log" || name == "opcache.error_log") return !IsUser(ses);
+  // A customer's own are obeyed by his PHP.
+  static const StringSet own = {"error_log", "opcache.error_log", "output_handler", "zlib.output_handler"};
+  if (own.contains(name)) return !IsUser(ses);
   static const StringSet names = {"extension",       "extension_dir",        "ffi.preload",
                                   "opcache.preload", "opcache.preload_user", "zend_extension"};
   return names.contains(name);

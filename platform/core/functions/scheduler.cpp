@@ -200,6 +200,12 @@ class ActionScheduler : public tvo_api::ExtListAction {
     if (!elid.empty()) {
       Find(jobs, elid);
       if (ses.Has("run_every") && !ses.Has("schedule_type")) ses.SetParam("schedule_type", "type_basic");
+      // Week days are one choice.
+      const auto day = [](int number) { return "wday" + std::to_string(number); };
+      int sent = 0;
+      for (int number = 0; number < 7; ++number) sent += ses.Has(day(number));
+      for (int number = 0; sent && number < 7; ++number)
+        if (!ses.Has(day(number))) ses.SetParam(day(number), "off");
       tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid); });
     }
     const bool active = ses.Has("active") ? ses.Checked("active") : elid.empty() || jobs.Enabled();

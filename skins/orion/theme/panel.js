@@ -269,7 +269,11 @@ const prepare = form => {
       for (const field of again ? [button.previousElementSibling, again] : all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
     });
   }
-  for (const button of all('[data-refresh]', form)) button.addEventListener('click', () => refresh(button));
+  // What such a button has saved is in its answer, and the next press needs that.
+  for (const button of all('[data-refresh]', form)) button.addEventListener('click', async () => {
+    button.disabled = true;
+    try { await refresh(button); } finally { button.disabled = false; }
+  });
   form.addEventListener('change', event => {
     apply();
     if (event.target.dataset.check) check(event.target);

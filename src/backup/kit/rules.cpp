@@ -132,6 +132,8 @@ void RuleList::New(Session& ses) const {
 
 void RuleList::Set(Session& ses, const std::string& elid) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  if (!ses.Has("allnames") && (ses.Has("name") || ses.Has("pattern")))
+    ses.SetParam("allnames", ses.Has("name") ? "one" : "pattern");
   tvo_api::KeepUnsent(ses, [&](Session& form) { Get(form, elid); });
   const Filter rule = FromForm(ses);
   const Plan plan(ses.Param("plid"));
