@@ -73,6 +73,12 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
   return names;
 }
 
+/// With these the server runs programs and loads libraries, or has root write elsewhere.
+bool IsTrusted(const std::string& name) {
+  const StringVector words = {"command", "librar", "plugin", "init", "datadir", "data_directory", "hba_file"};
+  return std::ranges::any_of(words, [&name](const auto& word) { return name.find(word) != std::string::npos; });
+}
+
 }  // namespace
 
 class ActionDbServer::Settings : public tvo_api::StdListAction {
@@ -125,6 +131,7 @@ class ActionDbServer::Settings : public tvo_api::StdListAction {
   }
 
   void Set(Session& ses, const std::string& name) const override {
+    if (IsTrusted(name) && ses.auth.level() < axo_access::Super) throw axo_err::Access("db.server.settings", name);
     const Setting setting(ses, name);
     if (!ses.Checked("use_default")) return setting.driver->SetServerParam(name, NewValue(ses), setting.container);
     ses.SetParam("default_value", setting.now.default_value);  // for the hooks

@@ -57,6 +57,8 @@ class ActionBackupInfo : public tvo_api::Action {
   bool IsModify(const tvo_api::Session&) const override { return false; }
 
   void Execute(tvo_api::Session& ses) const override {
+    // The storage's log-in and the archive password open root's own backup too.
+    if (!ses.conn.isInternal() && ses.auth.level() < axo_access::Super) throw axo_err::Access("function", name());
     ses.NewNode("count_limit", axo_cf::GetParam("BackupCountLimit"));
     ses.NewNode("command_prefix", axo_cf::GetParam("BackupCommandPrefix"));
     const bool configured = HasBackup();

@@ -2,6 +2,7 @@
 #include <database/driver_tools.h>
 #include <database/mysql/mysql.h>
 #include <libaxo/axofile_kept.h>
+#include <libaxo/axouser.h>
 #include <tvoapi/misc_cf.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
@@ -51,6 +52,8 @@ std::string Help(const StringVector& command, const std::string& container) {
   static axo_file::Kept known;
   const auto ask = [&](std::string& text) {
     axo_proc::Execute program(command, axo_proc::Execute::OutPipe);
+    // Its settings name libraries, which it loads for this too.
+    if (container.empty()) program.SetUser(axo_user::Exists("mysql") ? "mysql" : "nobody");
     text = program.Str();
     return program.Result() == 0;
   };

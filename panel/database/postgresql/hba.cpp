@@ -58,6 +58,13 @@ struct HbaConf : AxoCachedConfig<HbaConf> {
   }
 };
 
+/// The server's account writes to the file's folder: no link is followed there.
+template <class Set>
+Cursor<Set> Lines(const std::string& path) {
+  const auto [folder, name] = axo_file::SplitPath(path);
+  return HbaConf::Config(axo_file::safe::Folder(folder), name, false).Get<Set>();
+}
+
 /// A name as it must stand in the file. Without quotes, a database called "all" would be every database.
 std::string Word(const std::string& name) {
   static const StringSet keywords = {"all", "sameuser", "samerole", "samegroup", "replication"};
@@ -79,7 +86,7 @@ std::string Cidr(const std::string& given) {
 }
 
 bool Rename(const std::string& file, dd::Field RemoteAuthDS::*field, const std::string& from, const std::string& to) {
-  const auto line = HbaConf::Get<RemoteAuthDS>(file, false);
+  const auto line = Lines<RemoteAuthDS>(file);
   bool changed = false;
   for (line->First(); !line->Eof(); line->Next()) {
     if (!Names((*line).*field, from)) continue;
@@ -110,7 +117,7 @@ std::string GetHbaConfFile(const std::string& named) {
 void GetHbaRemoteAccess(const std::string& file, const std::string& db, const std::string& user, bool& remote,
                         StringSet& addresses) {
   remote = false;
-  const auto line = HbaConf::Get<RemoteAuthDS>(file, false);
+  const auto line = Lines<RemoteAuthDS>(file);
   for (line->First(); !line->Eof(); line->Next()) {
     if (!Names(line->db, db) || !Names(line->user, user)) continue;
     remote = true;
@@ -125,7 +132,7 @@ bool SetHbaRemoteAccess(const std::string& file, const std::string& db, const st
     for (const auto& address : addresses.empty() ? StringSet{"0.0.0.0/0", "::/0"} : addresses)
       wanted.push_back(Cidr(address));
 
-  const auto line = HbaConf::Get<RemoteAuthDS>(file, false);
+  const auto line = Lines<RemoteAuthDS>(file);
   bool changed = !wanted.empty();
   for (line->First(); !line->Eof(); line->Next()) {
     if (!Names(line->db, db) || !Names(line->user, user)) continue;

@@ -81,6 +81,11 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
               testing::ContainsRegex("connections +77 +[0-9]+ +changed"));
   Must(edit + " sok=ok use_default=on");
   EXPECT_EQ(AsRoot(ask), usual);
+  Must("admin.edit sok=ok name=rad passwd=rad-secret");
+  EXPECT_THAT(Call("-o xml db.server.settings.edit su=rad sok=ok use_custom=on str_value=id plid=" + Server::name +
+                   " elid=" + (mysql ? "plugin-dir" : "archive_command"))
+                  .text,
+              HasSubstr("type=\"access\""));
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));

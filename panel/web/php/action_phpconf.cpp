@@ -84,7 +84,7 @@ void AddValToForm(Session& ses, const std::string& field, const ParamVal& value,
 bool StartsAsRoot(const Session& ses, const std::string& name) {
   // A customer's own are obeyed by his PHP.
   static const StringSet own = {"error_log", "opcache.error_log", "output_handler", "zlib.output_handler"};
-  if (own.contains(name)) return !IsUser(ses);
+  if (own.contains(name) || name.starts_with("xdebug.")) return !IsUser(ses);
   static const StringSet names = {"extension",       "extension_dir",        "ffi.preload",
                                   "opcache.preload", "opcache.preload_user", "zend_extension"};
   return names.contains(name);
