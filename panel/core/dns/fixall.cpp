@@ -27,21 +27,34 @@ void Store(Zone& zone, const std::string& field, const std::string& value) {
   zone.Post();
 }
 
+/// "dmarc" and "spf" are texts that the settings give.
+std::string Kind(const RecordSmartPtr& record) {
+  if (record.Type() != "TXT" || record.IsCustom()) return {};
+  if (record.Name().find("_dmarc") != std::string::npos) return "dmarc";
+  // A DKIM key may well have these four signs somewhere.
+  return str::Lower(str::CGetWord(record.Addr())) == "v=spf1" ? "spf" : "";
+}
+
 void FixSoaAndTexts(Zone& zone, const Settings& settings) {
+  const StringMap texts = {{"dmarc", settings.dmarc}, {"spf", settings.spf}};
+  // Two of one name would become the same record.
+  StringSet seen;
+  for (zone.First(); !zone.Eof();) {
+    const auto text = texts.find(Kind(zone.Current()));
+    const bool stays =
+        text == texts.end() || text->second.empty() || seen.insert(text->first + zone.Current().Name()).second;
+    stays ? zone.Next() : zone.Delete();
+  }
+
   for (zone.First(); !zone.Eof(); zone.Next()) {
     const RecordSmartPtr record = zone.Current();
-    const auto rewrite = [&](const char* kind, const std::string& text) {
-      AXO_DEBUG(logger, "%s record [%s]%s='%s'", kind, record.Type().c_str(), record.Name().c_str(),
-                record.Addr().c_str());
-      Store(zone, "addr", text);
-    };
     if (record.Type() == "SOA") {
       Store(zone, "mname", tvo_dns::AppendLastDot(tvo_dns::GetHostName()));
       Store(zone, "addr", settings.mailbox);
-    } else if (record.Type() == "TXT" && !record.IsCustom()) {
-      if (record.Name().find("_dmarc") != std::string::npos) rewrite("dmarc", settings.dmarc);
-      // A DKIM key may well have these four signs somewhere.
-      if (str::Lower(str::CGetWord(record.Addr())) == "v=spf1") rewrite("spf", settings.spf);
+    } else if (const auto text = texts.find(Kind(record)); text != texts.end()) {
+      AXO_DEBUG(logger, "%s record [%s]%s='%s'", text->first.c_str(), record.Type().c_str(), record.Name().c_str(),
+                record.Addr().c_str());
+      Store(zone, "addr", text->second);
     }
   }
 }
