@@ -42,9 +42,9 @@ class ActionLongTask : public tvo_api::StdListAction {
   ActionLongTask() : StdListAction("longtask", axo_access::AccessAdmin) {}
 
   void List(Session& ses) const override {
+    const auto page = ses.xml.GetNode("/doc/metadata");
     for (auto& task : Tasks()) {
       const std::string status = str::Lower(task.info["status"]);
-      const auto page = ses.xml.GetNode("/doc/metadata");
       if (page && (status == "run" || status == "pre")) page.SetProp("autoupdate", "10");
       ses.NewElem();
       ses.AddChildNode("key", task.Key());

@@ -74,8 +74,8 @@ void LinkRows(const axo_xml::Xml& page) {
 void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who, const axo_xml::Xml& page) {
   if (!page.GetNode("/doc/metadata[@type='list']")) return;
   // Buttons that are about no row.
-  for (const auto& button : page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='new' or @type='filter' or "
-                                          "@type='func' or @type='refresh' or @nogroup='yes']"))
+  for (const auto& button :
+       page.GetNodes("/doc/metadata/toolbar//toolbtn[@type='new' or @type='filter' or @type='func']"))
     button.SetProp("always", "yes");
   // Without its rows the rest of the page is found quickly.
   std::vector<XmlNode> rows;
