@@ -59,8 +59,15 @@ class PeriodicAction : public tvo_api::ConstAction {
       const std::lock_guard lock(jobs->mutex);
       return jobs->all;
     }();
-    for (const auto& [func, job] : all)
-      if (IsDue(func, job)) autojoin_list->Start("", PeriodicThread(func, job.params));
+    for (const auto& [func, job] : all) {
+      if (!IsDue(func, job)) continue;
+      try {
+        autojoin_list->Start("periodic." + func, PeriodicThread(func, job.params));
+      } catch (const axo_err::Exists&) {
+        // The last round isn't over yet. One beside it would make both slower, and so on.
+        AXO_DEBUG(logger, "%s still runs", func.c_str());
+      }
+    }
   }
 };
 

@@ -202,13 +202,19 @@ TEST_F(SystemPages, PeriodicFunctionsRunWhenTheirTimeHasCome) {
   const auto ticks = [](const std::string& minutes) {
     InPanel("rm -f var/ticks");
     Call("paramlist.edit sok=ok elid=TickMinutes value=" + minutes);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(Call("periodic").code, 0);
-    return InPanel("sleep 1; cat var/ticks 2>/dev/null").text;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(InPanel("sbin/axoctl -m panvera periodic && sleep 0.5").code, 0);
+    return InPanel("cat var/ticks 2>/dev/null").text;
   };
   EXPECT_EQ(ticks("1"), "xx");
   EXPECT_EQ(ticks("5"), "x");
   EXPECT_EQ(ticks("5"), "");
   EXPECT_EQ(Call("periodic su=alice").code, 1);
+
+  // One that takes longer than its period: it waits for somebody who reads.
+  Call("paramlist.edit sok=ok elid=TickMinutes value=1");
+  InPanel("rm -f var/ticks && mkfifo var/ticks");
+  for (int i = 0; i < 3; ++i) Call("periodic");
+  EXPECT_EQ(InPanel("sleep 0.5; timeout 5 cat var/ticks").text, "x") << "there is never a second one beside it";
 }
 
 // The checker runs as root, so only the one that the administrator has named may run.

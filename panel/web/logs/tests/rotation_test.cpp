@@ -79,6 +79,14 @@ TEST_F(Rotation, ALinkInPlaceOfTheFolderLeadsRootNowhereAndStopsNobodyElse) {
   EXPECT_THAT(Sh("zcat " + Home("other.example.access.log.1.gz")), HasSubstr("/seen"));
 }
 
+TEST_F(Rotation, ADeletedFolderComesBackBeforeTheLogsFillTheDisk) {
+  AddSite("deleted.example");
+  ASSERT_TRUE(Visit("deleted.example", "/seen"));
+  As("bob", "rm -r " + Home(""));
+  EXPECT_EQ(Night(), "");
+  EXPECT_THAT(As("bob", "zcat " + Home("deleted.example.access.log.1.gz")), HasSubstr("/seen"));
+}
+
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   AddSite("huge.example");
   ASSERT_TRUE(Visit("huge.example", "/seen"));
