@@ -49,6 +49,11 @@ TEST_F(FilterTest, AVirusIsRefusedForThoseWhoWantIt) {
   ASSERT_TRUE(Soon(refused));
   EXPECT_TRUE(Soon(refused + " && " + Swaks("bob@virus.ex", "sick", Virus) + " && " + refused));
   EXPECT_TRUE(Arrives("ann@virus.example", "ann@virus.example", "sound"));
+
+  // Whoever reaches the scanner can end it.
+  const std::string reach = "/usr/bin/python3 -c 'import socket; socket.socket(1).connect(\"/run/clamav/clamd.ctl\")'";
+  Sh(reach);
+  EXPECT_NE(InPanel("runuser -u nobody -- " + reach).code, 0);
 }
 
 TEST_F(FilterTest, AFirstAttemptIsGreylistedForThoseWhoWantIt) {

@@ -9,6 +9,7 @@ ours=etc/features/clamav
 # The domains without the check: as names for Exim, or as patterns for the milter. Only one of the files is there.
 names=/etc/clamav/unchecked-domains
 patterns=/etc/clamav/unchecked-patterns
+socket_unit=/etc/systemd/system/clamav-daemon.socket.d/panvera.conf
 
 if [ "$1" != on ]; then
   exim_hook main clamav
@@ -16,7 +17,7 @@ if [ "$1" != on ]; then
   milter_hook 10-clamav
   reload_mta
   for unit in clamav-daemon.path clamav-milter clamav-daemon clamav-daemon.socket clamav-freshclam; do service_stop $unit; done
-  rm -f /etc/systemd/system/clamav-daemon.path
+  rm -f /etc/systemd/system/clamav-daemon.path $socket_unit
   exit
 fi
 
@@ -25,6 +26,18 @@ if is_on exim && ! id -nG clamav | grep -qw Debian-exim; then
   usermod -aG Debian-exim clamav
   service clamav-daemon stop >&2
 fi
+
+# Debian opens the daemon's socket to everybody, and the daemon ends when it is told to there: any customer could have all
+# mail pass unchecked.
+if is_on exim; then group=Debian-exim; else group=clamav; fi
+keep_copy /etc/clamav/clamd.conf
+sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/LocalSocketMode 660/" /etc/clamav/clamd.conf
+printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
+case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
+  '' | "660:$group") ;;
+  *) service clamav-daemon stop >&2 ;;
+esac
+
 restarts_freely clamav-daemon
 if has_systemd; then
   put $ours/clamav-daemon.path /etc/systemd/system/clamav-daemon.path
