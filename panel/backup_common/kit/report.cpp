@@ -13,34 +13,39 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-/// What has been read makes way for the next run.
-void Open(axo_xml::Xml& xml, const std::string& path) {
+/// Each list that its owner opens reads the whole report, and who packs his own archive can fill it with millions.
+constexpr std::size_t MostRows = 5'000;
+
+/// What has been read makes way for the next run. Returns how many rows there are.
+std::size_t Open(axo_xml::Xml& xml, const std::string& path) {
   if (axo_file::Exists(path)) xml.LoadFromFile(path);
   const axo_xml::XmlNode root = xml.GetRoot();
   root.DropProp("finalized");  // the run goes on, or another one begins
-  if (root.GetProp("viewed") != "yes") return;
+  if (root.GetProp("viewed") != "yes") return xml.GetNodes("/doc/elem").size();
   root.DropProp("viewed");
   xml.RemoveNodes("/doc/*");
+  return 0;
 }
 
-axo_xml::XmlNode AddRow(const axo_xml::Xml& xml, const std::string& name, const std::string& owner,
+axo_xml::XmlNode AddRow(const axo_xml::Xml& xml, std::size_t& rows, const std::string& name, const std::string& owner,
                         const std::string& type) {
-  return xml.GetRoot()
-      .AppendChild("elem")
-      .SetProp("date", axo_date::DateTime().AsDateTime())
-      .SetProp("name", name)
-      .SetProp("owner", owner)
-      .SetProp("type", type);
+  const auto row = xml.GetRoot()
+                       .AppendChild("elem")
+                       .SetProp("date", axo_date::DateTime().AsDateTime())
+                       .SetProp("name", name)
+                       .SetProp("owner", owner)
+                       .SetProp("type", type);
+  return rows++ < MostRows ? row : row.Unlink();
 }
 
 class Report {
  public:
-  explicit Report(const std::string& report_owner) : path_(GetReportFile(report_owner)) { Open(xml_, path_); }
+  explicit Report(const std::string& report_owner) : path_(GetReportFile(report_owner)) { rows_ = Open(xml_, path_); }
 
   axo_xml::XmlNode Root() const { return xml_.GetRoot(); }
 
-  axo_xml::XmlNode Add(const std::string& name, const std::string& owner, const std::string& type) const {
-    return AddRow(xml_, name, owner, type);
+  axo_xml::XmlNode Add(const std::string& name, const std::string& owner, const std::string& type) {
+    return AddRow(xml_, rows_, name, owner, type);
   }
 
   /// Pages read it meanwhile.
@@ -49,6 +54,7 @@ class Report {
  private:
   std::string path_;
   axo_xml::Xml xml_;
+  std::size_t rows_;
 };
 
 /// The error output of a program may hold markup. A name such as "R&D" is none.
@@ -71,13 +77,13 @@ void SaveDataReport(const std::string& name, const std::string& owner, const std
                     const std::string& type, const axo_xml::Xml& reply) {
   const axo_xml::XmlNode error = reply.GetNode("/doc/error");
   if (!error) return;
-  const Report report(report_owner);
+  Report report(report_owner);
   report.Add(name, owner, type).AppendChild(error);
   report.Save();
 }
 
 void SaveFileReport(const std::string& owner, const std::string& report_owner, const std::string& text, int code) {
-  const Report report(report_owner);
+  Report report(report_owner);
   const std::string clean = ReplaceBadChars(text), shown = WithoutMarkup(clean);
   if (clean != text || shown != clean) report.Root().SetProp("badchars", "yes");
   const bool database = text.find("Database") != std::string::npos;
@@ -104,7 +110,7 @@ void FinalizeReport(const std::string& report_owner, const std::string& type) {
 BackupReport::BackupReport(std::string owner, const std::string& report_owner)
     : owner_(std::move(owner)), path_(GetReportFile(report_owner)) {
   try {
-    Open(xml_, path_);
+    rows_ = Open(xml_, path_);
   } catch (const std::exception& e) {
     AXO_LOG(logger, WARNING, "A new report takes the place of '%s': %s", path_.c_str(), e.what());
     xml_ = {};
@@ -121,7 +127,7 @@ BackupReport::~BackupReport() {
 
 void BackupReport::SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func) {
   for (const auto& error : reply.GetNodes("/doc/error"))
-    AddRow(xml_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
+    AddRow(xml_, rows_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
 }
 
 axo_xml::Xml GetBackupReport(const std::string& path, bool viewed) {

@@ -10,7 +10,8 @@ namespace backup2 {
 
 std::string GetReportFile(const std::string& owner);
 
-// Each of these adds to the report of `report_owner`, or begins a new one when he has read the last.
+// Each of these adds to the report of `report_owner`, or begins a new one when he has read the last. What goes beyond
+// some thousand rows is left out.
 
 /// An object that the panel refused. A reply without an error adds nothing.
 void SaveDataReport(const std::string& name, const std::string& owner, const std::string& report_owner,
@@ -33,6 +34,7 @@ class BackupReport {
 
  private:
   axo_xml::Xml xml_;
+  std::size_t rows_ = 0;
   std::string owner_;
   std::string path_;
 };

@@ -15,7 +15,9 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
+#include <unistd.h>
 
+#include <cstdint>
 #include <cstring>
 #include <ctime>
 #include <map>
@@ -32,6 +34,13 @@ axo_log::Module logger("backup", "panvera");
 
 const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
 
+constexpr std::int64_t LargestReason = 16 << 10;
+
+/// The panel itself reads the document, and one of small elements takes thirty times its size there.
+std::int64_t LargestDocument() {
+  return std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE) / 64;
+}
+
 axo_client::Result Ask(const std::string& query, const StringMap& params) {
   axo_client::Local panel(Manager, "backup2");
   panel.WaitLocked(true);
@@ -45,6 +54,7 @@ class Way {
       : job_(job),
         undo_(axo_file::ConcatPath(local_dir, "undo", "root")),
         date_(date),
+        ours_(date != "custom" && backup2::IsAdminData(local_dir)),
         info_file_(backup2::GetInfoFile(local_dir, job.user, date)),
         backup_(local_dir, job.user, date) {}
 
@@ -104,12 +114,18 @@ class Way {
     return {{"deleted", deleted}};
   }
 
+  /// The path of the panel's data. A customer may have packed it, or keep it on a server of his own.
+  std::string Document() const {
+    const std::string path = axo_file::RealPath(InSystem(Metadata));
+    if (!ours_ && axo_file::Info(path).Size() > LargestDocument())
+      throw std::runtime_error(Metadata + " is too large for this server");
+    return path;
+  }
+
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
-    more.insert({{"user", job_.name},
-                 {"ours", str::OnOff(date_ != "custom")},
-                 {"filename", axo_file::RealPath(InSystem(Metadata))},
-                 {"report_owner", job_.owner}});
+    more.insert(
+        {{"user", job_.name}, {"ours", str::OnOff(ours_)}, {"filename", Document()}, {"report_owner", job_.owner}});
     Ask("func=backup2.metadata&command=restore", more);
   }
 
@@ -169,11 +185,15 @@ class Way {
       if (!dir.Info(axo_file::NoFollow).IsFile()) continue;
       if (dir.HasPrefix(backup2::Unsaved))
         Try("Database " + dir.name().substr(std::strlen(backup2::Unsaved)),
-            [&] { throw std::runtime_error("The backup doesn't have it. " + axo_file::Read(dir.FullName())); });
+            [&] { throw std::runtime_error("The backup doesn't have it. " + Reason(dir)); });
       if (!dir.HasPrefix("db.")) continue;
       const std::string item = dir.name().substr(3);
       Try("Database " + item, [&] { RestoreDatabase(item, make); });
     }
+  }
+
+  static std::string Reason(const axo_file::Dir& file) {
+    return file.Info(axo_file::NoFollow).Size() > LargestReason ? "" : axo_file::Read(file.FullName());
   }
 
   /// With `make` one that has gone is made anew.
@@ -211,7 +231,7 @@ class Way {
   std::string KeyOf(const std::string& item) const {
     std::string name = item;
     const std::string type = axo_xml::EscapePropValue(str::GetWord(name, '.'));
-    const axo_xml::XmlFile document(InSystem(Metadata));
+    const axo_xml::XmlFile document(Document());
     const std::string same = "[not(param[@name='type']) or param[@name='type']=" + type + "]";
     for (const auto& elem : document.GetNodes("//list[@name='db']/elem" + same))
       if (const std::string key = elem.GetProp("elid"); key == name || key.starts_with(name + "->")) return key;
@@ -219,7 +239,9 @@ class Way {
   }
 
   const Job& job_;
-  const std::string undo_, date_, info_file_;
+  const std::string undo_, date_;
+  const bool ours_;  // the panel has made it, and nobody else got at it since
+  const std::string info_file_;
   StoredBackup backup_;
   std::string place_;  // the folder above the home, or "/"
 };

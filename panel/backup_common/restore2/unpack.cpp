@@ -17,7 +17,7 @@ constexpr std::int64_t LongestRun = 48 * 60 * 60;
 constexpr std::int64_t LeastSpeed = 1'000'000;  // bytes a second, which a very large backup may need beyond that
 constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
-constexpr size_t LongestText = 1 << 20;
+constexpr size_t LongestText = 1 << 16;
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
 
 using namespace backup2;
 using testkit::Caught;
@@ -77,6 +78,11 @@ TEST(RestoreReport, CollectsWhatThePanelRefuses) {
   }
   const std::string row = "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain.redirect\"><error type=";
   EXPECT_EQ(Report(), "<doc>" + row + "\"a\"/></elem>" + row + "\"b\"/></elem></doc>\n");
+
+  // An archive of somebody's own can name millions, and each page reads the report.
+  for (int twice = 0; twice < 2; ++twice)
+    SaveFileReport("bob", "ann", str::Replace(std::string(9000, '\n'), "\n", "x\n"), 0);
+  EXPECT_LT(axo_file::Info(GetReportFile("ann")).Size(), 500'000);
 
   // A run without failures leaves a report too.
   GetBackupReport(GetReportFile("ann"), true);
