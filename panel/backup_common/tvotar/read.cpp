@@ -197,6 +197,8 @@ void Pass(const std::string& names) {
     more = !head || path.empty() || IsBelow(path, System);
     const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
     if (name == wanted.end() || name->text != path) continue;
+    // What root unpacks and reads: a link there would show him anybody's files.
+    if (head && reader.entry().type != Entry::File) continue;
     name->found = true;
     if (reader.entry().type != Entry::Other) reader.Copy(give);
   }

@@ -90,4 +90,21 @@ echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
   EXPECT_EQ(ReadFile("home/data/good"), "x\n");
 }
 
+/// The panel reads this file as root. Who keeps his backups on a server of his own can change them there.
+TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
+  const struct {
+    const char *change, *told;
+    std::vector<std::string> answers;
+  } cases[] = {{"ln -sf /etc/passwd", "Not in this archive: .system/metadata.xml", {}},
+               {"truncate -s 100G", "metadata.xml is too large", {Place("home")}}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(Run("change='" + std::string(c.change) + R"sh('
+touch own/.system/metadata.xml; rm -rf store/* var/*report* x; save nobody C custom home $PWD/own/.system data; mkdir x; cd x
+tar xzf ../store/nobody/custom/C*; $change .system/metadata.xml; tar cSzf ../store/nobody/custom/C* .system/metadata.xml data)sh"),
+              "");
+    Restore("--user nobody --date custom", c.answers);
+    EXPECT_THAT(Report(), HasSubstr(c.told));
+  }
+}
+
 }  // namespace
