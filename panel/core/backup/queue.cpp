@@ -73,11 +73,12 @@ void AddRow(const std::string& name, const std::string& date) {
 void CreateNewQueue(const std::string& date) {
   AXO_LOG(logger, EXTINFO, "Prepare new queue for %s", date.c_str());
   const auto db = tvo_db::GetCache();
-  // Nothing has changed since then.
+  // Nothing has changed since then. One whose backup failed isn't saved yet.
   const auto saved = db->Column(
       "SELECT q.name FROM backup_queue q JOIN users u ON u.name = q.name"
       " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
-      " WHERE u.active = 'off' GROUP BY q.name, q.ended HAVING q.ended > MAX(h.changedate)");
+      " WHERE u.active = 'off' AND q.status = ? GROUP BY q.name, q.ended HAVING q.ended > MAX(h.changedate)",
+      int(Done));
   const std::string others = saved.empty() ? "" : db->Sql(" WHERE name NOT IN (?)", saved);
   db->Query("UPDATE backup_queue SET backup_name = ?, in_queue = 'on', status = ?" + others, date, int(Waiting));
   db->ClearCache("backup_queue");

@@ -97,4 +97,22 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
   EXPECT_NE(Next(), "");
 }
 
+TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
+  Configure(Panels);
+  Sql("UPDATE users SET backup = 'on' WHERE name = 'cid'; DELETE FROM backup_queue");
+  Must("user.suspend elid=cid");
+  InPanel("sleep 1");
+  const auto night = [](const std::string& date) {
+    Must("backup2.item start=on date=" + date);
+    std::string users;
+    for (std::string user; !(user = Next()).empty();) users += user + " ";
+    return users;
+  };
+  EXPECT_THAT(night("2026-02-02"), HasSubstr("cid"));
+  Must("backup2.item user=cid finish=3");
+  EXPECT_THAT(night("2026-02-03"), HasSubstr("cid")) << "the last one failed";
+  Must("backup2.item user=cid finish=1");
+  EXPECT_THAT(night("2026-02-04"), testing::Not(HasSubstr("cid")));
+}
+
 }  // namespace
