@@ -166,4 +166,14 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   EXPECT_EQ(asked, "") << "the region is known";
 }
 
+TEST(S3Client, ReadsNoAnswerWithoutEnd) {
+  const Service service([](const Service::Request&) -> Service::Answer {
+    return {"<R><Bucket><Name>one</Name></Bucket>" + std::string(9 << 20, ' ') + "</R>"};
+  });
+  Names buckets;
+  EXPECT_NE(
+      Caught([&] { S3(S3::GetToken("key", "secret", "", "urlpath", service.Address())).GetBucketsList(buckets); }), "");
+  EXPECT_THAT(buckets, ElementsAre());
+}
+
 }  // namespace

@@ -24,6 +24,7 @@ constexpr char FirstRegion[] = "us-east-1";
 constexpr size_t PartSize = 5 << 20;   // bytes: the service takes none that is smaller, but for the last one
 constexpr size_t Lanes = 3;            // parts on their way at a time
 constexpr size_t MaxDeletions = 1000;  // keys in a request
+constexpr size_t MaxAnswer = 8 << 20;  // bytes: a page of a listing is smaller, and a service may be anybody's
 constexpr int MaxPages = 100;          // of a listing
 
 struct Answer {
@@ -241,6 +242,7 @@ void S3::Client::SignRequest(const std::string& method, const std::string& targe
 Answer S3::Client::Once(const std::string& method, const std::string& target, const std::string& payload,
                         std::ostream* out) {
   SignRequest(method, target, payload);
+  query.SetMaxSize(out ? 0 : MaxAnswer);
   if (out) {
     const auto error = Download(query, target, *out);
     return {query.Status(), error};
