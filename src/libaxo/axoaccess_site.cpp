@@ -7,7 +7,8 @@ namespace axo_access {
 // tell less: of a GET at most the page from which it comes, and a page can forbid them that.
 bool IsForeignSite(const std::function<std::string(const char*)>& header, bool asked) {
   const std::string site = header("HTTP_SEC_FETCH_SITE");
-  if (!site.empty()) return site != "same-origin" && site != "none";
+  // "none" is an address that somebody has typed, also where the site behind it has sent him on to this one.
+  if (!site.empty() && (site != "none" || asked)) return site != "same-origin" && site != "none";
   std::string sender = header("HTTP_ORIGIN");
   if (sender.empty()) {
     if (asked || !header("HTTP_USER_AGENT").starts_with("Mozilla/")) return false;
