@@ -209,6 +209,9 @@ std::string Write(const Request& request, const tvo_api::Authen& who, const axo_
   // The answer to long work is fetched from another address, from where "?func=..." would lead nowhere.
   if (location.starts_with('?')) location = request.env("SCRIPT_NAME") + location;
   if (!request.isAdmin()) {
+    // Whoever chose it must not begin headers of his own, or a page, with a line end.
+    str::inpl::Replace(location, "\r", "%0D");
+    str::inpl::Replace(location, "\n", "%0A");
     if (!location.empty()) out << "HTTP/1.1 303 See Other\nLocation: " << location << "\n";
     out << "Content-Type: " << format.ContentType() << "\nCache-Control: no-store\n";
     if (format.IsHtml()) out << "Content-Security-Policy: " << Policy << "\nX-Content-Type-Options: nosniff\n";
