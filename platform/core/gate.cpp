@@ -12,6 +12,20 @@
 #include <algorithm>
 
 namespace core {
+namespace {
+
+// What is open to everybody may take its time over a long text. Nobody has to write that much to log in.
+constexpr size_t MostOfStrangers = 64 << 10;
+
+bool SaysMuch(const tvo_api::BaseConnection& connection) {
+  StringVector names;
+  connection.GetParams(names);
+  size_t size = 0;
+  for (const auto& name : names) size += name.size() + connection.param(name).size();
+  return size > MostOfStrangers;
+}
+
+}  // namespace
 
 void CheckAddress(const tvo_api::BaseConnection& connection, const tvo_api::Authen& who) {
   if (connection.isAdmin()) return;
@@ -30,6 +44,7 @@ std::string Admit(const tvo_api::BaseConnection& connection, const tvo_api::Auth
   const bool known = who.level() > 1;
   if (known) CheckAddress(connection, who);
   const std::string func = connection.param("func");
+  if (!known && SaysMuch(connection)) throw axo_err::Access("function", func);
   // Until the second factor is there, only the page that asks for it works.
   if (who.real("totp_status") == "on" && func != "logout") return "totp.confirm";
   if (func.empty()) return known ? "desktop" : "auth";

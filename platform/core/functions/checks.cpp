@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <limits>
+#include <sstream>
 
 // Checks of values that the pages of all modules need.
 namespace core {
@@ -67,8 +68,9 @@ class CheckDomainList : public CheckValue {
 
   Result Check(std::string& value, const std::string& args, StringMap& params) const override {
     std::string list;
-    for (std::string rest = value; !rest.empty();) {
-      const std::string word = str::GetWord(rest), star = args == "wildcard" && word.starts_with("*.") ? "*." : "";
+    std::istringstream words(value);
+    for (std::string word; words >> word;) {
+      const std::string star = args == "wildcard" && word.starts_with("*.") ? "*." : "";
       std::string name = word.substr(star.size());
       if (!test::Domain(name)) {
         params = {{"orig_value", word}};

@@ -188,6 +188,12 @@ TEST_F(CoreProcess, SavingLeadsToTheListFromAnyAddress) {
   const std::string answer = Post("application/x-www-form-urlencoded", "func=note.edit&sok=ok&text=x",
                                   {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"SCRIPT_NAME", "/trial"}});
   EXPECT_THAT(answer, HasSubstr("\nLocation: /trial?func=note\n"));
+
+  // It can't begin a page of its own.
+  const std::string page =
+      Post("application/x-www-form-urlencoded", "out=html&came_from=func%3Dnote",
+           {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"SCRIPT_NAME", "/api2/trial/x\nHTTP/1.1 200 OK\n\n<script>"}});
+  EXPECT_THAT(page, testing::AllOf(HasSubstr("\nLocation: /api2/trial/x%0AHTTP"), Not(HasSubstr("\n<script>"))));
 }
 
 TEST_F(CoreProcess, FoldersAreChosenFromATree) {
@@ -353,6 +359,8 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
     const char *header, *value, *error;
   } cases[] = {{"HTTP_SEC_FETCH_SITE", "same-site", "access site"},
                {"HTTP_SEC_FETCH_SITE", "same-origin", ""},
+               // Somebody has typed another site's address, which has sent him here.
+               {"HTTP_SEC_FETCH_SITE", "none", "access site"},
                // Over plain HTTP there is no such header.
                {"HTTP_ORIGIN", "http://a", "access site"},
                {"HTTP_ORIGIN", "null", "access site"},
@@ -366,6 +374,23 @@ TEST_F(CoreProcess, OtherSitesCantUseALogin) {
     sent.emplace_back(c.header, c.value);
     EXPECT_EQ(Error(Ask("func=note.edit&sok=ok&text=x&kind=idea", sent)), c.error) << c.header << " " << c.value;
   }
+}
+
+TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
+  const auto repeat = [](const std::string& piece, size_t size) {
+    std::string text;
+    while (text.size() < size) text += piece;
+    return text;
+  };
+  const std::string form = "application/x-www-form-urlencoded";
+  const auto began = std::chrono::steady_clock::now();
+  for (const auto& body : {"func=confirm&elid=" + repeat("a,+", 4 << 20),
+                           "func=check.domainlist&value=" + repeat("a.b+", 4 << 20)})
+    EXPECT_THAT(Post(form, body + "&out=xml"), HasSubstr("type=\"access\""));
+  // Users of this machine reach it without the front server.
+  for (const char* header : {"HTTP_COOKIE", "HTTP_ACCEPT_LANGUAGE"})
+    EXPECT_EQ(Error(Ask("func=auth", {{header, repeat("a;,", 3 << 20)}})), "") << header;
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
 }
 
 // Programs wait for the request that has started them.

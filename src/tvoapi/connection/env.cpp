@@ -85,15 +85,14 @@ void Connection::DropDefaultPort() {
 }
 
 bool Connection::ReadCookies() {
-  std::string cookies = env("HTTP_COOKIE");
+  const std::string cookies = env("HTTP_COOKIE");
   set_hasCookie(!cookies.empty());
   if (cookies.empty()) return false;
   const std::string session = GetSessionCookieName();
   const std::string language = GetLangCookieName();
   AXO_DEBUG(logger, "Lookup cookie '%s' and '%s'", session.c_str(), language.c_str());
   bool has_lang = false;
-  while (!cookies.empty()) {
-    std::string value = str::Trim(str::GetWord(cookies, ';'));
+  for (std::string& value : str::Split<StringVector>(cookies, ";")) {
     const std::string name = str::GetWord(value, '=');
     if (name == session) set_authId(str::url::Decode(value));
     if (name != language) continue;

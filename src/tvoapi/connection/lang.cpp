@@ -21,8 +21,7 @@ std::string BaseConnection::theme() const {
 double BaseConnection::GetLangWeight(const std::string& lang) const {
   auto& weights = data_->weights;
   if (weights.empty()) {
-    for (std::string header = env("HTTP_ACCEPT_LANGUAGE"); !header.empty();) {
-      std::string weight = str::GetWord(header, ',');
+    for (std::string& weight : str::Split<StringVector>(env("HTTP_ACCEPT_LANGUAGE"), ",")) {
       const std::string code = str::CGetWord(str::GetWord(weight, std::string(";q=")), '-');
       weights.try_emplace(code, weight.empty() ? 1.0 : str::Double(weight));
     }
