@@ -137,8 +137,9 @@ void Daemon::Route(MHD_Connection* connection, const std::string& url, const std
       throw HttpError("sslauth", MHD_HTTP_INTERNAL_SERVER_ERROR);
     }
   }
-  // Escaped again: a line feed in it would begin a line of the client's own in the log.
-  AXO_LOG(logger, INFO, "Request: %s %s %s", EscapePath(Masked(url)).c_str(), method.c_str(), version.c_str());
+  // Escaped again: a line feed in it would begin a line of the client's own in the log. Nor may he fill that.
+  AXO_LOG(logger, INFO, "Request: %s %s %s", EscapePath(Masked(url).substr(0, 1024)).c_str(), method.c_str(),
+          version.c_str());
   if (!url.starts_with('/')) throw std::runtime_error("Bad address");
   const std::string path = url.substr(1);
   if (!CheckIpAccess(binding_, path, connection)) {

@@ -8,13 +8,16 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <stdexcept>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -85,6 +88,16 @@ void Compress(const std::string& backup) {
   _exit(1);
 }
 
+// The oldest go: whoever sends requests without end would fill the disk with what is said about them.
+void DropOldBackups(const fs::path& folder, const std::string& log) {
+  constexpr std::size_t kept = 20;
+  std::vector<std::string> backups;
+  for (const auto& entry : fs::directory_iterator(folder))
+    if (entry.path().filename().native().starts_with(log + ".2")) backups.push_back(entry.path());
+  std::ranges::sort(backups, std::greater());
+  for (std::size_t i = kept; i < backups.size(); ++i) unlink(backups[i].c_str());
+}
+
 // Moves the content of an open and locked log into a backup, whose path is returned.
 std::string MoveToBackup(int fd, const fs::path& log) {
   const fs::path folder = log.parent_path() / "logs";
@@ -110,6 +123,7 @@ std::string MoveToBackup(int fd, const fs::path& log) {
     throw;
   }
   if (ftruncate(fd, 0) != 0) throw std::runtime_error("failed to truncate log");
+  DropOldBackups(folder, log.filename());
   return backup;
 }
 

@@ -245,6 +245,18 @@ TEST_F(Log, LosesNoLineInARotation) {
             "0\n");
 }
 
+TEST_F(Log, KeepsOnlyItsNewestBackups) {
+  for (int second = 10; second < 40; ++second)
+    testkit::WriteFile("var/logs/panvera.log.2020_01_01_00_00_" + std::to_string(second) + ".0.gz", "");
+  testkit::WriteFile("var/logs/webgated.log.2019_01_01_00_00_00.0.gz", "");
+  Rules("SET max_log_size=102400\nSET color=off");
+  Open();
+  db.Write(axo_log::INFO, "%s", std::string(110'000, 'x').c_str());
+  EXPECT_EQ(Backups().size(), 21u);
+  EXPECT_TRUE(fs::exists("var/logs/panvera.log.2020_01_01_00_00_39.0.gz"));
+  EXPECT_FALSE(fs::exists("var/logs/panvera.log.2020_01_01_00_00_20.0.gz"));
+}
+
 TEST_F(Log, TellsWhatCanBeLogged) {
   StringList panel, all, programs;
   axo_log::GetModulesList("panel", panel);
