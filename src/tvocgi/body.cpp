@@ -21,6 +21,7 @@ namespace {
 
 constexpr long long kChunk = 65536;
 constexpr size_t kMaxLine = 262144;
+constexpr size_t kMaxText = 8 << 20;  // of all that isn't a file: it stays in memory
 constexpr int kSilence = 30000;  // milliseconds
 
 /// The attributes of a header line, such as: form-data; name="backup"; filename="a;b.zip". The first word has no name.
@@ -68,6 +69,8 @@ class Form {
 
   /// All that has come, as long as no boundary was in it.
   const std::string& input() const { return input_; }
+  /// How much of it stays in memory.
+  size_t text() const { return text_ + input_.size(); }
   /// Whether a file could not be stored.
   bool failed() const { return skip_; }
 
@@ -146,6 +149,7 @@ class Form {
       return true;
     }
     if (line.ends_with('\r')) line.pop_back();
+    text_ += end + 1;
     Take(end + 1);
     state_ == Value ? AddValue(line) : ReadHeader(line);
     return true;
@@ -241,6 +245,7 @@ class Form {
   std::string input_;
   size_t taken_ = 0;
   size_t looked_ = 0;
+  size_t text_ = 0;  // of values and headers, so far
   State state_ = Preamble;
   Kind kind_ = None;  // of the part
   std::string name_;
@@ -287,6 +292,7 @@ void Cgi::Data::ParseInput() {
     left -= got;
     const std::string_view piece(buffer.data(), static_cast<size_t>(got));
     boundary.empty() ? void(encoded.append(piece)) : form.Add(piece);
+    if (encoded.size() + form.text() > kMaxText) throw std::runtime_error("The form has too much text");
   }
 
   if (boundary.empty() || !form.Finish()) {

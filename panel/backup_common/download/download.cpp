@@ -23,6 +23,8 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
+constexpr long long LargestRequest = 1 << 16;
+
 std::string NewestBackup(const std::string& local_dir, const std::string& user) {
   StringVector files;
   GetInfoFiles(files, local_dir, false, user, "");
@@ -85,6 +87,7 @@ Download OwnBackup(const tvo_cgi::Cgi& cgi) {
 int AnswerDownload(const char* program, const std::function<Download(const tvo_cgi::Cgi&)>& what) {
   std::signal(SIGPIPE, SIG_IGN);  // a browser that has gone
   const tvo_cgi::Cgi cgi(program, "panvera");
+  cgi.CheckContentLength(LargestRequest);  // nobody knows yet who sends it
   const bool only_ask = cgi.Param("nodownload") == "on";
   Download download;
   std::unique_ptr<StoredBackup> backup;

@@ -91,6 +91,7 @@ void SendTo(const std::string& address, const Login& login) {
 extern "C" int tvomain(int, char** argv) {
   try {
     const tvo_cgi::Cgi cgi(argv[0], "panvera");
+    cgi.CheckContentLength(1 << 16);
     cgi.Authorize(tvo_cgi::Cgi::AuthInfo::Cookie);
     const axo_xml::XmlString identity(cgi.Query(StringMap{
         {"func", "db.users.identity"}, {"elid", cgi.Param("elid")}, {"plid", cgi.Param("plid")}, {"out", "xml"}}));

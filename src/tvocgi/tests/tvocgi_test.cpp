@@ -128,6 +128,11 @@ TEST(Body, HasLimits) {
   const std::string error = "Element value size must be less than 262144";
   EXPECT_EQ(Caught([&] { Post(value(262145), 50000)->Param("v"); }), error);
   EXPECT_EQ(Caught([&] { Post("--XX\r\n" + std::string(300000, 'h'), 50000)->Param("v"); }), error);
+  std::string lines;
+  while (lines.size() < 9 << 20) lines += "xxxxxxx\n";
+  const std::string form = Part("form-data; name=\"v\"", lines);
+  for (const char* type : {"multipart/form-data; boundary=XX", "multipart/form-data; boundary=YY", "text/plain"})
+    EXPECT_EQ(Caught([&] { Post(form, 60000, type)->Param("v"); }), "The form has too much text") << type;
 
   // The client goes before he has sent everything.
   const Post cut("a=1&b=2", 3);
