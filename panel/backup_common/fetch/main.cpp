@@ -2,8 +2,19 @@
 // user, with the date in "plid", for administrators.
 #include <backup_common/download/download.h>
 #include <launcher/tvomain.h>
-#include <libaxo/axoaccess.h>
 #include <libaxo/axoerr.h>
+#include <libaxo/axoxml.h>
+
+namespace {
+
+/// An administrator may have less than the rights of his level. Only the panel knows.
+void CheckRight(const tvo_cgi::Cgi& cgi, const std::string& user, const std::string& date) {
+  const axo_xml::XmlString answer(cgi.Query(
+      StringMap{{"func", "backup2.superlist.download"}, {"elid", user}, {"plid", date}, {"out", "xml"}}));
+  if (const auto error = answer.GetNode("/doc/error")) throw axo_err::Error(error);
+}
+
+}  // namespace
 
 extern "C" int tvomain(int, char** argv) {
   return backup2::AnswerDownload(argv[0], [](const tvo_cgi::Cgi& cgi) {
@@ -12,8 +23,7 @@ extern "C" int tvomain(int, char** argv) {
     if (plid.empty()) {
       download.date = elid;
     } else {
-      if (cgi.auth().level < (elid == "root" ? axo_access::Super : axo_access::Admin))
-        throw axo_err::Access("backup", elid);
+      CheckRight(cgi, elid, plid);
       download = {elid, plid, false, {}};
     }
     download.paths.Add("");

@@ -48,12 +48,14 @@ TEST_F(DownloadTest, SendsABackupOrPartsOfItAsOneArchive) {
 
 TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
   // Another one's backup is for administrators.
-  const std::string page = Request("backup2_fetch", "elid=ann&plid=2026-01-05", 16, false, {"X: y\r\n\r\nsorry"});
+  const std::string refused = "<doc><error type='access'/></doc>";
+  const std::string page =
+      Request("backup2_fetch", "elid=ann&plid=2026-01-05", 16, false, {refused, "X: y\r\n\r\nsorry"});
   EXPECT_THAT(page,
               testing::AllOf(HasSubstr("X: y\n0\n"), HasSubstr("func=backup2%2Edownload"), HasSubstr("auth=key")));
   EXPECT_EQ(testkit::ReadFile("body"), "sorry");
-  Request("backup2_fetch", "elid=../nobody&plid=2026-01-05", 29, false, {"sorry"});
-  Request("backup2_fetch", "elid=nobody&plid=2026-01-05", 29, true);
+  Request("backup2_fetch", "elid=../nobody&plid=2026-01-05", 29, false, {"<doc/>", "sorry"});
+  Request("backup2_fetch", "elid=nobody&plid=2026-01-05", 29, true, {"<doc/>"});
   EXPECT_EQ(Run("gzip -t body"), "");
 
   Request("backup2_fetch", "nodownload=on", 16, true);
