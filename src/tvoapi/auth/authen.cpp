@@ -126,7 +126,10 @@ void Authen::Data::generate_id(const std::shared_ptr<Data>& self) {
   // Whose limits hold must be known after a restart, too.
   if (parent) {
     parent->generate_id(parent);
-    if (!parent->id.empty()) ext.Set("prev_id", parent->id);
+    if (!parent->id.empty()) {
+      if (!store.sessions.contains(parent->id)) throw security::Fail("badid");  // it has ended meanwhile
+      ext.Set("prev_id", parent->id);
+    }
   }
   std::string candidate;
   do {

@@ -11,6 +11,7 @@
 
 #include <ctime>
 #include <set>
+#include <utility>
 
 namespace tvo_api {
 
@@ -216,18 +217,35 @@ void DropAuthen() {
   AuthenPrivate::Get().Drop([](auto&, auto&) { return true; });
 }
 
+namespace {
+
+/// Ends a user's sessions but for one, now and with the commit: until then his old password may still let him in, or he
+/// doesn't count as suspended.
+class EndSessions : public axo_job::SafeJob {
+ public:
+  EndSessions(std::string user, std::string spared) : user_(std::move(user)), spared_(std::move(spared)) { Drop(); }
+
+ private:
+  void onCommit() override { Drop(); }
+  void Drop() const {
+    AuthenPrivate::Get().Drop(
+        [this](const std::string& id, const Data& session) { return session.name == user_ && id != spared_; });
+    InternalCall("user.ondropauthen", "user=" + str::url::Encode(user_));
+  }
+
+  const std::string user_, spared_;
+};
+
+}  // namespace
+
 void DropAuthen(const std::string& user) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  AuthenPrivate::Get().Drop([&](auto&, const Data& session) { return session.name == user; });
-  InternalCall("user.ondropauthen", "user=" + str::url::Encode(user));
+  new EndSessions(user, "");
 }
 
 void LeaveMeAlone(const Authen& who) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const std::string own = who.has_id() ? who.id() : std::string();
-  AuthenPrivate::Get().Drop(
-      [&](const std::string& id, const Data& session) { return session.name == who.name() && id != own; });
-  InternalCall("user.ondropauthen", "user=" + str::url::Encode(who.name()));
+  new EndSessions(who.name(), who.has_id() ? who.id() : std::string());
 }
 
 namespace {

@@ -1,3 +1,4 @@
+#include <libaxo/axojob.h>
 #include <tvoapi/totp.h>
 
 #include "rightskit.h"
@@ -64,6 +65,16 @@ TEST_F(Logins, LastAsLongAsTheyAreUsed) {
 
   DropAuthen("cid");
   EXPECT_EQ(ByCookie(other) + ByCookie(longer.id()), "dan");
+}
+
+// What has ended them, as a new password, holds only with the commit.
+TEST_F(Logins, EndOnceMoreWithTheCommit) {
+  const Authen old = LogIn("cid");
+  DropAuthen("cid");
+  const std::string meanwhile = LogIn("cid").id(), other = LogIn("dan").id();
+  EXPECT_EQ(Caught([&] { Who("dan").set_parent(old); }), "auth badid");
+  axo_job::Commit();
+  EXPECT_EQ(ByCookie(meanwhile) + ByCookie(other), "dan");
 }
 
 TEST_F(Logins, KeepToTheirAddresses) {
