@@ -158,6 +158,10 @@ bool ServersAccept(const std::string& text);
 /// when it is neither, or has a pass phrase.
 std::optional<bool> KeyFits(const std::string& crt, const std::string& key);
 
+/// Whether a private key is so long that one visitor of its site holds up all others: a worker of nginx does nothing
+/// else while it signs. With 4096 bits that takes milliseconds, with 16384 seconds, and longer keys are easily made up.
+bool IsSlow(const std::string& key);
+
 /// The certificate that "elid" names: a user's own by its name, for others OWNER%#%NAME. Throws axo_err::Missed when a
 /// reseller names a stranger's.
 void GetUserName(const tvo_api::Session& ses, std::string& owner, std::string& name);

@@ -16,17 +16,28 @@ auto NextCert(BIO* in) {
   return std::unique_ptr<X509, decltype(&X509_free)>(PEM_read_bio_X509(in, nullptr, nullptr, NoPhrase), X509_free);
 }
 
+auto ReadKey(const std::string& text) {
+  return std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>(
+      PEM_read_bio_PrivateKey(Reader(text).get(), nullptr, nullptr, NoPhrase), EVP_PKEY_free);
+}
+
 }  // namespace
 
 std::optional<bool> KeyFits(const std::string& crt, const std::string& key) {
   const auto cert = NextCert(Reader(crt).get());
-  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> pair(
-      PEM_read_bio_PrivateKey(Reader(key).get(), nullptr, nullptr, NoPhrase), EVP_PKEY_free);
+  const auto pair = ReadKey(key);
   std::optional<bool> fits;
   if (pair && (EVP_PKEY_is_a(pair.get(), "RSA") || EVP_PKEY_is_a(pair.get(), "EC")))
     fits = cert && X509_check_private_key(cert.get(), pair.get());
   ERR_clear_error();
   return fits;
+}
+
+bool IsSlow(const std::string& key) {
+  constexpr int LongestKey = 4096;
+  const auto pair = ReadKey(key);
+  ERR_clear_error();
+  return pair && EVP_PKEY_get_bits(pair.get()) > LongestKey;
 }
 
 // Reads the text as the servers do, under the same settings of the system's TLS library.

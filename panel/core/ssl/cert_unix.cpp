@@ -150,6 +150,7 @@ void CheckTexts(const std::string& crt, const std::string& key, const std::strin
   ReadCrt([&] { DecodeAll(crt); });
   CheckChain(cacrt);
   if (KeyFits(crt, key) != true) throw axo_err::Value("key", "");
+  if (IsSlow(key)) throw axo_err::Error("cert_slow").add_param("input", "key");
 }
 
 // Files in use are replaced without a server's own test, and one that it refuses stops it for everybody.

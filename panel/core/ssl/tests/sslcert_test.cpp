@@ -53,9 +53,12 @@ TEST_F(Certs, ASelfSignedOneNeedsNeitherDatesNorALength) {
 }
 
 TEST_F(Certs, WhatIsRefusedLeavesNoFile) {
-  Sh("cd /root/ca; echo garbage >garbage.crt; (cat chain.crt; head -n 5 root.crt) >broken.crt");
+  Sh("cd /root/ca; echo garbage >garbage.crt; (cat chain.crt; head -n 5 root.crt) >broken.crt; openssl genrsa -out "
+     "long.key 4104");
+  Issue("long", "long", "shop.example", "DNS:shop.example");
   const std::pair<std::string, std::string> cases[] = {
       {Import("eve", "x", "shop", "b"), "value key"},
+      {Import("eve", "x", "long", "long"), "cert_slow"},
       {Import("eve", "x", "garbage", "a"), "crypto decode"},
       {Import("eve", "x", "shop", "a") + Pem("cacrt", "broken.crt"), "value cacrt"},
       {Import("eve", "../x", "shop", "a"), "value crtname"},
