@@ -18,7 +18,7 @@ namespace conf {
 namespace {
 
 // A file of holes costs its owner nothing, and would take all our memory.
-constexpr off_t LargestUserFile = 16 << 20;
+constexpr size_t LargestUserFile = 16 << 20;
 
 std::int64_t Nanoseconds(const timespec& time) {
   return time.tv_sec * 1'000'000'000 + time.tv_nsec;
@@ -99,8 +99,8 @@ std::optional<std::string> Place::Read(Version& version) const {
   struct stat status;
   std::string text;
   if (!file || fstat(file.get(), &status) != 0) throw raw::Failed("open_r", path_);
-  if (!S_ISREG(status.st_mode) || (folder_ && status.st_size > LargestUserFile)) throw axo_file::Fail("open_r", path_);
-  if (!raw::ReadAll(file.get(), text)) throw raw::Failed("read", path_);
+  if (!S_ISREG(status.st_mode)) throw axo_file::Fail("open_r", path_);
+  if (!raw::ReadAll(file.get(), text, folder_ ? LargestUserFile : PTRDIFF_MAX)) throw raw::Failed("read", path_);
   version = VersionOf(status);
   return text;
 }

@@ -109,7 +109,7 @@ class File {
   void Release();
 
   void Set(const Attrs& attrs) const;
-  std::string Read() const;
+  std::string Read() const;  // refuses more than 256 MiB
   /// Replaces the content in place. After a failure the file may hold a part of it.
   void Write(const std::string& data) const;
   void Append(const std::string& data) const;

@@ -35,18 +35,24 @@ bool WriteAll(int fd, std::string_view text) {
   return true;
 }
 
-bool ReadAll(int fd, std::string& text) {
+bool ReadAll(int fd, std::string& text, size_t most) {
   // One byte more than the file has, so that the second read can tell the end. Files of /proc don't know their size.
   struct stat status {};
   const bool sized = fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
-  size_t filled = text.size();
-  text.resize(filled + (sized ? status.st_size + 1 : 4096));
+  const size_t begin = text.size(), expected = sized ? status.st_size : 4095;
+  size_t filled = begin;
+  text.resize(begin + std::min(expected, most) + 1);
   ssize_t count;
   while ((count = read(fd, text.data() + filled, text.size() - filled)) != 0) {
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) break;
     filled += count;
-    if (filled == text.size()) text.resize(filled * 2);
+    if (filled - begin > most) {
+      errno = EFBIG;
+      count = -1;
+      break;
+    }
+    if (filled == text.size()) text.resize(begin + std::min(2 * (filled - begin), most + 1));
   }
   text.resize(filled);
   return count == 0;

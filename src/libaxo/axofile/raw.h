@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -36,8 +37,9 @@ Fail Failed(const std::string& object);
 
 /// False with errno when not all of it was written.
 bool WriteAll(int fd, std::string_view text);
-/// Appends what follows the descriptor's offset. False with errno when it can't be read to the end.
-bool ReadAll(int fd, std::string& text);
+/// Appends what follows the descriptor's offset. False with errno when it can't be read to the end. One with more than
+/// `most` bytes costs no more memory than that: for files whose owner can make them grow after their size was looked at.
+bool ReadAll(int fd, std::string& text, size_t most = PTRDIFF_MAX);
 
 /// Copies what follows the offset of `from`. A thread that was asked to stop stops between pieces.
 enum class CopyResult { Done, CantRead, CantWrite };

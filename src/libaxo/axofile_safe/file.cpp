@@ -43,8 +43,10 @@ void File::Set(const Attrs& attrs) const {
 }
 
 std::string File::Read() const {
+  constexpr size_t largest = 256 << 20;  // a file of holes costs its owner nothing, and would take all our memory
   std::string content;
-  if (handle_ && (lseek(handle_, 0, SEEK_SET) != 0 || !raw::ReadAll(handle_, content))) throw Fail("read", RealName());
+  if (handle_ && (lseek(handle_, 0, SEEK_SET) != 0 || !raw::ReadAll(handle_, content, largest)))
+    throw Fail("read", RealName());
   return content;
 }
 

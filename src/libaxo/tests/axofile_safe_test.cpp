@@ -103,6 +103,9 @@ TEST_F(SafeFolder, WritesFilesAndLinks) {
   EXPECT_EQ(ReadFile("home/new"), "text!");
   EXPECT_EQ(Error([&] { home.MkFile("key"); }), "create key");
 
+  file.Truncate(1L << 40);  // holes, which cost their owner nothing
+  EXPECT_NE(Error([&] { file.Read(); }), "");
+
   home.MkFolder("a/b/c", Attrs(0710));
   EXPECT_EQ(home.GetFolder("a/b").Info().GetAttrs().mode(), 0710);
   EXPECT_EQ(Error([&] { home.MkFolder("/a"); }), "create /a");
