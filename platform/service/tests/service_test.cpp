@@ -57,11 +57,14 @@ TEST_F(Service, FinishesAKilledUpdateAndStaysDownWhenStopped) {
   Update();
   Home(
       "systemctl stop panvera; mkdir -p .update/files/etc/dist; echo later >.update/files/etc/dist/plain;"
-      "echo etc/dist/edited >.update/gone");
+      "echo etc/dist/edited >.update/gone;"
+      "mkdir -p etc/dist/folder .update/files/etc/dist/file; touch etc/dist/folder/mine etc/dist/file;"
+      "echo now a file >.update/files/etc/dist/folder; echo now in a folder >.update/files/etc/dist/file/one");
   Home("$(crontab -l | grep -m1 sbin/metric | cut -f2)");
   EXPECT_EQ(Home("cat var/panvera.pid 2>&-"), "") << "cron has started the core";
   Home("systemctl start panvera");
   EXPECT_EQ(Home("cat etc/dist/plain; ls -d etc/dist/edited .update 2>&-"), "later\n");
+  EXPECT_EQ(Home("cat etc/dist/{folder,file/one}; ls etc/dist/folder.old"), "now a file\nnow in a folder\nmine\n");
 }
 
 TEST_F(Service, MakesNoNewKeyForAnOldDatabase) {

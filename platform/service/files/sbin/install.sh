@@ -17,13 +17,27 @@ new=.update.new next=.update
 rm -rf $new
 finish() {
   [ -d $next ] || return 0
-  (cd $next/files && find . -type d) | while read -r folder; do
+  xargs -rd '\n' rm -f <$next/gone
+  mapfile -t folders < <(cd $next/files && find . -type d)
+  for folder in "${folders[@]}"; do
+    [ -d "$next/files/$folder" ] || continue # it went with the one around it
+    if [ ! -d "$folder" ]; then
+      clear_way "$folder"
+      mv -T "$next/files/$folder" "$folder"
+      continue
+    fi
+    find "$next/files/$folder" -maxdepth 1 ! -type d -printf '%f\n' | while read -r file; do
+      [ ! -d "$folder/$file" ] || [ -L "$folder/$file" ] || clear_way "$folder/$file"
+    done
     find "$next/files/$folder" -maxdepth 1 ! -type d -exec mv -ft "$folder" {} +
   done
-  xargs -rd '\n' rm -f <$next/gone
   [ ! -f $next/installed ] || mv -f $next/installed var/installed
   mv $next $new
   rm -rf $new
+}
+# A folder of the last version can be a file now, and a file a folder. What an administrator has there stays beside it.
+clear_way() {
+  if [ -e "$1" ] || [ -L "$1" ]; then rmdir "$1" 2>/dev/null || mv -T --backup=numbered "$1" "$1.old"; fi
 }
 finish
 [ "$1" != --finish ] || exit 0
@@ -68,7 +82,6 @@ for file in "${!was[@]}"; do
 done 3>$new/gone
 [ ${#changed[@]} = 0 ] || tar -C "$built" -cf - "${changed[@]}" | tar -C $new/files -xmf - --no-same-owner
 chmod -R go=rX $new/files
-(cd $new/files && find . -type d -print0) | xargs -0 mkdir -p
 sync -f .
 mv $new $next
 finish
