@@ -90,7 +90,7 @@ void Interface::Dump(const std::string& owner, const std::string& db, const std:
   auto file = folder.GetFile(name);
   if (!file) file = folder.MkFile(name, axo_file::Attrs(0600));
   file.Truncate(0);
-  DumpTo(owner, db, file.fd());
+  DumpTo(owner, db, file.fd(), TemporaryUserName());
 }
 
 std::shared_ptr<Interface> Provider::Create(const axo_db::ConnectionParams& params) const {

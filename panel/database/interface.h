@@ -51,8 +51,8 @@ struct RestoreParams {
   axo_file::safe::File file;
 };
 
-/// A name for the account that loads a dump and is dropped afterwards. What the dump made in that account's name goes
-/// over to the next user who gets rights on the database.
+/// A name for the account that makes or loads a dump and is dropped afterwards. What the dump made in that account's
+/// name goes over to the next user who gets rights on the database.
 std::string TemporaryUserName();
 bool IsTemporaryUser(const std::string& name);
 
@@ -136,8 +136,10 @@ class Interface {
 
   /// Writes the database as SQL. The folder must be one that only root writes to: for any other use DumpTo.
   virtual void Dump(const std::string& owner, const std::string& db, const std::string& path) const;
-  /// The same into an open file. Throws Fail("dump_error") or Fail("check_error"); the file then holds a part.
-  virtual void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const = 0;
+  /// The same into an open file. Throws Fail("dump_error") or Fail("check_error"); the file then holds a part. `reader`
+  /// is a name of TemporaryUserName, for an account that reads the database and is gone at commit.
+  virtual void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
+                      const std::string& reader) const = 0;
   /// Runs a dump in a database that exists. Throws Fail("restore_error"); what ran until then stays.
   virtual void Restore(RestoreParams& params) const = 0;
 

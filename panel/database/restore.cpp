@@ -137,8 +137,10 @@ void DumpInto(const DatabaseCursor& database, const std::string& path) {
   const Folder folder = !his || above == top ? Folder(above) : Folder(top).GetFolder(above);
   if (!folder) throw axo_err::Missed("path", above);
   const auto attrs = his ? axo_file::Attrs(0600, owner->Uid, owner->Gid) : axo_file::Attrs(0600);
+  const std::string reader = dbms::TemporaryUserName();
+  NoteAccount(database, reader);
   new axo_job::safe::RemoveFile(folder, file);
-  driver->DumpTo(owner->Name, name, folder.MkFile(file, attrs).fd());
+  driver->DumpTo(owner->Name, name, folder.MkFile(file, attrs).fd(), reader);
 }
 
 void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const std::string& name,

@@ -1,10 +1,14 @@
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axouser.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+
+#include <algorithm>
 
 using axo_proc::Execute;
 using tvopriv_dbms::ClientFailure;
@@ -16,7 +20,8 @@ namespace {
 // Whatever the database's own: every other character set would turn some of a table's text into "?".
 constexpr char Charset[] = "utf8mb4";
 constexpr char AnyRowFits[] = "--max-allowed-packet=1G";
-constexpr int LongestCheck = 30 * 60;  // seconds; it waits for tables that their owner has locked
+constexpr char Heading[] = "-- MySQL dump";  // by which a dump that is cut off is known
+constexpr int LongestCheck = 30 * 60;        // seconds; it waits for tables that their owner has locked
 
 std::string OptionLine(const std::string& name, const std::string& value) {
   return name + "=\"" + str::Replace(value, {{"\\", "\\\\"}, {"\"", "\\\""}, {"\n", "\\n"}, {"\r", "\\r"}}) + "\"\n";
@@ -25,6 +30,10 @@ std::string OptionLine(const std::string& name, const std::string& value) {
 std::string LoginSection(const std::string& tool, const std::string& user, const std::string& password) {
   return "[" + tool + "]\n" + OptionLine("user", user) + OptionLine("password", password) +
          OptionLine("default-character-set", Charset) + "\n";
+}
+
+bool IsRoutine(const Object& object) {
+  return object.kind != "VIEW" && object.kind != "TRIGGER" && object.kind != "EVENT";
 }
 
 /// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
@@ -50,14 +59,16 @@ using namespace tvopriv_dbms_mysql;
 
 namespace dbms {
 
-void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const {
+void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
+                   const std::string& reader) const {
   const auto user = tvo_db::UserByName(owner);
-  const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
-  axo_file::Write(options.path, LoginSection("mysqlcheck", params_.user, params_.password) +
-                                    LoginSection("mysqldump", params_.user, params_.password));
+  const axo_file::Tmp administrator(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_check_params"));
+  axo_file::Write(administrator.path, LoginSection("mysqlcheck", params_.user, params_.password) +
+                                          LoginSection("mysqldump", params_.user, params_.password));
 
-  const StandIns stand_ins(server_, db, ListObjects(server_, db));
-  StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
+  const Objects objects = ListObjects(server_, db);
+  const StandIns stand_ins(server_, db, objects);
+  StringVector check = Client("mysqlcheck", "check_error", administrator.path, params_);
   check.insert(check.end(), {"--auto-repair", "--", db});
   Execute checking(check, Execute::OutAndErr);
   checking.SetTimeout(LongestCheck);
@@ -67,17 +78,32 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     throw ClientFailure("check_error", output);
   }
 
-  StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
+  const auto dump = [&](const std::string& login, const StringVector& what) {
+    StringVector command = Client("mysqldump", "dump_error", login, params_);
+    for (const auto& words : {what, tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions")), {"--", db}})
+      command.insert(command.end(), words.begin(), words.end());
+    tvopriv_dbms::WriteDump(Execute(command, 0), file);
+  };
+  // Only an administrator may read others' routines. They come first, for views call them.
+  if (std::ranges::any_of(objects, IsRoutine)) {
+    if (dprintf(file, "%s\n", Heading) < 0) throw axo_file::Fail("write", db);
+    dump(administrator.path, {"--routines", "--no-data", "--no-create-info", "--skip-triggers", "--skip-comments"});
+  }
+
+  // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
+  const std::string password = str::hex::Encode(str::Random(16));
+  CreateUser(reader, password, false);
+  SetPermissions(db, reader, {"select", "show_view", "trigger", "event", "execute"}, true, {});
+  DropUser(db, reader);
+  const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
+  axo_file::Write(options.path, LoginSection("mysqldump", reader, password));
   // One moment of all tables, without locking them: the site goes on.
-  dump.insert(dump.end(), {"--single-transaction", "--routines", "--events", AnyRowFits});
-  for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
-  dump.insert(dump.end(), {"--", db});
-  tvopriv_dbms::WriteDump(Execute(dump, 0), file);
+  dump(options.path, {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});
 }
 
 void MySQL::Restore(RestoreParams& params) const {
   params.Validate();
-  tvopriv_dbms::CheckDumpIsWhole(params.file.fd(), {"-- MySQL dump", "-- MariaDB dump"}, "-- Dump completed");
+  tvopriv_dbms::CheckDumpIsWhole(params.file.fd(), {Heading, "-- MariaDB dump"}, "-- Dump completed");
 
   // The owner can't enter the panel's own folders.
   const axo_file::Tmp options("/tmp/mysql_restore_params");

@@ -58,7 +58,8 @@ class MySQL : public Interface {
   void GetCustomConfigParams(StringMap& options, const std::string& container) override;
 
   // dump.cpp
-  void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const override;
+  void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
+              const std::string& reader) const override;
   void Restore(RestoreParams& params) const override;
 
  private:

@@ -287,13 +287,14 @@ void MySQL::GetPermissions(const std::string& db, const std::string& user, Strin
 }
 
 void MySQL::GetDatabaseUsers(const std::string& db, StringSet& users) const {
-  users.merge(
-      Column(server_.Query("SELECT DISTINCT User FROM mysql.db WHERE " + server_.IsDb(db) + " AND User <> ''")));
+  StringSet all = Column(server_.Query("SELECT User FROM mysql.db WHERE " + server_.IsDb(db) + " AND User <> ''"));
+  std::erase_if(all, IsTemporaryUser);  // one that makes or loads a dump
+  users.merge(all);
 }
 
 void MySQL::GetAllDatabaseUsers(std::map<std::string, StringSet>& users) const {
   for (auto row = server_.Query("SELECT Db, User FROM mysql.db WHERE User <> ''"); !row->Eof(); row->Next())
-    users[NameInPattern(row->AsString(0))].insert(row->AsString(1));
+    if (!IsTemporaryUser(row->AsString(1))) users[NameInPattern(row->AsString(0))].insert(row->AsString(1));
 }
 
 int MySQL::GetDbUsersCount(const std::string& user) {

@@ -102,7 +102,7 @@ namespace dbms {
 
 // The database is named in the environment: as an argument, "host=..." would be read as the way to another server.
 
-void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file) const {
+void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file, const std::string&) const {
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
   command.insert(command.end(), {"--no-owner", "--no-privileges"});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);

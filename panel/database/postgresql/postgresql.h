@@ -49,7 +49,8 @@ class PostgreSQL : public Interface {
   void DropServerParam(const std::string& name, const std::string& container) override;
 
   // dump.cpp
-  void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file) const override;
+  void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
+              const std::string& reader) const override;
   void Restore(RestoreParams& params) const override;
 
   /// What its jobs keep of it.
