@@ -2,6 +2,7 @@
 #include <database/mysql/sql_text.h>
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 #include <set>
 
@@ -172,6 +173,14 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects) 
   for (auto& object : objects) {
     ReadObject(server, db, object);
     object.broken = IsView(object) && IsBroken(server, object.name);
+  }
+  // The owner may have replaced some meanwhile: his text must not get the definer of the former one, who can be root.
+  std::map<std::string, Object> now;
+  for (const auto& object : ListObjects(server, db)) now.emplace(object.Key(), object);
+  std::erase_if(objects, [&now](const Object& object) { return !now.contains(object.Key()); });
+  for (auto& object : objects) {
+    const Object& present = now.at(object.Key());
+    std::tie(object.user, object.host) = std::tie(present.user, present.host);
   }
 }
 
