@@ -64,7 +64,9 @@ class ActionDatabase::Dump : public Child<tvo_api::Action> {
       return ses.SendFromFile(name + ".sql", path, true);
     }
     const std::string folder = ses.Param("backuptmpdir");
-    if (folder.empty() || (ses.auth.level() == axo_access::User && !IsInHome(OwnerIn(ses)->Home, folder)))
+    const auto owner = tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString());
+    // Elsewhere on the server its text could be read as a configuration.
+    if (folder.empty() || (ses.auth.level() < axo_access::Super && !IsInHome(owner->Home, folder)))
       throw axo_err::Missed("path", folder);
     const std::string path = axo_file::ConcatPath(folder, name + ".sql");
     DumpInto(database, path);

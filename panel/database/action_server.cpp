@@ -48,6 +48,12 @@ void RefuseTwin(const Session& ses) {
       throw axo_err::Exists("server_" + column, ses.Param(column));
 }
 
+/// Whatever answers at another address would be told the password that is stored, which isn't for lower administrators.
+void RequirePassword(const Session& ses, const ServerCursor& server) {
+  if (ses.auth.level() >= axo_access::Super || server->Host == server->Host.OldValue()) return;
+  if (ses.Param("password").empty() || ses.Checked("change_password")) throw axo_err::Error("required", "password", "");
+}
+
 void ClearOtherDefault(const ServerCursor& server) {
   const auto other = tvo_db::GetCache()->Get<DbServer>();
   if (!other->DbFindForUpdate("default_aps = 'on' AND id != " + server->Id.AsString())) return;
@@ -224,6 +230,7 @@ void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   const bool edited = ses.Has("elid");
   CheckTexts(server);
   if (!edited) RefuseTwin(ses);
+  if (edited && !InContainer(ses)) RequirePassword(ses, server);
   if (ses.Param("password").empty()) server->Password = server->Password.OldValue();
   if (InContainer(ses) && ses.Has("username")) server->UserName = ses.Param("username");
 

@@ -108,7 +108,8 @@ class EventBackupList : public tvo_api::Event {
 
 class ActionRestore : public tvo_api::Action {
  public:
-  explicit ActionRestore(const std::string& kind) : Action("restore." + kind, axo_access::AccessAdmin), kind_(kind) {}
+  // Root takes the file from wherever it lies, and the answer tells how a wrong one begins.
+  explicit ActionRestore(const std::string& kind) : Action("restore." + kind, axo_access::AccessSuper), kind_(kind) {}
 
   void Execute(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);

@@ -102,11 +102,14 @@ TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
 TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
   AddFilled("mine");
   AddUser("eve", "limit_db=0");
+  Must("admin.edit sok=ok name=rad passwd=rad-secret");
   InPanel("ln -s /tmp " + home + "/out; echo 'SELECT 1;' >/tmp/any.sql");
   const std::string on = " server=" + Server::name;
   const std::pair<std::string, std::string> cases[] = {
       {"db.dump su=bob elid=" + Key("mine"), "database"},
       {"db.dump su=ann name=mine backuptmpdir=/tmp" + on, "not found"},
+      {"db.dump su=rad name=mine backuptmpdir=/etc/logrotate.d" + on, "not found"},
+      {"restore.db su=rad type=db owner=ann name=mine path=/etc/shadow" + on, "may not use"},
       {"db.dump su=ann name=mine backuptmpdir=" + home + "/out" + on, "not found"},
       {"db.dump name=mine backuptmpdir=" + home + "/out" + on, "outside"},
       {"db.restore su=ann type=db name=mine path=" + home + "/out/any.sql" + on, "outside"},

@@ -86,6 +86,8 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
                    " elid=" + (mysql ? "plugin-dir" : "archive_command"))
                   .text,
               HasSubstr("type=\"access\""));
+  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
+              HasSubstr("object=\"password\""));
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
