@@ -10,6 +10,8 @@
 
 #include <algorithm>
 
+#include "impostor.h"
+
 namespace dbms {
 namespace {
 
@@ -70,7 +72,9 @@ bool IsTemporaryUser(const std::string& name) {
          name.find_first_not_of("0123456789abcdef", TemporaryPrefix.size()) == std::string::npos;
 }
 
-Interface::Interface(const axo_db::ConnectionParams& params) : params_(params), connection_(axo_db::Connect(params)) {
+Interface::Interface(const axo_db::ConnectionParams& params) : params_(params) {
+  tvopriv_dbms::RefuseImpostors(params);
+  connection_ = axo_db::Connect(params);
   // That is how a container is recorded which listens on every address.
   constexpr std::string_view any = "0.0.0.0:";
   if (params_.host.starts_with(any)) params_.host.replace(0, any.size(), "127.0.0.1:");

@@ -14,3 +14,20 @@ TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
   Must("db.delete su=ann elid=" + Key("closed"));
   EXPECT_FALSE(Has("closed"));
 }
+
+TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
+  AddDatabase("bait", "ann");
+  InPanel("systemctl stop postgresql@15-main");
+  // It refuses TLS, and asks for the password in clear.
+  const std::string program =
+      "use IO::Socket::INET; my $l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 5432, Listen => 9)"
+      " or die; while (my $c = $l->accept) { sysread $c, my $said, 8; syswrite $c, 'N'; sysread $c, $said, 999;"
+      " syswrite $c, 'R' . pack('NN', 8, 3); sysread $c, $said, 999; print $said; exit }";
+  InPanel("systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -e " +
+          testkit::Quote(program));
+  ASSERT_TRUE(Soon("ss -Htln sport = 5432", "127.0.0.1"));
+  EXPECT_TRUE(Refused("-o xml db.users elid=" + Key("bait"), "'ann' has taken the server's port"));
+  EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
+  InPanel("systemctl start postgresql@15-main");
+  EXPECT_TRUE(GetsIn("bait", "bait"));
+}

@@ -1,0 +1,76 @@
+#include "impostor.h"
+
+#include <arpa/inet.h>
+#include <database/interface.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
+#include <libaxo/db/driver.h>
+#include <tvodb/tvodb.h>
+
+#include <array>
+#include <fstream>
+#include <set>
+#include <sstream>
+
+namespace tvopriv_dbms {
+namespace {
+
+/// An address and port as the kernel's lists have them: each four bytes as a number.
+std::string KernelText(const axo_net::SockAddr& place) {
+  std::array<std::uint32_t, 4> words{};
+  const bool ip4 = place.family() == AF_INET;
+  inet_pton(place.family(), place.ip().c_str(), words.data());
+  std::string text;
+  for (std::size_t word = 0; word < (ip4 ? 1 : words.size()); ++word) text += str::Format("%08X", words[word]);
+  return text + str::Format(":%04X", place.port());
+}
+
+/// The accounts whose programs take connections to that TCP port of this machine.
+std::set<uid_t> Listeners(const std::string& ip, int port) {
+  const axo_net::SockAddr place(ip, port);
+  StringSet names = {KernelText(place), KernelText({"0.0.0.0", port}), KernelText({"::", port})};
+  if (place.family() == AF_INET) names.insert(KernelText({"::ffff:" + ip, port}));
+  std::set<uid_t> accounts;
+  for (const char* list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    std::ifstream lines(list);
+    std::string line, number, local, remote, state, queues, timer, retries;
+    std::getline(lines, line);  // the headings
+    // Those that listen stand first.
+    for (uid_t account; std::getline(lines, line);) {
+      std::istringstream words(line);
+      words >> number >> local >> remote >> state >> queues >> timer >> retries >> account;
+      if (!words || state != "0A") break;
+      if (names.contains(local)) accounts.insert(account);
+    }
+  }
+  return accounts;
+}
+
+/// Also the accounts as which web servers run the scripts of all.
+bool IsCustomers(uid_t account) {
+  static const StringSet shared = {"www-data", "apache", "nobody"};
+  return shared.contains(axo_user::NameByUid(account)) ||
+         !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=?", static_cast<int>(account))->Eof();
+}
+
+}  // namespace
+
+void RefuseImpostors(const axo_db::ConnectionParams& server) {
+  auto [host, port] = axo_db::SplitHost(server.host);
+  if (host == "0.0.0.0") host = "127.0.0.1";  // a container that listens on every address
+  const bool postgresql = server.type == "postgresql";
+  // The others' usual way on this machine is a socket that only they can make.
+  if (!server.socket.empty() || host.starts_with('/') || (port == 0 && !postgresql)) return;
+  if (!dbms::IsLocalHost(host)) return;
+  std::set<uid_t> accounts;
+  for (const auto& ip : axo_net::GetHostIp(host)) accounts.merge(Listeners(ip, port ? port : 5432));
+  // Docker can lead a port to a container without any program of this machine.
+  if (accounts.empty() && postgresql) throw axo_db::Fail("connect", server.host, "No server listens there");
+  for (const uid_t account : accounts)
+    if (IsCustomers(account))
+      throw axo_db::Fail("connect", server.host,
+                         "A program of '" + axo_user::NameByUid(account) + "' has taken the server's port");
+}
+
+}  // namespace tvopriv_dbms
