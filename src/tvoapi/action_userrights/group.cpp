@@ -39,6 +39,12 @@ std::string NameOf(const std::string& elid) {
   return elid.starts_with('#') ? elid.substr(1) : elid;  // a page of its members calls the group by its name
 }
 
+/// Throws when the group, once it is for everybody on its level, would be the caller's own too.
+void CheckReach(const Session& ses, const axo_cf::Group& group) {
+  for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get())
+    if (group.Owner.Str().empty() && group.Level.Str() == str::Str(user->level)) throw axo_err::Access("self", "");
+}
+
 size_t Count(axo_cf::GroupMember& members) {
   size_t count = 0;
   for (members.First(); !members.Eof(); members.Next()) ++count;
@@ -138,6 +144,7 @@ void RightsGroup::New(Session& ses) const {
 void RightsGroup::Set(Session& ses, const std::string& elid) const {
   const auto group = Find(ses, NameOf(elid));
   const bool by_default = ses.Has("default") ? ses.Checked("default") : group->Default.Str() == "on";
+  if (by_default) CheckReach(ses, *group);
   group->Default.Set(by_default ? "on" : "");
   Store(ses, *group);
   if (by_default) group->members.DeleteAll();
@@ -160,7 +167,9 @@ void RightsGroup::ActionUsers::List(Session& ses) const {
 
 void RightsGroup::ActionUsers::Resume(Session& ses, const std::string& user) const {
   const auto group = Find(ses, ses.Param("plid"));
-  if (!IsOwner(ses.auth, user) || !group->members.Create(user)) return;
+  if (!IsOwner(ses.auth, user)) return;
+  CheckUser(ses.auth, user);  // the group may allow what he may not do
+  if (!group->members.Create(user)) return;
   group->members.Post();
   CheckUserConflict(user, ses.conn.lang());
 }

@@ -213,6 +213,11 @@ TEST_F(RightsTest, NobodyReachesRightsThatAreNotHis) {
   EXPECT_EQ(Caught([] { Ask("ann", "userrights.resume", "plid=%23f1&elid=sites"); }), "access self");
   EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.users.suspend", "plid=f1&elid=ann"); }), "access self");
   EXPECT_NO_THROW(Ask("amy", "userrights.group.users.suspend", "plid=f1&elid=ann"));
+  // Nor does she join one that allows her more.
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.users.resume", "plid=f1&elid=ann"); }), "access self");
+  WriteFile("etc/panvera.conf", str::Replace(Group("f2", ""), "16", "29"));
+  EXPECT_EQ(Caught([] { Ask("ann", "userrights.group.edit", "sok=ok&elid=%23f2&default=on"); }), "access self");
+  EXPECT_EQ(testkit::ReadFile("etc/panvera.conf").find("Default"), std::string::npos);
 }
 
 TEST_F(RightsTest, ThePageShowsTheMenuOfItsSubject) {
