@@ -19,6 +19,7 @@ using axo_file::safe::Folder;
 using tvo_api::Session;
 
 constexpr size_t MaxText = 2 << 20;
+constexpr size_t MostEntries = 10000;  // of a folder: a reply with a million would take gigabytes
 
 /// The entry `elid` of the folder `plid`; never that folder itself.
 Place Entry(const Session& ses, const std::string& elid) {
@@ -46,7 +47,7 @@ void AddEntry(Session& ses, const std::string& name, const axo_file::Info& info)
 std::map<std::string, axo_file::Info> ReadFolder(const Place& place) {
   std::map<std::string, axo_file::Info> entries;
   const ActAs acting(place.account());
-  for (auto dir = place.Open().GetDir(); dir.Read();)
+  for (auto dir = place.Open().GetDir(); entries.size() <= MostEntries && dir.Read();)
     if (const auto info = dir.Info(); !info.IsMissed()) entries.emplace(dir.name(), info);
   return entries;
 }
@@ -128,7 +129,12 @@ class ActionFile : public tvo_api::StdListAction {
     ShowAvReport(ses);
 
     if (const auto place = Place::Find(ses, path)) {
-      for (const auto& [name, info] : ReadFolder(*place)) AddEntry(ses, name, info);
+      const auto entries = ReadFolder(*place);
+      size_t shown = 0;
+      for (const auto& [name, info] : entries) {
+        if (++shown > MostEntries) throw Session::RecordLimitExceeded();
+        AddEntry(ses, name, info);
+      }
       return;
     }
     const StringSet ways = WaysToHomes(path);

@@ -44,6 +44,13 @@ TEST_F(Files, EachLevelHasItsOwnTop) {
   EXPECT_THAT(Must("file"), HasSubstr("\netc "));
 }
 
+TEST_F(Files, AHugeFolderIsCutOff) {
+  As("bob", "mkdir huge && cd huge && seq 12000 | xargs touch");
+  EXPECT_EQ(Sh("sbin/axoctl -m panvera -o xml file su=bob elid=huge | xmllint --xpath "
+               "'concat(count(//elem), //banner/@id)' -"),
+            "10000recordlimit\n");
+}
+
 TEST_F(Files, NobodyGetsFurtherThanHisOwnRights) {
   As("bob", "ln -s /var/www/eve/data door && ln -s /var/www/eve/data/private key && mkfifo pipe && mkdir -p own/roots");
   Sh("cd /var/www/bob/data; echo private >closed; chmod 600 closed; echo fixed >fixed; chmod 644 fixed; "
