@@ -16,6 +16,7 @@
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <algorithm>
 #include <ctime>
 
 #include "contents.h"
@@ -26,11 +27,17 @@ namespace {
 
 const std::string Program = "sbin/restore2";
 
-/// Chosen files can come from a customer's own server, which may be as slow as he likes: nobody but he waits for it.
-/// Their restore's id is his name and a number.
-std::string QueueOf(const std::string& id) {
-  const size_t number = id.rfind('.');
-  return str::Append("restore2", number == id.npos ? "" : id.substr(0, number), "#");
+const std::string Queue = "restore2";
+
+/// What a customer restores can come from his own server, and he can halt what unpacks his files: nobody but he waits
+/// for it.
+std::string QueueOf(const std::string& customer) {
+  return Queue + "#" + customer;
+}
+
+/// Of a restore of chosen files, whose id is his name and a number.
+std::string CustomerOf(const std::string& id) {
+  return id.substr(0, id.rfind('.'));
 }
 
 /// A list that is older, and that no restore uses, is left over. A younger one may wait for its request's end.
@@ -39,11 +46,12 @@ constexpr long YoungSeconds = 600;
 }  // namespace
 
 bool IsRestoring(const std::string& id) {
-  return axo_task::IsRuning(Program, id, QueueOf(id));
+  const StringVector queues{Queue, QueueOf(id), QueueOf(CustomerOf(id))};
+  return std::ranges::any_of(queues, [&](const auto& queue) { return axo_task::IsRuning(Program, id, queue); });
 }
 
 bool IsAnyoneRestoring() {
-  const std::string folder = axo_file::SplitPath(axo_task::TaskInfoFile(Program, "x", QueueOf(""))).first;
+  const std::string folder = axo_file::SplitPath(axo_task::TaskInfoFile(Program, "x", Queue)).first;
   for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();) {
     std::string id = dir.name();
     str::GetWord(id, '.');
@@ -60,7 +68,8 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   params.insert(params.end(), restore.more.begin(), restore.more.end());
   for (const std::string& param : params)
     if (param.empty() || param.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("restore", param);
-  axo_task::LongTask task(Program, restore.id, QueueOf(restore.id));
+  const bool waits_alone = ses.auth.level() == axo_access::User || restore.what.front() == "--files";
+  axo_task::LongTask task(Program, restore.id, waits_alone ? QueueOf(ses.auth.name()) : Queue);
   if (!restore.password.empty()) task.SetEnv("ARCH_PASSWORD", restore.password);
   task.SetParams(params).Start(axo_task::AtCommit | axo_task::Reenter);
 }

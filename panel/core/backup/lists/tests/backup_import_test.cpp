@@ -164,6 +164,18 @@ TEST_F(BackupPagesTest, AnArchiveComesInByAForm) {
     EXPECT_NE(Call("backup2.superlist.import sok=ok type=type_file restore_user=" + user).code, 0) << user;
 }
 
+/// He can halt what unpacks his files.
+TEST_F(BackupPagesTest, NobodyWaitsForACustomersImport) {
+  InPanel(
+      "mv sbin/restore2 /tmp; printf '#!/bin/sh\ncase \"$*\" in *ann*) until [ -e /tmp/go ]; do sleep 1; done;; "
+      "*) touch /tmp/began;; esac\n' >sbin/restore2; chmod +x sbin/restore2");
+  Must("backup2.list.import su=ann sok=ok type=type_file");
+  Must("backup2.superlist.import sok=ok type=type_file restore_user=bob");
+  EXPECT_TRUE(Soon("test -e /tmp/began"));
+  EXPECT_NE(Call("backup2.superlist.import sok=ok type=type_file restore_user=ann").code, 0) << "his own still runs";
+  InPanel("touch /tmp/go; mv /tmp/restore2 sbin");
+}
+
 TEST_F(BackupPagesTest, TheFormShowsWhatItsKindOfBackupNeeds) {
   testkit::Browser browser(system());
   LogIn(browser, "root");
