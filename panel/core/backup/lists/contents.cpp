@@ -22,6 +22,9 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
+/// Each takes a kilobyte of the panel's memory, and a small archive from elsewhere can have millions in a folder.
+constexpr std::size_t MostRows = 100'000;
+
 axo_proc::Execute ListFolder(const std::string& listing, const std::string& folder) {
   StringVector call = {"sbin/tvotar", "--extract", listing, "--list-only"};
   if (!folder.empty()) call.push_back(folder);
@@ -110,7 +113,9 @@ std::string GetListing(const tvo_api::Session& ses, const std::string& backup) {
 void ReadFolder(const std::string& listing, const std::string& folder, const std::function<void(const Entry&)>& each) {
   if (!axo_file::Exists(listing)) return;
   auto lines = ListFolder(listing, folder);
-  for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true);) each(Entry(line));
+  std::size_t rows = 0;
+  for (std::string line; axo_stream::GetLine(lines.Out(), line, '\n', true); each(Entry(line)))
+    if (++rows > MostRows) throw axo_session::BaseSession::RecordLimitExceeded();
 }
 
 Kinds GetKinds(const std::string& listing) {

@@ -45,7 +45,8 @@ struct Entry {
 
 /// The listing of one of the caller's own backups, ready to be read.
 std::string GetListing(const tvo_api::Session& ses, const std::string& backup);
-/// Goes through a folder of a listing. What can't be read holds nothing.
+/// Goes through a folder of a listing. What can't be read holds nothing. Throws RecordLimitExceeded where the list is
+/// cut.
 void ReadFolder(const std::string& listing, const std::string& folder, const std::function<void(const Entry&)>& each);
 
 struct Kinds {

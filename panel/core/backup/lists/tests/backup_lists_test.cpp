@@ -98,6 +98,17 @@ TEST_F(BackupListsTest, RowsNameWhatIsInABackup) {
               HasSubstr("kname=etc name=etc type=dir undo_type=off"));
 }
 
+/// A small archive that a customer brings can name more than the panel's memory holds.
+TEST_F(BackupListsTest, AnEndlessFolderIsCut) {
+  Sh("cd var/backup/panvera/ann; cp -r 2026-01-04 2026-01-03; cd 2026-01-03;"
+     "mv *.info 2026-01-03.ann.info; rm *.tgz; (echo data; seq -f data/%07g 150000) |"
+     "sed 's/$/\tann\tann\t0644\tfile\t1\t1\t1.0\t2026-01-03/' | gzip >2026-01-03.ann.tgz");
+  EXPECT_EQ(Sh("sbin/axoctl -m panvera -o xml backup2.list.files su=ann plid=2026-01-03 elid=data >/tmp/rows;"
+               "grep -o 'id=\"recordlimit' /tmp/rows; grep -o '<kname>' /tmp/rows | wc -l; rm -r "
+               "var/backup/panvera/ann/2026-01-03"),
+            "id=\"recordlimit\n100000");
+}
+
 TEST_F(BackupListsTest, NobodyReachesBeyondHisOwnBackups) {
   const struct {
     const char *request, *error;
