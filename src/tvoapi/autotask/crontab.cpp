@@ -4,6 +4,7 @@
 
 #include <istream>
 #include <iterator>
+#include <string_view>
 
 namespace tvo_api::task {
 namespace {
@@ -13,12 +14,26 @@ std::string Program(const std::string& user, const std::string& what) {
   return "crontab " + (user.empty() ? "" : "-u " + axo_proc::Escape(user) + " ") + what;
 }
 
+/// cron reads a thousand bytes of a line. A comment may have gigabytes, which nobody needs to hold.
+std::string CutLines(std::istream& table) {
+  constexpr size_t Longest = 2000;
+  std::string text;
+  size_t length = 0;
+  for (char block[65536]; table.read(block, sizeof block), table.gcount() > 0;) {
+    for (const char c : std::string_view(block, static_cast<size_t>(table.gcount()))) {
+      length = c == '\n' ? 0 : length + 1;
+      if (length <= Longest) text += c;
+    }
+  }
+  return text;
+}
+
 Crontab Read(const std::string& user, const std::string& what) {
   Crontab result;
   axo_proc::Execute program(Program(user, what), axo_proc::Execute::OutPipe | axo_proc::Execute::ErrPipe);
   program.SetEnv("LC_ALL", "C");
   program.SetEnv("VISUAL", "cat");
-  result.text.assign(std::istreambuf_iterator<char>(program.Out()), {});
+  result.text = CutLines(program.Out());
   result.errors.assign(std::istreambuf_iterator<char>(program.Err()), {});
   result.status = program.Result();
   return result;

@@ -2,6 +2,7 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/autotask/command.h>
+#include <tvoapi/autotask/crontab.h>
 #include <tvoapi/stdconfig.h>
 
 #include "panelkit.h"
@@ -163,6 +164,14 @@ TEST_F(CrontabTest, LeavesEntriesAloneWhenTheAdministratorSaysSo) {
   axo_job::Commit();
   axo_cf::SetOption("DoNotRestoreTasks", false);
   EXPECT_FALSE(axo_file::Exists("crontab.log"));
+}
+
+TEST_F(CrontabTest, HoldsLittleOfAnEndlessComment) {
+  const std::string job = "\n1 1 * * *\t/bin/true\n";
+  WriteFile("crontab.txt", "#" + std::string(10'000'000, 'x') + job);
+  const std::string text = task::ReadCrontab().text;
+  EXPECT_LT(text.size(), 10'000);
+  EXPECT_TRUE(text.ends_with(job));
 }
 
 // The real program, in a system of its own, which runs this test again.
