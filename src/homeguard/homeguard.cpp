@@ -1,10 +1,12 @@
 // Keeps a daemon that serves all users' files from being led astray: a path that goes through a user's folder has to
 // end in that folder. The daemon loads this library first (LD_PRELOAD), and its own calls go by here.
 //
-// Apache and Pure-FTPd look for links before they open a path, or not at all. A user who swaps a folder for a link in
-// between would get his neighbour's files from them. Here it is judged what was really opened.
+// Apache and the FTP servers look for links before they open a path, or not at all. A user who swaps a folder for a link
+// in between would get his neighbour's files from them. Here it is judged what was really opened.
 #include <dirent.h>
 #include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -14,6 +16,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 namespace {
 
@@ -68,9 +71,40 @@ int Judge(const char* path, int fd) {
   return astray ? -1 : fd;
 }
 
+/// The accounts as which this process has worked, and zeros.
+uid_t worked_as[8];
+
+/// The panel's users are in this group, which keeps them out of each other's homes.
+bool IsPanelUser(uid_t uid) {
+  const passwd* const user = getpwuid(uid);
+  const group* const closed = user ? getgrnam("axosecure") : nullptr;
+  for (char** name = closed ? closed->gr_mem : nullptr; name && *name; ++name)
+    if (!std::strcmp(*name, user->pw_name)) return true;
+  return false;
+}
+
+/// Whether a user is to be shut into a folder that isn't his. ProFTPD looks for links first, and then goes by the path to
+/// which a link has led it meanwhile.
+bool IsStrangers(const char* path) {
+  char top[PATH_MAX + 1];
+  std::snprintf(top, sizeof top, "%s/", path);
+  struct stat status;
+  const bool owned = CutAfterUsersFolder(top) && stat(top, &status) == 0;
+  for (const uid_t uid : worked_as)
+    if (uid && (!owned || status.st_uid != uid) && IsPanelUser(uid)) return true;
+  return false;
+}
+
 }  // namespace
 
 extern "C" {
+
+int seteuid(uid_t uid) noexcept {
+  uid_t* place = worked_as;
+  while (place != std::end(worked_as) && *place && *place != uid) ++place;
+  if (place != std::end(worked_as)) *place = uid;
+  return setresuid(-1, uid, -1);
+}
 
 int open(const char* path, int flags, ...) {
   mode_t mode = 0;
@@ -98,6 +132,10 @@ int chdir(const char* path) {
 }
 
 int chroot(const char* path) noexcept {
+  if (IsStrangers(path)) {
+    errno = EACCES;
+    return -1;
+  }
   return chdir(path) == 0 ? static_cast<int>(syscall(SYS_chroot, ".")) : -1;
 }
 

@@ -3,3 +3,17 @@
 constexpr ftpkit::Server Tested{"proftpd", "proftpd-core proftpd-mod-crypto"};
 
 #include "ftp_cases.h"
+
+namespace ftpkit {
+
+// It looks for links before it enters a folder. What a swapped link leads to looks like any other path by then.
+TEST_F(FtpServer, NobodyIsShutIntoANeighboursFolder) {
+  EXPECT_EQ(InPanel("grep -c homeguard /proc/$(cat /run/proftpd.pid)/maps >/dev/null && . /etc/default/proftpd && "
+                    "for folder in ~bob ~ann /var/www; do python3 -c 'import os, pwd, sys; "
+                    "os.seteuid(pwd.getpwnam(\"bob\").pw_uid); os.seteuid(0); os.chroot(sys.argv[1])' $folder "
+                    "2>/dev/null; echo $?; done")
+                .text,
+            "0\n1\n1\n");
+}
+
+}  // namespace ftpkit

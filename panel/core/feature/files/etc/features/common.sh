@@ -52,12 +52,12 @@ put_once() {
   [ -e "$2" ] || put "$@"
 }
 
-# guard_homes FILE: FILE is read by the shell that starts a daemon. Loads lib/homeguard.so into it, which keeps users from
-# leading it into each other's homes by links.
+# guard_homes FILE: FILE is read by the shell or the systemd that starts a daemon. Loads lib/homeguard.so into it, which
+# keeps users from leading it into each other's homes by links.
 guard_homes() {
   keep_copy "$1"
-  sed -i '/homeguard\.so/d' "$1"
-  echo "export LD_PRELOAD='$PWD/lib/homeguard.so'" >>"$1"
+  sed -i '/homeguard\.so/d; /^export LD_PRELOAD$/d' "$1"
+  printf "LD_PRELOAD='%s/lib/homeguard.so'\nexport LD_PRELOAD\n" "$PWD" >>"$1"
 }
 
 has_systemd() {

@@ -13,6 +13,8 @@ put_certificate
 keep_copy /etc/proftpd/modules.conf
 sed -i 's/^#\(LoadModule mod_tls.c\)$/\1/' /etc/proftpd/modules.conf
 add_settings etc/features/ftp/proftpd.conf /etc/proftpd/proftpd.conf
+# It looks for links on the way to an account's folder, and only then enters it, as root.
+guard_homes /etc/default/proftpd
 proftpd --configtest >&2
 
 service_restart proftpd
