@@ -4,6 +4,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
@@ -13,6 +14,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <regex>
 
 namespace tvopriv_email {
 namespace {
@@ -57,6 +59,17 @@ bool IsHash(const std::string& text) {
   return email::LooksHashed(text) && std::ranges::all_of(text, [](char c) { return c > ' ' && c < 127 && c != ':'; });
 }
 
+// Dovecot checks all log-ins one after the other: a hash that makes days of work would let nobody in any more.
+bool IsCheap(const std::string& hash) {
+  std::string text = hash.substr(1);
+  const std::string scheme = str::Upper(str::GetWord(text, '}'));
+  const auto has = [&](const char* form) { return std::regex_match(text, std::regex(form)); };
+  if (scheme.find("CRYPT") != std::string::npos) return str::IsCheapHash(text) || has("[A-Za-z0-9./]{13}");
+  if (scheme.starts_with("ARGON2")) return has(R"(\$argon2id?\$v=\d+\$m=\d{1,5},t=\d,p=\d\$.*)");
+  if (scheme.starts_with("PBKDF2")) return has(R"(\$1\$[^$]*\$\d{1,5}\$.*)");
+  return !scheme.starts_with("SCRAM") || has(R"(\d{1,5},.*)");
+}
+
 /// Whether the password comes from another box, and can be its hash.
 bool IsCarried(const Session& ses) {
   const std::string unchecked = ses.Param("disablepasswordcheck");
@@ -74,7 +87,10 @@ std::string NewSecret(const Session& ses, const std::string& address, bool requi
   if (ses.Has("confirm") && ses.Param("confirm") != password) throw axo_err::Error("emailbox", "confirm");
   if (password.size() > 1000 || password.find_first_of(std::string("\0\r\n", 3)) != std::string::npos)
     throw axo_err::Error("emailbox", "passwd");
-  if (carried && IsHash(password)) return password;
+  if (carried && IsHash(password)) {
+    if (!IsCheap(password)) throw axo_err::Error("emailbox", "costly");
+    return password;
+  }
   if (email::PwdInterface()) return email::PwdInterface()->Hash(address, password);
   if (email::LooksHashed(password)) throw axo_err::Error("emailbox", "hashlike");
   return password;

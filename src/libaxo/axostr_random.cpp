@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <regex>
 
 namespace str {
 namespace {
@@ -62,6 +63,11 @@ std::string Crypt(const std::string& password, const std::string& salt) {
   // A bad setting gives "*0" or "*1", whichever differs from it: never the hash of a right password.
   const char* hash = crypt_r(password.c_str(), salt.c_str(), work.get());
   return hash ? hash : "*0";
+}
+
+bool IsCheapHash(const std::string& hash) {
+  static const std::regex cheap(R"(\$(1|[56](\$rounds=\d{1,5})?|2[abxy]\$(0\d|1[0-2])|g?y\$j9T)\$(?!rounds=))");
+  return std::regex_search(hash, cheap, std::regex_constants::match_continuous);
 }
 
 }  // namespace str

@@ -6,7 +6,6 @@
 #include <tvocommonbase/apistat.h>
 
 #include <algorithm>
-#include <regex>
 
 namespace ftp_user {
 
@@ -37,13 +36,10 @@ void CheckHome(const std::string& home) {
 }
 
 bool IsHashOf(const std::string& password, const std::string& hash) {
-  // MD5, SHA-2, bcrypt and yescrypt, at their usual costs.
-  static const std::regex cheap(R"(\$(1|[56](\$rounds=\d{1,5})?|2[abxy]\$(0\d|1[0-2])|g?y\$j9T)\$(?!rounds=))");
   const bool des = hash.size() == 13 &&
                    std::ranges::all_of(hash, [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '/'; });
   // DES looks at eight characters only, so it says nothing about a longer password.
-  const bool telling =
-      std::regex_search(hash, cheap, std::regex_constants::match_continuous) || (des && password.empty());
+  const bool telling = str::IsCheapHash(hash) || (des && password.empty());
   return telling && str::Crypt(password, hash) == hash;
 }
 
