@@ -19,6 +19,7 @@ struct JobList {
   std::list<Job*> jobs;
   const Job* left = nullptr;  // is being destroyed and has left the list
   std::vector<std::function<void()>> before_commit, afterwards;
+  std::list<std::function<void()>> at_leisure;
 
   void Delete(Job* job) {
     const Job* const outer = std::exchange(left, job);
@@ -60,9 +61,26 @@ void Guard(const char* what, End end) {
   }
 }
 
+void CommitAll(JobList& pending) {
+  while (!pending.jobs.empty()) {
+    for (const auto& first : std::exchange(pending.before_commit, {})) Guard("Commit", first);
+    Job* const job = pending.jobs.front();
+    pending.jobs.pop_front();
+    job->Commit();
+    pending.Delete(job);
+  }
+}
+
 void Finish(JobList& pending) {
-  pending.before_commit.clear();
-  for (const auto& last : std::exchange(pending.afterwards, {})) Guard("End", last);
+  for (;;) {
+    pending.before_commit.clear();
+    for (const auto& last : std::exchange(pending.afterwards, {})) Guard("End", last);
+    if (pending.at_leisure.empty()) return;
+    const auto step = std::move(pending.at_leisure.front());
+    pending.at_leisure.pop_front();
+    Guard("End", step);
+    CommitAll(pending);
+  }
 }
 
 }  // namespace
@@ -75,19 +93,17 @@ void AfterAllJobs(std::function<void()> last) {
   Pending().afterwards.push_back(std::move(last));
 }
 
+void AtLeisure(std::function<void()> step) {
+  Pending().at_leisure.push_back(std::move(step));
+}
+
 // Both ends run to their end also in a thread that was asked to stop.
 
 void Commit() noexcept {
   const axo_thread::NoFail undisturbed;
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   JobList& pending = Pending();
-  while (!pending.jobs.empty()) {
-    for (const auto& first : std::exchange(pending.before_commit, {})) Guard("Commit", first);
-    Job* const job = pending.jobs.front();
-    pending.jobs.pop_front();
-    job->Commit();
-    pending.Delete(job);
-  }
+  CommitAll(pending);
   Finish(pending);
 }
 
@@ -96,6 +112,7 @@ void Rollback() noexcept {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   JobList& pending = Pending();
   while (!pending.jobs.empty()) RollbackNewest(pending);
+  pending.at_leisure.clear();
   Finish(pending);
 }
 

@@ -2,6 +2,7 @@
 #include <core/accounts/sysuser.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob/end.h>
 #include <libaxo/axothread_state.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/module.h>
@@ -34,7 +35,9 @@ class UndoJob : public axo_job::SafeJob {
   void Run(When now) {
     if (now != when_) return;
     AXO_LOG(account::logger, TRACE, "%s user = '%s'", __PRETTY_FUNCTION__, user_->Name.AsString().c_str());
-    (backend_->*operation_)(user_);
+    if (now == OnRollback) return (backend_->*operation_)(user_);
+    // A home may hold millions of files, and others wait for what the request has locked.
+    axo_job::AtLeisure([backend = backend_, user = user_, operation = operation_] { (backend->*operation)(user); });
   }
 
   const Interface* backend_;

@@ -1,6 +1,7 @@
 #pragma once
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axojob/end.h>
 #include <libaxo/axojob/moves.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axothread_state.h>
@@ -77,6 +78,15 @@ class Change {
     if (backup) SetAside(destination, *backup);
     renamed_ = Bring(source, destination);
     if (!renamed_) SetAside(source, aside_.emplace(source.Hidden()));
+  }
+
+  /// For a commit, before Finish. A folder may hold millions of files, and others wait for what the thread has locked.
+  void LeaveFolder() noexcept {
+    Attempt("Commit", [&] {
+      if (!aside_ || !IsFolder(*aside_)) return;
+      AtLeisure([entry = *aside_] { Delete(entry); });
+      aside_.reset();
+    });
   }
 
   /// Deletes what was set aside.

@@ -11,4 +11,8 @@ void BeforeCommit(std::function<void()> first);
 /// on. What it throws is logged.
 void AfterAllJobs(std::function<void()> last);
 
+/// Calls `step` in the end that has begun, once AfterAllJobs has let go of what others wait for. For what can take
+/// minutes, such as deleting a folder. Jobs that it makes are committed, and what it throws is logged.
+void AtLeisure(std::function<void()> step);
+
 }  // namespace axo_job

@@ -107,6 +107,7 @@ MoveFile::~MoveFile() {
 }
 
 void MoveFile::Commit() noexcept {
+  data_->LeaveFolder();
   data_->Finish();
 }
 void MoveFile::Rollback() noexcept {

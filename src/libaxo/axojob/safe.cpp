@@ -132,6 +132,7 @@ MoveFile::~MoveFile() {
 }
 
 void MoveFile::Commit() noexcept {
+  data_->LeaveFolder();
   data_->End();
 }
 void MoveFile::Rollback() noexcept {

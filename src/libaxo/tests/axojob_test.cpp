@@ -3,6 +3,7 @@
 #include <kit/testkit.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axojob/end.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axothread_state.h>
 #include <sched.h>
@@ -225,6 +226,18 @@ TEST_F(FileJob, ComesAndGoesWithItsRequest) {
     TearDown();
     SetUp();
   }
+}
+
+// It can hold millions of files, and others wait for the locks of the request that deletes it.
+TEST_F(FileJob, EmptiesAFolderWhenTheLocksAreGone) {
+  new axo_job::RemoveFile(root + "/site");
+  new safe::RemoveFile(Folder(root), "update");
+  std::string meanwhile;
+  axo_job::AfterAllJobs([&] { meanwhile = Snapshot(root); });
+  axo_job::Commit();
+  EXPECT_NE(meanwhile.find("a.conf"), std::string::npos) << meanwhile;
+  EXPECT_NE(meanwhile.find("new.html"), std::string::npos) << meanwhile;
+  EXPECT_EQ(Snapshot(root).find("todelete"), std::string::npos) << Snapshot(root);
 }
 
 // With each further file that the disk takes, another step is the one that fails.

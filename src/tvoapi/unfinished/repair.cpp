@@ -51,8 +51,8 @@ class Work {
       axo_job::BeforeCommit([] { work->Seal(); });
       axo_job::WatchMoves([](const axo_job::Move& move) { work->AddMove(move); });
       axo_job::AfterAllJobs([] {
-        const auto ended = std::move(work);
-        ended->LeaveKept();
+        // Behind all that is deleted at leisure: a kill is not to leave half of it.
+        axo_job::AtLeisure([ended = std::shared_ptr(std::move(work))] { ended->LeaveKept(); });
       });
     }
     return *work;
