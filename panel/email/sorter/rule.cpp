@@ -127,7 +127,9 @@ void WriteRules(const Box& box) {
   const Folder home = safe_file::JobCreateOddDirAbs(owner, box->Path, closed);
   const Folder folder = safe_file::JobCreateOddDir(home, ".sieve", closed);
   StringVector stale;
-  for (auto dir = folder.GetDir(); dir.Read();)
+  // He may have put millions of files there, and all wait for the database meanwhile.
+  int most = 10000;
+  for (auto dir = folder.GetDir(); most-- && dir.Read();)
     if (dir.HasPrefix(OwnScript) && !scripts.contains(dir.name())) stale.push_back(dir.name());
   for (const std::string& name : stale) new axo_job::safe::RemoveFile(folder, name);
   bool changed = Put(home, ".dovecot.sieve", main, own);
