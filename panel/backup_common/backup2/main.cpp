@@ -6,6 +6,7 @@
 #include <libaxo/axoargs.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axodate.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
@@ -15,6 +16,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <ctime>
 #include <fstream>
 #include <future>
@@ -24,6 +26,7 @@
 #include <optional>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "one.h"
 
@@ -115,24 +118,6 @@ void Report(const std::string& user, int status) {
   Ask("&user=?&finish=?", {user, status ? "3" : "1"});
 }
 
-/// Makes one backup after another until none is left. Answers whether some were of another day.
-bool Work(const std::string& today, OwnStorages& own) {
-  bool others = false;
-  for (;;) {
-    const axo_client::Result next = Ask("");
-    const std::string user = next.value("item"), date = next.value("date");
-    if (user.empty()) return others;
-    others = others || date != today;
-    if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
-    axo_proc::Execute backup = Start(user, date, {"--later"});
-    const bool later = backup.Str() == Later;
-    const int status = backup.Result();
-    if (status || !later) Report(user, status);
-    // A backup that failed whole is made once more with the copy, whose success counts for both.
-    if (later) own.Add({user, date, status != 0 && axo_file::Exists(GetInfoFile(PanelBackups, user, date))});
-  }
-}
-
 void WorkForOwn(OwnStorages& own) {
   while (const auto item = own.Next()) {
     const int status = Start(item->user, item->date, {}).Result();
@@ -149,22 +134,66 @@ void SideBySide(Function work) {
   for (auto& worker : workers) worker.get();
 }
 
-/// Makes all backups that are due. False when another run is at that. Its lock goes as soon as nothing is left to
-/// begin: a backup that hangs must not hold up a later night. `others` tells whether some were of another day.
-bool WorkAll(const std::string& today, OwnStorages& own, bool& others) {
-  axo_file::Lock lock;
-  if (!lock.TryLock("var/backup2.pid", true)) return false;
-  lock.Write(axo_proc::ToString(axo_proc::Id()));
-  Ask("&start=on&date=?", {today});
-  std::once_flag all_begun;
-  std::atomic<bool> found = false;
-  SideBySide([&] {
-    if (Work(today, own)) found = true;
-    std::call_once(all_begun, [&] { lock.Release(); });
-  });
-  others = found;
-  return true;
+/// After that a backup is no usual one. Tests have no hour to wait.
+std::chrono::seconds LongBackup() {
+  const std::string test = axo_env::GetEnv("BACKUP2_TEST_LONG");
+  return std::chrono::seconds(test.empty() ? 3600 : str::Int(test));
 }
+
+/// Makes all backups that are due.
+class Round {
+ public:
+  Round(std::string today, OwnStorages& own) : today_(std::move(today)), own_(own) {}
+
+  /// False when another run is at that. Its lock goes as soon as nothing is left to begin: a backup that hangs must not
+  /// hold up a later night. `others` tells whether some were of another day.
+  bool Run(bool& others) {
+    if (!lock_.TryLock("var/backup2.pid", true)) return false;
+    lock_.Write(axo_proc::ToString(axo_proc::Id()));
+    Ask("&start=on&date=?", {today_});
+    SideBySide([this] { Work(); });
+    others = others_;
+    return true;
+  }
+
+ private:
+  /// One backup after another until none is left.
+  void Work() {
+    for (;;) {
+      const axo_client::Result next = Ask("");
+      const std::string user = next.value("item"), date = next.value("date");
+      if (user.empty()) return std::call_once(all_begun_, [this] { lock_.Release(); });
+      if (date != today_) others_ = true;
+      if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
+      if (Make(user, date)) return;
+    }
+  }
+
+  /// Whether another one has gone on with the others meanwhile, to their end.
+  bool Make(const std::string& user, const std::string& date) {
+    axo_proc::Execute backup = Start(user, date, {"--later"});
+    auto said = std::async(std::launch::async, [&] { return backup.Str(); });
+    std::future<void> stand_in;
+    // A customer can halt what reads his files, for days, and a small server makes one backup at a time.
+    if (said.wait_for(LongBackup()) == std::future_status::timeout && stand_ins_-- > 0)
+      stand_in = std::async(std::launch::async, [this] { Work(); });
+    const bool later = said.get() == Later;
+    const int status = backup.Result();
+    if (status || !later) Report(user, status);
+    // A backup that failed whole is made once more with the copy, whose success counts for both.
+    if (later) own_.Add({user, date, status != 0 && axo_file::Exists(GetInfoFile(PanelBackups, user, date))});
+    if (!stand_in.valid()) return false;
+    stand_in.get();
+    return true;
+  }
+
+  const std::string today_;
+  OwnStorages& own_;
+  axo_file::Lock lock_;
+  std::once_flag all_begun_;
+  std::atomic<bool> others_ = false;
+  std::atomic<int> stand_ins_ = 4;  // each takes from the sites
+};
 
 void Night() {
   ClearUp(PanelBackups);
@@ -172,8 +201,8 @@ void Night() {
   const std::string today = axo_date::Date().AsDate();
   OwnStorages own;
   bool others;
-  if (!WorkAll(today, own, others)) throw std::runtime_error("The nightly run is still at work");
-  if (others) WorkAll(today, own, others);  // those were left from an earlier night
+  if (!Round(today, own).Run(others)) throw std::runtime_error("The nightly run is still at work");
+  if (others) Round(today, own).Run(others);  // those were left from an earlier night
   SideBySide([&] { WorkForOwn(own); });
 }
 

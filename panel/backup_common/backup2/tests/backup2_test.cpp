@@ -118,4 +118,17 @@ TEST_F(Backup2Test, MakesAllThatThePanelNames) {
       << "a customer's own storage can be slow: it comes last";
 }
 
+/// Of his own archiver a customer can do what he likes, and a small server makes one backup at a time.
+TEST_F(Backup2Test, OneThatTakesLongHoldsUpNobody) {
+  InPanel(
+      "cp sbin/backup2_sysdata /tmp; sed -i '2i case \"$*\" in *ann*) sleep 15;; esac' sbin/backup2_sysdata;"
+      "rm -rf " +
+      Local + "/*/$(date +%F)");
+  const auto night = InPanel("BACKUP2_TEST_LONG=1 timeout 200 taskset -c 0 sbin/backup2");
+  EXPECT_EQ(night.code, 0) << night.text;
+  EXPECT_EQ(InPanel("grep -o \"Backup of '[ar][a-z]*': done\" var/backup2.log | tail -n 2").text,
+            "Backup of 'root': done\nBackup of 'ann': done\n");
+  InPanel("mv /tmp/backup2_sysdata sbin");
+}
+
 }  // namespace
