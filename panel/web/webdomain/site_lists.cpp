@@ -276,6 +276,10 @@ void AddTree(Session& ses, const Folder& folder, const std::string& path, uint64
   }
 }
 
+/// Where the web server itself answers, on all sites, once there is something to answer: for certificates, and with
+/// the pictures of statistics. nginx would refuse its whole configuration on that day.
+const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons"};
+
 /// The folder that the form names, with its links followed, as a path below the site's root.
 std::string ChosenFolder(const Session& ses, const SiteCursor& site) {
   const std::string root = axo_file::RealPath(site->DocRoot);
@@ -295,6 +299,7 @@ std::string ChosenFolder(const Session& ses, const SiteCursor& site) {
 
   const std::string below = real == root ? "/" : real.substr(root.size());
   if (!IsQuotablePath(below)) throw axo_err::Value(field, below, "site_path", "");
+  if (ServersFolders.contains(below)) throw axo_err::Value(field, below, "site_servers_folder", "");
   return below;
 }
 

@@ -25,4 +25,15 @@ TEST_F(Lists, AProtectedFolderWhoseDeletionIsKilledLetsItsUsersInOrIsGone) {
   EXPECT_EQ(Sh(files), before);
 }
 
+// The first order of a certificate brings a location for all sites, and nginx takes each name once.
+TEST_F(Lists, NoProtectedFolderStandsInTheWayOfWhatTheServerAddsLater) {
+  Add("early.example");
+  Sh("rm -f /etc/nginx/vhosts-includes/letsencrypt.conf");
+  for (const std::string folder : {".well-known/acme-challenge", "awstatsicons"})
+    EXPECT_THAT(Call("-o xml webdomain.diraccess.edit sok=ok mode=manual plid=early.example path=" + folder).text,
+                HasSubstr("site_servers_folder"));
+  Must("letsencrypt_setaliases");
+  Sh("nginx -t 2>&1");
+}
+
 }  // namespace web::tests
