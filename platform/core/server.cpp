@@ -45,7 +45,6 @@ constexpr time_t LateSeconds = 10;     // how long one may run when the end is o
 constexpr size_t UsableRate = 2048;    // bytes a second: who sends less loses his place when others need it
 constexpr time_t PlaceSeconds = 3;     // for how long he can send ahead
 constexpr size_t SmallRequest = 64 << 10;
-constexpr size_t MaxHeld = 512 << 20;  // what all large requests may take of the memory together
 constexpr size_t DiskThreads = 2;
 constexpr size_t DiskTurn = 16 << 20;  // after so many bytes of a file others have their turn
 
@@ -82,6 +81,12 @@ int Listen(const std::string& path, mode_t mode) {
     throw axo_err::System("bind", error);
   }
   return fd;
+}
+
+// What all large requests may take of the memory together. Anybody may send them, and the sites need theirs.
+size_t MaxHeld() {
+  static const auto memory = static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE));
+  return std::min<size_t>(memory / 16, 512 << 20);
 }
 
 }  // namespace
@@ -245,7 +250,7 @@ bool Server::Impl::HasRoom(const Client& client) const {
   if (client.held <= SmallRequest || client.nested) return true;
   size_t all = 0;
   for (const auto& [fd, other] : clients) all += other->held;
-  return all <= MaxHeld;
+  return all <= MaxHeld();
 }
 
 void Server::Impl::Read(Client& client) {

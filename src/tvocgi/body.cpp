@@ -22,7 +22,7 @@ namespace {
 constexpr long long kChunk = 65536;
 constexpr size_t kMaxLine = 262144;
 constexpr size_t kMaxText = 8 << 20;  // of all that isn't a file: it stays in memory
-constexpr int kSilence = 30000;  // milliseconds
+constexpr int kSilence = 30000;       // milliseconds
 
 /// The attributes of a header line, such as: form-data; name="backup"; filename="a;b.zip". The first word has no name.
 StringMap Attributes(std::string_view line) {

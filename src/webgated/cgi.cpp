@@ -18,6 +18,7 @@ axo_log::Module logger("cgi", "core");
 
 constexpr int kPatience = 3000;  // milliseconds in which a program may end by itself
 constexpr int kLook = 100;
+constexpr size_t kBegin = 32768;  // so much of a long request is there when its program starts
 
 /// A program whose request is over.
 struct Leaving {
@@ -45,29 +46,31 @@ bool Collect(pid_t pid, int flags = WNOHANG) {
 
 class CgiInfo : public Service {
  public:
-  CgiInfo(const Binding& binding, MHD_Connection* connection, const std::string& method, const std::string& url)
-      : Service(binding, connection) {
+  CgiInfo(const Binding& binding, MHD_Connection* connection, const std::string& method, const std::string& url,
+          std::string path)
+      : Service(binding, connection), path_(std::move(path)) {
     SendHttpEnv(connection, method, url);
   }
   ~CgiInfo() override;
 
-  void Start(const std::string& path);
   void SendEnv(const std::string& variable) override { env_.push_back(variable); }
   void GetEvents(Events& events) override;
   void Process(const Events& events) override;
 
  private:
+  void Start();
   void ReadOutput();
   void WriteInput();
 
+  const std::string path_;
   std::vector<std::string> env_;
   ResHandle output_;
   ResHandle input_;
   pid_t pid_ = -1;
 };
 
-void CgiInfo::Start(const std::string& path) {
-  AXO_LOG(logger, INFO, "Start '%s'", path.c_str());
+void CgiInfo::Start() {
+  AXO_LOG(logger, INFO, "Start '%s'", path_.c_str());
   int out[2], in[2];
   if (pipe2(out, O_CLOEXEC)) throw std::runtime_error("Failed to create pipes");
   output_ = out[0];
@@ -77,8 +80,8 @@ void CgiInfo::Start(const std::string& path) {
   input_ = in[1];
 
   axo_proc::Program program;
-  program.path = path;
-  program.argv = {path};
+  program.path = path_;
+  program.argv = {path_};
   program.env = std::move(env_);
   program.streams[0] = program_input;
   program.streams[1] = program_output;
@@ -100,11 +103,15 @@ CgiInfo::~CgiInfo() {
 }
 
 void CgiInfo::GetEvents(Events& events) {
+  // Who sends slowly holds a connection, but no process.
+  if (pid_ < 0 && !IsRequestComplete() && outgoing().size() < kBegin) return;
+  if (pid_ < 0) Start();
   if (AnswerCapacity()) events.Expect(output_, Events::In | Events::Except);
   if (input_ && !outgoing().empty()) events.Expect(input_, Events::Out | Events::Except);
 }
 
 void CgiInfo::Process(const Events& events) {
+  if (pid_ < 0) return;
   if (events.HasIn(output_)) ReadOutput();
   if (input_ && !outgoing().empty() && events.HasOut(input_)) WriteInput();
 }
@@ -149,9 +156,7 @@ Page CgiPage(MHD_Connection* connection, const std::string& url, const std::stri
   // In this order: to find the real place of a path that is not there takes a look at each of its folders.
   if (!axo_file::Exists(path) || (url.find('/') != std::string::npos && !axo_file::IsChild(binding.cgi, path)))
     throw HttpError("cgi", MHD_HTTP_INTERNAL_SERVER_ERROR);
-  const auto service = std::make_shared<CgiInfo>(binding, connection, method, url);
-  service->Start(path);
-  return service;
+  return std::make_shared<CgiInfo>(binding, connection, method, url, path);
 }
 
 void CgiGetEvents(Events& events) {

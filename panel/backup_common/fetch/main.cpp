@@ -9,8 +9,8 @@ namespace {
 
 /// An administrator may have less than the rights of his level. Only the panel knows.
 void CheckRight(const tvo_cgi::Cgi& cgi, const std::string& user, const std::string& date) {
-  const axo_xml::XmlString answer(cgi.Query(
-      StringMap{{"func", "backup2.superlist.download"}, {"elid", user}, {"plid", date}, {"out", "xml"}}));
+  const axo_xml::XmlString answer(
+      cgi.Query(StringMap{{"func", "backup2.superlist.download"}, {"elid", user}, {"plid", date}, {"out", "xml"}}));
   if (const auto error = answer.GetNode("/doc/error")) throw axo_err::Error(error);
 }
 

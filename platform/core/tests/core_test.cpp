@@ -384,8 +384,8 @@ TEST_F(CoreProcess, NobodyWithoutALoginKeepsItBusy) {
   };
   const std::string form = "application/x-www-form-urlencoded";
   const auto began = std::chrono::steady_clock::now();
-  for (const auto& body : {"func=confirm&elid=" + repeat("a,+", 4 << 20),
-                           "func=check.domainlist&value=" + repeat("a.b+", 4 << 20)})
+  for (const auto& body :
+       {"func=confirm&elid=" + repeat("a,+", 4 << 20), "func=check.domainlist&value=" + repeat("a.b+", 4 << 20)})
     EXPECT_THAT(Post(form, body + "&out=xml"), HasSubstr("type=\"access\""));
   // Users of this machine reach it without the front server.
   for (const char* header : {"HTTP_COOKIE", "HTTP_ACCEPT_LANGUAGE"})

@@ -156,6 +156,17 @@ TEST(Programs, EndWithTheirRequest) {
   EXPECT_TRUE(Soon(patient_ended, 10));
 }
 
+TEST(Programs, AreNotKeptWaitingByWhoSendsSlowly) {
+  const Front front;
+  Program("begun", "echo x >begun; echo; head -c $CONTENT_LENGTH");
+  const Client slow(Front::Ip());
+  slow.Send("POST /mancgi/begun HTTP/1.0\r\nContent-Length: 4\r\n\r\nbo");
+  axo_proc::Sleep(500);
+  EXPECT_EQ(axo_file::ReadE("begun"), "");
+  slow.Send("dy");
+  EXPECT_THAT(slow.Read(), EndsWith("body"));
+}
+
 TEST(Programs, HaveTheirTimeToTakeWhatIsSent) {
   const Front front("timeout 2");
   Program("idle", "echo $$ >idle.pid; exec sleep 60");
