@@ -59,7 +59,9 @@ StringVector GetOrder(const tvo_api::BaseConnection& connection, const std::stri
 Key::Key(const std::string& cell)
     : text(str::Lower(cell)),
       number(0),
-      numeric(!cell.empty() && cell.find_first_not_of("0123456789.-") == std::string::npos) {
+      // Neither a date nor an IP address is one.
+      numeric(!cell.empty() && cell.find_first_not_of("0123456789.", cell[0] == '-') == std::string::npos &&
+              cell.find('.') == cell.rfind('.')) {
   if (numeric) number = str::Double(cell);
 }
 
