@@ -19,7 +19,7 @@ constexpr int kSignalled = 100;  // the exit status that tells of a program whic
 int Sweep() {
   StringVector queues{""};
   for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();) {
-    if (dir.Info(false).IsDir()) queues.push_back(dir.name());
+    if (dir.Info(axo_file::IgnoreMissed).IsDir()) queues.push_back(dir.name());
   }
   for (const std::string& queue : queues) {
     try {

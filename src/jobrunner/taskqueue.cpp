@@ -125,7 +125,7 @@ void TaskQueue::RunTask(std::unique_ptr<TaskState> task) {
 void TaskQueue::RemoveOldTasks() const {
   const std::time_t now = time(nullptr);
   for (axo_file::Dir dir(axo_task::QueueDir(name_)); dir.Read();) {
-    const axo_file::Info info = dir.Info(true);
+    const axo_file::Info info = dir.Info(axo_file::NoFollow | axo_file::IgnoreMissed);
     if (dir.name() == ".state" || !info.IsFile() || now - info.Time() <= kKeepFinished) continue;
     const bool half_written = dir.name()[0] == '.';  // by somebody who was killed
     const std::string status = HeadStatus(dir.FullName());

@@ -18,12 +18,16 @@ struct Task {
   }
 };
 
+Task Read(const std::string& queue, std::string file) {
+  const std::string program = str::GetWord(file, '.');
+  return {queue, program, file, axo_task::GetInfo(program, file, queue)};
+}
+
+// Tasks end while others are read.
 void ReadQueue(const std::string& queue, std::vector<Task>& tasks) {
   for (axo_file::Dir dir(axo_file::ConcatPath("var/run", queue), axo_file::IgnoreMissed); dir.Read();) {
-    std::string file = dir.name();
-    if (file.front() == '.' || !dir.Info(true).IsFile()) continue;
-    const std::string program = str::GetWord(file, '.');
-    Task task{queue, program, file, axo_task::GetInfo(program, file, queue)};
+    if (dir.name().front() == '.' || !dir.Info(axo_file::NoFollow | axo_file::IgnoreMissed).IsFile()) continue;
+    Task task = Read(queue, dir.name());
     if (!task.info["realname"].empty()) tasks.push_back(std::move(task));
   }
 }
@@ -32,7 +36,8 @@ std::vector<Task> Tasks() {
   std::vector<Task> tasks;
   ReadQueue("", tasks);
   for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();)
-    if (dir.name().front() != '.' && dir.Info(true).IsDir()) ReadQueue(dir.name(), tasks);
+    if (dir.name().front() != '.' && dir.Info(axo_file::NoFollow | axo_file::IgnoreMissed).IsDir())
+      ReadQueue(dir.name(), tasks);
   return tasks;
 }
 
@@ -75,8 +80,11 @@ class ActionLongTask : public tvo_api::StdListAction {
 
  private:
   static Task Find(const std::string& elid) {
-    for (auto& task : Tasks())
-      if (task.Key() == elid) return task;
+    std::string file = elid, queue;
+    if (file.find('/') != std::string::npos) queue = str::GetWord(file, '/');
+    // Among thousands that wait only this one is read.
+    if (!file.empty() && file.front() != '.' && !queue.starts_with('.') && file.find('/') == std::string::npos)
+      if (Task task = Read(queue, file); !task.info["realname"].empty()) return task;
     throw axo_err::Missed("longtask", elid);
   }
 };

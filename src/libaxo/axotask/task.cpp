@@ -27,6 +27,15 @@ class LongTaskJob : public axo_job::SafeJob {
   const int mode_;
 };
 
+/// Whether somebody runs a task of this queue. He looks for the next one before he lets the queue's lock go. `running`
+/// is what the queue's file says under it.
+bool IsWorkedOn(const std::string& queue, const std::string& running) {
+  if (queue.empty()) return false;  // there each task has its own runner
+  for (const std::string& name : str::Split<StringVector>(running, "\n"))
+    if (FindOwner(axo_file::ConcatPath(QueueDir(queue), name)) == Owner::Runner) return true;
+  return false;
+}
+
 /// The runner cuts the content into lines: a value must not look like several of them, or like the name of a section.
 /// The error does not repeat the value, which may be a secret.
 void CheckLine(const char* what, const std::string& value) {
@@ -110,11 +119,12 @@ void LongTask::Start(int mode) const {
     axo_file::Lock queue;
     queue.DoLock(QueueFile(queue_), true);
     Place(path, content.path, mode & Restart);
+    return IsWorkedOn(queue_, queue.Read());
   };
   // What a committed request asked for must not get lost: when no runner can start now, the next look into the queue
   // finds the task. Anybody else gets the error and no task.
   const bool committed = mode & AtCommit;
-  if (committed) place();
+  if (committed && place()) return;  // a process for each of some thousand restores would take all memory
   Start(content.path, mode);
   if (!committed) place();
 }
