@@ -180,7 +180,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
     // Settings that stand in the menu are shown as they are now.
     if (address.empty() && type != "top" && InMenu(menu, sender)) address = ListAddress(sender, "");
     const bool saved = !address.empty() && !connection.param("sok").empty() && !str::EndsWith(sender, ".filter");
-    if (who.has_id()) KeepNotes(who, reply, saved);
+    if (who.has_id()) KeepNotes(connection, who, reply, saved);
     return address.empty() ? "?" : address;
   }
 
@@ -209,19 +209,27 @@ class HtmlFormat : public tvo_api::OutputFormat {
                                !Origin(connection, who).func.empty());
   }
 
-  static void KeepNotes(const Authen& who, const Xml& reply, bool saved) {
-    constexpr int MostReasons = 10;
+  static void KeepNotes(const BaseConnection& connection, const Authen& who, const Xml& reply, bool saved) {
+    // The next page doesn't know the texts of this one.
+    const tvo_api::Messages own(connection.lang(), connection.param("func"), true);
+    constexpr int Most = 10;  // of an operation on thousands
     Xml kept;
-    for (const auto& note : reply.GetNodes("/doc/banner")) kept.GetRoot().AppendChild(note);
-    int reasons = 0;
+    int notes = 0, reasons = 0;
+    for (const auto& note : reply.GetNodes("/doc/banner")) {
+      if (++notes > Most) continue;
+      const auto copy = kept.GetRoot().AppendChild(note);
+      if (const std::string text = own.Msg(note.GetProp("id")); !text.empty()) NameBanner(copy, text);
+    }
     for (const auto& reason : reply.GetNodes("/doc/error/msg[last()] | /doc/warning/error/msg[last()]")) {
-      if (++reasons > MostReasons) break;
+      if (++reasons > Most) continue;
       const std::string elid = reason.Parent(2).GetProp("elid");
       kept.GetRoot()
           .AppendChild("banner")
           .SetProp("status", "1")
           .SetProp("text", str::Append(elid, reason.Str(), ": "));
     }
+    if (const int left = std::max(notes - Most, 0) + std::max(reasons - Most, 0))
+      kept.GetRoot().AppendChild("banner").SetProp("status", "1").SetProp("text", "… + " + str::Str(left));
     if (saved && !kept.GetRoot().FirstChild()) kept.GetRoot().AppendChild("banner").SetProp("id", "saved");
     if (kept.GetRoot().FirstChild()) Authen(who).set_ext("flash", kept.Str());
   }
@@ -374,15 +382,19 @@ class HtmlFormat : public tvo_api::OutputFormat {
     }
   }
 
+  static void NameBanner(const XmlNode& banner, std::string text) {
+    for (auto param = banner.FirstChild(); param; param = param.Next())
+      if (param.Name() == "param") str::inpl::Replace(text, "__" + param.GetProp("name") + "__", param.Str());
+    banner.SetProp("text", text);
+  }
+
   static void NameBanners(const BaseConnection& connection, const Xml& page) {
     const tvo_api::Messages alerts(connection.lang(), "alert", true);
     for (const auto& banner : page.GetNodes("/doc/banner[not(@text)]")) {
       const std::string id = banner.GetProp("id");
       const auto own = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(id) + "]");
-      std::string text = own ? own.Str() : alerts.Msg(id);
-      for (auto param = banner.FirstChild(); param; param = param.Next())
-        if (param.Name() == "param") str::inpl::Replace(text, "__" + param.GetProp("name") + "__", param.Str());
-      banner.SetProp("text", text.empty() ? id : text);
+      const std::string text = own ? own.Str() : alerts.Msg(id);
+      NameBanner(banner, text.empty() ? id : text);
     }
   }
 
