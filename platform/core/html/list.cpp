@@ -113,8 +113,11 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   if (all_rows.empty()) rows = {rows.begin() + place.first, rows.begin() + place.end};
   if (const std::string chosen = sort::GetSessionOrder(connection); !chosen.empty())
     address += "&p_sort=" + str::url::Encode(columns[0].substr(1)) + (chosen[0] == '-' ? "&p_order=desc" : "");
+  // The last value of a name counts.
+  const std::string whole = address + "&p_cnt=" + str::Str(static_cast<long>(all));
   root.AppendChild("pages")
       .SetProp("href", address)
+      .SetProp("whole", whole)
       .SetProp("page", str::Str(place.number))
       .SetProp("count", str::Str(place.count))
       .SetProp("first", str::Str(static_cast<long>(place.first + 1)))

@@ -211,7 +211,7 @@
       <!-- Under such a name all values count, not only the last. -->
       <xsl:if test="$multiple"><xsl:attribute name="name"><xsl:value-of select="@name"/>[]</xsl:attribute><xsl:attribute name="multiple">multiple</xsl:attribute></xsl:if>
       <xsl:variable name="choices" select="count(/doc/slist[@name = current()/@name][1]/*)"/>
-      <xsl:if test="$multiple and $choices &lt; 4"><xsl:attribute name="size"><xsl:value-of select="$choices + ($choices &lt; 2)"/></xsl:attribute></xsl:if>
+      <xsl:if test="$multiple"><xsl:attribute name="size"><xsl:choose><xsl:when test="$choices &gt; 12">12</xsl:when><xsl:otherwise><xsl:value-of select="$choices + ($choices &lt; 2)"/></xsl:otherwise></xsl:choose></xsl:attribute></xsl:if>
       <!-- Browsers know no select that is only read: it gets no other choice. -->
       <xsl:variable name="fixed" select="@readonly = 'yes' and not(@type = 'multiple') and string($value)"/>
       <xsl:for-each select="/doc/slist[@name = current()/@name][1]/*[not($fixed) or @key = $value or not(@key) and . = $value]">
@@ -226,6 +226,7 @@
         </option>
       </xsl:for-each>
     </select>
+    <xsl:if test="$multiple"><button type="button" class="every" data-for="{@name}" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_all</xsl:with-param></xsl:call-template></button></xsl:if>
   </xsl:template>
 
   <xsl:template match="textdata" mode="input">

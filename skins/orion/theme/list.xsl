@@ -16,6 +16,7 @@
       </form>
     </xsl:if>
     <form method="get" class="list" data-address="{pages/@href}">
+      <xsl:if test="metadata/@autoupdate"><xsl:attribute name="data-autoupdate"><xsl:value-of select="metadata/@autoupdate"/></xsl:attribute></xsl:if>
       <xsl:if test="string(plid)"><input type="hidden" name="plid" value="{plid}"/></xsl:if>
       <xsl:if test="metadata/toolbar">
         <xsl:variable name="always" select="metadata/toolbar//toolbtn[@always]"/>
@@ -29,6 +30,7 @@
           <xsl:apply-templates select="$always"/>
           <xsl:if test="$picked and elem">
             <span class="picked-count" role="status"><xsl:attribute name="data-none"><xsl:call-template name="word"><xsl:with-param name="name">ui_pick</xsl:with-param></xsl:call-template></xsl:attribute><xsl:attribute name="data-some"><xsl:call-template name="word"><xsl:with-param name="name">ui_picked</xsl:with-param></xsl:call-template></xsl:attribute></span>
+            <xsl:if test="pages/@count &gt; 1"><a class="whole" href="{pages/@whole}#all" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_whole</xsl:with-param></xsl:call-template> (<xsl:value-of select="pages/@rows"/>)</a></xsl:if>
             <xsl:apply-templates select="$picked"/>
           </xsl:if>
         </div>

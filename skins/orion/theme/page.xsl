@@ -12,7 +12,7 @@
       <head>
         <meta charset="UTF-8"/>
         <meta name="viewport" content="width=device-width, initial-scale=1"/>
-        <xsl:if test="metadata/@autoupdate"><meta http-equiv="refresh" content="{metadata/@autoupdate};url=?func={@func}"/></xsl:if>
+        <xsl:if test="metadata/@autoupdate"><noscript><meta http-equiv="refresh" content="{metadata/@autoupdate};url={pages/@href}"/></noscript></xsl:if>
         <title><xsl:call-template name="title"/> – Panvera</title>
         <link rel="stylesheet" href="/manimg/orion/style.css?{@made}"/>
         <link rel="icon" href="/manimg/orion/icon.svg" type="image/svg+xml"/>

@@ -74,6 +74,10 @@ const question = (event, names) => {
 for (const list of all('form.list')) {
   const ticks = all('tbody input[name=elid]', list), count = list.querySelector('.picked-count');
   const picked = () => ticks.filter(tick => tick.checked);
+  const fits = (button, tick) => {
+    const has = rule => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`);
+    return !(button.dataset.hide || '').split(';').filter(Boolean).some(has) && (!button.dataset.show || has(button.dataset.show));
+  };
   const update = () => {
     const chosen = picked();
     for (const tick of ticks) tick.closest('tr').classList.toggle('picked', tick.checked);
@@ -82,15 +86,15 @@ for (const list of all('form.list')) {
       box.indeterminate = chosen.length > 0 && !box.checked;
     }
     for (const button of all('.toolbar button:not([data-always])', list)) {
-      const hides = (button.dataset.hide || '').split(';').filter(Boolean);
-      const has = (tick, rule) => `;${tick.closest('tr').dataset.props}`.includes(`;${rule};`);
-      const fits = tick => !hides.some(rule => has(tick, rule)) && (!button.dataset.show || has(tick, button.dataset.show));
       const enough = button.matches('[data-several], .group:not(.do-su, .do-happyfilter, .do-passredirect)') ? chosen.length > 0 : chosen.length === 1;
-      button.hidden = !enough || !chosen.some(fits);
+      button.hidden = !enough || !chosen.some(tick => fits(button, tick));
     }
+    for (const link of all('.whole', list)) link.hidden = chosen.length !== ticks.length;
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
   };
   for (const tick of ticks) tick.addEventListener('change', update);
+  // The rows of all pages were wanted, and have come on this one.
+  if (location.hash === '#all') for (const tick of ticks) tick.checked = true;
   for (const box of all('.all', list)) {
     box.addEventListener('change', () => { for (const tick of ticks) tick.checked = box.checked; update(); });
   }
@@ -110,16 +114,17 @@ for (const list of all('form.list')) {
     });
   }
   // Several elements travel as one text with ", " between them, which is doubled where it belongs to an element.
-  let several = false;
+  // Those for which there is no such button are left out.
+  let several = null;
   list.addEventListener('formdata', ({formData}) => {
     if (!several) return;
     formData.delete('elid');
-    for (const tick of picked()) formData.append('elid', tick.value.replaceAll(', ', ', , '));
+    for (const tick of several) formData.append('elid', tick.value.replaceAll(', ', ', , '));
   });
   list.addEventListener('submit', event => {
     const button = event.submitter;
     if (!button) return;
-    several = button.matches('.group, [data-several]');
+    several = button.matches('.group, [data-several]') ? picked().filter(tick => fits(button, tick)) : null;
     if (button.dataset.always) for (const tick of ticks) tick.checked = false;
     // The browser lets no form lead to another host, so an address that does is opened as a link.
     if (button.dataset.type === 'filter' || button.dataset.blank) {
@@ -129,9 +134,13 @@ for (const list of all('form.list')) {
       return void openFilter(address).catch(() => location.assign(address));
     }
     const group = button.dataset.type === 'group';
-    list.method = group ? 'post' : 'get';
-    if (group) question(event, picked().map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
+    list.method = group || several?.length > 99 ? 'post' : 'get';  // an address can't hold thousands
+    if (group) question(event, several.map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
   });
+  // While work goes on the list looks again by itself, but takes nobody's choice or question away.
+  if (list.dataset.autoupdate) setInterval(() => {
+    if (!picked().length && !document.querySelector('dialog[open]')) location.reload();
+  }, list.dataset.autoupdate * 1000);
   // Buttons that come with a tick find their place free. If the table moved, the next click would meet another row.
   const toolbar = list.querySelector('.toolbar'), kinds = new Map(ticks.map(tick => [tick.closest('tr').dataset.props, tick]));
   const reserve = () => {
@@ -193,6 +202,7 @@ const prepare = form => {
       if (select.selectedOptions[0]?.hidden !== false) select.selectedIndex = [...select.options].findIndex(option => !option.hidden);
     }
     for (const select of all('select', form)) if (!select.options.length) select.closest('.field').hidden = true;
+    for (const button of all('.every', form)) button.hidden = control(button.dataset.for).options.length < 13;
     // What nobody sees can't be wanted: the browser would refuse to send the form, and not say why.
     for (const input of all('[required], [data-required]', form)) {
       input.dataset.required = 'yes';
@@ -269,6 +279,12 @@ const prepare = form => {
       for (const field of again ? [button.previousElementSibling, again] : all('[autocomplete=new-password]', form)) Object.assign(field, {type: 'text', value: password});
     });
   }
+  // Nobody clicks on each user of a whole server.
+  for (const button of all('.every', form)) button.addEventListener('click', () => {
+    const select = control(button.dataset.for);
+    for (const option of select.options) option.selected = !option.disabled;
+    select.dispatchEvent(new Event('change', {bubbles: true}));
+  });
   // What such a button has saved is in its answer, and the next press needs that.
   for (const button of all('[data-refresh]', form)) button.addEventListener('click', async () => {
     button.disabled = true;

@@ -18,7 +18,12 @@
 
   <xsl:template name="title">
     <xsl:variable name="field" select="metadata/form/@title"/>
-    <xsl:variable name="subject" select="*[name() = $field][1] | tparams/elid[$field = 'elid']"/>
+    <xsl:variable name="whole" select="string(*[name() = $field][1] | tparams/elid[$field = 'elid'])"/>
+    <!-- It can be thousands of names. -->
+    <xsl:variable name="subject"><xsl:choose>
+      <xsl:when test="string-length($whole) &gt; 200"><xsl:value-of select="concat(substring($whole, 1, 160), '…')"/></xsl:when>
+      <xsl:otherwise><xsl:value-of select="$whole"/></xsl:otherwise>
+    </xsl:choose></xsl:variable>
     <xsl:choose>
       <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="error and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>

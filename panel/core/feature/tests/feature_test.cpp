@@ -25,7 +25,7 @@ TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
   InPanel("touch /run/break-ftpa");
   choose();
   EXPECT_THAT(browser.Text("tbody"), testing::AnyOf(HasSubstr("Working"), HasSubstr("Waits for its turn")));
-  EXPECT_TRUE(browser.Has("meta[http-equiv=refresh]"));
+  EXPECT_TRUE(browser.Has(".list[data-autoupdate]"));
   Settled();
   browser.Open(PanelUrl + "?func=feature");
   EXPECT_THAT(browser.Text(".notice.bad"), HasSubstr("ftpa is out of order"));
@@ -36,7 +36,7 @@ TEST_F(FeatureTest, LeadsFromTheStartPageToAWorkingServer) {
   Settled();
   browser.Open(PanelUrl + "?func=feature");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("First FTP 1.5"));
-  EXPECT_FALSE(browser.Has(".notice.bad, meta[http-equiv=refresh]"));
+  EXPECT_FALSE(browser.Has(".notice.bad, .list[data-autoupdate]"));
   EXPECT_THAT(browser.Text("nav"), HasSubstr("A page of FTP"));
   EXPECT_EQ(InPanel("cat /run/ftpa.ports").text, "7021\n") << "it must never run with its stock settings";
   browser.Open(PanelUrl + "?func=desktop");
