@@ -79,6 +79,7 @@ void Virusdie::UserReports::List(Session& ses) const {
   } else if (ScanActive(user->Name) || InScanQueue(ses, user->Name, false)) {
     ses.NewBanner("virusdie_userrun", Session::Banner::Info);
     ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='userrun']");
+    if (const auto page = ses.xml.GetNode("/doc/metadata")) page.SetProp("autoupdate", "30");
   }
   const auto row = GetCache()->Query(
       "SELECT id, started, duration, errors, files, threats, curable, treated, reported FROM virusdie_reports "

@@ -19,6 +19,7 @@ BackupPlanList::BackupPlanList() : ListAction("backup.plan", axo_access::AccessA
 void BackupPlanList::List(Session& ses) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const bool filtered = Filter::IsSet(ses);
+  const auto page = ses.xml.GetNode("/doc/metadata");
   FileBases<Plan> plans;
   plans.skip_internal = true;
   for (const Plan& plan : plans) {
@@ -33,6 +34,7 @@ void BackupPlanList::List(Session& ses) const {
     if (GetBuild().machines) ses.AddChildNode("active", active);
     const auto status = tvo_api::InternalCall(ses, "backup.status", StringMap{{"elid", plan.id()}});
     const auto items = status.GetNodes("/doc/item");
+    if (items && page) page.SetProp("autoupdate", "10");
     const auto row = ses.AddChildNode("status", items ? "running" : "idle").Parent();
     for (const auto& item : items) row.AppendChild(item);
   }

@@ -71,12 +71,14 @@ class Quimbar : public tvo_api::StdListAction {
   void List(Session& ses) const override {
     OsInfoMap failed;
     Catalogue().GetInstalledTemplates(failed, true);
+    const auto page = ses.xml.GetNode("/doc/metadata");
     bool offered = false;
     for (const auto& [id, info] : Templates()) {
       AXO_DEBUG(logger, "OS: %s", id.c_str());
       if (!info.compatible) continue;
       offered = offered || !info.repo.empty();
       const bool installing = IsInstalling(id);
+      if (installing && page) page.SetProp("autoupdate", "10");
       ses.NewElem();
       ses.AddChildNode("id", id);
       ses.AddChildNode("name", info.osname);

@@ -17,6 +17,7 @@
 #include "contents.h"
 #include "page.h"
 #include "pieces.h"
+#include "restores.h"
 #include "stored.h"
 
 namespace tvopriv_action_backup2 {
@@ -62,6 +63,7 @@ class ActionUsers : public tvo_api::ListAction {
   void List(Session& ses) const override {
     const std::string date = ses.Param("elid");
     if (date == "custom") ses.NewBanner("backup2_custom_backup", Session::Banner::Warning);
+    if (IsAnyoneRestoring()) LookAgain(ses);
     ses.NewNode("plid", date);
     const backup2::BackupToken token = PanelToken();
     const std::string hash = token.Hash();
@@ -134,9 +136,10 @@ class ActionBackupSuperList : public tvo_api::ListAction {
 
   void List(Session& ses) const override {
     RequireStorage();
-    if (axo_task::IsRuning("sbin/backup2", "root", "backup2"))
-      ses.NewBanner("backup2_backup_system_run", Session::Banner::Info);
-    if (IsCopying(ses)) ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
+    const bool saving = axo_task::IsRuning("sbin/backup2", "root", "backup2"), copying = IsCopying(ses);
+    if (saving) ses.NewBanner("backup2_backup_system_run", Session::Banner::Info);
+    if (copying) ses.NewBanner("backup2_work_on_storage", Session::Banner::Info);
+    if (saving || copying || IsAnyoneRestoring()) LookAgain(ses);
 
     std::map<std::string, BackupInfo> dates;
     bool dar = false;

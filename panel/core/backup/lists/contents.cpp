@@ -15,6 +15,7 @@
 
 #include <stdexcept>
 
+#include "page.h"
 #include "restores.h"
 #include "stored.h"
 
@@ -133,6 +134,7 @@ Kinds GetKinds(const std::string& listing) {
 
 EntryRows::EntryRows(tvo_api::Session& ses, const std::string& folder) : ses_(ses), folder_(folder) {
   GetRestoreList(ses, restored_);
+  if (!restored_.empty()) LookAgain(ses);
 }
 
 void EntryRows::AddState(const Entry& entry) const {

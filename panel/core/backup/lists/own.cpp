@@ -118,11 +118,13 @@ class ActionBackupList : public tvo_api::ListAction {
   void List(Session& ses) const override {
     const std::string local_dir = backup2::GetLocalDir(ses.auth), user = GetOwner(ses.auth);
     if (local_dir.empty()) tvo_api::NotConfiguredAlternate("nobackup", "backup2.settings", "enabled=on");
-    if (axo_task::IsRuning("sbin/backup2", user, "backup2")) ses.NewBanner("backup2_backup_run", Session::Banner::Info);
+    const bool saving = axo_task::IsRuning("sbin/backup2", user, "backup2");
+    if (saving) ses.NewBanner("backup2_backup_run", Session::Banner::Info);
     const std::string hash = GetStorageToken(ses.auth).Hash();
     StringSet restored;
     GetRestoreList(ses, restored);
     const bool restoring = !restored.empty() || IsRestoring(user);
+    if (saving || restoring) LookAgain(ses);
     bool dar = false;
     StringVector info_files;
     backup2::GetInfoFiles(info_files, local_dir, true, user, "");

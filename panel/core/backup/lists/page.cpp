@@ -82,6 +82,10 @@ std::string GetTitle(const tvo_api::Session& ses, const std::string& backup) {
   return backup2::GetInfo(backup2::GetInfoFile(backup2::GetLocalDir(ses.auth), GetOwner(ses.auth), backup))["date"];
 }
 
+void LookAgain(const tvo_api::Session& ses) {
+  if (const auto page = ses.xml.GetNode("/doc/metadata")) page.SetProp("autoupdate", "10");
+}
+
 void RemoveToolBtn(const tvo_api::Session& ses, const std::string& name) {
   ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name=" + axo_xml::EscapePropValue(name) + "]");
 }

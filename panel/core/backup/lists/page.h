@@ -35,6 +35,9 @@ axo_xml::XmlNode BreadCrumb(const axo_xml::XmlNode& parent, const std::string& n
 /// How people call one of the caller's own backups: its date, also where it was imported.
 std::string GetTitle(const tvo_api::Session& ses, const std::string& backup);
 
+/// Has a page that shows work at its beginning show its end too.
+void LookAgain(const tvo_api::Session& ses);
+
 void RemoveToolBtn(const tvo_api::Session& ses, const std::string& name);
 
 /// A user's row in an administrator's list. `hash` is that of the present archive password; a `foreign` row shows a

@@ -63,7 +63,7 @@ const StringSet Banners = {"backup2_restore_success",    "backup2_load_success",
                            "backup2_has_error_badchars", "backup2_load_has_error", "backup2_load_has_error_badchars"};
 
 /// Where an administrator is who has just sent an import or a restore.
-const StringSet FormsEnd = {"user", "backup2.superlist"};
+const StringSet FormsEnd = {"user", "backup2.superlist", "backup2.superlist.users"};
 
 class EventBackupRestore : public tvo_api::GlobalEvent {
  public:

@@ -44,8 +44,8 @@ StringVector SplitUsers(const std::string& elids) {
 
 /// Who ticks a whole list means the users. With the row of the server, the accounts, passwords and network settings of
 /// a lost machine would take the place of this one's; that row is restored alone.
-bool IsPassedOver(Session& ses, const Chosen& backup, const StringVector& all) {
-  if (backup.user != "root" || all.size() < 2) return false;
+bool IsPassedOver(Session& ses, const Chosen& backup, const std::string& elids) {
+  if (backup.user != "root" || SplitUsers(elids).size() < 2) return false;
   ses.NewBanner("backup2_server_stays", Session::Banner::Info);
   return true;
 }
@@ -57,11 +57,10 @@ class ActionRestoreUsers : public tvo_api::GroupAction {
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     const Chosen backup = Choose(ses, elid);
-    const StringVector all = SplitUsers(ses.Param("elids"));
-    if (IsPassedOver(ses, backup, all)) return;
+    if (IsPassedOver(ses, backup, ses.Param("elids"))) tvo_api::SkipOne();
     if (NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash())) {
       StringSet passwords;
-      for (const std::string& each : all)
+      for (const std::string& each : SplitUsers(ses.Param("elids")))
         if (StringMap other = backup2::GetInfo(Choose(ses, each).InfoFile()); other.contains("key_hash"))
           passwords.insert(other["key_hash"]);
       tvo_api::NeedExtraConfirm(
@@ -120,10 +119,9 @@ class ActionBackupRestorePassword : public tvo_api::FormAction {
     const std::string typed = ses.Param("password");
     if (typed.empty()) return;
     const backup2::BackupToken token = PanelToken(typed);
-    const StringVector all = SplitUsers(elid);
-    for (const std::string& each : all) {
+    for (const std::string& each : SplitUsers(elid)) {
       const Chosen backup = Choose(ses, each);
-      if (IsPassedOver(ses, backup, all)) continue;
+      if (IsPassedOver(ses, backup, elid)) continue;
       backup2::CheckPassword(token, backup.user, backup.date, false);
       RestoreUser(ses, backup, token.GetParam("arch_password"));
     }
