@@ -5,10 +5,13 @@
 #include <backup_mintu/import.h>
 #include <launcher/tvomain.h>
 #include <libaxo/axoaccess.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+
+#include <stdexcept>
 
 namespace {
 
@@ -60,8 +63,17 @@ class CustomerImport : public backup_import::Import {
     Take(InPlace(FileName()));
   }
 
+  /// The storage deletes others' older backups to make room for it, so it may be no larger than what he can have here.
+  void CheckSize(const std::string& archive) const {
+    const auto user = axo_client::Local("panvera", "backup2_load").Query("func=user.edit&elid=?", Caller());
+    const long long limit = str::Int64(user.value("limit_quota")) << 20;
+    if (limit && axo_file::Info(archive).Size() > limit)
+      throw std::runtime_error("This backup is larger than your disk space");
+  }
+
   /// Whoever it belonged to, it becomes his.
   void Take(const std::string& archive) override {
+    CheckSize(archive);
     const backup_import::Source source = importer_->Recognize(archive);
     if (source.owners.size() > 1) throw axo_err::Error("archive_many_users");
     try {

@@ -10,7 +10,13 @@ namespace {
 class BackupImportTest : public testkit::PanelTest {
  protected:
   static void SetUpTestSuite() {
-    if (!Host({.installed = "curl pigz"})) return;
+    if (!Host({.installed = "curl pigz quota"})) return;
+    InPanel(
+        "mknod /dev/loop-control c 10 237; for n in $(seq 0 63); do mknod /dev/loop$n b 7 $n; done;"
+        "truncate -s 100M /tmp/homes; mkfs.ext4 -q /tmp/homes; mkdir -p /var/www;"
+        "mount -o loop,usrquota,grpquota /tmp/homes /var/www; quotacheck -cugm /var/www;"
+        "echo 'Option EnableQuota' >>etc/panvera.conf");
+    Restart();
     for (const std::string name : {"ann", "bob"}) AddUser(name);
     InPanel("sbin/webgated 127.0.0.1 1500");
     InPanel("echo hers >/var/www/ann/data/a.txt");
@@ -72,6 +78,14 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
   for (const auto& c : refused) EXPECT_THAT(Load("bob", c.fields), HasSubstr(c.told)) << c.fields;
   EXPECT_EQ(Left(), "");
   EXPECT_EQ(InPanel("ls var/backup/panvera/bob/custom").text, "custom.bob.info\ncustom.bob.tgz\n");  // the last one
+}
+
+/// The panel's storage deletes others' older backups to make room for it.
+TEST_F(BackupImportTest, ABackupIsNoLargerThanItsOwnersDiskSpace) {
+  Must("user.edit sok=ok elid=bob limit_quota=1");
+  InPanel("head -c 2M /dev/urandom >/srv/ann.big");
+  EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/ann.big"), HasSubstr("larger than your disk space"));
+  Must("user.edit sok=ok elid=bob limit_quota=");
 }
 
 /// Whose browser follows a link of somebody else's page doesn't lose what he has.
