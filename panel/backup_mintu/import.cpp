@@ -111,6 +111,7 @@ void Import::Run(const std::function<void()>& all_read) {
   try {
     cgi_.Authorize(tvo_cgi::Cgi::AuthInfo::Any);
     Admit();
+    CheckRight();
     place_ = std::make_unique<Place>(Prefix());
     cgi_.SetTmpDir(place_->path());
     CheckRoom(place_->path(), str::Int64(axo_env::GetEnv("CONTENT_LENGTH")));
@@ -129,6 +130,11 @@ void Import::Run(const std::function<void()>& all_read) {
   }
   reply_.insert({"error_type", "upload_critical"});
   reply_["error_value"] = Printable(reply_["error_value"]);
+}
+
+void Import::CheckRight() const {
+  const axo_xml::XmlString form(cgi_.Query(StringMap{{"func", form_}, {"out", "xml"}}));
+  if (const auto error = form.GetNode("/doc/error[@type='access']")) throw axo_err::Error(error);
 }
 
 void Import::Explain(const axo_err::Error& error) {

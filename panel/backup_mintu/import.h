@@ -78,6 +78,8 @@ class Import {
   void Begin();
   void FromAddress();
   void Explain(const axo_err::Error& error);
+  /// He may have less than the rights of his level. Only the panel knows.
+  void CheckRight() const;
   /// The form's function goes on; returns its answer.
   std::string HandOver() const;
   /// The same when nobody can read the answer: his report has what it would tell.
