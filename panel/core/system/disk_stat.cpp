@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <tvoapi/action.h>
+#include <tvocommonbase/act_as.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -47,8 +48,11 @@ void StatDisk::GetStat(Usage& usage, tvo_api::Session& ses) {
 
   const std::map<std::string, std::string> folders = {
       {"tmp", "tmp"}, {"email", "email"}, {"log", "logs"}, {"web", "www"}};
-  for (const auto& [name, folder] : folders)
-    usage[name] = GetFolderSize(axo_file::ConcatPath(user->Home, folder)) / 1024;
+  {
+    const std::string home = user->Home;
+    const tvo_user::ActAs owner(tvo_user::Account(user->Name));  // any of them may be his link to somebody else's
+    for (const auto& [name, folder] : folders) usage[name] = GetFolderSize(axo_file::ConcatPath(home, folder)) / 1024;
+  }
 
   const std::int64_t limit = str::Int64(tvo_limit::GetLimit(user, "quota"));
   const std::int64_t used = str::Int64(tvo_limit::GetUsed(user, "quota"));

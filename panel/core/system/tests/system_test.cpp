@@ -107,11 +107,13 @@ TEST_F(SystemPages, TheDiskChartIsMeasuredOnceInAQuarterOfAnHour) {
   const auto age = [](int seconds) {
     InPanel("sed -i \"1s/.*/$(($(date +%s) - " + std::to_string(seconds) + "))#/\" var/disk_stat/alice");
   };
-  InPanel("head -c 5000000 /dev/zero > " + home + "/logs/a");
+  InPanel("install -d -m 700 /srv/closed && head -c 9000000 /dev/zero >/srv/closed/a && ln -s /srv/closed " + home +
+          "/tmp && head -c 5000000 /dev/zero > " + home + "/logs/a");
   age(890);
   EXPECT_EQ(size("log"), "0");
   age(900);
   EXPECT_EQ(size("log"), "4");
+  EXPECT_EQ(size("tmp"), "0") << "he must not learn what others have";
 
   Call("user.edit elid=alice");
   EXPECT_EQ(InPanel("ls var/disk_stat").text, "alice\n") << "the form was only opened";
