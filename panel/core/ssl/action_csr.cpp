@@ -61,6 +61,7 @@ std::string Ascii(const std::string& name) {
 void RequireNewName(const std::string& name) {
   if (name.empty() || !test::Const<&test::FileName>(name)) throw axo_err::Value("name", "");
   if (GetCache()->Get<SSLCSRTable>()->Name.Lookup(name)) throw axo_err::Exists("name", name);
+  sslcert::RequireRoom("etc");  // with the panel's database
 }
 
 // "DNS:a, DNS:b". They are the authority's to judge, but it reads only ASCII.
@@ -160,9 +161,15 @@ class ActionSSLCertCSR : public tvo_api::TableNameListAction<SSLCSRTable> {
       row->New();
       row->Name = name;
       row->Owner.Set(id);
-      row->Key = Required(ses, "csr_pk");
-      row->Request = Required(ses, "csr_req");
+      row->Key = Text(ses, "csr_pk");
+      row->Request = Text(ses, "csr_req");
+      x509::DecodeRequest(row->Request.AsString());
       row->Post();
+    }
+    static std::string Text(const Session& ses, const char* field) {
+      std::string text = Required(ses, field);
+      if (text.size() > 64 << 10) throw axo_err::Value(field, "");
+      return text;
     }
   };
 

@@ -144,6 +144,10 @@ SSLCertList* GetSslCertList();
 /// Whether that can be the name of a folder in the store.
 bool IsOwnerName(const std::string& owner);
 
+/// To be asked before something new is stored, of which users may have any number: throws when the disk with that
+/// folder is nearly full.
+void RequireRoom(const std::string& folder);
+
 /// Whether the user has a row and the caller may act for him; for callers above the level of users.
 bool Manages(const tvo_api::Session& ses, const std::string& user);
 

@@ -2,7 +2,8 @@
 // for servers that want certificate and chain in one file. NAME may be written in Unicode or in its ASCII form.
 #include <core/ssl/cert.h>
 #include <core/ssl/subject.h>
-#include <libaxo/axofile.h>
+#include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
@@ -11,6 +12,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -138,7 +140,13 @@ auto ReadCrt(Read read) {
   }
 }
 
+// The store belongs to root, and nobody's quota counts it. Whole chains have a tenth of this.
+void CheckLength(const std::string& field, const std::string& text) {
+  if (text.size() > 256 << 10) throw axo_err::Value(field, "");
+}
+
 void CheckChain(const std::string& cacrt) {
+  CheckLength("cacrt", cacrt);
   try {
     if (!cacrt.empty()) DecodeAll(cacrt);
   } catch (const axo_err::Error&) {
@@ -147,6 +155,8 @@ void CheckChain(const std::string& cacrt) {
 }
 
 void CheckTexts(const std::string& crt, const std::string& key, const std::string& cacrt) {
+  CheckLength("crt", crt);
+  CheckLength("key", key);
   ReadCrt([&] { DecodeAll(crt); });
   CheckChain(cacrt);
   if (KeyFits(crt, key) != true) throw axo_err::Value("key", "");
@@ -185,6 +195,12 @@ bool HasOwnChain(const SSLCertParam& cert) {
 }
 
 }  // namespace
+
+void RequireRoom(const std::string& folder) {
+  if (!axo_file::IsFull(folder)) return;
+  errno = ENOSPC;
+  throw axo_file::raw::Failed("write", folder);
+}
 
 void SSLUserCertList::LoadUserCert() {
   SafeSection section(lock_);
@@ -243,6 +259,7 @@ void SSLUserCertList::RequireFree(const std::string& name, const std::string& ob
 
 std::string SSLUserCertList::Store(const std::string& name, const std::string& crt, const std::string& key,
                                    const std::string& cacrt) {
+  RequireRoom(axo_file::SplitPath(StoreRoot).first);
   const std::string readable = Readable(name), base = axo_file::ConcatPath(directory_, name);
   SSLCertParam cert;
   cert.name = readable;

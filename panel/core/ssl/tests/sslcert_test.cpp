@@ -54,13 +54,15 @@ TEST_F(Certs, ASelfSignedOneNeedsNeitherDatesNorALength) {
 
 TEST_F(Certs, WhatIsRefusedLeavesNoFile) {
   Sh("cd /root/ca; echo garbage >garbage.crt; (cat chain.crt; head -n 5 root.crt) >broken.crt; openssl genrsa -out "
-     "long.key 4104");
+     "long.key 4104; (cat chain.crt; yes | head -c 300000) >junk.crt");
   Issue("long", "long", "shop.example", "DNS:shop.example");
   const std::pair<std::string, std::string> cases[] = {
       {Import("eve", "x", "shop", "b"), "value key"},
       {Import("eve", "x", "long", "long"), "cert_slow"},
       {Import("eve", "x", "garbage", "a"), "crypto decode"},
       {Import("eve", "x", "shop", "a") + Pem("cacrt", "broken.crt"), "value cacrt"},
+      {Import("eve", "x", "shop", "a") + " cacrt=@ </root/ca/junk.crt", "value cacrt"},
+      {"sslcert.csr.restore sok=ok owner=eve name=x csr_pk=x csr_req=x", "crypto decode"},
       {Import("eve", "../x", "shop", "a"), "value crtname"},
       {Import("eve", "a%#%b", "shop", "a"), "value crtname"},
       {Import("eve", ".x", "shop", "a"), "value name"},
