@@ -15,6 +15,10 @@ extern axo_log::Module logger;
 /// What an account is called in the notes of unfinished changes; the key is its name.
 inline constexpr char NoteKind[] = "user";
 
+/// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are all
+/// in this group.
+inline constexpr char SecureGroupName[] = "axosecure";
+
 /// The name as the server writes it. Throws axo_err::Value for one that no account may have.
 std::string GoodName(std::string name);
 

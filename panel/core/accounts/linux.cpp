@@ -35,15 +35,13 @@ namespace {
 
 using account::logger;
 using account::Outcome;
+using account::SecureGroupName;
 using sys_user::User;
 
 const std::string NoShell = "/bin/date";
 const std::string RootHome = "/root";
 
-// Everybody's home lies in a folder that its owner and the web server may pass, but not the other users: they are in
-// this group.
-const char SecureGroupName[] = "axosecure";
-gid_t SecureGroup = 0;
+gid_t SecureGroup = 0;  // the number of SecureGroupName
 
 // Tells the administrators of something that they have to look at; the request goes on.
 void PostProblem(const char* type, const std::string& user, const std::string& reason) {

@@ -72,6 +72,8 @@ class UnixQuota : public sys_quota::Interface {
   void Cache(bool force) const;
   /// Gives a group the limit of its user, and none when it has no user.
   void Repair(const std::string& gid) const;
+  /// Keeps users from giving their files to the group that they share, where these would count for nobody.
+  void GuardSharedGroup() const;
 
  protected:
   void SetQuota(const User& user, std::uint64_t size) const override;
@@ -80,6 +82,7 @@ class UnixQuota : public sys_quota::Interface {
 
  private:
   void SetGroup(const std::string& gid, std::uint64_t size) const;
+  account::Outcome SetLimits(const std::string& gid, const std::string& blocks, const std::string& inodes) const;
   std::uint64_t Inodes(std::uint64_t blocks) const;
   template <class Table>
   void CacheIt(const std::string& option, bool force) const;
@@ -203,15 +206,25 @@ void UnixQuota::Repair(const std::string& gid) const {
   SetGroup(gid, found ? static_cast<std::uint64_t>(str::Int64(tvo_limit::GetLimit(user, "quota"))) << MiB : 0);
 }
 
+account::Outcome UnixQuota::SetLimits(const std::string& gid, const std::string& blocks,
+                                      const std::string& inodes) const {
+  return Xfs() ? Run({"xfs_quota", "-x", "-c",
+                      "limit -g bsoft=" + blocks + "k bhard=" + blocks + "k isoft=" + inodes + " ihard=" + inodes +
+                          " " + gid,
+                      place_.mount})
+               : Run({"setquota", "-g", gid, blocks, blocks, inodes, inodes, place_.mount});
+}
+
+void UnixQuota::GuardSharedGroup() const {
+  // 1 GiB for all of them: the folders around the homes belong to it, and on XFS limits hold root back too.
+  const auto set = SetLimits(account::SecureGroupName, "1048576", "100000");
+  if (set.code) AXO_LOG(logger, ERROR, "Users can get around their quotas: '%s'", set.output.c_str());
+}
+
 void UnixQuota::SetGroup(const std::string& gid, std::uint64_t size) const {
   Cache(false);
   tvo_api::NoteUnfinished(NoteKind, gid);
-  const std::string blocks = Text(size >> KiB), inodes = Text(Inodes(size >> KiB));
-  const auto set = Xfs() ? Run({"xfs_quota", "-x", "-c",
-                                "limit -g bsoft=" + blocks + "k bhard=" + blocks + "k isoft=" + inodes +
-                                    " ihard=" + inodes + " " + gid,
-                                place_.mount})
-                         : Run({"setquota", "-g", gid, blocks, blocks, inodes, inodes, place_.mount});
+  const auto set = SetLimits(gid, Text(size >> KiB), Text(Inodes(size >> KiB)));
   if (set.code) {
     AXO_LOG(logger, ERROR, "Failed to set quota: '%s'", set.output.c_str());
     throw axo_err::Error("sysquota", set.output.find("out of range") == std::string::npos ? "set" : "set_size");
@@ -357,6 +370,7 @@ TVO_MODULE(sysquota, "sysuser tvolimit") {
   tvo_db::GetCache()->Register<QuotaGroup>();
   quota = new UnixQuota(place);
   sys_quota::RegisterInterface(quota);
+  quota->GuardSharedGroup();
   new CheckId<QuotaUser>("checkuid", "uid");
   new CheckId<QuotaGroup>("checkgid", "gid");
   new EventUserDelete;

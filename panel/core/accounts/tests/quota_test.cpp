@@ -31,8 +31,8 @@ class QuotaTest : public PanelTest {
 
   /// The server's limits of a group: blocks and inodes.
   static std::string Limits(const std::string& group) {
-    return InPanel("quotacheck -gm /var/www; repquota -g -n /var/www | awk -v g=\"#$(id -g " + group +
-                   ")\" '$1 == g { print $4, $5, $7, $8 }'")
+    return InPanel("quotacheck -gm /var/www; repquota -g -n /var/www | awk -v g=\"#$(getent group " + group +
+                   " | cut -d: -f3)\" '$1 == g { print $4, $5, $7, $8 }'")
         .text;
   }
 };
@@ -49,6 +49,9 @@ TEST_F(QuotaTest, LimitsAndMeasuresWhatUsersStore) {
   EXPECT_EQ(Limits("bob"), "30720 30720 50000 50000\n");
   ASSERT_EQ(Call("sysquotarenew").code, 0);
   EXPECT_THAT(Call("-o xml user").text, HasSubstr("<quota_total>30</quota_total><quota_used>5</quota_used>"));
+
+  // All are in that group, and could give it their files.
+  EXPECT_EQ(Limits("axosecure"), "1048576 1048576 100000 100000\n");
 
   // He has more already.
   const auto less = Call("user.edit sok=ok elid=bob limit_quota=4");
