@@ -307,9 +307,21 @@ std::string DefaultHome(const std::string& name) {
   return SecureGroup ? axo_file::ConcatPath(HomeFolder(name), "data") : HomeFolder(name);
 }
 
+bool IsReserved(const std::string& name) {
+  // Folders beside the homes, and "undo" among backups. Each version of PHP has a folder too.
+  static const auto folders =
+      str::Split<StringSet>("httpd-cert httpd-logs php-fpm cgi-bin error html icons www global undo php-bin", " ");
+  // Accounts and groups of software that may come later. Its packages take what has that name already: a user "docker"
+  // would get root's power, and a user "mysql" all databases.
+  static const auto daemons = str::Split<StringSet>(
+      "bind clamav container-mysql debian-spamd docker dovecot dovenull ftp greylist lxd memcache mysql nginx opendkim "
+      "panvera-phpmyadmin pdns postdrop postfix postgres postgrey proftpd pure-ftpd redis shellinabox smmsp smmta "
+      "spamass-milter ssl-cert",
+      " ");
+  return folders.contains(name) || daemons.contains(name) || name.starts_with("php-bin-");
+}
+
 void LinuxInterface::Create(const User& user) const {
-  static const StringSet reserved = {"httpd-cert", "httpd-logs", "php-fpm", "cgi-bin", "error",
-                                     "html",       "icons",      "www",     "global",  "undo"};  // among backups
   if (user->Level == account::Super) {
     user->Home = RootHome;
     user->Shell = axo_cf::GetPath("DefaultShell");
@@ -317,9 +329,7 @@ void LinuxInterface::Create(const User& user) const {
     return;
   }
   if (user->Level != account::User) return;
-  // Each version of PHP has a folder beside the homes.
-  const bool php = user->Name == "php-bin" || user->Name.AsString().starts_with("php-bin-");
-  if (php || reserved.contains(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
+  if (IsReserved(user->Name)) throw axo_err::Error("user", "name_reserved", user->Name);
   const int uid = user->Uid.IsNull() ? uids_.Take() : int(user->Uid);
   const int gid = user->Gid.IsNull() ? gids_.Take() : int(user->Gid);
   if (user->Home.AsString().empty()) user->Home = DefaultHome(user->Name);
