@@ -4,6 +4,7 @@
 #include <tvocommonbase/act_as.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <memory>
 #include <optional>
@@ -78,6 +79,17 @@ void ChangeAs(const Account& account, const std::function<void()>& step) {
     throw;
   }
   new Bracket(shared);
+}
+
+bool EndProcesses(uid_t uid) {
+  // As the real id it keeps the user from signalling this thread, and this thread from signalling root's processes.
+  constexpr uid_t nobodys = 65533;
+  if (uid == 0 || uid == Same || syscall(SYS_setresuid, nobodys, uid, 0)) return false;
+  // Where the first process could be reached, all would be.
+  const bool limited = kill(1, 0) != 0;
+  if (limited) kill(-1, SIGKILL);
+  if (syscall(SYS_setresuid, 0, 0, 0)) std::abort();
+  return limited;
 }
 
 }  // namespace tvo_user

@@ -32,4 +32,8 @@ class ActAs {
 /// Runs a step with the user's rights. The jobs that it makes are committed and rolled back with them too.
 void ChangeAs(const Account& account, const std::function<void()>& step);
 
+/// Kills whatever a user runs, all at once: nothing can multiply faster, and nothing of his can stop it. False when the
+/// system refuses.
+bool EndProcesses(uid_t uid);
+
 }  // namespace tvo_user

@@ -1,5 +1,6 @@
 #include <core/accounts/account.h>
 #include <core/accounts/ids.h>
+#include <core/accounts/left_work.h>
 #include <core/accounts/run.h>
 #include <core/accounts/sysuser.h>
 #include <grp.h>
@@ -21,6 +22,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/act_as.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -153,12 +155,12 @@ void DeleteGroup(const std::string& name, gid_t gid) {
   if (code != 0 && code != 6) PostProblem("group_delete", name, output);
 }
 
-// What he runs would go on, in the end as the next one with his number. Sent by himself, the signal reaches all of it
-// at once: nothing can multiply faster.
+// What he runs would go on, in the end as the next one with his number.
 void EndProcesses(const User& user) {
   const int uid = user->Uid;
-  if (uid > 0 && axo_user::NameByUid(static_cast<uid_t>(uid)) == user->Name)
-    account::Run({"setpriv", "--reuid=" + str::Str(uid), "--clear-groups", "sh", "-c", "kill -KILL -1"});
+  if (uid <= 0 || axo_user::NameByUid(static_cast<uid_t>(uid)) != user->Name) return;
+  if (!tvo_user::EndProcesses(static_cast<uid_t>(uid)))
+    AXO_LOG(logger, ERROR, "Failed to end the processes of '%s'", user->Name.AsString().c_str());
 }
 
 /// Ends what a user runs once it is certain that he is suspended.
@@ -448,6 +450,7 @@ void LinuxInterface::Suspend(const User& user) const {
   Keep::Account(user);
   Lock(user);
   new EndWork(user);
+  EndWorkLater(user->Uid);
 }
 
 void LinuxInterface::Resume(const User& user) const {
@@ -474,7 +477,10 @@ void LinuxInterface::Delete(const User& user) const {
 
 void LinuxInterface::RemoveRemains(const User& user) const {
   const std::string name = user->Name;
-  if (!user->Uid.IsNull()) uids_.Release(user->Uid);
+  if (!user->Uid.IsNull()) {
+    uids_.Release(user->Uid);
+    EndWorkLater(user->Uid);
+  }
   if (!user->Gid.IsNull()) gids_.Release(user->Gid);
   try {
     RemoveHome(user);
@@ -657,7 +663,7 @@ void GuardHomes() {
   passable.SafeSet(path);
 }
 
-TVO_MODULE(sysuser, "panvera tvolimit") {
+TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
   FindSecureGroup();
   GuardHomes();
@@ -680,6 +686,7 @@ TVO_MODULE(sysuser, "panvera tvolimit") {
   new EventUser("user");
   new EventUser("admin");
   new ShellLimit;
+  MakeLeftWork();
   axo_cf::SetPathDefault("DefaultShell", "/bin/bash");
   sys_user::interface()->DoCache();
 }

@@ -240,8 +240,12 @@ TEST_F(UserTest, LeavesNoFilesWhenHeHasRenamedHisHome) {
 TEST_F(UserTest, RestsWhileSuspended) {
   ASSERT_EQ(Call("user.edit sok=ok name=cid passwd=secret1").code, 0);
   ASSERT_EQ(InPanel("echo '5 * * * * true' | crontab -u cid - && usermod -e 2100-01-01 cid").code, 0);
+  // It stops whatever else of his starts.
   ASSERT_EQ(
-      InPanel("setsid setpriv --reuid cid --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; pgrep -u cid").code, 0);
+      InPanel("setsid setpriv --reuid cid --clear-groups bash -c 'while ((SECONDS < 60)); do kill -STOP -1; done' "
+              ">/dev/null 2>&1 & sleep 0.5; pgrep -u cid")
+          .code,
+      0);
   Break("sbin/usermod");
   EXPECT_EQ(Call("user.suspend elid=cid").code, 1);
   Mend("sbin/usermod");
@@ -254,6 +258,10 @@ TEST_F(UserTest, RestsWhileSuspended) {
   // A new password doesn't let him in.
   ASSERT_EQ(Call("user.edit sok=ok elid=cid passwd=secret2").code, 0);
   EXPECT_THAT(Hash("cid"), testing::StartsWith("!"));
+  // A web server that hasn't heard of it yet starts his scripts.
+  const std::string visit = "setsid setpriv --reuid cid --clear-groups sleep 600 >/dev/null 2>&1 & sleep 0.5; ";
+  const std::string later = "sqlite3 etc/panvera.db \"UPDATE props SET value='1' WHERE name LIKE 'left_work %'\" && ";
+  EXPECT_EQ(InPanel(visit + later + "sbin/axoctl -m panvera user.endwork && ! pgrep -u cid").code, 0);
 
   ASSERT_EQ(Call("user.resume elid=cid").code, 0);
   EXPECT_THAT(InPanel("crontab -l -u cid").text, testing::StartsWith("5 * * * *"));
