@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kWakeUp = 500;  // milliseconds after which a waiting thread looks whether it was told to stop
 constexpr long kInput = 16 * 1024;
+constexpr size_t kMostKept = 512 << 20;  // a customer can have his program write without end
 
 /// No program started by another thread meanwhile gets the ends: it would keep this child from seeing them closed.
 void MakePipe(ResHandle& read_end, ResHandle& write_end) {
@@ -81,6 +82,7 @@ bool Pipes::Reader::Fill() {
     return false;
   }
   const auto read_before = gptr() - eback();
+  if (egptr() - gptr() > std::ptrdiff_t{kMostKept}) throw axo_err::System("read", ENOBUFS);
   if (gptr() == egptr()) {
     text_.assign(piece, static_cast<size_t>(count));
     setg(text_.data(), text_.data(), text_.data() + text_.size());

@@ -12,7 +12,8 @@
 namespace axo_proc {
 
 /// The caller's ends of the pipes to a child. Whichever of them is waited for, the others go on: what the child writes
-/// meanwhile is kept. So neither side can block the other, however much goes both ways.
+/// meanwhile is kept. So neither side can block the other, however much goes both ways. A child that has written half a
+/// gigabyte which nobody has read is an error, an axo_err::System.
 class Pipes {
  public:
   Pipes() : out(*this), err(*this), in(*this) {}

@@ -110,6 +110,12 @@ TEST(Execute, FeedsAFilterWithMoreThanThePipesHold) {
   EXPECT_TRUE(filter.Str() == text);
 }
 
+TEST(Execute, EndsAChildThatWritesWithoutEnd) {
+  Execute flood({"cat", "/dev/zero"}, Execute::OutPipe);
+  EXPECT_THROW(flood.Str(), axo_err::System);
+  EXPECT_FALSE(flood.IsAlive());
+}
+
 TEST(Execute, SurvivesAChildThatReadsNothing) {
   Execute deaf({"true"}, Execute::InPipe);
   deaf.Run();

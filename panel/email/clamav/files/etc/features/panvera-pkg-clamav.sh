@@ -27,11 +27,12 @@ if is_on exim && ! id -nG clamav | grep -qw Debian-exim; then
   service clamav-daemon stop >&2
 fi
 
-# Debian opens the daemon's socket to everybody, and the daemon ends when it is told to there: any customer could have all
-# mail pass unchecked.
+# Debian opens the daemon's socket to everybody, and the daemon ends when it is told to there: any customer could have
+# all mail pass unchecked.
 if is_on exim; then group=Debian-exim; else group=clamav; fi
-keep_copy /etc/clamav/clamd.conf
-sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/LocalSocketMode 660/" /etc/clamav/clamd.conf
+conf=/etc/clamav/clamd.conf
+keep_copy $conf
+sed -i "s/^LocalSocketGroup .*/LocalSocketGroup $group/; s/^LocalSocketMode .*/LocalSocketMode 660/" $conf
 printf '[Socket]\nSocketGroup=%s\nSocketMode=0660\n' $group | put - $socket_unit
 case $(stat -c %a:%G /run/clamav/clamd.ctl 2>/dev/null) in
   '' | "660:$group") ;;
