@@ -1,3 +1,4 @@
+#include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
 
@@ -72,7 +73,7 @@ class jRenameDatabase : public Job {
     try {
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
-      CreateObjects(server_, to, objects);
+      CreateObjects(server_, to, objects, from);
       MoveRights(server_, from, to);
       rights_moved = true;
       server_.Query("DROP DATABASE " + Name(from));
@@ -155,7 +156,8 @@ std::string MySQL::GetCharset(const std::string& db) const {
 }
 
 double MySQL::GetDatabaseSize(const std::string& db) const {
-  const auto sum = server_.Query(
+  const Guest guest(server_, {db}, Guest::Look);
+  const auto sum = (*guest).Query(
       "SELECT COALESCE(SUM(DATA_LENGTH + INDEX_LENGTH), 0) FROM information_schema.tables WHERE TABLE_SCHEMA = " +
       server_.Quote(db));
   return sum->AsDouble(0) / 1024 / 1024;

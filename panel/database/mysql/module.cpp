@@ -62,7 +62,7 @@ TVO_MODULE(dbms_mysql, "database") {
 
 namespace dbms {
 
-MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params.user) {}
+MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params) {}
 
 std::string MySQL::GetServerVer() const {
   try {

@@ -1,3 +1,4 @@
+#include <database/mysql/guest.h>
 #include <database/mysql/objects.h>
 #include <database/mysql/sql_text.h>
 
@@ -169,10 +170,12 @@ Objects ListObjects(const Server& server, const std::string& db) {
 void ReadObjects(const Server& server, const std::string& db, Objects& objects) {
   if (objects.empty()) return;
   const StandIns stand_ins(server, db, objects);
-  server.Query("USE " + Name(db));  // then the texts come without its name
+  const Guest guest(server, std::ranges::any_of(objects, IsView) ? StringSet{db} : StringSet(), Guest::Create);
+  for (const Server* connection : {&server, &*guest})
+    connection->Query("USE " + Name(db));  // then the texts come without its name
   for (auto& object : objects) {
-    ReadObject(server, db, object);
-    object.broken = IsView(object) && IsBroken(server, object.name);
+    ReadObject(IsView(object) ? *guest : server, db, object);
+    object.broken = IsView(object) && IsBroken(*guest, object.name);
   }
   // The owner may have replaced some meanwhile: his text must not get the definer of the former one, who can be root.
   std::map<std::string, Object> now;
@@ -184,7 +187,7 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects) 
   }
 }
 
-void CreateObjects(const Server& server, const std::string& db, const Objects& objects) {
+void CreateObjects(const Server& server, const std::string& db, const Objects& objects, const std::string& former) {
   if (objects.empty()) return;
   server.Query("USE " + Name(db));
   // A view can't call a function whose definer may not run it. So until the views stand, a stand-in has the functions.
@@ -199,7 +202,11 @@ void CreateObjects(const Server& server, const std::string& db, const Objects& o
     const StandIns stand_ins(server, db, drafts);
     for (const auto& draft : drafts)
       if (!IsView(draft)) Create(server, draft);
-    CreateViews(server, db, std::move(views));
+    StringSet names = {db, former};
+    names.erase("");
+    const Guest guest(server, names, Guest::Create);
+    (*guest).Query("USE " + Name(db));
+    CreateViews(*guest, db, std::move(views));
   }
   for (const auto& object : objects)
     if (!IsView(object)) Create(server, object);

@@ -47,7 +47,8 @@ Objects ListObjects(const Server& server, const std::string& db);
 /// Adds the rest.
 void ReadObjects(const Server& server, const std::string& db, Objects& objects);
 /// In place of those with the same names. A broken view that can't be created is logged with its text and left out.
-void CreateObjects(const Server& server, const std::string& db, const Objects& objects);
+/// `former` is the name by which the panel still knows a database that is being renamed.
+void CreateObjects(const Server& server, const std::string& db, const Objects& objects, const std::string& former = {});
 void DropTriggers(const Server& server, const std::string& db);
 
 /// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.

@@ -21,9 +21,9 @@ std::string NameInPattern(const std::string& pattern) {
   return str::Replace(pattern, {{"\\_", "_"}, {"\\%", "%"}});
 }
 
-Server::Server(std::shared_ptr<axo_db::Connection> connection, std::string administrator)
+Server::Server(std::shared_ptr<axo_db::Connection> connection, axo_db::ConnectionParams params)
     : connection_(std::move(connection)),
-      administrator_(std::move(administrator)),
+      params_(std::move(params)),
       version_(str::Trim(Query("SELECT VERSION()")->Str())) {
   AXO_LOG(tvopriv_dbms::logger, EXTINFO, "MySQL version '%s'", version_.c_str());
   std::string rest = version_;

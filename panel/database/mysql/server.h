@@ -51,7 +51,7 @@ struct Account {
 /// A connection, and the dialect that is spoken on it. Copies share it.
 class Server {
  public:
-  Server(std::shared_ptr<axo_db::Connection> connection, std::string administrator);
+  Server(std::shared_ptr<axo_db::Connection> connection, axo_db::ConnectionParams params);
 
   axo_db::QueryPtr Query(const std::string& sql) const { return connection_->Query(sql); }
   std::string Quote(const std::string& value) const { return connection_->EscapeValue(value); }
@@ -62,6 +62,8 @@ class Server {
   /// The server reads its grant tables again. Slow with many accounts: only after a direct write to them.
   void Flush() const { Query("FLUSH PRIVILEGES"); }
 
+  /// With which it was made.
+  const axo_db::ConnectionParams& params() const { return params_; }
   const std::string& version() const { return version_; }
   bool IsMariaDb() const;
   bool IsMySql8() const;
@@ -70,7 +72,7 @@ class Server {
   bool CanLock() const { return Since("10.4.2", "5.7.6"); }
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 
-  bool IsAdministrator(const std::string& user) const { return user == "root" || user == administrator_; }
+  bool IsAdministrator(const std::string& user) const { return user == "root" || user == params_.user; }
   /// In the order of their hosts, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
   void DropStandIns(const std::string& user) const;
@@ -81,7 +83,7 @@ class Server {
   std::vector<Account> AllAccounts(const std::string& user) const;
 
   std::shared_ptr<axo_db::Connection> connection_;
-  std::string administrator_;
+  axo_db::ConnectionParams params_;
   std::string version_;
   std::shared_ptr<mysql_dispatch::MySQLDispatch> dispatch_;
 };

@@ -150,3 +150,24 @@ TEST_F(MariaDb, ADumpComesBackWholeAlsoWhileItsUserIsSuspended) {
   ExpectShop("shop", "sue");
   EXPECT_EQ(InPanel("ls /tmp | grep -e ran$ -e restore").text, "");
 }
+
+TEST_F(MariaDb, ACustomersFunctionNeverRunsAsRoot) {
+  Do("create trap; create mine; user eve pw; grant mine eve all");
+  Root("CREATE TABLE trap.log (who text)");
+  EXPECT_EQ(As("eve",
+               "USE mine; CREATE TABLE t (a int);\nDELIMITER //\n"
+               "CREATE FUNCTION f() RETURNS int DETERMINISTIC SQL SECURITY INVOKER BEGIN"
+               "  DECLARE CONTINUE HANDLER FOR SQLEXCEPTION BEGIN END;"
+               "  INSERT INTO trap.log VALUES (current_user()); RETURN 1; END//\n"
+               "DELIMITER ;\nCREATE SQL SECURITY INVOKER VIEW v AS SELECT round(1.5, f()) AS a, left('xy', f()) AS b"),
+            "");
+  Root("SHOW CREATE VIEW mine.v");  // looking at it is enough
+  EXPECT_THAT(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), HasSubstr("root"));
+  for (const auto& step :
+       {std::string("size mine"), std::string("renameuser eve eva"), std::string("rename mine yours")}) {
+    Do(step);
+    EXPECT_EQ(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), "") << step;
+  }
+  EXPECT_EQ(As("eva", "SELECT b FROM yours.v"), "x\n");
+  EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User LIKE 'tmp%'"), "");
+}

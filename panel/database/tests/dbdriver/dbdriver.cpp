@@ -24,6 +24,7 @@ std::string RunStep(dbms::Interface& db, std::string step) {
   if (verb == "enable") db.EnableUser(a, b);
   if (verb == "limit") db.SetLimits(a, {.max_questions = static_cast<int>(str::Int(b))});
   if (verb == "dump") db.Dump("bob", a, b);
+  if (verb == "size") db.GetDatabaseSize(a);
   if (verb == "set") db.SetServerParam(a, b, "");
   if (verb == "unset") db.DropServerParam(a, "");
   if (verb == "databases") db.GetDatabases(set);
