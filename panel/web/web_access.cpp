@@ -58,6 +58,24 @@ std::string ServedFile(const std::string& key) {
   return ConcatPath(axo_cf::GetPath("web-passwords"), str::Replace(FileName(key), "/", "_"));
 }
 
+/// What a new file begins with. `key` is the site's name with the folder's path behind it.
+std::string AllLines(std::string key) {
+  const std::string site = str::puny::Encode(str::GetWord(key, '/'));
+  const auto user = tvo_db::GetCache()->Query(
+      "SELECT u.name, u.pwhash, u.passwd FROM webdomain_access_users u JOIN webdomain_access_dir d ON "
+      "u.webdomain_access_dir = d.id JOIN webdomain w ON d.webdomain = w.id WHERE u.active = 'on' AND w.name = ? AND "
+      "d.path = ?",
+      site, "/" + key);
+  std::string lines;
+  for (; !user->Eof(); user->Next()) {
+    std::string hash = user->AsString(1);
+    const std::string password = user->AsString(2);  // in place of a hash, from older installations
+    if (hash.empty() && !password.empty()) hash = str::Crypt(password, str::CryptDefault);
+    if (!hash.empty()) lines += user->AsString(0) + ":" + hash + "\n";
+  }
+  return lines;
+}
+
 /// For the servers' account, and for the owner's group: Apache with ITK reads it as him. One of another group is left
 /// from an earlier owner of the site.
 void ObtainServedFile(const UserCursor& owner, const std::string& key) {
@@ -66,13 +84,14 @@ void ObtainServedFile(const UserCursor& owner, const std::string& key) {
   const axo_file::Attrs attrs(0440, web_user.empty() ? 0 : axo_user::Uid(web_user), sites::OwnedBy(owner).group());
   if (const axo_file::Info old(path, axo_file::IgnoreMissed); !old.IsMissed() && old.Group() == attrs.group()) return;
   axo_file::MkDir(axo_file::SplitPath(path).first, &passable);
-  new axo_job::CreateFile(path, "", &attrs);
+  new axo_job::CreateFile(path, AllLines(key), &attrs);
 }
 
-void CreateIfMissing(const UserCursor& owner, const std::string& path) {
-  const auto [parent, name] = axo_file::SplitPath(path);
+void ObtainFileInHome(const UserCursor& owner, const std::string& key) {
+  const auto [parent, name] = axo_file::SplitPath(PasswordFile(owner, key));
   const auto folder = safe_file::JobCreateOddDirAbs(owner, parent, sites::OwnedBy(owner, 0751));
-  if (folder.Info(name).IsMissed()) new axo_job::safe::CreateFile(folder, name, "", sites::OwnedBy(owner, 0644));
+  if (folder.Info(name).IsMissed())
+    new axo_job::safe::CreateFile(folder, name, AllLines(key), sites::OwnedBy(owner, 0644));
 }
 
 Cursor<Passwd> OpenPasswords(const UserCursor& owner, const std::string& path) {
@@ -93,7 +112,7 @@ std::string AccessConfigPath(Session& ses, const std::string& key, bool create) 
   const UserCursor owner = Owner(ses);
   const std::string path = PasswordFile(owner, key);
   if (create) {
-    CreateIfMissing(owner, path);
+    ObtainFileInHome(owner, key);
     ObtainServedFile(owner, key);
   }
   ses.SetIParam("conf_path", path);
@@ -149,7 +168,6 @@ std::string Hash(const Session& ses) {
 }
 
 void PutLine(Passwd& lines, const std::string& old_name, const std::string& name, const std::string& hash) {
-  // Each save of a site on nginx comes here for all its users.
   if (old_name == name && lines.Find(name) && lines.password.Str() == hash) return;
   lines.Create(old_name);
   lines.name.Set(name);

@@ -41,22 +41,21 @@ StringVector Texts(const axo_xml::Xml& reply, const std::string& path) {
 
 struct Children {
   const char* list;
-  const char* operation;  // which writes one of them again
   const char* key;
-  const char* flag = nullptr;  // the internal parameter with which a save of the site asks for that
-  const Children* below = nullptr;
+  const char* flag;  // the internal parameter with which a save of the site asks for that
 };
 
-const Children DirectoryUsers{"webdomain.diraccess.user", "resume", "name"};
+// The users of a protected folder come back with its password file, which stays while there is nothing to mend:
+// thousands can have a password, and all other changes wait while a site is saved.
 const Children SiteChildren[] = {
-    {"webdomain.error", "edit", "code", "fix_child_error"},
-    {"webdomain.redirect", "edit", "path", "fix_child_redirect"},
-    {"webdomain.diraccess", "edit", "path", "fix_child_diraccess", &DirectoryUsers},
+    {"webdomain.error", "code", "fix_child_error"},
+    {"webdomain.redirect", "path", "fix_child_redirect"},
+    {"webdomain.diraccess", "path", "fix_child_diraccess"},
 };
 
-/// Saves the children of one element again, and theirs. As the panel itself: who may save a site need not have the
-/// right to its lists, and a refused call would leave the site without its passwords, in silence.
-void ChildRestore(Session& ses, const std::string& parent, std::string element, const Children& kind) {
+/// Saves such children of a site again. As the panel itself: who may save a site need not have the right to its lists,
+/// and a refused call would leave the site without its passwords, in silence.
+void ChildRestore(Session& ses, const std::string& site, const Children& kind) {
   if (!tvo_api::HasAction(kind.list)) return;
   SessionConnection connection(ses);
   const auto call = [&connection](const std::string& func) {
@@ -65,20 +64,16 @@ void ChildRestore(Session& ses, const std::string& parent, std::string element, 
   connection.del_param("su");
   connection.del_param("restore");
   connection.del_param("tconvert");
-  connection.set_param("plid", parent);
-  connection.set_param("elid", element);
+  connection.set_param("plid", "");
+  connection.set_param("elid", site);
   connection.set_param("webreconfigure", "on");
   connection.set_param("child_restore", "on");
-  // A suspended user must not get in again.
-  const StringVector keys = Texts(call(kind.list), std::string("/doc/elem[not(active='off')]/") + kind.key);
-
-  if (!parent.empty()) element = parent + (element.empty() || element.starts_with('/') ? "" : "/") + element;
-  connection.set_param("plid", element);
+  const StringVector keys = Texts(call(kind.list), std::string("/doc/elem/") + kind.key);
+  connection.set_param("plid", site);
   connection.set_param("sok", "ok");
   for (const auto& key : keys) {
     connection.set_param("elid", key);
-    call(std::string(kind.list) + "." + kind.operation);
-    if (kind.below) ChildRestore(ses, element, key, *kind.below);
+    call(std::string(kind.list) + ".edit");
   }
 }
 
@@ -98,7 +93,7 @@ struct ActionProcessFixes : tvo_api::Event {
   void AfterExecute(Session& ses) const override {
     AXO_DEBUG(logger, "%s", "Reconfigure child objects for Apache");
     for (const auto& kind : SiteChildren)
-      if (ses.IHas(kind.flag)) ChildRestore(ses, "", ses.Param("elid"), kind);
+      if (ses.IHas(kind.flag)) ChildRestore(ses, ses.Param("elid"), kind);
   }
 };
 
@@ -151,7 +146,7 @@ struct ActionWebReconfigureFinalize : tvo_api::GroupAction {
     if (ses.Checked("restore") && ses.Has("backupdir_apache"))
       connection.set_param("backup_apache_conf", axo_file::ConcatPath(ses.Param("backupdir_apache"), site + ".conf"));
     tvo_api::Submit(connection, ses.auth, "webdomain.edit");
-    for (const auto& kind : SiteChildren) ChildRestore(ses, "", site, kind);
+    for (const auto& kind : SiteChildren) ChildRestore(ses, site, kind);
   }
 };
 

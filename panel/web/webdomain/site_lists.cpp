@@ -280,6 +280,13 @@ void AddTree(Session& ses, const Folder& folder, const std::string& path, uint64
 /// the pictures of statistics. nginx would refuse its whole configuration on that day.
 const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons"};
 
+/// Each save of the site writes them all again, and all other changes wait for it: with thousands for hours.
+void RefuseTooMany(const SiteCursor& site) {
+  constexpr int most = 200;
+  const auto count = tvo_db::GetCache()->Query("SELECT COUNT(*) FROM webdomain_access_dir WHERE webdomain = " + site->Id);
+  if (count->Int() >= most) throw axo_err::Error("web", "many_folders", str::Str(most));
+}
+
 /// The folder that the form names, with its links followed, as a path below the site's root.
 std::string ChosenFolder(const Session& ses, const SiteCursor& site) {
   const std::string root = axo_file::RealPath(site->DocRoot);
@@ -346,6 +353,7 @@ void ActionWebDomainAccessDir::FormSetValues(Session& ses, const std::string& fi
 void ActionWebDomainAccessDir::TableSet(Session& ses, const Record& dir) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const Record stored = Stored(ses);
+  if (stored->Eof() && ses.auth.level() < axo_access::Admin) RefuseTooMany(GetDomain(ses, ses.Param("plid")));
   // A stored path is not followed again: whatever has become of the folder, the site must stay fit to be saved.
   const bool picked = ses.Param("mode") == "bytree";
   const bool asked = IsAsked(ses, *stored, picked ? "tpath" : "path") &&

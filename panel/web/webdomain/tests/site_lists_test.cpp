@@ -91,6 +91,14 @@ TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
         "passwd=secret1 name=" +
         name);
   EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("cat:$"), HasSubstr("dan:$")));
+
+  // Lost files come back with the site's next save, but not who was shut out.
+  Must("webdomain.diraccess.user.suspend elid=dan su=bob plid=users.example/more");
+  const std::string served = "/var/lib/panvera-passwords/access.users.example.*";
+  Sh("rm -r " + served + " /var/www/bob/data/etc/access.users.example.*");
+  Edit("users.example", "");
+  for (const std::string& lines : {Passwords("users.example"), Sh("cat " + served)})
+    EXPECT_THAT(lines, AllOf(HasSubstr("ben:second\n"), HasSubstr("cat:$"), Not(HasSubstr("dan"))));
 }
 
 TEST_F(SiteLists, WhatWasWrittenByHandIsReadBackOnce) {
