@@ -36,6 +36,16 @@ bool IsRoutine(const Object& object) {
   return object.kind != "VIEW" && object.kind != "TRIGGER" && object.kind != "EVENT";
 }
 
+/// As a dump program would write them, but for their definers: whoever loads them becomes that.
+std::string Script(const Objects& routines) {
+  const std::string usual = std::string(UsualSettings) + ";\n";
+  std::string text = std::string(Heading) + "\n" + usual;
+  for (const auto& routine : routines)
+    text += "DROP " + routine.kind + " IF EXISTS " + Name(routine.name) + ";\nSET " + routine.settings +
+            ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail + "\n;;\nDELIMITER ;\n";
+  return text + usual;
+}
+
 /// The arguments with which a client program reaches the server. `failure` is thrown when it isn't installed.
 StringVector Client(const std::string& tool, const std::string& failure, const std::string& option_file,
                     const axo_db::ConnectionParams& server) {
@@ -63,8 +73,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
                    const std::string& reader) const {
   const auto user = tvo_db::UserByName(owner);
   const axo_file::Tmp administrator(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_check_params"));
-  axo_file::Write(administrator.path, LoginSection("mysqlcheck", params_.user, params_.password) +
-                                          LoginSection("mysqldump", params_.user, params_.password));
+  axo_file::Write(administrator.path, LoginSection("mysqlcheck", params_.user, params_.password));
 
   const Objects objects = ListObjects(server_, db);
   const StandIns stand_ins(server_, db, objects);
@@ -78,17 +87,13 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
     throw ClientFailure("check_error", output);
   }
 
-  const auto dump = [&](const std::string& login, const StringVector& what) {
-    StringVector command = Client("mysqldump", "dump_error", login, params_);
-    for (const auto& words : {what, tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions")), {"--", db}})
-      command.insert(command.end(), words.begin(), words.end());
-    tvopriv_dbms::WriteDump(Execute(command, 0), file);
-  };
-  // Only an administrator may read others' routines. They come first, for views call them.
-  if (std::ranges::any_of(objects, IsRoutine)) {
-    if (dprintf(file, "%s\n", Heading) < 0) throw axo_file::Fail("write", db);
-    dump(administrator.path, {"--routines", "--no-data", "--no-create-info", "--skip-triggers", "--skip-comments"});
-  }
+  // Only an administrator may read others' routines, and his dump program would look at views too. They come first, for
+  // views call them.
+  Objects routines;
+  std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
+  ReadObjects(server_, db, routines);
+  if (const std::string text = Script(routines); !routines.empty() && dprintf(file, "%s", text.c_str()) < 0)
+    throw axo_file::Fail("write", db);
 
   // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
   const std::string password = str::hex::Encode(str::Random(16));
@@ -98,7 +103,11 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
   axo_file::Write(options.path, LoginSection("mysqldump", reader, password));
   // One moment of all tables, without locking them: the site goes on.
-  dump(options.path, {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});
+  StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
+  dump.insert(dump.end(), {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});
+  for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
+  dump.insert(dump.end(), {"--", db});
+  tvopriv_dbms::WriteDump(Execute(dump, 0), file);
 }
 
 void MySQL::Restore(RestoreParams& params) const {

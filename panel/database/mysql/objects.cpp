@@ -12,7 +12,6 @@ namespace {
 
 using tvopriv_dbms::logger;
 
-constexpr char UsualSettings[] = "SET NAMES utf8mb4, sql_mode = DEFAULT, time_zone = DEFAULT";
 const std::string AsDefiner = " SQL SECURITY DEFINER", AsInvoker = " SQL SECURITY INVOKER";
 
 bool IsView(const Object& object) {

@@ -9,6 +9,9 @@
 /// them nor give them another one: they have to be created again.
 namespace tvopriv_dbms_mysql {
 
+/// Of a connection, after one on which an object was created with its own.
+inline constexpr char UsualSettings[] = "SET NAMES utf8mb4, sql_mode = DEFAULT, time_zone = DEFAULT";
+
 struct Object {
   /// Tells it from the others of its database.
   std::string Key() const { return kind + " " + name; }
