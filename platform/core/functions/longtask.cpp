@@ -3,6 +3,9 @@
 #include <libaxo/axotask.h>
 #include <tvoapi/action_kinds.h>
 
+#include <algorithm>
+#include <vector>
+
 namespace core {
 namespace {
 
@@ -32,6 +35,16 @@ void ReadQueue(const std::string& queue, std::vector<Task>& tasks) {
   }
 }
 
+/// What runs comes first, then what has failed, the latest first, and then what waits, in its order.
+bool ComesFirst(const Task& a, const Task& b) {
+  const auto rank = [](const Task& task) {
+    const std::string status = str::Lower(task.info.at("status"));
+    return status == "run" ? 0 : status == "pre" ? 2 : 1;
+  };
+  if (rank(a) != rank(b)) return rank(a) < rank(b);
+  return rank(a) == 1 ? a.info.at("created") > b.info.at("created") : a.info.at("created") < b.info.at("created");
+}
+
 std::vector<Task> Tasks() {
   std::vector<Task> tasks;
   ReadQueue("", tasks);
@@ -48,7 +61,9 @@ class ActionLongTask : public tvo_api::StdListAction {
 
   void List(Session& ses) const override {
     const auto page = ses.xml.GetNode("/doc/metadata");
-    for (auto& task : Tasks()) {
+    std::vector<Task> tasks = Tasks();
+    std::stable_sort(tasks.begin(), tasks.end(), ComesFirst);
+    for (auto& task : tasks) {
       const std::string status = str::Lower(task.info["status"]);
       if (page && (status == "run" || status == "pre")) page.SetProp("autoupdate", "10");
       ses.NewElem();

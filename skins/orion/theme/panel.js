@@ -94,7 +94,10 @@ for (const list of all('form.list')) {
   };
   for (const tick of ticks) tick.addEventListener('change', update);
   // The rows of all pages were wanted, and have come on this one.
-  if (location.hash === '#all') for (const tick of ticks) tick.checked = true;
+  if (location.hash === '#all') {
+    for (const tick of ticks) tick.checked = true;
+    history.replaceState(null, '', location.pathname + location.search);  // or the page after the next button had it too
+  }
   for (const box of all('.all', list)) {
     box.addEventListener('change', () => { for (const tick of ticks) tick.checked = box.checked; update(); });
   }

@@ -71,11 +71,14 @@ class EventBackupRestore : public tvo_api::GlobalEvent {
 
   void AfterAction(Session& ses) const override {
     if (ses.action.type() != "list" || ses.conn.isInternal()) return;
-    if (ses.auth.level() >= axo_access::Admin && FormsEnd.contains(ses.action.name()) &&
-        tvopriv_action_backup2::IsAnyoneRestoring())
-      ses.NewBanner("backup2_restoring", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
     const std::string path = CallersReport(ses);
-    if (!axo_file::Exists(path)) return;
+    const bool sent = FormsEnd.contains(ses.action.name()), reported = axo_file::Exists(path);
+    // An administrator restores many at once, and each of them ends the report.
+    if (ses.auth.level() >= axo_access::Admin && (sent || reported) && tvopriv_action_backup2::IsAnyoneRestoring()) {
+      if (sent) ses.NewBanner("backup2_restoring", Session::Banner::Info).SetLink("longtask", Session::Banner::Func);
+      return;
+    }
+    if (!reported) return;
     try {
       AddBanner(ses, GetBackupReport(path, false));
     } catch (const std::exception& e) {
