@@ -152,6 +152,16 @@ class EmailSaver : public BaseSaver {
   }
 };
 
+/// What a repository offers isn't the user's.
+class RecipeSaver : public BaseSaver {
+ public:
+  using BaseSaver::BaseSaver;
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    return Column("repo") == "#local" ? BaseSaver::SaveForm(elid, plid, node, edit_func, has_edit) : XmlNode();
+  }
+};
+
 /// The scanner's lists stand below its reports, which themselves aren't saved.
 class VirusdieSaver : public BaseSaver {
  public:
@@ -182,6 +192,19 @@ class VirusdieExcludesSaver : public BaseSaver {
   using BaseSaver::BaseSaver;
   void SaveList(const std::string& elid, const std::string& plid, XmlNode node) override {
     BaseSaver::SaveList(elid, plid, node.Parent());
+  }
+};
+
+/// An exclusion is known by its path: its number belongs to another one here.
+class VirusdieExcludesRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string&, const std::string& plid, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    const std::string path = ParamText(elem, "filename");
+    const auto present = query.Call("virusdie.userexcludes", {{"plid", plid}});
+    if (present.GetNode("/doc/elem[filename=" + axo_xml::EscapePropValue(path) + "]")) return true;
+    return BaseRestorer::RestoreElem(path, plid, elem, false, report);
   }
 };
 
@@ -301,6 +324,7 @@ void AddObjects(Kinds& kinds) {
   for (const char* form : {"email.responder", "scheduler.prop"}) kinds.savers[form] = Make<FormSaver, DummySaver>;
   kinds.savers["email"] = Make<EmailSaver, DummySaver>;
   kinds.savers["scheduler"] = Make<SchedulerSaver, DummySaver>;
+  kinds.savers["recipeaxo"] = Make<RecipeSaver, DummySaver>;
   kinds.savers["cloudflare"] = Make<CloudflareSaver, DummySaver>;
   kinds.savers["virusdie.userreports"] = Make<VirusdieSaver, DummySaver>;
   kinds.savers["virusdie.usersettings"] = Make<VirusdieSettingsSaver, DummySaver>;
@@ -312,6 +336,7 @@ void AddObjects(Kinds& kinds) {
   kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;
   kinds.restorers["cloudflare"] = Make<CloudflareRestorer, DummyRestorer>;
   kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;
+  kinds.restorers["virusdie.userexcludes.edit"] = Make<VirusdieExcludesRestorer, DummyRestorer>;
   kinds.restorers["emaildomain.edit"] = Make<EmailDomainRestorer, DummyRestorer>;
 }
 
