@@ -66,4 +66,11 @@ TEST(Sorting, FollowsTheClickedColumn) {
   }
 }
 
+TEST(ListOrder, IsThatOfPeople) {
+  const char* const pairs[][2] = {
+      {"2", "10"}, {"-3", "0.5"}, {"site 2", "site 10"}, {"2026-01-04", "2026-01-05"}, {"192.0.2.9", "192.0.2.10"}};
+  for (const auto& [first, second] : pairs)
+    EXPECT_LT(sort::Compare(sort::Key(first), sort::Key(second)), 0) << first << " and " << second;
+}
+
 }  // namespace
