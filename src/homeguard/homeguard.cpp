@@ -1,8 +1,8 @@
 // Keeps a daemon that serves all users' files from being led astray: a path that goes through a user's folder has to
 // end in that folder. The daemon loads this library first (LD_PRELOAD), and its own calls go by here.
 //
-// Apache and the FTP servers look for links before they open a path, or not at all. A user who swaps a folder for a link
-// in between would get his neighbour's files from them. Here it is judged what was really opened.
+// Apache and the FTP servers look for links before they open a path, or not at all. A user who swaps a folder for a
+// link in between would get his neighbour's files from them. Here it is judged what was really opened.
 #include <dirent.h>
 #include <fcntl.h>
 #include <grp.h>
@@ -83,8 +83,8 @@ bool IsPanelUser(uid_t uid) {
   return false;
 }
 
-/// Whether a user is to be shut into a folder that isn't his. ProFTPD looks for links first, and then goes by the path to
-/// which a link has led it meanwhile.
+/// Whether a user is to be shut into a folder that isn't his. ProFTPD looks for links first, and then goes by the path
+/// to which a link has led it meanwhile.
 bool IsStrangers(const char* path) {
   char top[PATH_MAX + 1];
   std::snprintf(top, sizeof top, "%s/", path);

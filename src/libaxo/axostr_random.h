@@ -37,8 +37,8 @@ std::string Crypt(const std::string& password, CryptFormat format);
 /// crypt(3). A password is right when its hash with the stored hash as salt is the stored hash.
 std::string Crypt(const std::string& password, const std::string& salt);
 
-/// Whether a hash of crypt(3) is MD5, SHA-2, bcrypt or yescrypt at its usual cost. It says itself how much work it makes,
-/// and that can be days.
+/// Whether a hash of crypt(3) is MD5, SHA-2, bcrypt or yescrypt at its usual cost. It says itself how much work it
+/// makes, and that can be days.
 bool IsCheapHash(const std::string& hash);
 
 }  // namespace str

@@ -95,8 +95,9 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   EXPECT_THAT(hash, testing::StartsWith("{SHA512-CRYPT}$6$"));
   Must("email.edit sok=ok name=copy plid=hash.example disablepasswordcheck=yes 'passwd=" + hash + "'");
   Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
-  for (const char* endless : {"{SHA512-CRYPT}$6$rounds=999999999$salt$x", "{blf-crypt}$2y$31$x", "{PBKDF2}$1$x$999999999$x",
-                              "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4"})
+  for (const char* endless :
+       {"{SHA512-CRYPT}$6$rounds=999999999$salt$x", "{blf-crypt}$2y$31$x", "{PBKDF2}$1$x$999999999$x",
+        "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4"})
     EXPECT_TRUE(Fails("email.edit sok=ok elid=copy@hash.example hash=on su=ann 'passwd=" + std::string(endless) + "'",
                       "too long to check"));
   EXPECT_TRUE(Soon(LogsIn("copy@hash.example")));
