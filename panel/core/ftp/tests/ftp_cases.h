@@ -33,6 +33,15 @@ TEST_F(FtpServer, ALinkInPlaceOfTheFolderLeadsToNobodyElse) {
   Must("ftp.reconfigure");
 }
 
+TEST_F(FtpServer, OneHostLeavesPlacesForOthers) {
+  Add("late");
+  InPanel(
+      "ip netns exec outside timeout 15 bash -c 'for i in {1..70}; do exec {c}<>/dev/tcp/192.0.2.1/21; done; "
+      "sleep 15' >/dev/null 2>&1 & sleep 5");
+  const auto got = Curl("late:secret1");
+  EXPECT_EQ(got.code, 0) << got.text;
+}
+
 TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
   for (const char* name : {"old", "changed", "paused", "back", "gone", "cleared"}) Add(name);
   Must("ftp.user.edit sok=ok su=bob elid=old name=new");

@@ -18,6 +18,9 @@ echo yes | put_once - $etc/conf/DisplayDotFiles
 # The panel's users begin below Debian's limit.
 first=$(awk '$1 == "MinUID" { uid = $2 } END { print uid ? uid : 500 }' etc/panvera.conf 2>/dev/null || echo 500)
 [ "$(cat $etc/conf/MinUID)" -le "$first" ] || echo "$first" | put - $etc/conf/MinUID
+# One host can't take all places.
+echo 200 | put_once - $etc/conf/MaxClientsNumber
+echo 20 | put_once - $etc/conf/MaxClientsPerIP
 # Who asks for TLS gets it, and others may go on without.
 put_certificate
 [ -e /etc/ssl/private/pure-ftpd.pem ] || ln -sfn panvera-ftp.pem /etc/ssl/private/pure-ftpd.pem
