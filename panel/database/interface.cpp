@@ -72,6 +72,10 @@ bool IsTemporaryUser(const std::string& name) {
          name.find_first_not_of("0123456789abcdef", TemporaryPrefix.size()) == std::string::npos;
 }
 
+std::string TemporaryPassword() {
+  return str::hex::Encode(str::Random(16)) + "-aA1";
+}
+
 Interface::Interface(const axo_db::ConnectionParams& params) : params_(params) {
   tvopriv_dbms::RefuseImpostors(params);
   connection_ = axo_db::Connect(params);

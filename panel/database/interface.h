@@ -55,6 +55,8 @@ struct RestoreParams {
 /// name goes over to the next user who gets rights on the database.
 std::string TemporaryUserName();
 bool IsTemporaryUser(const std::string& name);
+/// For such an account. Servers that check passwords want signs of every kind.
+std::string TemporaryPassword();
 
 /// One server, over one connection, for one thread.
 ///

@@ -51,7 +51,7 @@ std::string TopFolder(const OwnerCursor& owner) {
 dbms::RestoreParams Loader(const std::string& owner, const std::string& name, const std::string& path) {
   dbms::RestoreParams params;
   params.dbuser = dbms::TemporaryUserName();
-  params.dbpass = str::hex::Encode(str::Random(16));
+  params.dbpass = dbms::TemporaryPassword();
   params.dbname = name;
   params.filename = path;
   params.owner = owner;

@@ -1,7 +1,5 @@
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
-#include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
 #include <libaxo/axouser.h>
 #include <libaxo/db/driver.h>
 #include <tvoapi/stdconfig.h>
@@ -72,12 +70,19 @@ namespace dbms {
 void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
                    const std::string& reader) const {
   const auto user = tvo_db::UserByName(owner);
-  const axo_file::Tmp administrator(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_check_params"));
-  axo_file::Write(administrator.path, LoginSection("mysqlcheck", params_.user, params_.password));
+  // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
+  const std::string password = TemporaryPassword();
+  CreateUser(reader, password, false);
+  // A table can't be repaired without "insert".
+  SetPermissions(db, reader, {"select", "insert", "show_view", "trigger", "event", "execute"}, true, {});
+  DropUser(db, reader);
+  const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
+  axo_file::Write(options.path,
+                  LoginSection("mysqlcheck", reader, password) + LoginSection("mysqldump", reader, password));
 
   const Objects objects = ListObjects(server_, db);
   const StandIns stand_ins(server_, db, objects);
-  StringVector check = Client("mysqlcheck", "check_error", administrator.path, params_);
+  StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
   check.insert(check.end(), {"--auto-repair", "--", db});
   Execute checking(check, Execute::OutAndErr);
   checking.SetTimeout(LongestCheck);
@@ -95,13 +100,6 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   if (const std::string text = Script(routines); !routines.empty() && dprintf(file, "%s", text.c_str()) < 0)
     throw axo_file::Fail("write", db);
 
-  // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
-  const std::string password = str::hex::Encode(str::Random(16));
-  CreateUser(reader, password, false);
-  SetPermissions(db, reader, {"select", "show_view", "trigger", "event", "execute"}, true, {});
-  DropUser(db, reader);
-  const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
-  axo_file::Write(options.path, LoginSection("mysqldump", reader, password));
   // One moment of all tables, without locking them: the site goes on.
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
   dump.insert(dump.end(), {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});

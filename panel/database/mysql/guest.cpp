@@ -1,7 +1,5 @@
 #include <database/interface.h>
 #include <database/mysql/guest.h>
-#include <libaxo/axostr_codec.h>
-#include <libaxo/axostr_random.h>
 #include <tvodb/tvodb.h>
 
 namespace tvopriv_dbms_mysql {
@@ -34,7 +32,7 @@ Guest::Guest(const Server& server, const StringSet& databases, Task task) : serv
 void Guest::Make(const StringSet& databases, Task task) {
   auto login = server_.params();
   login.user = dbms::TemporaryUserName();
-  login.password = str::hex::Encode(str::Random(16));
+  login.password = dbms::TemporaryPassword();
   const StringSet reached = task == Create ? WithNeighbours(server_, databases) : databases;
   for (const auto& host : StringVector{MainHost, "%"}) {
     accounts_.push_back(server_.Who(login.user, host));

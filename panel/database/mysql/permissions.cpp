@@ -241,7 +241,9 @@ void MySQL::SetPermissions(const std::string& db, const std::string& user, const
   StringSet keywords;
   for (const auto& privilege : Privileges)
     if (privileges.contains(privilege.name)) keywords.insert(privilege.keywords);
-  const auto job = new my_job::jSetPermissions(server_, db, user, keywords, Targets(remote, hosts));
+  // The panel comes by the socket, and a server that checks passwords refuses further accounts, which have but a hash.
+  const bool by_socket = IsTemporaryUser(user) && params_.host == "localhost";
+  const auto job = new my_job::jSetPermissions(server_, db, user, keywords, Targets(remote && !by_socket, hosts));
   // A customer's code must never come to run with the administrator's rights.
   if (!server_.IsAdministrator(user) && !IsTemporaryUser(user)) Adopt(db, user, keywords.size(), job->leaving());
 }

@@ -12,13 +12,26 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
                 .code,
             0);
   // The owner can have it read the view in the place of a table. This does the same, with whatever login reads last.
-  InPanel(
-      "printf '%s\\n' '#!/bin/sh' 'sed s/mysqldump/client/ ${1#*=} >/tmp/login'"
-      " 'mariadb --defaults-file=/tmp/login spy -e \"SELECT * FROM v\" >/tmp/seen 2>&1' 'exec mysqldump \"$@\"'"
-      " >/tmp/dump && chmod +x /tmp/dump");
-  Must("pathlist.edit sok=ok elid=mysqldump value=/tmp/dump");
-  Must("db.dump name=spy backuptmpdir=/tmp server=MySQL");
-  EXPECT_THAT(InPanel("cat /tmp/seen").text, HasSubstr("lack rights"));
-  Must("pathlist.edit sok=ok elid=mysqldump value=");
+  for (const std::string program : {"mysqlcheck", "mysqldump"}) {
+    InPanel("printf '%s\\n' '#!/bin/sh' 'sed s/" + program +
+            "/client/ ${1#*=} >/tmp/login'"
+            " 'mariadb --defaults-file=/tmp/login spy -e \"SELECT * FROM v\" >/tmp/seen 2>&1' 'exec " +
+            program + " \"$@\"' >/tmp/program && chmod +x /tmp/program");
+    Must("pathlist.edit sok=ok elid=" + program + " value=/tmp/program");
+    Must("db.dump name=spy backuptmpdir=/tmp server=MySQL");
+    EXPECT_THAT(InPanel("cat /tmp/seen; rm /tmp/seen").text, HasSubstr("lack rights")) << program;
+    Must("pathlist.edit sok=ok elid=" + program + " value=");
+  }
   EXPECT_THAT(InPanel("cat /tmp/spy.sql").text, AllOf(HasSubstr("FUNCTION `peek`"), HasSubstr("VIEW `v`")));
+}
+
+TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
+  AddFilled("checked");
+  AsRoot("INSTALL SONAME 'simple_password_check'");
+  EXPECT_THAT(AsRoot("SELECT @@strict_password_validation"), HasSubstr("1"));
+  Must("db.dump name=checked backuptmpdir=/tmp server=MySQL");
+  As("checked", "checked", "DELETE FROM t");
+  Must(Restore("checked", InPanel("cat /tmp/checked.sql").text));
+  AsRoot("UNINSTALL SONAME 'simple_password_check'");
+  EXPECT_EQ(Number("checked"), "7\n");
 }
