@@ -1,6 +1,8 @@
 #include <core/accounts/account.h>
 #include <core/accounts/left_work.h>
+#include <core/backup/lists/restores.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
 #include <libaxo/axouser.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
@@ -22,6 +24,13 @@ bool IsOver(uid_t uid) {
   return name.empty() || (user->Name.Lookup(name) && !user->Active);
 }
 
+/// Whether the panel itself brings his files: he is suspended meanwhile, and they are unpacked as him.
+bool IsComing(uid_t uid) {
+  const std::string name = axo_user::NameByUid(uid);
+  return !name.empty() &&
+         (axo_task::IsRuning("sbin/userimport", name, "userimport") || tvopriv_action_backup2::IsAnyoneRestoring());
+}
+
 class ActionEndWork : public tvo_api::Action {
  public:
   ActionEndWork() : Action("user.endwork", axo_access::AccessSuper) {}
@@ -33,8 +42,9 @@ class ActionEndWork : public tvo_api::Action {
     for (; !row->Eof(); row->Next()) noted[row->AsString(0)] = row->AsString(1);
     for (const auto& [name, since] : noted) {
       if (std::time(nullptr) - str::Int(since) < patience) continue;
-      tvo_db::SetProp(name, "");
       const auto uid = static_cast<uid_t>(str::Int(name.substr(Prefix.size())));
+      if (IsComing(uid)) continue;
+      tvo_db::SetProp(name, "");
       if (IsOver(uid)) tvo_user::EndProcesses(uid);
     }
   }

@@ -477,10 +477,7 @@ void LinuxInterface::Delete(const User& user) const {
 
 void LinuxInterface::RemoveRemains(const User& user) const {
   const std::string name = user->Name;
-  if (!user->Uid.IsNull()) {
-    uids_.Release(user->Uid);
-    EndWorkLater(user->Uid);
-  }
+  if (!user->Uid.IsNull()) uids_.Release(user->Uid);
   if (!user->Gid.IsNull()) gids_.Release(user->Gid);
   try {
     RemoveHome(user);
@@ -492,6 +489,8 @@ void LinuxInterface::RemoveRemains(const User& user) const {
     new axo_job::RemoveFile(axo_file::ConcatPath("/var/mail", name));
   user->JobDeleteAxoUserTmp();
   DeleteGroup(name, static_cast<gid_t>(int(user->Gid)));
+  // Last, for it keeps all others from changing the database until the commit, and a home may hold millions of files.
+  if (!user->Uid.IsNull()) EndWorkLater(user->Uid);
 }
 
 // Not by a job: nobody would be told what it has to leave.
