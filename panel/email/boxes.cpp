@@ -63,6 +63,7 @@ bool IsHash(const std::string& text) {
 bool IsCheap(const std::string& hash) {
   std::string text = hash.substr(1);
   const std::string scheme = str::Upper(str::GetWord(text, '}'));
+  if (scheme.starts_with("OTP")) return false;  // names its own number of rounds
   const auto has = [&](const char* form) { return std::regex_match(text, std::regex(form)); };
   if (scheme.find("CRYPT") != std::string::npos) return str::IsCheapHash(text) || has("[A-Za-z0-9./]{13}");
   if (scheme.starts_with("ARGON2")) return has(R"(\$argon2id?\$v=\d+\$m=\d{1,5},t=\d,p=\d\$.*)");

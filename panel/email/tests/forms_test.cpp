@@ -97,9 +97,15 @@ TEST_F(MailTest, APasswordTravelsAsItsHash) {
   Must("email.edit sok=ok name=typed plid=hash.example passwd={PLAIN}typed");
   for (const char* endless :
        {"{SHA512-CRYPT}$6$rounds=999999999$salt$x", "{blf-crypt}$2y$31$x", "{PBKDF2}$1$x$999999999$x",
-        "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4"})
+        "{ARGON2ID}$argon2id$v=19$m=9999999,t=3,p=1$x$x", "{CRYPT.B64}JDYkcm91bmRzPTk5OTk5OTk5OSR4", "{OTP.B64}eA=="})
     EXPECT_TRUE(Fails("email.edit sok=ok elid=copy@hash.example hash=on su=ann 'passwd=" + std::string(endless) + "'",
                       "too long to check"));
+  // From a backup the box comes back nevertheless.
+  Sh("echo \"<doc><elem name='email.edit'><param name='name'>slow</param><param name='domainname'>hash.example</param>"
+     "<param name='passwd'>{OTP.B64}eA==</param></elem></doc>\" >tmp/slow.xml");
+  Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/slow.xml");
+  EXPECT_THAT(Must("email su=ann"), HasSubstr("slow ")) << Sh("cat var/backup2_restore_report.root.xml");
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), HasSubstr("change_field"));
   EXPECT_TRUE(Soon(LogsIn("copy@hash.example")));
   EXPECT_TRUE(Soon(LogsIn("typed@hash.example", "{PLAIN}typed")));
   EXPECT_EQ(InPanel("grep -rl " + std::string(Password) + " etc var /etc/dovecot").text, "");

@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -80,7 +81,15 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   query.params["sok"] = "ok";
   query.params["plid"] = plid;
   const std::string name = elem.GetProp("name");
-  const Xml reply = query.Call(name);
+  const StringMap sent = query.params;
+  Xml reply = query.Call(name);
+  if (reply.GetNode("/doc/error[@type='emailbox'][@object='costly']")) {
+    // The mail server takes no password back that costs it too much, but the box and its letters must not stay away.
+    query.params = sent;
+    query.params["passwd"] = query.params["confirm"] = tvo_db::GenPasswd(20);
+    saved.GetNode("/doc/param[@name='passwd']").SetProp("generated", "yes");
+    reply = query.Call(name);
+  }
   report.SaveMetadataReport(reply, elid, name);
   if (reply.GetNode("/doc/error")) return false;
   ReportGenerated(saved, elid, name, report);
