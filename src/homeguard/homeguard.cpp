@@ -83,6 +83,13 @@ bool IsPanelUser(uid_t uid) {
   return false;
 }
 
+/// Whether a path begins in his home, wherever that lies and whoever owns it.
+bool IsAtHome(uid_t uid, const char* path) {
+  const passwd* const user = getpwuid(uid);
+  const size_t size = user ? std::strlen(user->pw_dir) : 0;
+  return size > 1 && !std::strncmp(path, user->pw_dir, size) && (path[size] == '/' || !path[size]);
+}
+
 /// Whether a user is to be shut into a folder that isn't his. ProFTPD looks for links first, and then goes by the path
 /// to which a link has led it meanwhile.
 bool IsStrangers(const char* path) {
@@ -91,7 +98,7 @@ bool IsStrangers(const char* path) {
   struct stat status;
   const bool owned = CutAfterUsersFolder(top) && stat(top, &status) == 0;
   for (const uid_t uid : worked_as)
-    if (uid && (!owned || status.st_uid != uid) && IsPanelUser(uid)) return true;
+    if (uid && (!owned || status.st_uid != uid) && !IsAtHome(uid, path) && IsPanelUser(uid)) return true;
   return false;
 }
 
