@@ -83,7 +83,8 @@ class Change {
   /// For a commit, before Finish. A folder may hold millions of files, and others wait for what the thread has locked.
   void LeaveFolder() noexcept {
     Attempt("Commit", [&] {
-      if (!aside_ || !IsFolder(*aside_)) return;
+      // What is done with a customer's rights goes with them, while the thread still has them.
+      if (!aside_ || geteuid() != 0 || !IsFolder(*aside_)) return;
       AtLeisure([entry = *aside_] { Delete(entry); });
       aside_.reset();
     });
