@@ -17,7 +17,7 @@ new=.update.new next=.update
 rm -rf $new
 finish() {
   [ -d $next ] || return 0
-  xargs -rd '\n' rm -f <$next/gone
+  xargs -rd '\n' rm -f <$next/gone || true # where a folder has come into a file's place it stays
   mapfile -t folders < <(cd $next/files && find . -type d)
   for folder in "${folders[@]}"; do
     [ -d "$next/files/$folder" ] || continue # it went with the one around it
