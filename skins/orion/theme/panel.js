@@ -141,9 +141,12 @@ for (const list of all('form.list')) {
     if (group) question(event, several.map(tick => tick.closest('tr').querySelector('.tick + td').textContent.trim() || tick.value));
   });
   // While work goes on the list looks again by itself, but takes nobody's choice or question away.
-  if (list.dataset.autoupdate) setInterval(() => {
-    if (!picked().length && !document.querySelector('dialog[open]')) location.reload();
-  }, list.dataset.autoupdate * 1000);
+  if (list.dataset.autoupdate) {
+    const again = setInterval(() => {
+      if (!picked().length && !document.querySelector('dialog[open]')) location.reload();
+    }, list.dataset.autoupdate * 1000);
+    addEventListener('beforeunload', () => clearInterval(again));  // or it would break off the page that is coming
+  }
   // Buttons that come with a tick find their place free. If the table moved, the next click would meet another row.
   const toolbar = list.querySelector('.toolbar'), kinds = new Map(ticks.map(tick => [tick.closest('tr').dataset.props, tick]));
   const reserve = () => {
