@@ -34,10 +34,11 @@ std::optional<bool> KeyFits(const std::string& crt, const std::string& key) {
 }
 
 bool IsSlow(const std::string& key) {
-  constexpr int LongestKey = 4096;
+  constexpr int LongestKey = 4096, LongestText = 4096;
   const auto pair = ReadKey(key);
   ERR_clear_error();
-  return pair && EVP_PKEY_get_bits(pair.get()) > LongestKey;
+  // The exponents of a hand-made key can be as long as he likes.
+  return pair && (EVP_PKEY_get_bits(pair.get()) > LongestKey || i2d_PrivateKey(pair.get(), nullptr) > LongestText);
 }
 
 // Reads the text as the servers do, under the same settings of the system's TLS library.

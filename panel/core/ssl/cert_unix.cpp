@@ -312,6 +312,7 @@ std::string SSLUserCertList::Add(std::string name, const std::string& crt, const
 }
 
 void SSLUserCertList::EditCRT(const std::string& crt, const std::string& cacrt) {
+  CheckLength("crt", crt);
   SafeSection section(lock_);
   const SSLCertParam old = GetCertParam();
   const std::string path = RequireFile(old, "ssl_crt", "crtfile_not_exists");

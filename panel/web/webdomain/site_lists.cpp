@@ -278,7 +278,7 @@ void AddTree(Session& ses, const Folder& folder, const std::string& path, uint64
 
 /// Where the web server itself answers, on all sites, once there is something to answer: for certificates, and with
 /// the pictures of statistics. nginx would refuse its whole configuration on that day.
-const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons"};
+const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons", "/phpmyadmin"};
 
 /// Each save of the site writes them all again, and all other changes wait for it: with thousands for hours.
 void RefuseTooMany(const SiteCursor& site) {
