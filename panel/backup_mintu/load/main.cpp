@@ -67,7 +67,8 @@ class CustomerImport : public backup_import::Import {
   void CheckSize(const std::string& archive) const {
     const auto user = axo_client::Local("panvera", "backup2_load").Query("func=user.edit&elid=?", Caller());
     const long long limit = str::Int64(user.value("limit_quota")) << 20;
-    if (limit && axo_file::Info(archive).Size() > limit)
+    // It holds his databases too, which don't count there.
+    if (limit && axo_file::Info(archive).Size() > 2 * limit)
       throw std::runtime_error("This backup is larger than your disk space");
   }
 
