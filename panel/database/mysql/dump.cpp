@@ -1,3 +1,4 @@
+#include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
 #include <libaxo/axouser.h>
@@ -34,10 +35,54 @@ bool IsRoutine(const Object& object) {
   return object.kind != "VIEW" && object.kind != "TRIGGER" && object.kind != "EVENT";
 }
 
+/// Whether a statement fails because it names what is gone, or what this account may not use.
+bool LacksSomething(const Server& reader, const std::string& sql, StringSet codes) {
+  codes.merge(StringSet{"1044", "1049", "1054", "1142", "1143", "1146", "1305", "1370"});
+  try {
+    reader.Query(sql);
+    return false;
+  } catch (const axo_err::Error&) {
+    std::string code;
+    for (auto error = reader.Query("SHOW ERRORS"); !error->Eof(); error->Next()) code = error->AsString("Code");
+    return codes.contains(code);
+  }
+}
+
+/// The texts of views that the owner couldn't create again, by their names. Any of them would stop the dump, or later
+/// its restore.
+StringMap LostViews(const Server& reader, const std::string& db) {
+  reader.Query("SET lock_wait_timeout = 60");
+  reader.Query("USE " + Name(db));
+  StringMap texts, lost;
+  for (auto row = reader.Query(
+           "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + reader.Quote(db));
+       !row->Eof(); row->Next())
+    texts[row->AsString(0)] = row->AsString(1);
+  // One that is only built on a view whose definer lacks a right just now, as while he is suspended, can be created.
+  for (const auto& [view, text] : texts)
+    if (LacksSomething(reader, "SHOW FIELDS FROM " + Name(view), {"1356", "1449"}) ||
+        LacksSomething(reader, "PREPARE view FROM " + reader.Quote(text), {}))
+      lost[view] = text;
+  // Others may be built on them.
+  for (std::size_t before = 0; before != lost.size();) {
+    before = lost.size();
+    for (const auto& [view, text] : texts)
+      for (const auto& [base, unused] : StringMap(lost))
+        if (text.find(Name(db) + "." + Name(base)) != std::string::npos) lost[view] = text;
+  }
+  return lost;
+}
+
 /// As a dump program would write them, but for their definers: whoever loads them becomes that.
-std::string Script(const Objects& routines) {
+std::string Script(const Objects& routines, const StringMap& lost_views) {
   const std::string usual = std::string(UsualSettings) + ";\n";
-  std::string text = std::string(Heading) + "\n" + usual;
+  std::string text = std::string(Heading) + "\n";
+  for (const auto& [view, select] : lost_views)
+    text += "-- " +
+            str::Replace("Left out, for it names what is gone or not the owner's: VIEW " + Name(view) + " AS " + select,
+                         {{"\n", "\n-- "}, {"\r", " "}}) +
+            "\n";
+  text += usual;
   for (const auto& routine : routines)
     text += "DROP " + routine.kind + " IF EXISTS " + Name(routine.name) + ";\nSET " + routine.settings +
             ";\nDELIMITER ;;\nCREATE" + routine.head + routine.tail + "\n;;\nDELIMITER ;\n";
@@ -76,6 +121,7 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   // A table can't be repaired without "insert".
   SetPermissions(db, reader, {"select", "insert", "show_view", "trigger", "event", "execute"}, true, {});
   DropUser(db, reader);
+  ShowOthers(server_, user->Id.AsString(), reader);
   const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
   axo_file::Write(options.path,
                   LoginSection("mysqlcheck", reader, password) + LoginSection("mysqldump", reader, password));
@@ -97,13 +143,23 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
   Objects routines;
   std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
   ReadObjects(server_, db, routines);
-  if (const std::string text = Script(routines); !routines.empty() && dprintf(file, "%s", text.c_str()) < 0)
+  auto login = params_;
+  std::tie(login.user, login.password) = std::tie(reader, password);
+  const bool has_views = std::ranges::find(objects, "VIEW", &Object::kind) != objects.end();
+  const StringMap lost = has_views ? LostViews(Server(axo_db::Connect(login), login), db) : StringMap();
+  if (const std::string text = Script(routines, lost);
+      !(routines.empty() && lost.empty()) && dprintf(file, "%s", text.c_str()) < 0)
     throw axo_file::Fail("write", db);
 
   // One moment of all tables, without locking them: the site goes on.
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
   dump.insert(dump.end(), {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
+  for (const auto& [view, unused] : lost) {
+    AXO_LOG(logger, WARNING, "The dump of '%s' lacks the view '%s', which names what is gone or not the owner's",
+            db.c_str(), view.c_str());
+    dump.push_back("--ignore-table=" + db + "." + view);
+  }
   dump.insert(dump.end(), {"--", db});
   tvopriv_dbms::WriteDump(Execute(dump, 0), file);
 }
@@ -111,6 +167,9 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
 void MySQL::Restore(RestoreParams& params) const {
   params.Validate();
   tvopriv_dbms::CheckDumpIsWhole(params.file.fd(), {Heading, "-- MariaDB dump"}, "-- Dump completed");
+
+  if (IsTemporaryUser(params.dbuser))
+    ShowOthers(server_, tvo_db::UserByName(params.owner)->Id.AsString(), params.dbuser);
 
   // The owner can't enter the panel's own folders.
   const axo_file::Tmp options("/tmp/mysql_restore_params");

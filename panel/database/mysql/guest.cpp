@@ -2,18 +2,18 @@
 #include <database/mysql/guest.h>
 #include <tvodb/tvodb.h>
 
+#include <map>
+
 namespace tvopriv_dbms_mysql {
 namespace {
 
-/// With the others of their owners on this server.
-StringSet WithNeighbours(const Server& server, StringSet databases) {
-  for (const auto& database : StringSet(databases))
-    databases.merge(tvopriv_dbms::Column(
-        tvo_db::GetCache()->Query("SELECT other.name FROM db_assign one JOIN db_server ON db_server.id = one.db_server"
-                                  " JOIN db_assign other ON other.users = one.users AND other.db_server = one.db_server"
-                                  " WHERE one.name = ? AND db_server.type = 'mysql' AND db_server.host = ?",
-                                  database, server.params().host)));
-  return databases;
+/// The values of one column of the panel's tables, for this server.
+StringSet Recorded(const Server& server, const std::string& column, const std::string& table, const std::string& key,
+                   const std::string& value) {
+  return tvopriv_dbms::Column(tvo_db::GetCache()->Query("SELECT " + column + " FROM " + table +
+                                                            " JOIN db_server ON db_server.id = db_server WHERE " + key +
+                                                            " = ? AND db_server.type = 'mysql' AND db_server.host = ?",
+                                                        value, server.params().host));
 }
 
 }  // namespace
@@ -33,15 +33,20 @@ void Guest::Make(const StringSet& databases, Task task) {
   auto login = server_.params();
   login.user = dbms::TemporaryUserName();
   login.password = dbms::TemporaryPassword();
-  const StringSet reached = task == Create ? WithNeighbours(server_, databases) : databases;
   for (const auto& host : StringVector{MainHost, "%"}) {
     accounts_.push_back(server_.Who(login.user, host));
     const std::string& account = accounts_.back();
     server_.Query("CREATE USER " + account + " IDENTIFIED BY " + server_.Quote(login.password));
-    for (const auto& database : reached) server_.Query("GRANT ALL ON " + Name(Pattern(database)) + ".* TO " + account);
+    for (const auto& database : databases)
+      server_.Query("GRANT ALL ON " + Name(Pattern(database)) + ".* TO " + account);
     if (task == Create) server_.Query("GRANT SET USER ON *.* TO " + account);
   }
+  StringSet owners;
+  for (const auto& database : task == Create ? databases : StringSet())
+    owners.merge(Recorded(server_, "db_assign.users", "db_assign", "db_assign.name", database));
+  for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
   guest_ = std::make_unique<Server>(axo_db::Connect(login), login);
+  guest_->Query("SET lock_wait_timeout = 60");  // a site's lock would hold the request for a day
 }
 
 void Guest::Drop() noexcept {
@@ -51,6 +56,21 @@ void Guest::Drop() noexcept {
   } catch (const std::exception& error) {
     AXO_LOG(tvopriv_dbms::logger, WARNING, "Can't drop an account for looking at views: %s", error.what());
   }
+}
+
+void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user) {
+  const auto recorded = [&](const std::string& table) {
+    return Recorded(server, table + ".name", table, table + ".users", owner_id);
+  };
+  std::map<std::string, std::string> rights;  // by the pattern of a database's name
+  const StringSet own = recorded("db_users_password");
+  for (auto row = server.Query("SELECT Db, User FROM mysql.db WHERE Select_priv = 'Y'"); !row->Eof(); row->Next())
+    if (own.contains(row->AsString(1)) && !server.IsAdministrator(row->AsString(1)))
+      rights[row->AsString(0)] = "SELECT";
+  for (const auto& database : recorded("db_assign")) rights[Pattern(database)] = "SELECT, SHOW VIEW, EXECUTE";
+  for (const auto& account : server.Accounts(user))
+    for (const auto& [pattern, allowed] : rights)
+      server.Query("GRANT " + allowed + " ON " + Name(pattern) + ".* TO " + server.Who(user, account.host));
 }
 
 }  // namespace tvopriv_dbms_mysql

@@ -5,11 +5,11 @@
 namespace tvopriv_dbms_mysql {
 
 /// MariaDB runs some of a view's functions while it only looks at the view, and with the rights of whoever looks. So
-/// views are read, measured and created on a connection whose account reaches nothing but the owner's databases. It
+/// views are read, measured and created on a connection whose account reaches nothing but what the owner does. It
 /// vanishes with this object.
 class Guest {
  public:
-  enum Task { Look, Create };  // to create, it also reaches the owner's other databases, and may name any definer
+  enum Task { Look, Create };  // to create, it also reads what else the owner reaches, and may name any definer
 
   Guest(const Server& server, const StringSet& databases, Task task);
   ~Guest() { Drop(); }
@@ -27,5 +27,9 @@ class Guest {
   StringVector accounts_;
   std::unique_ptr<Server> guest_;
 };
+
+/// Views may name what their owner reaches. So a temporary user may read all of his databases, and those of others that
+/// his own accounts may read.
+void ShowOthers(const Server& server, const std::string& owner_id, const std::string& user);
 
 }  // namespace tvopriv_dbms_mysql

@@ -20,7 +20,7 @@ bool IsView(const Object& object) {
 
 bool IsBroken(const Server& server, const std::string& view) {
   for (auto row = server.Query("CHECK TABLE " + Name(view)); !row->Eof(); row->Next())
-    if (str::Lower(row->AsString("Msg_type")) == "error") return true;
+    if (row->AsString("Msg_text") == "Corrupt") return true;  // and not when a lock only hides it
   return false;
 }
 

@@ -63,7 +63,10 @@ class jDropUser : public Job {
  private:
   void onCommit() override {
     RevokeAll(server_, db_, user_);
-    if (keep_account_ || server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
+    if (keep_account_) return;
+    // A temporary one may also read the owner's other databases.
+    if (!dbms::IsTemporaryUser(user_) &&
+        server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
       return;
     for (const auto& account : server_.Accounts(user_)) server_.Query("DROP USER " + server_.Who(user_, account.host));
   }

@@ -35,3 +35,28 @@ TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AsRoot("UNINSTALL SONAME 'simple_password_check'");
   EXPECT_EQ(Number("checked"), "7\n");
 }
+
+TEST_F(Dumps, BringBackViewsOfAllThatTheOwnerMayRead) {
+  AddFilled("front");
+  Must("db.edit sok=ok su=ann name=store user=front server=MySQL");
+  AddDatabase("near", "bob");
+  AsRoot("CREATE TABLE near.t (n INT); INSERT INTO near.t VALUES (5); GRANT SELECT ON near.* TO front@localhost");
+  ASSERT_EQ(As("front", "front",
+               "CREATE FUNCTION store.twice(x INT) RETURNS INT RETURN 2 * x; CREATE TABLE gone (n INT);"
+               "CREATE SQL SECURITY INVOKER VIEW v AS SELECT store.twice(n) AS m FROM near.t;"
+               "CREATE VIEW w AS SELECT * FROM near.t; CREATE VIEW broken AS SELECT * FROM gone; DROP TABLE gone")
+                .code,
+            0);
+  AsRoot(
+      "CREATE VIEW front.roots AS SELECT User FROM mysql.user; CREATE VIEW front.users AS SELECT * FROM front.roots");
+  Must("db.dump name=front backuptmpdir=/tmp server=MySQL");
+  const std::string dump = InPanel("cat /tmp/front.sql").text;
+  for (const char* lost : {"broken", "roots", "users"})
+    EXPECT_THAT(dump, HasSubstr("not the owner's: VIEW `" + std::string(lost) + "`"));
+  AsRoot("DROP VIEW front.v, front.roots, front.users");
+  Must(Restore("front", dump));
+  EXPECT_EQ(As("front", "front", "SELECT m, w.n FROM v JOIN w").text, "10\t5\n");
+  Must("db.edit sok=ok elid=" + Key("front") + " name=shopfront");
+  EXPECT_EQ(As("front", "shopfront", "SELECT m, w.n FROM v JOIN w").text, "10\t5\n");
+  ExpectNoLeftovers();
+}
