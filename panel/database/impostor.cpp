@@ -60,11 +60,12 @@ void RefuseImpostors(const axo_db::ConnectionParams& server) {
   auto [host, port] = axo_db::SplitHost(server.host);
   if (host == "0.0.0.0") host = "127.0.0.1";  // a container that listens on every address
   const bool postgresql = server.type == "postgresql";
-  // The others' usual way on this machine is a socket that only they can make.
-  if (!server.socket.empty() || host.starts_with('/') || (port == 0 && !postgresql)) return;
+  // MySQL's usual way on this machine is a socket that only it can make; an address means TCP.
+  const bool by_socket = port == 0 && !postgresql && (host.empty() || host == "localhost");
+  if (!server.socket.empty() || host.starts_with('/') || by_socket) return;
   if (!dbms::IsLocalHost(host)) return;
   std::set<uid_t> accounts;
-  for (const auto& ip : axo_net::GetHostIp(host)) accounts.merge(Listeners(ip, port ? port : 5432));
+  for (const auto& ip : axo_net::GetHostIp(host)) accounts.merge(Listeners(ip, port ? port : postgresql ? 5432 : 3306));
   // Docker can lead a port to a container without any program of this machine.
   if (accounts.empty() && postgresql) throw axo_db::Fail("connect", server.host, "No server listens there");
   for (const uid_t account : accounts)
