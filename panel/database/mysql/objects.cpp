@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <ranges>
 #include <set>
 
@@ -65,18 +66,20 @@ Objects::iterator CreateNextView(const Server& server, Objects& views) {
   };
   if (const auto free = std::ranges::find_if(views, names_none); free != views.end())
     std::iter_swap(views.begin(), free);
-  std::exception_ptr failure;
+  std::optional<dbms::Fail> failure;
   for (auto view = views.begin(); view != views.end(); ++view) {
     Object draft = *view;
     if (draft.tail.starts_with(AsDefiner)) draft.tail.replace(0, AsDefiner.size(), AsInvoker);
     try {
       Create(server, draft);
       return view;
-    } catch (const axo_err::Error&) {
-      if (!view->broken && !failure) failure = std::current_exception();
+    } catch (const axo_err::Error& error) {
+      if (view->broken || failure) continue;
+      AXO_LOG(logger, WARNING, "The view '%s' can't be created again: %s", view->name.c_str(), error.what());
+      failure.emplace("view", view->name);
     }
   }
-  if (failure) std::rethrow_exception(failure);
+  if (failure) throw *failure;
   return views.end();
 }
 

@@ -53,6 +53,8 @@ TEST_F(Dumps, BringBackViewsOfAllThatTheOwnerMayRead) {
   const std::string dump = InPanel("cat /tmp/front.sql").text;
   for (const char* lost : {"broken", "roots", "users"})
     EXPECT_THAT(dump, HasSubstr("not the owner's: VIEW `" + std::string(lost) + "`"));
+  EXPECT_TRUE(Refused(Restore("front", dump), "\"roots\" can't be created again"));
+  EXPECT_NE(AsRoot("SELECT * FROM front.users JOIN front.v"), "");
   AsRoot("DROP VIEW front.v, front.roots, front.users");
   Must(Restore("front", dump));
   EXPECT_EQ(As("front", "front", "SELECT m, w.n FROM v JOIN w").text, "10\t5\n");

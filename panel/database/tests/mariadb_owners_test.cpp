@@ -16,3 +16,16 @@ TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   EXPECT_FALSE(GetsIn("stuck", "mysql"));
   AddDatabase("stuck", "bob");
 }
+
+TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {
+  InPanel("systemctl stop mariadb");
+  InPanel(
+      "systemd-run -q --unit=impostor --uid=ann -p StandardOutput=file:/tmp/told perl -MIO::Socket::INET -e "
+      "'my $l = IO::Socket::INET->new(LocalAddr => q(127.0.0.1), LocalPort => 3306, Listen => 9) or die;"
+      " $l->accept and print q(called)'");
+  ASSERT_TRUE(Soon("ss -Htln sport = 3306", "127.0.0.1"));
+  EXPECT_TRUE(Refused("db.server.edit sok=ok name=Near type=mysql host=127.0.0.1 username=root password=secret",
+                      "can't be reached"));
+  EXPECT_EQ(InPanel("systemctl stop impostor; cat /tmp/told").text, "");
+  InPanel("systemctl start mariadb");
+}
