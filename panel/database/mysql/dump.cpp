@@ -35,35 +35,11 @@ bool IsRoutine(const Object& object) {
   return object.kind != "VIEW" && object.kind != "TRIGGER" && object.kind != "EVENT";
 }
 
-/// Whether a statement fails because it names what is gone, or what this account may not use.
-bool LacksSomething(const Server& reader, const std::string& sql, StringSet codes) {
-  codes.merge(StringSet{"1044", "1049", "1054", "1142", "1143", "1146", "1305", "1370"});
-  try {
-    reader.Query(sql);
-    return false;
-  } catch (const axo_err::Error&) {
-    std::string code;
-    for (auto error = reader.Query("SHOW ERRORS"); !error->Eof(); error->Next()) code = error->AsString("Code");
-    return codes.contains(code);
-  }
-}
-
-/// The texts of views that the owner couldn't create again, by their names. Any of them would stop the dump, or later
-/// its restore.
+/// With those that are built on them. Any of them would stop the dump, or later its restore.
 StringMap LostViews(const Server& reader, const std::string& db) {
-  reader.Query("SET lock_wait_timeout = 60");
-  reader.Query("USE " + Name(db));
-  StringMap texts, lost;
-  for (auto row = reader.Query(
-           "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + reader.Quote(db));
-       !row->Eof(); row->Next())
-    texts[row->AsString(0)] = row->AsString(1);
-  // One that is only built on a view whose definer lacks a right just now, as while he is suspended, can be created.
-  for (const auto& [view, text] : texts)
-    if (LacksSomething(reader, "SHOW FIELDS FROM " + Name(view), {"1356", "1449"}) ||
-        LacksSomething(reader, "PREPARE view FROM " + reader.Quote(text), {}))
-      lost[view] = text;
-  // Others may be built on them.
+  reader.Query("SET lock_wait_timeout = 60");  // for a table that is being altered; the dump itself waits longer
+  StringMap lost = ForbiddenViews(reader, db);
+  const StringMap texts = lost.empty() ? StringMap() : ViewTexts(reader, db);
   for (std::size_t before = 0; before != lost.size();) {
     before = lost.size();
     for (const auto& [view, text] : texts)

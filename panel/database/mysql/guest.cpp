@@ -46,7 +46,8 @@ void Guest::Make(const StringSet& databases, Task task) {
     owners.merge(Recorded(server_, "db_assign.users", "db_assign", "db_assign.name", database));
   for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
   guest_ = std::make_unique<Server>(axo_db::Connect(login), login);
-  guest_->Query("SET lock_wait_timeout = 60");  // a site's lock would hold the request for a day
+  // Whoever can take his change back doesn't wait a day for a site's lock.
+  guest_->Query("SET lock_wait_timeout = " + server_.Query("SELECT @@lock_wait_timeout")->Str());
 }
 
 void Guest::Drop() noexcept {

@@ -102,6 +102,19 @@ void CreateViews(const Server& server, const std::string& db, Objects views) {
     if (view.tail.starts_with(AsDefiner)) Create(server, view);
 }
 
+/// Whether a statement fails because it names what is gone, or what this account may not use.
+bool LacksSomething(const Server& reader, const std::string& sql, StringSet codes) {
+  codes.merge(StringSet{"1044", "1049", "1054", "1142", "1143", "1146", "1305", "1370"});
+  try {
+    reader.Query(sql);
+    return false;
+  } catch (const axo_err::Error&) {
+    std::string code;
+    for (auto error = reader.Query("SHOW ERRORS"); !error->Eof(); error->Next()) code = error->AsString("Code");
+    return codes.contains(code);
+  }
+}
+
 class jRedefine : public Job {
  public:
   jRedefine(const Server& server, std::string db, Objects before, const Objects& after)
@@ -145,6 +158,26 @@ void StandIns::Drop() noexcept {
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "Can't drop the stand-in of a view's definer: %s", error.what());
   }
+}
+
+StringMap ViewTexts(const Server& server, const std::string& db) {
+  StringMap texts;
+  for (auto row = server.Query(
+           "SELECT TABLE_NAME, VIEW_DEFINITION FROM information_schema.VIEWS WHERE TABLE_SCHEMA = " + server.Quote(db));
+       !row->Eof(); row->Next())
+    texts[row->AsString(0)] = row->AsString(1);
+  return texts;
+}
+
+StringMap ForbiddenViews(const Server& reader, const std::string& db) {
+  reader.Query("USE " + Name(db));
+  StringMap texts = ViewTexts(reader, db);
+  // One that is only built on a view whose definer lacks a right just now, as while he is suspended, can be created.
+  std::erase_if(texts, [&](const auto& view) {
+    return !LacksSomething(reader, "SHOW FIELDS FROM " + Name(view.first), {"1356", "1449"}) &&
+           !LacksSomething(reader, "PREPARE view FROM " + reader.Quote(view.second), {});
+  });
+  return texts;
 }
 
 Objects ListObjects(const Server& server, const std::string& db) {
@@ -233,6 +266,17 @@ void Redefine(const Server& server, const std::string& db, const std::function<v
   // Triggers keep their order, and views the functions that they call, only if all are created again.
   Objects before = all;
   ReadObjects(server, db, before);
+  // An administrator's view of what the owner may not read would be dropped, and could not be created again.
+  if (const Guest guest(server, std::ranges::any_of(all, IsView) ? StringSet{db} : StringSet(), Guest::Create);
+      &*guest != &server) {
+    const StandIns stand_ins(server, db, all);
+    const StringMap forbidden = ForbiddenViews(*guest, db);
+    std::erase_if(before, [&](const Object& object) {
+      if (!IsView(object) || object.broken || !forbidden.contains(object.name)) return false;
+      if (changed.contains(object.Key())) throw dbms::Fail("view", object.name);
+      return true;
+    });
+  }
   Objects after = before;
   for (auto& object : after)
     if (const auto chosen = changed.find(object.Key()); chosen != changed.end())

@@ -45,6 +45,11 @@ class StandIns {
   StringSet users_;
 };
 
+/// What the views select, by their names.
+StringMap ViewTexts(const Server& server, const std::string& db);
+/// Those that this connection's account couldn't create: they name what is gone, or what it may not read.
+StringMap ForbiddenViews(const Server& reader, const std::string& db);
+
 /// Only kinds, names and definers, in an order in which they can be created.
 Objects ListObjects(const Server& server, const std::string& db);
 /// Adds the rest.

@@ -54,7 +54,9 @@ TEST_F(Dumps, BringBackViewsOfAllThatTheOwnerMayRead) {
   for (const char* lost : {"broken", "roots", "users"})
     EXPECT_THAT(dump, HasSubstr("not the owner's: VIEW `" + std::string(lost) + "`"));
   EXPECT_TRUE(Refused(Restore("front", dump), "\"roots\" can't be created again"));
+  Must(User("front", "elid=front username=face password=face-secret"));
   EXPECT_NE(AsRoot("SELECT * FROM front.users JOIN front.v"), "");
+  Must(User("front", "elid=face username=front password=front-secret"));
   AsRoot("DROP VIEW front.v, front.roots, front.users");
   Must(Restore("front", dump));
   EXPECT_EQ(As("front", "front", "SELECT m, w.n FROM v JOIN w").text, "10\t5\n");
