@@ -153,12 +153,12 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
 TEST_F(BackupImportTest, AnAdministratorHasOnlyHisRights) {
   Must("admin.edit sok=ok name=dora passwd=dora-secret");
   const std::string day = str::Trim(InPanel("cd /srv/all/ann; ls -d 20*").text),
-                    fetch = Curl("dora", "backup2_fetch?elid=ann&plid=" + day) + "| head -c 2 | xxd -p",
+                    fetch = Curl("dora", "backup2_fetch?elid=ann&plid=" + day) + "| head -c 2 | od -An -tx1",
                     load = Curl("dora", "backup2_admin_load") + "-F type=type_file -F file=@/srv/ann.tgz";
-  EXPECT_EQ(InPanel(fetch).text, "1f8b\n");
+  EXPECT_EQ(InPanel(fetch).text, " 1f 8b\n");
   for (const char* page : {"download", "import"})
     Must(std::string("userrights.suspend plid=dora elid=backup2.superlist.") + page);
-  EXPECT_NE(InPanel(fetch).text, "1f8b\n");
+  EXPECT_NE(InPanel(fetch).text, " 1f 8b\n");
   const std::string stored = "ls -l --full-time var/backup/panvera/ann/custom 2>&1", before = InPanel(stored).text;
   EXPECT_THAT(InPanel(load).text, HasSubstr("may not"));
   EXPECT_EQ(InPanel(stored).text, before);

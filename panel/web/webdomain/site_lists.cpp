@@ -283,7 +283,8 @@ const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons"
 /// Each save of the site writes them all again, and all other changes wait for it: with thousands for hours.
 void RefuseTooMany(const SiteCursor& site) {
   constexpr int most = 200;
-  const auto count = tvo_db::GetCache()->Query("SELECT COUNT(*) FROM webdomain_access_dir WHERE webdomain = " + site->Id);
+  const auto count =
+      tvo_db::GetCache()->Query("SELECT COUNT(*) FROM webdomain_access_dir WHERE webdomain = " + site->Id);
   if (count->Int() >= most) throw axo_err::Error("web", "many_folders", str::Str(most));
 }
 

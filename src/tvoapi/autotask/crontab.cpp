@@ -14,9 +14,10 @@ std::string Program(const std::string& user, const std::string& what) {
   return "crontab " + (user.empty() ? "" : "-u " + axo_proc::Escape(user) + " ") + what;
 }
 
-/// cron reads a thousand bytes of a line. A comment may have gigabytes, which nobody needs to hold.
+/// cron reads a thousand bytes of a line, and a job's description stands in one. A comment may have gigabytes, which
+/// nobody needs to hold.
 std::string CutLines(std::istream& table) {
-  constexpr size_t Longest = 2000;
+  constexpr size_t Longest = 16000;
   std::string text;
   size_t length = 0;
   for (char block[65536]; table.read(block, sizeof block), table.gcount() > 0;) {

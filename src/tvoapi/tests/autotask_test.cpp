@@ -170,7 +170,7 @@ TEST_F(CrontabTest, HoldsLittleOfAnEndlessComment) {
   const std::string job = "\n1 1 * * *\t/bin/true\n";
   WriteFile("crontab.txt", "#" + std::string(10'000'000, 'x') + job);
   const std::string text = task::ReadCrontab().text;
-  EXPECT_LT(text.size(), 10'000);
+  EXPECT_LT(text.size(), 20'000);
   EXPECT_TRUE(text.ends_with(job));
 }
 

@@ -19,12 +19,12 @@ TEST_F(Pages, ACustomerLearnsWhyAnOrderFailedAndOrdersWithoutThatName) {
   browser.Tick("tbody [value='shop.example']");
   browser.Press(".toolbar .do-letsencrypt");
   browser.Press("form.sheet button.main");
-  EXPECT_TRUE(browser.Has("meta[http-equiv=refresh]"));
+  EXPECT_TRUE(browser.Has("[data-autoupdate]"));
   ASSERT_TRUE(Marked("shop.example_le", "letsencrypt_failed"));
 
   browser.Open(PanelUrl + "?func=sslcert");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("Order failed"));
-  EXPECT_FALSE(browser.Has("meta[http-equiv=refresh]"));
+  EXPECT_FALSE(browser.Has("[data-autoupdate]"));
   browser.Press(".toolbar .do-letsencrypt");
   browser.Type("[name=domain]", "shop.example");
   browser.Await("#field-failure:not([hidden])");

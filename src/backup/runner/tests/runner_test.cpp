@@ -197,7 +197,10 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
 
 // Whoever saves everything gets what the modules have, not the server's disk.
 TEST_F(BackupRunner, EverythingIsNotTheWholeDisk) {
-  InPanel("mount -t tmpfs tmpfs /root");  // an administrator's home belongs to it
+  // An administrator's home belongs to it. Where the sources lie there, the panel stays in its place.
+  InPanel(
+      "mkdir /srv/panel && mount --bind . /srv/panel && mount -t tmpfs tmpfs /root && mkdir -p $PWD && "
+      "mount --bind /srv/panel $PWD");
   Must("backups.new sok=ok storage=1");
   EXPECT_TRUE(Soon("ls /srv/kept/-*-root.*.readme"));
   EXPECT_THAT(InPanel("cat /srv/kept/-*-root.*.readme").text, AllOf(HasSubstr("user cid"), Not(HasSubstr("files"))));
