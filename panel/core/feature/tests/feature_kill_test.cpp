@@ -67,12 +67,16 @@ TEST_F(FeatureKillTest, ANewVersionSetsUpOnceWhatStandsAlready) {
   InPanel("sbin/feature +pkg-ftpb");
 }
 
-TEST_F(FeatureKillTest, APackageThatWasHalfUnpackedIsInstalledAgain) {
-  InPanel(
-      "sed -i '/^Package: front$/,/^$/s/^Status: .*/Status: install reinstreq half-installed/' /var/lib/dpkg/status");
-  EXPECT_THAT(InPanel("dpkg --audit").text, testing::HasSubstr("front"));
-  const auto done = InPanel("sbin/pkgapt.sh");
-  EXPECT_EQ(InPanel("dpkg --audit").text, "") << done.text;
+TEST_F(FeatureKillTest, APackageThatWasHalfWayGoesOnAsItWas) {
+  ASSERT_EQ(InPanel("sbin/feature +pkg-front").code, 0);
+  for (const auto& [status, end] : {std::pair{"install reinstreq half-installed", "installed"},
+                                    std::pair{"deinstall ok half-configured", "config-files"}}) {
+    InPanel("sed -i '/^Package: front$/,/^$/s/^Status: .*/Status: " + std::string(status) + "/' /var/lib/dpkg/status");
+    EXPECT_THAT(InPanel("dpkg --audit").text, testing::HasSubstr("front"));
+    const auto done = InPanel("sbin/pkgapt.sh");
+    EXPECT_EQ(InPanel("dpkg --audit").text, "") << done.text;
+    EXPECT_THAT(InPanel("dpkg-query -W -f '${db:Status-Status}' front").text, testing::StartsWith(end)) << done.text;
+  }
 }
 
 // After a kill its package's own script may not run again to stop it.

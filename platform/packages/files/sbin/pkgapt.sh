@@ -51,6 +51,9 @@ dpkg --force-confdef --force-confold --configure -a >&2 9>&- || true
 # Of a package that was being unpacked dpkg knows no more than that, and apt takes it for installed.
 half=$(dpkg-query -W -f '${db:Status-Abbrev}${binary:Package}\n' | sed -n 's/^..R//p')
 [ -z "$half" ] || apt install --reinstall $half >&2 || true
+# Nor does it finish a removal, and apt would set such a package up again.
+gone=$(dpkg-query -W -f '${db:Status-Abbrev}${binary:Package}\n' | sed -n 's/^r[HUF]. *//p')
+[ -z "$gone" ] || apt remove $gone >&2 || true
 [ $# -gt 0 ] || exit 0
 case " $* " in
   *" --simulate "*) ;;
