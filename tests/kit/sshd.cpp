@@ -1,5 +1,8 @@
 #include "kit/sshd.h"
 
+#include <fcntl.h>
+#include <libaxo/reshandle.h>
+
 #include <filesystem>
 
 #include "kit/testkit.h"
@@ -15,7 +18,12 @@ void PrepareSshd() {
                              WorkDir() + "/authorized_keys\n");
   // The shell's own start-up files take their time.
   std::filesystem::create_directory("home");
+  const ResHandle sources(open(SourceDir().c_str(), O_PATH | O_CLOEXEC));
   Cover("/root", "home");
+  if (SourceDir().starts_with("/root/")) {
+    std::filesystem::create_directories(SourceDir());
+    Cover(SourceDir(), "/proc/self/fd/" + std::to_string(int(sources)));
+  }
   Must(
       "chmod +x check && mount -t tmpfs none /run && mkdir /run/sshd && for t in ed25519 rsa ecdsa; do "
       "ssh-keygen -q -N '' -t $t -f host_$t && ssh-keygen -q -N '' -t $t -f user_$t || exit; done && "

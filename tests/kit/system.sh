@@ -147,7 +147,7 @@ boot() {
   # There is no network: apt has what was offered, and daemons start as on any server.
   rm -rf /etc/apt/sources.list.d/* /var/lib/apt/lists/* /usr/sbin/policy-rc.d
   if [ -d /srv/debs ]; then echo 'deb [trusted=yes] file:/srv/debs ./'; fi >/etc/apt/sources.list
-  exec env -i container=throwaway "PATH=$PATH" /lib/systemd/systemd --system --unit=multi-user.target
+  exec env -i container=throwaway "PATH=/usr/local/sbin:/usr/local/bin:$PATH" /lib/systemd/systemd --system --unit=multi-user.target
 }
 
 "$@"

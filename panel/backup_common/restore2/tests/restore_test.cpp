@@ -50,7 +50,7 @@ TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {
 touch own/.system/{db.mysql.shop,db.mysql.old,metadata.xml}; mkdir -p home/data/{a,a-b} srv/etc/x
 for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo old >$f; done; chown -R nobody home
 save nobody F 2026-01-04 home $PWD/own/.system data; save root F 2026-01-04 srv etc
-for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo new >$f; done
+for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo newer >$f; done
 printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-01-04 root/etc/x >roots)sh"),
             "");
   const auto requests = Restore("--user nobody --files list", {Place("home"), "<doc><ok/></doc>"});
@@ -58,7 +58,7 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-0
   Run("ln -s gone srv/etc/x/link; save root I 2026-01-05 srv etc; echo 2026-01-05 root/etc/x/link >>roots");
   for (int twice = 0; twice < 2; ++twice) Restore("--user root --files roots --save-old", {Place("srv"), Place("srv")});
   EXPECT_EQ(Run("cat home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; cd $local/undo; grep -r ."),
-            "old\nnew\nold\nnew\nroot/etc/x/conf:new\n");
+            "old\nnewer\nold\nnewer\nroot/etc/x/conf:newer\n");
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
