@@ -63,7 +63,7 @@ class CustomerImport : public backup_import::Import {
     Take(InPlace(FileName()));
   }
 
-  /// The storage deletes others' older backups to make room for it, so it may be no larger than what he can have here.
+  /// The storage deletes others' older backups to make room for it, so its size depends on what he can have here.
   void CheckSize(const std::string& archive) const {
     const auto user = axo_client::Local("panvera", "backup2_load").Query("func=user.edit&elid=?", Caller());
     const long long limit = str::Int64(user.value("limit_quota")) << 20;

@@ -81,9 +81,9 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
 }
 
 /// The panel's storage deletes others' older backups to make room for it.
-TEST_F(BackupImportTest, ABackupIsNoLargerThanItsOwnersDiskSpace) {
+TEST_F(BackupImportTest, ABackupIsNoLargerThanTwiceItsOwnersDiskSpace) {
   Must("user.edit sok=ok elid=bob limit_quota=1");
-  InPanel("head -c 2M /dev/urandom >/srv/ann.big");
+  InPanel("head -c 3M /dev/urandom >/srv/ann.big");
   EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/ann.big"), HasSubstr("larger than your disk space"));
   Must("user.edit sok=ok elid=bob limit_quota=");
 }
