@@ -13,7 +13,12 @@ namespace {
 
 using tvo_api::Session;
 
-const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh", Queue = "avcheck";
+const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh";
+
+/// Each has one of his own: he may have terabytes to search, or halt the scanner.
+std::string QueueOf(const Session& ses) {
+  return "avcheck#" + axo_file::Name(ses.auth.name());
+}
 
 /// Its first line is the scanner's exit status, the rest what it said. It goes with the user.
 std::string ReportFile(const Session& ses) {
@@ -23,7 +28,7 @@ std::string ReportFile(const Session& ses) {
 }
 
 bool IsSearching(const Session& ses) {
-  return axo_task::IsRuning(Task, ses.auth.name(), Queue);
+  return axo_task::IsRuning(Task, ses.auth.name(), QueueOf(ses));
 }
 
 struct Search {
@@ -70,7 +75,7 @@ struct ActionAvCheck : tvo_api::Action {
     if (IsSearching(ses)) throw axo_err::Error("fileaxo", "searching");
     const std::string report = ReportFile(ses);
     new axo_job::RemoveFile(report);
-    axo_task::LongTask(Task, ses.auth.name(), Queue)
+    axo_task::LongTask(Task, ses.auth.name(), QueueOf(ses))
         .SetParams({report, search.user, command})
         .Start(axo_task::AtCommit | axo_task::Reenter);
     ses.Ok();

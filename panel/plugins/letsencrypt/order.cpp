@@ -183,7 +183,8 @@ bool IsEnding(const CertTable& cert) {
 }
 
 void StartOrder(const CertTable& cert, bool anew) {
-  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt")
+  // Whoever has many, or some that fail slowly, holds up only his own.
+  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + cert.OwnerName())
       .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam)})
       .Start(axo_task::AtCommit | (anew ? axo_task::Restart : axo_task::Reenter));
 }

@@ -70,6 +70,18 @@ TEST_F(Orders, AFailureIsExplainedKeepsTheOldCertificateAndIsTriedAgainLater) {
   EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("away.example")));
 }
 
+TEST_F(Orders, ACustomersEndlessOrderHoldsUpNobodyElse) {
+  AddSite("endless.example");
+  AddSite("other.example", "", "eve");
+  Point("endless.example other.example");
+  Must(Order("endless.example"));
+  Sh("timeout 60 sh -c 'until pkill -STOP -f acmeorder.s[h]; do sleep 0.05; done'");
+  Must(Order("other.example", "eve"));
+  EXPECT_TRUE(Trusted("other.example"));
+  Sh("pkill -CONT -f acmeorder.s[h]");
+  EXPECT_TRUE(Trusted("endless.example"));
+}
+
 TEST_F(Orders, WhatEndsSoonIsRenewedAndItsRowGoesWithIt) {
   const struct {
     std::string site, from, renew;

@@ -1,13 +1,17 @@
 #!/bin/sh
 # avcheck.sh REPORT USER COMMAND: runs that line of shell as the user. The report gets its exit status and the beginning
 # of what it said, and is there only when it is whole.
+# shellcheck disable=SC1091 # inturn.sh lies there in the installation
 set -eu
 umask 077
+. sbin/inturn.sh
 
+# Each scanner has all signatures in memory, more than 1 GB.
+await_turn avcheck 2
 mkdir -p "$(dirname "$1")"
 status=0
-# The scanner is the user's own process. If he stopped it, nobody else's search would ever begin.
-(cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null || status=$?
+# The scanner is the user's own process. He can halt it, and would keep the turn if that came with it.
+(cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null 9>&- || status=$?
 {
   echo "$status"
   head -n 50 "$1.words"

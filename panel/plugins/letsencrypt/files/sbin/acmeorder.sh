@@ -1,28 +1,35 @@
 #!/bin/sh
 # acmeorder.sh ID URL: gets the certificate of a row of letsencrypt_ssl from the authority with that directory, and
-# tells the panel what came of it. The panel starts it as a long task, one at a time.
+# tells the panel what came of it. The panel starts it as a long task, one at a time for each customer.
+# shellcheck disable=SC1091,SC2154 # inturn.sh lies there in the installation, and sets `turn`
 set -eu
 cd "$(dirname "$0")/.."
+. sbin/inturn.sh
 id=$1 url=$2
 account=var/letsencrypt # the server's one account, whose key uacme keeps there
-work=$account/order
 
 step() { sbin/axoctl -m panvera "letsencrypt.order.$1" elid="$id" ${2:+"$2"}; }
 client() { LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"; }
 
 order() {
-  step begin >$work/reply || { cat $work/reply; return 1; }
-  sed -n 's/^request: //p' $work/reply | base64 -d >$work/cert.csr
-  [ -s $work/cert.csr ] || return 0
+  step begin >"$work/reply" || { cat "$work/reply"; return 1; }
+  sed -n 's/^request: //p' "$work/reply" | base64 -d >"$work/cert.csr"
+  [ -s "$work/cert.csr" ] || return 0
+  # Two orders that find no key would each make one.
+  exec 7>$account/lock
+  flock 7
   # A kill or a full disk can leave it empty, and no order would succeed any more.
   [ -s $account/private/key.pem ] || rm -f $account/private/key.pem
   # Asked each time, for the authority may be another one now.
-  client -y new >$work/reply 2>&1 || grep -q 'already exists' $work/reply || { cat $work/reply; return 1; }
-  client -h sbin/acmehook.sh issue $work/cert.csr && step 'done' crt="$(cat $work/cert-cert.pem)"
+  client -y new >"$work/reply" 2>&1 || grep -q 'already exists' "$work/reply" || { cat "$work/reply"; return 1; }
+  exec 7>&-
+  client -h sbin/acmehook.sh issue "$work/cert.csr" && step 'done' crt="$(cat "$work/cert-cert.pem")"
 }
 
 umask 077
-rm -rf $work
-mkdir -p $work
-order >$work/log 2>&1 || step failed output="$(tail -c 8000 $work/log | tr -cd '\n -~')"
-rm -rf $work
+await_turn letsencrypt 8
+work=$account/order$turn
+rm -rf "$work"
+mkdir -p "$work"
+order >"$work/log" 2>&1 || step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')"
+rm -rf "$work"
