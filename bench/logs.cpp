@@ -61,7 +61,7 @@ TEST_F(LogsBench, Speed) {
   const std::string fill = "python3 -c " + testkit::Quote(Fill) + "; ";
   Add("Rotate/Gzip",
       fill + Timed("for log in /var/www/httpd-logs/s*.log; do gzip <$log >/var/www/${log##*/}.gz; done"));
-  Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/panvera-web"));
+  Add("Rotate/Logrotate", fill + Timed("logrotate -f /etc/logrotate.d/web"));
   benchmark::RunSpecifiedBenchmarks();
   EXPECT_EQ(Sh("ls " + Home("s*.access.log.3.gz") + " | wc -l"), "1000\n");
 }

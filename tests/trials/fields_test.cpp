@@ -291,7 +291,7 @@ const struct {
     {{"var/www/bob/data/email"},
      "grep -rL --include='*.sieve' '^include' /var/www/bob/data/email | xargs -rI{} sievec {} /tmp/sieve"},
     {{"etc/mysql"}, "mariadbd --help --verbose >/dev/null"},
-    {{"etc/logrotate.d"}, "logrotate -d /etc/logrotate.conf"},
+    {{"etc/logrotate.d"}, "logrotate -d /etc/logrotate.conf /etc/logrotate.d/web"},
     {{"var/spool/cron/crontabs"}, "for table in /var/spool/cron/crontabs/*; do crontab -n $table || exit; done"},
     {{"etc/passwd", "etc/shadow", "etc/group"}, "pwck -qr && grpck -r"},
     {{"etc/vsftpd", "etc/vsftpd.conf", "etc/network", "etc/cron.d"}, "true"},  // these have none

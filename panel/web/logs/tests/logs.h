@@ -17,12 +17,13 @@ class LogTest : public SiteTest {
     return Soon(Curl("http://" + site + page, person) + " >/dev/null; cat " + Live(site + ".access.log"), page);
   }
 
-  /// The system's own nightly run, as if the last one were long ago. Returns what it says.
+  /// The nightly run, as if the last one were long ago. Returns what it says.
   static std::string Night() {
     return InPanel(
-               "(echo 'logrotate state -- version 2'; for log in /var/www/httpd-logs/*.log; do "
-               "echo \"\\\"$log\\\" 2020-1-1-0:0:0\"; done) >/var/lib/logrotate/status; systemctl reset-failed; "
-               "systemctl start logrotate || journalctl -u logrotate -n 20 -o cat")
+               "(umask 077; mkdir -p var/weblogs; for user in bob eve; do (echo 'logrotate state -- version 2'; "
+               "for log in /var/www/httpd-logs/*.log; do echo \"\\\"$log\\\" 2020-1-1-0:0:0\"; done) "
+               ">var/weblogs/$user.state; done); cd; "
+               "eval \"$(sed -n 's/^0 0 \\* \\* \\* root //; s/ | logger .*//p' /etc/cron.d/panvera-logs)\"")
         .text;
   }
 };

@@ -1,5 +1,7 @@
 #include <kit/browser.h>
 
+#include <thread>
+
 #include "logs.h"
 
 namespace {
@@ -65,6 +67,19 @@ TEST_F(Rotation, LogsGoWithTheirBoxAndWithTheirSite) {
   EXPECT_EQ(files(), "gone.example.error.log.1\n");
 }
 
+TEST_F(Rotation, ACustomerWhoHaltsHisHoldsUpNobodyElse) {
+  AddSite("a-halted.example");
+  AddSite("b-other.example", "", "eve");
+  for (const char* site : {"a-halted.example", "b-other.example"}) ASSERT_TRUE(Visit(site, "/seen"));
+  As("bob", "truncate -s 2G " + Home("a-halted.example.access.log"));
+  std::thread night([] { Night(); });
+  EXPECT_EQ(InPanel("timeout 60 sh -c 'until runuser -u bob -- pkill -STOP -x gzip; do sleep 0.1; done'").code, 0);
+  EXPECT_TRUE(Soon("zcat " + Home("b-other.example.access.log.1.gz", "eve"), "/seen"));
+  EXPECT_EQ(Sh("pgrep -u bob -x gzip | wc -l; pkill -KILL -u bob -x gzip"), "1\n");
+  night.join();
+  Must("webdomain.delete elid=b-other.example");
+}
+
 TEST_F(Rotation, ALinkInPlaceOfTheFolderLeadsRootNowhereAndStopsNobodyElse) {
   AddSite("a-link.example", "", "eve");
   AddSite("other.example");
@@ -92,8 +107,6 @@ TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   ASSERT_TRUE(Visit("huge.example", "/seen"));
   const std::string log = Home("huge.example.access.log");
   As("bob", "echo mine >" + log + ".2000000000.gz");
-  Sh("printf '[Service]\\nTimeoutStartSec=200\\n' >/etc/systemd/system/logrotate.service.d/limit.conf && "
-     "systemctl daemon-reload");
   EXPECT_EQ(Night(), "");
   EXPECT_THAT(Sh("zcat " + log + ".1.gz"), HasSubstr("/seen"));
   EXPECT_EQ(Sh("cat " + log + ".2000000000-kept.gz"), "mine\n");
