@@ -71,6 +71,21 @@ int Judge(const char* path, int fd) {
   return astray ? -1 : fd;
 }
 
+constexpr char Locks[] = "/var/lock/apache2/lockdb";
+
+/// Apache has one file of WebDAV locks, and opens it as each user. He gets one in his home in its place: whoever spoils
+/// that keeps only himself from uploading.
+bool IsLocks(const char* path) {
+  return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1);
+}
+
+int OpenOwnLocks(const char* path, int flags) {
+  const passwd* const user = getpwuid(geteuid());
+  char own[PATH_MAX];
+  std::snprintf(own, sizeof own, "%s/.webdavlocks%s", user ? user->pw_dir : "", path + sizeof Locks - 1);
+  return Open(own, flags | O_CREAT, 0600);
+}
+
 /// The accounts as which this process has worked, and zeros.
 uid_t worked_as[8];
 
@@ -121,7 +136,7 @@ int open(const char* path, int flags, ...) {
     mode = va_arg(more, mode_t);
     va_end(more);
   }
-  return Judge(path, Open(path, flags, mode));
+  return IsLocks(path) ? OpenOwnLocks(path, flags) : Judge(path, Open(path, flags, mode));
 }
 
 DIR* opendir(const char* path) {

@@ -42,6 +42,16 @@ TEST_F(WebDisk, StoresAUsersFilesAsHisAndHandsThemOutUnchanged) {
   EXPECT_TRUE(Answers(named + "/", "207 Multi-Status", Login("bob") + "-X PROPFIND -H 'Depth: 0'"));
 }
 
+TEST_F(WebDisk, LocksFilesThoughANeighbourSpoilsTheSharedFileOfLocks) {
+  As("eve", "seq 9999 >/var/lock/apache2/lockdb");
+  const std::string lock =
+      "-X LOCK -d '<lockinfo xmlns=\"DAV:\"><lockscope><exclusive/></lockscope><locktype><write/>"
+      "</locktype></lockinfo>'";
+  EXPECT_TRUE(Answers(Disk("bob") + "locked", "<D:activelock>", Login("bob") + lock));
+  EXPECT_TRUE(Answers(Disk("bob") + "locked", "423 Locked", Login("bob") + "-X PUT -d 1"));
+  EXPECT_TRUE(Answers(Disk("bob") + "free", "201 Created", Login("bob") + "-X PUT -d 1"));
+}
+
 // The disk is there under the names of all sites.
 TEST_F(WebDisk, PutsNoPageIntoANeighboursSite) {
   As("bob", "echo '<script>' >~/page.html");

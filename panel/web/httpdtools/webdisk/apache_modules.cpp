@@ -18,7 +18,7 @@ bool Run(const std::string& program, const std::string& arguments, std::string& 
   return web::RunCmd(axo_proc::Escape(axo_file::GetFullPath(program)) + " " + arguments, output);
 }
 
-/// Apache opens it as each user in turn. One that is there holds the locks of a running Apache.
+/// Apache looks for it, and then opens one in the user's home: lib/homeguard.so sees to that.
 void ObtainLockDatabase(const StringVector& files) {
   // Everybody may write to /var/lock, and the web server's user to Apache's folder.
   axo_file::MkDir("/var/lock/apache2");
