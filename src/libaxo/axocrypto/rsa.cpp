@@ -6,8 +6,10 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
+#include <sys/resource.h>
 
 #include <cstdint>
+#include <future>
 #include <optional>
 
 namespace axo_crypto {
@@ -137,9 +139,15 @@ std::shared_ptr<RsaPublicKey::Data> RsaPublicKey::data() const {
 
 RsaPrivateKey::RsaPrivateKey(size_t bits) {
   if (bits == kEmpty) return;
-  KeyPtr key(EVP_RSA_gen(bits));
-  if (!key) throw Fail("generate_rsa").add_param("length", static_cast<long>(bits));
-  data_ = std::make_shared<Data>(Data{std::move(key)});
+  // It takes up to seconds, and a user can ask for many keys at once: whatever else the process does goes first. Not
+  // every process may take its own priority back, so the work has a thread to itself.
+  auto made = std::async(std::launch::async, [bits] {
+    setpriority(PRIO_PROCESS, 0, 19);
+    KeyPtr key(EVP_RSA_gen(bits));
+    if (!key) throw Fail("generate_rsa").add_param("length", static_cast<long>(bits));
+    return key;
+  });
+  data_ = std::make_shared<Data>(Data{made.get()});
 }
 
 std::string pem_public::Encode(const RsaPublicKey& key) {
