@@ -125,6 +125,10 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
       .SetProp("rows", str::Str(static_cast<long>(all)));
   for (const auto& row : rows) root.AppendChild(row);
   LinkRows(page);
+  // A list that has no filter can't advise to use it.
+  if (!page.GetNode("/doc/metadata/toolbar//toolbtn[@type='filter']"))
+    for (const auto& cut : page.GetNodes("/doc/banner[@id='recordlimit']"))
+      cut.SetProp("id", "recordlimit_rows").AppendChild("param", str::Str(static_cast<long>(all))).SetProp("name", "rows");
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col"))
     if (!rows.empty() && IsDate(CellOf(rows[0], col.GetProp("name")))) col.SetProp("date", "yes");
 

@@ -184,6 +184,16 @@ TEST_F(CoreProcess, ColumnsSortAListBothWays) {
   EXPECT_THAT(bob.Open(str::Replace(next, "&amp;", "&") + "&p_num=2"), HasSubstr("ant</td>"));
 }
 
+TEST_F(CoreProcess, AListThatIsCutAdvisesAFilterOnlyWhereThereIsOne) {
+  const std::string note = NewNote(bob, "first");
+  NewNote(bob, "second");
+  for (const char* text : {"one", "two"}) bob.Ask("func=note.remark.edit&sok=ok&plid=" + note + "&text=" + text);
+  testkit::WriteFile("var/userconf/trial.bob", "RecordLimit 1\n");
+  EXPECT_THAT(bob.Open("func=note"), HasSubstr("Use the filter"));
+  EXPECT_THAT(bob.Open("func=note.remark&elid=" + note), HasSubstr("longer than the 1 rows"));
+  std::filesystem::remove("var/userconf/trial.bob");
+}
+
 TEST_F(CoreProcess, SavingLeadsToTheListFromAnyAddress) {
   const std::string answer = Post("application/x-www-form-urlencoded", "func=note.edit&sok=ok&text=x",
                                   {{"HTTP_COOKIE", "trialses5=" + bob.Id()}, {"SCRIPT_NAME", "/trial"}});
