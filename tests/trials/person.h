@@ -180,6 +180,8 @@ class Person {
     if (!page.html.GetNode("//nav")) trouble = "not in the panel: " + page.Text("//body").substr(0, 200);
     if (!page.IsForm() && !page.IsList() && page.html.GetNode("//main//div[contains(@class, 'bad')]"))
       trouble = "an error page: " + page.Text("//main//div[contains(@class, 'bad')]");
+    if (const std::string title = page.Text("//main//h1"); title.find("__") != std::string::npos)
+      trouble = "a title with a gap: " + title;
     if (!trouble.empty()) troubles.push_back(how + " -> " + page.address + ": " + trouble);
     return trouble.empty();
   }

@@ -122,7 +122,7 @@
     <xsl:variable name="names" select="*/@name"/>
     <xsl:variable name="bad" select="/doc/error[@object = $names]"/>
     <div id="field-{@name}">
-      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if><xsl:if test="input[@type = 'checkbox'] and count(*) = 1"> box</xsl:if><xsl:if test="@noname = 'yes'"> wide</xsl:if></xsl:attribute>
+      <xsl:attribute name="class">field<xsl:if test="$bad"> bad</xsl:if><xsl:if test="input[@type = 'checkbox'] and count(*[not(@type = 'hidden')]) = 1"> box</xsl:if><xsl:if test="@noname = 'yes'"> wide</xsl:if></xsl:attribute>
       <xsl:if test="not(@noname = 'yes')">
         <label for="in-{*[1]/@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></label>
       </xsl:if>
@@ -173,7 +173,7 @@
             <xsl:if test="@readonly = 'yes'"><xsl:attribute name="disabled">disabled</xsl:attribute></xsl:if>
             <xsl:if test="$value = 'on'"><xsl:attribute name="checked">checked</xsl:attribute></xsl:if>
           </input>
-          <xsl:if test="../input[2]"><label for="in-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></label></xsl:if>
+          <xsl:if test="../input[not(@type = 'hidden')][2]"><label for="in-{@name}"><xsl:call-template name="word"><xsl:with-param name="name" select="@name"/></xsl:call-template></label></xsl:if>
         </span>
       </xsl:when>
       <xsl:when test="@type = 'password'">

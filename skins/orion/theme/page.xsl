@@ -60,7 +60,9 @@
         </div>
       </header>
       <nav id="menu">
-        <xsl:variable name="here" select="string(@list | @func[not(string(../@list))])"/>
+        <!-- A page with an entry of its own, or the list to which it belongs. -->
+        <xsl:variable name="own" select="mainmenu/node/node/@name = @func"/>
+        <xsl:variable name="here" select="string(@list[string(.)][not($own)] | @func[$own or not(string(../@list))])"/>
         <xsl:variable name="known" select="mainmenu/node/node/@name = $here"/>
         <xsl:for-each select="mainmenu/node">
           <section>

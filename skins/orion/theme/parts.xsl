@@ -28,7 +28,7 @@
       <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="error and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="$field and not(string(tparams/elid)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
-      <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject))"/></xsl:when>
+      <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(axo:replace(axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject)), '__title__', string($subject)), '__plname__', string(plname))"/></xsl:when>
       <xsl:when test="key('msg', 'wizard_title')"><xsl:value-of select="key('msg', 'wizard_title')[1]"/></xsl:when>
       <xsl:otherwise><xsl:call-template name="word"><xsl:with-param name="name" select="concat('menu_', @func)"/><xsl:with-param name="otherwise">Panvera</xsl:with-param></xsl:call-template></xsl:otherwise>
     </xsl:choose>
@@ -70,7 +70,7 @@
           <xsl:when test="@infotype = 'func' or @infotype = 'formfunc'"><a href="?func={@info}"><xsl:value-of select="@text"/></a></xsl:when>
           <xsl:otherwise><xsl:value-of select="@text"/></xsl:otherwise>
         </xsl:choose>
-        <xsl:if test="@dismiss = 'yes' or @status = 2 and @id != 'recordlimit'">
+        <xsl:if test="@dismiss = 'yes' or @status = 2 and not(starts-with(@id, 'recordlimit'))">
           <form method="post" class="dismiss">
             <input type="hidden" name="id" value="{@id}"/>
             <button name="func" value="dismiss"><xsl:call-template name="word"><xsl:with-param name="name">ui_dismiss</xsl:with-param></xsl:call-template></button>
