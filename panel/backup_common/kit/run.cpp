@@ -58,10 +58,10 @@ StringVector ArchiverLine(const Settings& settings, const std::string& put, cons
   if (!base.empty() && axo_file::Exists(base)) add({"--base", base});
   for (const std::string& pattern : settings.exclude_files())
     if (!pattern.empty()) add({"--exclude", (pattern[0] == '*' ? "data" : "") + pattern});
-  add({"--execute", put + " --%c %p/%f"});
+  add({"--execute", "exec " + put + " --%c %p/%f"});
   if (!settings.system().empty())
     add({"--backup-hook", ".system/", "--backup-hook-execute",
-         "sbin/backup2_sysdata --%c --user " + axo_proc::Escape(settings.user()) + " --manager " +
+         "exec sbin/backup2_sysdata --%c --user " + axo_proc::Escape(settings.user()) + " --manager " +
              axo_proc::Escape(settings.manager()) + " %p/%f",
          settings.system()});
   line.insert(line.end(), settings.folders().begin(), settings.folders().end());
@@ -122,7 +122,7 @@ std::string BackupLocal(const Settings& settings, const std::string& info_file, 
   const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info_file);
   const std::string said = Finish(
       axo_proc::Execute(ArchiverLine(settings, put, archive, listing, base), axo_proc::Execute::OutAndErr), "tvotar");
-  Finish(axo_proc::Execute(put + " --isolated --no-delete " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
+  Finish(axo_proc::Execute("exec " + put + " --isolated --no-delete " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
          "final backup2_copy call");
   axo_file::RemoveFile(info_file);
   return said;

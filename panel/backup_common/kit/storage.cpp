@@ -3,18 +3,13 @@
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/patience.h>
 #include <backup_common/kit/storage.h>
-#include <backup_common/kit/storage/cloud.h>
-#include <backup_common/kit/storage/ftp.h>
 #include <backup_common/kit/storage/local.h>
 #include <backup_common/kit/storage/ssh.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axorpc_dropbox.h>
-#include <libaxo/axorpc_googledrive.h>
-#include <libaxo/axorpc_s3.h>
-#include <libaxo/axorpc_yandex.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
@@ -30,22 +25,19 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-template <class Kind>
-StoragePtr Make(const BackupToken& token) {
-  return std::make_shared<Kind>(token);
+/// The kinds that speak other protocols have a library of their own. What it needs takes as long to load as a whole
+/// program, and several start for each backup.
+StoragePtr MakeOther(const BackupToken& token) {
+  static const auto make = [] {
+    void* library = dlopen("backupnetwork.so", RTLD_NOW | RTLD_LOCAL);
+    void* entry = library ? dlsym(library, "MakeNetworkStorage") : nullptr;
+    if (!entry) throw std::runtime_error(dlerror());
+    return reinterpret_cast<void (*)(const BackupToken&, StoragePtr&)>(entry);
+  }();
+  StoragePtr storage;
+  make(token, storage);
+  return storage;
 }
-
-const std::map<std::string, StoragePtr (*)(const BackupToken&)> kinds = {
-    {"local", &Make<LocalStorage>},
-    {"ftp", &Make<FtpStorage>},
-    {"sftp", &Make<SftpStorage>},
-    {"node", &Make<RemoteStorage>},
-    {"dropbox", &Make<StorageTemplate<axo_rpc::Dropbox>>},
-    {"yandex", &Make<StorageTemplate<axo_rpc::Yandex>>},
-    {"googledrive", &Make<StorageTemplate<axo_rpc::GoogleDrive>>},
-    {"s3", &Make<StorageTemplate<axo_rpc::S3>>},
-    {"amazon", &Make<StorageTemplate<axo_rpc::S3>>},
-};
 
 /// What a server sends, on its way into a file. It may be a customer's own, which could fill the disk, or trickle for
 /// years while others wait.
@@ -92,9 +84,12 @@ class Incoming : public std::streambuf {
 }  // namespace
 
 StoragePtr GetStorage(const BackupToken& token) {
-  const auto kind = kinds.find(token.Type());
-  if (kind == kinds.end()) throw std::runtime_error("Unknown storage type '" + token.Type() + "'");
-  return kind->second(token);
+  const std::string type = token.Type();
+  if (type == "local") return std::make_shared<LocalStorage>(token);
+  if (type == "sftp") return std::make_shared<SftpStorage>(token);
+  if (type == "node") return std::make_shared<RemoteStorage>(token);
+  if (StoragePtr other = MakeOther(token)) return other;
+  throw std::runtime_error("Unknown storage type '" + type + "'");
 }
 
 bool IsS3Type(const std::string& type) {

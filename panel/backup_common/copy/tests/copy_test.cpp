@@ -146,18 +146,18 @@ backup2_copy: No disk space left on storage. Size limit: 5000
 TEST(Copy, ServersThatStallHoldUpNobodyElse) {
   EXPECT_EQ(Try(R"sh(
 mkdir tools; PATH=$PWD/tools:$PATH; export BACKUP2_TEST_PATIENCE=2
-printf '#!/bin/sh\nfor last; do :; done; exec sh -c "$last"' >tools/ssh
-printf '#!/bin/sh\nfor last; do from=$to to=$last; done; case $to in *F*ann*) exec sleep 90;; esac; exec cp "$from" "${to#*:}"' >tools/scp
+printf '#!/bin/sh\nfor last; do :; done; case $last in *"cat > "*F*ann*) exec sleep 90;; esac; exec sh -c "$last"' >tools/ssh
 chmod +x tools/*; export BACKUP_TOKEN="type=sftp;url=own;path=$TOP/p/store"
 start; backup full $day.ann 2 & ann=$!; until pgrep -f "^sleep 90" >/dev/null; do sleep 0.1; done
-backup full $day.bob 2; echo $?; kill -0 $ann && echo ann still waits; wait $ann; ls store/ann/$day store/bob/$day
+backup full $day.bob 2; echo $?; kill -0 $ann && echo ann still waits; wait $ann; ls store store/bob/$day
 $copy --clear; ls $local
 echo -- the next night; timeout 2 $copy --server --date 2026-01-11 </dev/null; echo $?
 echo -- another storage has a server of its own; storage store; timeout 2 $copy --server --date $day </dev/null; echo $?; stop)sh"),
             R"(0
 ann still waits
-backup2_copy: Failed upload: Type: 'scp failed'
-store/ann/2026-01-10:
+backup2_copy: Failed upload: Can't store 'ann/2026-01-10/F2026-01-10.ann.tgz.part1' on own: -1
+store:
+bob
 
 store/bob/2026-01-10:
 2026-01-10.bob.info

@@ -86,25 +86,21 @@ axo_proc::Execute SshStorage::Remote(const std::string& command, int flags) cons
   return axo_proc::Execute(Shell(command), flags).SetTimeout(Patience());
 }
 
-void SshStorage::Run(const std::string& command, const ResHandle& input) const {
-  auto remote = Remote(command);
-  if (input) remote.RedirectInTo(input);
-  if (const int code = remote.Result())
+void SshStorage::Run(const std::string& command) const {
+  if (const int code = Remote(command).Result())
     throw std::runtime_error("'" + command + "' failed on " + host_ + ": " + std::to_string(code));
-}
-
-void SshStorage::Copy(const std::string& from, const std::string& to, const std::string& fetched) const {
-  StringVector argv = Command("scp");
-  argv.push_back(from);
-  argv.push_back(to);
-  axo_proc::Execute scp(argv, 0);
-  if (RunPatiently(scp, fetched) != 0) throw axo_err::Error("scp failed");
 }
 
 void SshStorage::Get(const std::string& name, const std::string& local) {
   const std::string stored = axo_file::ConcatPath(root_, name);
   MakeBeside(local, [&](const std::string& fresh) {
-    if (SkipEncrypt(name)) return Copy(ForScp(stored), fresh, fresh);
+    if (SkipEncrypt(name)) {
+      StringVector argv = Command("scp");
+      argv.insert(argv.end(), {host_ + ":" + stored, fresh});
+      axo_proc::Execute scp(argv, 0);
+      if (RunPatiently(scp, fresh) != 0) throw axo_err::Error("scp failed");
+      return;
+    }
     // Each program alone holds its end of the pipe, so that it learns when the other one has gone.
     axo_proc::Pipe pipe;
     axo_proc::Execute source(Shell("cat " + axo_proc::Escape(stored)), 0);
@@ -146,32 +142,31 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
   const std::string stored = axo_file::ConcatPath(root_, name);
   // A backup's side file may be there already, and what it says must stay until the new one is whole.
   const bool replaces = str::EndsWith(name, ".info");
-  const std::string fresh = replaces ? stored + ".new" : stored;
+  const std::string fresh = axo_proc::Escape(replaces ? stored + ".new" : stored);
   // A server that was stalled may still write to the file of an earlier attempt.
-  const std::string clear = "rm -f " + axo_proc::Escape(fresh), take = clear + "; cat > " + axo_proc::Escape(fresh);
+  const std::string clear = "rm -f " + fresh;
+  std::string take = make_folders_ + clear + "; cat > " + fresh;
   try {
-    if (replaces) {
-      // A connection that breaks off looks like the end of the file there.
+    if (SkipEncrypt(name)) {
       const ResHandle file(open(local.c_str(), O_RDONLY | O_CLOEXEC));
       if (!file) throw axo_file::Fail("open_r", local);
-      const std::string is_whole =
-          "wc -c < " + axo_proc::Escape(fresh) + " | grep -qw " + std::to_string(axo_file::Info(local).Size());
-      Run(take + " && " + is_whole + " && mv -f " + axo_proc::Escape(fresh) + " " + axo_proc::Escape(stored), file);
-      return true;
+      // A connection that breaks off looks like the end of the file there.
+      take += " && wc -c < " + fresh + " | grep -qw " + std::to_string(axo_file::Info(local).Size());
+      if (replaces) take += " && mv -f " + fresh + " " + axo_proc::Escape(stored);
+      axo_proc::Execute target(Shell(take), 0);
+      if (const int code = RunPatiently(target.RedirectInTo(file)))
+        throw std::runtime_error("Can't store '" + name + "' on " + host_ + ": " + std::to_string(code));
+    } else {
+      axo_proc::Pipe pipe;
+      Cipher cipher(Cipher::Encrypt, password_, local, "");
+      cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
+      axo_proc::Execute target(Shell(take), 0);
+      target.RedirectInTo(pipe.move_read_side()).Run();
+      RunPatiently(cipher.process);
+      cipher.Finish();
+      if (RunPatiently(target) != 0) throw std::runtime_error("Fail to encode");
     }
-    if (SkipEncrypt(name)) {
-      Remote(clear).Result();
-      Copy(local, ForScp(fresh));
-      return true;
-    }
-    axo_proc::Pipe pipe;
-    Cipher cipher(Cipher::Encrypt, password_, local, "");
-    cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
-    axo_proc::Execute target(Shell(take), 0);
-    target.RedirectInTo(pipe.move_read_side()).Run();
-    RunPatiently(cipher.process);
-    cipher.Finish();
-    if (RunPatiently(target) != 0) throw std::runtime_error("Fail to encode");
+    make_folders_.clear();
     return true;
   } catch (...) {
     // Half a file must not stay under the name of a whole one.
@@ -182,8 +177,9 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
 }
 
 void SftpStorage::RealMkDir(const std::string& path) {
-  // Without the folder no file arrives, and that is told.
-  if (!path.empty()) Remote("mkdir -p " + axo_proc::Escape(path)).Result();
+  // With the next file: a command costs both servers more than what it does. Without the folder no file arrives, and
+  // that is told.
+  if (!path.empty()) make_folders_ += "mkdir -p " + axo_proc::Escape(path) + "; ";
 }
 
 RemoteStorage::RemoteStorage(const BackupToken& token)

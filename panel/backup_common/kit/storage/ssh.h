@@ -25,16 +25,13 @@ class SshStorage : public Storage {
   StringVector Shell(const std::string& command) const;
   /// A command there that nobody waits for longer than Patience.
   axo_proc::Execute Remote(const std::string& command, int flags = 0) const;
-  /// Throws unless the command succeeds. It reads the input, if there is one.
-  void Run(const std::string& command, const ResHandle& input = {}) const;
-  /// Throws unless scp succeeds. `fetched` is the file that it writes on this server, if any: see RunPatiently.
-  void Copy(const std::string& from, const std::string& to, const std::string& fetched = {}) const;
-  std::string ForScp(const std::string& path) const { return host_ + ":" + path; }
+  /// Throws unless the command succeeds.
+  void Run(const std::string& command) const;
 
   const std::string root_;
+  const std::string host_;
 
  private:
-  const std::string host_;
   const axo_file::Tmp own_;  // the token's key, if it is used
   const std::string key_file_;
   const std::string socket_;  // of the connection
@@ -48,6 +45,9 @@ class SftpStorage final : public SshStorage {
   bool Put(const std::string& name, const std::string& local) override;
   bool PutArch(const std::string&, std::istream&) override { return false; }
   void RealMkDir(const std::string& path) override;
+
+ private:
+  std::string make_folders_;  // commands that go before the next file
 };
 
 /// Another node of the cluster, to read from and to delete in.

@@ -112,9 +112,9 @@ TEST_F(RunTest, TheArchiverGetsTheJob) {
   const std::string sent = ReadFile("tvotar.calls");
   EXPECT_EQ(sent,
             "[]\n--create\nF.tgz\n--slice\n10M\n--user\nann\n--root\n/home/ann\n--save-listing\nnew.tgz\n--base\n"
-            "base\n--exclude\ndata*.log\n--exclude\ndata/tmp\n--execute\n" +
+            "base\n--exclude\ndata*.log\n--exclude\ndata/tmp\n--execute\nexec " +
                 put +
-                " --%c %p/%f\n--backup-hook\n.system/\n--backup-hook-execute\nsbin/backup2_sysdata --%c --user "
+                " --%c %p/%f\n--backup-hook\n.system/\n--backup-hook-execute\nexec sbin/backup2_sysdata --%c --user "
                 "ann --manager panvera %p/%f\n" +
                 job.settings.system() + "\ndata\n");
   EXPECT_EQ(ReadFile("backup2_copy.calls"), "[]\n--put\n--info-file\nann.info\n--isolated\n--no-delete\nnew.tgz\n");

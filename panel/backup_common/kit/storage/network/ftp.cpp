@@ -1,5 +1,5 @@
-#include <backup_common/kit/storage/ftp.h>
-#include <backup_common/kit/storage/gone.h>
+#include <backup_common/kit/storage/network/ftp.h>
+#include <backup_common/kit/storage/network/gone.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>

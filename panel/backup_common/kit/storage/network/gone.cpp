@@ -1,4 +1,4 @@
-#include <backup_common/kit/storage/gone.h>
+#include <backup_common/kit/storage/network/gone.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 
