@@ -85,6 +85,8 @@ class Pop3Interface {
   virtual void OnDeleteDomain(const Domain& domain) = 0;
   virtual void OnUpdateDomain(const Domain& domain) = 0;
   virtual void ReloadConfig() = 0;
+  /// Ends the sessions of the domain's boxes. They log in again by themselves.
+  virtual void EndSessions(const Domain& domain) = 0;
   virtual ~Pop3Interface() = default;
 };
 

@@ -61,9 +61,16 @@ class EventPassDomain : public datapass::EventProcessDatapass {
       domain->Post();
       SwitchDomain(domain);
     }
-    DefaultLongtaskCommitRemoveOld(params, path);
     email::Mta()->Flush();
     return {GetDataType(), PassResultState::Done};
+  }
+
+  std::string GetRelPath(Session& ses, const DatapassParams& params) const override {
+    return RelPath(VisibleDomain(ses, params.obj_elid));
+  }
+  // A session stays in the folder with which it began, and would make it anew.
+  void OnLeave(Session& ses, const DatapassParams& params) const override {
+    email::Pop3()->EndSessions(VisibleDomain(ses, params.obj_elid));
   }
 
  private:

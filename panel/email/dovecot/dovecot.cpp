@@ -78,6 +78,10 @@ void DovecotInterface::ReloadConfig() {
   tvo_api::ExecuteLater(axo_proc::Escape(doveadm_) + " reload");
 }
 
+void DovecotInterface::EndSessions(const Domain& domain) {
+  axo_proc::Execute({doveadm_, "kick", "*@" + domain->Name}, axo_proc::Execute::OutAndErr).SetTimeout(30).Str();
+}
+
 void DovecotInterface::SetSSLCertForDomain(const std::string& name, const std::string& cert, const std::string& key) {
   const std::string links = axo_cf::GetPath("dovecot-ssl-certs"), folder = axo_cf::GetPath("dovecot-certconf");
   const std::string cert_link = email::domain::CreateSymbLink(name, links, cert, ".crt");

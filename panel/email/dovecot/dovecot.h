@@ -51,6 +51,7 @@ class DovecotInterface : public email::Pop3Interface {
   void OnDeleteDomain(const Domain& domain) override;
   void OnUpdateDomain(const Domain& domain) override;
   void ReloadConfig() override;
+  void EndSessions(const Domain& domain) override;
 
  private:
   /// Sets the MiB that boxes take, by address. False when some or all are missing.

@@ -24,6 +24,14 @@ class Neighbours : public datapass::tests::Transfers<MailTest> {
     return Line("sqlite3 -cmd '.timeout 30000' etc/panvera.db " + testkit::Quote(sql));
   }
 
+  static void HandOver(const std::string& domain, const std::string& from, const std::string& to) {
+    const std::string form = "passdomain owner=" + from + " name=" + domain;
+    std::string request = form + " sok=ok maxtrys=1 new_owner=" + Query("SELECT id FROM users WHERE name='" + to + "'");
+    for (const std::string field : {"emaildomains", "sslcerts"})
+      request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
+    Must(request);
+  }
+
   static void ExpectShown(const std::string& name, const std::string& text) {
     for (const int port : {993, 465}) EXPECT_TRUE(Soon(Shown(name, port), text)) << port;
   }
@@ -77,11 +85,7 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   Must("addsorter name=rule what_1=subject text_1=sorted deed_1=fileinto folder_1=Sorted plid=" + box);
   ASSERT_TRUE(Arrives(box, box, "before"));
 
-  const std::string form = "passdomain owner=giver name=pass.example";
-  std::string request = form + " sok=ok maxtrys=1 new_owner=" + Query("SELECT id FROM users WHERE name='heir'");
-  for (const std::string field : {"emaildomains", "sslcerts"})
-    request += " " + field + "=" + testkit::Quote(Value(form, "string(/doc/" + field + ")"));
-  Must(request);
+  HandOver("pass.example", "giver", "heir");
   ASSERT_EQ(End(), "done") << Newest("error");
   ASSERT_TRUE(Settled());
 
@@ -95,6 +99,60 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   EXPECT_EQ(Sh("find ~giver/email -mindepth 1; find ~heir/email -ignore_readdir_race ! -user heir; find "
                "/etc/dovecot/ssl -xtype l"),
             "");
+}
+
+// Twenty messages a second come to a full box, and its owner's mail program has a session in which it keeps others.
+// Each notes what the server has taken.
+constexpr char Busy[] = R"(import imaplib, os, smtplib, ssl, threading, time
+host, box, taken = '198.51.100.1', 'box@moving.example', open('/tmp/taken', 'w')
+def send(name):
+  with smtplib.SMTP(host, 25, 'client.outside.example') as server:
+    server.sendmail('sender@outside.example', box, 'Subject: %s\n\nText\n' % name)
+def keep(name, sessions=[]):
+  if not sessions:
+    sessions.append(imaplib.IMAP4_SSL(host, ssl_context=ssl._create_unverified_context()))
+    sessions[0].login(box, 'box-secret')
+  try:
+    if sessions[0].append('INBOX', None, None, b'Subject: %s\r\n\r\nText\r\n' % name.encode())[0] != 'OK':
+      raise OSError
+  except imaplib.IMAP4.abort:
+    sessions.clear()
+    raise
+def work(task, name):
+  number = 0
+  while not os.path.exists('/tmp/enough'):
+    number += 1
+    try:
+      task('%s%d' % (name, number))
+      taken.write('%s%d\n' % (name, number))
+    except (OSError, imaplib.IMAP4.error, smtplib.SMTPException):
+      pass
+    time.sleep(.2)
+works = [(keep, 'kept')] + [(send, 'sent%d-' % thread) for thread in range(5)]
+threads = [threading.Thread(target=work, args=each) for each in works]
+for thread in threads: thread.start()
+for thread in threads: thread.join())";
+
+TEST_F(Neighbours, MailThatComesWhileItsDomainIsHandedOverArrivesOnce) {
+  for (const char* user : {"leaver", "taker"}) AddUser(user, Limits);
+  AddDomain("moving.example", "", "leaver");
+  const std::string box = "box@moving.example";
+  AddBox(box);
+  ASSERT_TRUE(Arrives(box, box, "first"));
+  Sh("cd ~leaver/email/moving.example/box/.maildir/new && yes 'Subject: old' | head -n 5000 | "
+     "runuser -u leaver -- split -a 4 -l 1 - 1.old");
+  Sh("(ip netns exec outside python3 -c " + testkit::Quote(Busy) +
+     " >/tmp/busy 2>&1; touch /tmp/over) >/dev/null 2>&1 & true");
+  for (const std::string name : {"kept1", "sent"}) ASSERT_TRUE(Delivered(Inbox(box) + " | grep " + name));
+  HandOver("moving.example", "leaver", "taker");
+  ASSERT_EQ(End(), "done") << Newest("error");
+  Sh("sleep 2; touch /tmp/enough");
+  ASSERT_TRUE(Soon("cat /tmp/over")) << Sh("cat /tmp/busy");
+
+  const std::string names = Inbox(box) + " | sed -n 's/^Subject: //p' | sort >/tmp/names; ";
+  EXPECT_TRUE(Delivered(names + "! sort /tmp/taken | comm -23 - /tmp/names | grep ."));
+  EXPECT_EQ(Sh(names + "uniq -cd /tmp/names | xargs; cat /tmp/busy"), "5000 old\n");
+  EXPECT_EQ(Sh("find ~leaver/email -mindepth 1; find ~taker/email -ignore_readdir_race ! -user taker"), "");
 }
 
 TEST_F(Neighbours, RulesAreCheckedAndComeBackFromWhatTheirFormsSay) {

@@ -90,6 +90,21 @@ EventProcessDatapass::EventProcessDatapass(const std::string& type)
   new EventPassTypeList(this);
 }
 
+/// The steps around the commit.
+PassResult EventProcessDatapass::RunFileStep(Session& ses, const DatapassParams& params,
+                                             const std::string& step) const {
+  const std::string path = GetRelPath(ses, params);
+  if (path.empty()) return {type_, PassResultState::Done};
+  if (step == "renew") RunCopier(params, path, step);
+  if (step == "shut") ShutOld(params, path);
+  if (step == "leave") {
+    if (!HaveServersFollowed(params.queue)) return {type_, PassResultState::Running};
+    OnLeave(ses, params);
+    DefaultLongtaskCommitRemoveOld(params, path);
+  }
+  return {type_, PassResultState::Done};
+}
+
 PassResult EventProcessDatapass::RunStep(Session& ses) const {
   const DatapassParams params{type_,
                               ses.Param("obj_elid"),
@@ -104,6 +119,7 @@ PassResult EventProcessDatapass::RunStep(Session& ses) const {
   if (dest == "check") return CheckProcessing(ses, params);
   if (dest == "commit") return OnCommit(ses, params);
   if (dest == "rollback") return OnRollback(ses, params);
+  if (dest == "renew" || dest == "shut" || dest == "leave") return RunFileStep(ses, params, dest);
   if (dest != "cancel") throw axo_err::Error("pass_value", "dest", dest);
   CancelProcessing(ses, params);
   return PassResult(type_, PassResultState::Fail).SetErrorMsg("cancel");
@@ -148,5 +164,11 @@ PassResult EventProcessDatapass::CheckProcessing(Session&, const DatapassParams&
 }
 
 void EventProcessDatapass::CancelProcessing(Session&, const DatapassParams&) const {}
+
+std::string EventProcessDatapass::GetRelPath(Session&, const DatapassParams&) const {
+  return {};
+}
+
+void EventProcessDatapass::OnLeave(Session&, const DatapassParams&) const {}
 
 }  // namespace datapass

@@ -18,6 +18,9 @@ enum class SesCheckFlag { Always = 0, Submitted = 1 };
 /// ONE request runs OnCommit for all of them; if one fails, all that they did is taken back. When the transfer is given
 /// up, OnRollback is run for each object whose Process has succeeded, after CancelProcessing if that still runs.
 ///
+/// What is written while an object's files are copied isn't lost. Before the commit their folder in the old home is
+/// shut and the copy made the same. It stays shut until the servers have followed, and goes then.
+///
 /// Meanwhile TYPE.edit and TYPE.delete refuse the object to all but repairs and the steps, which call them with their
 /// session: `InternalCall(ses, ...)`. Its row in the list TYPE has "datapass" = "on", and the new owner in
 /// "datapass_to".
@@ -46,6 +49,13 @@ class EventProcessDatapass : public tvo_api::Event {
   virtual PassResult CheckProcessing(tvo_api::Session& ses, const DatapassParams& params) const;
   virtual void CancelProcessing(tvo_api::Session& ses, const DatapassParams& params) const;
 
+  /// Where the object's files lie below its owner's home; empty for one without files. Asked before the commit and
+  /// after.
+  virtual std::string GetRelPath(tvo_api::Session& ses, const DatapassParams& params) const;
+  /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
+  /// repeated after a kill.
+  virtual void OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;
+
   std::string GetDataType() const { return type_; }
 
   // For an object with files, which lie at `relpath` in the old home and will lie there in the new one. They are copied
@@ -63,9 +73,13 @@ class EventProcessDatapass : public tvo_api::Event {
   PassResult CheckDefaultLongtask(const DatapassParams& params) const;
   /// For CancelProcessing.
   void KillDefaultLongtask(const DatapassParams& params) const;
-  /// For OnCommit, as jobs of its request: the copy goes into the new home, and the original goes away. The paths of
-  /// one transfer may lie in each other. After a kill the files are with the owner whom the database names.
+  /// For OnCommit, as jobs of its request: the copy goes into the new home, and is open to its owner from the commit
+  /// on. The paths of one transfer may lie in each other. After a kill the files are with the owner whom the database
+  /// names.
   void DefaultLongtaskCommitMove(const DatapassParams& params, const std::string& relpath) const;
+  /// For OnLeave: waits some minutes for programs that still write to the original, and takes over what they wrote.
+  void DefaultLongtaskBringLate(const DatapassParams& params, const std::string& relpath) const;
+  /// Deletes the original as a job. The last step does it by itself.
   void DefaultLongtaskCommitRemoveOld(const DatapassParams& params, const std::string& relpath) const;
   /// For OnRollback: removes the copy.
   PassResult DefaultLongtaskRollback(const DatapassParams& params) const;
@@ -74,6 +88,9 @@ class EventProcessDatapass : public tvo_api::Event {
   class EventPassTypeAction;
   class EventPassTypeList;
   PassResult RunStep(tvo_api::Session& ses) const;
+  PassResult RunFileStep(tvo_api::Session& ses, const DatapassParams& params, const std::string& step) const;
+  void RunCopier(const DatapassParams& params, const std::string& relpath, const std::string& step) const;
+  void ShutOld(const DatapassParams& params, const std::string& relpath) const;
 
   std::string type_;
 };

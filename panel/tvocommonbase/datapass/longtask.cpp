@@ -32,9 +32,11 @@ std::string Checked(const std::string& relpath) {
   return good;
 }
 
-/// The paths that the thread's request has brought into the new home, and those that it has taken from the old one.
+/// What the thread's request has done: the paths that it has brought into the new home, and the modes of the folders
+/// that it has shut in the old one.
 struct Handled {
-  StringSet moved, removed;
+  StringSet moved;
+  std::map<std::string, int> shut;
 
   static Handled& Current() {
     thread_local std::optional<Handled> handled;
@@ -78,7 +80,48 @@ void RefuseTaken(Folder folder, const std::string& relpath) {
   if (!IsFree(folder, relpath)) throw PathTaken(relpath);
 }
 
-void MoveIn(const UserPtr& user, const std::string& pass, const std::string& relpath) {
+/// The folder at that path; empty when a link, a file or nothing stands there.
+Folder FolderAt(const UserPtr& user, std::string relpath) {
+  Folder folder = user->GetHome();
+  while (folder && !relpath.empty()) folder = Enter(folder, str::GetWord(relpath, '/'));
+  return folder;
+}
+
+void Shut(const Folder& folder) {
+  if (folder) axo_file::Attrs(0).Set(folder.fd());
+}
+
+/// Its owner may have put another folder in the place: one that nobody has shut stays as it is.
+void Open(const Folder& folder, int mode) {
+  if (folder && folder.Info().GetAttrs().mode() == 0) axo_file::Attrs(mode).Set(folder.fd());
+}
+
+/// Keeps all but root out of the original from now on, so that the copy can become the same. What programs want to
+/// write there fails, and they say so or try again.
+struct ShutOriginal : axo_job::SafeJob {
+  ShutOriginal(Folder folder, int mode) : folder(std::move(folder)), mode(mode) { Shut(this->folder); }
+  void onRollback() override { Open(folder, mode); }
+
+  const Folder folder;
+  const int mode;
+};
+
+/// Lets the new owner into his files. A mail server may know the new place before the commit, and what it brought there
+/// would go with a rollback.
+struct OpenCopy : axo_job::SafeJob {
+  OpenCopy(Folder folder, int mode) : folder(std::move(folder)), mode(mode) {}
+  void onCommit() override { Open(folder, mode); }
+
+  const Folder folder;
+  const int mode;
+};
+
+/// Of a folder that was handed over: its set-id bits would be rights of the new owner's.
+int HandedMode(int mode) {
+  return mode & 01777;
+}
+
+void MoveIn(const UserPtr& user, const std::string& pass, const std::string& relpath, int mode) {
   const Folder secure = OpenSecure(user);
   if (!secure) {
     AXO_LOG(logger, WARNING, "secure datapass '%s' does not exists", GetSecureDatapass(user).c_str());
@@ -93,28 +136,31 @@ void MoveIn(const UserPtr& user, const std::string& pass, const std::string& rel
   std::string name = relpath;
   JobCreateOddDir(source, target, name);
   if (source.Info(name).IsMissed()) throw PassError("longtask_no_secure_datapass");
+  Shut(Enter(source, name));
   // Into a free place the move is one rename; onto a folder it would go file by file.
   if (!target.Info(name).IsMissed()) new axo_job::safe::RemoveFile(target, name);
   new axo_job::safe::MoveFile(source, name, target, name);
   new axo_job::safe::RemoveFile(secure, pass);
+  new OpenCopy(Enter(target, name), HandedMode(mode));
   Handled::Current().moved.insert(relpath);
 }
 
-/// False when a folder on the way is missing.
-bool RemoveOld(const UserPtr& user, const std::string& relpath) {
-  StringSet& removed = Handled::Current().removed;
-  if (LiesInAny(relpath, removed)) return true;
-  Folder folder = user->GetHome();
-  std::string name = relpath;
-  while (folder && name.find('/') != std::string::npos) folder = Enter(folder, str::GetWord(name, '/'));
-  if (!folder) return false;
-  new axo_job::safe::RemoveFile(folder, name);
-  removed.insert(relpath);
-  return true;
+/// Why sbin/datapass_mv has failed, by what it has printed.
+PassResult ReadFailure(const std::string& type, const std::string& output) {
+  PassResult failure(type, PassResultState::Fail);
+  for (std::string& line : str::Split<StringVector>(output, "\n")) {
+    if (line.starts_with(staging::ErrorMsg)) failure.SetErrorMsg(line.substr(std::size(staging::ErrorMsg) - 1));
+    if (!line.starts_with(staging::ErrorParam)) continue;
+    line.erase(0, std::size(staging::ErrorParam) - 1);
+    const std::string param = str::GetWord(line, '=');
+    failure.SetErrorMsgParam(param, line);
+  }
+  return failure;
 }
 
-// The facts of a commit's note: one of these before a pass's folder names the path that was moved or removed.
-const std::string MoveFact = "move.", RemoveFact = "remove.";
+// Before the name of a pass's folder: the fact of a commit's note that tells the path, behind the mode of the folder
+// there.
+const std::string FilesFact = "files.";
 
 }  // namespace
 
@@ -169,17 +215,34 @@ PassResult EventProcessDatapass::CheckDefaultLongtask(const Params& params) cons
     return PassResult(type_, PassResultState::Fail).SetErrorMsg("longtask_no_secure_datapass");
   }
 
-  PassResult failure(type_, PassResultState::Fail);
-  StringVector lines;
-  if (info["status"] == "ERR") str::Split(info["result"], "\n", lines);
-  for (std::string& line : lines) {
-    if (line.starts_with(staging::ErrorMsg)) failure.SetErrorMsg(line.substr(std::size(staging::ErrorMsg) - 1));
-    if (!line.starts_with(staging::ErrorParam)) continue;
-    line.erase(0, std::size(staging::ErrorParam) - 1);
-    const std::string param = str::GetWord(line, '=');
-    failure.SetErrorMsgParam(param, line);
+  return ReadFailure(type_, info["status"] == "ERR" ? info["result"] : "");
+}
+
+void EventProcessDatapass::RunCopier(const Params& params, const std::string& relpath, const std::string& step) const {
+  const UserPtr from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
+  axo_proc::Execute copier({GetDefaultLongtaskName(), "panvera", GetDefaultLongtaskId(params), from->Name, to->Name,
+                            from->Home, to->Home, Checked(relpath), step},
+                           axo_proc::Execute::OutPipe);
+  const std::string output = copier.Str();
+  if (copier.Result() == 0) return;
+  const PassResult failure = ReadFailure(type_, output);
+  throw PassError(failure.GetError()).SetErrorMsgParams(failure.GetErrorParams());
+}
+
+void EventProcessDatapass::ShutOld(const Params& params, const std::string& relpath) const {
+  const std::string path = Checked(relpath);
+  if (const Folder folder = FolderAt(tvo_db::UserByName(params.old_owner), path)) {
+    const auto [known, is_new] = Handled::Current().shut.emplace(path, folder.Info().GetAttrs().mode());
+    const int mode = known->second;  // two sites can have one folder
+    tvo_api::NoteUnfinished(CommitNote, params.queue,
+                            {{FilesFact + GetQueuePathPart(params), str::Str(mode) + " " + path}});
+    if (is_new) new ShutOriginal(folder, mode);
   }
-  return failure;
+  RunCopier(params, path, "renew");
+}
+
+void EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {
+  RunCopier(params, relpath, "late");
 }
 
 void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {
@@ -188,16 +251,16 @@ void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {
 }
 
 void EventProcessDatapass::DefaultLongtaskCommitMove(const Params& params, const std::string& relpath) const {
-  const std::string pass = GetQueuePathPart(params), path = Checked(relpath);
-  tvo_api::NoteUnfinished(CommitNote, params.queue, {{MoveFact + pass, path}});
-  MoveIn(tvo_db::UserByName(params.new_owner), pass, path);
+  const std::string path = Checked(relpath);
+  MoveIn(tvo_db::UserByName(params.new_owner), GetQueuePathPart(params), path, Handled::Current().shut[path]);
 }
 
 void EventProcessDatapass::DefaultLongtaskCommitRemoveOld(const Params& params, const std::string& relpath) const {
-  const std::string path = Checked(relpath);
-  tvo_api::NoteUnfinished(CommitNote, params.queue, {{RemoveFact + GetQueuePathPart(params), path}});
-  if (!RemoveOld(tvo_db::UserByName(params.old_owner), path))
-    throw PassError("longtask_old_relpath_missed").SetErrorMsgParam("relpath", relpath);
+  const auto [above, name] = axo_file::SplitPath(Checked(relpath));
+  const Folder folder = FolderAt(tvo_db::UserByName(params.old_owner), above);
+  if (!folder) return;  // it went with another path of this transfer
+  tvo_api::NoteUnfinished(CommitNote, params.queue);
+  new axo_job::safe::RemoveFile(folder, name);
 }
 
 PassResult EventProcessDatapass::DefaultLongtaskRollback(const Params& params) const {
@@ -212,18 +275,21 @@ PassResult EventProcessDatapass::DefaultLongtaskRollback(const Params& params) c
 // The database commits a moment before the jobs are made final. A kill in between has the rows at the new owner and the
 // files put back, which shows in a pass's folder that is still there.
 void RepairFiles(const std::string& queue, const StringMap& facts) {
-  if (!IsCommitted(queue)) return;
-  const auto row = GetPassCache()->Get<DataPassQueueTable>(queue);
-  const UserPtr to = tvo_db::UserByName(row->NewOwner);
-  const Folder secure = OpenSecure(to);
-  for (const auto& [fact, relpath] : facts) {
-    if (!secure || !fact.starts_with(MoveFact)) continue;
-    const std::string pass = fact.substr(MoveFact.size());
-    if (!Enter(secure, pass)) continue;
-    tvo_api::NoteUnfinished(CommitNote, queue);
-    MoveIn(to, pass, relpath);
-    if (const auto old = facts.find(RemoveFact + pass); old != facts.end())
-      RemoveOld(tvo_db::UserByName(row->OldOwner), old->second);
+  const auto row = GetPassCache()->Get<DataPassQueueTable>();
+  if (!row->Find(queue)) return;
+  const bool committed = IsCommitted(queue);
+  const UserPtr owner = tvo_db::UserByName(committed ? row->NewOwner : row->OldOwner);
+  const Folder secure = committed ? OpenSecure(owner) : Folder();
+  for (auto [fact, relpath] : facts) {
+    if (!fact.starts_with(FilesFact)) continue;
+    const std::string pass = fact.substr(FilesFact.size());
+    const int mode = static_cast<int>(str::Int(str::GetWord(relpath, ' ')));
+    if (secure && Enter(secure, pass)) {
+      tvo_api::NoteUnfinished(CommitNote, queue);
+      MoveIn(owner, pass, relpath, mode);
+    } else {
+      Open(FolderAt(owner, relpath), committed ? HandedMode(mode) : mode);
+    }
   }
 }
 

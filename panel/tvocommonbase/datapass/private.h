@@ -37,10 +37,13 @@ void RefuseInPass(const std::string& type, const std::string& key);
 /// Whether this panel takes requests. A client that finds none would start another, also while this one ends.
 bool IsServing();
 
+/// Whether the commit lies so far back that no server goes by the files from before.
+bool HaveServersFollowed(const std::string& queue);
+
 /// The name of the setting by which the panel's database knows that a queue is committed.
 std::string CommitMark(const std::string& queue);
 
-/// The repair after a kill in the commit of a queue, whose note has this kind.
+/// The repair after a kill in the commit of a queue, or behind it. Its note has this kind.
 inline constexpr char CommitNote[] = "datapass";
 void RepairFiles(const std::string& queue, const StringMap& facts);
 

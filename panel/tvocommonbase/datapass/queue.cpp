@@ -116,6 +116,9 @@ Progress Work(const QueuePtr& queue, const ActionPtr& action, bool is_commit) {
   }
   BeginTry(action);
   if (!is_commit) return Record(id, Ask(queue, action, "new").result);
+  // Much can have changed since, and behind the next step nobody can use the files. What fails now fails there again.
+  for (const ActionPtr& prepared : ActionsOf(queue->Id.AsString()))
+    if (prepared->Status == "prepared") Ask(queue, prepared, "renew");
   const PassResult result = Ask(queue, action, "commit").result;
   // Not the answer says whether it holds, but the mark.
   if (IsCommitted(queue->Id.AsString())) return Progress::GoOn;
@@ -156,16 +159,30 @@ Progress Undo(const QueuePtr& queue, const std::vector<ActionPtr>& actions) {
   return End(queue, queue->IsCancelled ? "cancelled" : "failed");
 }
 
+/// Takes leave of the old owner's files, one object after the other.
+Progress Leave(const QueuePtr& queue, const std::vector<ActionPtr>& actions) {
+  if (IsInTry(actions.back())) EndTry(actions.back(), PassResult("commit", State::Done));
+  for (const ActionPtr& action : actions) {
+    if (action->Status == "done") continue;
+    if (action->Id != actions.back()->Id) {
+      const PassResult result = Ask(queue, action, "leave").result;
+      if (result.GetState() == State::Running || result.GetError() == "aborted") return Progress::Wait;
+      if (result.GetState() == State::Fail)
+        AXO_LOG(logger, ERROR, "The old files of '%s' '%s' stay: %s %s", action->ObjType.AsString().c_str(),
+                action->ObjElid.AsString().c_str(), result.GetError().c_str(),
+                str::Join(result.GetErrorParams(), ", ").c_str());
+    }
+    SetStatus(action, "done");
+  }
+  return End(queue, "done");
+}
+
 Progress Step(const std::string& id) {
   const auto queue = GetPassCache()->Get<DataPassQueueTable>();
   if (!queue->Find(id) || !queue->IsActive()) return Progress::Ended;
   const auto actions = ActionsOf(id);
   if (actions.empty()) return End(queue, "failed");
-  if (IsCommitted(id)) {
-    EndTry(actions.back(), PassResult("commit", State::Done));
-    for (const ActionPtr& action : actions) SetStatus(action, "done");
-    return End(queue, "done");
-  }
+  if (IsCommitted(id)) return Leave(queue, actions);
   if (queue->IsCancelled) SetStatus(queue, "rollback");
   if (queue->Status == "rollback") return Undo(queue, actions);
   const auto next = std::find_if(actions.begin(), actions.end() - 1,
@@ -230,6 +247,13 @@ std::string CommitMark(const std::string& queue) {
 bool IsCommitted(const std::string& queue) {
   const auto row = GetPassCache()->Get<DataPassQueueTable>();
   return row->Find(queue) && (row->Status == "done" || row->BeginTime == tvo_db::GetProp(CommitMark(queue)));
+}
+
+bool HaveServersFollowed(const std::string& queue) {
+  constexpr int seconds = 3;  // Dovecot looks for changes of its boxes once a second
+  const TryPtr commit = LastTry(ActionsOf(queue).back());
+  const int since = axo_date::DateTime() - commit->EndTime;
+  return commit->Status == "done" && (since >= seconds || since < 0);  // a clock that was set back is no reason to wait
 }
 
 bool HasBegun(const std::string& action) {

@@ -8,7 +8,7 @@
 
 /// The queue processor. All that it knows is in the tables, so a new panel goes on where a killed one was.
 ///
-/// A queue:    processing -> done
+/// A queue:    processing -> done         it is committed some seconds before its end
 ///                        -> rollback -> failed, or cancelled
 /// An action:  pending -> running -> prepared -> done
 ///                        ^     v

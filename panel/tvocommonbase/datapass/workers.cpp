@@ -43,7 +43,7 @@ class Workers {
   }
 
   void Work(const std::string& queue) {
-    // What a site writes after it was copied is lost, so the end of a short copy is not to be waited out.
+    // What changes after the copy is copied again, so the end of a short one is not to be waited out.
     constexpr auto shortest = 100ms, longest = 1000ms;
     tvo_api::WaitInitComplete();
     for (auto pause = 0ms; Pause(pause);) {

@@ -43,8 +43,16 @@ std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
   return docroot.substr(home.size());
 }
 
+std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& params) const {
+  return GetWebDomRelPath(GetDomain(ses, params.obj_elid));
+}
+
+void PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
+  DefaultLongtaskBringLate(params, GetRelPath(ses, params));
+}
+
 PassResult PassWebDomainEvent::Process(Session& ses, const DatapassParams& params) const {
-  CreateDefaultLongtask(params, GetWebDomRelPath(GetDomain(ses, params.obj_elid)));
+  CreateDefaultLongtask(params, GetRelPath(ses, params));
   return {GetDataType(), PassResultState::Running};
 }
 
@@ -77,7 +85,6 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
       "webdomain.chown",
       {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
   ServeAnew(ses, name);
-  DefaultLongtaskCommitRemoveOld(params, path);
   MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
   return {GetDataType(), PassResultState::Done};
 }

@@ -6,6 +6,7 @@
 #include <sys/sendfile.h>
 
 #include <algorithm>
+#include <set>
 
 namespace datapass {
 namespace {
@@ -22,6 +23,14 @@ void Must(bool done, const std::string& path) {
 /// Whether a call has failed because the owner has taken the entry away, or put another kind in its place.
 bool IsGone() {
   return errno == ENOENT || errno == ELOOP || errno == ENXIO;
+}
+
+bool IsSameTime(const timespec& a, const timespec& b) {
+  return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+}
+
+bool IsBefore(const timespec& a, const timespec& b) {
+  return a.tv_sec < b.tv_sec || (a.tv_sec == b.tv_sec && a.tv_nsec < b.tv_nsec);
 }
 
 /// Up to `end`, or less when the file has shrunk.
@@ -124,6 +133,67 @@ void Copier::Copy(int from, int to, const char* name, const std::string& path, i
   Must(!fstat(source.get(), &status), path);
   if (S_ISREG(status.st_mode)) CopyFile(source.get(), to, name, status, path);
   if (S_ISDIR(status.st_mode)) CopyFolder(source.get(), to, name, status, path, depth);
+}
+
+void Copier::RenewFolder(int from, int to, const char* name, time_t since, const std::string& path, int depth) const {
+  if (depth > Deepest) throw CopyFailure{path, ENAMETOOLONG};
+  constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+  const Descriptor source(openat(from, name, flags)), copy(openat(to, name, flags));
+  axo_file::raw::Entries originals(source.get()), copies(copy.get());
+  Must(source && copy && originals && copies, path);
+  std::set<std::string, std::less<>> names;
+  while (const char* entry = originals.Next()) {
+    names.insert(entry);
+    Renew(source.get(), copy.get(), entry, since, path + "/" + entry, depth + 1);
+  }
+  Must(errno == 0, path);
+  while (const char* entry = copies.Next())
+    if (!names.contains(entry)) Must(axo_file::raw::Remove(copy.get(), entry, true), path + "/" + entry);
+  Must(errno == 0, path);
+
+  struct stat status, made;
+  Must(!fstat(source.get(), &status) && !fstat(copy.get(), &made), path);
+  if ((status.st_mode & 07777) == 0) status.st_mode = made.st_mode;  // the panel keeps its owner out by now
+  Finish(copy.get(), status, path);
+}
+
+void Copier::Renew(int from, int to, const char* name, time_t since, const std::string& path, int depth) const {
+  struct stat status, made;
+  const bool there = fstatat(from, name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+  Must(there || IsGone(), path);
+  const bool copied =
+      there && fstatat(to, name, &made, AT_SYMLINK_NOFOLLOW) == 0 && ((status.st_mode ^ made.st_mode) & S_IFMT) == 0;
+  if (copied && S_ISDIR(status.st_mode)) return RenewFolder(from, to, name, since, path, depth);
+  if (copied && status.st_ctime < since && status.st_size == made.st_size && IsSameTime(status.st_mtim, made.st_mtim))
+    return;
+  Must(axo_file::raw::Remove(to, name, true), path);
+  if (there) Copy(from, to, name, path, depth);
+}
+
+void Copier::BringLate(int from, int to, int stage, const timespec& shut, const std::string& path, int depth) const {
+  if (depth > Deepest) throw CopyFailure{path, ENAMETOOLONG};
+  constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+  axo_file::raw::Entries entries(from);
+  Must(bool(entries), path);
+  while (const char* name = entries.Next()) {
+    struct stat late, there;
+    if (fstatat(from, name, &late, AT_SYMLINK_NOFOLLOW)) continue;
+    const bool taken = !fstatat(to, name, &there, AT_SYMLINK_NOFOLLOW);
+    const std::string inner = path + "/" + name;
+    if (taken && S_ISDIR(late.st_mode) && S_ISDIR(there.st_mode)) {
+      const Descriptor source(openat(from, name, flags)), target(openat(to, name, flags));
+      if (source && target) BringLate(source.get(), target.get(), stage, shut, inner, depth + 1);
+      continue;
+    }
+    const bool wins =
+        !taken || (S_ISREG(late.st_mode) && S_ISREG(there.st_mode) && IsBefore(there.st_mtim, late.st_mtim));
+    if (!wins || IsBefore(late.st_ctim, shut)) continue;
+    Copy(from, stage, name, inner, depth);
+    // Its new owner may be changing the folder: he loses nothing, and what isn't copied can't be moved.
+    Must(!renameat2(stage, name, to, name, taken ? 0 : RENAME_NOREPLACE) || errno == EEXIST || errno == ENOENT, inner);
+    Must(axo_file::raw::Remove(stage, name, true), inner);
+  }
+  Must(errno == 0, path);
 }
 
 }  // namespace datapass

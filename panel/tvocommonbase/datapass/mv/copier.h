@@ -26,6 +26,11 @@ class Copier {
 
   /// One entry of a folder with all below it. `path` names it in a CopyFailure.
   void Copy(int from, int to, const char* name, const std::string& path, int depth = 0) const;
+  /// Makes a copy that was begun at `since` the same as its original again, and touches only what differs.
+  void Renew(int from, int to, const char* name, time_t since, const std::string& path, int depth = 0) const;
+  /// Takes what was written into a tree since it was shut, by programs that had it open, into the one that is in use by
+  /// now. There the newer file stays. `stage` is an empty folder of root's on the target's file system.
+  void BringLate(int from, int to, int stage, const timespec& shut, const std::string& path, int depth = 0) const;
   /// Gives an open copy the owner, mode and times that the original's would get.
   void Finish(int copy, const struct stat& original, const std::string& path) const;
 
@@ -35,6 +40,7 @@ class Copier {
   void CopyFile(int source, int to, const char* name, struct stat status, const std::string& path) const;
   void CopyFolder(int source, int to, const char* name, const struct stat& status, const std::string& path,
                   int depth) const;
+  void RenewFolder(int from, int to, const char* name, time_t since, const std::string& path, int depth) const;
 
   Account from_, to_;
 };

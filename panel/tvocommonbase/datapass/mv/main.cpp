@@ -1,13 +1,20 @@
-// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH
+// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late]
 //
 // Copies PATH of the old home into the hidden folder beside the new one, where it waits for the commit of its transfer.
-// The original isn't touched. A failure is exit status 1, with the lines that tell the panel why.
+// With "renew" it brings that copy up to date. With "late", after the commit, it waits for those who still write to the
+// original, and takes over what they wrote. The original isn't touched. A failure is exit status 1, with the lines that
+// tell the panel why.
+#include <dirent.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axostr.h>
+#include <limits.h>
 #include <pwd.h>
 #include <sys/xattr.h>
 #include <tvocommonbase/datapass/staging.h>
 #include <unistd.h>
 
+#include <cctype>
 #include <cstdio>
 #include <cstring>
 
@@ -77,15 +84,94 @@ void CopyPath(const Copier& copier, const Folder& from, const Folder& to, std::s
   copier.Finish(copy.fd(), status, relpath);
 }
 
+Folder OpenHome(const std::string& home, const Account& owner, const std::string& relpath) {
+  const Folder folder = Enter(staging::Above(home), axo_file::Name(home));
+  if (!folder || folder.Info().Owner() != owner.uid)
+    throw Refusal{"longtask_old_relpath_missed", {{"relpath", relpath}}};
+  return folder;
+}
+
+/// The copy's time tells when it was begun. What has changed since is looked at again.
+void SetBegin(const Folder& copy, time_t begin, const std::string& path) {
+  const timespec times[] = {{begin, 0}, {begin, 0}};
+  Must(!futimens(copy.fd(), times), path);
+}
+
+void Renew(char** argv) {
+  const time_t begin = time(nullptr);
+  const std::string home = axo_file::GoodPath(argv[5]), relpath = argv[7];
+  const Account from = FindAccount(argv[3]), to = FindAccount(argv[4]);
+  const Folder secure = staging::OpenSecure(staging::Above(argv[6]));
+  const Folder copy = secure ? Enter(secure, PassOf(argv[2])) : Folder();
+  if (!copy) throw Refusal{"longtask_no_secure_datapass", {}};
+
+  Folder source = OpenHome(home, from, relpath), target = copy;
+  std::string name = relpath;
+  while (source && target && name.find('/') != std::string::npos) {
+    const std::string above = str::GetWord(name, '/');
+    source = Enter(source, above);
+    target = Enter(target, above);
+  }
+  if (!source || !target || source.Info(name).IsMissed())
+    throw Refusal{"longtask_old_relpath_missed", {{"relpath", relpath}}};
+  Copier(from, to).Renew(source.fd(), target.fd(), name.c_str(), copy.Info().Time(), relpath);
+  Must(!syncfs(secure.fd()), relpath);
+  SetBegin(copy, begin, relpath);
+}
+
+/// Whether a process has a file open for writing in that folder or below.
+bool IsWrittenTo(const std::string& folder) {
+  const std::string below = folder + "/";
+  for (axo_file::Dir processes("/proc"); processes.Read();) {
+    const std::string process = processes.FullName();
+    DIR* const files = std::isdigit(processes.name()[0]) ? opendir((process + "/fd").c_str()) : nullptr;
+    if (!files) continue;
+    for (axo_file::raw::Entries entries(files); const char* fd = entries.Next();) {
+      char path[PATH_MAX];
+      const ssize_t size = readlinkat(entries.fd(), fd, path, sizeof path);
+      struct stat link;  // its own mode tells how the file was opened
+      if (size > 0 && std::string_view(path, size).starts_with(below) &&
+          !fstatat(entries.fd(), fd, &link, AT_SYMLINK_NOFOLLOW) && (link.st_mode & S_IWUSR))
+        return true;
+    }
+  }
+  return false;
+}
+
+void BringLate(char** argv) {
+  constexpr int patience = 300;  // seconds: an upload may be under way, but some programs never close their log
+  const std::string home = axo_file::GoodPath(argv[5]), relpath = argv[7], name = PassOf(argv[2]) + ".late";
+  const Account from = FindAccount(argv[3]), to = FindAccount(argv[4]);
+  Folder source = OpenHome(home, from, relpath), target = OpenHome(axo_file::GoodPath(argv[6]), to, relpath);
+  for (std::string rest = relpath; source && target && !rest.empty();) {
+    const std::string above = str::GetWord(rest, '/');
+    source = Enter(source, above);
+    target = Enter(target, above);
+  }
+  const Folder secure = staging::OpenSecure(staging::Above(argv[6]));
+  if (!source || !target || !secure) return;
+  for (const time_t begin = time(nullptr); IsWrittenTo(source.RealName()) && time(nullptr) - begin < patience;)
+    sleep(1);
+
+  struct stat status;
+  Must(!fstat(source.fd(), &status), relpath);
+  secure.Remove(name, true);
+  const Folder stage = secure.MkFolder(name, axo_file::Attrs(0700));
+  Copier(from, to).BringLate(source.fd(), target.fd(), stage.fd(), status.st_ctim, relpath);
+  secure.Remove(name, true);
+  Must(!syncfs(target.fd()), relpath);
+}
+
 void Run(char** argv) {
+  const time_t begin = time(nullptr);
   const std::string pass = PassOf(argv[2]), draft = staging::DraftName(pass), old_home = axo_file::GoodPath(argv[5]);
   const Account from = FindAccount(argv[3]), to = FindAccount(argv[4]);
   const Folder secure = ProvideSecure(argv[6]);
   for (const auto& name : {pass, draft}) secure.Remove(name, true);
 
-  const Folder home = Enter(staging::Above(old_home), axo_file::Name(old_home));
-  if (!home || home.Info().Owner() != from.uid) throw Refusal{"longtask_old_relpath_missed", {{"relpath", argv[7]}}};
-  CopyPath(Copier(from, to), home, secure.MkFolder(draft, axo_file::Attrs(0700)), argv[7], argv[7]);
+  const Folder home = OpenHome(old_home, from, argv[7]), copy = secure.MkFolder(draft, axo_file::Attrs(0700));
+  CopyPath(Copier(from, to), home, copy, argv[7], argv[7]);
+  SetBegin(copy, begin, argv[7]);
 
   // The commit deletes the original, so the copy must outlast a loss of power by then.
   Must(!syncfs(secure.fd()) && !renameat(secure.fd(), draft.c_str(), secure.fd(), pass.c_str()) && !fsync(secure.fd()),
@@ -104,12 +190,14 @@ int Tell(const Refusal& refusal) {
 
 extern "C" int tvomain(int argc, char** argv) {
   using namespace datapass;
-  if (argc != 8) {
-    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH\n", stderr);
+  const std::string step = argc == 9 ? argv[8] : "";
+  const auto run = step == "renew" ? Renew : step == "late" ? BringLate : argc == 8 ? Run : nullptr;
+  if (!run) {
+    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late]\n", stderr);
     return 1;
   }
   try {
-    Run(argv);
+    run(argv);
     return 0;
   } catch (const Refusal& refusal) {
     return Tell(refusal);

@@ -156,6 +156,26 @@ TEST_F(Engine, HandsOverATreeButNoRightToRunAsTheNewOwner) {
   EXPECT_LT(std::stoi(Line("du -k " + Home("bob") + "/www/site/holes")), 1000);
 }
 
+// One program writes files by their path, and notes those that it could write. Another one has a long upload open.
+TEST_F(Engine, LosesNothingThatIsWrittenMeanwhile) {
+  Plant("ann", 2000);
+  const std::string write = R"(perl -e '$end = time + 30; until (-e "/tmp/stop" or time > $end) { $n++;
+      open F, ">www/site/d1/late$n" and print F $n and close F and open L, ">>done" and print L "late$n\n" and close L;
+      rename "www/site/d2/f2", "www/site/d2/moved"; unlink "www/site/d3/f3"; select undef, undef, undef, .02 }')";
+  const std::string upload = "(for i in $(seq 60); do echo $i; sleep 0.1; done) >www/site/d1/upload";
+  Sh("rm -f /tmp/stop; (" + As("ann", write) + " & " + As("ann", upload) + " &) >/dev/null 2>&1");
+  ASSERT_TRUE(Soon("grep late9 ~ann/done"));
+  Pass("crate:www/site");
+  EXPECT_EQ(End(), "done") << Newest("error");
+  Sh("touch /tmp/stop");
+  EXPECT_EQ(Digest("ann") + Leftovers(), "");
+  const std::string lost = "ls late* | sort | diff - <(sort ~ann/done); ",
+                    torn = "for f in late*; do read n <$f; [ late$n = $f ] || echo $f; done; ",
+                    rest =
+                        "tail -n 1 upload; stat -c '%a %U' .. upload; ls ../d2/f2 ../d3/f3 2>/dev/null; ls ../d2/moved";
+  EXPECT_EQ(Line("cd " + Home("bob") + "/www/site/d1; " + lost + torn + rest), "60\n755 bob\n644 bob\n../d2/moved");
+}
+
 TEST_F(Engine, MovesPathsThatLieInEachOther) {
   for (const char* objects : {"crate:www/site:1 crate:www/site/d1:2", "crate:www/site:2 crate:www/site/d1:1"}) {
     Sh("rm -rf /var/www/*/data/www");
@@ -250,8 +270,9 @@ TEST_F(Engine, HasFilesAndRowWithOneOwnerWhereverThePanelIsKilled) {
     const char* moment;
     int trys;
     const char* end;
-  } cases[] = {{"new", 2, "done"},     {"check", 1, "done"},     {"moved", 1, "failed"}, {"removed", 1, "failed"},
-               {"removed", 2, "done"}, {"committed", 1, "done"}, {"jobs", 1, "done"}};
+  } cases[] = {{"new", 2, "done"},       {"check", 1, "done"},   {"shut", 1, "failed"},
+               {"shut", 2, "done"},      {"moved", 1, "failed"}, {"moved", 2, "done"},
+               {"committed", 1, "done"}, {"jobs", 1, "done"},    {"leave", 1, "done"}};
   Plant("ann", 20);
   const std::string digest = Digest("ann");
   std::string owner = "ann", other = "bob";

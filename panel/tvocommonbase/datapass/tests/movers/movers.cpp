@@ -39,9 +39,11 @@ struct Crate : datapass::EventProcessDatapass {
     DefaultLongtaskCommitMove(params, params.obj_elid);
     tvo_db::SetProp("crate", params.new_owner);
     KillAt("moved");
-    DefaultLongtaskCommitRemoveOld(params, params.obj_elid);
-    KillAt("removed");
     return {GetDataType(), PassResultState::Done};
+  }
+  std::string GetRelPath(Session&, const DatapassParams& params) const override { return params.obj_elid; }
+  void OnLeave(Session&, const DatapassParams& params) const override {
+    DefaultLongtaskBringLate(params, params.obj_elid);
   }
 };
 
