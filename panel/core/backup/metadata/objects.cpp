@@ -1,6 +1,7 @@
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
+#include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
 #include <vector>
@@ -316,6 +317,23 @@ class EmailDomainRestorer : public BaseRestorer {
   }
 };
 
+/// The mail server takes no password back that costs it too much, but the box and its letters must not stay away.
+class EmailRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+
+ protected:
+  axo_xml::Xml Send(const std::string& name, const axo_xml::Xml& saved) override {
+    const StringMap sent = query.params;
+    const auto reply = query.Call(name);
+    if (!reply.GetNode("/doc/error[@type='emailbox'][@object='costly']")) return reply;
+    query.params = sent;
+    query.params["passwd"] = query.params["confirm"] = tvo_db::GenPasswd(20);
+    saved.GetNode("/doc/param[@name='passwd']").SetProp("generated", "yes");
+    return query.Call(name);
+  }
+};
+
 }  // namespace
 
 void AddObjects(Kinds& kinds) {
@@ -338,6 +356,7 @@ void AddObjects(Kinds& kinds) {
   kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;
   kinds.restorers["virusdie.userexcludes.edit"] = Make<VirusdieExcludesRestorer, DummyRestorer>;
   kinds.restorers["emaildomain.edit"] = Make<EmailDomainRestorer, DummyRestorer>;
+  kinds.restorers["email.edit"] = Make<EmailRestorer, DummyRestorer>;
 }
 
 }  // namespace tvopriv_action_metadata

@@ -2,7 +2,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
-#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -53,6 +52,10 @@ bool BaseRestorer::RestoreObjectExist(const Xml& list, const std::string& elid) 
   return !key.empty() && list.GetNode("/doc/elem[" + key + "=" + value + " or " + key + "[@orig=" + value + "]]");
 }
 
+Xml BaseRestorer::Send(const std::string& name, const Xml&) {
+  return query.Call(name);
+}
+
 void BaseRestorer::RestoreList(const std::string& elid, const std::string& plid, XmlNode list,
                                backup2::BackupReport& report) {
   const Xml present = query.Call(func, {{"plid", plid}, {"elid", elid}, {"p_disable", "on"}});
@@ -81,15 +84,7 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
   query.params["sok"] = "ok";
   query.params["plid"] = plid;
   const std::string name = elem.GetProp("name");
-  const StringMap sent = query.params;
-  Xml reply = query.Call(name);
-  if (reply.GetNode("/doc/error[@type='emailbox'][@object='costly']")) {
-    // The mail server takes no password back that costs it too much, but the box and its letters must not stay away.
-    query.params = sent;
-    query.params["passwd"] = query.params["confirm"] = tvo_db::GenPasswd(20);
-    saved.GetNode("/doc/param[@name='passwd']").SetProp("generated", "yes");
-    reply = query.Call(name);
-  }
+  const Xml reply = Send(name, saved);
   report.SaveMetadataReport(reply, elid, name);
   if (reply.GetNode("/doc/error")) return false;
   ReportGenerated(saved, elid, name, report);

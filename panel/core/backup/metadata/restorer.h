@@ -35,6 +35,10 @@ class BaseRestorer : public DummyRestorer {
   static bool RestoreObjectExist(const axo_xml::Xml& list, const std::string& elid);
 
  protected:
+  /// Calls the object's function with the parameters of `query`. The `saved` fields that are marked as "generated" then
+  /// get into the report.
+  virtual axo_xml::Xml Send(const std::string& name, const axo_xml::Xml& saved);
+
   Query& query;
   std::string func;
 };
