@@ -48,9 +48,9 @@ class DomainManagement : public tvo_api::TableNameListAction<dns_db::DomainTable
   class DomainRefresh;
   class HappyFilter;
 
-  /// Writes the zone "name" into a file in the folder "backuptmpdir": backup.cpp.
+  /// Writes the zone "name" into a file in the folder "backuptmpdir", which can be any: backup.cpp.
   struct Dump : Action {
-    explicit Dump(const Action* list) : Action("dump", axo_access::AccessAdmin, list) {}
+    explicit Dump(const Action* list) : Action("dump", axo_access::AccessSuper, list) {}
     void Execute(Session& ses) const override;
   };
 
