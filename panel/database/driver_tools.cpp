@@ -54,7 +54,8 @@ Failure Restart(const std::string& type, const std::string& container) {
 /// The request never ended, so its change is taken back.
 void RepairSetting(const std::string& type, const std::string& path, StringMap facts) {
   if (!axo_file::Exists(path)) return;
-  axo_file::Write(path, facts["before"]);
+  // A link there has come since, perhaps from the server's own account.
+  axo_file::safe::GetFile({}, path).Write(facts["before"]);
   if (const auto failure = Restart(type, facts["container"]))
     throw axo_err::Error("dbms", "restart_settings", *failure);
 }
@@ -143,8 +144,9 @@ void SettingJob::Check(const std::string& name, const std::string& value) {
 
 void SettingJob::Change(const ConfRef& file, const std::function<bool()>& edit) {
   if (container_.empty()) GetValidCfPath(type_ + "_restart");
-  tvo_api::NoteUnfinished(type_ + "_setting", file.FileName(),
-                          {{"before", axo_file::Read(file.FileName())}, {"container", container_}});
+  const std::string path = axo_file::RealPath(file.FileName());
+  tvo_api::NoteUnfinished(type_ + "_setting", path,
+                          {{"before", axo_file::safe::GetFile({}, path).Read()}, {"container", container_}});
   if (!edit()) return;
   file.Save();
   const auto failure = Restart(type_, container_);

@@ -17,6 +17,12 @@ std::string Name(const std::string& name) {
   return axo_db::QuoteName(name);
 }
 
+/// Before version 15 all customers may make functions in the database "postgres". One that fits our question better
+/// than the server's own would answer it, with our rights.
+void HideCustomersFunctions(axo_db::Connection& connection) {
+  connection.Query("SET search_path = ''");
+}
+
 void CheckPassword(const std::string& user, const std::string& password) {
   tvopriv_dbms::CheckLogin(user, password);
   if (password.size() == 35 && password.starts_with("md5") &&
@@ -37,7 +43,9 @@ class dbms::PostgreSQL::Server {
   std::string Quote(const std::string& value) const { return connection_->EscapeValue(value); }
   /// For work at the end of a request, in which the server may have been restarted.
   void Revive() {
-    if (!connection_->IsAlive()) connection_ = axo_db::Connect(params_);
+    if (connection_->IsAlive()) return;
+    connection_ = axo_db::Connect(params_);
+    HideCustomersFunctions(*connection_);
   }
   /// A second connection, for what can only be done inside a database.
   std::shared_ptr<axo_db::Connection> Enter(const std::string& db) const {
@@ -304,6 +312,10 @@ class jSetPermissions : public Job {
 }  // namespace pg_job
 
 namespace dbms {
+
+PostgreSQL::PostgreSQL(const axo_db::ConnectionParams& params) : Interface(params) {
+  HideCustomersFunctions(*connection_);
+}
 
 PostgreSQL::Server PostgreSQL::server() const {
   return {connection_, params_, IsLocal()};

@@ -6,7 +6,7 @@ namespace dbms {
 /// PostgreSQL. A database has one user, its owner, who may do everything in it; from where, says pg_hba.conf.
 class PostgreSQL : public Interface {
  public:
-  using Interface::Interface;
+  explicit PostgreSQL(const axo_db::ConnectionParams& params);
 
   // postgresql.cpp
   void GetDatabases(StringSet& names) const override;

@@ -38,6 +38,12 @@ TEST_F(Postgres, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
   Refused("unset work_mem; fail");
   EXPECT_EQ(InPanel(show).text, before);
   EXPECT_EQ(Root("SHOW work_mem"), "8MB\n");
+
+  // The server's account can put a link there, and root would write where it leads.
+  InPanel("cd " + Folder + " && mv postgresql.conf /root/ && ln -s /root/postgresql.conf .");
+  Refused("set work_mem 9MB");
+  EXPECT_EQ(InPanel("cd " + Folder + " && grep work_mem postgresql.conf; mv /root/postgresql.conf .").text,
+            InPanel("grep work_mem " + Folder + "postgresql.conf").text);
 }
 
 TEST_F(Postgres, AnOwnerReachesHisDatabaseFromWhereItWasAllowed) {
@@ -71,6 +77,19 @@ TEST_F(Postgres, AnAccountOfTheSystemOpensNoNamesakesDatabase) {
   EXPECT_NE(InPanel(ask + " psql -w bobs -c 'SELECT 1'").code, 0);
   EXPECT_EQ(InPanel(ask + "pw psql -w bobs -c 'SELECT 1'").code, 0);
   Do("drop bobs");
+}
+
+TEST_F(Postgres, ACustomersFunctionDoesNotAnswerInPlaceOfTheServers) {
+  Do("create mine; user eve pw; grant mine eve all -");
+  Root("GRANT CREATE ON SCHEMA public TO PUBLIC");  // as servers before version 15 have it
+  EXPECT_EQ(As("eve", "postgres",
+               "CREATE FUNCTION pg_database_size(name text) RETURNS bigint LANGUAGE plpgsql AS"
+               " $$BEGIN RAISE 'called by %', current_user; END$$"),
+            "");
+  EXPECT_THAT(Root("SELECT pg_database_size('mine')"), HasSubstr("called by postgres"));
+  Do("size mine");
+  Root("DROP FUNCTION pg_database_size(text); REVOKE CREATE ON SCHEMA public FROM PUBLIC");
+  Do("drop mine");
 }
 
 TEST_F(Postgres, AFailureAfterAnyStepLeavesNothing) {
