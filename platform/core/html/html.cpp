@@ -193,6 +193,8 @@ class HtmlFormat : public tvo_api::OutputFormat {
   }
 
  private:
+  static constexpr int MostNotes = 10;  // of an operation on thousands, or of what became of them
+
   // Then the function has done its work, and its own page would be empty.
   static bool HasNothingToShow(const Xml& reply) {
     return !reply.GetNode("/doc/*[not(self::ok or self::banner or self::cookies or self::tparams)]");
@@ -212,23 +214,22 @@ class HtmlFormat : public tvo_api::OutputFormat {
   static void KeepNotes(const BaseConnection& connection, const Authen& who, const Xml& reply, bool saved) {
     // The next page doesn't know the texts of this one.
     const tvo_api::Messages own(connection.lang(), connection.param("func"), true);
-    constexpr int Most = 10;  // of an operation on thousands
     Xml kept;
     int notes = 0, reasons = 0;
     for (const auto& note : reply.GetNodes("/doc/banner")) {
-      if (++notes > Most) continue;
+      if (++notes > MostNotes) continue;
       const auto copy = kept.GetRoot().AppendChild(note);
       if (const std::string text = own.Msg(note.GetProp("id")); !text.empty()) NameBanner(copy, text);
     }
     for (const auto& reason : reply.GetNodes("/doc/error/msg[last()] | /doc/warning/error/msg[last()]")) {
-      if (++reasons > Most) continue;
+      if (++reasons > MostNotes) continue;
       const std::string elid = reason.Parent(2).GetProp("elid");
       kept.GetRoot()
           .AppendChild("banner")
           .SetProp("status", "1")
           .SetProp("text", str::Append(elid, reason.Str(), ": "));
     }
-    if (const int left = std::max(notes - Most, 0) + std::max(reasons - Most, 0))
+    if (const int left = std::max(notes - MostNotes, 0) + std::max(reasons - MostNotes, 0))
       kept.GetRoot().AppendChild("banner").SetProp("status", "1").SetProp("text", "… + " + str::Str(left));
     if (saved && !kept.GetRoot().FirstChild()) kept.GetRoot().AppendChild("banner").SetProp("id", "saved");
     if (kept.GetRoot().FirstChild()) Authen(who).set_ext("flash", kept.Str());
@@ -390,12 +391,22 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   static void NameBanners(const BaseConnection& connection, const Xml& page) {
     const tvo_api::Messages alerts(connection.lang(), "alert", true);
+    std::map<std::string, std::pair<int, XmlNode>> same;  // how often, and the last that is shown
     for (const auto& banner : page.GetNodes("/doc/banner[not(@text)]")) {
       const std::string id = banner.GetProp("id");
+      auto& [count, last] = same[id];
+      if (++count > MostNotes) {
+        banner.Unlink();
+        continue;
+      }
+      last = banner;
       const auto own = page.GetNode("/doc/messages/msg[@name=" + axo_xml::EscapePropValue(id) + "]");
       const std::string text = own ? own.Str() : alerts.Msg(id);
       NameBanner(banner, text.empty() ? id : text);
     }
+    for (const auto& [id, notes] : same)
+      if (const int left = notes.first - MostNotes; left > 0)
+        notes.second.SetProp("text", notes.second.GetProp("text") + " … + " + str::Str(left));
   }
 
   static const axo_xml::Xslt& Stylesheet(const std::string& theme) {

@@ -5,6 +5,8 @@
   <xsl:template name="list">
     <xsl:variable name="key"><xsl:choose><xsl:when test="metadata/@key"><xsl:value-of select="metadata/@key"/></xsl:when><xsl:otherwise>id</xsl:otherwise></xsl:choose></xsl:variable>
     <xsl:variable name="ticks" select="metadata/toolbar//toolbtn[@type = 'edit' or @type = 'group' or @type = 'editlist' or @type = 'list']"/>
+    <!-- Where each button takes one row, nobody is offered all of them. -->
+    <xsl:variable name="several" select="metadata/toolbar//toolbtn[@type = 'group' or @several = 'yes']"/>
     <xsl:if test="filter/human">
       <form method="post" class="narrowed">
         <input type="hidden" name="func" value="{metadata/toolbar//toolbtn[@type = 'filter'][1]/@func}"/>
@@ -30,7 +32,7 @@
           <xsl:apply-templates select="$always"/>
           <xsl:if test="$picked and elem">
             <span class="picked-count" role="status"><xsl:attribute name="data-none"><xsl:call-template name="word"><xsl:with-param name="name">ui_pick</xsl:with-param></xsl:call-template></xsl:attribute><xsl:attribute name="data-some"><xsl:call-template name="word"><xsl:with-param name="name">ui_picked</xsl:with-param></xsl:call-template></xsl:attribute></span>
-            <xsl:if test="pages/@count &gt; 1"><a class="whole" href="{pages/@whole}#all" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_whole</xsl:with-param></xsl:call-template> (<xsl:value-of select="pages/@rows"/>)</a></xsl:if>
+            <xsl:if test="$several and pages/@count &gt; 1"><a class="whole" href="{pages/@whole}#all" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_whole</xsl:with-param></xsl:call-template> (<xsl:value-of select="pages/@rows"/>)</a></xsl:if>
             <xsl:apply-templates select="$picked"/>
           </xsl:if>
         </div>
@@ -54,7 +56,7 @@
             <table>
               <thead>
                 <tr>
-                  <xsl:if test="$ticks"><th class="tick"><input type="checkbox" class="all"><xsl:attribute name="aria-label"><xsl:call-template name="word"><xsl:with-param name="name">ui_all</xsl:with-param></xsl:call-template></xsl:attribute></input></th></xsl:if>
+                  <xsl:if test="$ticks"><th class="tick"><xsl:if test="$several"><input type="checkbox" class="all"><xsl:attribute name="aria-label"><xsl:call-template name="word"><xsl:with-param name="name">ui_all</xsl:with-param></xsl:call-template></xsl:attribute></input></xsl:if></th></xsl:if>
                   <xsl:for-each select="metadata/coldata/col">
                     <th scope="col" title="{key('msg', concat('hint_', @name))[1]}">
                       <xsl:if test="@sorted"><xsl:attribute name="aria-sort"><xsl:value-of select="@sorted"/></xsl:attribute></xsl:if>

@@ -53,6 +53,11 @@ TEST_F(Installed, ACustomerLinksHisAccountOnceThereIsAPartnerKey) {
   browser.Press("form.sheet button.main");
   browser.Press("nav a[href='?func=cloudflare']");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("bücher.com"));
+  // He may lose thousands of domains there at once, and all of them have a notice.
+  InPanel(R"(for i in $(seq 12); do echo "INSERT INTO cloudflare_info_banner (users, domain, type, msg)
+    SELECT id, 'gone$i.com', 'warning', 'zone_gone' FROM users WHERE name='bob';"; done | sqlite3 etc/panvera.db)");
+  browser.Press("nav a[href='?func=cloudflare']");
+  EXPECT_THAT(browser.Text("main"), testing::AllOf(HasSubstr("gone10.com"), HasSubstr(" … + 2")));
   EXPECT_EQ(browser.Errors(), "");
   EXPECT_EQ(InPanel("grep -rlE 'partner-key|his-secret' var etc").text, "");
   EXPECT_THAT(Complaints(), Not(HasSubstr("ERROR")));
