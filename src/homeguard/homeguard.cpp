@@ -74,7 +74,7 @@ int Judge(const char* path, int fd) {
 constexpr char Locks[] = "/var/lock/apache2/lockdb";
 
 /// Apache has one file of WebDAV locks, and opens it as each user. He gets one in his home in its place: whoever spoils
-/// that keeps only himself from uploading.
+/// that keeps only himself from uploading. The web server's own account has no place for one.
 bool IsLocks(const char* path) {
   return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1);
 }
@@ -83,7 +83,8 @@ int OpenOwnLocks(const char* path, int flags) {
   const passwd* const user = getpwuid(geteuid());
   char own[PATH_MAX];
   std::snprintf(own, sizeof own, "%s/.webdavlocks%s", user ? user->pw_dir : "", path + sizeof Locks - 1);
-  return Open(own, flags | O_CREAT, 0600);
+  const int fd = Open(own, flags | O_CREAT, 0600);
+  return fd < 0 ? Open(path, flags) : fd;
 }
 
 /// The accounts as which this process has worked, and zeros.
