@@ -27,6 +27,10 @@ axo_log::Module logger("letsencrypt", "panvera");
 constexpr char Problem[] = "letsencrypt.problem";
 constexpr long Hour = 3600, Day = 24 * Hour;
 
+// Whose orders begin in one round: two processes wait for each customer. The others come the next day, weeks before
+// their certificates end.
+constexpr size_t MostOwners = 200;
+
 // People read it.
 std::string ProblemId(const CertTable& cert) {
   return cert.OwnerName() + "/" + cert.CertName;
@@ -155,9 +159,12 @@ struct Periodic : tvo_api::Action {
     const auto row = tvo_db::GetCache()->Query(
         "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on') AND COALESCE(next_try, 0)<=" +
         str::Str(std::time(nullptr)));
-    for (const Cert cert = GetCursor(); !row->Eof(); row->Next()) {
+    StringSet owners;
+    for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
-        if (cert->Find(row->AsString(0)) && (!cert->Verified || IsEnding(*cert))) StartOrder(*cert, false);
+        if (!cert->Find(row->AsString(0)) || (cert->Verified && !IsEnding(*cert))) continue;
+        StartOrder(*cert, false);
+        owners.insert(cert->OwnerName());
       } catch (const axo_err::Error& error) {
         // One whose files were taken away must not keep the others from their renewal.
         AXO_LOG(logger, WARNING, "'%s' is not renewed: %s", cert->CertName.AsString().c_str(), error.what());
@@ -184,8 +191,9 @@ bool IsEnding(const CertTable& cert) {
 
 void StartOrder(const CertTable& cert, bool anew) {
   // Whoever has many, or some that fail slowly, holds up only his own.
-  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + cert.OwnerName())
-      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam)})
+  const std::string owner = cert.OwnerName();
+  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + owner)
+      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam), owner})
       .Start(axo_task::AtCommit | (anew ? axo_task::Restart : axo_task::Reenter));
 }
 

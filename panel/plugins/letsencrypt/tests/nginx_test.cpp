@@ -75,10 +75,10 @@ TEST_F(Orders, ACustomersEndlessOrderHoldsUpNobodyElse) {
   AddSite("other.example", "", "eve");
   Point("endless.example other.example");
   Must(Order("endless.example"));
-  Sh("timeout 60 sh -c 'until pkill -STOP -f acmeorder.s[h]; do sleep 0.05; done'");
+  Sh("timeout 60 sh -c 'until pkill -STOP -f \"uacme.* issu[e]\"; do sleep 0.05; done'");
   Must(Order("other.example", "eve"));
   EXPECT_TRUE(Trusted("other.example"));
-  Sh("pkill -CONT -f acmeorder.s[h]");
+  Sh("pkill -CONT -f 'uacme.* issu[e]'");
   EXPECT_TRUE(Trusted("endless.example"));
 }
 

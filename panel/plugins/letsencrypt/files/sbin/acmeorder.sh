@@ -1,12 +1,13 @@
 #!/bin/sh
-# acmeorder.sh ID URL: gets the certificate of a row of letsencrypt_ssl from the authority with that directory, and
-# tells the panel what came of it. The panel starts it as a long task, one at a time for each customer.
+# acmeorder.sh ID URL CUSTOMER: gets the certificate of a row of letsencrypt_ssl from the authority with that directory,
+# and tells the panel what came of it. The panel starts it as a long task, one at a time for each customer.
 # shellcheck disable=SC1091,SC2154 # inturn.sh lies there in the installation, and sets `turn`
 set -eu
 cd "$(dirname "$0")/.."
 . sbin/inturn.sh
 id=$1 url=$2
 account=var/letsencrypt # the server's one account, whose key uacme keeps there
+tried=$account/tried.$3 # is there when the customer's last order hasn't succeeded
 
 step() { sbin/axoctl -m panvera "letsencrypt.order.$1" elid="$id" ${2:+"$2"}; }
 client() { LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"; }
@@ -27,9 +28,20 @@ order() {
 }
 
 umask 077
+# Authorities take some hundred orders of an account in three hours, and one customer must not use them up by orders
+# that fail, or that he begins again and again.
+for _ in $(seq 60); do
+  [ -n "$(find "$tried" -newermt '1 minute ago' 2>/dev/null)" ] || break
+  sleep 1
+done
 await_turn letsencrypt 8
 work=$account/order$turn
 rm -rf "$work"
 mkdir -p "$work"
-order >"$work/log" 2>&1 || step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')"
+touch "$tried"
+if order >"$work/log" 2>&1; then
+  rm -f "$tried"
+else
+  step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')"
+fi
 rm -rf "$work"
