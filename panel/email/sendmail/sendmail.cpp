@@ -15,15 +15,9 @@ namespace {
 // A key with two lines makes makemap fail, though the map is then whole and has the first of them. The lines pass sed's
 // script on their way.
 void Makemap(const ConfRef& file, const std::string& script = "") {
-  const std::string path = axo_proc::Escape(file.FileName());
-  try {
-    RunAfterSave("makemap", "lines=$(sed '" + script + "' " + path +
-                                R"sh() && printf '%s\n' "$lines" | /usr/sbin/makemap hash )sh" + path);
-  } catch (const Fail& error) {
-    const auto lines = str::Split<StringVector>(error.value(), "\n");
-    const auto harmless = [](const std::string& line) { return line.ends_with(": duplicate key"); };
-    if (lines.empty() || !std::ranges::all_of(lines, harmless)) throw;
-  }
+  MakeMap("makemap", file.FileName(),
+          "said=$(sed '" + script + R"sh(' "$table" | /usr/sbin/makemap hash "$table" 2>&1) || )sh" +
+              R"sh(! printf '%s\n' "$said" | grep -v ': duplicate key$')sh");
 }
 
 }  // namespace

@@ -48,4 +48,8 @@ void RunAfterSave(const std::string& object, const std::string& command) {
   if (program.Result() != 0) throw Fail(object, output);
 }
 
+void MakeMap(const std::string& object, const std::string& table, const std::string& line) {
+  RunAfterSave(object, "etc/features/mail/map.sh " + axo_proc::Escape(table) + " " + axo_proc::Escape(line));
+}
+
 }  // namespace email

@@ -78,4 +78,8 @@ struct LocalHostNames : AxoCachedConfig<LocalHostNames> {
 /// For an AfterSave: runs a line of shell, and throws email::Fail(object, all that it printed) when it fails.
 void RunAfterSave(const std::string& object, const std::string& command);
 
+/// The same for a line that makes "$table.db" of "$table". That becomes the table's map, with the owner and the mode of
+/// the old one, which stays as it is until then.
+void MakeMap(const std::string& object, const std::string& table, const std::string& line);
+
 }  // namespace email

@@ -92,12 +92,17 @@ TEST_F(MailTest, ASuspendedBoxTakesNoMailByAnyWay) {
     EXPECT_TRUE(Soon(Refusal(to))) << to;
 }
 
-TEST_F(MailTest, AMapThatCannotBeMadeFailsTheRequestAndTheOthersAreMadeAgain) {
+TEST_F(MailTest, AMapThatIsCutFailsTheRequestAndTheOldOneServes) {
   AddDomain("maps.example");
-  Sh("cd /etc/mail; mv virtusertable.db kept.db; mkdir virtusertable.db");
+  // As on a full disk.
+  const std::string program = server.software == "postfix" ? "/usr/sbin/postmap" : "$(readlink -f /usr/sbin/makemap)";
+  Sh(R"(printf '%s\n' '#!/bin/sh' 'for table; do :; done' 'echo cut >"$table.db"' 'echo "$table: no space" >&2; exit 1' \
+    >/tmp/full; chmod +x /tmp/full; mount --bind /tmp/full )" + program);
+  const std::string map = "sha1sum /etc/mail/virtusertable.db; ls /etc/mail", before = Sh(map);
   EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
                     "/etc/mail/virtusertable"));
-  Sh("cd /etc/mail; rmdir virtusertable.db; mv kept.db virtusertable.db");
+  EXPECT_EQ(Sh(map), before);
+  Sh("umount " + program);
   EXPECT_EQ(LinesWith("-e lost@ -e lost+"), "");
   EXPECT_EQ(Sh("grep -aoe lost+ -e devnull /etc/mail/aliases.db | sort -u"), "devnull\n");
 }

@@ -21,12 +21,13 @@ make_tables
 put_once /dev/null /etc/postfix/domainips
 put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done
-postmap /etc/mail/virtusertable /etc/mail/access >&2
+etc/features/mail/map.sh /etc/mail/virtusertable 'postmap "$table"' >&2
 # As the panel does it: a ban that stands behind a suspension goes on to hold. See main.cf.
-awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print "from:" $0 }' /etc/mail/access |
-  postmap -i /etc/mail/access >&2
+etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
+  awk "/^[^#].*550 Account disabled/ { held[\$1]; next } \$1 in held { print \"from:\" \$0 }" "$table" |
+    postmap -i "$table"' >&2
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
-postalias /etc/mail/aliases /etc/aliases >&2
+for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
 
 smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"
 postconf -M submission/inet 2>/dev/null | grep -q . ||

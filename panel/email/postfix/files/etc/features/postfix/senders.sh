@@ -12,4 +12,4 @@ awk '
   at > 1 && account != "" { logins[account] = logins[account] "," $1 }
   END { for (account in logins) print account "\t" logins[account] }' "$1" "$2" >"$3.new"
 mv -f "$3.new" "$3"
-/usr/sbin/postmap "$3"
+etc/features/mail/map.sh "$3" '/usr/sbin/postmap "$table"'
