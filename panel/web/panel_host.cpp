@@ -77,11 +77,10 @@ struct Addresses {
   StringSet plain, tls;
 };
 
-/// "*:443", or this server's single addresses where another program has that port on some: nginx doesn't start with a
-/// wildcard then.
-StringSet EveryAddress(const std::string& port) {
+/// The single addresses on which another program than nginx listens at that port. Without `programs` nginx counts too.
+StringSet Listeners(const std::string& port, bool programs) {
   StringSet held;
-  axo_proc::Execute ss({"ss", "-Hltnp", "sport", "=", ":" + port}, axo_proc::Execute::OutPipe);
+  axo_proc::Execute ss({"ss", programs ? "-Hltnp" : "-Hltn", "sport", "=", ":" + port}, axo_proc::Execute::OutPipe);
   // LISTEN 0 511 192.0.2.1:443 0.0.0.0:* users:(("openvpn",pid=7,fd=6))
   for (auto& line : str::Split<StringVector>(ss.Str(), "\n")) {
     std::string address;
@@ -89,6 +88,16 @@ StringSet EveryAddress(const std::string& port) {
     if (address.find_first_of("*[") && !address.starts_with("0.0.0.0:") && line.find("\"nginx\"") == line.npos)
       held.insert(address);
   }
+  return held;
+}
+
+/// "*:443", or this server's single addresses where another program has that port on some: nginx doesn't start with a
+/// wildcard then.
+StringSet EveryAddress(const std::string& port) {
+  // To name the programs, ss looks at every open file of the server: the logs of all sites, in each worker. There is
+  // nobody to name where nginx has the wildcard.
+  StringSet held = Listeners(port, false);
+  if (!held.empty()) held = Listeners(port, true);
   if (held.empty()) return {"*:" + port};
   StringSet free;
   StringVector own;

@@ -147,10 +147,15 @@ void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& v
 
 void LockConfig() {
   if (held) return;
+  AwaitReload();
   // The database's write lock comes first, as in a save; the other way round two requests would wait for each other.
   tvo_db::GetCache()->Query("UPDATE users SET name = name WHERE 0 = 1");
   axo_job::AfterAllJobs([] { held.Release(); });
   held.DoLock(LockFile, true);
+}
+
+void AwaitReload() {
+  if (!held) axo_file::Lock().DoLock(LockFile, false);
 }
 
 // A daemon that the line starts must not inherit the lock.

@@ -15,6 +15,9 @@ namespace web {
 /// To be called before anything that a web server or PHP-FPM reads is changed. From then until the transaction has
 /// ended, no other request changes such files and no reload begins: a server never loads what was not tested.
 void LockConfig();
+/// Waits for the end of a reload, and locks nothing. To be called before the first row is written: a request that waits
+/// in LockConfig holds up everybody's changes.
+void AwaitReload();
 /// A line of the shell that waits for that lock, and holds it while it runs.
 std::string Locked(const std::string& command);
 

@@ -65,6 +65,7 @@ void ActionWebDomain::Del(Session& ses, const std::string& elid) const {
   if (!FindAndCheck(ses, site, elid)) tvo_api::SkipOne();
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const UserCursor owner = GetOwner(site);
+  web::AwaitReload();
   const std::string ssl_port = site->Secure ? site->SslPort.AsString() : "";
   Describe(ses, site, owner);
 

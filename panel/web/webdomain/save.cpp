@@ -4,6 +4,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
+#include <web/web_server.h>
 #include <web/webdomain/certificate.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
@@ -177,6 +178,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   const std::string addresses = GetIpAddrs(ses);
   if (addresses.empty()) throw axo_err::Error("web", "ipaddrs");
 
+  web::AwaitReload();
   site->Post();
   CheckNames(ses, site->Id, owner);  // once more: only now no other request can take one
   CheckLimits(ses, site, owner);

@@ -1,27 +1,36 @@
 #!/bin/sh
-# nginxreload.sh COMMAND: reloads nginx with that line of shell, and fails when it doesn't run or
-# goes on with its old configuration. The panel restarts it then.
+# nginxreload.sh COMMAND: reloads nginx, and fails when it doesn't run or goes on with its old
+# configuration. The panel restarts it then. COMMAND is the line of shell that reloads the service.
 #
-# The command only sends a signal. The panel changes no file while this script runs, so it stays until nginx has read
-# them and started new workers.
+# A reload is only a signal. The panel changes no file while this script runs, so it stays until nginx has read them and
+# started new workers.
 set -eu
 
 before=$(pidof nginx) || {
   echo "nginx is not running"
   exit 1
 }
+
+# has_new_workers SECONDS: waits for them.
+has_new_workers() {
+  until=$(($(date +%s) + $1))
+  while [ "$(date +%s)" -le "$until" ]; do
+    for pid in $(pidof nginx); do
+      case " $before " in *" $pid "*) ;; *) return ;; esac
+    done
+    sleep 0.05
+  done
+  return 1
+}
+
+# The service's own command reads the whole configuration before it sends the signal, which the panel has just done.
+master=$(cat /run/nginx.pid 2>/dev/null) || master=none
+case " $before " in *" $master "*) ! kill -HUP "$master" || ! has_new_workers 10 || exit 0 ;; esac
+
+# It says what is wrong, and the time that it takes tells how long nginx needs.
 began=$(date +%s)
 sh -c "$1"
-
-# The command has read the configuration too, which tells how long that takes.
-now=$(date +%s)
-until=$((now + 2 * (now - began) + 10))
-while [ "$(date +%s)" -le "$until" ]; do
-  for pid in $(pidof nginx); do
-    case " $before " in *" $pid "*) ;; *) exit 0 ;; esac
-  done
-  sleep 0.05
-done
+has_new_workers $((2 * ($(date +%s) - began) + 10)) && exit
 
 # It keeps the old configuration when it can't listen where the new one says: a wildcard beside an address that it holds.
 echo "nginx has not taken the new configuration"
