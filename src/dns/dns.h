@@ -74,6 +74,9 @@ class Zone {
   /// With the final dot.
   std::string Name() const;
 
+  /// How many records it has.
+  size_t Size() const;
+
   void First();
   void Next();
   bool Eof() const;

@@ -106,6 +106,10 @@ std::string Zone::Name() const {
   return AppendLastDot(data_->copy->id.name);
 }
 
+size_t Zone::Size() const {
+  return data_->copy->records.size();
+}
+
 void Zone::First() {
   data_->Stand(0);
 }

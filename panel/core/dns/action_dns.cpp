@@ -1,6 +1,7 @@
 // The modules of the DNS pages. Without a name server there are none.
 #include <core/feature/catalog/change.h>
 #include <core/feature/catalog/in_use.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/apistat.h>
@@ -50,6 +51,7 @@ struct EventServerChange : tvo_api::Event {
 TVO_MODULE(dns, "tvodb") {
   tvo_dns::Init(*tvo_db::GetCache());
   axo_cf::AddParam("NsIps", "");
+  axo_cf::AddParam("ZoneRecords", &test::Numeric, "10000");  // of a user's zone
 }
 
 TVO_MODULE(dnsdomain, "dns dnsdb tvodb tvolimit") {

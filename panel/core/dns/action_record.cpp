@@ -218,6 +218,13 @@ tvo_dns::Zone OpenForChange(const Session& ses, const Domain& domain) {
   return view.GetZone(domain->Name);
 }
 
+/// A change writes and checks the whole zone, while everybody else's wait.
+void RefuseFullZone(const Domain& domain, const tvo_dns::Zone& zone) {
+  const std::string most = axo_cf::GetParam("ZoneRecords");
+  if (!domain->Owner.IsNull() && zone.Size() >= static_cast<size_t>(str::Int(most)))
+    throw Fail("full_zone", Readable(domain->Name)).add_param("max", most);
+}
+
 /// The library's errors name records in ASCII.
 template <class Step>
 void WithReadableErrors(Step step) {
@@ -296,6 +303,7 @@ void DomainRecordManagement::Set(Session& ses, const std::string& key) const {
   if (key.empty()) {
     if (type == "SOA") throw Fail("new_soa");
     if (type == "DNSKEY") throw Fail("new_dnskey");
+    RefuseFullZone(domain, zone);
     zone.New(type);
   } else {
     if (type != "DNSKEY") zone.Assert(key);
