@@ -4,6 +4,7 @@
 #include <email/private.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
@@ -71,6 +72,7 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   };
   refuse_strangers(name);
   if (tvo_api::MayGiveNames(ses)) return name;
+  if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
   objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
   for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1))
     refuse_strangers(name.substr(dot + 1));

@@ -2,6 +2,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <libpsl.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/network.h>
@@ -68,6 +69,12 @@ bool IsServersName(const std::string& name) {
   if (test::Const<test::Numeric>(name.substr(name.rfind('.') + 1))) return true;
   const std::string host = str::Lower(axo_net::GetHostName());
   return name == host || (name.starts_with("*.") && host.ends_with(name.substr(1)));
+}
+
+bool IsPublicSuffix(const std::string& name) {
+  // Unlisted names of one word are of a network of its own.
+  const int lists = PSL_TYPE_ICANN | PSL_TYPE_PRIVATE | PSL_TYPE_NO_STAR_RULE;
+  return psl_is_public_suffix2(psl_builtin(), name.c_str() + (name.starts_with("*.") ? 2 : 0), lists);
 }
 
 void GetIpAddrList(StringList& list) {

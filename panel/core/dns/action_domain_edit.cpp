@@ -1,6 +1,8 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/caller.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -59,6 +61,8 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
+  if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses))
+    throw axo_err::Value("name", Readable(name), "public_suffix", "");
   if (type == "slave") RequireMaster(ses);
 
   domain->Name = name;

@@ -1,5 +1,6 @@
 #include <kit/testkit.h>
 #include <tvocommonbase/checks.h>
+#include <tvocommonbase/network.h>
 
 namespace {
 
@@ -17,6 +18,13 @@ TEST(Checks, KnowEncodedNamesAndPatterns) {
   EXPECT_FALSE(test::IsPuny("shop.example"));
   EXPECT_TRUE(test::IsRegEx("^a(b|c)+$"));
   EXPECT_FALSE(test::IsRegEx("[a"));
+}
+
+TEST(IsPublicSuffix, IsWhatPeopleBuyNamesBelow) {
+  for (const char* name : {"com", "co.uk", "*.co.uk", "xn--p1ai", "uk.com", "any.ck", "in-addr.arpa"})
+    EXPECT_TRUE(tvo_api::IsPublicSuffix(name)) << name;
+  for (const char* name : {"shop.co.uk", "*.shop.co.uk", "www.ck", "shop.example", "intranet", "2.0.192.in-addr.arpa"})
+    EXPECT_FALSE(tvo_api::IsPublicSuffix(name)) << name;
 }
 
 }  // namespace

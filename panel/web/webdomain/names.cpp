@@ -58,6 +58,7 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
     if (given || tvo_api::MayGiveNames(ses)) continue;
     if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
+    if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
     if (HasStrangersDomain(name, owner) || IsBelowStrangersSite(name, owner))
       throw axo_err::Access("domain", str::puny::Decode(name));
   }

@@ -62,6 +62,20 @@ TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   EXPECT_THAT(Must("domain"), ContainsRegex("admins.test +owner.admins"));
 }
 
+TEST_F(Zones, AUsersZoneHasALimitOfRecords) {
+  AddZone("full.test", "ann");
+  Must("domain.edit sok=ok name=wide.test owner_admins=on ip=192.0.2.1");
+  InPanel("echo ZoneRecords $(grep -vc '^[;$]' /etc/bind/zones/full.test) >>etc/panvera.conf");
+  Restart();
+  EXPECT_TRUE(Refused(Record("full.test", "rtype=a name=x ip=192.0.2.9 su=ann"), "can't have more"));
+  Must(Record("full.test", "elid='www.full.test. A  192.0.2.1' ip=192.0.2.5 su=ann"));
+  Must("domain.record.delete plid=full.test elid='www.full.test. A  192.0.2.5' su=ann");
+  Must(Record("full.test", "rtype=a name=x ip=192.0.2.9 su=ann"));
+  Must(Record("wide.test", "rtype=a name=x ip=192.0.2.9"));
+  InPanel("sed -i /^ZoneRecords/d etc/panvera.conf");
+  Restart();
+}
+
 TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   AddUser("one", "limit_domains=1");
   AddUser("none", "limit_domains=0");
@@ -73,6 +87,7 @@ TEST_F(Zones, NamesAndLimitsAreKeptAndZonesGoWithTheirOwner) {
   EXPECT_TRUE(Refused(add + "name='a\" {}; x.test' su=ann", "no domain name"));
   EXPECT_TRUE(Refused(add + "name=two.test owner=nobody", "no user"));
   EXPECT_TRUE(Refused("domain.edit sok=ok name=two.test su=ann", "IP address"));
+  EXPECT_TRUE(Refused(add + "name=co.uk su=ann", "only an administrator"));
   EXPECT_NE(Call("domain su=none").code, 0);
   Shell("named-checkconf");
 

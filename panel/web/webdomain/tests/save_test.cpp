@@ -119,7 +119,7 @@ TEST_F(Save, ANameAnswersForOneOwnerOnly) {
   for (const auto& [fields, outcome] : cases) EXPECT_EQ(Refusal(fields), outcome) << fields;
 }
 
-TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameAway) {
+TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
   Sh("hostname panel.host.example");
   const struct {
     const char *fields, *outcome;
@@ -128,6 +128,8 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameAway) {
                {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
                {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
                {"su=eve name=192.0.2.1", "web/servers_name"},
+               {"su=eve name=co.uk", "value/name"},
+               {"su=eve name=hers.example 'aliases=*.co.uk'", "value/name"},
                {"su=eve name=host.example aliases=www.panel.host.example", "saved"},
                {"su=eve elid=host.example 'aliases=*.host.example'", "web/servers_name"},
                {"owner=bob name=given.example 'aliases=panel.host.example *.host.example'", "exists/aliases"},
