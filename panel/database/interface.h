@@ -139,7 +139,7 @@ class Interface {
   /// Writes the database as SQL. The folder must be one that only root writes to: for any other use DumpTo.
   virtual void Dump(const std::string& owner, const std::string& db, const std::string& path) const;
   /// The same into an open file. Throws Fail("dump_error") or Fail("check_error"); the file then holds a part. `reader`
-  /// is a name of TemporaryUserName, for an account that reads the database and is gone at commit.
+  /// is a name of TemporaryUserName, for an account that lives as long as this takes.
   virtual void DumpTo(const std::string& owner, const std::string& db, const ResHandle& file,
                       const std::string& reader) const = 0;
   /// Runs a dump in a database that exists. Throws Fail("restore_error"); what ran until then stays.

@@ -73,9 +73,9 @@ class jRenameDatabase : public Job {
     try {
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
-      CreateObjects(server_, to, objects, from);
       MoveRights(server_, from, to);
       rights_moved = true;
+      CreateObjects(server_, to, objects, from);
       server_.Query("DROP DATABASE " + Name(from));
     } catch (const std::exception&) {
       if (rights_moved) MoveRights(server_, to, from);

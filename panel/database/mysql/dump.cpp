@@ -38,7 +38,7 @@ bool IsRoutine(const Object& object) {
 /// With those that are built on them. Any of them would stop the dump, or later its restore.
 StringMap LostViews(const Server& reader, const std::string& db) {
   reader.Query("SET lock_wait_timeout = 60");  // for a table that is being altered; the dump itself waits longer
-  StringMap lost = ForbiddenViews(reader, db);
+  StringMap lost = ForbiddenViews(reader, db, true);
   const StringMap texts = lost.empty() ? StringMap() : ViewTexts(reader, db);
   for (std::size_t before = 0; before != lost.size();) {
     before = lost.size();
@@ -81,6 +81,18 @@ StringVector Client(const std::string& tool, const std::string& failure, const s
   return command;
 }
 
+/// Repairs what a crash has damaged. A check that takes too long keeps nobody from trying the dump.
+void CheckTables(const std::string& option_file, const axo_db::ConnectionParams& server, const std::string& db) {
+  StringVector command = Client("mysqlcheck", "check_error", option_file, server);
+  command.insert(command.end(), {"--auto-repair", "--", db});
+  Execute checking(command, Execute::OutAndErr);
+  checking.SetTimeout(LongestCheck);
+  if (const std::string output = checking.Str(); checking.Result() > 0) {
+    AXO_DEBUG(logger, "%s", output.c_str());
+    throw ClientFailure("check_error", output);
+  }
+}
+
 }  // namespace
 }  // namespace tvopriv_dbms_mysql
 
@@ -92,37 +104,22 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
                    const std::string& reader) const {
   const auto user = tvo_db::UserByName(owner);
   // The owner can put a view in the place of a table that is about to be read, and what it calls runs as whoever reads.
-  const std::string password = TemporaryPassword();
-  CreateUser(reader, password, false);
-  // A table can't be repaired without "insert".
-  SetPermissions(db, reader, {"select", "insert", "show_view", "trigger", "event", "execute"}, true, {});
-  DropUser(db, reader);
-  ShowOthers(server_, user->Id.AsString(), reader);
+  const Guest guest(server_, {db}, Guest::Read, reader);
+  const std::string& password = (*guest).params().password;
   const axo_file::Tmp options(axo_file::ConcatPath(user->GetAxoUserTmp(), "mysql_dump_params"));
   axo_file::Write(options.path,
                   LoginSection("mysqlcheck", reader, password) + LoginSection("mysqldump", reader, password));
 
   const Objects objects = ListObjects(server_, db);
   const StandIns stand_ins(server_, db, objects);
-  StringVector check = Client("mysqlcheck", "check_error", options.path, params_);
-  check.insert(check.end(), {"--auto-repair", "--", db});
-  Execute checking(check, Execute::OutAndErr);
-  checking.SetTimeout(LongestCheck);
-  // One that takes too long keeps nobody from trying the dump.
-  if (const std::string output = checking.Str(); checking.Result() > 0) {
-    AXO_DEBUG(logger, "%s", output.c_str());
-    throw ClientFailure("check_error", output);
-  }
+  CheckTables(options.path, params_, db);
 
   // Only an administrator may read others' routines, and his dump program would look at views too. They come first, for
   // views call them.
   Objects routines;
   std::ranges::copy_if(objects, std::back_inserter(routines), IsRoutine);
   ReadObjects(server_, db, routines);
-  auto login = params_;
-  std::tie(login.user, login.password) = std::tie(reader, password);
-  const bool has_views = std::ranges::find(objects, "VIEW", &Object::kind) != objects.end();
-  const StringMap lost = has_views ? LostViews(Server(axo_db::Connect(login), login), db) : StringMap();
+  const StringMap lost = LostViews(*guest, db);
   if (const std::string text = Script(routines, lost);
       !(routines.empty() && lost.empty()) && dprintf(file, "%s", text.c_str()) < 0)
     throw axo_file::Fail("write", db);

@@ -18,31 +18,32 @@ StringSet Recorded(const Server& server, const std::string& column, const std::s
 
 }  // namespace
 
-Guest::Guest(const Server& server, const StringSet& databases, Task task) : server_(server) {
-  // Before that version only an administrator may name other definers.
-  if (databases.empty() || !server.IsMariaDb() || (task == Create && !server.Since("10.5.2", ""))) return;
+Guest::Guest(const Server& server, const StringSet& databases, Task task, const std::string& name) : server_(server) {
+  if (databases.empty()) return;
   try {
-    Make(databases, task);
+    Make(databases, task, name);
   } catch (const std::exception&) {
     Drop();
     throw;
   }
 }
 
-void Guest::Make(const StringSet& databases, Task task) {
+void Guest::Make(const StringSet& databases, Task task, const std::string& name) {
   auto login = server_.params();
-  login.user = dbms::TemporaryUserName();
+  login.user = name;
   login.password = dbms::TemporaryPassword();
-  for (const auto& host : StringVector{MainHost, "%"}) {
-    accounts_.push_back(server_.Who(login.user, host));
-    const std::string& account = accounts_.back();
+  StringVector hosts = {MainHost};
+  if (login.host != MainHost) hosts.push_back("%");  // else we come by the socket
+  for (const auto& host : hosts) {
+    const std::string account = server_.Who(login.user, host);
     server_.Query("CREATE USER " + account + " IDENTIFIED BY " + server_.Quote(login.password));
+    accounts_.push_back(account);
     for (const auto& database : databases)
       server_.Query("GRANT ALL ON " + Name(Pattern(database)) + ".* TO " + account);
-    if (task == Create) server_.Query("GRANT SET USER ON *.* TO " + account);
+    if (task == Create && server_.HasSetUser()) server_.Query("GRANT SET USER ON *.* TO " + account);
   }
   StringSet owners;
-  for (const auto& database : task == Create ? databases : StringSet())
+  for (const auto& database : task == Look ? StringSet() : databases)
     owners.merge(Recorded(server_, "db_assign.users", "db_assign", "db_assign.name", database));
   for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
   guest_ = std::make_unique<Server>(axo_db::Connect(login), login);
@@ -53,7 +54,7 @@ void Guest::Make(const StringSet& databases, Task task) {
 void Guest::Drop() noexcept {
   try {
     guest_.reset();
-    for (const auto& account : accounts_) server_.Query("DROP USER IF EXISTS " + account);
+    for (const auto& account : accounts_) server_.Query("DROP USER " + account);
   } catch (const std::exception& error) {
     AXO_LOG(tvopriv_dbms::logger, WARNING, "Can't drop an account for looking at views: %s", error.what());
   }

@@ -4,23 +4,27 @@
 /// A connection on which a customer's code can do no harm.
 namespace tvopriv_dbms_mysql {
 
-/// MariaDB runs some of a view's functions while it only looks at the view, and with the rights of whoever looks. So
+/// The server runs some of a view's functions while it only looks at the view, and with the rights of whoever looks. So
 /// views are read, measured and created on a connection whose account reaches nothing but what the owner does. It
 /// vanishes with this object.
 class Guest {
  public:
-  enum Task { Look, Create };  // to create, it also reads what else the owner reaches, and may name any definer
+  /// To read, it also reaches what else the owner may read; to create, it also names any definer if the server
+  /// HasSetUser.
+  enum Task { Look, Read, Create };
 
-  Guest(const Server& server, const StringSet& databases, Task task);
+  /// `name` is one of TemporaryUserName.
+  Guest(const Server& server, const StringSet& databases, Task task,
+        const std::string& name = dbms::TemporaryUserName());
   ~Guest() { Drop(); }
   Guest(const Guest&) = delete;
   Guest& operator=(const Guest&) = delete;
 
-  /// The administrator's own connection where the server doesn't know such accounts.
+  /// The administrator's own connection if there are no databases.
   const Server& operator*() const { return guest_ ? *guest_ : server_; }
 
  private:
-  void Make(const StringSet& databases, Task task);
+  void Make(const StringSet& databases, Task task, const std::string& name);
   void Drop() noexcept;
 
   const Server& server_;

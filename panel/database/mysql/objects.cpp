@@ -44,8 +44,11 @@ void ReadObject(const Server& server, const std::string& db, Object& object) {
                 Name(on->AsString(2)) + " FOR EACH ROW" + TriggerBody(row->AsString(text));
 }
 
-void Create(const Server& server, const Object& object) {
-  const std::string definer = Name(object.user) + (object.host.empty() ? "" : "@" + Name(object.host));
+std::string DefinerOf(const Object& object) {
+  return Name(object.user) + (object.host.empty() ? "" : "@" + Name(object.host));
+}
+
+void Create(const Server& server, const Object& object, const std::string& definer) {
   server.Query("SET " + object.settings);
   try {
     if (!IsView(object)) server.Query("DROP " + object.kind + " IF EXISTS " + Name(object.name));
@@ -57,8 +60,32 @@ void Create(const Server& server, const Object& object) {
   server.Query(UsualSettings);
 }
 
+/// For servers on which only an administrator may name another definer: he must not look at a customer's view, but a
+/// procedure runs as its own definer, whoever calls it. For one who may not create the view it stays as it is.
+void CreateAsDefiner(const Server& server, const Server& guest, const std::string& db, const Object& view) {
+  const std::string text = guest.Query("SHOW CREATE VIEW " + Name(db) + "." + Name(view.name))->AsString(1);
+  auto [head, tail] = CutAtDefiner(text);
+  // The owner may have put another in its place, which must not get this definer.
+  if (!text.starts_with("CREATE" + head + " DEFINER=" + Name(guest.params().user) + "@")) return;
+  if (view.tail.starts_with(AsDefiner)) tail.replace(0, AsInvoker.size(), AsDefiner);
+
+  const std::string procedure = "mysql." + Name(dbms::TemporaryUserName());
+  server.Query("SET " + view.settings);
+  server.Query("CREATE DEFINER=" + DefinerOf(view) + " PROCEDURE " + procedure + "() CREATE OR REPLACE" + head + tail);
+  server.Query(UsualSettings);
+  try {
+    server.Query("GRANT EXECUTE ON PROCEDURE " + procedure + " TO " + DefinerOf(view));
+    // The view's functions can change the connection's settings, so it is one of its own.
+    axo_db::Connect(server.params())->Query("CALL " + procedure + "()");
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "The view '%s' runs with its invoker's rights from now on: %s", view.name.c_str(),
+            error.what());
+  }
+  server.Query("DROP PROCEDURE " + procedure);
+}
+
 /// Creates the first of the views that can be, and answers which. Those that name none of the others are tried first.
-Objects::iterator CreateNextView(const Server& server, Objects& views) {
+Objects::iterator CreateNextView(const Server& guest, Objects& views) {
   const auto names_none = [&](const Object& view) {
     return std::ranges::none_of(views, [&](const Object& other) {
       return &other != &view && view.tail.find(Name(other.name)) != std::string::npos;
@@ -71,7 +98,7 @@ Objects::iterator CreateNextView(const Server& server, Objects& views) {
     Object draft = *view;
     if (draft.tail.starts_with(AsDefiner)) draft.tail.replace(0, AsDefiner.size(), AsInvoker);
     try {
-      Create(server, draft);
+      Create(guest, draft, "CURRENT_USER");
       return view;
     } catch (const axo_err::Error& error) {
       if (view->broken || failure) continue;
@@ -84,13 +111,14 @@ Objects::iterator CreateNextView(const Server& server, Objects& views) {
 }
 
 // No view can be built on one whose definer lacks a right, and he may get his only later. So all are first made to run
-// with their invoker's rights, and then get their definers' back, the outermost first.
-void CreateViews(const Server& server, const std::string& db, Objects views) {
+// with their invoker's rights, and then get their definers back, the outermost first.
+void CreateViews(const Server& server, const Server& guest, const std::string& db, Objects views) {
+  guest.Query("USE " + Name(db));
   for (const auto& view : views)
-    if (!view.broken) server.Query("DROP VIEW IF EXISTS " + Name(view.name));
+    if (!view.broken) guest.Query("DROP VIEW IF EXISTS " + Name(view.name));
   Objects made;
   while (!views.empty()) {
-    const auto view = CreateNextView(server, views);
+    const auto view = CreateNextView(guest, views);
     if (view == views.end()) break;
     made.push_back(*view);
     views.erase(view);
@@ -98,20 +126,24 @@ void CreateViews(const Server& server, const std::string& db, Objects views) {
   for (const auto& view : views)
     AXO_LOG(logger, WARNING, "A view in '%s' refers to something that is gone, and can't be created again:%s",
             db.c_str(), view.tail.c_str());
+  if (!server.HasSetUser()) guest.Query("USE information_schema");  // then a view's text names its own database too
   for (const auto& view : made | std::views::reverse)
-    if (view.tail.starts_with(AsDefiner)) Create(server, view);
+    server.HasSetUser() ? Create(guest, view, DefinerOf(view)) : CreateAsDefiner(server, guest, db, view);
 }
 
 /// Whether a statement fails because it names what is gone, or what this account may not use.
-bool LacksSomething(const Server& reader, const std::string& sql, StringSet codes) {
+bool LacksSomething(const Server& reader, const std::string& sql, StringSet codes, bool or_definers) {
   codes.merge(StringSet{"1044", "1049", "1054", "1142", "1143", "1146", "1305", "1370"});
   try {
     reader.Query(sql);
     return false;
   } catch (const axo_err::Error&) {
-    std::string code;
-    for (auto error = reader.Query("SHOW ERRORS"); !error->Eof(); error->Next()) code = error->AsString("Code");
-    return codes.contains(code);
+    std::string code, message;
+    for (auto error = reader.Query("SHOW ERRORS"); !error->Eof(); error->Next())
+      std::tie(code, message) = std::pair(error->AsString("Code"), error->AsString("Message"));
+    const bool of_another = message.find(" denied ") != std::string::npos &&
+                            message.find("'" + reader.params().user + "'") == std::string::npos;
+    return codes.contains(code) && (or_definers || !of_another);
   }
 }
 
@@ -149,7 +181,8 @@ void StandIns::Add(const std::string& db, const std::string& user, const std::st
   if (std::ranges::find(accounts, host, &Account::host) != accounts.end()) return;
   if (users_.insert(user).second) server_.DropStandIns(user);  // of a panel that was killed
   server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs({.hash = StandInHash}));
-  server_.Query("GRANT SELECT, SHOW VIEW, EXECUTE ON " + Name(Pattern(db)) + ".* TO " + server_.Who(user, host));
+  server_.Query("GRANT SELECT, CREATE VIEW, SHOW VIEW, DROP, EXECUTE ON " + Name(Pattern(db)) + ".* TO " +
+                server_.Who(user, host));
 }
 
 void StandIns::Drop() noexcept {
@@ -169,13 +202,13 @@ StringMap ViewTexts(const Server& server, const std::string& db) {
   return texts;
 }
 
-StringMap ForbiddenViews(const Server& reader, const std::string& db) {
+StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_definers) {
   reader.Query("USE " + Name(db));
   StringMap texts = ViewTexts(reader, db);
   // One that is only built on a view whose definer lacks a right just now, as while he is suspended, can be created.
   std::erase_if(texts, [&](const auto& view) {
-    return !LacksSomething(reader, "SHOW FIELDS FROM " + Name(view.first), {"1356", "1449"}) &&
-           !LacksSomething(reader, "PREPARE view FROM " + reader.Quote(view.second), {});
+    return !LacksSomething(reader, "SHOW FIELDS FROM " + Name(view.first), {"1356", "1449"}, or_definers) &&
+           !LacksSomething(reader, "PREPARE view FROM " + reader.Quote(view.second), {}, or_definers);
   });
   return texts;
 }
@@ -205,12 +238,15 @@ Objects ListObjects(const Server& server, const std::string& db) {
 void ReadObjects(const Server& server, const std::string& db, Objects& objects) {
   if (objects.empty()) return;
   const StandIns stand_ins(server, db, objects);
-  const Guest guest(server, std::ranges::any_of(objects, IsView) ? StringSet{db} : StringSet(), Guest::Create);
+  const bool has_views = std::ranges::any_of(objects, IsView);
+  const Guest guest(server, has_views ? StringSet{db} : StringSet(), Guest::Read);
+  const StringMap forbidden = has_views ? ForbiddenViews(*guest, db, false) : StringMap();
   for (const Server* connection : {&server, &*guest})
     connection->Query("USE " + Name(db));  // then the texts come without its name
   for (auto& object : objects) {
     ReadObject(IsView(object) ? *guest : server, db, object);
     object.broken = IsView(object) && IsBroken(*guest, object.name);
+    object.forbidden = IsView(object) && !object.broken && forbidden.contains(object.name);
   }
   // The owner may have replaced some meanwhile: his text must not get the definer of the former one, who can be root.
   std::map<std::string, Object> now;
@@ -225,26 +261,21 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects) 
 void CreateObjects(const Server& server, const std::string& db, const Objects& objects, const std::string& former) {
   if (objects.empty()) return;
   server.Query("USE " + Name(db));
-  // A view can't call a function whose definer may not run it. So until the views stand, a stand-in has the functions.
-  Objects views, drafts;
+  Objects views;
   std::ranges::copy_if(objects, std::back_inserter(views), IsView);
   if (!views.empty()) {
-    const std::string stand_in = dbms::TemporaryUserName();
-    for (Object draft : objects) {
-      std::tie(draft.user, draft.host) = std::tie(stand_in, MainHost);
-      if (IsView(draft) || draft.kind == "FUNCTION") drafts.push_back(draft);
-    }
-    const StandIns stand_ins(server, db, drafts);
-    for (const auto& draft : drafts)
-      if (!IsView(draft)) Create(server, draft);
+    const StandIns stand_ins(server, db, views);
     StringSet names = {db, former};
     names.erase("");
     const Guest guest(server, names, Guest::Create);
-    (*guest).Query("USE " + Name(db));
-    CreateViews(*guest, db, std::move(views));
+    // A view can't call a function whose definer may not run it. So until the views stand, the guest has the functions.
+    const std::string definer = DefinerOf({.user = (*guest).params().user, .host = MainHost});
+    for (const auto& object : objects)
+      if (object.kind == "FUNCTION") Create(server, object, definer);
+    CreateViews(server, *guest, db, std::move(views));
   }
   for (const auto& object : objects)
-    if (!IsView(object)) Create(server, object);
+    if (!IsView(object)) Create(server, object, DefinerOf(object));
 }
 
 void DropTriggers(const Server& server, const std::string& db) {
@@ -267,16 +298,10 @@ void Redefine(const Server& server, const std::string& db, const std::function<v
   Objects before = all;
   ReadObjects(server, db, before);
   // An administrator's view of what the owner may not read would be dropped, and could not be created again.
-  if (const Guest guest(server, std::ranges::any_of(all, IsView) ? StringSet{db} : StringSet(), Guest::Create);
-      &*guest != &server) {
-    const StandIns stand_ins(server, db, all);
-    const StringMap forbidden = ForbiddenViews(*guest, db);
-    std::erase_if(before, [&](const Object& object) {
-      if (!IsView(object) || object.broken || !forbidden.contains(object.name)) return false;
-      if (changed.contains(object.Key())) throw dbms::Fail("view", object.name);
-      return true;
-    });
-  }
+  std::erase_if(before, [&](const Object& object) {
+    if (object.forbidden && changed.contains(object.Key())) throw dbms::Fail("view", object.name);
+    return object.forbidden;
+  });
   Objects after = before;
   for (auto& object : after)
     if (const auto chosen = changed.find(object.Key()); chosen != changed.end())

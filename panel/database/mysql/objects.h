@@ -24,7 +24,8 @@ struct Object {
   std::string head;  // the statement between CREATE and the definer
   std::string tail;  // and behind him
   std::string settings;
-  bool broken = false;  // a view of something that is gone
+  bool broken = false;     // a view of something that is gone
+  bool forbidden = false;  // a view of what the database's owner may not read
 };
 using Objects = std::vector<Object>;
 
@@ -47,8 +48,9 @@ class StandIns {
 
 /// What the views select, by their names.
 StringMap ViewTexts(const Server& server, const std::string& db);
-/// Those that this connection's account couldn't create: they name what is gone, or what it may not read.
-StringMap ForbiddenViews(const Server& reader, const std::string& db);
+/// Those that this connection's account couldn't create: they name what is gone, or what it may not read. With
+/// `or_definers` also those that don't work because the definer of a function lacks a right.
+StringMap ForbiddenViews(const Server& reader, const std::string& db, bool or_definers);
 
 /// Only kinds, names and definers, in an order in which they can be created.
 Objects ListObjects(const Server& server, const std::string& db);

@@ -69,6 +69,8 @@ class Server {
   bool IsMySql8() const;
   /// Whether it is at least that version of the one product or of the other.
   bool Since(const std::string& mariadb, const std::string& mysql) const;
+  /// Whether it has a right that lets an account name other definers than itself, and no more than that.
+  bool HasSetUser() const { return IsMariaDb() && Since("10.5.2", ""); }
   bool CanLock() const { return Since("10.4.2", "5.7.6"); }
   std::string PasswordField() const { return dispatch_->GetPasswordField(); }
 

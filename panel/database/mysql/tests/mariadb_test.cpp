@@ -20,6 +20,14 @@ class MariaDb : public DriverTest {
     return Root("SHOW DATABASES; SELECT * FROM mysql.db ORDER BY 1, 2, 3; SELECT * FROM mysql.user ORDER BY 1, 2");
   }
 
+  /// Has the server say that it is of that version. With "" it tells the truth.
+  static void Pretend(const std::string& version) {
+    const std::string file = "/etc/mysql/mariadb.conf.d/99-version.cnf";
+    InPanel(version.empty() ? "rm -f " + file : "printf '[mysqld]\nversion=" + version + "\n' >" + file);
+    ASSERT_EQ(InPanel("systemctl restart mariadb").code, 0);
+  }
+  static inline const std::string Older = "10.4.12-MariaDB";  // lets only administrators name a view's definer
+
   static void MakeShop(const std::string& db, const std::string& user) {
     Do("create " + db + " latin1; user " + user + " pw; grant " + db + " " + user + " all");
     ASSERT_EQ(As(user, "USE " + db +
@@ -101,12 +109,20 @@ TEST_F(MariaDb, AFailureAfterAnyStepLeavesNothing) {
 }
 
 TEST_F(MariaDb, ObjectsFollowARenamedDatabaseAndUser) {
-  MakeShop("first", "rob");
-  As("rob", "USE first; CREATE TABLE gone (a int); CREATE VIEW broken AS SELECT * FROM gone; DROP TABLE gone");
-  Do("renameuser rob bert; renameuser bert rob");
-  Do("rename first second; renameuser rob rita");
-  ExpectShop("second", "rita");
-  EXPECT_THAT(As("rob", "SELECT 1"), HasSubstr("denied"));
+  for (const std::string& version : {std::string(), Older}) {
+    Pretend(version);
+    MakeShop("first", "rob");
+    As("rob", "USE first; CREATE TABLE gone (a int); CREATE VIEW broken AS SELECT * FROM gone; DROP TABLE gone");
+    Do("renameuser rob bert; renameuser bert rob");
+    Do("rename first second; renameuser rob rita");
+    ExpectShop("second", "rita");
+    EXPECT_EQ(
+        Root("SELECT DISTINCT definer, security_type FROM information_schema.views WHERE table_schema = 'second'"),
+        "rita@localhost\tDEFINER\n");
+    EXPECT_THAT(As("rob", "SELECT 1"), HasSubstr("denied"));
+    Do("drop second rita");
+  }
+  Pretend("");
 }
 
 TEST_F(MariaDb, ADroppedDatabaseTakesOnlyItsOwnUsersAlong) {
@@ -152,22 +168,30 @@ TEST_F(MariaDb, ADumpComesBackWholeAlsoWhileItsUserIsSuspended) {
 }
 
 TEST_F(MariaDb, ACustomersFunctionNeverRunsAsRoot) {
-  Do("create trap; create mine; user eve pw; grant mine eve all");
-  Root("CREATE TABLE trap.log (who text)");
-  EXPECT_EQ(As("eve",
-               "USE mine; CREATE TABLE t (a int);\nDELIMITER //\n"
-               "CREATE FUNCTION f() RETURNS int DETERMINISTIC SQL SECURITY INVOKER BEGIN"
-               "  DECLARE CONTINUE HANDLER FOR SQLEXCEPTION BEGIN END;"
-               "  INSERT INTO trap.log VALUES (current_user()); RETURN 1; END//\n"
-               "DELIMITER ;\nCREATE SQL SECURITY INVOKER VIEW v AS SELECT round(1.5, f()) AS a, left('xy', f()) AS b"),
-            "");
-  Root("SHOW CREATE VIEW mine.v");  // looking at it is enough
-  EXPECT_THAT(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), HasSubstr("root"));
-  for (const auto& step : {std::string("size mine"), "dump mine " + Home + "mine.sql",
-                           std::string("renameuser eve eva"), std::string("rename mine yours")}) {
-    Do(step);
-    EXPECT_EQ(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), "") << step;
+  for (const std::string& version : {std::string(), Older}) {
+    Pretend(version);
+    Do("create trap; create mine; user eve pw; grant mine eve all");
+    Root("CREATE TABLE trap.log (who text)");
+    EXPECT_EQ(
+        As("eve",
+           "USE mine; CREATE TABLE t (a int);\nDELIMITER //\n"
+           "CREATE FUNCTION f() RETURNS int DETERMINISTIC SQL SECURITY INVOKER BEGIN"
+           "  DECLARE CONTINUE HANDLER FOR SQLEXCEPTION BEGIN END;"
+           "  INSERT INTO trap.log VALUES (current_user()); RETURN 1; END//\n"
+           "DELIMITER ;\nCREATE SQL SECURITY INVOKER VIEW v AS SELECT round(1.5, f()) AS a, left('xy', f()) AS b"),
+        "");
+    Root("SHOW CREATE VIEW mine.v");  // looking at it is enough
+    EXPECT_THAT(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), HasSubstr("root"));
+    for (const auto& step : {std::string("size mine"), "dump mine " + Home + "mine.sql",
+                             std::string("renameuser eve eva"), std::string("rename mine yours")}) {
+      Do(step);
+      EXPECT_EQ(Root("SELECT who FROM trap.log; DELETE FROM trap.log"), "") << version << step;
+    }
+    EXPECT_EQ(As("eva", "SELECT b FROM yours.v"), "x\n");
+    EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User LIKE 'tmp%' UNION SELECT name FROM mysql.proc"
+                   " WHERE name LIKE 'tmp%'"),
+              "");
+    Do("drop yours eva; drop trap");
   }
-  EXPECT_EQ(As("eva", "SELECT b FROM yours.v"), "x\n");
-  EXPECT_EQ(Root("SELECT User FROM mysql.user WHERE User LIKE 'tmp%'"), "");
+  Pretend("");
 }
