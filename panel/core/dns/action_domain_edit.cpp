@@ -62,7 +62,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
   if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses))
-    throw axo_err::Value("name", Readable(name), "public_suffix", "");
+    throw Fail("public_suffix", Readable(name));
   if (type == "slave") RequireMaster(ses);
 
   domain->Name = name;
