@@ -2,6 +2,7 @@
 #include <backup_common/kit/storage.h>
 #include <kit/caught.h>
 #include <kit/s3.h>
+#include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_s3.h>
@@ -69,9 +70,9 @@ class Servers : public testkit::S3Storage {
     S3Storage::TearDownTestSuite();
   }
 
-  static std::unique_ptr<testkit::Server> Sshd(int port) {
+  static std::unique_ptr<testkit::Server> Sshd(int port, const std::string& options = "") {
     return std::make_unique<testkit::Server>(
-        "/usr/sbin/sshd -D -e -f sshd.conf -h $PWD/host -p " + std::to_string(port), port);
+        "/usr/sbin/sshd -D -e -f sshd.conf -h $PWD/host -p " + std::to_string(port) + options, port);
   }
   static std::string S3Token() { return axo_rpc::S3::GetToken("tester", "testing", "one", "urlpath", Address); }
 
@@ -201,6 +202,20 @@ TEST_F(Servers, TellWhatFails) {
   EXPECT_EQ(Caught([&] { Open("type=ftp;url=localhost:24;path=x")->Delete("x"); }), "rpc query");
   EXPECT_EQ(Caught([&] { Open(Token("node", "x"))->Put(piece, "large"); }),
             "Put: Bad code. Failed to use node storage type for upload");
+}
+
+// A piece may need hours, as long as it goes on.
+TEST_F(Servers, MayBeSlow) {
+  WriteFile("piece", std::string(10'000'000, 'x'));
+  WriteFile("slow", R"(cat() { for i in 0 1 2 3 4 5 6 7 8 9; do head -c 1000000; sleep 0.5; done; }
+eval "$SSH_ORIGINAL_COMMAND")");
+  const auto server = Sshd(27, " -o ForceCommand='sh " + testkit::WorkDir() + "/slow'");
+  const StoragePtr storage = Open(SftpToken("root@127.0.0.1", "27", testkit::WorkDir() + "/ssh/slow"));
+  storage->MkDir(day);
+  axo_env::SetEnv("BACKUP2_TEST_PATIENCE", "3");
+  EXPECT_EQ(Caught([&] { storage->Put(piece, "piece"); }), "nothing");
+  axo_env::DropEnv("BACKUP2_TEST_PATIENCE");
+  EXPECT_EQ(fs::file_size("ssh/slow/" + piece), 10'000'000u);
 }
 
 TEST_F(Servers, RunCommandsAsSoonAsTheyAnswer) {
