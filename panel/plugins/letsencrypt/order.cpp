@@ -158,7 +158,7 @@ struct Periodic : tvo_api::Action {
   void Execute(Session& ses) const override {
     const auto row = tvo_db::GetCache()->Query(
         "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on') AND COALESCE(next_try, 0)<=" +
-        str::Str(std::time(nullptr)));
+        str::Str(std::time(nullptr)) + " ORDER BY next_try");  // those that fail come last
     StringSet owners;
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {

@@ -5,7 +5,8 @@
 # a changed map by its time, in whole seconds, but it does see that the file which it holds is gone.
 set -eu
 
-map=$1.db folder=$1.new
+map=$1.db
+folder=$map.new
 rm -rf "$folder"
 trap 'rm -rf "$folder"' EXIT
 mkdir -m 700 "$folder"
