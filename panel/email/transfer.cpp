@@ -69,8 +69,9 @@ class EventPassDomain : public datapass::EventProcessDatapass {
     return RelPath(VisibleDomain(ses, params.obj_elid));
   }
   // A session stays in the folder with which it began, and would make it anew.
-  void OnLeave(Session& ses, const DatapassParams& params) const override {
+  PassResult OnLeave(Session& ses, const DatapassParams& params) const override {
     email::Pop3()->EndSessions(VisibleDomain(ses, params.obj_elid));
+    return {GetDataType(), PassResultState::Done};
   }
 
  private:

@@ -1,4 +1,5 @@
 #include <libaxo/axostr.h>
+#include <libaxo/axothread_state.h>
 #include <tvoapi/error.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/datapass/executor.h>
@@ -98,8 +99,9 @@ PassResult EventProcessDatapass::RunFileStep(Session& ses, const DatapassParams&
   if (step == "renew") RunCopier(params, path, step);
   if (step == "shut") ShutOld(params, path);
   if (step == "leave") {
-    if (!HaveServersFollowed(params.queue)) return {type_, PassResultState::Running};
-    OnLeave(ses, params);
+    constexpr int seconds = 3;  // Dovecot looks for changes of its boxes once a second
+    if (SecondsSinceCommit(params.queue) < seconds) return {type_, PassResultState::Running};
+    if (const PassResult left = OnLeave(ses, params); left.GetState() != PassResultState::Done) return left;
     DefaultLongtaskCommitRemoveOld(params, path);
   }
   return {type_, PassResultState::Done};
@@ -130,6 +132,8 @@ void EventProcessDatapass::BeforeExecute(Session& ses) const {
   ses.SetIParam("processed", "on");
   try {
     RunStep(ses).SaveToOutput(ses);
+  } catch (const axo_thread::Aborted&) {
+    throw;  // the panel ends: the step hasn't failed
   } catch (const PassError& error) {
     throw StepError(error.object(), error.GetErrorParams());
   } catch (const axo_err::Error& error) {
@@ -169,6 +173,8 @@ std::string EventProcessDatapass::GetRelPath(Session&, const DatapassParams&) co
   return {};
 }
 
-void EventProcessDatapass::OnLeave(Session&, const DatapassParams&) const {}
+PassResult EventProcessDatapass::OnLeave(Session&, const DatapassParams&) const {
+  return {type_, PassResultState::Done};
+}
 
 }  // namespace datapass

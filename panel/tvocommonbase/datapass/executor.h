@@ -53,8 +53,8 @@ class EventProcessDatapass : public tvo_api::Event {
   /// after.
   virtual std::string GetRelPath(tvo_api::Session& ses, const DatapassParams& params) const;
   /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
-  /// repeated after a kill.
-  virtual void OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;
+  /// repeated while the answer is Running, and after a kill.
+  virtual PassResult OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;
 
   std::string GetDataType() const { return type_; }
 
@@ -77,8 +77,9 @@ class EventProcessDatapass : public tvo_api::Event {
   /// on. The paths of one transfer may lie in each other. After a kill the files are with the owner whom the database
   /// names.
   void DefaultLongtaskCommitMove(const DatapassParams& params, const std::string& relpath) const;
-  /// For OnLeave: waits some minutes for programs that still write to the original, and takes over what they wrote.
-  void DefaultLongtaskBringLate(const DatapassParams& params, const std::string& relpath) const;
+  /// For OnLeave: takes over what was still written to the original. Running while a program writes there, until some
+  /// minutes after the commit.
+  PassResult DefaultLongtaskBringLate(const DatapassParams& params, const std::string& relpath) const;
   /// Deletes the original as a job. The last step does it by itself.
   void DefaultLongtaskCommitRemoveOld(const DatapassParams& params, const std::string& relpath) const;
   /// For OnRollback: removes the copy.

@@ -1,7 +1,11 @@
+#include <dirent.h>
+#include <fcntl.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axojob/end.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axotask.h>
+#include <limits.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
@@ -10,6 +14,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <cctype>
 
 namespace datapass {
 namespace {
@@ -145,6 +150,25 @@ void MoveIn(const UserPtr& user, const std::string& pass, const std::string& rel
   Handled::Current().moved.insert(relpath);
 }
 
+/// Whether a process has a file open for writing in that folder or below.
+bool IsWrittenTo(const std::string& folder) {
+  const std::string below = folder + "/";
+  for (axo_file::Dir processes("/proc"); processes.Read();) {
+    const std::string process = processes.FullName();
+    DIR* const files = std::isdigit(processes.name()[0]) ? opendir((process + "/fd").c_str()) : nullptr;
+    if (!files) continue;
+    for (axo_file::raw::Entries entries(files); const char* fd = entries.Next();) {
+      char path[PATH_MAX];
+      const ssize_t size = readlinkat(entries.fd(), fd, path, sizeof path);
+      struct stat link;  // its own mode tells how the file was opened
+      if (size > 0 && std::string_view(path, size).starts_with(below) &&
+          !fstatat(entries.fd(), fd, &link, AT_SYMLINK_NOFOLLOW) && (link.st_mode & S_IWUSR))
+        return true;
+    }
+  }
+  return false;
+}
+
 /// Why sbin/datapass_mv has failed, by what it has printed.
 PassResult ReadFailure(const std::string& type, const std::string& output) {
   PassResult failure(type, PassResultState::Fail);
@@ -241,8 +265,13 @@ void EventProcessDatapass::ShutOld(const Params& params, const std::string& relp
   RunCopier(params, path, "renew");
 }
 
-void EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {
+PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {
+  constexpr int patience = 300;  // seconds: an upload may be under way, but some programs never close their log
+  const Folder old = FolderAt(tvo_db::UserByName(params.old_owner), Checked(relpath));
+  if (old && SecondsSinceCommit(params.queue) < patience && IsWrittenTo(old.RealName()))
+    return {type_, PassResultState::Running};
   RunCopier(params, relpath, "late");
+  return {type_, PassResultState::Done};
 }
 
 void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {

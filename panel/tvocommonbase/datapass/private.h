@@ -37,8 +37,8 @@ void RefuseInPass(const std::string& type, const std::string& key);
 /// Whether this panel takes requests. A client that finds none would start another, also while this one ends.
 bool IsServing();
 
-/// Whether the commit lies so far back that no server goes by the files from before.
-bool HaveServersFollowed(const std::string& queue);
+/// How long ago a queue was committed.
+int SecondsSinceCommit(const std::string& queue);
 
 /// The name of the setting by which the panel's database knows that a queue is committed.
 std::string CommitMark(const std::string& queue);

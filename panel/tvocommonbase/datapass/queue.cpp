@@ -5,6 +5,7 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <climits>
 #include <ranges>
 
 namespace datapass {
@@ -48,6 +49,8 @@ Answer Ask(const QueuePtr& queue, const ActionPtr& action, const std::string& st
     if (error.type() == "datapass_spec") {
       failure.SetErrorMsg(error.object());
       str::Split(error.value(), "\n", words);
+    } else if (error.type() == "request_failed") {
+      failure.SetErrorMsg("aborted");
     } else {
       failure.SetErrorMsg("unknown_error");
       words["what"] = error.what();
@@ -167,10 +170,12 @@ Progress Leave(const QueuePtr& queue, const std::vector<ActionPtr>& actions) {
     if (action->Id != actions.back()->Id) {
       const PassResult result = Ask(queue, action, "leave").result;
       if (result.GetState() == State::Running || result.GetError() == "aborted") return Progress::Wait;
-      if (result.GetState() == State::Fail)
-        AXO_LOG(logger, ERROR, "The old files of '%s' '%s' stay: %s %s", action->ObjType.AsString().c_str(),
-                action->ObjElid.AsString().c_str(), result.GetError().c_str(),
-                str::Join(result.GetErrorParams(), ", ").c_str());
+      if (result.GetState() == State::Fail) {
+        AXO_LOG(logger, ERROR, "The old files of '%s' '%s' stay", action->ObjType.AsString().c_str(),
+                action->ObjElid.AsString().c_str());
+        BeginTry(action);  // the transfer's page tells why
+        EndTry(action, result);
+      }
     }
     SetStatus(action, "done");
   }
@@ -249,11 +254,9 @@ bool IsCommitted(const std::string& queue) {
   return row->Find(queue) && (row->Status == "done" || row->BeginTime == tvo_db::GetProp(CommitMark(queue)));
 }
 
-bool HaveServersFollowed(const std::string& queue) {
-  constexpr int seconds = 3;  // Dovecot looks for changes of its boxes once a second
-  const TryPtr commit = LastTry(ActionsOf(queue).back());
-  const int since = axo_date::DateTime() - commit->EndTime;
-  return commit->Status == "done" && (since >= seconds || since < 0);  // a clock that was set back is no reason to wait
+int SecondsSinceCommit(const std::string& queue) {
+  const int since = axo_date::DateTime() - LastTry(ActionsOf(queue).back())->EndTime;
+  return since < 0 ? INT_MAX : since;  // a clock that was set back is no reason to wait
 }
 
 bool HasBegun(const std::string& action) {

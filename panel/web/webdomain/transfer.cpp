@@ -47,8 +47,8 @@ std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& p
   return GetWebDomRelPath(GetDomain(ses, params.obj_elid));
 }
 
-void PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
-  DefaultLongtaskBringLate(params, GetRelPath(ses, params));
+PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
+  return DefaultLongtaskBringLate(params, GetRelPath(ses, params));
 }
 
 PassResult PassWebDomainEvent::Process(Session& ses, const DatapassParams& params) const {

@@ -18,7 +18,7 @@ class PassWebDomainEvent : public datapass::EventProcessDatapass {
   datapass::PassResult CheckProcessing(Session& ses, const DatapassParams& params) const override;
   void CancelProcessing(Session& ses, const DatapassParams& params) const override;
   std::string GetRelPath(Session& ses, const DatapassParams& params) const override;
-  void OnLeave(Session& ses, const DatapassParams& params) const override;
+  datapass::PassResult OnLeave(Session& ses, const DatapassParams& params) const override;
 
  private:
   /// The site's folder below its owner's home. Throws axo_err::Access when it lies elsewhere, or is the home.

@@ -1,20 +1,16 @@
 // sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late]
 //
 // Copies PATH of the old home into the hidden folder beside the new one, where it waits for the commit of its transfer.
-// With "renew" it brings that copy up to date. With "late", after the commit, it waits for those who still write to the
-// original, and takes over what they wrote. The original isn't touched. A failure is exit status 1, with the lines that
-// tell the panel why.
-#include <dirent.h>
+// With "renew" it brings that copy up to date. With "late", after the commit, it takes over what was written to the
+// original since. The original isn't touched. A failure is exit status 1, with the lines that tell the panel why.
 #include <fcntl.h>
-#include <libaxo/axofile/raw.h>
 #include <libaxo/axostr.h>
-#include <limits.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/xattr.h>
 #include <tvocommonbase/datapass/staging.h>
 #include <unistd.h>
 
-#include <cctype>
 #include <cstdio>
 #include <cstring>
 
@@ -104,6 +100,7 @@ void Renew(char** argv) {
   const Folder secure = staging::OpenSecure(staging::Above(argv[6]));
   const Folder copy = secure ? Enter(secure, PassOf(argv[2])) : Folder();
   if (!copy) throw Refusal{"longtask_no_secure_datapass", {}};
+  Must(!flock(copy.fd(), LOCK_EX), relpath);  // the program of a killed panel may still be at it
 
   Folder source = OpenHome(home, from, relpath), target = copy;
   std::string name = relpath;
@@ -119,27 +116,7 @@ void Renew(char** argv) {
   SetBegin(copy, begin, relpath);
 }
 
-/// Whether a process has a file open for writing in that folder or below.
-bool IsWrittenTo(const std::string& folder) {
-  const std::string below = folder + "/";
-  for (axo_file::Dir processes("/proc"); processes.Read();) {
-    const std::string process = processes.FullName();
-    DIR* const files = std::isdigit(processes.name()[0]) ? opendir((process + "/fd").c_str()) : nullptr;
-    if (!files) continue;
-    for (axo_file::raw::Entries entries(files); const char* fd = entries.Next();) {
-      char path[PATH_MAX];
-      const ssize_t size = readlinkat(entries.fd(), fd, path, sizeof path);
-      struct stat link;  // its own mode tells how the file was opened
-      if (size > 0 && std::string_view(path, size).starts_with(below) &&
-          !fstatat(entries.fd(), fd, &link, AT_SYMLINK_NOFOLLOW) && (link.st_mode & S_IWUSR))
-        return true;
-    }
-  }
-  return false;
-}
-
 void BringLate(char** argv) {
-  constexpr int patience = 300;  // seconds: an upload may be under way, but some programs never close their log
   const std::string home = axo_file::GoodPath(argv[5]), relpath = argv[7], name = PassOf(argv[2]) + ".late";
   const Account from = FindAccount(argv[3]), to = FindAccount(argv[4]);
   Folder source = OpenHome(home, from, relpath), target = OpenHome(axo_file::GoodPath(argv[6]), to, relpath);
@@ -150,8 +127,6 @@ void BringLate(char** argv) {
   }
   const Folder secure = staging::OpenSecure(staging::Above(argv[6]));
   if (!source || !target || !secure) return;
-  for (const time_t begin = time(nullptr); IsWrittenTo(source.RealName()) && time(nullptr) - begin < patience;)
-    sleep(1);
 
   struct stat status;
   Must(!fstat(source.fd(), &status), relpath);

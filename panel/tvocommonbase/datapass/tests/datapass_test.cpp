@@ -176,6 +176,21 @@ TEST_F(Engine, LosesNothingThatIsWrittenMeanwhile) {
   EXPECT_EQ(Line("cd " + Home("bob") + "/www/site/d1; " + lost + torn + rest), "60\n755 bob\n644 bob\n../d2/moved");
 }
 
+// A program that never closes its log holds up no restart. What the new owner can't be given stays with the old one.
+TEST_F(Engine, WaitsForAWriterAcrossARestartAndTellsWhyFilesStay) {
+  Sh("rm -f /tmp/stop");
+  Sh(As("ann", "mkdir -p www/site && { until [ -e /tmp/stop ]; do echo line; sleep .1; done >www/site/log 2>&1 & }"));
+  Pass("crate:www/site");
+  ASSERT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT value FROM props WHERE name='crate'\"", "bob"));
+  Restart();
+  EXPECT_EQ(Newest("status"), "processing");
+  Sh("chown eve " + Home("bob") + "; touch /tmp/stop");
+  EXPECT_EQ(End(), "done");
+  Sh("chown bob " + Home("bob"));
+  EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("www/site"));
+  EXPECT_EQ(Line("tail -n 1 " + Home("ann") + "/www/site/log"), "line");
+}
+
 TEST_F(Engine, MovesPathsThatLieInEachOther) {
   for (const char* objects : {"crate:www/site:1 crate:www/site/d1:2", "crate:www/site:2 crate:www/site/d1:1"}) {
     Sh("rm -rf /var/www/*/data/www");

@@ -42,8 +42,8 @@ struct Crate : datapass::EventProcessDatapass {
     return {GetDataType(), PassResultState::Done};
   }
   std::string GetRelPath(Session&, const DatapassParams& params) const override { return params.obj_elid; }
-  void OnLeave(Session&, const DatapassParams& params) const override {
-    DefaultLongtaskBringLate(params, params.obj_elid);
+  PassResult OnLeave(Session&, const DatapassParams& params) const override {
+    return DefaultLongtaskBringLate(params, params.obj_elid);
   }
 };
 
