@@ -87,6 +87,8 @@ class Pop3Interface {
   virtual void ReloadConfig() = 0;
   /// Ends the sessions of the domain's boxes. They log in again by themselves.
   virtual void EndSessions(const Domain& domain) = 0;
+  /// Ends those of one box, once the thread's work is committed.
+  virtual void EndSessions(const Box& box) = 0;
   virtual ~Pop3Interface() = default;
 };
 

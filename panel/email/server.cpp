@@ -81,6 +81,7 @@ void OpenLogin(const Box& box) {
 void CloseLogin(const Box& box) {
   Pop3()->Delete(box);
   if (PwdInterface()) PwdInterface()->Delete(GetEmailName(box));
+  Pop3()->EndSessions(box);
 }
 
 email::Responder ResponderOf(const Box& box) {
@@ -299,6 +300,7 @@ void ChangeBox(const Box& box, const BoxChange& change) {
     if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
     if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
   }
+  if (change.password) Pop3()->EndSessions(box);  // somebody else may have had the old one
   Mta()->SetAliases(box, change.dropped_aliases);  // last: UpdateEmail may have wiped forwards and responder
 }
 

@@ -52,6 +52,7 @@ class DovecotInterface : public email::Pop3Interface {
   void OnUpdateDomain(const Domain& domain) override;
   void ReloadConfig() override;
   void EndSessions(const Domain& domain) override;
+  void EndSessions(const Box& box) override;
 
  private:
   /// Sets the MiB that boxes take, by address. False when some or all are missing.

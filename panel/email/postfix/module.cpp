@@ -1,5 +1,7 @@
 #include <email/postfix/postfix.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
 
@@ -8,6 +10,14 @@ namespace {
 
 void Reload() {
   RunAfterSave("postfix_reload", axo_cf::GetPath("postfix-bin") + " reload");
+}
+
+// The host may have another name since Postfix was set up. Any user can then have the old one as his mail domain, whose
+// mail Postfix would go on to take for the server's own.
+std::string FollowHostName() {
+  const std::string setting = axo_proc::Escape("panvera_host = " + axo_net::GetHostName());
+  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " +
+         axo_cf::GetPath("postfix-bin") + " reload; }";
 }
 
 std::string Postmap() {
@@ -25,6 +35,7 @@ void MapSenders() {
 }  // namespace
 
 void LocalHostNames::AfterSave(const ConfRef&, SaveReason) {
+  RunAfterSave("postconf", FollowHostName());
   Reload();
 }
 
@@ -59,7 +70,7 @@ void AliasTable::AfterSave(const ConfRef&, SaveReason) {
 namespace tvopriv_mxmod_postfix {
 namespace {
 
-TVO_MODULE(email_filter, "email_interface") {
+TVO_MODULE(email_filter, "email_interface execute") {
   if (axo_cf::GetParam("MTA") != "postfix") return;
   axo_cf::SetPathDefault("postfix-bin", "/usr/sbin/postfix");
   email::SendmailLikeInterface::SetPathDefaults("postfix");
@@ -67,6 +78,7 @@ TVO_MODULE(email_filter, "email_interface") {
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
   axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
   email::RegisterMta(std::make_shared<PostfixInterface>());
+  tvo_api::ExecuteLater(email::FollowHostName());
 }
 
 }  // namespace

@@ -44,7 +44,8 @@ TEST_F(MailTest, MailGoesWhereTheFormsSay) {
                {"own@all.example", "[own@all]"},
                {"away@ways.example", "[]"}};
   for (const auto& [box, subjects] : boxes) EXPECT_TRUE(Delivered(Subjects(box), subjects)) << box;
-  EXPECT_TRUE(Soon(Refusal("nobody@ways.example")));
+  for (const char* missing : {"nobody@ways.example", "nobody@twin.example"})
+    EXPECT_TRUE(Soon(Refusal(missing))) << missing;
 
   // What isn't sent stays.
   Must("email.edit sok=ok elid=ann@ways.example aliases=sales");

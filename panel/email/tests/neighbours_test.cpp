@@ -272,6 +272,42 @@ TEST_F(Neighbours, BoxesLogInWhicheverWayTheirPasswordsAreKept) {
   rewrite("clear@auth.example");
 }
 
+TEST_F(Neighbours, WhoMayNoLongerLogInIsCutOff) {
+  AddUser("dan", Limits);
+  AddDomain("cut.example", "", "dan");
+  for (const char* box : {"thief", "shut", "gone", "last"}) AddBox(std::string(box) + "@cut.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("last@cut.example")));
+  // Prints whose sessions are open.
+  Sh(R"(cat >/tmp/open.py <<'END'
+import imaplib, ssl, time
+insecure = ssl._create_unverified_context()
+boxes = {}
+for name in ("thief", "shut", "gone", "last"):
+    boxes[name] = imaplib.IMAP4_SSL("127.0.0.1", ssl_context=insecure)
+    boxes[name].login(name + "@cut.example", "box-secret")
+while boxes:
+    print(*boxes, flush=True)
+    time.sleep(1)
+    for name in list(boxes):
+        try: boxes[name].noop()
+        except imaplib.IMAP4.abort: del boxes[name]
+print("none")
+END
+    timeout 300 python3 /tmp/open.py >/tmp/open 2>&1 & true)");
+  const struct {
+    const char *request, *open;
+  } steps[] = {{"emaildomain", "thief shut gone last\n"},
+               {"email.edit sok=ok elid=thief@cut.example passwd=other-secret", "\nshut gone last\n"},
+               {"email.suspend elid=shut@cut.example", "\ngone last\n"},
+               {"email.delete elid=gone@cut.example", "\nlast\n"},
+               {"user.suspend elid=dan", "\nnone\n"}};
+  for (const auto& [request, open] : steps) {
+    Must(request);
+    EXPECT_TRUE(Soon("cat /tmp/open", open)) << request;
+  }
+}
+
 TEST_F(Neighbours, AServerWithoutUsersGetsOneWhoMayHaveMail) {
   Must("user.delete 'elid=" + Query("SELECT group_concat(name, ', ') FROM users WHERE level=16") + "'");
   EXPECT_THAT(Must("emaildomain.edit"), HasSubstr("owner: www-root"));

@@ -43,4 +43,15 @@ TEST_F(MailTest, ADomainSendsFromItsOwnAddress) {
   EXPECT_EQ(Sh(files), before);
 }
 
+TEST_F(MailTest, ANameThatTheHostHasGivenUpCanBeAMailDomain) {
+  EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=server.example owner=ann", "server.example"));
+  Sh("hostname renamed.example");
+  AddDomain("server.example");
+  AddBox("ann@server.example");
+  EXPECT_TRUE(Arrives("ann@server.example", "ann@server.example", "renamed"));
+  EXPECT_TRUE(Sent("root@renamed.example", "own", "--quit-after RCPT"));
+  Must("emaildomain.delete elid=server.example");
+  Sh("hostname server.example");
+}
+
 }  // namespace mailkit

@@ -29,6 +29,8 @@ etc/features/mail/map.sh /etc/mail/access 'postmap "$table"
 etc/features/postfix/senders.sh /etc/mail/owners /etc/mail/virtusertable /etc/mail/senders >&2
 for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'postalias "$table"' >&2; done
 
+host=$(hostname)
+case $host in *.*) ;; *) host=$(hostname -f) || host=$(hostname) ;; esac
 smtpd="inet n - y - - smtpd -o smtpd_client_restrictions=permit_sasl_authenticated,reject"
 postconf -M submission/inet 2>/dev/null | grep -q . ||
   postconf -M "submission/inet=submission $smtpd -o smtpd_tls_security_level=encrypt"
@@ -39,8 +41,7 @@ postconf -M submissions/inet smtps/inet 2>/dev/null | grep -q . ||
   sed '/^#/d; /^$/d' etc/features/postfix/main.cf | sed -z 's/\n  */ /g'
   postfix_filters milters
   postfix_filters policies
-  # Forwards go through this name, and it is the one that the panel lets nobody have as a mail domain.
-  case $(hostname) in *.*) echo "myhostname = $(hostname)" ;; esac
+  echo "panvera_host = $host"
   [ -n "$(postconf -h smtpd_tls_cert_file smtpd_tls_chain_files)" ] ||
     printf '%s\n' "smtpd_tls_cert_file = $mail_cert" "smtpd_tls_key_file = $mail_key" "smtpd_tls_security_level = may"
 } | xargs -d '\n' postconf -e
