@@ -99,6 +99,7 @@ PassResult EventProcessDatapass::RunFileStep(Session& ses, const DatapassParams&
   if (step == "renew") RunCopier(params, path, step);
   if (step == "shut") ShutOld(params, path);
   if (step == "leave") {
+    if (!IsCommitted(params.queue)) throw axo_err::Conflict("queue", params.queue);
     constexpr int seconds = 3;  // Dovecot looks for changes of its boxes once a second
     if (SecondsSinceCommit(params.queue) < seconds) return {type_, PassResultState::Running};
     if (const PassResult left = OnLeave(ses, params); left.GetState() != PassResultState::Done) return left;
