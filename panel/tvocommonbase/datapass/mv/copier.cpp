@@ -33,6 +33,12 @@ bool IsBefore(const timespec& a, const timespec& b) {
   return a.tv_sec < b.tv_sec || (a.tv_sec == b.tv_sec && a.tv_nsec < b.tv_nsec);
 }
 
+/// Whether a file was changed behind another one. An upload can end by setting the time of what it has sent.
+bool IsNewer(const struct stat& file, const struct stat& other) {
+  return IsBefore(other.st_mtim, file.st_mtim) ||
+         (IsBefore(other.st_ctim, file.st_ctim) && !IsSameTime(other.st_mtim, file.st_mtim));
+}
+
 /// Up to `end`, or less when the file has shrunk.
 bool CopyRange(int from, int to, off_t at, off_t end) {
   while (at < end) {
@@ -185,8 +191,7 @@ void Copier::BringLate(int from, int to, int stage, const timespec& shut, const 
       if (source && target) BringLate(source.get(), target.get(), stage, shut, inner, depth + 1);
       continue;
     }
-    const bool wins =
-        !taken || (S_ISREG(late.st_mode) && S_ISREG(there.st_mode) && IsBefore(there.st_mtim, late.st_mtim));
+    const bool wins = !taken || (S_ISREG(late.st_mode) && S_ISREG(there.st_mode) && IsNewer(late, there));
     if (!wins || IsBefore(late.st_ctim, shut)) continue;
     Copy(from, stage, name, inner, depth);
     // Its new owner may be changing the folder: he loses nothing, and what isn't copied can't be moved.

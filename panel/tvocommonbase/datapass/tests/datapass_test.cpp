@@ -156,13 +156,15 @@ TEST_F(Engine, HandsOverATreeButNoRightToRunAsTheNewOwner) {
   EXPECT_LT(std::stoi(Line("du -k " + Home("bob") + "/www/site/holes")), 1000);
 }
 
-// One program writes files by their path, and notes those that it could write. Another one has a long upload open.
+// One program writes files by their path, and notes those that it could write. Another one has a long upload open,
+// and gives it the time of its original at the end.
 TEST_F(Engine, LosesNothingThatIsWrittenMeanwhile) {
   Plant("ann", 2000);
   const std::string write = R"(perl -e '$end = time + 30; until (-e "/tmp/stop" or time > $end) { $n++;
       open F, ">www/site/d1/late$n" and print F $n and close F and open L, ">>done" and print L "late$n\n" and close L;
       rename "www/site/d2/f2", "www/site/d2/moved"; unlink "www/site/d3/f3"; select undef, undef, undef, .02 }')";
-  const std::string upload = "(for i in $(seq 60); do echo $i; sleep 0.1; done) >www/site/d1/upload";
+  const std::string upload =
+      "(for i in $(seq 60); do echo $i; sleep 0.1; done; touch -d 2001-02-03 -) >www/site/d1/upload";
   Sh("rm -f /tmp/stop; (" + As("ann", write) + " & " + As("ann", upload) + " &) >/dev/null 2>&1");
   ASSERT_TRUE(Soon("grep late9 ~ann/done"));
   Pass("crate:www/site");
