@@ -79,12 +79,21 @@ bool IsLocks(const char* path) {
   return geteuid() != 0 && !std::strncmp(path, Locks, sizeof Locks - 1);
 }
 
+/// Apache writes the first pages of an empty one before it so much as deletes a file, which a full home needs most.
+bool HasRoom(int fd) {
+  struct stat status;
+  if (fstat(fd, &status) || status.st_size > 0 || !fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, 1 << 14)) return true;
+  return errno != ENOSPC && errno != EDQUOT;
+}
+
 int OpenOwnLocks(const char* path, int flags) {
   const passwd* const user = getpwuid(geteuid());
   char own[PATH_MAX];
   std::snprintf(own, sizeof own, "%s/.webdavlocks%s", user ? user->pw_dir : "", path + sizeof Locks - 1);
   const int fd = Open(own, flags | O_CREAT, 0600);
-  return fd < 0 ? Open(path, flags) : fd;
+  if (fd >= 0 && HasRoom(fd)) return fd;
+  if (fd >= 0) close(fd);
+  return Open(path, flags);
 }
 
 /// The accounts as which this process has worked, and zeros.
