@@ -99,12 +99,19 @@ function(house_extras target)
   house_files(${target} files .)
 endfunction()
 
+# Puts what is built into a folder of the installation. It looks for libraries in `libraries` alone: CMake would add the
+# build folder, before the system's own, and whoever can write there one day would have root load his.
+function(house_place target kind folder libraries)
+  set_target_properties(${target} PROPERTIES PREFIX "" ${kind}_OUTPUT_DIRECTORY ${PANEL_DIR}/${folder}
+    INSTALL_RPATH "${libraries}" BUILD_WITH_INSTALL_RPATH ON)
+endfunction()
+
 function(house_library target)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
   house_sources(sources)
   add_library(${target} SHARED ${sources})
   target_link_libraries(${target} PUBLIC Threads::Threads ${ARG_LINK})
-  set_target_properties(${target} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PANEL_DIR}/lib BUILD_RPATH "$ORIGIN")
+  house_place(${target} LIBRARY lib "$ORIGIN")
   house_extras(${target})
   house_tests(${target} ${target})
 endfunction()
@@ -114,7 +121,7 @@ function(house_module target)
   house_sources(sources)
   add_library(${target} SHARED ${sources})
   target_link_libraries(${target} PRIVATE ${ARG_LINK})
-  set_target_properties(${target} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PANEL_DIR}/lib BUILD_RPATH "$ORIGIN")
+  house_place(${target} LIBRARY lib "$ORIGIN")
   house_extras(${target})
   house_tests(${target} ${ARG_LINK})
 endfunction()
@@ -127,7 +134,7 @@ function(house_program target)
   house_sources(sources)
   add_library(${target} SHARED ${sources})
   target_link_libraries(${target} PRIVATE ${ARG_LINK})
-  set_target_properties(${target} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PANEL_DIR}/lib BUILD_RPATH "$ORIGIN")
+  house_place(${target} LIBRARY lib "$ORIGIN")
   add_dependencies(${target} launcher)
   # The launcher finds the program's library by the name under which it was started.
   add_custom_command(TARGET ${target} POST_BUILD

@@ -18,8 +18,8 @@ axo_log::Module logger("backup", "panvera");
 constexpr std::int64_t Small = 1 << 20;    // bytes, for which there is room on a full disk too
 constexpr std::int64_t LeastSpeed = 1000;  // bytes a second: a server can also take one now and then
 
-/// How many bytes a process has read and written. An ssh that shares a connection leaves its input to the one that holds
-/// it: then only the place in the file tells.
+/// How many bytes a process has read and written. An ssh that shares a connection leaves its input to the one that
+/// holds it: then only the place in the file tells.
 std::int64_t Moved(axo_proc::Pid_t pid) {
   const std::string process = "/proc/" + axo_proc::ToString(pid);
   const std::string told = axo_file::ReadE(process + "/io") + axo_file::ReadE(process + "/fdinfo/0");
