@@ -190,10 +190,10 @@ bool IsEnding(const CertTable& cert) {
 }
 
 void StartOrder(const CertTable& cert, bool anew) {
-  // Whoever has many, or some that fail slowly, holds up only his own.
-  const std::string owner = cert.OwnerName();
-  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + owner)
-      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam), owner})
+  // Whoever has many, or some that fail slowly, holds up only his own. A queue's folder stays when its user has gone,
+  // so it doesn't tell his name.
+  axo_task::LongTask("sbin/acmeorder.sh", cert.Id.AsString(), "letsencrypt#" + cert.User.AsString())
+      .SetParams({cert.Id.AsString(), axo_cf::GetParam(DirectoryParam), cert.OwnerName()})
       .Start(axo_task::AtCommit | (anew ? axo_task::Restart : axo_task::Reenter));
 }
 
