@@ -34,6 +34,15 @@ void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, 
   }
 }
 
+/// The old owner may have made a site there since the commit: its files would go with the old ones.
+void RefuseNewSites(const UserCursor& old_owner, const std::string& path) {
+  const std::string folder = axo_file::GoodPath(axo_file::ConcatPath(old_owner->Home, path)) + "/";
+  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", old_owner->Id);
+       !row->Eof(); row->Next())
+    if ((axo_file::GoodPath(row->AsString(1)) + "/").starts_with(folder))
+      throw datapass::PassError("web_new_site").SetErrorMsgParam("site", row->AsString(0));
+}
+
 }  // namespace
 
 std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
@@ -48,7 +57,10 @@ std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& p
 }
 
 PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
-  return DefaultLongtaskBringLate(params, GetRelPath(ses, params));
+  const std::string path = GetRelPath(ses, params);
+  const PassResult result = DefaultLongtaskBringLate(params, path);
+  if (result.GetState() == PassResultState::Done) RefuseNewSites(tvo_db::UserByName(params.old_owner), path);
+  return result;
 }
 
 PassResult PassWebDomainEvent::Process(Session& ses, const DatapassParams& params) const {

@@ -15,13 +15,18 @@ class Transfer : public datapass::tests::Transfers<web::tests::ListsOn<web::test
       Must("user.edit sok=ok limit_webdomains= limit_ssl=on limit_cgi=on elid=" + user);
   }
 
-  /// Sends the form with all that it has found, and returns how the transfer ends.
-  static std::string Pass(const std::string& site) {
+  /// Sends the form with all that it has found.
+  static void Begin(const std::string& site) {
     const std::string form = "passdomain owner=bob name=" + site;
     std::string request = form + " sok=ok";
     for (const std::string field : {"new_owner", "maxtrys", "webdomains", "sslcerts"})
       request += " " + field + "=" + Quote(Value(form, "string(/doc/" + field + ")"));
     Must(request);
+  }
+
+  /// Returns how the transfer ends.
+  static std::string Pass(const std::string& site) {
+    Begin(site);
     return End();
   }
 
@@ -54,6 +59,19 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   EXPECT_EQ(Line("find " + Root("", "eve") + " ! -user eve ! -type l"), "");
   EXPECT_EQ(Line("grep -rl /bob/ /etc/nginx /etc/apache2 | grep -v stays.example"), "");
   EXPECT_EQ(Line("stat -c %G /var/www/httpd-logs/" + site + ".*.log | sort -u"), "eve");
+}
+
+TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
+  AddSite("gone.example");
+  // The old folder stays for as long as somebody writes there.
+  Sh("setsid sleep 120 >>" + Root("gone.example") + "/log 2>&1 </dev/null & echo $! >/tmp/writer");
+  Begin("gone.example");
+  ASSERT_TRUE(Soon("sbin/axoctl -m panvera webdomain su=eve", "gone.example"));
+  AddSite("next.example", "home=www/gone.example/next");
+  Sh("echo mine >" + Root("gone.example") + "/next/mine; kill $(cat /tmp/writer)");
+  EXPECT_EQ(End(), "done");
+  EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("next.example"));
+  EXPECT_EQ(Line("cat " + Root("gone.example") + "/next/mine"), "mine");
 }
 
 TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
