@@ -300,7 +300,7 @@ void ChangeBox(const Box& box, const BoxChange& change) {
     if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
     if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
   }
-  if (change.password) Pop3()->EndSessions(box);  // somebody else may have had the old one
+  if (change.password) Pop3()->EndSessions(box);   // somebody else may have had the old one
   Mta()->SetAliases(box, change.dropped_aliases);  // last: UpdateEmail may have wiped forwards and responder
 }
 

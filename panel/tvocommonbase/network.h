@@ -14,12 +14,12 @@ std::string Dig(const std::string& name, const std::string& type, const std::str
 /// PublicResolvers know them.
 std::string GetNsForDomain(const std::string& domain);
 
-/// Whether the name, which can begin with "*.", answers for the server itself: for its own name or an address. Under those
-/// everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
+/// Whether the name, which can begin with "*.", answers for the server itself: for its own name or an address. Under
+/// those everybody reaches phpMyAdmin, so only an administrator gives them away. `name` is in lower-case ASCII form.
 bool IsServersName(const std::string& name);
 
-/// Whether people buy names right below it, as below "co.uk" or "*.ck". Whoever had a site, a zone or the mail of it here
-/// would keep all other users from theirs, so only an administrator gives it away. `name` is in the same form.
+/// Whether people buy names right below it, as below "co.uk" or "*.ck". Whoever had a site, a zone or the mail of it
+/// here would keep all other users from theirs, so only an administrator gives it away. `name` is in the same form.
 bool IsPublicSuffix(const std::string& name);
 
 /// Appends the panel's addresses.

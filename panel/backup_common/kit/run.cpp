@@ -122,7 +122,8 @@ std::string BackupLocal(const Settings& settings, const std::string& info_file, 
   const std::string put = "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info_file);
   const std::string said = Finish(
       axo_proc::Execute(ArchiverLine(settings, put, archive, listing, base), axo_proc::Execute::OutAndErr), "tvotar");
-  Finish(axo_proc::Execute("exec " + put + " --isolated --no-delete " + axo_proc::Escape(listing), axo_proc::Execute::OutAndErr),
+  Finish(axo_proc::Execute("exec " + put + " --isolated --no-delete " + axo_proc::Escape(listing),
+                           axo_proc::Execute::OutAndErr),
          "final backup2_copy call");
   axo_file::RemoveFile(info_file);
   return said;

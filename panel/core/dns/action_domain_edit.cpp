@@ -61,8 +61,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
-  if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses))
-    throw Fail("public_suffix", Readable(name));
+  if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses)) throw Fail("public_suffix", Readable(name));
   if (type == "slave") RequireMaster(ses);
 
   domain->Name = name;

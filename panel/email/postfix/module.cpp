@@ -47,8 +47,9 @@ void MasterCf::AfterSave(const ConfRef&, SaveReason) {
 // the map once more, as "from:KEY"; else whoever suspends a domain would lift its ban.
 void AccessDb::AfterSave(const ConfRef& file, SaveReason) {
   MakeMap("postmap", file.FileName(),
-          Postmap() + R"sh(; awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print "from:" $0 }' )sh"
-                      R"sh("$table" | )sh" +
+          Postmap() +
+              R"sh(; awk '/^[^#].*550 Account disabled/ { held[$1]; next } $1 in held { print "from:" $0 }' )sh"
+              R"sh("$table" | )sh" +
               axo_cf::GetPath("postfix-postmap") + R"sh( -i "$table")sh");
 }
 

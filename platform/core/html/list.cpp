@@ -128,7 +128,9 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   // A list that has no filter can't advise to use it.
   if (!page.GetNode("/doc/metadata/toolbar//toolbtn[@type='filter']"))
     for (const auto& cut : page.GetNodes("/doc/banner[@id='recordlimit']"))
-      cut.SetProp("id", "recordlimit_rows").AppendChild("param", str::Str(static_cast<long>(all))).SetProp("name", "rows");
+      cut.SetProp("id", "recordlimit_rows")
+          .AppendChild("param", str::Str(static_cast<long>(all)))
+          .SetProp("name", "rows");
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col"))
     if (!rows.empty() && IsDate(CellOf(rows[0], col.GetProp("name")))) col.SetProp("date", "yes");
 

@@ -97,7 +97,8 @@ TEST_F(MailTest, AMapThatIsCutFailsTheRequestAndTheOldOneServes) {
   // As on a full disk.
   const std::string program = server.software == "postfix" ? "/usr/sbin/postmap" : "$(readlink -f /usr/sbin/makemap)";
   Sh(R"(printf '%s\n' '#!/bin/sh' 'for table; do :; done' 'echo cut >"$table.db"' 'echo "$table: no space" >&2; exit 1' \
-    >/tmp/full; chmod +x /tmp/full; mount --bind /tmp/full )" + program);
+    >/tmp/full; chmod +x /tmp/full; mount --bind /tmp/full )" +
+     program);
   const std::string map = "sha1sum /etc/mail/virtusertable.db; ls /etc/mail", before = Sh(map);
   EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
                     "/etc/mail/virtusertable"));

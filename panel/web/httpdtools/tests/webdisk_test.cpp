@@ -46,8 +46,9 @@ TEST_F(WebDisk, DeletesFilesWhereAHomeIsFull) {
   ASSERT_TRUE(Opens("bob"));
   const std::string apaches = "nsenter -m -t $(pgrep -o -x apache2) ";
   Sh("passwords=$(cat ~bob/passwd.dav); " + apaches + "mount -t tmpfs -o size=64k,uid=bob,gid=bob tmpfs ~bob; " +
-     apaches + "sh -c 'cd ~bob; echo \"$1\" >passwd.dav; ln -s $PWD webdav; cat /dev/zero >big; chown -h bob *' - "
-               "\"$passwords\" 2>/dev/null || true");
+     apaches +
+     "sh -c 'cd ~bob; echo \"$1\" >passwd.dav; ln -s $PWD webdav; cat /dev/zero >big; chown -h bob *' - "
+     "\"$passwords\" 2>/dev/null || true");
   EXPECT_THAT(Get(Disk("bob") + "big", Login("bob") + "-X DELETE"), HasSubstr("204 No Content"));
   Sh(apaches + "umount -l ~bob");
 }
