@@ -104,6 +104,11 @@ std::string GetQueuePathPart(const EventProcessDatapass::DatapassParams& params)
 /// Afterwards both stand at the parent of the path's last name, and `relpath` is that name.
 void JobCreateOddDir(axo_file::safe::Folder& source, axo_file::safe::Folder& target, std::string& relpath);
 
+/// A site of that owner's, none of `others`, that would lose its files with the folder at an absolute path. Empty when
+/// there is none.
+std::string FindSiteWithin(const std::shared_ptr<tvo_db::User>& owner, const std::string& path,
+                           const StringSet& others = {});
+
 /// The size of all that lies at an absolute path, and of what the user owns of it; 0 for a missing path. No link is
 /// followed. Throws the error "datapass" "getsize".
 SizeDescr GetSize(const std::string& owner, const std::string& path);

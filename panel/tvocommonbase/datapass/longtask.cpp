@@ -322,6 +322,35 @@ void RepairFiles(const std::string& queue, const StringMap& facts) {
   }
 }
 
+// Lines of a mode and a path, as in the facts above.
+void NoteShutFolders(const std::string& queue) {
+  std::string folders;
+  for (const auto& [path, mode] : Handled::Current().shut) folders += str::Str(mode) + " " + path + "\n";
+  tvo_db::SetTextProp(CommitMark(queue), folders);
+}
+
+void OpenShutFolders(const std::string& queue, const std::string& old_owner) {
+  try {
+    const UserPtr owner = tvo_db::UserByName(old_owner);
+    for (std::string folders = tvo_db::GetTextProp(CommitMark(queue)); !folders.empty();) {
+      std::string path = str::GetWord(folders, '\n');
+      const int mode = static_cast<int>(str::Int(str::GetWord(path, ' ')));
+      Open(FolderAt(owner, path), mode);
+    }
+  } catch (const axo_err::Error& error) {  // he may have put something else in the place of his home
+    AXO_LOG(logger, WARNING, "Folders of '%s' stay shut: %s", old_owner.c_str(), error.what());
+  }
+}
+
+std::string FindSiteWithin(const UserPtr& owner, const std::string& path, const StringSet& others) {
+  const std::string folder = axo_file::GoodPath(path);
+  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", owner->Id);
+       !row->Eof(); row->Next())
+    if (!others.contains(row->AsString(0)) && IsWithin(axo_file::GoodPath(row->AsString(1)), folder))
+      return row->AsString(0);
+  return {};
+}
+
 SizeDescr GetSize(const std::string& owner, const std::string& path) {
   axo_proc::Execute program({"sbin/panvera_getsize", "-d", owner, path}, axo_proc::Execute::OutPipe);
   std::string output = program.Str();

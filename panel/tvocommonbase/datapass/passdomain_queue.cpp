@@ -4,6 +4,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/action_passdomain.h>
+#include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/passer.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
@@ -54,15 +55,13 @@ std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objec
 
 /// A site that stays, with its root at or in one that goes, would lose its files.
 void RefuseSharedRoots(const UserPtr& owner, const StringSet& moved) {
-  if (moved.empty()) return;
-  StringMap going, staying;
-  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", owner->Id);
-       !row->Eof(); row->Next())
-    (moved.contains(row->AsString(0)) ? going : staying)[row->AsString(0)] = axo_file::GoodPath(row->AsString(1));
-  for (const auto& [site, root] : staying)
-    for (const auto& [other, other_root] : going)
-      if (datapass::IsWithin(root, other_root))
-        throw axo_err::Error("datapass", "shared_docroot", TryPunyDecode(site)).add_param("site", TryPunyDecode(other));
+  for (const std::string& site : moved) {
+    const auto row =
+        tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name=? AND users=?", site, owner->Id);
+    const std::string staying = row->Eof() ? "" : datapass::FindSiteWithin(owner, row->AsString(0), moved);
+    if (staying.empty()) continue;
+    throw axo_err::Error("datapass", "shared_docroot", TryPunyDecode(staying)).add_param("site", TryPunyDecode(site));
+  }
 }
 
 SizeDescr Measure(Session& ses, const Objects& objects) {

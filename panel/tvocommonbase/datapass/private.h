@@ -40,8 +40,14 @@ bool IsServing();
 /// How long ago a queue was committed.
 int SecondsSinceCommit(const std::string& queue);
 
-/// The name of the setting by which the panel's database knows that a queue is committed.
+/// The name of the setting by which the panel's database knows that a queue is committed. Its text lists the folders
+/// that stand shut since.
 std::string CommitMark(const std::string& queue);
+
+/// For the commit, which has set that mark.
+void NoteShutFolders(const std::string& queue);
+/// Gives those that still stand in the old owner's home their former mode back. A failure is only logged.
+void OpenShutFolders(const std::string& queue, const std::string& old_owner);
 
 /// The repair after a kill in the commit of a queue, or behind it. Its note has this kind.
 inline constexpr char CommitNote[] = "datapass";

@@ -179,6 +179,8 @@ Progress Leave(const QueuePtr& queue, const std::vector<ActionPtr>& actions) {
     }
     SetStatus(action, "done");
   }
+  Save();  // a step that comes again after a kill must find its folder shut
+  OpenShutFolders(queue->Id.AsString(), queue->OldOwner);
   return End(queue, "done");
 }
 

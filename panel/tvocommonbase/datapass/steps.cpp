@@ -64,6 +64,7 @@ struct ActionFinalize : tvo_api::Action {
       }
     }
     tvo_db::SetProp(CommitMark(id), queue->BeginTime);
+    NoteShutFolders(id);
     return {"commit", PassResultState::Done};
   }
 

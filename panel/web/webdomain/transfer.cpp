@@ -1,5 +1,6 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/transfer.h>
@@ -34,15 +35,6 @@ void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, 
   }
 }
 
-/// The old owner may have made a site there since the commit: its files would go with the old ones.
-void RefuseNewSites(const UserCursor& old_owner, const std::string& path) {
-  const std::string folder = axo_file::GoodPath(axo_file::ConcatPath(old_owner->Home, path)) + "/";
-  for (auto row = tvo_db::GetCache()->Query("SELECT name, docroot FROM webdomain WHERE users=?", old_owner->Id);
-       !row->Eof(); row->Next())
-    if ((axo_file::GoodPath(row->AsString(1)) + "/").starts_with(folder))
-      throw datapass::PassError("web_new_site").SetErrorMsgParam("site", row->AsString(0));
-}
-
 }  // namespace
 
 std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
@@ -59,7 +51,11 @@ std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& p
 PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
   const std::string path = GetRelPath(ses, params);
   const PassResult result = DefaultLongtaskBringLate(params, path);
-  if (result.GetState() == PassResultState::Done) RefuseNewSites(tvo_db::UserByName(params.old_owner), path);
+  if (result.GetState() != PassResultState::Done) return result;
+  // The old owner may have made a site there since the commit.
+  const UserCursor old_owner = tvo_db::UserByName(params.old_owner);
+  const std::string site = datapass::FindSiteWithin(old_owner, axo_file::ConcatPath(old_owner->Home, path));
+  if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
   return result;
 }
 

@@ -182,6 +182,7 @@ TEST_F(Engine, LosesNothingThatIsWrittenMeanwhile) {
 TEST_F(Engine, WaitsForAWriterAcrossARestartAndTellsWhyFilesStay) {
   Sh("rm -f /tmp/stop");
   Sh(As("ann", "mkdir -p www/site && { until [ -e /tmp/stop ]; do echo line; sleep .1; done >www/site/log 2>&1 & }"));
+  Sh("chmod 2751 " + Home("ann") + "/www/site; touch var/kill-committed");
   Pass("crate:www/site");
   ASSERT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT value FROM props WHERE name='crate'\"", "bob"));
   Restart();
@@ -190,7 +191,7 @@ TEST_F(Engine, WaitsForAWriterAcrossARestartAndTellsWhyFilesStay) {
   EXPECT_EQ(End(), "done");
   Sh("chown bob " + Home("bob"));
   EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("www/site"));
-  EXPECT_EQ(Line("tail -n 1 " + Home("ann") + "/www/site/log"), "line");
+  EXPECT_EQ(Line("tail -n 1 " + Home("ann") + "/www/site/log; stat -c %a " + Home("ann") + "/www/site"), "line\n2751");
 }
 
 TEST_F(Engine, MovesPathsThatLieInEachOther) {

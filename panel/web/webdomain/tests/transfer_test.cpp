@@ -71,7 +71,7 @@ TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   Sh("echo mine >" + Root("gone.example") + "/next/mine; kill $(cat /tmp/writer)");
   EXPECT_EQ(End(), "done");
   EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("next.example"));
-  EXPECT_EQ(Line("cat " + Root("gone.example") + "/next/mine"), "mine");
+  EXPECT_TRUE(Answers("http://next.example/mine", "mine"));
 }
 
 TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
