@@ -15,18 +15,18 @@ class Transfer : public datapass::tests::Transfers<web::tests::ListsOn<web::test
       Must("user.edit sok=ok limit_webdomains= limit_ssl=on limit_cgi=on elid=" + user);
   }
 
-  /// Sends the form with all that it has found.
-  static void Begin(const std::string& site) {
+  /// The request that sends the form with all that it has found.
+  static std::string Filled(const std::string& site) {
     const std::string form = "passdomain owner=bob name=" + site;
     std::string request = form + " sok=ok";
     for (const std::string field : {"new_owner", "maxtrys", "webdomains", "sslcerts"})
       request += " " + field + "=" + Quote(Value(form, "string(/doc/" + field + ")"));
-    Must(request);
+    return request;
   }
 
   /// Returns how the transfer ends.
   static std::string Pass(const std::string& site) {
-    Begin(site);
+    Must(Filled(site));
     return End();
   }
 
@@ -65,13 +65,16 @@ TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   AddSite("gone.example");
   // The old folder stays for as long as somebody writes there.
   Sh("setsid sleep 120 >>" + Root("gone.example") + "/log 2>&1 </dev/null & echo $! >/tmp/writer");
-  Begin("gone.example");
+  Must(Filled("gone.example"));
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera webdomain su=eve", "gone.example"));
   AddSite("next.example", "home=www/gone.example/next");
   Sh("echo mine >" + Root("gone.example") + "/next/mine; kill $(cat /tmp/writer)");
   EXPECT_EQ(End(), "done");
   EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("next.example"));
   EXPECT_TRUE(Answers("http://next.example/mine", "mine"));
+
+  AddSite("inner.example", "home=www/gone.example/next/inner");
+  EXPECT_EQ(Refusal(Filled("next.example")), "datapass shared_docroot");
 }
 
 TEST_F(Transfer, ASuspendedSiteStaysSoUntilItsNewOwnerResumesIt) {
