@@ -8,16 +8,18 @@
 #include <sched.h>
 #include <trials/hosting.h>
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <sstream>
 #include <thread>
+#include <vector>
 
 #include "crowd.h"
 
 namespace {
 
-constexpr int Clients = 4, ChangeOneOf = 20;
+constexpr int Clients = 8, ChangeOneOf = 20;
 
 /// A small site. Random text, for copies of one file would need no room in an archive.
 constexpr char FillHomes[] = R"(
@@ -79,24 +81,32 @@ using Visit = std::array<Answers, Questions.size()>;
 
 class Backups : public trials::HostingTest {
  protected:
-  /// What the client gets while the work is done.
-  static Visit During(const std::function<void()>& work) {
+  /// What the client gets while the work is done. The work tells how many seconds it took, without what follows it.
+  static Visit During(const std::function<double()>& work) {
     Visit visit;
+    std::vector<double> rounds;
+    const double began = bench::Now();
+    double seconds;
     {
-      const std::jthread client([&visit](std::stop_token stop) {
+      const std::jthread client([&](std::stop_token stop) {
         // Mail passwords pass without TLS only on the server itself.
         const std::string network = "/proc/" + std::to_string(system().Pid()) + "/ns/net";
         ASSERT_EQ(setns(ResHandle(open(network.c_str(), O_RDONLY | O_CLOEXEC)), CLONE_NEWNET), 0);
-        while (!stop.stop_requested())
+        while (!stop.stop_requested()) {
+          rounds.push_back(bench::Now());
           for (size_t n = 0; n < Questions.size(); ++n) Ask(Questions[n], visit[n]);
+        }
       });
-      work();
+      seconds = work();
     }
+    const auto after = std::lower_bound(rounds.begin(), rounds.end(), began + seconds * 1000);
+    for (Answers& answers : visit) answers.times.resize(after - rounds.begin());
     return visit;
   }
 
-  /// A week begins on Sunday, with a full backup. `number` is 0 for the first of two nights in one week.
-  static void RunNight(const std::string& name, int number) {
+  /// A week begins on Sunday, with a full backup. `number` is 0 for the first of two nights in one week. Returns how
+  /// many seconds it took.
+  static double RunNight(const std::string& name, int number) {
     const bool sunday = Sh("date -u +%w") == "0\n";
     const int hours = 24 * (number - (sunday ? 0 : 1));
     // A positive offset lies in the west, where it is earlier.
@@ -107,6 +117,7 @@ class Backups : public trials::HostingTest {
            busy, read / 1e6, written / 1e6, sent / 1e6);
     EXPECT_EQ(Sh("sqlite3 etc/panvera.db 'SELECT name FROM backup_queue WHERE status != 1'"), "") << name;
     EXPECT_TRUE(number == 0 || seconds < 600) << name;
+    return seconds;
   }
 
   static void Compare(const Visit& quiet, const Visit& busy) {
@@ -146,8 +157,11 @@ TEST_F(Backups, NobodyFeelsTheNight) {
   const int changed = std::max(1, count / ChangeOneOf);
   Sh("for n in $(seq " + std::to_string(changed) +
      "); do echo new >>/var/www/c$n/data/www/c$n.example/shop/1.html; done");
-  const Visit quiet = During([] { std::this_thread::sleep_for(std::chrono::seconds(30)); });
-  const Visit busy = During([&] { RunNight("The next night, " + std::to_string(changed) + " changed", 1); });
+  const Visit quiet = During([] {
+    std::this_thread::sleep_for(std::chrono::seconds(30));
+    return 30;
+  });
+  const Visit busy = During([&] { return RunNight("The next night, " + std::to_string(changed) + " changed", 1); });
   Compare(quiet, busy);
   EXPECT_EQ(Sh("cat var/backup/panvera/c*/*/*.info | grep -c type=incremental"), std::to_string(count) + "\n");
 

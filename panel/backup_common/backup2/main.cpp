@@ -96,8 +96,18 @@ class OwnStorages {
   std::list<Item> items_;
 };
 
+/// What others feel of a night is how many programs start in it, and most customers have changed nothing: their backups
+/// would follow one another without pause. So a thread begins one in two seconds at most.
+void Pace() {
+  using Clock = std::chrono::steady_clock;
+  thread_local Clock::time_point next;
+  std::this_thread::sleep_until(next);
+  next = Clock::now() + std::chrono::seconds(2);
+}
+
 /// Starts one, as far behind the sites as its archiver.
 axo_proc::Execute Start(const std::string& user, const std::string& date, const StringVector& options) {
+  Pace();
   static const StringVector prefix = Cmdline2Vector(Query("backup2.item.info&userdata=off").value("command_prefix"));
   StringVector line = prefix;
   line.insert(line.end(), {"sbin/backup2", "--user", user, "--date", date});
