@@ -17,14 +17,17 @@ class LogTest : public SiteTest {
     return Soon(Curl("http://" + site + page, person) + " >/dev/null; cat " + Live(site + ".access.log"), page);
   }
 
-  /// The nightly run, as if the last one were long ago. Returns what it says.
+  /// As if the last night's run were long ago.
+  static void MissNights() {
+    Sh("umask 077; mkdir -p var/weblogs; for user in bob eve; do (echo 'logrotate state -- version 2'; "
+       "for log in /var/www/httpd-logs/*.log; do echo \"\\\"$log\\\" 2020-1-1-0:0:0\"; done) "
+       ">var/weblogs/$user.state; done");
+  }
+
+  /// The nightly run after others were missed. Returns what it says.
   static std::string Night() {
-    return InPanel(
-               "(umask 077; mkdir -p var/weblogs; for user in bob eve; do (echo 'logrotate state -- version 2'; "
-               "for log in /var/www/httpd-logs/*.log; do echo \"\\\"$log\\\" 2020-1-1-0:0:0\"; done) "
-               ">var/weblogs/$user.state; done); cd; "
-               "eval \"$(sed -n 's/^0 0 \\* \\* \\* root //; s/ | logger .*//p' /etc/cron.d/panvera-logs)\"")
-        .text;
+    MissNights();
+    return InPanel("cd; eval \"$(sed -n '/^0 0 /{s/.* root //; s/ | logger .*//p}' /etc/cron.d/panvera-logs)\"").text;
   }
 };
 

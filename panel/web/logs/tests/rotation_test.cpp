@@ -29,6 +29,16 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
   EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex(log + " +[0-9]+ +[-0-9]+ [:0-9]+ +1 +[0-9]+ +on\n"));
 }
 
+TEST_F(Rotation, AServerThatWasOffAtMidnightMakesUpForIt) {
+  AddSite("off.example");
+  ASSERT_TRUE(Visit("off.example", "/seen"));
+  MissNights();
+  Sh("sed -i 's/ sleep 5m;//' /etc/cron.d/panvera-logs; rm /run/crond.reboot; systemctl restart cron");
+  EXPECT_TRUE(Soon("zcat " + Home("off.example.access.log.1.gz"), "/seen"));
+  // Another start on that day leaves the logs alone.
+  EXPECT_EQ(Sh("sbin/weblogs.sh /etc/logrotate.d/web; ls " + Home("") + " | grep -c off.example.access.log"), "2\n");
+}
+
 TEST_F(Rotation, ASaveChangesOnlyItsOwnLines) {
   AddSite("own.example", "rotation_period=every_week rotation_count=");
   EXPECT_THAT(Rules("own.example"), AllOf(HasSubstr("\trotate -1\n"), HasSubstr("\tweekly\n")));
