@@ -5,19 +5,31 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <tvoapi/action_group.h>
+#include <tvoapi/update.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <unistd.h>
 
 namespace filemanager {
 namespace {
 
 using tvo_api::Session;
 
-const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh";
+const std::string Scanner = "clamscan", Task = "sbin/avcheck.sh", Queue = "avcheck#";
 
-/// Each has one of his own: he may have terabytes to search, or halt the scanner.
+/// Each has one of his own: he may have terabytes to search, or halt the scanner. Its folder stays when the user has
+/// gone, so it doesn't tell his name.
 std::string QueueOf(const Session& ses) {
-  return "avcheck#" + axo_file::Name(ses.auth.name());
+  const std::string id = ses.auth.ext("id");
+  return Queue + (id.empty() ? axo_file::Name(ses.auth.name()) : id);
+}
+
+/// Queues had their users' names once. One in which a search runs goes at a later start.
+void RemoveNamedQueues() {
+  tvo_api::Fix fix("avcheck_queues_by_id", true);
+  if (!fix) return;
+  for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();)
+    if (dir.HasPrefix(Queue) && rmdir(dir.FullName().c_str())) fix.Fail();
 }
 
 /// Its first line is the scanner's exit status, the rest what it said. It goes with the user.
@@ -94,6 +106,7 @@ struct ActionDismissReport : tvo_api::Action {
 }  // namespace
 
 void MakeAvCheck() {
+  RemoveNamedQueues();
   new ActionAvCheck;
   new ActionDismissReport;
 }

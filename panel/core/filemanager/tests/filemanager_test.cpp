@@ -128,6 +128,8 @@ TEST_F(Files, ASearchForVirusesRunsAsTheOwnerNowOrAsHisJob) {
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera file.avcheck sok=ok" + files));
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml file su=bob", "bob FOUND"));
 
+  EXPECT_THAT(Sh("ls var/run"), Not(HasSubstr("bob")));  // it stays when he has gone
+
   Must("file.avcheckparams sok=ok optype=schedule run_every=every_day time_hour=4 time_min=5" + files);
   EXPECT_THAT(Must("scheduler su=bob"), AllOf(HasSubstr("/bin/clamscan"), HasSubstr("with clamscan, since 20")));
   EXPECT_NE(Call("file.avcheckparams sok=ok optype=later" + files).code, 0);
