@@ -21,7 +21,7 @@ class TableListAction : public StdListAction {
   /// The query for the rows that the caller may see. The table's own class doesn't know whose they are: say it here.
   virtual std::string TableList(Session& ses, const std::string& table) const = 0;
 
-  /// The query with one row more than the caller wants to see at most: the reply then says that there are more.
+  /// The query with one row more than the reply takes at most: it then says that there are more.
   std::string AddLimit(Session& ses, const std::string& sql) const;
   /// The query with the caller's filter.
   std::string AddFilter(const Session& ses, const std::string& sql) const;

@@ -3,6 +3,7 @@
 #include <tvoapi/action/registry.h>
 #include <tvoapi/output.h>
 #include <tvoapi/session.h>
+#include <tvoapi/sort.h>
 #include <tvoapi/userconf.h>
 #include <tvoapi/xmlcache.h>
 
@@ -50,8 +51,9 @@ void Session::GetParams(StringVector& names) const {
 
 uint32_t Session::GetRecordLimit() {
   if (!conn.format().IsHtml()) return NoRecordLimit;
-  const std::string limit = user_cf::GetRecordLimit(auth.name(), action.name());
-  return static_cast<uint32_t>(str::Int(limit));
+  const auto limit = static_cast<uint32_t>(str::Int(user_cf::GetRecordLimit(auth.name(), action.name())));
+  // Which rows come first is known only when all are there. What is too much is left out afterwards: page::Place.
+  return limit == 0 || sort::GetOrder(conn, auth.name(), xml).empty() ? limit : std::max(limit, page::MostSorted);
 }
 
 std::string Session::OldValue(const std::string& name) const {

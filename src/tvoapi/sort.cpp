@@ -7,6 +7,7 @@
 #include <tvoapi/connection.h>
 #include <tvoapi/output.h>
 #include <tvoapi/session.h>
+#include <tvoapi/userconf.h>
 
 #include <string.h>
 
@@ -78,7 +79,8 @@ std::string GetSessionPerPageCount(const tvo_api::BaseConnection& connection) {
   return connection.param("p_cnt");
 }
 
-Place::Place(const tvo_api::BaseConnection& connection, const std::string& user, const std::string& func, size_t rows) {
+Place::Place(const tvo_api::BaseConnection& connection, const std::string& user, const std::string& func, size_t all)
+    : rows(std::min(all, static_cast<size_t>(str::Int(user_cf::GetRecordLimit(user, func))))) {
   std::string size = GetSessionPerPageCount(connection);
   if (size.empty()) size = GetConfigPerPageCount(user, func);
   const auto per_page = static_cast<size_t>(std::max(1l, str::Int(size)));
@@ -102,10 +104,6 @@ StringVector Choose(tvo_api::Session& ses, axo_db::Query& rows) {
   };
   std::vector<Row> all;
   for (; !rows.Eof(); rows.Next()) all.push_back({sort::Key(rows.AsString(1)), rows.AsString(0), all.size()});
-  if (all.size() > ses.GetRecordLimit()) {
-    all.erase(all.begin() + ses.GetRecordLimit(), all.end());
-    ses.NewBanner("recordlimit", tvo_api::Session::Banner::Warning);
-  }
   const Place place(ses.conn, ses.auth.name(), ses.action.name(), all.size());
   const bool falling = sort::GetOrder(ses.conn, ses.auth.name(), ses.xml)[0][0] == '-';
   const auto end = all.begin() + static_cast<long>(place.end);

@@ -3,6 +3,7 @@
 #include <libaxo/db/connection.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 namespace axo_xml {
@@ -41,9 +42,13 @@ namespace page {
 std::string GetSessionPerPageCount(const tvo_api::BaseConnection& connection);
 std::string GetConfigPerPageCount(const std::string& user, const std::string& func);
 
+/// How many rows of a list are put in order at most. The page has the first of them: as many as the user wants to see.
+inline constexpr std::uint32_t MostSorted = 100000;
+
 /// The page that the request asks for, out of a list of that many rows.
 struct Place {
-  Place(const tvo_api::BaseConnection& connection, const std::string& user, const std::string& func, std::size_t rows);
+  Place(const tvo_api::BaseConnection& connection, const std::string& user, const std::string& func, std::size_t all);
+  std::size_t rows;  // that the user sees, on all pages
   long number, count;
   std::size_t first, end;  // its rows
 };
@@ -54,7 +59,7 @@ struct Place {
 /// That column; empty when the whole list is needed, for programs and for an order by several columns.
 std::string GetColumn(tvo_api::Session& ses);
 /// The keys of the page's rows, from a query for key and column of all rows. One with TableListAction::AddLimit reads
-/// no more than can be shown.
+/// no more than are put in order.
 StringVector Choose(tvo_api::Session& ses, axo_db::Query& rows);
 
 }  // namespace page

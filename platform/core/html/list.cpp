@@ -114,7 +114,7 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
   if (const std::string chosen = sort::GetSessionOrder(connection); !chosen.empty())
     address += "&p_sort=" + str::url::Encode(columns[0].substr(1)) + (chosen[0] == '-' ? "&p_order=desc" : "");
   // The last value of a name counts.
-  const std::string whole = address + "&p_cnt=" + str::Str(static_cast<long>(all));
+  const std::string whole = address + "&p_cnt=" + str::Str(static_cast<long>(place.rows));
   root.AppendChild("pages")
       .SetProp("href", address)
       .SetProp("whole", whole)
@@ -122,14 +122,16 @@ void ArrangeList(const tvo_api::BaseConnection& connection, const tvo_api::Authe
       .SetProp("count", str::Str(place.count))
       .SetProp("first", str::Str(static_cast<long>(place.first + 1)))
       .SetProp("last", str::Str(static_cast<long>(place.end)))
-      .SetProp("rows", str::Str(static_cast<long>(all)));
+      .SetProp("rows", str::Str(static_cast<long>(place.rows)));
   for (const auto& row : rows) root.AppendChild(row);
   LinkRows(page);
+  if (place.rows < all && !page.GetNode("/doc/banner[@id='recordlimit']"))
+    root.AppendChild("banner").SetProp("id", "recordlimit").SetProp("status", "2");
   // A list that has no filter can't advise to use it.
   if (!page.GetNode("/doc/metadata/toolbar//toolbtn[@type='filter']"))
     for (const auto& cut : page.GetNodes("/doc/banner[@id='recordlimit']"))
       cut.SetProp("id", "recordlimit_rows")
-          .AppendChild("param", str::Str(static_cast<long>(all)))
+          .AppendChild("param", str::Str(static_cast<long>(place.rows)))
           .SetProp("name", "rows");
   for (const auto& col : page.GetNodes("/doc/metadata/coldata/col"))
     if (!rows.empty() && IsDate(CellOf(rows[0], col.GetProp("name")))) col.SetProp("date", "yes");

@@ -191,6 +191,9 @@ TEST_F(CoreProcess, AListThatIsCutAdvisesAFilterOnlyWhereThereIsOne) {
   testkit::WriteFile("var/userconf/trial.bob", "RecordLimit 1\n");
   EXPECT_THAT(bob.Open("func=note"), HasSubstr("Use the filter"));
   EXPECT_THAT(bob.Open("func=note.remark&elid=" + note), HasSubstr("longer than the 1 rows"));
+  // The last in the alphabet is also looked for among those that aren't shown.
+  EXPECT_THAT(bob.Open("func=note.remark&p_col=%2Btext&elid=" + note),
+              testing::AllOf(HasSubstr("longer than the 1 rows"), HasSubstr("two</td>"), Not(HasSubstr("one</td>"))));
   std::filesystem::remove("var/userconf/trial.bob");
 }
 
