@@ -14,8 +14,10 @@ void PrepareSshd() {
   WriteFile("pam", "auth required pam_exec.so quiet expose_authtok " + WorkDir() +
                        "/check\naccount required pam_permit.so\nsession required pam_permit.so\n");
   Cover("/etc/pam.d/sshd", "pam");
-  WriteFile("sshd.conf", "UsePAM yes\nPermitRootLogin yes\nStrictModes no\nPidFile none\nAuthorizedKeysFile " +
-                             WorkDir() + "/authorized_keys\n");
+  WriteFile("sshd.conf",
+            "UsePAM yes\nPermitRootLogin yes\nStrictModes no\nPidFile none\nSubsystem sftp internal-sftp\n"
+            "AuthorizedKeysFile " +
+                WorkDir() + "/authorized_keys\n");
   // The shell's own start-up files take their time.
   std::filesystem::create_directory("home");
   const ResHandle sources(open(SourceDir().c_str(), O_PATH | O_CLOEXEC));

@@ -12,6 +12,7 @@
 #include <libaxo/axostr_codec.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -338,8 +339,11 @@ bool IsOwn(const std::string& name) {
 }
 
 std::string GetPrefix(const std::string& name) {
-  const size_t at = name.rfind(str::EndsWith(name, ".info") ? ".info" : ".tgz");
-  if (at == std::string::npos || at == 0) return {};
+  // Behind the ending may stand a piece's number, or the mark of a file that never became whole.
+  size_t at = 0;
+  for (const char* ending : {".info", ".tgz"})
+    if (const size_t found = name.rfind(ending); found != std::string::npos) at = std::max(at, found);
+  if (at == 0) return {};
   const std::string stem = name.substr(0, at);
   // An imported backup has the day of its import in its archives' names alone.
   if (stem[0] == 'C') return "custom" + stem.substr(std::min<size_t>(11, stem.size()));

@@ -1,6 +1,7 @@
 #pragma once
 #include <libaxo/axoproc.h>
 
+#include <cstdint>
 #include <string>
 
 namespace backup2 {
@@ -19,6 +20,9 @@ class Cipher {
   Cipher(Way way, const std::string& password, const std::string& from, const std::string& to, int flags = 0);
 
   axo_proc::Execute process;
+
+  /// How many bytes Encrypt makes of so many.
+  static std::int64_t Size(std::int64_t plain) { return plain / 16 * 16 + 32; }
 
   /// Waits for the end. Throws std::runtime_error "Fail to encode" or "Fail to decode" unless all was read and written.
   /// A wrong password may pass: about one in a hundred.

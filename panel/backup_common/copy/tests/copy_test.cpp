@@ -210,7 +210,7 @@ echo -- old layout; cd store; touch F2026-01-01.eve.tgz.part{1,2,3} 2026-01-01.e
 printf 'last-slice=F2026-01-01.eve.tgz.part3' >$local/2026-01-01.eve.info; touch $local/2026-01-01.eve.tgz
 $copy --delete $local/2026-01-01.eve.info; echo type=custom >$local/custom.eve.info; $copy --delete $local/custom.eve.info; ls $local; ls store
 echo -- broken off; old eve F01 1; sed -i /finished/d $local/eve/*/*.info; touch store/eve/2026-01-01/F2026-01-01.eve.tgz.part2
-mkdir -p store/joe/2026-01-01
+mkdir -p store/joe/2026-01-01; touch store/joe/2026-01-01/{2026-01-01.joe.info,F2026-01-01.joe.tgz.part1}.new
 for line in "$BACKUP_TOKEN	2026-01-01.joe" "$BACKUP_TOKEN	2026-01-01.eve" "$BACKUP_TOKEN	2026-01-08.ann" "type=local;path=/	" "type=gone	2026-01-08.bob"
 do echo "$line"; done >$local/.cleanup
 start --count-limit 9:9; stop; left; cat $local/.cleanup
@@ -247,6 +247,7 @@ get() { ORIGWD= $copy --get $TOP/p/back//$1; echo $?; }
 get ann/$day/F$day.ann.tgz.aes.part1; get ann/$day/F$day.ann.tgz.aes.part3 2>/dev/null; find back -type f -size -1001c | sort
 sed -i '1i changed=x' $local/ann/$day/$day.ann.info; $copy --update $local/ann/$day/$day.ann.info; grep changed store/ann/$day/*.info
 echo -- rescan; mv $local before; mkdir -p $local/{undo,.run,gone/2026-01-01}; cp -r before/bob $local; touch $local/bob/$day/stray
+touch store/ann/$day/{$day.ann.info,F$day.ann.tgz.aes.part2}.new
 $copy --server --rescan; diff -r before var/backup/panvera
 storage empty; mkdir empty; $copy --server --rescan; echo $?; diff -r before var/backup/panvera
 mv $local new; mkdir -p empty/ann $local; $copy --server --rescan; echo $?; rm -r $local; mv new $local

@@ -139,24 +139,24 @@ void SshStorage::RmDir(const std::string& path) {
 SftpStorage::SftpStorage(const BackupToken& token) : SshStorage(token, token.GetParam("url"), "") {}
 
 bool SftpStorage::Put(const std::string& name, const std::string& local) {
-  const std::string stored = axo_file::ConcatPath(root_, name);
-  // A backup's side file may be there already, and what it says must stay until the new one is whole.
-  const bool replaces = str::EndsWith(name, ".info");
-  const std::string fresh = axo_proc::Escape(replaces ? stored + ".new" : stored);
+  const bool plain = SkipEncrypt(name);
+  const std::string path = axo_file::ConcatPath(root_, name);
+  const std::string stored = axo_proc::Escape(path), fresh = axo_proc::Escape(path + ".new");
+  const std::int64_t size = axo_file::Info(local).Size();
   // A server that was stalled may still write to the file of an earlier attempt.
-  const std::string clear = "rm -f " + fresh;
-  std::string take = make_folders_ + clear + "; cat > " + fresh;
+  std::string clear = "rm -f " + fresh;
+  // A connection that breaks off looks like the end of the file there.
+  const std::string take = make_folders_ + clear + "; cat > " + fresh + " && wc -c < " + fresh + " | grep -qw " +
+                           std::to_string(plain ? size : Cipher::Size(size)) + " && mv -f " + fresh + " " + stored;
   try {
-    if (SkipEncrypt(name)) {
+    if (plain) {
       const ResHandle file(open(local.c_str(), O_RDONLY | O_CLOEXEC));
       if (!file) throw axo_file::Fail("open_r", local);
-      // A connection that breaks off looks like the end of the file there.
-      take += " && wc -c < " + fresh + " | grep -qw " + std::to_string(axo_file::Info(local).Size());
-      if (replaces) take += " && mv -f " + fresh + " " + axo_proc::Escape(stored);
       axo_proc::Execute target(Shell(take), 0);
       if (const int code = RunPatiently(target.RedirectInTo(file)))
         throw std::runtime_error("Can't store '" + name + "' on " + host_ + ": " + std::to_string(code));
     } else {
+      clear += " " + stored;  // the last bytes may be missing from one of the right size
       axo_proc::Pipe pipe;
       Cipher cipher(Cipher::Encrypt, password_, local, "");
       cipher.process.RedirectOutTo(pipe.move_write_side()).Run();
@@ -169,7 +169,6 @@ bool SftpStorage::Put(const std::string& name, const std::string& local) {
     make_folders_.clear();
     return true;
   } catch (...) {
-    // Half a file must not stay under the name of a whole one.
     const axo_thread::NoFail undisturbed;
     axo_proc::Execute(Shell(clear), 0).SetTimeout(ShortWait).Result();
     throw;

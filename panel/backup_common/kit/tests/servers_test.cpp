@@ -1,7 +1,9 @@
 #include <backup_common/kit/ssh.h>
 #include <backup_common/kit/storage.h>
 #include <kit/caught.h>
+#include <kit/ftpd.h>
 #include <kit/s3.h>
+#include <kit/sshd.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
@@ -26,41 +28,18 @@ namespace {
 const testkit::Needs packages(
     "swift-proxy swift-account swift-container swift-object memcached openssh-server rclone vsftpd");
 
-const char FtpConfig[] = R"(
-listen=YES
-background=NO
-seccomp_sandbox=NO
-secure_chroot_dir=HERE/empty
-anonymous_enable=NO
-local_enable=YES
-write_enable=YES
-guest_enable=YES
-guest_username=daemon
-virtual_use_local_privs=YES
-local_root=HERE/ftp
-chroot_local_user=YES
-allow_writeable_chroot=YES
-)";
-
 /// A server of each kind. All but the object storage keep what they get in a folder.
 class Servers : public testkit::S3Storage {
  protected:
   static void SetUpTestSuite() {
     S3Storage::SetUpTestSuite();
     if (!obstacle_.empty()) return;
-    WriteFile("pam", "auth required pam_permit.so\naccount required pam_permit.so\nsession required pam_permit.so\n");
-    testkit::Cover("/etc/pam.d/vsftpd", "pam");
-    WriteFile("vsftpd.conf", str::Replace(FtpConfig, "HERE", testkit::WorkDir()));
-    WriteFile("sshd.conf",
-              "Subsystem sftp internal-sftp\nPermitRootLogin yes\nStrictModes no\nPidFile none\nAuthorizedKeysFile " +
-                  testkit::WorkDir() + "/key.pub\n");
     WriteFile("etc/panvera.conf", "BackupYandexDisk http://127.0.0.1:8081\n");
-    testkit::Must(
-        "mkdir empty ftp ssh disk tmp home && chown daemon ftp && chmod 600 vsftpd.conf && mount -t tmpfs none /run && "
-        "mkdir /run/sshd && ssh-keygen -q -N '' -t ed25519 -f host && ssh-keygen -q -N '' -t ed25519 -f key");
-    testkit::Cover("/root", "home");  // for the known hosts
-    others_.push_back(std::make_unique<testkit::Server>("vsftpd vsftpd.conf", 21));
-    others_.push_back(Sshd(22));
+    testkit::PrepareFtpd();
+    testkit::PrepareSshd();
+    testkit::Must("mkdir ssh disk tmp");
+    others_.push_back(testkit::StartFtpd());
+    others_.push_back(testkit::StartSshd(22));
     others_.push_back(
         std::make_unique<testkit::Server>("rclone --config none serve webdav disk --addr 127.0.0.1:8081", 8081));
     axo_rpc::S3(S3Token()).CreateBucket();
@@ -70,22 +49,19 @@ class Servers : public testkit::S3Storage {
     S3Storage::TearDownTestSuite();
   }
 
-  static std::unique_ptr<testkit::Server> Sshd(int port, const std::string& options = "") {
-    return std::make_unique<testkit::Server>(
-        "/usr/sbin/sshd -D -e -f sshd.conf -h $PWD/host -p " + std::to_string(port) + options, port);
-  }
   static std::string S3Token() { return axo_rpc::S3::GetToken("tester", "testing", "one", "urlpath", Address); }
 
   static std::string Token(const std::string& type, const std::string& root) {
     const std::string here = testkit::WorkDir();
     if (type == "ftp") return "type=ftp;url=localhost;port=21;username=bob;password=c2VjcmV0;path=" + root;
     if (type == "sftp") return SftpToken("root@[::1]", "22", here + "/ssh/" + root);
-    if (type == "node") return "type=node;ip=::1;port=22;key_path=" + here + "/key;path=" + here + "/ssh/" + root;
+    if (type == "node")
+      return "type=node;ip=::1;port=22;key_path=" + here + "/user_ed25519;path=" + here + "/ssh/" + root;
     if (type == "s3") return "type=s3;token=" + S3Token() + ";path=" + root;
     return "type=yandex;token=x;path=" + root;
   }
   static std::string SftpToken(const std::string& host, const std::string& port, const std::string& path) {
-    return "type=sftp;url=" + host + ";port=" + port + ";key=" + EscapeKey(ReadFile("key")) + ";path=" + path;
+    return "type=sftp;url=" + host + ";port=" + port + ";key=" + EscapeKey(ReadFile("user_ed25519")) + ";path=" + path;
   }
 
   static StoragePtr Open(const std::string& token, bool encrypted = false) {
@@ -186,7 +162,7 @@ TEST_F(Servers, TellWhatFails) {
   }
 
   // A server that goes in the middle, with all its connections.
-  auto server = Sshd(23);
+  auto server = testkit::StartSshd(23);
   const StoragePtr storage = Open(SftpToken("root@127.0.0.1", "23", testkit::WorkDir() + "/ssh/gone"), true);
   storage->MkDir(day);
   const std::string children = "pgrep -P " + std::to_string(server->Pid());
@@ -204,12 +180,57 @@ TEST_F(Servers, TellWhatFails) {
             "Put: Bad code. Failed to use node storage type for upload");
 }
 
+// Nobody can clear up on a server that is gone. What it has then must not look like a piece.
+TEST_F(Servers, KeepNoHalfPieceWhenTheyCannotBeReachedAnyMore) {
+  WriteFile("large", "");
+  fs::resize_file("large", 4LL << 30);
+  WriteFile("piece", "whole");
+  int port = 30;  // each its own: a connection outlives its server
+  for (const std::string type : {"ftp", "sftp"}) {
+    for (const bool encrypted : {false, true}) {
+      SCOPED_TRACE(type + (encrypted ? ", encrypted" : ""));
+      const std::string place = (type == "ftp" ? "ftp/" : "ssh/") + std::to_string(++port);
+      const auto start = [&] { return type == "ftp" ? testkit::StartFtpd(port) : testkit::StartSshd(port); };
+      const auto open = [&] {
+        const std::string usual = Token(type, std::to_string(port));
+        return Open(str::Replace(usual, type == "ftp" ? "port=21" : "port=22", "port=" + std::to_string(port)),
+                    encrypted);
+      };
+      const std::string& name = encrypted ? encrypted_piece : piece;
+
+      auto server = start();
+      std::thread end([&] {
+        testkit::Shell("timeout 60 sh -c 'until find " + place + " -size +99k | grep .; do sleep 0.01; done'");
+        // The one who writes an FTP server's files is the session's child; a shell over SSH lives on.
+        std::string sessions = "pgrep -P " + std::to_string(server->Pid());
+        if (type == "ftp") sessions = "pgrep -P $(" + sessions + ")";
+        sessions = testkit::Shell(sessions).text;
+        server.reset();
+        testkit::Shell("kill -9 " + str::Replace(sessions, "\n", " "));
+      });
+      const auto put = [&](const std::string& file) {
+        const StoragePtr storage = open();
+        storage->MkDir(day);
+        storage->Put(name, file);
+      };
+      EXPECT_NE(Caught([&] { put("large"); }), "nothing");
+      end.join();
+      EXPECT_EQ(testkit::Shell("ls " + place + "/" + day).text, axo_file::Name(name) + ".new\n");
+
+      server = start();
+      put("piece");
+      EXPECT_THAT(List(open(), day), ElementsAre(axo_file::Name(name)));
+    }
+  }
+}
+
 // A piece may need hours, as long as it goes on.
 TEST_F(Servers, MayBeSlow) {
   WriteFile("piece", std::string(10'000'000, 'x'));
   WriteFile("slow", R"(cat() { for i in 0 1 2 3 4 5 6 7 8 9; do head -c 1000000; sleep 0.5; done; }
 eval "$SSH_ORIGINAL_COMMAND")");
-  const auto server = Sshd(27, " -o ForceCommand='sh " + testkit::WorkDir() + "/slow'");
+  const auto server =
+      testkit::StartSshd(27, "-h $PWD/host_ed25519 -o ForceCommand='sh " + testkit::WorkDir() + "/slow'");
   const StoragePtr storage = Open(SftpToken("root@127.0.0.1", "27", testkit::WorkDir() + "/ssh/slow"));
   storage->MkDir(day);
   axo_env::SetEnv("BACKUP2_TEST_PATIENCE", "3");
@@ -219,18 +240,18 @@ eval "$SSH_ORIGINAL_COMMAND")");
 }
 
 TEST_F(Servers, RunCommandsAsSoonAsTheyAnswer) {
-  Ssh ssh("127.0.0.1", "25", "key");
+  Ssh ssh("127.0.0.1", "25", "user_ed25519");
   std::string answer;
   std::thread early([&] {
     ssh.Execute(axo_proc::Execute::InPipe | axo_proc::Execute::OutPipe).In("echo $((6 * 7))\n");
     answer = ssh.Str();
   });
   std::this_thread::sleep_for(std::chrono::seconds(1));
-  const auto server = Sshd(25);
+  const auto server = testkit::StartSshd(25);
   early.join();
   EXPECT_EQ(answer, "42\n");
   EXPECT_EQ(ssh.Execute("exit 3", 0).Result(), 3);
-  EXPECT_EQ(Ssh("127.0.0.1", "26", "key").Execute("true", 0).Result(), 255);
+  EXPECT_EQ(Ssh("127.0.0.1", "26", "user_ed25519").Execute("true", 0).Result(), 255);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include <kit/caught.h>
-#include <kit/server.h>
+#include <kit/ftpd.h>
 #include <libaxo/axorpc_ftp.h>
-#include <libaxo/axostr.h>
 
 #include <filesystem>
 #include <sstream>
@@ -18,43 +17,15 @@ namespace {
 
 const testkit::Needs packages("vsftpd");
 
-const char Config[] = R"(
-listen=YES
-background=NO
-seccomp_sandbox=NO
-secure_chroot_dir=HERE/empty
-anonymous_enable=NO
-local_enable=YES
-write_enable=YES
-local_umask=022
-guest_enable=YES
-guest_username=daemon
-virtual_use_local_privs=YES
-local_root=HERE/ftp
-chroot_local_user=YES
-allow_writeable_chroot=YES
-ssl_enable=YES
-rsa_cert_file=HERE/localhost.pem
-force_local_data_ssl=NO
-force_local_logins_ssl=NO
-)";
-
 class FtpClient : public testkit::Secluded {
  protected:
   static void SetUpTestSuite() {
     if (!Enter()) return;
     testkit::Certificate("localhost");
     testkit::TrustOwnAuthority();
-    WriteFile(
-        "pam",
-        "auth requisite pam_succeed_if.so user = bob\nauth required pam_permit.so\naccount required pam_permit.so\n");
-    testkit::Cover("/etc/pam.d/vsftpd", "pam");
-    WriteFile("vsftpd.conf", str::Replace(Config, "HERE", testkit::WorkDir()));
-    const auto made = testkit::Shell(
-        "mkdir empty ftp && chown daemon ftp && chmod 600 vsftpd.conf && mkdir small && mount -t tmpfs -o size=64k "
-        "none small");
-    ASSERT_EQ(made.code, 0) << made.text;
-    server_ = std::make_unique<testkit::Server>("vsftpd vsftpd.conf", 21);
+    testkit::PrepareFtpd();
+    testkit::Must("mkdir small && mount -t tmpfs -o size=64k none small");
+    server_ = testkit::StartFtpd(21, "-ossl_enable=YES -orsa_cert_file=$PWD/localhost.pem");
   }
 };
 

@@ -29,17 +29,16 @@ void FtpStorage::GetArch(const std::string& name, std::ostream& out) {
 }
 
 bool FtpStorage::PutArch(const std::string& name, std::istream& in) {
-  // A backup's side file may be there already, and what it says must stay until the new one is whole.
-  const bool replaces = str::EndsWith(name, ".info");
-  const std::string path = axo_file::ConcatPath(root_, name) + (replaces ? ".new" : "");
+  // When the server is gone in the middle, nobody can remove what it has.
+  const std::string fresh = axo_file::ConcatPath(root_, name) + ".new";
   try {
     // Some servers replace nothing, and one that was stalled may still write to the file of an earlier attempt.
-    ftp_.Delete(path);
+    ftp_.Delete(fresh);
   } catch (const axo_err::Error& e) {
-    AXO_DEBUG(logger, "Nothing of '%s' is there: %s", path.c_str(), e.what());
+    AXO_DEBUG(logger, "Nothing of '%s' is there: %s", fresh.c_str(), e.what());
   }
-  if (!ftp_.Put(in, path)) throw axo_err::Error("ftp_put_failed");
-  if (replaces) ftp_.Rename(path, axo_file::Name(name));
+  if (!ftp_.Put(in, fresh)) throw axo_err::Error("ftp_put_failed");
+  ftp_.Rename(fresh, axo_file::Name(name));
   return true;
 }
 
