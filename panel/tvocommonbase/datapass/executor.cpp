@@ -96,7 +96,7 @@ PassResult EventProcessDatapass::RunFileStep(Session& ses, const DatapassParams&
                                              const std::string& step) const {
   const std::string path = GetRelPath(ses, params);
   if (path.empty()) return {type_, PassResultState::Done};
-  if (step == "renew") RunCopier(params, path, step);
+  if (step == "renew") RunCopier(params, path, {step});
   if (step == "shut") ShutOld(params, path);
   if (step == "leave") {
     if (!IsCommitted(params.queue)) throw axo_err::Conflict("queue", params.queue);

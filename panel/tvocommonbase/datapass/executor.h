@@ -90,7 +90,7 @@ class EventProcessDatapass : public tvo_api::Event {
   class EventPassTypeList;
   PassResult RunStep(tvo_api::Session& ses) const;
   PassResult RunFileStep(tvo_api::Session& ses, const DatapassParams& params, const std::string& step) const;
-  void RunCopier(const DatapassParams& params, const std::string& relpath, const std::string& step) const;
+  void RunCopier(const DatapassParams& params, const std::string& relpath, const StringVector& step) const;
   void ShutOld(const DatapassParams& params, const std::string& relpath) const;
 
   std::string type_;

@@ -37,11 +37,18 @@ std::string Checked(const std::string& relpath) {
   return good;
 }
 
-/// What the thread's request has done: the paths that it has brought into the new home, and the modes of the folders
-/// that it has shut in the old one.
+/// A folder in the old home that its owner is kept out of.
+struct ShutFolder {
+  int mode;            // the former one
+  std::int64_t since;  // nanoseconds: when it was shut. Its own time moves on with whatever happens to it
+};
+using ShutFolders = std::map<std::string, ShutFolder>;
+
+/// What the thread's request has done: the paths that it has brought into the new home, and the folders that it has
+/// shut in the old one.
 struct Handled {
   StringSet moved;
-  std::map<std::string, int> shut;
+  ShutFolders shut;
 
   static Handled& Current() {
     thread_local std::optional<Handled> handled;
@@ -99,6 +106,13 @@ void Shut(const Folder& folder) {
 /// Its owner may have put another folder in the place: one that nobody has shut stays as it is.
 void Open(const Folder& folder, int mode) {
   if (folder && folder.Info().GetAttrs().mode() == 0) axo_file::Attrs(mode).Set(folder.fd());
+}
+
+/// Nanoseconds.
+std::int64_t ChangeTime(const Folder& folder) {
+  struct stat status {};
+  if (folder) fstat(folder.fd(), &status);
+  return status.st_ctim.tv_sec * std::int64_t{1'000'000'000} + status.st_ctim.tv_nsec;
 }
 
 /// Keeps all but root out of the original from now on, so that the copy can become the same. What programs want to
@@ -182,6 +196,17 @@ PassResult ReadFailure(const std::string& type, const std::string& output) {
   return failure;
 }
 
+/// The folders that a committed queue has shut, as NoteShutFolders has written them.
+ShutFolders ReadShutFolders(const std::string& queue) {
+  ShutFolders folders;
+  for (std::string lines = tvo_db::GetTextProp(CommitMark(queue)); !lines.empty();) {
+    std::string path = str::GetWord(lines, '\n');
+    const std::string mode = str::GetWord(path, ' '), since = str::GetWord(path, ' ');
+    folders[path] = {static_cast<int>(str::Int(mode)), str::Int64(since)};
+  }
+  return folders;
+}
+
 // Before the name of a pass's folder: the fact of a commit's note that tells the path, behind the mode of the folder
 // there.
 const std::string FilesFact = "files.";
@@ -242,11 +267,13 @@ PassResult EventProcessDatapass::CheckDefaultLongtask(const Params& params) cons
   return ReadFailure(type_, info["status"] == "ERR" ? info["result"] : "");
 }
 
-void EventProcessDatapass::RunCopier(const Params& params, const std::string& relpath, const std::string& step) const {
+void EventProcessDatapass::RunCopier(const Params& params, const std::string& relpath, const StringVector& step) const {
   const UserPtr from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
-  axo_proc::Execute copier({GetDefaultLongtaskName(), "panvera", GetDefaultLongtaskId(params), from->Name, to->Name,
-                            from->Home, to->Home, Checked(relpath), step},
-                           axo_proc::Execute::OutPipe);
+  StringVector line{
+      GetDefaultLongtaskName(), "panvera", GetDefaultLongtaskId(params), from->Name, to->Name, from->Home, to->Home,
+      Checked(relpath)};
+  line.insert(line.end(), step.begin(), step.end());
+  axo_proc::Execute copier(line, axo_proc::Execute::OutPipe);
   const std::string output = copier.Str();
   if (copier.Result() == 0) return;
   const PassResult failure = ReadFailure(type_, output);
@@ -256,13 +283,16 @@ void EventProcessDatapass::RunCopier(const Params& params, const std::string& re
 void EventProcessDatapass::ShutOld(const Params& params, const std::string& relpath) const {
   const std::string path = Checked(relpath);
   if (const Folder folder = FolderAt(tvo_db::UserByName(params.old_owner), path)) {
-    const auto [known, is_new] = Handled::Current().shut.emplace(path, folder.Info().GetAttrs().mode());
-    const int mode = known->second;  // two sites can have one folder
+    const auto [known, is_new] = Handled::Current().shut.try_emplace(path, folder.Info().GetAttrs().mode(), 0);
+    const int mode = known->second.mode;  // two sites can have one folder
     tvo_api::NoteUnfinished(CommitNote, params.queue,
                             {{FilesFact + GetQueuePathPart(params), str::Str(mode) + " " + path}});
-    if (is_new) new ShutOriginal(folder, mode);
+    if (is_new) {
+      new ShutOriginal(folder, mode);
+      known->second.since = ChangeTime(folder);
+    }
   }
-  RunCopier(params, path, "renew");
+  RunCopier(params, path, {"renew"});
 }
 
 PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {
@@ -270,7 +300,9 @@ PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, 
   const Folder old = FolderAt(tvo_db::UserByName(params.old_owner), Checked(relpath));
   if (old && SecondsSinceCommit(params.queue) < patience && IsWrittenTo(old.RealName()))
     return {type_, PassResultState::Running};
-  RunCopier(params, relpath, "late");
+  const ShutFolders shut = ReadShutFolders(params.queue);
+  const auto known = shut.find(Checked(relpath));  // none in a transfer that an older panel has committed
+  RunCopier(params, relpath, {"late", str::Str(known == shut.end() ? ChangeTime(old) : known->second.since)});
   return {type_, PassResultState::Done};
 }
 
@@ -281,7 +313,7 @@ void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {
 
 void EventProcessDatapass::DefaultLongtaskCommitMove(const Params& params, const std::string& relpath) const {
   const std::string path = Checked(relpath);
-  MoveIn(tvo_db::UserByName(params.new_owner), GetQueuePathPart(params), path, Handled::Current().shut[path]);
+  MoveIn(tvo_db::UserByName(params.new_owner), GetQueuePathPart(params), path, Handled::Current().shut[path].mode);
 }
 
 void EventProcessDatapass::DefaultLongtaskCommitRemoveOld(const Params& params, const std::string& relpath) const {
@@ -322,21 +354,17 @@ void RepairFiles(const std::string& queue, const StringMap& facts) {
   }
 }
 
-// Lines of a mode and a path, as in the facts above.
 void NoteShutFolders(const std::string& queue) {
   std::string folders;
-  for (const auto& [path, mode] : Handled::Current().shut) folders += str::Str(mode) + " " + path + "\n";
+  for (const auto& [path, folder] : Handled::Current().shut)
+    folders += str::Str(folder.mode) + " " + str::Str(folder.since) + " " + path + "\n";
   tvo_db::SetTextProp(CommitMark(queue), folders);
 }
 
 void OpenShutFolders(const std::string& queue, const std::string& old_owner) {
   try {
     const UserPtr owner = tvo_db::UserByName(old_owner);
-    for (std::string folders = tvo_db::GetTextProp(CommitMark(queue)); !folders.empty();) {
-      std::string path = str::GetWord(folders, '\n');
-      const int mode = static_cast<int>(str::Int(str::GetWord(path, ' ')));
-      Open(FolderAt(owner, path), mode);
-    }
+    for (const auto& [path, folder] : ReadShutFolders(queue)) Open(FolderAt(owner, path), folder.mode);
   } catch (const axo_err::Error& error) {  // he may have put something else in the place of his home
     AXO_LOG(logger, WARNING, "Folders of '%s' stay shut: %s", old_owner.c_str(), error.what());
   }

@@ -1,8 +1,9 @@
-// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late]
+// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE]
 //
 // Copies PATH of the old home into the hidden folder beside the new one, where it waits for the commit of its transfer.
 // With "renew" it brings that copy up to date. With "late", after the commit, it takes over what was written to the
-// original since. The original isn't touched. A failure is exit status 1, with the lines that tell the panel why.
+// original since it was shut: SINCE is in nanoseconds. The original isn't touched. A failure is exit status 1, with the
+// lines that tell the panel why.
 #include <fcntl.h>
 #include <libaxo/axostr.h>
 #include <pwd.h>
@@ -128,11 +129,10 @@ void BringLate(char** argv) {
   const Folder secure = staging::OpenSecure(staging::Above(argv[6]));
   if (!source || !target || !secure) return;
 
-  struct stat status;
-  Must(!fstat(source.fd(), &status), relpath);
+  const auto since = str::Int64(argv[9]), second = 1'000'000'000LL;
   secure.Remove(name, true);
   const Folder stage = secure.MkFolder(name, axo_file::Attrs(0700));
-  Copier(from, to).BringLate(source.fd(), target.fd(), stage.fd(), status.st_ctim, relpath);
+  Copier(from, to).BringLate(source.fd(), target.fd(), stage.fd(), {since / second, since % second}, relpath);
   secure.Remove(name, true);
   Must(!syncfs(target.fd()), relpath);
 }
@@ -165,10 +165,10 @@ int Tell(const Refusal& refusal) {
 
 extern "C" int tvomain(int argc, char** argv) {
   using namespace datapass;
-  const std::string step = argc == 9 ? argv[8] : "";
-  const auto run = step == "renew" ? Renew : step == "late" ? BringLate : argc == 8 ? Run : nullptr;
+  const std::string step = argc > 8 ? argv[8] : "";
+  const auto run = argc == 8 ? Run : step == "renew" ? Renew : step == "late" && argc == 10 ? BringLate : nullptr;
   if (!run) {
-    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late]\n", stderr);
+    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE]\n", stderr);
     return 1;
   }
   try {

@@ -206,6 +206,20 @@ TEST_F(Engine, MovesPathsThatLieInEachOther) {
   }
 }
 
+// What leaves first changes the folder around it.
+TEST_F(Engine, LosesNoLateFileWhenPathsLieInEachOther) {
+  const std::string upload = "exec >>www/site/upload; while [ -x www/site ]; do sleep .1; done; sleep .5; echo whole";
+  for (const char* objects : {"crate:www/site:1 crate:www/site/d1:2", "crate:www/site/d1:1 crate:www/site:2"}) {
+    Sh("rm -rf /var/www/*/data/www");
+    Sh(As("ann", "mkdir -p www/site/d1 && touch www/site/upload"));
+    Sh("(" + As("ann", upload) + " &) >/dev/null 2>&1");
+    Pass(objects);
+    EXPECT_EQ(End(), "done") << Newest("error");
+    EXPECT_EQ(Line("cat " + Home("bob") + "/www/site/upload"), "whole") << objects;
+    EXPECT_EQ(Line("find /var/www/ann/data/www -type f") + Leftovers(), "");
+  }
+}
+
 TEST_F(Engine, LeavesTheNewOwnerWhatHeHasAtThatPath) {
   Sh(As("ann", "mkdir -p www/site && touch www/site/a") + " && touch var/hold");
   Pass("crate:www/site label:slow");
