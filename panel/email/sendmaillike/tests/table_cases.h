@@ -94,16 +94,21 @@ TEST_F(MailTest, ASuspendedBoxTakesNoMailByAnyWay) {
 
 TEST_F(MailTest, AMapThatIsCutFailsTheRequestAndTheOldOneServes) {
   AddDomain("maps.example");
-  // As on a full disk.
-  const std::string program = server.software == "postfix" ? "/usr/sbin/postmap" : "$(readlink -f /usr/sbin/makemap)";
-  Sh(R"(printf '%s\n' '#!/bin/sh' 'for table; do :; done' 'echo cut >"$table.db"' 'echo "$table: no space" >&2; exit 1' \
-    >/tmp/full; chmod +x /tmp/full; mount --bind /tmp/full )" +
-     program);
-  const std::string map = "sha1sum /etc/mail/virtusertable.db; ls /etc/mail", before = Sh(map);
-  EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
-                    "/etc/mail/virtusertable"));
-  EXPECT_EQ(Sh(map), before);
-  Sh("umount " + program);
+  const bool postfix = server.software == "postfix";
+  const std::pair<std::string, std::string> maps[] = {{"aliases", postfix ? "postalias" : "newaliases"},
+                                                      {"virtusertable", postfix ? "postmap" : "makemap"}};
+  for (const auto& [table, maker] : maps) {
+    // As on a full disk.
+    const std::string program = "$(readlink -f /usr/sbin/" + maker + ")";
+    Sh(R"(printf '%s\n' '#!/bin/sh' 'for table; do :; done' 'table=${table#*=}' 'echo cut >"$table.db"' \
+      'echo "$table: no space" >&2; exit 1' >/tmp/full; chmod +x /tmp/full; mount --bind /tmp/full )" +
+       program);
+    const std::string map = "sha1sum /etc/mail/" + table + ".db; ls /etc/mail", before = Sh(map);
+    EXPECT_TRUE(Fails("email.edit sok=ok name=lost plid=maps.example passwd=secret forward=far@elsewhere.example",
+                      "/etc/mail/" + table));
+    EXPECT_EQ(Sh(map), before);
+    Sh("umount " + program);
+  }
   EXPECT_EQ(LinesWith("-e lost@ -e lost+"), "");
   EXPECT_EQ(Sh("grep -aoe lost+ -e devnull /etc/mail/aliases.db | sort -u"), "devnull\n");
 }

@@ -23,10 +23,10 @@ sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access owners; do
   # sendmail.mc asks for a suspension by its tag. 65: a key has two lines, and the first one counts.
-  sed '/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/' "/etc/mail/$table" |
-    makemap hash "/etc/mail/$table" >&2 || [ $? = 65 ]
+  etc/features/mail/map.sh "/etc/mail/$table" \
+    'sed "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/" "$table" | makemap hash "$table" || [ $? = 65 ]' >&2
 done
-newaliases >&2
+for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'newaliases -OAliasFile="$table"' >&2; done
 # As it comes, any user can put a file where another's mail belongs, which then waits in the queue.
 chmod 3775 /var/mail
 
