@@ -45,6 +45,7 @@ constexpr time_t LateSeconds = 10;     // how long one may run when the end is o
 constexpr size_t UsableRate = 2048;    // bytes a second: who sends less loses his place when others need it
 constexpr time_t PlaceSeconds = 3;     // for how long he can send ahead
 constexpr size_t SmallRequest = 64 << 10;
+constexpr long LargeWork = 300;  // milliseconds of a processor
 constexpr size_t DiskThreads = 2;
 constexpr size_t DiskTurn = 16 << 20;  // after so many bytes of a file others have their turn
 
@@ -62,6 +63,13 @@ time_t Now() {
   timespec now{};
   clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
   return now.tv_sec + 1;  // 0 is never
+}
+
+// The processor time that this thread has had, in milliseconds.
+long Worked() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time.tv_sec * 1000 + time.tv_nsec / 1'000'000;
 }
 
 int Listen(const std::string& path, mode_t mode) {
@@ -332,8 +340,10 @@ void Server::Impl::Start(Client& client) {
   const auto sender = client.user == 0 || client.user == geteuid() ? Sender::Trusted : Sender::Local;
   const auto task = [this, fd = client.fd, door = client.door, sender, upload = std::move(client.upload),
                      request = std::make_shared<std::string>(std::move(client.data))] {
+    const long began = Worked();
     Answer answer = Serve(door, sender, std::move(*request), upload.get());
-    if (upload) malloc_trim(0);  // what a large request took isn't given back by itself
+    // What a large request took isn't given back by itself, nor what a list of 100,000 rows did.
+    if (upload || Worked() - began > LargeWork) malloc_trim(0);
     Tell(fd, [this, answer = std::move(answer)](Client& his) mutable { Reply(his, std::move(answer)); });
   };
   client.data.clear();

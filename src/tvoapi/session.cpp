@@ -53,7 +53,8 @@ uint32_t Session::GetRecordLimit() {
   if (!conn.format().IsHtml()) return NoRecordLimit;
   const auto limit = static_cast<uint32_t>(str::Int(user_cf::GetRecordLimit(auth.name(), action.name())));
   // Which rows come first is known only when all are there. What is too much is left out afterwards: page::Place.
-  return limit == 0 || sort::GetOrder(conn, auth.name(), xml).empty() ? limit : std::max(limit, page::MostSorted);
+  if (limit == 0 || sort::GetOrder(conn, auth.name(), xml).empty()) return limit;
+  return std::max(limit, auth.level() > axo_access::User ? page::MostSorted : page::MostSortedForUsers);
 }
 
 std::string Session::OldValue(const std::string& name) const {

@@ -43,7 +43,8 @@ std::string GetSessionPerPageCount(const tvo_api::BaseConnection& connection);
 std::string GetConfigPerPageCount(const std::string& user, const std::string& func);
 
 /// How many rows of a list are put in order at most. The page has the first of them: as many as the user wants to see.
-inline constexpr std::uint32_t MostSorted = 100000;
+/// Hosting users have fewer: they can make some lists as long as they like, and each row takes two kilobytes meanwhile.
+inline constexpr std::uint32_t MostSorted = 100000, MostSortedForUsers = 10000;
 
 /// The page that the request asks for, out of a list of that many rows.
 struct Place {

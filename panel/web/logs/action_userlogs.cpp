@@ -27,6 +27,7 @@ using UserCursor = std::shared_ptr<tvo_db::User>;
 
 constexpr axo_access::AccessMask UsersOnly = 0x10000, AdminsAndUsers = axo_access::AccessAdmin | UsersOnly;
 constexpr long Mebibyte = 1 << 20;
+constexpr int MostRows = 10000;  // his folder can have a million files, and a reply with them would take gigabytes
 
 /// How much of a log's end may be shown.
 long GetMaxFileSize() {
@@ -175,8 +176,10 @@ class UserlogsAction : public tvo_api::StdListAction {
 
   static void ListLogs(Session& ses, const Files& files) {
     if (!IsAdmin(ses) || tvo_db::HasOnlyDefaultUser()) ses.xml.RemoveNodes(Back);
+    int rows = 0;
     for (const auto& [name, log] : files) {
       if (log.archive) continue;
+      if (++rows > MostRows) throw Session::RecordLimitExceeded();
       const auto archives = ArchivesOf(files, name);
       std::int64_t bytes = 0;
       for (const Fdesc* archive : archives) bytes += archive->size;
@@ -192,7 +195,9 @@ class UserlogsAction : public tvo_api::StdListAction {
     ses.xml.RemoveNodes("/doc/metadata/toolbar//toolbtn[@name='show' or @name='showarch']");
     ses.xml.RemoveNodes("/doc/metadata/coldata//col[@name='arch' or @name='archsize']");
     if (!IsAdmin(ses)) ses.NewNode("plid", log);
+    int rows = 0;
     for (const Fdesc* archive : ArchivesOf(files, log)) {
+      if (++rows > MostRows) throw Session::RecordLimitExceeded();
       AddRow(ses, *archive);
       ses.AddChildNode("canclean", "on");
     }

@@ -54,6 +54,22 @@ TEST_F(ServerTest, BearsWhatIsNoRequest) {
   EXPECT_LT(MemoryMib() - before, 100);
 }
 
+TEST_F(ServerTest, KeepsNoMemoryOfLongLists) {
+  const auto change = [](const std::string& sql) {
+    EXPECT_EQ(system().Run("sqlite3 -cmd '.timeout 20000' etc/trial_core.db \"" + sql + "\"").code, 0);
+  };
+  change("WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n WHERE i < 100000) "
+         "INSERT INTO note (id, owner, text, kind, active) SELECT i, 'bob', 'long ' || i, 'idea', 'on' FROM n");
+  const Browser bob("bob", "bob's:word");
+  const long before = MemoryMib();
+  std::vector<std::thread> clients;
+  for (int i = 0; i < 4; ++i)
+    clients.emplace_back([&bob] { EXPECT_TRUE(bob.Ask("func=note").GetNode("/doc/elem[text='long 100000']")); });
+  for (auto& client : clients) client.join();
+  EXPECT_LT(MemoryMib() - before, 100);
+  change("DELETE FROM note WHERE id >= 1000");
+}
+
 std::string Field(const std::string& name, const std::string& value, const std::string& file = {}) {
   return "--X\r\nContent-Disposition: form-data; name=\"" + name + "\"" +
          (file.empty() ? "" : "; filename=\"" + file + "\"") + "\r\n\r\n" + value + "\r\n";

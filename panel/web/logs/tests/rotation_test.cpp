@@ -154,6 +154,15 @@ TEST_F(Rotation, ThePagesGiveAUserOnlyWhatIsHis) {
             "a.log 124\na.log.2.gz 3\nbig.log 0\n");
 }
 
+TEST_F(Rotation, AHugeFolderIsCutOff) {
+  AddSite("crowd.example");
+  As("bob", "cd " + Home("") + " && seq -f %g.log 12000 | xargs touch");
+  EXPECT_EQ(Sh("sbin/axoctl -m panvera -o xml userlogs su=bob | xmllint --xpath "
+               "'concat(count(//elem), //banner/@id)' -"),
+            "10000recordlimit\n");
+  As("bob", "cd " + Home("") + " && seq -f %g.log 12000 | xargs rm");
+}
+
 TEST_F(Rotation, AUserReadsAndDownloadsHisLogInABrowser) {
   AddSite("read.example");
   ASSERT_TRUE(Visit("read.example", "/first"));
