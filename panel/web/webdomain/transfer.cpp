@@ -35,6 +35,13 @@ void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, 
   }
 }
 
+/// The old owner may have made a site in the folder since the commit.
+void RefuseNewSites(const std::string& old_owner, const std::string& path) {
+  const UserCursor owner = tvo_db::UserByName(old_owner);
+  const std::string site = datapass::FindSiteWithin(owner, axo_file::ConcatPath(owner->Home, path));
+  if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
+}
+
 }  // namespace
 
 std::string PassWebDomainEvent::GetWebDomRelPath(const SiteCursor& site) {
@@ -50,12 +57,9 @@ std::string PassWebDomainEvent::GetRelPath(Session& ses, const DatapassParams& p
 
 PassResult PassWebDomainEvent::OnLeave(Session& ses, const DatapassParams& params) const {
   const std::string path = GetRelPath(ses, params);
+  RefuseNewSites(params.old_owner, path);  // its files aren't the new owner's
   const PassResult result = DefaultLongtaskBringLate(params, path);
-  if (result.GetState() != PassResultState::Done) return result;
-  // The old owner may have made a site there since the commit.
-  const UserCursor old_owner = tvo_db::UserByName(params.old_owner);
-  const std::string site = datapass::FindSiteWithin(old_owner, axo_file::ConcatPath(old_owner->Home, path));
-  if (!site.empty()) throw datapass::PassError("web_new_site").SetErrorMsgParam("site", str::puny::Decode(site));
+  RefuseNewSites(params.old_owner, path);  // that can have taken long, and now the folder goes
   return result;
 }
 

@@ -72,6 +72,7 @@ TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
   EXPECT_EQ(End(), "done");
   EXPECT_THAT(Value("datapass.actions elid=" + Newest("id"), "string(/doc/elem/error)"), HasSubstr("next.example"));
   EXPECT_TRUE(Answers("http://next.example/mine", "mine"));
+  Sh("test ! -e " + Root("gone.example", "eve") + "/next");
 
   AddSite("inner.example", "home=www/gone.example/next/inner");
   EXPECT_EQ(Refusal(Filled("next.example")), "datapass shared_docroot");
