@@ -107,7 +107,6 @@ void Pace() {
 
 /// Starts one, as far behind the sites as its archiver.
 axo_proc::Execute Start(const std::string& user, const std::string& date, const StringVector& options) {
-  Pace();
   static const StringVector prefix = Cmdline2Vector(Query("backup2.item.info&userdata=off").value("command_prefix"));
   StringVector line = prefix;
   line.insert(line.end(), {"sbin/backup2", "--user", user, "--date", date});
@@ -130,6 +129,7 @@ void Report(const std::string& user, int status) {
 
 void WorkForOwn(OwnStorages& own) {
   while (const auto item = own.Next()) {
+    Pace();
     const int status = Start(item->user, item->date, {}).Result();
     if (status || !item->incomplete) Report(item->user, status);
   }
@@ -170,6 +170,7 @@ class Round {
   /// One backup after another until none is left.
   void Work() {
     for (;;) {
+      Pace();  // now: whoever is handed out counts as being saved
       const axo_client::Result next = Ask("");
       const std::string user = next.value("item"), date = next.value("date");
       if (user.empty()) return std::call_once(all_begun_, [this] { lock_.Release(); });
