@@ -207,7 +207,10 @@ void Ftp::Rename(const std::string& path, const std::string& name) {
     // Some servers replace nothing.
     StringList names;
     List(folder, names);
-    if (std::find(names.begin(), names.end(), old) == names.end()) Data::Refuse(result, url);
+    const bool has_old = std::find(names.begin(), names.end(), old) != names.end();
+    data_->Begin(data_->FolderUrl(folder));
+    // Others rename nothing, and what would go then has no successor.
+    if (!has_old || data_->Send({"RNFR " + old}) != CURLE_OK) Data::Refuse(result, url);
     data_->Remove(axo_file::ConcatPath(folder, name), "DELE ");
     result = rename();
   }

@@ -127,6 +127,17 @@ TEST_F(FtpClient, LeavesNothingByHalf) {
   EXPECT_THAT(names, ElementsAre("large"));
 }
 
+TEST_F(FtpClient, DeletesNothingForAFileThatCannotTakeItsName) {
+  const auto server = testkit::StartFtpd(22, "-ocmds_denied=RNFR");
+  Ftp ftp("ftp://localhost:22/names", "bob", "secret", 10);
+  WriteFile("small.txt", "text");
+  for (const char* name : {"old", "new"}) ASSERT_TRUE(ftp.Put("small.txt", name));
+  EXPECT_EQ(Caught([&] { ftp.Rename("new", "old"); }), "rpc query");
+  StringList names;
+  ftp.List(names);
+  EXPECT_THAT(names, UnorderedElementsAre("old", "new"));
+}
+
 TEST_F(FtpClient, RefusesWhatCannotBeAName) {
   Ftp ftp("localhost", "bob", "secret", 10);
   WriteFile("ftp/victim", "text");
