@@ -26,8 +26,9 @@ void LocalHostNames::AfterSave(const ConfRef&, SaveReason reason) {
   if (reason == SaveReason::Ordinary) tvo_api::ExecuteLater(axo_cf::GetPath("sendmail-restart"));
 }
 
-void AliasTable::AfterSave(const ConfRef& file, SaveReason) {
-  MakeMap("newaliases", file.FileName(), axo_cf::GetPath("sendmail-newaliases") + " -OAliasFile=\"$table\"");
+// The command is the administrator's, who may have none.
+void AliasTable::AfterSave(const ConfRef&, SaveReason) {
+  RunAfterSave("newaliases", axo_cf::GetPath("sendmail-newaliases"));
 }
 
 // Any user can make a domain and suspend it. Sendmail would apply that line to senders too, and to all domains below.

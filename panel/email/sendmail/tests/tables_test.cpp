@@ -12,4 +12,17 @@ TEST_F(MailTest, MoreForwardsThanAnEntryHoldsAreRefusedInWords) {
                     "too many addresses"));
 }
 
+TEST_F(MailTest, AnAdministratorMayHaveHisOwnCommandForAliasesOrNone) {
+  AddDomain("own.example");
+  const std::string settings = "etc/panvera.conf.d/panvera-pkg-sendmail.conf";
+  Sh("cp " + settings + " /tmp/settings");
+  for (const std::string command : {"", "path sendmail-newaliases echo told >/tmp/told"}) {
+    Sh("sed -i '/sendmail-newaliases/d' " + settings + "; echo '" + command + "' >>" + settings);
+    Restart();
+    AddBox((command.empty() ? "none" : "one") + std::string("@own.example"));
+  }
+  EXPECT_EQ(Sh("cat /tmp/told; cp /tmp/settings " + settings), "told\n");
+  Restart();
+}
+
 }  // namespace mailkit

@@ -26,7 +26,7 @@ for table in virtusertable access owners; do
   etc/features/mail/map.sh "/etc/mail/$table" \
     'sed "/^[^#:]*[[:space:]]550 Account disabled/s/^/Held:/" "$table" | makemap hash "$table" || [ $? = 65 ]' >&2
 done
-for table in /etc/mail/aliases /etc/aliases; do etc/features/mail/map.sh $table 'newaliases -OAliasFile="$table"' >&2; done
+for table in /etc/mail/aliases /etc/aliases; do etc/features/sendmail/newaliases.sh $table >&2; done
 # As it comes, any user can put a file where another's mail belongs, which then waits in the queue.
 chmod 3775 /var/mail
 
@@ -41,6 +41,6 @@ await test -S /var/run/saslauthd/mux
 # After a hang-up Sendmail starts anew at once; a restart leaves the port closed for five seconds.
 cat <<END
 MTA sendmail
-path sendmail-newaliases /usr/sbin/newaliases
+path sendmail-newaliases etc/features/sendmail/newaliases.sh /etc/mail/aliases
 path sendmail-restart start-stop-daemon -Kq -s HUP -p /run/sendmail/mta/sendmail.pid -n sendmail-mta || service sendmail restart
 END
