@@ -2,9 +2,10 @@
 // since Sunday. Their backups go to another machine over SSH, encrypted: at most 10 minutes, and it is told what they
 // read, write and send. Meanwhile a client asks for a site, a mailbox and a page of the panel without pause. None
 // fails, and the median is at most 1.2 times that of a quiet hour. The core stays below 200 MB. That takes
-// about an hour; 60 customers take six minutes.
+// 40 minutes; 60 customers take three.
 #include <fcntl.h>
 #include <kit/panel.h>
+#include <kit/server.h>
 #include <sched.h>
 #include <trials/hosting.h>
 
@@ -29,9 +30,10 @@ constexpr char FillHomes[] = R"(
     cp -r /tmp/shop $site/ && chown -R --reference=$site $site/shop || exit
   done)";
 
-/// The storage is the host beyond eth0, on which nothing else is sent: the client is on the server itself.
+/// The storage is the host beyond eth0, on which nothing else is sent: the client is on the server itself. What the
+/// storage's commands cost this machine belongs to another one, so they are busybox's, which are the cheapest.
 constexpr char StartStorage[] = R"(
-  useradd -m -s /bin/bash keeper && echo keeper:keeper-secret | chpasswd && mkdir -p /run/sshd &&
+  useradd -m -s /bin/ash keeper && echo keeper:keeper-secret | chpasswd && mkdir -p /run/sshd &&
   ip netns exec outside /usr/sbin/sshd -o MaxStartups=100)";
 constexpr char Settings[] =
     "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_sftp url_sftp=192.0.2.2 "
@@ -149,6 +151,8 @@ TEST_F(Backups, NobodyFeelsTheNight) {
   Sh(FillHomes);
   Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"UPDATE users SET backup = 'on'\"");
   Restart();
+  testkit::Must(testkit::With("busybox-static") + "cp /bin/busybox ash");
+  Sh("install " + testkit::WorkDir() + "/ash /bin/");
   Sh(StartStorage);
   Must(Settings);
   ASSERT_TRUE(Soon("curl -sf -H Host:c1.example http://192.0.2.1/shop/1.html"));

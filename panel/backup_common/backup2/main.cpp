@@ -97,12 +97,13 @@ class OwnStorages {
 };
 
 /// What others feel of a night is how many programs start in it, and most customers have changed nothing: their backups
-/// would follow one another without pause. So a thread begins one in two seconds at most.
+/// would follow one another without pause. So a thread begins one in so many seconds at most: a thousand customers on
+/// eight processors still take less than ten minutes.
 void Pace() {
   using Clock = std::chrono::steady_clock;
   thread_local Clock::time_point next;
   std::this_thread::sleep_until(next);
-  next = Clock::now() + std::chrono::seconds(2);
+  next = Clock::now() + std::chrono::milliseconds(2300);
 }
 
 /// Starts one, as far behind the sites as its archiver.
