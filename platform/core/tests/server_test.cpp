@@ -58,8 +58,9 @@ TEST_F(ServerTest, KeepsNoMemoryOfLongLists) {
   const auto change = [](const std::string& sql) {
     EXPECT_EQ(system().Run("sqlite3 -cmd '.timeout 20000' etc/trial_core.db \"" + sql + "\"").code, 0);
   };
-  change("WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n WHERE i < 100000) "
-         "INSERT INTO note (id, owner, text, kind, active) SELECT i, 'bob', 'long ' || i, 'idea', 'on' FROM n");
+  change(
+      "WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n WHERE i < 100000) "
+      "INSERT INTO note (id, owner, text, kind, active) SELECT i, 'bob', 'long ' || i, 'idea', 'on' FROM n");
   const Browser bob("bob", "bob's:word");
   const long before = MemoryMib();
   std::vector<std::thread> clients;
