@@ -1,4 +1,7 @@
+#include <libaxo/axohash.h>
+#include <libaxo/axostr_codec.h>
 #include <sys/fsuid.h>
+
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -269,6 +272,11 @@ size_t Sessions(const std::string& user) {
   return ann.Ask("func=session").GetNodes("/doc/elem[realname='" + user + "']").size();
 }
 
+// What the list of sessions has in place of that id.
+std::string Row(const std::string& id) {
+  return str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(id).Str()).substr(0, 32);
+}
+
 TEST_F(CoreProcess, LetsInWhoProvesWhoHeIs) {
   const std::string whoami = "func=whoami&";
   const auto name = [](const axo_xml::Xml& reply) { return Text(reply, "/doc/user/@name"); };
@@ -335,6 +343,9 @@ TEST_F(CoreProcess, AnAdministratorGoesOnAsAUserAndReturns) {
   const std::string root = Browser("root", "super word").Id(), as_ann = go(root, "func=su&elid=ann");
   const std::string as_bob = go(root, "func=su&elid=bob");
   EXPECT_EQ(who(as_ann) + who(as_bob), "annbob");
+  // Who is logged in, but nothing with which she could return as root.
+  EXPECT_THAT(Browser("ann", "ann's word").Ask("func=session").Str(),
+              testing::AllOf(HasSubstr(Row(as_bob)), Not(HasSubstr(as_bob)), Not(HasSubstr(root))));
   EXPECT_EQ(Error(ask(as_bob, "func=su&elid=root")), "access user");
   EXPECT_EQ(go(as_bob, "func=chlevel&lp=5"), root);
   EXPECT_EQ(who(root) + who(as_ann) + who(as_bob), "rootann");  // that session is over
@@ -463,7 +474,7 @@ TEST_F(CoreProcess, BelievesAProxyThatKnowsTheSecret) {
     const std::string id =
         Text(Ask(login, {{"HTTP_X_FORWARDED_SECRET", secret}, {"HTTP_X_FORWARDED_FOR", "10.9.9.9, 198.51.100.7"}}),
              "/doc/auth");
-    return Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + id + "']/ip");
+    return Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + Row(id) + "']/ip");
   };
   EXPECT_EQ(seen("from-the-proxy"), "198.51.100.7");
   EXPECT_EQ(seen("guessed"), "192.0.2.1");
@@ -479,7 +490,7 @@ TEST_F(CoreProcess, BelievesNoAddressThatAUserOfTheMachineTells) {
   std::string answer = core.Receive();
   str::GetWord(answer, std::string("\n\n"));
   const std::string id = Text(axo_xml::XmlString(answer), "/doc/auth");
-  EXPECT_EQ(Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + id + "']/ip"), "127.0.0.1")
+  EXPECT_EQ(Text(Browser("ann", "ann's word").Ask("func=session"), "/doc/elem[id='" + Row(id) + "']/ip"), "127.0.0.1")
       << answer;
 }
 

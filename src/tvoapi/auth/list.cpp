@@ -1,3 +1,4 @@
+#include <libaxo/axohash.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
@@ -7,6 +8,7 @@
 #include <tvoapi/update.h>
 #include <tvoapi/userrights/store.h>
 
+#include <algorithm>
 #include <ctime>
 #include <vector>
 
@@ -18,8 +20,25 @@ using security::logger;
 
 const Action* entry = nullptr;
 
-/// Who is logged in: everybody sees himself and those for whom he may act. Whoever knows a session can use it, so
-/// nobody within limits sees another one's: they don't hold there.
+/// What the list names a session by. Whoever knows its id can use it, and behind a user's session may stand an
+/// administrator who acts for him.
+std::string Key(const std::string& id) {
+  return str::hex::Encode(axo_hash::Hash(axo_hash::htSha256).Update(id).Str().substr(0, 16));
+}
+
+/// The session that the list names so, or that has this id.
+std::shared_ptr<Data> Find(const std::string& elid) {
+  auto& store = AuthenPrivate::Get();
+  axo_thread::LockWrite guard(store.lock);
+  store.Load();
+  auto found = store.sessions.find(elid);
+  if (found == store.sessions.end())
+    found = std::ranges::find_if(store.sessions, [&](const auto& entry) { return Key(entry.first) == elid; });
+  return found == store.sessions.end() ? nullptr : found->second;
+}
+
+/// Who is logged in: everybody sees himself and those for whom he may act. Within limits nobody sees another one's
+/// sessions.
 class ActionSession : public StdListAction {
  public:
   ActionSession() : StdListAction("session", axo_access::AccessAdmin), su_(this), filter_(this) {}
@@ -40,7 +59,7 @@ class ActionSession : public StdListAction {
       const std::string shown = DisplayName(*session);
       if (!MaySee(ses.auth, *session) || (filtered && !Matches(ses, *session, shown))) continue;
       ses.NewElem();
-      ses.AddChildNode("id", session->id);
+      ses.AddChildNode("id", Key(session->id));
       ses.AddChildNode("name", shown);
       ses.AddChildNode("realname", session->name);
       ses.AddChildNode("ip", session->ip);
@@ -53,22 +72,14 @@ class ActionSession : public StdListAction {
   }
 
   void Del(Session& ses, const std::string& elid) const override {
-    const bool own = ses.auth.has_id() && ses.auth.id() == elid;
     const auto session = Find(elid);
+    const bool own = session == ses.auth.data();
     if (!session || (!own && !MaySee(ses.auth, *session))) return;
-    AuthenPrivate::Get().Drop([&](const std::string& id, const Data&) { return id == elid; });
+    AuthenPrivate::Get().Drop([&](const std::string& id, const Data&) { return id == session->id; });
     if (own) ses.Ok(Session::OkTop);
   }
 
  private:
-  static std::shared_ptr<Data> Find(const std::string& id) {
-    auto& store = AuthenPrivate::Get();
-    axo_thread::LockWrite guard(store.lock);
-    store.Load();
-    const auto found = store.sessions.find(id);
-    return found == store.sessions.end() ? nullptr : found->second;
-  }
-
   static std::string DisplayName(const Data& session) {
     const std::string shown = session.ext.Get("displayname");
     return shown == session.name ? shown : shown + "(" + session.name + ")";
@@ -85,7 +96,7 @@ class ActionSession : public StdListAction {
   static bool Matches(const Session& ses, const Data& session, const std::string& shown) {
     return FilterAction::CheckValue(ses, "level", str::Str(session.level)) &&
            FilterAction::FindValue(ses, "name", shown) && FilterAction::FindValue(ses, "ip", session.ip) &&
-           FilterAction::FindValue(ses, "id", session.id);
+           FilterAction::FindValue(ses, "id", Key(session.id));
   }
 
   // The button that switches to another user is offered only where there is one to switch to.
@@ -109,7 +120,9 @@ class ActionSession : public StdListAction {
     explicit ActionSu(const Action* parent) : Action("su", parent) {}
 
     void Execute(Session& ses) const override {
-      const Authen target = AuthenById(ses.Param("elid"));
+      const auto session = Find(ses.Param("elid"));
+      if (!session) throw security::Fail("badid");
+      const Authen target(session);
       const auto& who = ses.auth;
       if (!(who.level() >= axo_access::Admin && target.level() < who.level()) && !IsOwner(who, target.name())) return;
       ses.xml = Submit(ses, "su", {{"elid", target.name()}, {"out", "devel"}});

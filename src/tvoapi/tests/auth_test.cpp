@@ -111,9 +111,12 @@ TEST_F(Logins, AreSeenByThoseAboveOnly) {
   LogIn("ann");
   EXPECT_THAT(Texts(Ask("ann", "session"), "/doc/elem/realname"),
               testing::UnorderedElementsAreArray(std::string("ann cid")));
-  EXPECT_EQ(Texts(Ask("ann", "session", "filter=on&name=ci"), "/doc/elem/id"), cid);
+  const std::string row = Texts(Ask("ann", "session", "filter=on&name=ci"), "/doc/elem/id");
+  EXPECT_EQ(Texts(Ask("ann", "session", "filter=on&id=" + row), "/doc/elem/realname"), "cid");
   EXPECT_EQ(Texts(Ask("ann", "session", "filter=on&level=24"), "/doc/elem/id"), "");
-  Ask("ann", "session.delete", "elid=" + above + ", " + cid);
+  // Who sees a session can end it, not use it, and not find its id letter by letter.
+  EXPECT_EQ(ByCookie(row) + Texts(Ask("ann", "session", "filter=on&id=" + cid.substr(0, 8)), "/doc/elem/id"), "");
+  Ask("ann", "session.delete", "elid=" + above + ", " + row);
   EXPECT_EQ(Caught([&] { AuthenById(cid); }), "auth badid");
   EXPECT_EQ(AuthenById(above).name(), "root");
 }
