@@ -54,6 +54,9 @@ User::User()
   for (axo_db::Field* secret : {static_cast<axo_db::Field*>(&Passwd), static_cast<axo_db::Field*>(&SafePasswd),
                                 static_cast<axo_db::Field*>(&Tag)})
     secret->info().access_read = axo_access::AccessNone;
+  // No form has these, but a request can name them: a storage would lead to the server's own backup, and holds log-ins.
+  WriteNone({&Owner, &BackupType, &BackupToken, &BackupSizeLimit, &BackupCountLimit});
+  BackupToken.info().access_read = axo_access::AccessNone;
   On(Active);
   On(Backup);
   Owner.info().nullable = true;
@@ -172,7 +175,7 @@ Preset::Preset()
       Owner(this, "users", "users", axo_db::ReferenceType::Cascade),
       Level(this, "level"),
       Backup(this, "backup") {
-  WriteNone({&Id});
+  WriteNone({&Id, &Owner});
   AddIndex(axo_db::IndexType::Unique, Name);
   Name.SetGlobalSearchIndex();
   Owner.info().nullable = true;

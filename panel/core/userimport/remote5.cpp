@@ -28,12 +28,18 @@ void ImportAxo5Remote::ReadSource(Session&) {
 }
 
 StringMap ImportAxo5Remote::AccountFrom(const axo_xml::Xml& form) {
+  // The panel itself makes him: beside his limits the source has a say only in what an administrator could enter.
+  StringSet known;
+  const auto own = Panel().Query("func=user.edit&out=devel").xml;
+  for (const auto& field : own.GetNodes("/doc/metadata//field/*[@name]"))
+    known.insert({field.GetProp("name"), field.GetProp("safevalue")});
   StringMap params;
-  userimport::FillParamsMap(form.GetRoot(), params,
-                            "elid,preset,owner,active,id,uid,gid,home,shell,level,metadata,messages", false);
-  // An empty limit is none at all, a missing one grants nothing.
-  for (auto child = form.GetRoot().FirstChild(); child; child = child.Next())
-    if (child.IsNode() && child.Name().starts_with("limit_")) params[child.Name()] = child.Str();
+  for (auto child = form.GetRoot().FirstChild(); child; child = child.Next()) {
+    if (!child.IsNode()) continue;
+    const std::string name = child.Name(), value = child.Str();
+    // An empty limit is none at all, a missing one grants nothing.
+    if (name.starts_with("limit_") || (!value.empty() && known.contains(name))) params[name] = value;
+  }
   return params;
 }
 

@@ -32,6 +32,9 @@ class ActionAPSCatalog : public tvo_api::TableIdListAction<APS> {
            " AS aps LEFT JOIN " + table + " AS sec ON aps.id=sec.id AND sec.userusable='on' GROUP BY aps.name";
   }
 
+  // Only a refresh says what there is, and from where it comes.
+  void TableSet(Session&, const Record&) const override { throw axo_err::Access("function", name()); }
+
  private:
   struct Filter : tvo_api::DbFilterAction {
     using DbFilterAction::DbFilterAction;

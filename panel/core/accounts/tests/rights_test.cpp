@@ -61,6 +61,19 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   EXPECT_THAT(Must("user.edit elid=tulip"), Not(HasSubstr("limit_shell: on")));
 }
 
+TEST_F(RightsTest, ARequestNamesNoColumnThatNoPageHas) {
+  Must("admin.edit sok=ok name=rad passwd=secret1");
+  AddUser("amy", "limit_shell=on");
+  const std::string ask = "sqlite3 etc/panvera.db \"SELECT backup_token, users, backup_size_limit FROM users "
+                          "WHERE name='amy'\"";
+  InPanel("sqlite3 etc/panvera.db \"UPDATE users SET backup_token='type=sftp;password=c2VjcmV0' WHERE name='amy'\"");
+  Restart();
+  EXPECT_THAT(Must("-o xml user.edit su=rad elid=amy"), Not(HasSubstr("c2VjcmV0")));
+  Must("user.edit sok=ok su=rad elid=amy 'backup_token=type=local;path=/srv' users=1 backup_size_limit=1");
+  Must("user.edit sok=ok su=rad elid=amy fullname=Amy hfields=backup_token");
+  EXPECT_EQ(InPanel(ask).text, "type=sftp;password=c2VjcmV0||\n");
+}
+
 TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
   Must("admin.edit sok=ok name=fay passwd=secret1");
   Must("userrights.suspend plid=fay elid=file.avcheck");
