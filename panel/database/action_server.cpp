@@ -48,9 +48,9 @@ void RefuseTwin(const Session& ses) {
       throw axo_err::Exists("server_" + column, ses.Param(column));
 }
 
-/// Whatever answers at another address would be told the password that is stored, which isn't for lower administrators.
+/// Whatever answers at another address would be told the stored password.
 void RequirePassword(const Session& ses, const ServerCursor& server) {
-  if (ses.auth.level() >= axo_access::Super || server->Host == server->Host.OldValue()) return;
+  if (server->Host == server->Host.OldValue()) return;
   if (ses.Param("password").empty() || ses.Checked("change_password")) throw axo_err::Error("required", "password", "");
 }
 
@@ -230,6 +230,8 @@ void ActionDbServer::TableSet(Session& ses, const ServerCursor& server) const {
   const bool edited = ses.Has("elid");
   CheckTexts(server);
   if (!edited) RefuseTwin(ses);
+  // At the same address another type has another port, where anybody may listen for the stored password.
+  if (edited && server->Type != server->Type.OldValue()) throw axo_err::Value("type", server->Type);
   if (edited && !InContainer(ses)) RequirePassword(ses, server);
   if (ses.Param("password").empty()) server->Password = server->Password.OldValue();
   if (InContainer(ses) && ses.Has("username")) server->UserName = ses.Param("username");

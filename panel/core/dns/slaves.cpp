@@ -141,8 +141,8 @@ class SlaveServers : public tvo_api::StdListAction {
     const std::string password = sent("password", slave->Password);
     if (HostOf(url).empty()) throw axo_err::Value("url", url);
     if (user.empty() || user.find_first_of("@:") != user.npos) throw axo_err::Value("username", user);
-    // The stored password goes to no other host than the one for which it was given.
-    if (password.empty() || (ses.Param("password").empty() && HostOf(url) != HostOf(slave->Url)))
+    // The stored password goes only to the address for which it was given: at another port anybody may listen.
+    if (password.empty() || (ses.Param("password").empty() && url != slave->Url.AsString()))
       throw axo_err::Value("password", "");
     const std::string title = user + '@' + url;
     if (title != name && tvo_db::GetCache()->Get<SlaveServerTable>()->FindByTitle(title))

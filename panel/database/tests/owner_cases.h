@@ -88,6 +88,10 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
               HasSubstr("type=\"access\""));
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
               HasSubstr("object=\"password\""));
+  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok elid=" + Server::name + " type=" +
+                   (mysql ? "postgresql" : "mysql"))
+                  .text,
+              HasSubstr("object=\"type\""));
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));

@@ -73,6 +73,11 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Idle());
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
 
+  // Whoever listens at another port doesn't get the stored password.
+  this->Must("admin.edit sok=ok name=rad passwd=rad-secret");
+  EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok url=https://192.0.2.2:8443/panvera elid=root@" + Url,
+                            "enter the password"));
+
   // As if it had been set up anew.
   ASSERT_EQ(this->InPanel("sed -i 's|sha256//...|sha256//new|' etc/known_panels").code, 0);
   const std::string again = "slaveserver.edit sok=ok username=root url=" + Url + " password=" + this->RootPassword;
