@@ -205,10 +205,13 @@ userimport::Login ImportRemoteTools::LoginOf(const Session& ses) const {
                           .host = ses.Param("servername"),
                           .ssh_port = static_cast<int>(str::Int(ses.Param("ssh_port"))),
                           .user = ses.Param("remote_user")};
-  if (ses.Param("auth_type") == "bykey")
+  if (ses.Param("auth_type") == "bykey") {
+    // With it this server is root on others, and what it gets there goes to whatever answers at the typed address.
+    if (ses.auth.level() < axo_access::Super) throw axo_err::Error("userimport", "by_key");
     login.key = tvo_sshmk::PathPrivate();
-  else
+  } else {
     login.password = ses.Param("passwd");
+  }
   return login;
 }
 

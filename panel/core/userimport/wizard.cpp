@@ -46,8 +46,11 @@ struct ChooseServer : Wizard {
 
   void WizGet(Session& ses) const override {
     ses.NewSelect("auth_type");
-    for (const char* way : {"bykey", "bypassword"}) ses.AddChildNode("msg", way);
-    for (const auto& [field, usual] : StringMap{{"auth_type", "bykey"}, {"remote_user", "root"}, {"ssh_port", "22"}})
+    const bool super = ses.auth.level() >= axo_access::Super;
+    if (super) ses.AddChildNode("msg", "bykey");
+    ses.AddChildNode("msg", "bypassword");
+    for (const auto& [field, usual] :
+         StringMap{{"auth_type", super ? "bykey" : "bypassword"}, {"remote_user", "root"}, {"ssh_port", "22"}})
       if (ses.Param(field).empty()) ses.NewNode(field, usual);
     ses.NewNode("fmasterkey", tvo_sshmk::Public());
   }

@@ -74,6 +74,14 @@ TEST_F(RightsTest, ARequestNamesNoColumnThatNoPageHas) {
   EXPECT_EQ(InPanel(ask).text, "type=sftp;password=c2VjcmV0||\n");
 }
 
+TEST_F(RightsTest, OnlySuperAdministratorsGoElsewhereWithTheServersKey) {
+  Must("admin.edit sok=ok name=kim passwd=secret1");
+  const std::string server = " sok=ok itype=panvera5_remote url=https://127.0.0.1:8443/panvera remote_user=root "
+                             "auth_type=bykey ssh_port=22";
+  EXPECT_THAT(Call("userimport.panvera5_remote su=kim" + server).text, HasSubstr("Only a super administrator"));
+  EXPECT_THAT(Call("userimport.panvera5_remote" + server).text, HasSubstr("can't be reached"));
+}
+
 TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
   Must("admin.edit sok=ok name=fay passwd=secret1");
   Must("userrights.suspend plid=fay elid=file.avcheck");

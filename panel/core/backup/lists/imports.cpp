@@ -126,7 +126,8 @@ class ActionAdminImport : public tvo_api::FormAction {
     OpenForm(ses, types);
     ses.NewNode("panvera_ssh_port", "22");
     ses.NewSelect("auth_type");
-    for (const char* type : {"bypassword", "bykey"}) ses.AddChildNode("msg", type).SetProp("key", type);
+    ses.AddChildNode("msg", "bypassword").SetProp("key", "bypassword");
+    if (super) ses.AddChildNode("msg", "bykey").SetProp("key", "bykey");
     ses.NewNode("panvera_key", tvo_sshmk::Public());
   }
 
