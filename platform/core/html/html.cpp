@@ -253,7 +253,7 @@ class HtmlFormat : public tvo_api::OutputFormat {
         if (!connection.has_param(name) || !axo_session::FormInputEnumerator::IsInput(input.Name())) continue;
         // A password isn't sent back, and must not get lost unnoticed either. In a wizard it travels with the page.
         if (input.GetProp("type") == "password" && !wizard) {
-          if (!connection.param(name).empty()) input.SetProp("required", "yes");
+          AskAgain(form, input, connection.param(name));
           continue;
         }
         if (input.GetProp("type") == "multiple")
@@ -271,6 +271,16 @@ class HtmlFormat : public tvo_api::OutputFormat {
       return reply;
     }
   }
+
+  // What is stored mustn't take the place of what was typed either.
+  static void AskAgain(const Xml& form, const XmlNode& input, const std::string& typed) {
+    const std::string name = input.GetProp("name");
+    const auto stored = form.GetRoot().FindNode(name);
+    if (input.GetProp("filled") == "yes" && stored && stored.Str() == typed) return;
+    form.RemoveNodes("/doc/*[name()=" + axo_xml::EscapePropValue(name) + "]");
+    if (!typed.empty()) input.SetProp("required", "yes");
+  }
+
   // Who isn't logged in gets the form for it, and then the page that he wanted.
   static Xml LogIn(const BaseConnection& connection, const Authen& who, const Xml& reply) {
     const Xml form = tvo_api::InternalCall(Again(connection, Again::Login), who, tvo_api::GetAction("auth"));

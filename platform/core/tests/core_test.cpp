@@ -230,6 +230,18 @@ TEST_F(CoreProcess, FormsKnowWhatTheyHeldAndWhatTheyMayHold) {
   EXPECT_EQ(Text(bob.Ask(edit + "&kind=task"), "/doc/before"), "after");
 }
 
+TEST_F(CoreProcess, ARefusedFormAsksAgainForThePasswordThatWasTyped) {
+  const auto field = [this](const std::string& typed) {
+    const std::string page = bob.Send("func=note.edit&sok=ok&kind=idea&text=%23&word=" + typed);
+    const size_t begin = page.find("<input type=\"password\"");
+    return begin == page.npos ? page : page.substr(begin, page.find('>', begin) - begin);
+  };
+  const auto filled = HasSubstr("value=\"stored\""), required = HasSubstr("required");
+  EXPECT_THAT(field("stored"), filled);
+  EXPECT_THAT(field("new"), testing::AllOf(required, Not(filled)));
+  EXPECT_THAT(field(""), Not(testing::AnyOf(required, filled)));
+}
+
 TEST_F(CoreProcess, ChecksWhatEveryPageAsksFor) {
   const struct {
     const char *query, *answer;

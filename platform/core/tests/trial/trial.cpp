@@ -102,6 +102,7 @@ class ActionNote : public tvo_api::ExtTableIdListAction<Note> {
     ses.NewSelect("kind");
     for (const char* kind : {"idea", "task"}) ses.AddChildNode("msg", kind);
     ses.BuildTree("folder", "/etc", 1);
+    ses.NewNode("word", "stored");
   }
   void TableSet(Session& ses, const Record& note) const override {
     if (note->IsNew() && note->Owner == "") note->Owner = ses.auth.name();
