@@ -51,25 +51,40 @@ std::string Complaints(std::istream& output) {
   return text;
 }
 
-}  // namespace
-
-void Unpack(const axo_file::safe::File& archive, const std::string& folder, const StringVector& members) {
-  const auto owner = axo_user::Uid("nobody"), group = axo_user::Gid("nobody");
-  axo_file::MkDir(folder);
-  axo_file::Attrs(0700, owner, group).Set(folder);
-  // The folder is entered before the rights go, for no one else can reach it.
-  StringVector line{"setpriv",        "--reuid",        str::Str(owner), "--regid", str::Str(group),
-                    "--clear-groups", "--no-new-privs", "tar",           "-x",      "--warning=no-timestamp"};
+/// A tar that reads the archive, and has nobody's rights. Its folder is entered before the others go, for no one else
+/// can reach it.
+axo_proc::Execute Tar(const axo_file::safe::File& archive, const StringVector& arguments, int flags) {
+  const std::string owner = str::Str(axo_user::Uid("nobody")), group = str::Str(axo_user::Gid("nobody"));
+  StringVector line{"setpriv", "--reuid", owner, "--regid", group, "--clear-groups", "--no-new-privs", "tar"};
   if (const std::string compression = Compression(archive); !compression.empty())
     line.push_back(compression);
   else
     line.push_back("--seek");  // what isn't wanted is skipped, not read
   line.insert(line.end(), {"-f", "-"});
-  line.insert(line.end(), members.begin(), members.end());
+  line.insert(line.end(), arguments.begin(), arguments.end());
   if (lseek(archive.fd(), 0, SEEK_SET) != 0) throw axo_file::Fail("read", archive.name());
+  axo_proc::Execute tar(line, flags);
+  tar.SetEnv({{"LANG", "C"}}).RedirectInTo(archive.fd());
+  return tar;
+}
 
-  axo_proc::Execute tar(line, axo_proc::Execute::OutAndErr);
-  tar.SetDir(folder).SetEnv({{"LANG", "C"}}).RedirectInTo(archive.fd()).Run();
+}  // namespace
+
+std::string FirstMember(const axo_file::safe::File& archive) {
+  auto tar = Tar(archive, {"-t"}, axo_proc::Execute::OutPipe);
+  std::string name;
+  axo_stream::GetLine(tar.Out(), name);
+  tar.Terminate();
+  return name;
+}
+
+void Unpack(const axo_file::safe::File& archive, const std::string& folder, const StringVector& members) {
+  axo_file::MkDir(folder);
+  axo_file::Attrs(0700, axo_user::Uid("nobody"), axo_user::Gid("nobody")).Set(folder);
+  StringVector arguments{"-x", "--warning=no-timestamp"};
+  arguments.insert(arguments.end(), members.begin(), members.end());
+  auto tar = Tar(archive, arguments, axo_proc::Execute::OutAndErr);
+  tar.SetDir(folder).Run();
   auto complaints = std::async(std::launch::async, Complaints, std::ref(tar.Out()));
   bool full = false;
   for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {

@@ -21,6 +21,9 @@ struct NoRoom : std::runtime_error {
 /// Throws std::runtime_error with the reason, or NoRoom. What was unpacked by then stays.
 void Unpack(const axo_file::safe::File& archive, const std::string& folder, const StringVector& members = {});
 
+/// The name of its first member; of a large archive nothing else is read.
+std::string FirstMember(const axo_file::safe::File& archive);
+
 /// The text of a regular file below a folder. Empty when there is none, as with axo_file::ReadE; throws for one that is
 /// far too large to be what it should.
 std::string ReadText(const axo_file::safe::Folder& folder, const std::string& path, std::int64_t largest = 64 << 20);

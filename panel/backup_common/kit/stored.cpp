@@ -17,6 +17,8 @@
 namespace backup2 {
 namespace {
 
+const std::string System = ".system";
+
 /// False when the program has read enough. What it makes of it lands in `folder`, if that is given: an archive from
 /// elsewhere can hold a thousand times its size.
 bool Feed(const std::string& path, std::ostream& program, const std::string& folder) {
@@ -95,17 +97,21 @@ std::string_view StoredBackup::TypeOf(std::string_view line) {
 }
 
 std::string StoredBackup::Fetch(const std::string& path) const {
-  axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(temporary_.path, path)},
+  // A storage that is a stranger's names these files: they have a folder of their own.
+  const std::string folder = axo_file::ConcatPath(temporary_.path, "fetched");
+  axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(folder, path)},
                          axo_proc::Execute::OutAndErr);
   const std::string output = str::Trim(copy.Str());
   if (copy.Result() != 0) throw std::runtime_error(output);
-  return axo_file::ConcatPath(temporary_.path, path);
+  return axo_file::ConcatPath(folder, path);
 }
 
 std::string StoredBackup::FetchListing() const {
   const std::string here = GetIndexFile(local_dir_, user_, own_.date);
-  // A damaged one is no reason to give up: the storage has another.
-  if (axo_file::Exists(here) && axo_proc::Execute({"gzip", "-tq", here}, 0).Result() == 0) return here;
+  // A damaged one is no reason to give up: the storage has another. It can come from there too.
+  if (const ResHandle file = open(here.c_str(), O_RDONLY | O_CLOEXEC);
+      file && axo_proc::Execute({"gzip", "-tq"}, 0).SetUser("nobody").RedirectInTo(file).Result() == 0)
+    return here;
   const std::string ending = IsEncrypted(own_.last) ? ".tgz.aes" : ".tgz";
   return Fetch(axo_file::ConcatPath(axo_file::SplitPath(own_.last).first, own_.date + "." + user_ + ending));
 }
@@ -114,26 +120,31 @@ void StoredBackup::Probe() {
   Fetch(GetPieces(own_.last).front());
 }
 
+void StoredBackup::UnpackSystem(const Choice& wanted) {
+  const axo_file::Attrs closed(0700);
+  axo_file::MkDir(axo_file::ConcatPath(temporary_.path, System), &closed);
+  Pass(wanted, nullptr, true);
+}
+
 void StoredBackup::PassSystem(const Choice& wanted, const ResHandle& out) {
-  Pass(wanted, out, true);
+  Pass(wanted, &out, true);
 }
 
 void StoredBackup::PassFiles(const Choice& wanted, const ResHandle& out) {
-  Pass(wanted, out, false);
+  Pass(wanted, &out, false);
 }
 
-void StoredBackup::Pass(const Choice& wanted, const ResHandle& out, bool system) {
+void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system) {
   if (listing_.empty()) listing_ = FetchListing();
-  const std::string prefix = ".system";
   Names from_base(axo_file::ConcatPath(temporary_.path, "base")),
       from_own(axo_file::ConcatPath(temporary_.path, "own"));
   axo_proc::Execute list({"sbin/tvotar", "--list", listing_}, axo_proc::Execute::OutPipe);
   for (std::string line; axo_stream::GetLine(list.Out(), line);) {
     const std::string_view path = PathOf(line);
-    const bool is_system = path == prefix || path.starts_with(prefix + "/");
+    const bool is_system = path == System || path.starts_with(System + "/");
     if (is_system != system) continue;
     // An archive from elsewhere may hold anything there.
-    if (system && (path.rfind('/') != prefix.size() || TypeOf(line) != "file")) continue;
+    if (system && (path.rfind('/') != System.size() || TypeOf(line) != "file")) continue;
     if (!wanted(line)) continue;
     const std::string date = line.substr(line.rfind('\t') + 1);
     if (date != own_.date && (!base_ || date != base_->date))
@@ -145,10 +156,13 @@ void StoredBackup::Pass(const Choice& wanted, const ResHandle& out, bool system)
   if (const std::string names = from_own.Finish(); !names.empty()) PassArchive(own_, names, out, system);
 }
 
-void StoredBackup::PassArchive(const Archive& archive, const std::string& names, const ResHandle& out,
+void StoredBackup::PassArchive(const Archive& archive, const std::string& names, const ResHandle* out,
                                bool keep) const {
-  axo_proc::Execute pass({"sbin/tvotar", "--pass", names}, axo_proc::Execute::InPipe | axo_proc::Execute::ErrPipe);
-  pass.RedirectOutTo(out).Run();
+  StringVector line{"sbin/tvotar", "--pass", names};
+  if (!out) line.insert(line.end(), {"--root", axo_file::ConcatPath(temporary_.path, System)});
+  axo_proc::Execute pass(line, axo_proc::Execute::InPipe | axo_proc::Execute::ErrPipe);
+  if (out) pass.RedirectOutTo(*out);
+  pass.Run();
   for (const std::string& piece : GetPieces(archive.last)) {
     const std::string file = Fetch(piece);
     const bool more = Feed(file, pass.In(), keep ? temporary_.path : "");

@@ -43,10 +43,14 @@ class StoredBackup {
   static std::string_view PathOf(std::string_view line) { return line.substr(0, line.find('\t')); }
   static std::string_view TypeOf(std::string_view line);
 
-  /// These write members as tar, without an end mark, and throw when not all that was chosen has come.
-  /// The panel's own data: regular files in ".system". Nothing else of the archive must be read for it.
+  // These throw when not all that was chosen has come.
+
+  /// The panel's own data: regular files in ".system", which now lie in that folder of folder(). Nothing else of the
+  /// archive must be read for it.
+  void UnpackSystem(const Choice& wanted);
+  /// Writes them as tar, without an end mark.
   void PassSystem(const Choice& wanted, const ResHandle& out);
-  /// All other files as they were that day.
+  /// The same with all other files as they were that day.
   void PassFiles(const Choice& wanted, const ResHandle& out);
 
   /// Bytes in the storage, with those of the one on which it builds.
@@ -69,8 +73,9 @@ class StoredBackup {
   Archive Open(const std::string& date) const;
   std::string Fetch(const std::string& path) const;
   std::string FetchListing() const;
-  void Pass(const Choice& wanted, const ResHandle& out, bool system);
-  void PassArchive(const Archive& archive, const std::string& names, const ResHandle& out, bool keep) const;
+  /// Without `out` they become files.
+  void Pass(const Choice& wanted, const ResHandle* out, bool system);
+  void PassArchive(const Archive& archive, const std::string& names, const ResHandle* out, bool keep) const;
 
   const std::string local_dir_, user_;
   std::unique_ptr<Archive> base_;

@@ -5,7 +5,6 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream.h>
 
 #include <algorithm>
 #include <iostream>
@@ -29,15 +28,6 @@ bool OnlyMisses(const std::string& complaints) {
   const auto lines = str::Split<StringVector>(complaints, "\n");
   return std::ranges::all_of(
       lines, [](const std::string& line) { return line.find(": Not found in archive") != std::string::npos; });
-}
-
-/// The name of its first member; of a large one nothing else is read.
-std::string FirstMember(const std::string& archive) {
-  axo_proc::Execute tar({"tar", "--force-local", "-tf", archive}, axo_proc::Execute::OutPipe);
-  std::string name;
-  axo_stream::GetLine(tar.Out(), name);
-  tar.Terminate();
-  return name;
 }
 
 }  // namespace
@@ -114,7 +104,7 @@ void PleskConv::ReadDump() {
   const auto [folder, name] = axo_file::SplitPath(axo_file::RealPath(order_.archive));
   archive_ = axo_file::safe::Folder(folder).GetFile(name);
   if (!archive_) throw axo_file::Fail("open", order_.archive);
-  const std::string first = FirstMember(order_.archive);
+  const std::string first = convert::FirstMember(archive_);
   if (first.starts_with("./")) prefix_ = "./";
   // It would take long to learn that all of another panel's archive has no such file.
   const bool foreign =

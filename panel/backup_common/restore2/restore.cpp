@@ -102,9 +102,7 @@ class Way {
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
 
   void FetchSystem(const Wanted& wanted) {
-    Unpacker tar("root", backup_.folder(), Unpacker::Foreign, backup_.Size());
-    backup_.PassSystem([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }, tar.in());
-    if (const std::string failed = tar.Finish(); !failed.empty()) throw std::runtime_error("No room for " + failed);
+    backup_.UnpackSystem([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); });
   }
 
   /// One who comes back under his own name gets his old backups too: the panel is told when he was deleted.

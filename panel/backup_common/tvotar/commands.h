@@ -9,6 +9,7 @@ void List(const std::string& path);
 void ListFolder(const std::string& path, const std::string& folder);
 void Extract(const std::string& archive, const std::string& root, const std::string& member);
 void Split(const axo_args::Result& args);
-void Pass(const std::string& names);
+/// With a folder the members become files in it.
+void Pass(const std::string& names, const std::string& folder);
 
 }  // namespace tvotar

@@ -56,7 +56,7 @@ std::string FolderOf(const std::string& path) {
   return end == std::string::npos ? std::string(1, '.') : path.substr(0, std::max<std::size_t>(end, 1));
 }
 
-Unpacked::Unpacked(const std::string& path) : pigz_(Pigz({"-dc"})) {
+Unpacked::Unpacked(const std::string& path) : pigz_(Pigz({"-dc"}).SetUser("nobody")) {  // a stranger may have packed it
   const ResHandle file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (!file) throw axo_file::raw::Failed("open", path);
   axo_proc::Pipe pipe = WidePipe();

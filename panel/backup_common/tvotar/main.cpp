@@ -29,7 +29,7 @@ void Run(int argc, char** argv) {
   args.AddOption("extract", ' ', "take a file out of this archive").SetParam().SetGroup(call).SetRequired();
   args.AddOption("split", ' ', "cut this archive into pieces in a folder").SetParam().SetGroup(call).SetRequired();
   args.AddOption("pass", ' ', "hand on the members that this file names").SetParam().SetGroup(call).SetRequired();
-  args.AddOption("root", ' ', "the folder in which the entries lie").SetParam();
+  args.AddOption("root", ' ', "the folder of the entries, or the one that gets them").SetParam();
   args.AddOption("user", ' ', "who reads the entries").SetParam();
   args.AddOption("slice", ' ', "size of a piece, such as 100M").SetValidator(IsSize);
   args.AddOption("single-part", ' ', "changes nothing");
@@ -67,7 +67,7 @@ void Run(int argc, char** argv) {
     Split(*args.GetResult());
   } else {
     expect(0, 0);
-    Pass(args["pass"]);
+    Pass(args["pass"], args->Param("root"));
   }
 }
 

@@ -2,6 +2,7 @@
 #include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axostream.h>
 #include <unistd.h>
 
@@ -18,6 +19,8 @@
 
 namespace tvotar {
 namespace {
+
+using axo_file::safe::Folder;
 
 constexpr char System[] = ".system";
 
@@ -82,6 +85,18 @@ void ReadSystem(const std::string& archive, const std::function<bool(TarReader&)
     if (!reader.entry().path.empty() && (!IsBelow(reader.entry().path, System) || !each(reader))) break;
 }
 
+/// Root reads these files, and a stranger may have made the archive. So nothing of a member but its content gets to the
+/// disk. Of several with one name the last counts.
+void Save(TarReader& reader, const Folder& folder, const std::string& name) {
+  folder.Remove(name, false);
+  const axo_file::safe::File file = folder.MkFile(name, axo_file::Attrs(0600));
+  reader.Read([&](std::int64_t place, std::string_view data) {
+    if (lseek(file.fd(), place, SEEK_SET) < 0 || !axo_file::raw::WriteAll(file.fd(), data))
+      throw axo_file::raw::Failed("write", name);
+  });
+  if (ftruncate(file.fd(), reader.entry().size)) throw axo_file::raw::Failed("write", name);
+}
+
 }  // namespace
 
 void List(const std::string& path) {
@@ -115,14 +130,13 @@ void ListFolder(const std::string& path, const std::string& folder) {
 
 void Extract(const std::string& archive, const std::string& root, const std::string& member) {
   const std::string wanted = axo_file::GoodPath(member);
-  axo_proc::Execute tar({"tar", "-x", "-C", root, "--no-same-owner", "--no-same-permissions", "-f", "-"},
-                        axo_proc::Execute::InPipe);
-  tar.SetEnv({{"LANG", "C.UTF-8"}}).RedirectErrTo(Errors()).Run();
+  const auto [above, name] = axo_file::SplitPath(wanted);
+  const Folder folder = above.empty() ? Folder(root) : Folder(root).MkFolder(above);
   bool found = false;
   const auto each = [&](TarReader& reader) {
     if (reader.entry().path != wanted) return true;
     if (reader.entry().type != Entry::File) throw std::runtime_error("No regular file: " + member);
-    reader.Copy([&](std::string_view data) { tar.In().write(data.data(), static_cast<std::streamsize>(data.size())); });
+    Save(reader, folder, name);
     found = true;
     return true;
   };
@@ -136,9 +150,6 @@ void Extract(const std::string& archive, const std::string& root, const std::str
     CheckWhole(unpacked, archive);
   }
   if (!found) throw std::runtime_error("Not in this archive: " + member);
-  const bool good = bool(tar.In() << std::string(1024, '\0') << std::flush);
-  tar.CloseIn();
-  if (tar.Result() != 0 || !good) throw std::runtime_error("This file can't be written: " + member);
 }
 
 void Split(const axo_args::Result& args) {
@@ -162,7 +173,7 @@ void Split(const axo_args::Result& args) {
   lines.Publish();
 }
 
-void Pass(const std::string& names) {
+void Pass(const std::string& names, const std::string& folder) {
   // A million names take about as much memory as their file: one text, and where its lines begin.
   const std::string text = axo_file::Read(names);
   struct Name {
@@ -176,6 +187,8 @@ void Pass(const std::string& names) {
   std::sort(wanted.begin(), wanted.end());
   const bool head =
       std::all_of(wanted.begin(), wanted.end(), [](const Name& name) { return IsBelow(name.text, System); });
+  if (!head && !folder.empty()) throw std::runtime_error("Only the panel's own data is unpacked");
+  const Folder target = folder.empty() ? Folder() : Folder(folder);
 
   // A customer can halt what unpacks his files, and must not hold up the restores of the others.
   std::signal(SIGALRM, [](int) {
@@ -197,10 +210,13 @@ void Pass(const std::string& names) {
     more = !head || path.empty() || IsBelow(path, System);
     const auto name = std::lower_bound(wanted.begin(), wanted.end(), Name{path});
     if (name == wanted.end() || name->text != path) continue;
-    // What root unpacks and reads: a link there would show him anybody's files.
+    // A link there would show the next panel's root anybody's files.
     if (head && reader.entry().type != Entry::File) continue;
     name->found = true;
-    if (reader.entry().type != Entry::Other) reader.Copy(give);
+    if (target)
+      Save(reader, target, axo_file::Name(reader.entry().path));
+    else if (reader.entry().type != Entry::Other)
+      reader.Copy(give);
   }
   if (more) {
     reader.Drain();

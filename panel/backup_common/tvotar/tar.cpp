@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <numeric>
 #include <stdexcept>
+#include <utility>
 
 namespace tvotar {
 namespace {
 
 constexpr std::size_t Block = 512;
+constexpr std::int64_t Largest = std::int64_t{1} << 58;  // so that ten times as much is still a number
 constexpr std::int64_t LongestHeader = 1 << 20;  // a path has 4096 bytes at most
+constexpr std::int64_t MostPieces = 1 << 20;     // of a file with holes
 
 [[noreturn]] void Bad() {
   throw std::runtime_error("This is no tar archive, or a damaged one");
@@ -157,7 +160,7 @@ void TarReader::SetEntry() {
   entry_.changed = {entry_.time, 0};
 
   content_ = type == '1' ? 0 : number("size", 124, 12);
-  if (content_ < 0 || content_ > std::int64_t{1} << 60) Bad();
+  if (content_ < 0 || content_ > Largest) Bad();
   entry_.size = content_;
   for (const char* key : {"GNU.sparse.size", "GNU.sparse.realsize"})
     if (const std::string* value = known(key)) entry_.size = std::strtoll(value->c_str(), nullptr, 10);
@@ -187,6 +190,52 @@ void TarReader::Copy(const Sink& sink) {
   general_.clear();
   sink(head_);
   Pass(&sink);
+}
+
+/// So much of the content.
+void TarReader::Take(char* to, std::size_t size) {
+  if (static_cast<std::int64_t>(size) > left_) Bad();
+  in_.read(to, static_cast<std::streamsize>(size));
+  if (in_.gcount() != static_cast<std::streamsize>(size)) Bad();
+  left_ -= in_.gcount();
+}
+
+/// What stands before the content of a file with holes: how many pieces it has, then the place and size of each, a
+/// number in a line.
+std::vector<std::int64_t> TarReader::ReadMap() {
+  std::vector<std::int64_t> numbers;
+  std::int64_t number = 0;
+  const auto is_whole = [&] { return !numbers.empty() && std::ssize(numbers) == 1 + 2 * numbers[0]; };
+  while (!is_whole()) {
+    char block[Block];
+    Take(block, Block);
+    for (const char* next = block; next < block + Block && !is_whole(); ++next) {
+      if (*next == '\n')
+        numbers.push_back(std::exchange(number, 0));
+      else if (*next < '0' || *next > '9' || (number = number * 10 + (*next - '0')) > Largest)
+        Bad();
+      if (!numbers.empty() && numbers[0] > MostPieces) Bad();
+    }
+  }
+  numbers.erase(numbers.begin());
+  return numbers;
+}
+
+void TarReader::Read(const Placing& sink) {
+  const bool has_holes = own_.contains("GNU.sparse.major");
+  if (!has_holes && (block_[156] == 'S' || own_.contains("GNU.sparse.size"))) Bad();
+  const std::vector<std::int64_t> map = has_holes ? ReadMap() : std::vector<std::int64_t>{0, content_};
+  char piece[64 * 1024];
+  for (std::size_t at = 0; at < map.size(); at += 2) {
+    std::int64_t place = map[at];
+    for (std::int64_t left = map[at + 1]; left;) {
+      const std::int64_t size = std::min<std::int64_t>(left, sizeof piece);
+      Take(piece, static_cast<std::size_t>(size));
+      sink(place, {piece, static_cast<std::size_t>(size)});
+      place += size;
+      left -= size;
+    }
+  }
 }
 
 void TarReader::Drain() {

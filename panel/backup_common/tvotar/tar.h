@@ -4,6 +4,7 @@
 #include <istream>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "listing.h"
 
@@ -11,6 +12,8 @@ namespace tvotar {
 
 /// Takes bytes one after another.
 using Sink = std::function<void(std::string_view)>;
+/// Takes bytes that belong at a place of a file. Between them it has holes.
+using Placing = std::function<void(std::int64_t place, std::string_view)>;
 
 /// Reads the members of a tar stream, in every form in which tar programs write them. Throws std::runtime_error for
 /// what is no tar or ends within a member.
@@ -25,6 +28,8 @@ class TarReader {
   std::int64_t content() const { return content_; }
   /// Hands on the member as it stands: header, content and what fills its last block.
   void Copy(const Sink& sink);
+  /// Hands on what is in the file. Throws for one with holes that isn't packed as this archiver does it.
+  void Read(const Placing& sink);
   /// Reads what follows the end mark.
   void Drain();
 
@@ -35,6 +40,8 @@ class TarReader {
   bool ReadBlock();
   std::string ReadText(std::int64_t size);
   void SetEntry();
+  void Take(char* to, std::size_t size);
+  std::vector<std::int64_t> ReadMap();
   void Pass(const Sink* sink);
 
   std::istream& in_;

@@ -80,6 +80,27 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
   EXPECT_EQ(InPanel("ls var/backup/panvera/bob/custom").text, "custom.bob.info\ncustom.bob.tgz\n");  // the last one
 }
 
+/// The panel's archiver finds two files in this archive. To tar the first one is shorter, and a link stands behind it
+/// where root's next program writes the name of the second one: a line for cron.
+TEST_F(BackupImportTest, AnArchiveWithTwoMeaningsWritesNothingAsRoot) {
+  InPanel(R"sh(mkdir -p /etc/cron.d; python3 - <<'END'
+import gzip, tarfile
+def member(name, kind, content, link=""):
+  header = tarfile.TarInfo(name)
+  header.type, header.size, header.linkname = kind, len(content), link
+  return header.tobuf(tarfile.USTAR_FORMAT) + content + bytes(-len(content) % 512)
+with gzip.open("/srv/twice.tgz", "wb") as archive:
+  archive.write(member("first", b"g", b"13 size=1024\n") + member("second", b"g", b"13 comment=x\n") +
+                member(".system/metadata.xml", b"0", b'<doc><elem name="x"/></doc>') +
+                member("own", b"2", b"", "/etc/cron.d/mine") +
+                member("own size", b"x", b"10 size=1\n") + member("* * * * * root id >/run/won", b"0", b"x") + bytes(1024))
+END
+rm -f var/backup2_restore_report.bob.xml)sh");
+  EXPECT_THAT(Load("bob", "-F type=type_file -F file=@/srv/twice.tgz"), HasSubstr("<h1"));
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.bob.xml", "finalized"));
+  EXPECT_EQ(InPanel("find /etc/cron.d -name mine -exec cat {} +").text, "");
+}
+
 /// The panel's storage deletes others' older backups to make room for it.
 TEST_F(BackupImportTest, ABackupIsNoLargerThanTwiceItsOwnersDiskSpace) {
   Must("user.edit sok=ok elid=bob limit_quota=1");

@@ -100,7 +100,7 @@ TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
   for (const auto& c : cases) {
     EXPECT_EQ(Run("change='" + std::string(c.change) + R"sh('
 touch own/.system/metadata.xml; rm -rf store/* var/*report* x; save nobody C custom home $PWD/own/.system data; mkdir x; cd x
-tar xzf ../store/nobody/custom/C*; $change .system/metadata.xml; tar cSzf ../store/nobody/custom/C* .system/metadata.xml data)sh"),
+tar xzf ../store/nobody/custom/C*; $change .system/metadata.xml; tar --format=posix -cSzf ../store/nobody/custom/C* .system/metadata.xml data)sh"),
               "");
     Restore("--user nobody --date custom", c.answers);
     EXPECT_THAT(Report(), HasSubstr(c.told));
