@@ -226,7 +226,11 @@ void AddProviderSettings() {
 
 void ForgetLogin(const BackupToken& token) {
   // Clients of other storages keep nothing, and ask where they are when they are made.
-  if (FindProvider(token.Type())) GetStorage(token)->DropToken();
+  if (TakesCode(token.Type())) GetStorage(token)->DropToken();
+}
+
+bool TakesCode(const std::string& type) {
+  return FindProvider(type);
 }
 
 bool IsOffered(const std::string& type) {

@@ -12,6 +12,8 @@ namespace backup2 {
 void AddProviderSettings();
 /// Forgets what their programs keep of the log-in to a storage that is left. It asks nobody, so it can't hang.
 void ForgetLogin(const BackupToken& token);
+/// Whether storages of that type let the panel in with a code, which is good only once.
+bool TakesCode(const std::string& type);
 /// Whether a storage of that type can be reached with the panel's settings.
 bool IsOffered(const std::string& type);
 

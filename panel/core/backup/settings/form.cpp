@@ -101,6 +101,27 @@ void AddSftp(Session& ses, const BackupToken& token) {
   }
 }
 
+/// What tells where backups go, and opens nothing.
+BackupToken WithoutSecrets(BackupToken token) {
+  std::string rest = token.GetParam("token");
+  for (const char* secret : {"arch_password", "password", "key", "token"}) token.DropParam(secret);
+  if (!IsS3Type(token.Type())) return token;
+  const std::string id = str::GetWord(rest, ':');
+  str::GetWord(rest, ':');
+  return token.SetParam("token", id + "::" + rest);
+}
+
+/// The storage can be seen, but not changed.
+void LockStorage(Session& ses) {
+  const std::string form = "/doc/metadata/form";
+  for (const std::string name : {"arch_password", "secret_amazon", "password", "auth_type", "passwd", "fmasterkey"})
+    ses.xml.RemoveNodes(form + "/page/field[@name='" + name + "']");
+  ses.xml.RemoveNodes(form + "/page/field[starts-with(@name, 'code')]");
+  for (const auto& input : ses.xml.GetNodes(form + "/field/input | " + form +
+                                            "/page[not(@name='amount' or @name='excluded')]/field/*[@name]"))
+    for (const char* prop : {"required", "setvalues"}) input.SetProp("readonly", "yes").DropProp(prop);
+}
+
 void AddStorage(Session& ses, const BackupToken& token) {
   const std::string type = token.Type();
   const bool admin = ses.auth.level() >= axo_access::Admin;
@@ -147,6 +168,10 @@ Choice::Choice(const Session& ses) : token("") {
   count_limit = user->BackupCountLimit;
 }
 
+bool ChoosesStorage(const Session& ses) {
+  return ses.auth.level() < axo_access::Admin || ses.auth.level() >= axo_access::Super;
+}
+
 std::string GetStorageType(const std::string& word) {
   const std::string prefix = "stype_";
   if (word.size() < prefix.size()) throw axo_err::Value("storage_type", word);
@@ -166,7 +191,13 @@ void SetSizeLimit(Session& ses, const std::string& storage, const std::string& p
 }
 
 void ActionBackupSettings::Get(Session& ses, const std::string&) const {
-  const Choice now(ses);
+  Choice now(ses);
+  if (ChoosesStorage(ses)) {
+    ses.xml.RemoveNodes("/doc/metadata/form/field[@name='only_super']");
+  } else {
+    now.token = WithoutSecrets(now.token);
+    LockStorage(ses);
+  }
   if (!now.user && !HasBackup()) {
     const std::string storage = ses.Param("storage_type");
     SetSizeLimit(ses, storage.empty() ? "stype_local" : storage, "");

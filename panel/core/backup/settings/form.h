@@ -31,6 +31,9 @@ struct Choice {
   std::string count_limit;
 };
 
+/// Whether the caller chooses the storage, its log-in and the archive password: customers do for their own, and super
+/// administrators for the server's, which holds all passwords.
+bool ChoosesStorage(const tvo_api::Session& ses);
 /// "local" for "stype_local".
 std::string GetStorageType(const std::string& word);
 /// Suggests half of the free disk space, as long as backups have no place yet and are to stay on this server.

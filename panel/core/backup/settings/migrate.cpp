@@ -129,6 +129,21 @@ void SplitCount() {
   axo_cf::SetParam("BackupCountLimit", str::Format("%ld:%ld", number - number / 2, number / 2));
 }
 
+/// A customer's own storage is never a folder of this server: it is read and written as root.
+void CloseFolders() {
+  const auto db = tvo_db::GetCache();
+  StringVector users;
+  for (const auto rows = db->Query("SELECT name, backup_token FROM users WHERE backup_token IS NOT NULL"); !rows->Eof();
+       rows->Next()) {
+    const std::string type = BackupToken(rows->AsString("backup_token")).Type();
+    if (type == "local" || type == "node") users.push_back(rows->AsString("name"));
+  }
+  if (users.empty()) return;
+  AXO_LOG(logger, WARNING, "Folders of this server no longer hold backups of: %s", str::Join(users, ", ").c_str());
+  db->Query("UPDATE users SET backup_token = NULL, backup_type = NULL WHERE name IN (?)", users);
+  db->ClearCache("users");
+}
+
 // -- A storage that was given up.
 
 const std::string Banner = "yandex_disable_banner", Property = "show_yandex_banner";
@@ -184,6 +199,9 @@ void MigrateSettings() {
   Try("Cant convert admin backup token: '%s'", JoinStorage);
   Once("fix_28789_backup2_ftp_token", "Error apply fix_28789_backup2_ftp_token: '%s'", ShiftFtp);
   Once("fix_QERN-382_gd_token", "Error fix googledrive token '%s'", NameDriveToken);
+  Try("Customers' storages on this server are still open: %s", [] {
+    if (tvo_api::Fix fix("close_folders_of_customers", true); fix) CloseFolders();
+  });
   if (tvo_api::Fix fix("fix_tvo190_backup_count", true); fix) SplitCount();
 }
 

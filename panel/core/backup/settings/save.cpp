@@ -95,7 +95,7 @@ std::string GetCountLimit(const Session& ses, const std::string& old) {
 /// that has put our key on an SSH server isn't kept.
 bool KeepsLogin(const Session& ses, const std::string& type, const BackupToken& old) {
   if (old.Type() != type) return false;
-  if (!IsS3Type(type) && !old.GetParam("token").empty()) return ses.Param("code_" + type).empty();
+  if (TakesCode(type)) return !old.GetParam("token").empty() && ses.Param("code_" + type).empty();
   const std::string port = ses.Param("port_ssh");
   return type == "sftp" && ses.Param("auth_type") == "bypassword" && ses.Param("passwd").empty() &&
          GetSshUrl(ses) == old.GetParam("url") && (port.empty() ? "22" : port) == old.GetParam("port");
@@ -208,14 +208,17 @@ void Store(Session& ses, const Choice& now, const Choice& next) {
 void SwitchOn(Session& ses, const Choice& now) {
   if (const std::string files = ses.Param("exclude_files"); !now.user && !AreRelativePaths(files))
     throw axo_err::Value("exclude_files", files, "relativepath", "");
-  ScheduleBackups();
-  const std::string type = GetStorageType(ses.Param("storage_type"));
   Choice next = now;
   next.size_limit = GetSizeLimit(ses, now.size_limit);
   next.count_limit = GetCountLimit(ses, now.count_limit);
-  next.token = ReadToken(ses, type, now.token);
+  if (ChoosesStorage(ses)) {
+    ScheduleBackups();
+    next.token = ReadToken(ses, GetStorageType(ses.Param("storage_type")), now.token);
+  } else if (!now.token) {
+    return Store(ses, now, next);
+  }
 
-  const bool moved = now.token.Type() != type || !(now.token == next.token);
+  const bool moved = now.token.Type() != next.token.Type() || !(now.token == next.token);
   if (moved) TestStorage(ses, next.token);
   const std::string folder = ListFolder(now);
   if (moved) {
@@ -243,7 +246,7 @@ void ActionBackupSettings::Set(Session& ses, const std::string&) const {
   if (ses.conn.isInternal() && ses.Checked("rescan") && !ses.Has("enabled"))
     return StartCopyServer(now, now, ListFolder(now), true);
   if (now.token) tvo_api::KeepUnsent(ses, [this](Session& form) { Get(form, ""); });
-  if (ses.Checked("enabled"))
+  if (ses.Checked("enabled") || !ChoosesStorage(ses))
     SwitchOn(ses, now);
   else
     SwitchOff(ses, now);

@@ -69,6 +69,7 @@ void OfferStoredBucket(Session& ses) {
 }
 
 void ListBuckets(Session& ses) {
+  if (!ChoosesStorage(ses)) return OfferStoredBucket(ses);
   const bool s3 = ses.Param("storage_type") == "stype_s3";
   const std::string id = ses.Param("id_amazon"), secret = ses.Param("secret_amazon");
   std::string url = s3 ? ses.Param("url_s3") : "";

@@ -148,6 +148,36 @@ TEST_F(BackupSettingsTest, CustomersChooseForThemselves) {
   EXPECT_EQ(Nightly(), "");
 }
 
+TEST_F(BackupSettingsTest, ACustomersStorageIsNeverAFolderOfThisServer) {
+  const std::string stored = "SELECT quote(backup_token) FROM users WHERE name = 'ann'";
+  const auto plant = [](const std::string& token) {
+    Sql("UPDATE users SET backup_token = '" + token + "' WHERE name = 'ann'");
+    Restart();
+  };
+  plant("type=local;path=/srv/mine;token=x");
+  EXPECT_NE(Call(Local + "path_local=/srv/all su=ann").code, 0);
+  Sh("sed -i /close_folders/d var/fixlist_panvera");
+  plant("type=local;path=/srv/mine;token=x");
+  EXPECT_EQ(Sql(stored), "NULL");
+  EXPECT_THAT(Sh("cat var/fixlist_panvera"), HasSubstr("close_folders"));
+}
+
+TEST_F(BackupSettingsTest, OnlySuperAdministratorsChooseTheServersStorage) {
+  Must(
+      "backup2.settings sok=ok enabled=on storage_type=stype_ftp url=192.0.2.1 username=keeper "
+      "password=keeper-secret path_ftp=panel arch_password=closed full_count=3");
+  const std::string storage = Setting("BackupToken");
+  Must("admin.edit sok=ok name=rad passwd=rad-secret");
+  const std::string shown = Must("-o xml backup2.settings su=rad");
+  EXPECT_THAT(shown, HasSubstr("<url>192.0.2.1</url>"));
+  for (const auto& secret : StringVector{"keeper-secret", "closed", storage}) EXPECT_THAT(shown, Not(HasSubstr(secret)));
+  Must(Local + "path_local=/srv/all arch_password= full_count=4 exclude_files=tmp su=rad");
+  Must("backup2.settings sok=ok enabled=off daily_count=2 su=rad");
+  EXPECT_EQ(Setting("BackupToken"), storage);
+  EXPECT_EQ(Setting("BackupCountLimit") + Sh("cat etc/panvera_backup2.exclude"), "4:2tmp");
+  Must("admin.delete elid=rad");
+}
+
 TEST_F(BackupSettingsTest, ADeletedUserLeavesHisBackupsMarked) {
   Must(Local + "path_local=/srv/all");
   Sh("cd var/backup/panvera && mkdir -p bob/2026-01-04 bob/custom custom/custom && "
