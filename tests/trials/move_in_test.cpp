@@ -32,6 +32,9 @@ class MoveIn : public trials::CustomerTest {
         New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
             "cat etc/.ssh/master_id.pub");
     Sh("mkdir -p /root/.ssh && echo " + testkit::Quote(key) + " >>/root/.ssh/authorized_keys");
+    // Each is the other's secondary name server, as with many a pair.
+    New("sbin/axoctl -m panvera slaveserver.edit sok=ok username=root url=https://198.51.100.1:1500/panvera password=" +
+        std::string(RootPassword));
   }
   static void TearDownTestSuite() {
     new_.reset();
@@ -93,6 +96,7 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
               testing::AllOf(testing::HasSubstr("amy_pg"), testing::Not(testing::ContainsRegex("\n.*\n"))));
   EXPECT_EQ(New("ls /var/www/amy/data/userimport_dump* 2>/dev/null || true"), "");
   EXPECT_EQ(Must("-o xml user.edit elid=amy"), before) << "the old server is as it was";
+  EXPECT_NE(Sh("dig @192.0.2.1 +short alone.example soa"), "");
 
   // She gets in with her old passwords, what rested rests, and her records came along.
   const std::pair<const char*, const char*> seen[] = {

@@ -4,6 +4,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 
+#include <list>
 #include <optional>
 
 #include "remote5.h"
@@ -97,28 +98,82 @@ std::string ReplaceIps(const std::string& text, const std::string& domain, const
 
 // ---- Secondary name servers
 
-SlaveNSManager::SlaveNSManager() {
-  auto panel = Panel();
-  servers_ = panel.Query("func=slaveserver&filter=off").xml;
-  for (const auto& server : servers_.GetNodes("/doc/elem")) {
-    const auto form = panel.Query("func=slaveserver.edit&elid=?", server.Text("name")).xml;
-    for (auto child = form.GetRoot().FirstChild(); child; child = child.Next())
-      if (child.IsNode() && !server.FindNode(child.Name())) server.AppendChild(child);
-  }
-}
+namespace {
 
-void SlaveNSManager::TryDelete(const std::string& domain) const {
-  for (const auto& server : servers_.GetNodes("/doc/elem")) {
-    try {
-      axo_client::Remote(server.Text("url"))
-          .SetTimeout(Patience)
-          .Query("func=domain.delete&elid=?&authinfo=?", domain,
-                 server.Text("username") + ":" + server.Text("password"));
-    } catch (const axo_err::Error&) {
-      AXO_LOG(logger, WARNING, "failed to delete domain on remote '%s'", server.Text("url").c_str());
+/// This panel's secondary name servers. One keeps the copy of a zone that it has from the old server, and takes none
+/// from here until it has given that up. It gives up nothing else: no zone of its own, no other master's copy.
+class Secondaries {
+ public:
+  /// The addresses are those at which this panel reaches the old server; without any, nobody is asked for anything.
+  explicit Secondaries(const StringVector& old_server) : old_server_(str::Join(old_server, " ")) {
+    if (old_server.empty()) return;
+    const auto list = Panel().Query("func=slaveserver.byns");
+    for (const auto& row : list.elems()) {
+      auto& panel = panels_.emplace_back(row.Text("url"));
+      panel.SetTimeout(Patience).UnavailableTimeout(Patience);
+      panel.AddParam("authinfo", row.Text("username") + ":" + row.Text("password"));
     }
   }
-}
+
+  /// Those that have given up their copy.
+  std::vector<axo_client::Remote*> Release(const std::string& zone) {
+    std::vector<axo_client::Remote*> released;
+    std::erase_if(panels_, [&](axo_client::Remote& panel) {
+      try {
+        panel.Query("func=domain.delete&tvodns_slave=on&elid=?&masterip=?", zone, old_server_);
+        released.push_back(&panel);
+      } catch (const axo_err::Error& error) {
+        if (error.type() == "missed") return false;
+        AXO_LOG(logger, WARNING, "The copy of '%s' on '%s' stays: %s", zone.c_str(), panel.url().c_str(), error.what());
+        return error.type() == "client";  // it would hold up every other zone too
+      }
+      return false;
+    });
+    return released;
+  }
+
+  /// Has them copy the zone from the old server again.
+  void GiveBack(const std::string& zone, const std::vector<axo_client::Remote*>& released) const {
+    for (axo_client::Remote* panel : released) {
+      try {
+        panel->Query("func=domain.edit&sok=ok&dtype=slave&name=?&masterip=?", zone, str::CGetWord(old_server_));
+      } catch (const axo_err::Error& error) {
+        AXO_LOG(logger, WARNING, "'%s' has lost its copy of '%s': %s", panel->url().c_str(), zone.c_str(),
+                error.what());
+      }
+    }
+  }
+
+ private:
+  const std::string old_server_;
+  std::list<axo_client::Remote> panels_;
+};
+
+class MakeZone : public IAInternal {
+ public:
+  MakeZone(ImportCommonTools* owner, const std::shared_ptr<ImportStat>& stat, Session& ses, const StringMap& params,
+           const std::string& name, const std::string& key, std::shared_ptr<Secondaries> secondaries)
+      : IAInternal(owner, stat, ses, "domain.edit", params, "userimport", "domain_create", name),
+        key_(key),
+        secondaries_(std::move(secondaries)) {}
+
+ protected:
+  void DoExecute() override {
+    const auto released = secondaries_->Release(key_);
+    try {
+      IAInternal::DoExecute();
+    } catch (const axo_err::Error&) {
+      secondaries_->GiveBack(key_, released);
+      throw;
+    }
+  }
+
+ private:
+  const std::string key_;
+  const std::shared_ptr<Secondaries> secondaries_;
+};
+
+}  // namespace
 
 // ---- Zones
 
@@ -148,29 +203,30 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
                                   const std::function<std::string(const XmlNode&)>& key_of,
                                   const std::function<StringMap(const XmlNode&)>& params_of) {
   const StringMap& known = GetLocalList("domain", "name", "user");
-  const SlaveNSManager slaves;
+  const auto secondaries = std::make_shared<Secondaries>(OldServer());
   GetStatPtr("stat_20domain");
   kept_zones_.clear();
   for (const auto& domain : domains) {
     const std::string key = key_of(domain), name = domain.Text("name");
     const auto here = known.find(key);
-    if (here == known.end()) {
-      slaves.TryDelete(key);
-    } else if (here->second != user_) {
+    if (here != known.end() && here->second != user_) {
       PushError(axo_err::Error("userimport", "domain_alien", name));
       continue;
-    } else if (!MayMake(ses, {"domain",
-                              name,
-                              user_,
-                              "stat_20domain",
-                              "domain_alien",
-                              "domain_delete",
-                              "domain.delete",
-                              {{"elid", key}}})) {
+    }
+    if (here != known.end() && !MayMake(ses, {"domain",
+                                              name,
+                                              user_,
+                                              "stat_20domain",
+                                              "domain_alien",
+                                              "domain_delete",
+                                              "domain.delete",
+                                              {{"elid", key}}})) {
       kept_zones_.insert(key);
       continue;
     }
-    Call(ses, "stat_20domain", "domain.edit", params_of(domain), "domain_create", name);
+    StringMap params = params_of(domain);
+    params["su"] = user_;
+    Plan(std::make_shared<MakeZone>(this, GetStatPtr("stat_20domain"), ses, params, name, key, secondaries));
   }
 }
 

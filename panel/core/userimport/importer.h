@@ -162,6 +162,8 @@ class ImportCommonTools : public AbstractImporter {
   /// Whether it is to be made: another user's stays as it is, which is an error; the user's own is skipped, or deleted
   /// before.
   bool MayMake(Session& ses, const Known& known);
+  /// The addresses at which this panel reaches the server that an administrator empties; an archive has none.
+  virtual StringVector OldServer() const { return {}; }
   /// Plans the zones that this panel hasn't, by the source's key and the parameters for each.
   void PlanZones(Session& ses, const axo_xml::XPath& domains,
                  const std::function<std::string(const axo_xml::XmlNode&)>& key_of,
@@ -197,16 +199,6 @@ std::string ZoneId(const axo_xml::XmlNode& domain);
 
 /// SPF rules that name the other server name this one's address of the domain instead.
 std::string ReplaceIps(const std::string& text, const std::string& domain, const StringSet& source_addresses);
-
-/// This panel's secondary name servers. A domain that is new here may be left over there.
-class SlaveNSManager {
- public:
-  SlaveNSManager();
-  void TryDelete(const std::string& domain) const;
-
- private:
-  axo_xml::Xml servers_;
-};
 
 /// How long names of database users may be here, by the source's word for the server's kind.
 void GetUNameLenMap(Session& ses, std::map<std::string, unsigned long>& table, const std::string& import_type);

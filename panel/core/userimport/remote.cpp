@@ -4,6 +4,7 @@
 
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -118,6 +119,10 @@ void ImportRemote::ValidateForm(Session& ses) {
 
 std::string ImportRemote::GetIpList(std::string, const std::string& separator) {
   return str::Join(addresses_, separator);
+}
+
+StringVector ImportRemote::OldServer() const {
+  return axo_net::GetHostIp(userimport::HostOf(url_));
 }
 
 void ImportRemote::DoImport(Session& ses) {

@@ -73,6 +73,20 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Idle());
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
 
+  // Nor by what he imports, and he can't take away another one's copy.
+  this->AddZone("anns.test", "ann");
+  EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
+  for (const std::string names : {"theirs.test", "none.test, anns.test"}) {
+    const auto packed = this->InPanel("cd ~bob && echo '<doc><zones><item><name>" + names +
+                                      "</name><ip>192.0.2.7</ip></item></zones></doc>' >PBKP_CONTENT && "
+                                      "tar -czf old.tgz PBKP_CONTENT && chown bob: old.tgz");
+    ASSERT_EQ(packed.code, 0) << packed.text;
+    this->Must("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_arc ipaddrs=192.0.2.1 path=old.tgz");
+    EXPECT_TRUE(this->Idle());
+  }
+  EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
+  EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
+
   // Whoever listens at another port doesn't get the stored password.
   this->Must("admin.edit sok=ok name=rad passwd=rad-secret");
   EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok url=https://192.0.2.2:8443/panvera elid=root@" + Url,
