@@ -1,5 +1,6 @@
 #include "spawn.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
@@ -7,11 +8,11 @@
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 
 namespace axo_proc {
@@ -53,12 +54,6 @@ void ReleaseSignals(const Plan& plan) {
   sigprocmask(SIG_SETMASK, &plan.mask, nullptr);
 }
 
-/// The C library would change the user of all threads of the process that we share our memory with.
-bool BecomeUser(const Program::User& user) {
-  return !syscall(SYS_setgroups, user.groups.size(), user.groups.data()) &&
-         (!user.gid || !syscall(SYS_setgid, user.gid)) && (!user.uid || !syscall(SYS_setuid, user.uid));
-}
-
 bool SetStreams(const Program& program) {
   int sources[3];
   for (int i = 0; i < 3; ++i) {
@@ -93,7 +88,6 @@ void CloseOthers() {
     _exit(1);
   };
   ReleaseSignals(plan);
-  if (program.user) check(BecomeUser(*program.user), "change the user");
   check(SetStreams(program), "set up the standard streams");
   if (!program.keep_descriptors) CloseOthers();
   if (!program.dir.empty()) check(!chdir(program.dir.c_str()), "enter the working directory");
@@ -104,6 +98,30 @@ void CloseOthers() {
   execve(program.path.c_str(), plan.argv.data(), plan.env.data());
   check(false, "run the program");
   _exit(1);
+}
+
+/// bin/run_as of the installation to which this library belongs, whatever the working directory is.
+const std::string RunAs = [] {
+  Dl_info library{};
+  dladdr(reinterpret_cast<void*>(&FindProgram), &library);
+  char* const path = realpath(library.dli_fname, nullptr);
+  const std::string folder = path ? std::string(path, strrchr(path, '/')) : "lib";
+  free(path);
+  return folder + "/../bin/run_as";
+}();
+
+/// The same program as that user. What is his he can halt, and this process stands still until the new one has become a
+/// program: so it is root's until then.
+Program As(const Program::User& user, const Program& program) {
+  std::string groups;
+  for (const gid_t group : user.groups) groups += (groups.empty() ? "" : ",") + std::to_string(group);
+  Program start = program;
+  start.path = RunAs;
+  start.argv = {RunAs, std::to_string(user.uid), std::to_string(user.gid), groups, program.dir, program.path};
+  start.argv.insert(start.argv.end(), program.argv.begin(), program.argv.end());
+  start.dir.clear();
+  start.user.reset();
+  return start;
 }
 
 /// Returns in the caller only, after the new process has become the program or failed.
@@ -154,6 +172,11 @@ std::string FindProgram(const std::string& name) {
 }
 
 Pid_t Spawn(const Program& program) {
+  if (program.user) {
+    if (program.path.find('/') == std::string::npos)
+      AXO_LOG(logger, WARNING, "'%s' did not start: there is no such program", program.path.c_str());
+    return Spawn(As(*program.user, program));
+  }
   Plan plan{program, Pointers(program.argv), Pointers(program.env), {}};
   Pid_t pid = 0;
   int error = 0;

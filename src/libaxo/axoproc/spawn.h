@@ -36,7 +36,8 @@ std::vector<std::string> OwnEnvironment();
 std::string FindProgram(const std::string& name);
 
 /// Starts the program as a child. Costs the same for a small process and for one with gigabytes of memory. A child that
-/// can't become the program ends with status 1, and the log tells why. Throws axo_err::System "fork".
+/// can't become the program ends with status 1, and the log tells why; that of a user, his standard error output.
+/// Throws axo_err::System "fork".
 Pid_t Spawn(const Program& program);
 
 /// Starts a program as nobody's child, in a process group of its own and with nothing open. Of `program` only path,
