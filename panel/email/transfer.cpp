@@ -44,6 +44,7 @@ class EventPassDomain : public datapass::EventProcessDatapass {
     const std::string path = RelPath(domain), old_folder = DomainFolder(domain);
     DefaultLongtaskCommitMove(params, path);
     domain->User = heir->Id;
+    domain->SslName = datapass::NewName(params.queue, domain->SslName);
     domain->Post();
     for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) {
       const Box& box = walk.box();
@@ -68,6 +69,8 @@ class EventPassDomain : public datapass::EventProcessDatapass {
   std::string GetRelPath(Session& ses, const DatapassParams& params) const override {
     return RelPath(VisibleDomain(ses, params.obj_elid));
   }
+  // Whoever knows a box's password must not read the others by it.
+  bool HasClosedFolders() const override { return true; }
   // A session stays in the folder with which it began, and would make it anew.
   PassResult OnLeave(Session& ses, const DatapassParams& params) const override {
     email::Pop3()->EndSessions(VisibleDomain(ses, params.obj_elid));

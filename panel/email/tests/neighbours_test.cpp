@@ -84,9 +84,16 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
   AddBox(box, "aliases=alias");
   Must("addsorter name=rule what_1=subject text_1=sorted deed_1=fileinto folder_1=Sorted plid=" + box);
   ASSERT_TRUE(Arrives(box, box, "before"));
+  // He knows the password of a box that goes, and could read the others through it.
+  AddBox("other@pass.example");
+  Sh("cd ~giver/email/pass.example/box/.maildir && runuser -u giver -- ln -s ../../other/.maildir .Other && "
+     "runuser -u giver -- ln -s ~heir/email/heir.example/box/.maildir .Heirs && runuser -u giver -- ln -s .Sorted "
+     ".Same");
 
   HandOver("pass.example", "giver", "heir");
   ASSERT_EQ(End(), "done") << Newest("error");
+  EXPECT_THAT(Newest("error"), HasSubstr("box/.maildir/.Heirs, email/pass.example/box/.maildir/.Other"));
+  EXPECT_EQ(Sh("find ~heir/email -type l"), Sh("ls -d ~heir/email/pass.example/box/.maildir/.Same"));
   ASSERT_TRUE(Settled());
 
   EXPECT_EQ(Value("emaildomain su=heir", "count(//elem)"), "2");

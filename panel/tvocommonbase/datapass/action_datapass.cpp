@@ -19,15 +19,23 @@ std::string Reason(const tvo_api::Messages& messages, const std::string& name, c
   return str::Replace(text, places);
 }
 
-/// Adds to the row why the last try of those that meet the condition has failed.
-void AddLastError(Session& ses, const std::string& condition) {
-  const auto row = GetPassCache()->Query(
-      "SELECT t.error_msg, t.error_msg_params FROM datapass_trys t INNER JOIN datapass_actions a ON "
-      "a.id=t.datapass_actions WHERE t.status='fail' AND " +
-      condition + " ORDER BY t.id DESC LIMIT 1");
-  if (row->Eof()) return;
+/// Adds to the row what the steps that meet the condition have to tell: why the last try has failed that did, and what
+/// stayed behind.
+void AddRemarks(Session& ses, const std::string& condition, bool with_failure) {
+  const std::string steps =
+      " FROM datapass_trys t INNER JOIN datapass_actions a ON a.id=t.datapass_actions WHERE " + condition;
   const tvo_api::Messages messages(ses.conn.lang(), "axoerror_datapass_spec", true);
-  ses.AddChildNode("error", Reason(messages, row->AsString(0), row->AsString(1)));
+  std::string text;
+  const auto failed = GetPassCache()->Query("SELECT t.error_msg, t.error_msg_params" + steps +
+                                            " AND t.status='fail' ORDER BY t.id DESC LIMIT 1");
+  if (with_failure && !failed->Eof()) text = Reason(messages, failed->AsString(0), failed->AsString(1));
+  for (auto row = GetPassCache()->Query("SELECT t.descr_msg, t.descr_msg_params" + steps +
+                                        " AND t.status='done' ORDER BY a.queue_order, t.id");
+       !row->Eof(); row->Next())
+    for (const std::string& name : str::Split<StringVector>(row->AsString(0), " "))
+      if (!messages.Msg("msg_error_datapass_spec_" + name).empty())
+        str::inpl::Append(text, Reason(messages, name, row->AsString(1)), " ");
+  if (!text.empty()) ses.AddChildNode("error", text);
 }
 
 class ActionDatapass : public tvo_api::ListAction {
@@ -44,7 +52,9 @@ class ActionDatapass : public tvo_api::ListAction {
       ses.NewElem();
       for (const char* column : {"id", "hint", "old_owner", "new_owner", "begin_time", "status"})
         ses.AddChildNode(column, row->AsString(column));
-      if (row->AsString("status") == "failed") AddLastError(ses, Sql("a.datapass_queue=?", row->AsString("id")));
+      const std::string status = row->AsString("status");
+      if (status == "failed" || status == "done")
+        AddRemarks(ses, Sql("a.datapass_queue=?", row->AsString("id")), status == "failed");
     }
   }
 
@@ -64,7 +74,7 @@ class ActionDatapass : public tvo_api::ListAction {
         ses.AddChildNode("name", action->ObjRepr);
         ses.AddChildNode("status", !left ? action->Status.AsString() : last->Eof() ? "skipped" : "failed");
         ses.AddChildNode("trys", last->Eof() ? "0" : last->TryNum.AsString());
-        AddLastError(ses, Sql("a.id=?", action->Id));
+        AddRemarks(ses, Sql("a.id=?", action->Id), true);
       }
     }
   };

@@ -96,14 +96,15 @@ PassResult EventProcessDatapass::RunFileStep(Session& ses, const DatapassParams&
                                              const std::string& step) const {
   const std::string path = GetRelPath(ses, params);
   if (path.empty()) return {type_, PassResultState::Done};
-  if (step == "renew") RunCopier(params, path, {step});
-  if (step == "shut") ShutOld(params, path);
+  if (step == "renew") return RunCopier(params, path, {step});
+  if (step == "shut") return ShutOld(params, path);
   if (step == "leave") {
     if (!IsCommitted(params.queue)) throw axo_err::Conflict("queue", params.queue);
     constexpr int seconds = 3;  // Dovecot looks for changes of its boxes once a second
     if (SecondsSinceCommit(params.queue) < seconds) return {type_, PassResultState::Running};
-    if (const PassResult left = OnLeave(ses, params); left.GetState() != PassResultState::Done) return left;
-    DefaultLongtaskCommitRemoveOld(params, path);
+    const PassResult left = OnLeave(ses, params);
+    if (left.GetState() == PassResultState::Done) DefaultLongtaskCommitRemoveOld(params, path);
+    return left;
   }
   return {type_, PassResultState::Done};
 }

@@ -52,6 +52,8 @@ class EventProcessDatapass : public tvo_api::Event {
   /// Where the object's files lie below its owner's home; empty for one without files. Asked before the commit and
   /// after.
   virtual std::string GetRelPath(tvo_api::Session& ses, const DatapassParams& params) const;
+  /// Whether the folders in the object's own are closed to each other: then links between them stay behind too.
+  virtual bool HasClosedFolders() const { return false; }
   /// The last step of an object with files, seconds after the commit and just before the old ones are deleted. It is
   /// repeated while the answer is Running, and after a kill.
   virtual PassResult OnLeave(tvo_api::Session& ses, const DatapassParams& params) const;
@@ -60,7 +62,9 @@ class EventProcessDatapass : public tvo_api::Event {
 
   // For an object with files, which lie at `relpath` in the old home and will lie there in the new one. They are copied
   // to a hidden folder beside the new home. What was the old user's or his group's becomes the new one's, without
-  // set-id bits. No link is followed. A missing user is Missed; the rest are PassErrors.
+  // set-id bits. No link is followed, and those that lead out of the path stay behind: the new owner's programs would
+  // follow them into his other files. The transfer's page names them. A missing user is Missed; the rest are
+  // PassErrors.
 
   std::string GetDefaultLongtaskName() const { return "sbin/datapass_mv"; }
   std::string GetDefaultLongtaskQueue() const { return "datapass"; }
@@ -90,11 +94,17 @@ class EventProcessDatapass : public tvo_api::Event {
   class EventPassTypeList;
   PassResult RunStep(tvo_api::Session& ses) const;
   PassResult RunFileStep(tvo_api::Session& ses, const DatapassParams& params, const std::string& step) const;
-  void RunCopier(const DatapassParams& params, const std::string& relpath, const StringVector& step) const;
-  void ShutOld(const DatapassParams& params, const std::string& relpath) const;
+  StringVector CopierParams(const DatapassParams& params, const std::string& relpath, const StringVector& step) const;
+  PassResult RunCopier(const DatapassParams& params, const std::string& relpath, const StringVector& step) const;
+  PassResult ShutOld(const DatapassParams& params, const std::string& relpath) const;
 
   std::string type_;
 };
+
+/// A certificate's new name where the new owner has another one under the old name. Modules ask for it at the commit,
+/// for what uses the certificate. It is forgotten when the transfer ends; without one the name stays.
+void SetNewName(const std::string& queue, const std::string& name, const std::string& new_name);
+std::string NewName(const std::string& queue, const std::string& name);
 
 /// The hidden folder beside a user's home, and the name of a pass's folder in it.
 std::string GetSecureDatapass(const std::shared_ptr<tvo_db::User>& user);

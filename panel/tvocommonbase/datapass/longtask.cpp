@@ -242,15 +242,24 @@ std::string EventProcessDatapass::GetDefaultLongtaskId(const Params& params) con
   return "datapass-" + params.queue + "-" + params.action + "-" + params.trynum;
 }
 
-void EventProcessDatapass::CreateDefaultLongtask(const Params& params, const std::string& relpath) const {
+StringVector EventProcessDatapass::CopierParams(const Params& params, const std::string& relpath,
+                                                const StringVector& step) const {
   const UserPtr from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
-  const std::string path = Checked(relpath), id = GetDefaultLongtaskId(params);
+  StringVector line{"panvera", GetDefaultLongtaskId(params), from->Name, to->Name, from->Home, to->Home, relpath};
+  line.insert(line.end(), step.begin(), step.end());
+  if (HasClosedFolders()) line.push_back("apart");
+  return line;
+}
+
+void EventProcessDatapass::CreateDefaultLongtask(const Params& params, const std::string& relpath) const {
+  const UserPtr to = tvo_db::UserByName(params.new_owner);
+  const std::string path = Checked(relpath);
   RefuseTaken(to->GetHome(), path);
   // Should the task be lost with the panel, no older copy must pass for its work.
   if (const Folder secure = OpenSecure(to)) secure.Remove(GetQueuePathPart(params), true);
   axo_proc::Sleep(100);
-  axo_task::LongTask(GetDefaultLongtaskName(), id, GetDefaultLongtaskQueue())
-      .SetParams({"panvera", id, from->Name, to->Name, from->Home, to->Home, path})
+  axo_task::LongTask(GetDefaultLongtaskName(), GetDefaultLongtaskId(params), GetDefaultLongtaskQueue())
+      .SetParams(CopierParams(params, path, {}))
       .Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
@@ -267,20 +276,24 @@ PassResult EventProcessDatapass::CheckDefaultLongtask(const Params& params) cons
   return ReadFailure(type_, info["status"] == "ERR" ? info["result"] : "");
 }
 
-void EventProcessDatapass::RunCopier(const Params& params, const std::string& relpath, const StringVector& step) const {
-  const UserPtr from = tvo_db::UserByName(params.old_owner), to = tvo_db::UserByName(params.new_owner);
-  StringVector line{
-      GetDefaultLongtaskName(), "panvera", GetDefaultLongtaskId(params), from->Name, to->Name, from->Home, to->Home,
-      Checked(relpath)};
-  line.insert(line.end(), step.begin(), step.end());
+PassResult EventProcessDatapass::RunCopier(const Params& params, const std::string& relpath,
+                                           const StringVector& step) const {
+  StringVector line = CopierParams(params, Checked(relpath), step);
+  line.insert(line.begin(), GetDefaultLongtaskName());
   axo_proc::Execute copier(line, axo_proc::Execute::OutPipe);
   const std::string output = copier.Str();
-  if (copier.Result() == 0) return;
-  const PassResult failure = ReadFailure(type_, output);
-  throw PassError(failure.GetError()).SetErrorMsgParams(failure.GetErrorParams());
+  if (copier.Result() != 0) {
+    const PassResult failure = ReadFailure(type_, output);
+    throw PassError(failure.GetError()).SetErrorMsgParams(failure.GetErrorParams());
+  }
+  PassResult result(type_, PassResultState::Done);
+  if (output.starts_with(staging::LeftLinks))
+    result.SetDescrMsg("left_links")
+        .SetDescrParam("links", str::Trim(output.substr(std::size(staging::LeftLinks) - 1)));
+  return result;
 }
 
-void EventProcessDatapass::ShutOld(const Params& params, const std::string& relpath) const {
+PassResult EventProcessDatapass::ShutOld(const Params& params, const std::string& relpath) const {
   const std::string path = Checked(relpath);
   if (const Folder folder = FolderAt(tvo_db::UserByName(params.old_owner), path)) {
     const auto [known, is_new] = Handled::Current().shut.try_emplace(path, folder.Info().GetAttrs().mode(), 0);
@@ -292,7 +305,7 @@ void EventProcessDatapass::ShutOld(const Params& params, const std::string& relp
       known->second.since = ChangeTime(folder);
     }
   }
-  RunCopier(params, path, {"renew"});
+  return RunCopier(params, path, {"renew"});
 }
 
 PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, const std::string& relpath) const {
@@ -302,8 +315,7 @@ PassResult EventProcessDatapass::DefaultLongtaskBringLate(const Params& params, 
     return {type_, PassResultState::Running};
   const ShutFolders shut = ReadShutFolders(params.queue);
   const auto known = shut.find(Checked(relpath));  // none in a transfer that an older panel has committed
-  RunCopier(params, relpath, {"late", str::Str(known == shut.end() ? ChangeTime(old) : known->second.since)});
-  return {type_, PassResultState::Done};
+  return RunCopier(params, relpath, {"late", str::Str(known == shut.end() ? ChangeTime(old) : known->second.since)});
 }
 
 void EventProcessDatapass::KillDefaultLongtask(const Params& params) const {

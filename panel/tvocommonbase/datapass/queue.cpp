@@ -1,5 +1,6 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axothread_state.h>
+#include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
 #include <tvodb/tvodb.h>
@@ -12,6 +13,11 @@ namespace datapass {
 namespace {
 
 using State = PassResultState;
+
+/// The setting with the new names of a queue's certificates, a line for each.
+std::string NamesOf(const std::string& queue) {
+  return "datapass_names_" + queue;
+}
 
 void Save() {
   const axo_thread::NoFail whole;
@@ -135,6 +141,7 @@ Progress End(const QueuePtr& queue, const std::string& status) {
   Save();
   AXO_LOG(logger, INFO, "Transfer %s has ended: %s", id.c_str(), status.c_str());
   tvo_db::SetProp(CommitMark(id), "");
+  tvo_db::SetProp(NamesOf(id), "");
   return Progress::Ended;
 }
 
@@ -175,6 +182,8 @@ Progress Leave(const QueuePtr& queue, const std::vector<ActionPtr>& actions) {
                 action->ObjElid.AsString().c_str());
         BeginTry(action);  // the transfer's page tells why
         EndTry(action, result);
+      } else {
+        Remark(action, result);
       }
     }
     SetStatus(action, "done");
@@ -215,6 +224,19 @@ TryPtr LastTry(const ActionPtr& action) {
   return row;
 }
 
+void Remark(const ActionPtr& action, const PassResult& result) {
+  if (result.GetDescrParams().empty()) return;
+  const TryPtr row = LastTry(action);
+  StringMap params;
+  str::Split(row->DescrMsgParams, "\n", params);
+  for (const auto& [name, value] : result.GetDescrParams()) params[name] = str::Append(params[name], value, ", ");
+  StringSet messages = str::Split<StringSet>(row->DescrMsg, " ");
+  messages.insert(result.GetDescr());
+  row->DescrMsg = str::Join(messages, " ");
+  row->DescrMsgParams = str::Join(params, "\n");
+  row->Post();
+}
+
 StringVector ActiveQueues() {
   StringVector queues;
   for (auto row = GetPassCache()->Query("SELECT id FROM datapass_queue WHERE " + IsActiveSql()); !row->Eof();
@@ -244,6 +266,20 @@ Progress Advance(const std::string& queue) {
     axo_job::Rollback();
     throw;
   }
+}
+
+void SetNewName(const std::string& queue, const std::string& name, const std::string& new_name) {
+  if (name != new_name)
+    tvo_db::SetTextProp(NamesOf(queue), tvo_db::GetTextProp(NamesOf(queue)) + name + "\t" + new_name + "\n");
+}
+
+std::string NewName(const std::string& queue, const std::string& name) {
+  std::string found = name;
+  for (std::string lines = tvo_db::GetTextProp(NamesOf(queue)); !lines.empty();) {
+    std::string new_name = str::GetWord(lines, '\n');
+    if (str::GetWord(new_name, '\t') == name) found = new_name;
+  }
+  return found;
 }
 
 std::string CommitMark(const std::string& queue) {

@@ -25,6 +25,8 @@ using TryPtr = std::shared_ptr<DataPassTrysTable>;
 std::vector<ActionPtr> ActionsOf(const std::string& queue);
 /// Without a record when the action wasn't tried yet.
 TryPtr LastTry(const ActionPtr& action);
+/// Adds what a step that is done has to tell, if anything, to what the transfer's page says of the object.
+void Remark(const ActionPtr& action, const PassResult& result);
 StringVector ActiveQueues();
 
 /// The request of a step.

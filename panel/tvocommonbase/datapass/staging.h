@@ -16,6 +16,9 @@ inline std::string DraftName(const std::string& pass) {
   return pass + ".new";
 }
 
+/// In the program's output, before the names of links that it didn't hand over.
+inline constexpr char LeftLinks[] = "##left_links##";
+
 // How the program's output tells why it failed.
 inline constexpr char ErrorMsg[] = "##error_msg##";
 inline constexpr char ErrorParam[] = "##error_params##";

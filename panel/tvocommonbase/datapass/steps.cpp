@@ -56,13 +56,16 @@ struct ActionFinalize : tvo_api::Action {
     tvo_api::NoteUnfinished(CommitNote, id);
     // Ascending: a certificate can leave the old owner only after his sites have.
     std::ranges::stable_sort(actions, {}, [](const ActionPtr& action) { return int(action->CommitOrder); });
+    std::vector<std::pair<ActionPtr, PassResult>> results;
     // Nothing that takes long comes behind the first row that is written.
     for (const char* step : {"shut", "commit"}) {
       for (const ActionPtr& action : actions) {
         const PassResult result = Proceed(ses, queue, action, step);
         if (result.GetState() != PassResultState::Done) throw StepError(result.GetError(), result.GetErrorParams());
+        results.emplace_back(action, result);
       }
     }
+    for (const auto& [action, result] : results) Remark(action, result);
     tvo_db::SetProp(CommitMark(id), queue->BeginTime);
     NoteShutFolders(id);
     return {"commit", PassResultState::Done};

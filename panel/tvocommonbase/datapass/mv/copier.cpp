@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <set>
 
+#include "links.h"
+
 namespace datapass {
 namespace {
 
@@ -176,7 +178,8 @@ void Copier::Renew(int from, int to, const char* name, time_t since, const std::
   if (there) Copy(from, to, name, path, depth);
 }
 
-void Copier::BringLate(int from, int to, int stage, const timespec& shut, const std::string& path, int depth) const {
+void Copier::BringLate(int from, int to, int stage, const timespec& shut, Links& links, const std::string& path,
+                       int depth) const {
   if (depth > Deepest) throw CopyFailure{path, ENAMETOOLONG};
   constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
   axo_file::raw::Entries entries(from);
@@ -188,12 +191,13 @@ void Copier::BringLate(int from, int to, int stage, const timespec& shut, const 
     const std::string inner = path + "/" + name;
     if (taken && S_ISDIR(late.st_mode) && S_ISDIR(there.st_mode)) {
       const Descriptor source(openat(from, name, flags)), target(openat(to, name, flags));
-      if (source && target) BringLate(source.get(), target.get(), stage, shut, inner, depth + 1);
+      if (source && target) BringLate(source.get(), target.get(), stage, shut, links, inner, depth + 1);
       continue;
     }
     const bool wins = !taken || (S_ISREG(late.st_mode) && S_ISREG(there.st_mode) && IsNewer(late, there));
     if (!wins || IsBefore(late.st_ctim, shut)) continue;
     Copy(from, stage, name, inner, depth);
+    links.Settle(stage, path, false);
     // Its new owner may be changing the folder: he loses nothing, and what isn't copied can't be moved.
     Must(!renameat2(stage, name, to, name, taken ? 0 : RENAME_NOREPLACE) || errno == EEXIST || errno == ENOENT, inner);
     Must(axo_file::raw::Remove(stage, name, true), inner);

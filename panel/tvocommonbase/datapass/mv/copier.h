@@ -5,6 +5,8 @@
 
 namespace datapass {
 
+class Links;
+
 /// A user and his group.
 struct Account {
   uid_t uid;
@@ -29,8 +31,10 @@ class Copier {
   /// Makes a copy that was begun at `since` the same as its original again, and touches only what differs.
   void Renew(int from, int to, const char* name, time_t since, const std::string& path, int depth = 0) const;
   /// Takes what was written into a tree since it was shut, by programs that had it open, into the one that is in use by
-  /// now. There the newer file stays. `stage` is an empty folder of root's on the target's file system.
-  void BringLate(int from, int to, int stage, const timespec& shut, const std::string& path, int depth = 0) const;
+  /// now. There the newer file stays. `stage` is an empty folder of root's on the target's file system, where `links`
+  /// settles what has come.
+  void BringLate(int from, int to, int stage, const timespec& shut, Links& links, const std::string& path,
+                 int depth = 0) const;
   /// Gives an open copy the owner, mode and times that the original's would get.
   void Finish(int copy, const struct stat& original, const std::string& path) const;
 

@@ -1,9 +1,10 @@
-// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE]
+// sbin/datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE] [apart]
 //
 // Copies PATH of the old home into the hidden folder beside the new one, where it waits for the commit of its transfer.
 // With "renew" it brings that copy up to date. With "late", after the commit, it takes over what was written to the
-// original since it was shut: SINCE is in nanoseconds. The original isn't touched. A failure is exit status 1, with the
-// lines that tell the panel why.
+// original since it was shut: SINCE is in nanoseconds. The original isn't touched. Links that lead out of PATH stay
+// behind, with "apart" also those that lead from one of its folders into another; a line names them. A failure is exit
+// status 1, with the lines that tell the panel why.
 #include <fcntl.h>
 #include <libaxo/axostr.h>
 #include <pwd.h>
@@ -16,6 +17,7 @@
 #include <cstring>
 
 #include "copier.h"
+#include "links.h"
 
 namespace datapass {
 namespace {
@@ -38,6 +40,8 @@ Account FindAccount(const std::string& name) {
   if (!entry) throw Refusal{"longtask_no_user", {{"name", name}}};
   return {entry->pw_uid, entry->pw_gid};
 }
+
+bool are_apart = false;
 
 /// Of the task "datapass-QUEUE-ACTION-TRY".
 std::string PassOf(const std::string& task) {
@@ -88,6 +92,32 @@ Folder OpenHome(const std::string& home, const Account& owner, const std::string
   return folder;
 }
 
+void TellLeft(const Links& links) {
+  if (const std::string left = links.Left(); !left.empty()) std::printf("%s%s\n", staging::LeftLinks, left.c_str());
+}
+
+/// The folder in which the path's last name stands; empty when a link or nothing is on the way.
+Folder ParentOf(const std::string& relpath, Folder folder) {
+  for (std::string rest = relpath; folder && rest.find('/') != std::string::npos;)
+    folder = Enter(folder, str::GetWord(rest, '/'));
+  return folder;
+}
+
+/// Makes the links of a finished copy safe for its new owner.
+void SettleLinks(const Folder& copy, const Folder& home, const std::string& relpath) {
+  const Folder parent = ParentOf(relpath, copy);
+  const std::string name = axo_file::Name(relpath);
+  if (!parent || parent.Info(name).IsLink()) throw Refusal{"longtask_old_relpath_missed", {{"relpath", relpath}}};
+  const Folder folder = Enter(parent, name);
+  if (!folder) return;  // a file
+  StringVector places;
+  for (const std::string& place : {home.name(), home.RealName()})
+    places.push_back(axo_file::GoodPath(place) + "/" + relpath);
+  Links links(places);
+  links.Settle(folder.fd(), relpath, are_apart);
+  TellLeft(links);
+}
+
 /// The copy's time tells when it was begun. What has changed since is looked at again.
 void SetBegin(const Folder& copy, time_t begin, const std::string& path) {
   const timespec times[] = {{begin, 0}, {begin, 0}};
@@ -103,16 +133,12 @@ void Renew(char** argv) {
   if (!copy) throw Refusal{"longtask_no_secure_datapass", {}};
   Must(!flock(copy.fd(), LOCK_EX), relpath);  // the program of a killed panel may still be at it
 
-  Folder source = OpenHome(home, from, relpath), target = copy;
-  std::string name = relpath;
-  while (source && target && name.find('/') != std::string::npos) {
-    const std::string above = str::GetWord(name, '/');
-    source = Enter(source, above);
-    target = Enter(target, above);
-  }
+  const Folder old = OpenHome(home, from, relpath), source = ParentOf(relpath, old), target = ParentOf(relpath, copy);
+  const std::string name = axo_file::Name(relpath);
   if (!source || !target || source.Info(name).IsMissed())
     throw Refusal{"longtask_old_relpath_missed", {{"relpath", relpath}}};
   Copier(from, to).Renew(source.fd(), target.fd(), name.c_str(), copy.Info().Time(), relpath);
+  SettleLinks(copy, old, relpath);
   Must(!syncfs(secure.fd()), relpath);
   SetBegin(copy, begin, relpath);
 }
@@ -132,7 +158,9 @@ void BringLate(char** argv) {
   const auto since = str::Int64(argv[9]), second = 1'000'000'000LL;
   secure.Remove(name, true);
   const Folder stage = secure.MkFolder(name, axo_file::Attrs(0700));
-  Copier(from, to).BringLate(source.fd(), target.fd(), stage.fd(), {since / second, since % second}, relpath);
+  Links links({});
+  Copier(from, to).BringLate(source.fd(), target.fd(), stage.fd(), {since / second, since % second}, links, relpath);
+  TellLeft(links);
   secure.Remove(name, true);
   Must(!syncfs(target.fd()), relpath);
 }
@@ -146,6 +174,7 @@ void Run(char** argv) {
 
   const Folder home = OpenHome(old_home, from, argv[7]), copy = secure.MkFolder(draft, axo_file::Attrs(0700));
   CopyPath(Copier(from, to), home, copy, argv[7], argv[7]);
+  SettleLinks(copy, home, argv[7]);
   SetBegin(copy, begin, argv[7]);
 
   // The commit deletes the original, so the copy must outlast a loss of power by then.
@@ -165,10 +194,13 @@ int Tell(const Refusal& refusal) {
 
 extern "C" int tvomain(int argc, char** argv) {
   using namespace datapass;
+  are_apart = argc > 8 && argv[argc - 1] == std::string("apart");
+  argc -= are_apart;
   const std::string step = argc > 8 ? argv[8] : "";
   const auto run = argc == 8 ? Run : step == "renew" ? Renew : step == "late" && argc == 10 ? BringLate : nullptr;
   if (!run) {
-    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE]\n", stderr);
+    std::fputs("Usage: datapass_mv MANAGER TASK OLD_USER NEW_USER OLD_HOME NEW_HOME PATH [renew|late SINCE] [apart]\n",
+               stderr);
     return 1;
   }
   try {

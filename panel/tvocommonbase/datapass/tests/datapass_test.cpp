@@ -45,7 +45,7 @@ class Engine : public datapass::tests::Transfers<testkit::PanelTest> {
     Sh(As(user,
           "mkdir -p www/site && cd www/site && perl -e 'for (1.." + std::to_string(files) +
               R"() { $d = "d" . $_ % 200; mkdir $d; open F, ">$d/f$_"; print F "$_ " x 200 }' &&)"
-              " ln -s /secret/file abs && ln -s d1 rel && mkfifo pipe && cp /bin/true tool && chmod 6755 tool &&"
+              " ln -s d1/f1 link && ln -s d1 rel && mkfifo pipe && cp /bin/true tool && chmod 6755 tool &&"
               " truncate -s 3M holes && echo end >>holes && truncate -s 5M holes && touch \"$(printf 'a\\nb')\" &&"
               " touch -d 2001-02-03 old && mkdir -m 500 shut"));
     Sh("cd " + Home(user) + "/www/site && install -o eve -g eve -m 4750 /bin/true foreign && install -g " + user +
@@ -232,6 +232,40 @@ TEST_F(Engine, LeavesTheNewOwnerWhatHeHasAtThatPath) {
   EXPECT_EQ(End(), "failed");
   EXPECT_EQ(Line("cd /var/www; find */data/www -type f | sort"), "ann/data/www/site/a\nbob/data/www/site/mine");
   EXPECT_EQ(InPanel("test -e var/steps").code, 1);
+}
+
+// The new owner's web and mail servers follow what belongs to him.
+TEST_F(Engine, LeavesLinksBehindThatLeadElsewhereAndNamesThem) {
+  const std::string site = Home("ann") + "/www/site";
+  const struct {
+    std::string name, target, after;  // nothing when it stays behind
+  } links[] = {{"current", "releases/2", "releases/2"},
+               {"releases/2/uploads", "../../shared", "../../shared"},
+               {"releases/2/config", site + "/shared/config", "../../shared/config"},
+               {"blog", site, "."},
+               {"through", "current/uploads/config", "current/uploads/config"},
+               {"later", "cache/later", "cache/later"},
+               {"file", Home("bob") + "/www/mine/config", ""},
+               {"beside", "../mine/config", ""},
+               {"releases/2/up", "../../../mine", ""},
+               {"hop", "releases/2/uploads/../../mine", ""},
+               {"missing", "none/../../mine/config", ""}};
+  std::string make = "mkdir -p www/site/releases/2 www/site/shared && cd www/site && echo text >shared/config";
+  for (const auto& link : links) make += " && ln -s " + link.target + " " + link.name;
+  Sh(As("ann", make) + " && " + As("bob", "mkdir -p www/mine && echo top-secret >www/mine/config"));
+  Pass("crate:www/site");
+  ASSERT_EQ(End(), "done") << Newest("error");
+  for (const auto& link : links) {
+    EXPECT_EQ(Line("readlink " + Home("bob") + "/www/site/" + link.name), link.after) << link.name;
+    const bool named = Newest("error").find("www/site/" + link.name) != std::string::npos;
+    EXPECT_EQ(named, link.after.empty()) << link.name;
+  }
+  EXPECT_EQ(Line("cd " + Home("bob") + "/www/site && cat through current/config"), "text\ntext");
+
+  Sh(As("ann", "rm -rf www && mkdir -p www && ln -s . www/site"));
+  Sh("rm -r " + Home("bob") + "/www");
+  Pass("crate:www/site");
+  EXPECT_EQ(End(), "failed");
 }
 
 TEST_F(Engine, FollowsNoLinkOfEitherOwner) {
