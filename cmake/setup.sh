@@ -2,6 +2,8 @@
 
 say() { printf '\033[1m%s\033[0m\n' "$*"; }
 die() { printf '%s\n' "$*" >&2; exit 1; }
+# usage FILE: prints the comment at the head of a command, and ends it.
+usage() { sed -n '2,${/^#/!q; s/^# //p}' "$1" >&2; exit 2; }
 
 # install_packages WORD...: installs the Debian packages listed in `packages` behind one of the words.
 install_packages() {
