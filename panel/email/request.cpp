@@ -3,6 +3,7 @@
 #include <email/private.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action_group.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -25,7 +26,7 @@ bool Changes(const Session& ses) {
 }
 
 bool MayHaveMail(const tvo_api::Authen& who) {
-  if (who.level() > axo_access::User) return true;
+  if (who.level() > axo_access::User || tvo_api::HasAllRights(who)) return true;
   const auto user = GetCache()->Get<tvo_db::User>();
   return user->Name.Lookup(who.name()) && tvo_limit::GetLimit(user, "emaildomains") != "0";
 }

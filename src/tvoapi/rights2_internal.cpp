@@ -1,5 +1,6 @@
 #include <tvoapi/action.h>
 #include <tvoapi/rights.h>
+#include <tvoapi/userrights.h>
 
 namespace tvo_api::rights {
 namespace {
@@ -9,7 +10,7 @@ struct EventUserRightsDecorate : GlobalEvent {
   EventUserRightsDecorate() : GlobalEvent("rights2.decorate", After, "buttons") {}
 
   void AfterAction(Session& ses) const override {
-    if (ses.auth.level() > 29 || ses.action.access() & 2) return;
+    if (ses.auth.level() > 29 || ses.action.access() & 2 || HasAllRights(ses.auth)) return;
     const auto buttons = ses.xml.GetNodes("/doc/metadata/toolbar//toolbtn[@func and @type!='url']");
     const auto ok = ses.xml.GetNodes("/doc/metadata/form/buttons/button[@type='ok']");
     if (buttons.empty() && ok.empty()) return;

@@ -44,6 +44,11 @@ void SetFuncAccess(const std::string& user, const std::string& func, int access)
 void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
 void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, int access);
 
+/// Whether the panel acts in somebody's name for all that he has, whatever he may open: nothing is forbidden or hidden
+/// then but what isn't offered to his level, nor by a limit that is lower than what he has. The panel's own programs
+/// ask for it, with "su" and "all_rights=on".
+bool HasAllRights(const Authen& who);
+
 /// Whether a filter is imposed in that list on the caller, or on somebody who acts as him.
 bool HasImposedFilter(const Session& ses, const std::string& list);
 

@@ -6,6 +6,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/ipdb/ipbind.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -24,7 +25,7 @@ Fail::Fail(const std::string& object, const std::string& value) : Error("dns", o
 }
 
 bool ActionCheckAccess(const tvo_api::Authen& who) {
-  if (who.level() != axo_access::User) return true;
+  if (who.level() != axo_access::User || tvo_api::HasAllRights(who)) return true;
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
   return user->Find(who.ext("id")) && tvo_limit::GetLimit(user, "domains") != "0";
 }

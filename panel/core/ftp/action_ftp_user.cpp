@@ -102,6 +102,7 @@ void RememberChoice(const Session& ses, const Account& account) {
 }  // namespace
 
 bool MaySeePasswords(const Session& ses) {
+  if (tvo_api::HasAllRights(ses.auth)) return true;
   tvo_api::FieldAccessList rights;
   tvo_api::GetFieldAccess(ses.auth.name(), ses.auth.level(), "ftp.user.edit", rights);
   const auto own = rights.fields.find("passwd");
@@ -147,7 +148,8 @@ ActionFTPUser::ActionFTPUser() : NameKeyed("ftp.user", axo_access::AccessUser, *
 }
 
 bool ActionFTPUser::CheckAccess(const tvo_api::Authen& who) const {
-  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "ftp_users") != "0";
+  return who.level() >= axo_access::Admin || tvo_api::HasAllRights(who) ||
+         tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "ftp_users") != "0";
 }
 
 void ActionFTPUser::List(Session& ses) const {

@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/filter.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/ssl_replace.h>
@@ -31,6 +32,7 @@ void AnnounceChange(Session& ses, const std::string& owner, const SSLCertParam& 
 bool MayHaveAny(const tvo_api::Authen& who, std::initializer_list<const char*> limits) {
   if (who.level() >= axo_access::Admin) return true;
   if (who.level() < axo_access::User) return false;
+  if (tvo_api::HasAllRights(who)) return true;
   const auto user = tvo_db::GetCache()->Get<tvo_db::User>(who.ext("id"));
   return std::ranges::any_of(limits, [&user](const char* limit) { return tvo_limit::GetLimit(user, limit) != "0"; });
 }

@@ -2,6 +2,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/sort.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 #include <web/php/php.h>
@@ -60,7 +61,8 @@ ActionWebDomain::ActionWebDomain()
       delete_confirm_("delete.confirm", axo_access::AccessUser, this) {}
 
 bool ActionWebDomain::CheckAccess(const tvo_api::Authen& who) const {
-  return who.level() >= axo_access::Admin || tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "webdomains") != "0";
+  return who.level() >= axo_access::Admin || tvo_api::HasAllRights(who) ||
+         tvo_limit::GetLimit(tvo_db::UserByName(who.name()), "webdomains") != "0";
 }
 
 void ActionWebDomain::List(Session& ses) const {

@@ -35,6 +35,9 @@ Authen Runner(const BaseConnection& connection, const Authen& who, const Action&
   axo_thread::SetInfo("level", str::Str(target.level()));
   axo_thread::SetInfo("displayname", name + "(" + target.real("id") + ")");
   target.set_ip(who.ip());
+  if (connection.isAdmin() && !connection.isInternal() && who.level() >= axo_access::Super &&
+      connection.param("all_rights") == "on")
+    target.set_ext("all_rights", "on");
   target.data()->parent = who.data();  // for this one request, which needs no session of its own
   return target;
 }

@@ -48,7 +48,7 @@ bool Action::AuthorizeBySession(Session& ses) const {
   if (allow_all_internal_calls && ses.conn.isInternal()) return true;
   if (ses.auth.ext("ext_internal") == "on") return true;  // to see what there is, allowed or not
   const auto mask = access();
-  if (ses.auth.level() > 29 || mask & 2) return true;
+  if (ses.auth.level() > 29 || mask & 2 || HasAllRights(ses.auth)) return true;
   // Whoever acts as another user keeps his own limits, as in HasFuncAccess.
   for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
     if (user->level > 29) continue;

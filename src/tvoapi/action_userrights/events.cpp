@@ -25,6 +25,7 @@ class Fields {
   Fields(const Session& ses, const std::string& func) { Add(ses, func); }
   /// What is known already stays.
   void Add(const Session& ses, const std::string& func) {
+    if (HasAllRights(ses.auth)) return;
     size_t count = 0;
     for (auto user = ses.auth.data().get(); user && user->level < 31; user = user->parent.get()) {
       if (count == lists_.size()) lists_.emplace_back();

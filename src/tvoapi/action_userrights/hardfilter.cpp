@@ -30,7 +30,7 @@ bool IsNumber(const std::string& text) {
 /// All filters that are imposed on the caller in a list, and on whoever acts as him.
 Filters FiltersOf(const Session& ses, const std::string& list) {
   Filters filters;
-  if (ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on") return filters;
+  if (ses.auth.level() > 30 || ses.auth.ext("ext_internal") == "on" || HasAllRights(ses.auth)) return filters;
   for (auto user = ses.auth.data().get(); user; user = user->parent.get()) {
     if (user->name.empty() || user->level > 30) continue;
     StringVector subjects = rights::GetGlobalAccessPolicy() == rights::PolicyFiles

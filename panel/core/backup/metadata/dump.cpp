@@ -59,6 +59,7 @@ void Dump(const std::string& user, const std::string& filename) {
   SaveUser(document, user);
 
   Query query(user);
+  query.all_rights = true;
   const Xml menu = query.Read("menu", {});
   AddMenuItem(menu, "sslcert.csr", "list");
   for (const auto& entry : menu.GetNodes("//node[@action]")) {

@@ -20,6 +20,7 @@ axo_xml::Xml Query::Ask(const std::string& func) {
   request["backup2"] = "on";
   if (for_admin) request["for_admin"] = "on";
   if (for_admin && ours) request["given_names"] = "on";
+  if (all_rights) request["all_rights"] = "on";
   request.insert({{"su", user}, {"out", "devel"}, {"hash", "on"}});
   // Documents name functions, and a name must not bring a "su" with it.
   return panel_.Relocalize(true).Query("func=" + str::url::Encode(func), request).xml;
@@ -46,7 +47,8 @@ axo_xml::Xml Query::Read(const std::string& func, const StringMap& with) {
     return Ask(func);
   } catch (const axo_err::Error& e) {
     const auto elid = with.find("elid");
-    if (e.type() != "access") unread.emplace_back(func, elid == with.end() ? "" : elid->second);
+    const bool not_his = e.type() == "access" && e.object() == "function";
+    if (!not_his) unread.emplace_back(func, elid == with.end() ? "" : elid->second);
     throw;
   }
 }

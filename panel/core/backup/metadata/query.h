@@ -28,9 +28,10 @@ class Query {
   axo_xml::Xml Read(const std::string& func, const StringMap& with);
 
   std::string user;
-  bool for_admin = false;  // an administrator answers for it: he has started this restore
-  bool ours = false;       // and the panel has written the document
-  StringMap params;        // of the next call
+  bool for_admin = false;   // an administrator answers for it: he has started this restore
+  bool ours = false;        // and the panel has written the document
+  bool all_rights = false;  // for what he has, whatever he may open
+  StringMap params;         // of the next call
   std::vector<std::pair<std::string, std::string>> unread;  // functions, each with its "elid"
 
  private:

@@ -108,12 +108,13 @@ void Restore(const backup2::BackupContext& context) {
   const bool present = Has(Query().Call("user"), context.user);
   const bool rests = !present && document.GetNode(UserRecord + std::string("[@active='off']"));
   if (!present && !MakeUser(document, context.user, report)) return;
-  if (!context.deleted.empty()) tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
+  if (!present && !context.deleted.empty()) tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
 
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
+  query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report);
   else

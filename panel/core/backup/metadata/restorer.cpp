@@ -14,8 +14,8 @@ using axo_xml::XmlNode;
 axo_log::Module logger("backup", "panvera");
 
 /// Whoever writes a document must not say as whom, or how, the panel runs it.
-const StringSet NotFromDocuments = {"su",  "func",   "auth",    "authinfo",  "out",        "lang",
-                                    "sok", "filter", "backup2", "for_admin", "given_names"};
+const StringSet NotFromDocuments = {"su",  "func",   "auth",    "authinfo",  "out",         "lang",
+                                    "sok", "filter", "backup2", "for_admin", "given_names", "all_rights"};
 
 /// Fields with addresses, and the choice of addresses in the object's form.
 struct AddressField {

@@ -51,6 +51,28 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   EXPECT_NE(Call("backup2.metadata command=restore user= filename=tmp/evil.xml").code, 0);
 }
 
+/// A page that an administrator has taken away from him is his all the same.
+TEST_F(MetadataTest, HoldsWhatTheUserHasNotWhatHeMayOpen) {
+  AddUser("kim");
+  Must("scheduler.edit su=kim sok=ok schedule_type=type_basic run_every=every_day time_hour=5 command=mine");
+  Must("userrights.edit sok=ok plid=kim elid=scheduler access=deny inherit=on");
+  Must("backup2.metadata command=dump user=kim filename=tmp/kim.xml");
+  const struct {
+    const char* order;
+    bool back;
+  } cases[] = {
+      {"report_owner=root ours=on", true},
+      {"report_owner=root", false},         // kim's own archive
+      {"report_owner=kim ours=on", false},  // his own restore
+  };
+  for (const auto& c : cases) {
+    InPanel("crontab -r -u kim; rm -f var/backup2_restore_report.*.xml");
+    Must("backup2.metadata command=restore user=kim filename=tmp/kim.xml " + std::string(c.order));
+    EXPECT_EQ(InPanel("crontab -l -u kim").text.find("mine") != std::string::npos, c.back) << c.order;
+    EXPECT_EQ(InPanel("cat var/backup2_restore_report.*.xml").text.find("<elem") == std::string::npos, c.back);
+  }
+}
+
 /// Where the panel keeps it.
 TEST_F(MetadataTest, KeepsHowTheUserHasSetUpHisLists) {
   AddModule("listkeeper");
