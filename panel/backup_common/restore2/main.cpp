@@ -24,6 +24,6 @@ extern "C" int tvomain(int argc, char** argv) {
   umask(077);
   std::signal(SIGPIPE, SIG_IGN);  // a tar that has ended tells why itself
   restore2::Restore({given["user"], given.Param("date"), given.Param("files"), name.empty() ? given["user"] : name,
-                     given["report-owner"], given["report-type"], given.Has("save-old")});
+                     !name.empty(), given["report-owner"], given["report-type"], given.Has("save-old")});
   return 0;
 }

@@ -59,6 +59,9 @@ class Way {
         backup_(local_dir, job.user, date) {}
 
   void All() {
+    // A page has looked for that, but others may have waited to be restored before him.
+    if (!Deleted().empty() && Place())
+      throw std::runtime_error("Somebody else has the name '" + job_.name + "' now: restore him under another one");
     if (job_.user != "root") {
       FetchSystem([](std::string_view) { return true; });
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
@@ -108,7 +111,7 @@ class Way {
   /// One who comes back under his own name gets his old backups too: the panel is told when he was deleted.
   StringMap Deleted() const {
     const std::string deleted = backup2::GetInfo(info_file_)["deleted"];
-    if (deleted.empty() || date_ == "custom" || job_.name != job_.user) return {};
+    if (deleted.empty() || date_ == "custom" || job_.chosen) return {};
     return {{"deleted", deleted}};
   }
 
@@ -127,9 +130,13 @@ class Way {
     Ask("func=backup2.metadata&command=restore", more);
   }
 
+  /// Where the panel says that the user's files are; nothing when there is no such user.
+  axo_xml::XmlNode Place() const {
+    return Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
+  }
+
   void FindPlace() {
-    const axo_xml::XmlNode files =
-        Ask("func=backup2.item.info&userdata=off", {{"elid", job_.name}}).xml.GetNode("/doc/files");
+    const axo_xml::XmlNode files = Place();
     if (!files) throw std::runtime_error("There is no user '" + job_.name + "' with a home to restore to");
     place_ = files.GetProp("root");
   }

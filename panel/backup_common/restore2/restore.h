@@ -9,6 +9,7 @@ struct Job {
   std::string date;         // of the backup that comes back whole, or
   std::string list;         // the file that names the chosen paths
   std::string name;         // the user who gets it
+  bool chosen = false;      // he was named for it, and may be somebody else than the one who had that name
   std::string owner, type;  // of the report
   bool save_old = false;    // keeps what is replaced
 };

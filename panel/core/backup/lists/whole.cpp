@@ -50,6 +50,13 @@ bool IsPassedOver(Session& ses, const Chosen& backup, const std::string& elids) 
   return true;
 }
 
+/// He was deleted, and his name has a new owner: what he left isn't put into that one's home.
+bool IsSomebodyElse(Session& ses, const Chosen& backup) {
+  if (!backup2::GetInfo(backup.InfoFile()).contains("deleted") || !tvo_api::UserExists(backup.user)) return false;
+  ses.NewBanner("backup2_name_taken", Session::Banner::Warning).SetParam("name", backup.user);
+  return true;
+}
+
 class ActionRestoreUsers : public tvo_api::GroupAction {
  public:
   ActionRestoreUsers() : GroupAction("backup2.superlist.users.restore2", axo_access::AccessAdmin) {}
@@ -57,7 +64,7 @@ class ActionRestoreUsers : public tvo_api::GroupAction {
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     const Chosen backup = Choose(ses, elid);
-    if (IsPassedOver(ses, backup, ses.Param("elids"))) tvo_api::SkipOne();
+    if (IsPassedOver(ses, backup, ses.Param("elids")) || IsSomebodyElse(ses, backup)) tvo_api::SkipOne();
     if (NeedsPassword(backup2::GetInfo(backup.InfoFile()), PanelToken().Hash())) {
       StringSet passwords;
       for (const std::string& each : SplitUsers(ses.Param("elids")))
@@ -93,7 +100,8 @@ class ActionRestoreAs : public tvo_api::FormAction {
     const backup2::BackupToken token = PanelToken(typed);
     backup2::CheckPassword(token, backup.user, backup.date, false);
     const std::string password = typed.empty() ? "" : token.GetParam("arch_password");
-    if (target == backup.user) return RestoreUser(ses, backup, password);
+    // Under his old name he is himself again, unless that was given to somebody who is there.
+    if (target == backup.user && ses.Param("namesource") == NewUser) return RestoreUser(ses, backup, password);
     StartRestore(ses, {backup.user, backup.user, {"--date", backup.date}, password, {"--restore-as", target}});
   }
 
@@ -121,7 +129,7 @@ class ActionBackupRestorePassword : public tvo_api::FormAction {
     const backup2::BackupToken token = PanelToken(typed);
     for (const std::string& each : SplitUsers(elid)) {
       const Chosen backup = Choose(ses, each);
-      if (IsPassedOver(ses, backup, elid)) continue;
+      if (IsPassedOver(ses, backup, elid) || IsSomebodyElse(ses, backup)) continue;
       backup2::CheckPassword(token, backup.user, backup.date, false);
       RestoreUser(ses, backup, token.GetParam("arch_password"));
     }
