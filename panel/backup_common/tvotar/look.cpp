@@ -130,6 +130,8 @@ class Walker {
       return false;
     }
     if (asked) found_ = true;
+    // A home may lie elsewhere, and its name here be a link. Root follows none: what he packs can be a stranger's.
+    if (asked && entry_.type == Entry::Link && geteuid() != 0) return true;
     const auto excludes = [this](const std::string& pattern) {
       return fnmatch(pattern.c_str(), entry_.path.c_str(), 0) == 0;
     };

@@ -20,6 +20,9 @@ void AddUserDelete();
 /// Throws what stopped a download or an import, when the program that makes them tells of it in the request.
 void ThrowReported(const tvo_api::Session& ses);
 
+/// Where a user's home has the name that archives give it, if it lies elsewhere under another one.
+std::string PlaceBesideHomes(const std::string& user);
+
 // With the request: nothing of it happens when that fails.
 
 /// Puts a backup's side file in place of the old one.

@@ -1,11 +1,16 @@
+#include <core/backup/pieces.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/action.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <mutex>
+
 // The files in a user's backup, and what the administrator leaves out.
 namespace {
+
+const std::string Data = "data";
 
 /// Adds the lines of a file of ours. A missing file has none.
 void AddExcluded(tvo_api::Session& ses, const std::string& name, const std::string& path, bool relative) {
@@ -17,6 +22,25 @@ void AddExcluded(tvo_api::Session& ses, const std::string& name, const std::stri
   }
 }
 
+/// The folder above the user's home; empty when he has none. Archives hold it as "data", wherever it lies and whatever
+/// its name is: one that an earlier panel has made gets a link of that name, where only root writes.
+std::string PlaceOf(const tvo_db::User& user) {
+  const std::string home = axo_file::GoodPath(user.Home);
+  const auto [above, name] = axo_file::SplitPath(home);
+  if (name == Data) return above;
+  if (name.empty() || !axo_file::Info(home, axo_file::IgnoreMissed).IsDir()) return {};
+  const std::string place = backup2::PlaceBesideHomes(user.Name), link = axo_file::ConcatPath(place, Data);
+  static std::mutex alone;  // each program that restores or saves him asks
+  const std::lock_guard section(alone);
+  if (axo_file::Exists(link) && axo_file::ReadLink(link) == home) return place;
+  const axo_file::Attrs passable(0711), readable(0755);  // he reads the link there, and nobody learns who else has one
+  axo_file::MkDir(axo_file::SplitPath(place).first, &passable);
+  axo_file::MkDir(place, &readable);
+  axo_file::Remove(link);
+  axo_file::MkLink(home, link);
+  return place;
+}
+
 struct EventItemInfo : tvo_api::Event {
   EventItemInfo() : Event("backup2.item.info", "user", After, "") {}
 
@@ -24,14 +48,14 @@ struct EventItemInfo : tvo_api::Event {
     const std::string name = ses.Param("elid");
     const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
     if (!user->FindByField(user->Name, name)) return;
-    const auto [root, folder] = axo_file::SplitPath(user->Home);
     const bool server = name == "root";
-    if (!server && folder != "data") return;
+    const std::string place = server ? "/" : PlaceOf(*user);
+    if (place.empty()) return;
 
-    ses.NewNode("files").SetProp("root", server ? "/" : root);
+    ses.NewNode("files").SetProp("root", place);
     const std::string panel = axo_file::GetCurrentDir().substr(1);
     for (const std::string& each :
-         server ? StringVector{"etc", panel + "/etc", panel + "/var/userconf"} : StringVector{folder})
+         server ? StringVector{"etc", panel + "/etc", panel + "/var/userconf"} : StringVector{Data})
       ses.AddChildNode("folder", each);
     AddExcluded(ses, "exclude_file", "etc/panvera_backup2.exclude", true);
     // A copy of a database that is being written is none: it makes one itself.

@@ -59,12 +59,16 @@ struct EventUserDelete : tvo_api::Event {
     db->ClearCache("backup_queue");
     LeaveBackups(user);
     for (const std::string& path : {"var/backup2_restore_report." + user + ".xml", AdminData + ".private/" + user,
-                                    "tmp/backup2_sftpdata." + user + ".xml"})
+                                    "tmp/backup2_sftpdata." + user + ".xml", PlaceBesideHomes(user)})
       new axo_job::RemoveFile(path);
   }
 };
 
 }  // namespace
+
+std::string PlaceBesideHomes(const std::string& user) {
+  return axo_file::ConcatPath(axo_cf::GetPath("DefaultHomeDir"), ".homes", user);
+}
 
 void ChangeInfo(const std::string& path, const StringMap& info) {
   const auto attrs = axo_file::Info(path).GetAttrs();
