@@ -16,46 +16,57 @@ axo_log::Module logger("backup", "panvera");
 /// Each list that its owner opens reads the whole report, and who packs his own archive can fill it with millions.
 constexpr std::size_t MostRows = 5'000;
 
-/// What has been read makes way for the next run. Returns how many rows there are.
-std::size_t Open(axo_xml::Xml& xml, const std::string& path) {
-  if (axo_file::Exists(path)) xml.LoadFromFile(path);
-  const axo_xml::XmlNode root = xml.GetRoot();
-  root.DropProp("finalized");  // the run goes on, or another one begins
-  if (root.GetProp("viewed") != "yes") return xml.GetNodes("/doc/elem").size();
-  root.DropProp("viewed");
-  xml.RemoveNodes("/doc/*");
-  return 0;
-}
-
-axo_xml::XmlNode AddRow(const axo_xml::Xml& xml, std::size_t& rows, const std::string& name, const std::string& owner,
-                        const std::string& type) {
-  const auto row = xml.GetRoot()
-                       .AppendChild("elem")
-                       .SetProp("date", axo_date::DateTime().AsDateTime())
-                       .SetProp("name", name)
-                       .SetProp("owner", owner)
-                       .SetProp("type", type);
-  return rows++ < MostRows ? row : row.Unlink();
-}
-
+/// The report in a file. Nobody else changes it meanwhile: restores of his run side by side.
 class Report {
  public:
-  explicit Report(const std::string& report_owner) : path_(GetReportFile(report_owner)) { rows_ = Open(xml_, path_); }
+  explicit Report(std::string path) : path_(std::move(path)) {
+    alone_.DoLock("var/backup2_restore_report.lock", true);
+    try {
+      if (axo_file::Exists(path_)) xml_.LoadFromFile(path_);
+    } catch (const std::exception& e) {
+      AXO_LOG(logger, WARNING, "A new report takes the place of '%s': %s", path_.c_str(), e.what());
+      xml_ = {};
+    }
+  }
 
   axo_xml::XmlNode Root() const { return xml_.GetRoot(); }
 
-  axo_xml::XmlNode Add(const std::string& name, const std::string& owner, const std::string& type) {
-    return AddRow(xml_, rows_, name, owner, type);
+  /// The run goes on, or another one begins. What has been read makes way for it, but for those who still aren't back.
+  Report& Continue() {
+    const axo_xml::XmlNode root = Root();
+    root.DropProp("finalized");
+    if (root.GetProp("viewed") == "yes") xml_.RemoveNodes("/doc/*[not(@restore)]");
+    root.DropProp("viewed");
+    rows_ = xml_.GetNodes("/doc/elem").size();
+    return *this;
   }
+
+  void Add(const axo_xml::XmlNode& row) {
+    if (rows_++ < MostRows) Root().AppendChild(row);
+  }
+
+  void End(const std::string& id) { xml_.RemoveNodes("/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]"); }
 
   /// Pages read it meanwhile.
   void Save() const { axo_file::Replace(path_, xml_.Str()); }
 
  private:
+  axo_file::Lock alone_;
   std::string path_;
   axo_xml::Xml xml_;
-  std::size_t rows_;
+  std::size_t rows_ = 0;
 };
+
+/// A row that is in no report yet.
+axo_xml::XmlNode NewRow(const axo_xml::Xml& aside, const std::string& name, const std::string& owner,
+                        const std::string& type) {
+  return aside.GetRoot()
+      .AppendChild("elem")
+      .SetProp("date", axo_date::DateTime().AsDateTime())
+      .SetProp("name", name)
+      .SetProp("owner", owner)
+      .SetProp("type", type);
+}
 
 /// The error output of a program may hold markup. A name such as "R&D" is none.
 std::string WithoutMarkup(const std::string& text) {
@@ -73,27 +84,47 @@ std::string GetReportFile(const std::string& owner) {
   return "var/backup2_restore_report." + owner + ".xml";
 }
 
+void BeginRestore(const std::string& report_owner, const std::string& type, const std::string& id,
+                  const std::string& user) {
+  const axo_xml::Xml aside;
+  Report report(GetReportFile(report_owner));
+  report.Continue().End(id);
+  report.Root().SetProp("type", type).AppendChild(NewRow(aside, user, user, "get_data").SetProp("restore", id));
+  report.Save();
+}
+
+void EndRestore(const std::string& report_owner, const std::string& id) {
+  Report report(GetReportFile(report_owner));
+  report.End(id);
+  report.Save();
+}
+
 void SaveDataReport(const std::string& name, const std::string& owner, const std::string& report_owner,
                     const std::string& type, const axo_xml::Xml& reply) {
   const axo_xml::XmlNode error = reply.GetNode("/doc/error");
   if (!error) return;
-  Report report(report_owner);
-  report.Add(name, owner, type).AppendChild(error);
+  const axo_xml::Xml aside;
+  const axo_xml::XmlNode row = NewRow(aside, name, owner, type);
+  row.AppendChild(error);
+  Report report(GetReportFile(report_owner));
+  report.Continue().Add(row);
   report.Save();
 }
 
 void SaveFileReport(const std::string& owner, const std::string& report_owner, const std::string& text, int code) {
-  Report report(report_owner);
+  const axo_xml::Xml aside;
+  Report report(GetReportFile(report_owner));
+  report.Continue();
   const std::string clean = ReplaceBadChars(text), shown = WithoutMarkup(clean);
   if (clean != text || shown != clean) report.Root().SetProp("badchars", "yes");
   const bool database = text.find("Database") != std::string::npos;
   if (database || code != 0) {
-    report.Add(shown, owner, database ? "db" : "get_data").SetProp("code", str::Str(code));
+    report.Add(NewRow(aside, shown, owner, database ? "db" : "get_data").SetProp("code", str::Str(code)));
   } else {
     const StringSet noise = {"data/mod-tmp", "Fail to decode", "scp failed", "std::exception"};
     for (std::string rest = shown; !rest.empty();) {
       const std::string line = str::GetWord(rest, '\n');
-      if (!noise.contains(line)) report.Add(axo_file::Name(line), owner, "file");
+      if (!noise.contains(line)) report.Add(NewRow(aside, axo_file::Name(line), owner, "file"));
     }
   }
   report.Save();
@@ -102,40 +133,37 @@ void SaveFileReport(const std::string& owner, const std::string& report_owner, c
 void FinalizeReport(const std::string& report_owner, const std::string& type) {
   const std::string path = GetReportFile(report_owner);
   if (!axo_file::Exists(path)) return;
-  const axo_xml::XmlFile xml(path);
-  xml.GetRoot().SetProp("finalized", "yes").SetProp("type", type);
-  axo_file::Replace(path, xml.Str());
+  const Report report(path);
+  report.Root().SetProp("finalized", "yes").SetProp("type", type);
+  report.Save();
 }
 
-BackupReport::BackupReport(std::string owner, const std::string& report_owner)
-    : owner_(std::move(owner)), path_(GetReportFile(report_owner)) {
-  try {
-    rows_ = Open(xml_, path_);
-  } catch (const std::exception& e) {
-    AXO_LOG(logger, WARNING, "A new report takes the place of '%s': %s", path_.c_str(), e.what());
-    xml_ = {};
-  }
-}
+BackupReport::BackupReport(std::string owner, std::string report_owner)
+    : owner_(std::move(owner)), report_owner_(std::move(report_owner)) {}
 
 BackupReport::~BackupReport() {
   try {
-    axo_file::Replace(path_, xml_.Str());
+    Report report(GetReportFile(report_owner_));
+    report.Continue();
+    for (const auto& row : rows_.GetNodes("/doc/elem")) report.Add(row);
+    report.Save();
   } catch (const std::exception& e) {
-    AXO_LOG(logger, ERROR, "The report '%s' is lost: %s", path_.c_str(), e.what());
+    AXO_LOG(logger, ERROR, "The report for '%s' is lost: %s", report_owner_.c_str(), e.what());
   }
 }
 
 void BackupReport::SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func) {
   for (const auto& error : reply.GetNodes("/doc/error"))
-    AddRow(xml_, rows_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
+    if (count_++ < MostRows) NewRow(rows_, name, owner_, func.substr(0, func.rfind('.'))).AppendChild(error);
 }
 
 axo_xml::Xml GetBackupReport(const std::string& path, bool viewed) {
-  axo_xml::XmlFile report(path);
-  if (!viewed) return report;
-  report.GetRoot().SetProp("viewed", "yes");
-  axo_file::Replace(path, report.Str());
-  return report;
+  if (viewed) {
+    const Report report(path);
+    report.Root().SetProp("viewed", "yes");
+    report.Save();
+  }
+  return axo_xml::XmlFile(path);
 }
 
 std::string ParseErrorFiles(const std::string& text) {

@@ -13,6 +13,11 @@ std::string GetReportFile(const std::string& owner);
 // Each of these adds to the report of `report_owner`, or begins a new one when he has read the last. What goes beyond
 // some thousand rows is left out.
 
+/// A restore is ordered, or begins. Until EndRestore with the same `id` there is a row that tells who isn't back: a
+/// kill, a restart or a full memory leaves it. Its attribute "restore" is the id.
+void BeginRestore(const std::string& report_owner, const std::string& type, const std::string& id,
+                  const std::string& user);
+void EndRestore(const std::string& report_owner, const std::string& id);
 /// An object that the panel refused. A reply without an error adds nothing.
 void SaveDataReport(const std::string& name, const std::string& owner, const std::string& report_owner,
                     const std::string& type, const axo_xml::Xml& reply);
@@ -21,11 +26,11 @@ void SaveFileReport(const std::string& owner, const std::string& report_owner, c
 /// The end of the run; without a report it does nothing.
 void FinalizeReport(const std::string& report_owner, const std::string& type);
 
-/// The report while the objects of a user are restored. It reaches the file when this object goes, also when nothing
-/// has failed, so that a page can tell the end. A broken file is replaced.
+/// What goes wrong while the objects of a user are restored. It is added to the report when this object goes, also when
+/// nothing has failed, so that a page can tell the end. A broken report is replaced.
 class BackupReport {
  public:
-  BackupReport(std::string owner, const std::string& report_owner);
+  BackupReport(std::string owner, std::string report_owner);
   BackupReport(const BackupReport&) = delete;
   ~BackupReport();
 
@@ -33,10 +38,10 @@ class BackupReport {
   void SaveMetadataReport(const axo_xml::Xml& reply, const std::string& name, const std::string& func);
 
  private:
-  axo_xml::Xml xml_;
-  std::size_t rows_ = 0;
   std::string owner_;
-  std::string path_;
+  std::string report_owner_;
+  axo_xml::Xml rows_;
+  std::size_t count_ = 0;
 };
 
 /// Reads a report. Once it is `viewed`, the next run begins a new one.

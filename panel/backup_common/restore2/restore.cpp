@@ -286,14 +286,15 @@ void RestoreAll(const Job& job) {
   Way(job, settings.local_dir(), date).All();
   // Nobody brings the same archive twice: it stays when something is missing.
   const axo_xml::Xml report = backup2::GetBackupReport(backup2::GetReportFile(job.owner), false);
-  if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem"))
+  if (job.type == "import" && settings.params().GetNode("/doc/disabled") && !report.GetNode("/doc/elem[not(@restore)]"))
     backup2::DeleteAfterImport(settings, job.user, date);
 }
 
 }  // namespace
 
 void Restore(const Job& job) {
-  backup2::SaveFileReport(job.user, job.owner, "", 0);  // without a report no page tells the end
+  const std::string id = job.date.empty() ? axo_file::Name(job.list) : job.user;  // as the pages call it
+  backup2::BeginRestore(job.owner, job.type, id, job.user);
   try {
     RestoreAll(job);
   } catch (const axo_err::Missed& missed) {
@@ -301,6 +302,7 @@ void Restore(const Job& job) {
   } catch (const std::exception& error) {
     backup2::SaveFileReport(job.user, job.owner, error.what(), 1);
   }
+  backup2::EndRestore(job.owner, id);
   backup2::FinalizeReport(job.owner, job.type);
 }
 

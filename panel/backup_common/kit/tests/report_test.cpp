@@ -90,6 +90,26 @@ TEST(RestoreReport, CollectsWhatThePanelRefuses) {
   EXPECT_EQ(Report(), "<doc/>\n");
 }
 
+TEST(RestoreReport, TellsWhoIsntBackUntilHeIs) {
+  testkit::Shell("mkdir -p var; rm -f " + GetReportFile("ann"));
+  for (const char* user : {"bob", "cid"}) BeginRestore("ann", "restore", user, user);
+  {
+    BackupReport report("bob", "ann");  // for as long as all his objects take
+    SaveFileReport("cid", "ann", "page", 0);
+    report.SaveMetadataReport(axo_xml::XmlString("<doc><error type='a'/></doc>"), "site.example", "webdomain.edit");
+  }
+  EndRestore("ann", "bob");
+  GetBackupReport(GetReportFile("ann"), true);
+  const std::string cid = "<elem name=\"cid\" owner=\"cid\" type=\"get_data\" restore=\"cid\"/>";
+  EXPECT_EQ(Report(),
+            "<doc type=\"restore\" viewed=\"yes\">" + cid +
+                "<elem name=\"page\" owner=\"cid\" type=\"file\"/>"
+                "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain\"><error type=\"a\"/></elem></doc>\n");
+  BeginRestore("ann", "restore", "dan", "dan");
+  EndRestore("ann", "dan");
+  EXPECT_EQ(Report(), "<doc type=\"restore\">" + cid + "</doc>\n");
+}
+
 TEST(RestoreReport, SpeaksWithPrograms) {
   EXPECT_EQ(ParseErrorFiles("Type: x\na/b\terr\nc"), "a/b\nc");
   EXPECT_EQ(axo_xml::XmlString(DecorateAnswer("ok")).GetNode("/doc/status").Str(), "ok");

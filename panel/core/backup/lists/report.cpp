@@ -32,8 +32,15 @@ std::string ErrorText(const Session& ses, const XmlNode& stored, const std::stri
   return tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang());
 }
 
+/// Whether the row stands for a restore that waits or runs. Of one that was broken off it stays.
+bool IsComing(const XmlNode& row) {
+  const std::string id = row.GetProp("restore");
+  return !id.empty() && tvopriv_action_backup2::IsRestoring(id);
+}
+
 std::string Reason(const Session& ses, const tvo_api::Messages& words, const XmlNode& row) {
   const std::string type = row.GetProp("type"), code = row.GetProp("code");
+  if (!row.GetProp("restore").empty()) return words.Msg("error_broken_off");
   if (const XmlNode error = row.FindNode("error")) return ErrorText(ses, error, type);
   if (type == "db") {
     const std::string detail = code == "0" ? "" : str::Append(code, words.Msg("db_err_" + code), ". ");
@@ -52,6 +59,7 @@ class ActionBackupReport : public tvo_api::ListAction {
     const tvo_api::Messages words(ses.conn.lang(), name(), true);
     const axo_xml::Xml report = GetBackupReport(path, true);
     for (const XmlNode& row : report.GetNodes("/doc/elem")) {
+      if (IsComing(row)) continue;
       ses.NewElem();
       for (const std::string field : {"date", "name", "type", "owner"}) ses.AddChildNode(field, row.GetProp(field));
       ses.AddChildNode("reporttext", Reason(ses, words, row));
@@ -89,7 +97,10 @@ class EventBackupRestore : public tvo_api::GlobalEvent {
  private:
   static void AddBanner(Session& ses, const axo_xml::Xml& report) {
     const XmlNode root = report.GetRoot();
-    if (root.GetProp("finalized") != "yes") return;
+    const auto unfinished = report.GetNodes("/doc/elem[@restore]");
+    if (root.GetProp("finalized") != "yes" && !unfinished) return;
+    for (const XmlNode& row : unfinished)
+      if (IsComing(row)) return;
     const bool restore = root.GetProp("type") == "restore";
     if (!root.FindNode("elem")) {
       ses.NewBanner(restore ? "backup2_restore_success" : "backup2_load_success", Session::Banner::Info);

@@ -2,6 +2,7 @@
 
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
+#include <backup_common/kit/report.h>
 #include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
@@ -40,6 +41,18 @@ std::string CustomerOf(const std::string& id) {
   return id.substr(0, id.rfind('.'));
 }
 
+/// From its order on the report tells who isn't back, whatever becomes of the program.
+class NoteRestore : public axo_job::SafeJob {
+ public:
+  NoteRestore(std::string reader, const Restore& restore)
+      : reader_(std::move(reader)), type_(restore.type), id_(restore.id), user_(restore.user) {}
+
+ private:
+  void onCommit() override { backup2::BeginRestore(reader_, type_, id_, user_); }
+
+  const std::string reader_, type_, id_, user_;
+};
+
 /// A list that is older, and that no restore uses, is left over. A younger one may wait for its request's end.
 constexpr long YoungSeconds = 600;
 
@@ -68,6 +81,7 @@ void StartRestore(const tvo_api::Session& ses, const Restore& restore) {
   params.insert(params.end(), restore.more.begin(), restore.more.end());
   for (const std::string& param : params)
     if (param.empty() || param.find_first_of("\r\n") != std::string::npos) throw axo_err::Value("restore", param);
+  new NoteRestore(ses.auth.name(), restore);  // before the program begins
   const bool waits_alone = ses.auth.level() == axo_access::User || restore.what.front() == "--files";
   axo_task::LongTask task(Program, restore.id, waits_alone ? QueueOf(ses.auth.name()) : Queue);
   if (!restore.password.empty()) task.SetEnv("ARCH_PASSWORD", restore.password);

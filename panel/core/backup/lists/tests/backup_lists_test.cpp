@@ -149,6 +149,30 @@ TEST_F(BackupListsTest, ADeletedUserComesBack) {
   EXPECT_TRUE(Soon("cat /var/www/cid/data/page", "old"));
   EXPECT_TRUE(Soon("! grep deleted var/backup/panvera/cid/*/*.info"));
   EXPECT_THAT(Rows("backup2.list su=cid"), HasSubstr("date=2026-01-05"));
+
+  // Now somebody else has his name.
+  Must("user.delete elid=cid");
+  AddUser("cid");
+  Sh("echo hers >/var/www/cid/data/page");
+  EXPECT_THAT(Must("-o xml backup2.superlist.users.restore2 plid=2026-01-05 elid=cid"),
+              HasSubstr("backup2_name_taken"));
+  Sh("sbin/restore2 --user cid --date 2026-01-05 --report-owner root");  // as if it had waited behind others
+  EXPECT_EQ(Sh("cat /var/www/cid/data/page"), "hers");
+  EXPECT_EQ(Rows("backup2.list su=cid"), "");
+}
+
+TEST_F(BackupListsTest, ABrokenOffRestoreIsTold) {
+  Sh("rm -f var/backup2_restore_report.root.xml; head -c 300000000 /dev/urandom >/var/www/ann/data/large;"
+     "chown ann: /var/www/ann/data/large");
+  Backup("2026-01-06", {"ann"});
+  Must("backup2.superlist.users.restore2 plid=2026-01-06 elid=ann");
+  ASSERT_TRUE(Soon("cat var/run/restore2/restore2.ann", "status=RUN"));
+  Sh("kill -9 $(sed -n s/^pid=//p var/run/restore2/restore2.ann)");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml problems", "backup2_has_error"));
+  EXPECT_THAT(Rows("backup2.report"), AllOf(HasSubstr("name=ann"), HasSubstr("Restore it once more")));
+  Must("backup2.superlist.users.restore2 plid=2026-01-06 elid=ann");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml problems", "backup2_restore_success"));
+  Sh("rm /var/www/ann/data/large; rm -r var/backup/panvera/ann/2026-01-06 /srv/all/ann/2026-01-06");
 }
 
 TEST_F(BackupListsTest, AnotherArchivePasswordIsAskedFor) {
