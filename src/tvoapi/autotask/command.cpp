@@ -10,40 +10,49 @@ namespace {
 
 const std::string Off = "###";
 
-const str::Enum Specials("@hourly", "@daily", "@weekly", "@monthly", "@yearly", "@annually", "@reboot", nullptr);
+// What is understood here is what cron runs. A line that isn't has no job: no page shows it, and no backup holds it.
+
+const str::Enum Specials("@hourly", "@daily", "@midnight", "@weekly", "@monthly", "@yearly", "@annually", "@reboot",
+                         nullptr);
 
 struct FieldKind {
   long low, high;
-  str::Enum names;
+  StringVector names;  // from the lowest on
 };
 const FieldKind Kinds[] = {
     {0, 59, {}},
     {0, 23, {}},
     {1, 31, {}},
-    {1, 12, str::Enum("jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec", nullptr)},
-    {0, 7, str::Enum("sun", "mon", "tue", "wed", "thu", "fri", "sat", nullptr)},
+    {1, 12, {"jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"}},
+    {0, 7, {"sun", "mon", "tue", "wed", "thu", "fri", "sat"}},
 };
 
-bool IsNumber(const std::string& text, const FieldKind& kind) {
-  if (text.empty() || text.find_first_not_of("0123456789") != std::string::npos) return false;
-  const long number = str::Int(text);
-  return number >= kind.low && number <= kind.high;
+constexpr long None = -1;
+
+long Number(const std::string& text) {
+  const bool digits = !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
+  return digits ? str::Int(text) : None;
 }
 
-// "5", "*", "1-5", each perhaps with "/2" behind it.
+/// A number or a name of the field.
+long Value(const std::string& text, const FieldKind& kind) {
+  const auto name = std::ranges::find(kind.names, str::Lower(text));
+  const long value = name == kind.names.end() ? Number(text) : kind.low + (name - kind.names.begin());
+  return value >= kind.low && value <= kind.high ? value : None;
+}
+
+// "5", "*", "1-5", "mon-fri", the last three perhaps with "/2" behind them.
 bool IsItem(std::string item, const FieldKind& kind) {
+  const bool has_step = item.find('/') != std::string::npos;
   std::string range = str::GetWord(item, '/');
-  const std::string& step = item;
-  const bool any_number = step.find_first_not_of("0123456789") == std::string::npos;
-  if (!step.empty() && (step == "0" || !any_number || str::Int(step) < kind.low || str::Int(step) > kind.high))
-    return false;
-  if (range.find('-') == std::string::npos) return range == "*" || IsNumber(range, kind);
-  const std::string first = str::GetWord(range, '-');
-  return IsNumber(first, kind) && IsNumber(range, kind) && str::Int(first) <= str::Int(range);
+  if (has_step && Number(item) <= 0) return false;
+  if (range == "*") return true;
+  if (range.find('-') == std::string::npos) return !has_step && Value(range, kind) != None;
+  const long first = Value(str::GetWord(range, '-'), kind);
+  return first != None && first <= Value(range, kind);
 }
 
 bool IsField(std::string text, const FieldKind& kind) {
-  if (text.size() == 3 && kind.names.Has(str::Lower(text))) return true;
   do {
     const bool last = text.find(',') == std::string::npos;
     if (!IsItem(str::GetWord(text, ','), kind)) return false;
@@ -125,6 +134,7 @@ bool CronCommand::Next() {
     was_off_ = disabled && str::CGetWord(line) == Off;
     if (was_off_) str::GetWord(line);
     written_ = line;
+    line.erase(0, line.find_first_not_of(" \t"));
     if (ReadTime(line)) {
       command = FromCron(line);
       return true;

@@ -15,12 +15,12 @@ using namespace tvo_api;
 TEST(CronTime, AcceptsWhatCronUnderstands) {
   std::string text;
   task::CronCommand entry(text);
-  for (const char* good : {"* * * * *", "*/5 1-5 1-5/2 jan Mon", "0,30 7 31 12 7", "59 23 1 1 0", "@daily",
-                           "*/00 * * * *", "1 2 3 4 5 more words"})
+  for (const char* good : {"* * * * *", "*/5 1-5 1-5/2 jan Mon", "0,30 7 31 12 7", "59 23 1 1 0", "@daily", "@midnight",
+                           "0 9 * jan,JUL-sep/2 mon-fri", "*/90 * * * *", "1 2 3 4 5 more words"})
     EXPECT_TRUE(entry.SetTime(good)) << good;
-  for (const char* bad :
-       {"", "61 * * * *", "*/0 * * * *", "* 5-1 * * *", "* * 0 * *", "* * * jan,feb *", "* * * * 8", "*-5 * * * *",
-        "jan * * * *", "* * * *", "@daily x", "@sometimes", ", * * * *", "1, * * * *", "-1 * * * *"})
+  for (const char* bad : {"", "61 * * * *", "*/0 * * * *", "* 5-1 * * *", "* * 0 * *", "* * * jan,13 *",
+                          "* * * * monday", "5/2 * * * *", "* * * * 8", "*-5 * * * *", "jan * * * *", "* * * *",
+                          "@daily x", "@sometimes", ", * * * *", "1, * * * *", "-1 * * * *"})
     EXPECT_FALSE(entry.SetTime(bad)) << bad;
 }
 
@@ -42,6 +42,7 @@ TEST(CronCommand, FindsEntriesAmongOtherLines) {
             "[## Backup\n0 3 * * *\t/bin/backup  now\n]"
             "[### 0 4 * * *\t/bin/off\n]"
             "[@reboot\t/bin/boot\n]"
+            "[1 1 1 1 1\t/bin/indented\n]"
             "[* * * * *\t\n]");
 
   EXPECT_TRUE(entry.First());
