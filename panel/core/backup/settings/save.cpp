@@ -232,7 +232,8 @@ void SwitchOn(Session& ses, const Choice& now) {
   const bool resized = !next.size_limit.empty() && next.size_limit != now.size_limit;
   if (rescan || resized || next.count_limit != now.count_limit) {
     StartCopyServer(now, next, folder, rescan);
-    if (!now.user) DropQueue("");
+    // Those who wait, or are being saved now, stay: the night's run goes on.
+    if (moved && !now.user) DropQueue(" WHERE status = 1 AND in_queue = 'off'");
   }
   if (now.token.Hash() != next.token.Hash()) ForgetDownloads(folder);
   Store(ses, now, next);
