@@ -1,3 +1,5 @@
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
@@ -8,8 +10,10 @@
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/datapass/tables.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <ctime>
 
 #include "pieces.h"
@@ -22,7 +26,7 @@ axo_log::Module logger("backup", "panvera");
 
 enum { Waiting = 0, Done = 1, HandedOut = 2, Failed = 3 };
 
-constexpr char Problem[] = "backup2_failed";
+constexpr char Problem[] = "backup2_failed", NightProblem[] = "backup2_night";
 
 /// Whose backup is to be made, and how the last one ended.
 class BackupTable : public axo_db::Table {
@@ -70,15 +74,43 @@ void AddRow(const std::string& name, const std::string& date) {
   row->Post();
 }
 
+/// Whether one of the backups in a local folder began later than that, and is still there.
+bool HasBackupSince(const std::string& folder, const std::string& user, const std::string& time) {
+  StringVector files;
+  GetInfoFiles(files, folder, false, user, "");
+  return std::ranges::any_of(files, [&](const std::string& file) {
+    StringMap info = GetInfo(file);
+    return info["type"] != "custom" && info.contains("finished") && !info.contains("deleted") && info["created"] > time;
+  });
+}
+
+/// Suspended users of whom all that they have is stored: nothing has changed there since. One whose backup failed isn't
+/// saved yet, nor one whose last backup is gone.
+StringVector SavedForGood() {
+  const std::string panels = "var/backup/panvera";
+  const bool configured = HasBackup();
+  StringVector saved;
+  for (const auto rows = tvo_db::GetCache()->Query(
+           "SELECT q.name AS name, u.backup AS backup, u.backup_token AS token, MAX(h.changedate) AS changed"
+           " FROM backup_queue q JOIN users u ON u.name = q.name"
+           " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
+           " WHERE u.active = 'off' AND q.status = ? GROUP BY q.name, u.backup, u.backup_token",
+           int(Done));
+       !rows->Eof(); rows->Next()) {
+    const std::string name = rows->AsString("name"), changed = rows->AsString("changed");
+    const bool taken = configured && rows->AsString("backup") == "on", own = bool(BackupToken(rows->AsString("token")));
+    if ((!taken || HasBackupSince(panels, name, changed)) &&
+        (!own || HasBackupSince(axo_file::ConcatPath(panels + ".private", name), name, changed)))
+      saved.push_back(name);
+  }
+  return saved;
+}
+
 void CreateNewQueue(const std::string& date) {
   AXO_LOG(logger, EXTINFO, "Prepare new queue for %s", date.c_str());
+  tvo_api::DeleteProblem(NightProblem, "");
   const auto db = tvo_db::GetCache();
-  // Nothing has changed since then. One whose backup failed isn't saved yet.
-  const auto saved = db->Column(
-      "SELECT q.name FROM backup_queue q JOIN users u ON u.name = q.name"
-      " JOIN history_users h ON h.reference = u.id AND h.active_new IS NOT NULL"
-      " WHERE u.active = 'off' AND q.status = ? GROUP BY q.name, q.ended HAVING q.ended > MAX(h.changedate)",
-      int(Done));
+  const StringVector saved = SavedForGood();
   const std::string others = saved.empty() ? "" : db->Sql(" WHERE name NOT IN (?)", saved);
   db->Query("UPDATE backup_queue SET backup_name = ?, in_queue = 'on', status = ?" + others, date, int(Waiting));
   db->ClearCache("backup_queue");
@@ -134,8 +166,39 @@ void HandOut(tvo_api::Session& ses) {
   ses.NewNode("item", row->Name);
 }
 
-/// The row stays as it is when a backup ends outside of the hours for backups; its failure must be known all the same.
+/// Who was handed out, and how he ended isn't told yet: the answer may have been lost with a panel that was killed.
+void TellHandedOut(tvo_api::Session& ses) {
+  for (const auto rows =
+           tvo_db::GetCache()->Query("SELECT name, backup_name FROM backup_queue WHERE status = ?", int(HandedOut));
+       !rows->Eof(); rows->Next()) {
+    ses.NewElem();
+    ses.AddChildNode("name", rows->AsString("name"));
+    ses.AddChildNode("date", rows->AsString("backup_name"));
+  }
+  ses.NewNode("open", "on");
+}
+
+/// What was moved to a suspended user isn't in his last backup.
+struct EventHandOver : tvo_api::Event {
+  EventHandOver() : Event("datapass.finalize", "backup2", After, "") {}
+
+  void AfterExecute(tvo_api::Session& ses) const override {
+    if (ses.Param("type") != "commit") return;
+    const auto queue = datapass::GetPassCache()->Get<datapass::DataPassQueueTable>(ses.Param("queue"));
+    const auto row = tvo_db::GetCache()->Get<BackupTable>();
+    if (!row->FindByField(row->Name, queue->NewOwner) || int(row->Status) != Done) return;
+    row->Status = Waiting;
+    row->Post();
+  }
+};
+
+/// Without a user the night itself has ended before its time. The row stays as it is when a backup ends outside of the
+/// hours for backups; its failure must be known all the same.
 void Finish(const std::string& user, const std::string& status, bool open) {
+  if (user.empty()) {
+    tvo_api::RegisterProblem(NightProblem, "", tvo_api::ProblemError, 0).Post();
+    return;
+  }
   const auto row = tvo_db::GetCache()->Get<BackupTable>();
   if (!row->FindByField(row->Name, user)) return;
   const long end = str::Int(status);
@@ -163,6 +226,7 @@ class ActionBackupItem : public tvo_api::Action {
     if (!start && ses.Has("finish")) return Finish(ses.Param("user"), ses.Param("finish"), open);
     if (!open) return;
     if (start) return Start(ses.Param("date"));
+    if (ses.Checked("handed_out")) return TellHandedOut(ses);
     HandOut(ses);
   }
 };
@@ -170,6 +234,7 @@ class ActionBackupItem : public tvo_api::Action {
 TVO_MODULE(backup2, "tvodb") {
   tvo_db::GetCache()->Register<BackupTable>();
   new ActionBackupItem;
+  new EventHandOver;
   AddDownload();
   AddUserDelete();
 }

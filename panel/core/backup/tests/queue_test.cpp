@@ -112,7 +112,12 @@ TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
   Must("backup2.item user=cid finish=3");
   EXPECT_THAT(night("2026-02-03"), HasSubstr("cid")) << "the last one failed";
   Must("backup2.item user=cid finish=1");
+  const std::string folder = "var/backup/panvera/cid/2026-02-03";
+  InPanel("mkdir -p " + folder + "; printf 'type=full\nfinished=x\ncreated=%s' \"$(date '+%F %T')\" >" + folder +
+          "/2026-02-03.cid.info");
   EXPECT_THAT(night("2026-02-04"), testing::Not(HasSubstr("cid")));
+  InPanel("rm -r " + folder);
+  EXPECT_THAT(night("2026-02-05"), HasSubstr("cid")) << "it was deleted";
 }
 
 }  // namespace
