@@ -61,10 +61,21 @@ void ClearUp(const std::string& local) {
     if (dir.HasPrefix(".backup2_") && LastChange(dir) < std::time(nullptr) - LongAgo) axo_file::Remove(dir.FullName());
 }
 
-axo_client::Result Query(const std::string& function, const StringList& args = {}) {
-  axo_client::Local panel("panvera", "backup2");
-  panel.WaitLocked(true);
-  return panel.Query("func=" + function, args);
+/// One question that fails must not end the night: the panel may be starting again, or a request holds its database for
+/// minutes.
+axo_client::Result Query(const std::string& function, const StringList& args = {}, int tries = 6 * 60 * 6) {
+  constexpr std::chrono::seconds pause{10};  // so it is given up after six hours
+  for (;; --tries) {
+    try {
+      axo_client::Local panel("panvera", "backup2");
+      panel.WaitLocked(true);
+      return panel.Query("func=" + function, args);
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "The panel doesn't answer: %s", error.what());
+      if (!tries) throw;
+    }
+    std::this_thread::sleep_for(pause);
+  }
 }
 
 axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
@@ -97,13 +108,35 @@ class OwnStorages {
 };
 
 /// What others feel of a night is how many programs start in it, and most customers have changed nothing: their backups
-/// would follow one another without pause. So a thread begins one in so many seconds at most: a thousand customers on
-/// eight processors still take less than ten minutes.
-void Pace() {
+/// would follow one another without pause. So a worker begins the next one when the processor time of the last one is a
+/// small part of what has passed since. Large ones are held back by their priority.
+class Pace {
+ public:
+  void Wait() {
+    std::this_thread::sleep_until(next_);
+    began_ = Clock::now();
+    next_ = began_ + Longest;
+  }
+  void Note(std::chrono::milliseconds used) { next_ = began_ + std::min(used * Share, Longest); }
+
+ private:
   using Clock = std::chrono::steady_clock;
-  thread_local Clock::time_point next;
-  std::this_thread::sleep_until(next);
-  next = Clock::now() + std::chrono::milliseconds(2300);
+  static constexpr int Share = 7;
+  static constexpr std::chrono::milliseconds Longest{2300};  // a thousand on eight processors take ten minutes
+
+  Clock::time_point began_, next_;
+};
+
+/// The processor time of this process and its children.
+std::chrono::milliseconds Used() {
+  std::chrono::microseconds sum{0};
+  for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+    rusage usage;
+    getrusage(who, &usage);
+    for (const timeval& time : {usage.ru_utime, usage.ru_stime})
+      sum += std::chrono::seconds(time.tv_sec) + std::chrono::microseconds(time.tv_usec);
+  }
+  return std::chrono::duration_cast<std::chrono::milliseconds>(sum);
 }
 
 /// Starts one, as far behind the sites as its archiver.
@@ -129,8 +162,9 @@ void Report(const std::string& user, int status) {
 }
 
 void WorkForOwn(OwnStorages& own) {
+  Pace pace;
   while (const auto item = own.Next()) {
-    Pace();
+    pace.Wait();
     const int status = Start(item->user, item->date, {}).Result();
     if (status || !item->incomplete) Report(item->user, status);
   }
@@ -163,6 +197,7 @@ class Round {
     lock_.Write(axo_proc::ToString(axo_proc::Id()));
     Ask("&start=on&date=?", {today_});
     SideBySide([this] { Work(); });
+    MakeUp();
     others = others_;
     return true;
   }
@@ -170,30 +205,65 @@ class Round {
  private:
   /// One backup after another until none is left.
   void Work() {
+    Pace pace;
     for (;;) {
-      Pace();  // now: whoever is handed out counts as being saved
+      pace.Wait();  // now: whoever is handed out counts as being saved
       const axo_client::Result next = Ask("");
       const std::string user = next.value("item"), date = next.value("date");
       if (user.empty()) return std::call_once(all_begun_, [this] { lock_.Release(); });
       if (date != today_) others_ = true;
+      Take(user);
       if (IsRunning(user)) continue;  // since an earlier night, whose run tells the end
-      if (Make(user, date)) return;
+      if (Make(user, date, pace)) return;
+    }
+  }
+
+  bool Take(const std::string& user) {
+    const std::lock_guard section(taken_lock_);
+    return taken_.insert(user).second;
+  }
+
+  /// The panel or the storage may have been away for a while: one who was handed out with an answer that got lost, or
+  /// whose backup has failed whole, is saved now. When they are still away, the others have to wait for the next night.
+  void MakeUp() {
+    constexpr int enough = 3;
+    Pace pace;
+    for (int failed = 0; failed < enough;) {
+      const axo_client::Result told = Ask("&handed_out=on");
+      for (const auto& row : told.elems())
+        if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
+      if (again_.empty() || told.value("open") != "on") return;
+      const auto [user, date] = again_.front();
+      again_.pop_front();
+      if (IsRunning(user)) continue;
+      pace.Wait();
+      const std::size_t before = again_.size();
+      Make(user, date, pace);
+      failed = again_.size() > before ? failed + 1 : 0;
+      again_.resize(before);
     }
   }
 
   /// Whether another one has gone on with the others meanwhile, to their end.
-  bool Make(const std::string& user, const std::string& date) {
+  bool Make(const std::string& user, const std::string& date, Pace& pace) {
     axo_proc::Execute backup = Start(user, date, {"--later"});
     auto said = std::async(std::launch::async, [&] { return backup.Str(); });
     std::future<void> stand_in;
     // A customer can halt what reads his files, for days, and a small server makes one backup at a time.
     if (said.wait_for(LongBackup()) == std::future_status::timeout && stand_ins_-- > 0)
       stand_in = std::async(std::launch::async, [this] { Work(); });
-    const bool later = said.get() == Later;
+    const std::string text = said.get();
+    const bool later = text.starts_with(Later);
     const int status = backup.Result();
+    pace.Note(std::chrono::milliseconds(str::Int(text.substr(text.rfind(' ') + 1))));
     if (status || !later) Report(user, status);
+    const bool made = axo_file::Exists(GetInfoFile(PanelBackups, user, date));
+    if (status && !made && !later) {
+      const std::lock_guard section(taken_lock_);
+      again_.emplace_back(user, date);
+    }
     // A backup that failed whole is made once more with the copy, whose success counts for both.
-    if (later) own_.Add({user, date, status != 0 && axo_file::Exists(GetInfoFile(PanelBackups, user, date))});
+    if (later) own_.Add({user, date, status != 0 && made});
     if (!stand_in.valid()) return false;
     stand_in.get();
     return true;
@@ -205,9 +275,14 @@ class Round {
   std::once_flag all_begun_;
   std::atomic<bool> others_ = false;
   std::atomic<int> stand_ins_ = 4;  // each takes from the sites
+  std::mutex taken_lock_;
+  StringSet taken_;
+  std::list<std::pair<std::string, std::string>> again_;  // users and dates
 };
 
 void Night() {
+  axo_file::Lock working;  // by which the panel knows that somebody will tell how the backups end
+  working.DoLock(NightLock, false);
   ClearUp(PanelBackups);
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
@@ -218,7 +293,25 @@ void Night() {
   SideBySide([&] { WorkForOwn(own); });
 }
 
+void Work() {
+  try {
+    Night();
+  } catch (const axo_err::Error&) {
+    try {
+      Query("backup2.item&user=&finish=3", {}, 0);
+    } catch (const std::exception&) {  // it is in the log
+    }
+    throw;
+  }
+}
+
 void One(const std::string& user, std::string date, bool later) {
+  const struct Bill {
+    ~Bill() {
+      if (wanted) std::cout << ' ' << Used().count() << std::flush;
+    }
+    const bool wanted;
+  } bill{later};
   StepBack();
   if (!CheckDate(date) || date == "custom") throw std::runtime_error("No date: " + date);
   const std::string path = StateFile(user);
@@ -244,12 +337,14 @@ extern "C" int tvomain(int argc, char** argv) {
     axo_args::Args args("Makes backups: all that are due, or one");
     args.AddOption("user", ' ', "whose backup").SetParam();
     args.AddOption("date", ' ', "of which day").SetParam();
-    args.AddOption("later", ' ', "leave out what goes to the user's own storage, and tell whether there is any");
+    args.AddOption(
+        "later", ' ',
+        "leave out what goes to the user's own storage; tell whether there is any, and the milliseconds used");
     args.Parse(argc, argv);
     if (args->Has("user"))
       backup2::One(args["user"], args["date"], args->Has("later"));
     else
-      backup2::Night();
+      backup2::Work();
     return 0;
   } catch (const std::exception& error) {
     AXO_LOG(backup2::logger, ERROR, "%s", error.what());

@@ -12,6 +12,9 @@ namespace backup2 {
 
 class Settings;
 
+/// Each run of the night shares this lock from its beginning to its end.
+constexpr char NightLock[] = "var/backup2.night";
+
 /// A backup that wasn't made. `output` is what the failed program said.
 struct BackupFailed : std::runtime_error {
   explicit BackupFailed(std::string text) : runtime_error("Failed to create backup"), output(std::move(text)) {}

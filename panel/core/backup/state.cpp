@@ -1,3 +1,4 @@
+#include <backup_common/kit/run.h>
 #include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
@@ -17,6 +18,12 @@ long GetSeconds(std::string text) {
   return hours * 3600 + minutes * 60 + str::Int(text);
 }
 
+/// Whether somebody is at work who will tell how backups end. One that was killed can't.
+bool IsNight() {
+  axo_file::Lock lock;
+  return axo_file::Exists(NightLock) && !lock.TryLock(NightLock, true);
+}
+
 }  // namespace
 
 bool HasBackup() {
@@ -29,9 +36,9 @@ std::string Status(const std::string& name, const std::string& in_queue, const s
   if (status == 3) return "err";
   if (status == 1) return ended;
   if (status != 2) return {};
-  const bool failed = !axo_task::IsRuning(program, name, queue) &&
-                      str::Lower(axo_task::GetInfo(program, name, queue)["status"]) == "err";
-  return failed ? "err" : "run";
+  if (axo_task::IsRuning(program, name, queue)) return "run";
+  const bool failed = str::Lower(axo_task::GetInfo(program, name, queue)["status"]) == "err";
+  return failed || !IsNight() ? "err" : "run";
 }
 
 std::string GetLocalDir(const tvo_api::Authen& caller) {

@@ -131,4 +131,31 @@ TEST_F(Backup2Test, OneThatTakesLongHoldsUpNobody) {
   InPanel("mv /tmp/backup2_sysdata sbin");
 }
 
+/// As the previous panel made it.
+TEST_F(Backup2Test, AHomeOfAnotherNameComesBack) {
+  InPanel(
+      "mkdir /srv/homes; mv " + Home("bob") +
+      " /srv/homes/bob; usermod -d /srv/homes/bob bob; echo old >/srv/homes/bob/page; chown bob: /srv/homes/bob/page;"
+      "sqlite3 etc/panvera.db \"UPDATE users SET home = '/srv/homes/bob' WHERE name = 'bob'\"");
+  Restart();
+  const auto done = Backup("bob", "2026-02-02");
+  EXPECT_EQ(done.code, 0) << done.text;
+  InPanel("echo new >/srv/homes/bob/page; sbin/restore2 --user bob --date 2026-02-02 --report-owner root");
+  EXPECT_EQ(InPanel("cat /srv/homes/bob/page").text, "old\n")
+      << InPanel("cat var/backup2_restore_report.root.xml").text;
+}
+
+/// The panel may be restarted, or its storage be away, while backups are made.
+TEST_F(Backup2Test, ANightGoesOnWithoutThePanelForAWhile) {
+  InPanel("rm -rf " + Local + "/*/$(date +%F)");
+  const auto night = InPanel(
+      "(for i in 1 2 3; do sleep 1; kill -9 $(cat var/panvera.pid); done) & timeout 300 sbin/backup2; code=$?; wait; "
+      "exit $code");
+  EXPECT_EQ(night.code, 0) << night.text;
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT name, status FROM backup_queue ORDER BY name'").text,
+            "ann|1\nbob|1\nroot|1\n")
+      << InPanel("tail -n 50 var/backup2.log").text;
+  EXPECT_EQ(InPanel("ls " + Local + "/*/$(date +%F)/*.info | wc -l").text, "3\n");
+}
+
 }  // namespace
