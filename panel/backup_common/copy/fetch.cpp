@@ -63,7 +63,7 @@ void MarkDeleted(const std::string& folder, const std::string& user, const std::
   const auto deleted = str::Split<StringMap>(axo_file::ReadE(axo_file::ConcatPath(folder, backup2::DeletedNote)), "\n");
   const auto noted = deleted.find(user);
   if (noted == deleted.end()) return;
-  StringMap info = backup2::GetInfo(info_file);
+  StringMap info = backup2::GetInfoToChange(info_file);
   // Imported ones only tell when they were stored.
   const std::string made = info[info.contains("created") ? "created" : "finished"];
   if (info.contains("deleted") || made > noted->second) return;

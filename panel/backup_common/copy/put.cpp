@@ -55,7 +55,7 @@ void CommandPut(const axo_args::Result& args) {
   if (!args.Has("info-file")) return;
 
   const std::string info_file = GetArgPath(args["info-file"]);
-  StringMap info = backup2::GetInfo(info_file);
+  StringMap info = backup2::GetInfoToChange(info_file);
   AddSize(info, size);
   if (!answer.empty()) info["key_hash"] = answer;
   if (args.Has("tvotar")) info["last-slice"] = backup2::GetPath(stored);

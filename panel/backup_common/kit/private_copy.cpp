@@ -79,7 +79,7 @@ std::string EncryptedSize(const std::string& size) {
 }
 
 void UpdateInfo(const axo_xml::XmlNode& storage, const std::string& info_file, const std::string& dir) {
-  StringMap info = GetInfo(info_file);
+  StringMap info = GetInfoToChange(info_file);
   const std::string last = info["last-slice"];
   const BackupToken token(storage.Str());
   if (const std::string hash = token.Hash(); !hash.empty()) info["key_hash"] = hash;
@@ -126,7 +126,7 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   const std::string before = GetInfoFile(user_dir, user, date);
   const bool again = axo_file::Exists(before);
   if (again) {  // its pieces are replaced one by one
-    StringMap old = GetInfo(before);
+    StringMap old = GetInfoToChange(before);
     old.erase("finished");
     SetInfo(before, old);
   }

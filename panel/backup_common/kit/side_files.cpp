@@ -38,6 +38,13 @@ void FindIn(StringVector& list, const std::string& folder, const std::string& us
     if (CheckCondition(dir, user, date, false)) list.push_back(dir.FullName());
 }
 
+StringMap ParseInfo(const std::string& text) {
+  StringMap info;
+  str::Split(text, "\n", info);
+  std::erase_if(info, [](const auto& entry) { return IsPath(entry.first) && LeadsOut(entry.second); });
+  return info;
+}
+
 }  // namespace
 
 std::string GetServiceFile(const std::string& folder, const std::string& user, const std::string& id,
@@ -63,10 +70,12 @@ std::string GetIndexFile(const std::string& folder, const std::string& user, con
 StringMap GetInfo(const std::string& path) {
   AXO_LOG(logger, TRACE, "%s info_file = '%s'", __func__, path.c_str());
   CheckLinkPath(path);
-  StringMap info;
-  str::Split(axo_file::ReadE(path), "\n", info);
-  std::erase_if(info, [](const auto& entry) { return IsPath(entry.first) && LeadsOut(entry.second); });
-  return info;
+  return ParseInfo(axo_file::ReadE(path));
+}
+
+StringMap GetInfoToChange(const std::string& path) {
+  CheckLinkPath(path);
+  return ParseInfo(axo_file::Exists(path) ? axo_file::Read(path) : "");
 }
 
 void SetInfo(const std::string& path, const StringMap& info) {

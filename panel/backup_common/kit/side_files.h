@@ -25,6 +25,8 @@ std::string GetIndexFile(const std::string& folder, const std::string& user, con
 
 /// What a side file says; empty when there is none. Paths in it that lead out of a storage are left out.
 StringMap GetInfo(const std::string& path);
+/// The same for who writes it back: one that is there but can't be read is an error, and not empty.
+StringMap GetInfoToChange(const std::string& path);
 /// Puts a side file in place of the old one, for root only. A kill leaves the old one or the new one.
 void SetInfo(const std::string& path, const StringMap& info);
 

@@ -45,7 +45,7 @@ void RestartOnCommit(const Server& server) {
 /// False when the server refuses it. Then all is as it was.
 bool Replace(const Server& server, const std::string& file, const std::string& text) {
   const bool is_new = !axo_file::Exists(file);
-  const std::string former = axo_file::ReadE(file);
+  const std::string former = is_new ? "" : axo_file::Read(file);
   const axo_file::Attrs attrs(0644);
   new axo_job::CreateFile(file, text, &attrs);
   try {

@@ -49,7 +49,7 @@ void SetHashSize(const std::string& directive, int size) {
   const std::string start = directive + " ", line = start + str::Str(size) + ";";
   // nginx refuses a second such line, so one in its main file is changed there.
   const std::string main = axo_file::RealPath(web::GetValidConfPath("nginx-conf"));
-  if (const auto text = Replaced(axo_file::ReadE(main), start, line)) {
+  if (const auto text = Replaced(axo_file::Exists(main) ? axo_file::Read(main) : "", start, line)) {
     const auto attrs = axo_file::Info(main).GetAttrs();
     new axo_job::CreateFile(main, *text, &attrs);
   } else {

@@ -88,7 +88,7 @@ class ActionFixPHPSec : public tvo_api::ConstAction {
     if (!axo_file::Exists(FixList)) return;
     AXO_LOG(php::logger, EXTINFO, "Fixing PHP secure home for some wedomains");
     try {
-      auto names = str::Split<StringSet>(axo_file::ReadE(FixList), "\n");
+      auto names = str::Split<StringSet>(axo_file::Read(FixList), "\n");
       std::erase_if(names, IsDone);
       names.empty() ? axo_file::RemoveFile(FixList) : axo_file::Write(FixList, str::Join(names, "\n"));
     } catch (const axo_err::Error& error) {

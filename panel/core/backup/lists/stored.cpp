@@ -137,7 +137,7 @@ void DeletedToCreatedInfo(const std::string& user, const std::string& deleted) {
   StringVector info_files;
   backup2::GetInfoFiles(info_files, AdminData, false, user, "");
   for (const std::string& info_file : info_files) {
-    const StringMap old = backup2::GetInfo(info_file);
+    const StringMap old = backup2::GetInfoToChange(info_file);
     StringMap info = old;
     if (info["deleted"] != deleted) continue;
     info.erase("deleted");
