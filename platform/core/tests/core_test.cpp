@@ -239,7 +239,7 @@ TEST_F(CoreProcess, ARefusedFormAsksAgainForThePasswordThatWasTyped) {
   const auto filled = HasSubstr("value=\"stored\""), required = HasSubstr("required");
   EXPECT_THAT(field("stored"), filled);
   EXPECT_THAT(field("new"), testing::AllOf(required, Not(filled)));
-  EXPECT_THAT(field(""), Not(testing::AnyOf(required, filled)));
+  EXPECT_THAT(field(""), testing::AllOf(HasSubstr("minlength=\"8\""), Not(required), Not(filled)));
 }
 
 TEST_F(CoreProcess, ChecksWhatEveryPageAsksFor) {

@@ -179,6 +179,8 @@
       <xsl:when test="@type = 'password'">
         <input type="password" autocomplete="new-password">
           <xsl:call-template name="common"/>
+          <!-- Short new ones are guessed within days. What scripts and imports send is left to them. -->
+          <xsl:if test="@checkpasswd"><xsl:attribute name="minlength">8</xsl:attribute></xsl:if>
           <!-- What was entered in a wizard travels with its pages, and is still there after a step back. In some forms an
                empty password means none. -->
           <xsl:if test="(/doc/metadata/form/@wizard or @filled = 'yes') and string($value)"><xsl:attribute name="value"><xsl:value-of select="$value"/></xsl:attribute></xsl:if>
