@@ -49,13 +49,14 @@ User::User()
       BackupType(this, "backup_type", 16),
       BackupToken(this, "backup_token"),
       BackupSizeLimit(this, "backup_size_limit"),
-      BackupCountLimit(this, "backup_count_limit", 255) {
+      BackupCountLimit(this, "backup_count_limit", 255),
+      SecondFactor(this, "second_factor", 3) {
   WriteNone({&Id, &Level, &Home, &Uid, &Gid, &Shell, &Tag, &CreateTime});
   for (axo_db::Field* secret : {static_cast<axo_db::Field*>(&Passwd), static_cast<axo_db::Field*>(&SafePasswd),
                                 static_cast<axo_db::Field*>(&Tag)})
     secret->info().access_read = axo_access::AccessNone;
   // No form has these, but a request can name them: a storage would lead to the server's own backup, and holds log-ins.
-  WriteNone({&Owner, &BackupType, &BackupToken, &BackupSizeLimit, &BackupCountLimit});
+  WriteNone({&Owner, &BackupType, &BackupToken, &BackupSizeLimit, &BackupCountLimit, &SecondFactor});
   BackupToken.info().access_read = axo_access::AccessNone;
   On(Active);
   On(Backup);
@@ -63,7 +64,7 @@ User::User()
   Name.SetGlobalSearchIndex();
   FullName.SetGlobalSearchIndex();
   for (axo_db::Field* field : std::initializer_list<axo_db::Field*>{&Active, &Preset, &Backup, &BackupType,
-                                                                    &BackupSizeLimit, &BackupCountLimit})
+                                                                    &BackupSizeLimit, &BackupCountLimit, &SecondFactor})
     field->SetSaveHistory();
 }
 

@@ -46,6 +46,7 @@ class User : public axo_db::Table {
   axo_db::TextField BackupToken;
   axo_db::LongField BackupSizeLimit;
   axo_db::StringField BackupCountLimit;
+  axo_db::StringField SecondFactor;  // "on" or "off", for his history
 };
 
 /// Throws axo_err::Missed.

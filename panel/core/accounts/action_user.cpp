@@ -11,6 +11,8 @@
 #include <tvoapi/filter.h>
 #include <tvoapi/output.h>
 #include <tvoapi/rights_subject.h>
+#include <tvoapi/stddb.h>
+#include <tvoapi/totp.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
@@ -252,6 +254,18 @@ void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
   tvo_api::DropAuthen(user->Name);  // or whoever gets the name next would get his sessions too
 }
 
+/// Tells in a user's history who has switched his second factor on or off.
+class EventSecondFactor : public tvo_api::Event {
+ public:
+  EventSecondFactor() : Event("totp", "user", After, "") {}
+  void AfterExecute(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    if (!ses.IsSubmitted() || !user->Name.Lookup(ses.auth.name())) return;
+    user->SecondFactor = str::OnOff(tvo_api::GetDb()->Get<tvo_api::totp::TotpTable>()->FindByUser(user->Name));
+    user->Post();
+  }
+};
+
 /// Shows the files of the only user to an administrator who opens the file manager.
 class EventFileaxoDef : public tvo_api::Event {
  public:
@@ -279,6 +293,7 @@ TVO_MODULE(user, "sysuser") {
   account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
   new EventFileaxoDef;
+  new EventSecondFactor;
   account::MakeDiskSpace();
   new UserSpecStatEvent;
 }

@@ -18,6 +18,7 @@ using tvo_api::Session;
 // Keys that open a session once, given out to programs that send a user to the panel: by their digests.
 struct Key {
   std::string user, maker;
+  bool by_root = false;  // on the command line: who could make it needs no second factor
 };
 Passing<Key> keys(300);
 
@@ -50,10 +51,11 @@ class ActionAuth : public tvo_api::ConstAction {
 
   void Execute(Session& ses) const override {
     if (ses.Has("key")) {
-      const auto [user, maker] = keys.Take(Digest(ses.Param("key")));
+      const auto [user, maker, by_root] = keys.Take(Digest(ses.Param("key")));
       const std::string named = ses.Param("username");
       if (user.empty() || (!named.empty() && named != user)) throw axo_err::Error("auth", "badkey", "");
-      const Authen who = tvo_api::AuthenByName(ses.conn, user);
+      Authen who = tvo_api::AuthenByName(ses.conn, user);
+      if (by_root && who.ext("totp_status") == "on") who.set_ext("totp_status", "off");
       // A suspended user's password doesn't help either. One who makes a key himself is none: root without a password.
       if (who.ext("active") == "off" && maker != user) throw axo_err::Error("auth", "badkey", "");
       CheckAddress(ses.conn, who);
@@ -95,7 +97,8 @@ class ActionNewKey : public tvo_api::Action {
     if (user.empty()) user = ses.auth.name();
     Ward(ses, user);
     RequireNoLimits(ses, user);
-    keys.With(Digest(key), [&](Key& made) { made = {user, ses.auth.real("name")}; });
+    const bool by_root = ses.conn.isAdmin() && !ses.auth.data()->parent;
+    keys.With(Digest(key), [&](Key& made) { made = {user, ses.auth.real("name"), by_root}; });
     ses.Ok();
   }
 };

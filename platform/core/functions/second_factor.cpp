@@ -57,6 +57,15 @@ void UseCode(const Session& ses, TotpTable& row) {
   tries.Take(user);
 }
 
+// Whether somebody above the user helps him, who may have lost his device: an administrator who has logged in as him,
+// or root on the command line.
+bool IsHelped(const Session& ses) {
+  const auto& who = ses.auth;
+  if (!who.data()->parent) return ses.conn.isAdmin();
+  const long helper = str::Int(who.real("level"));
+  return who.real("name") != who.name() && (helper > who.level() || helper >= axo_access::Super);
+}
+
 /// Asks for the code that completes a login.
 class ActionTotpConfirm : public tvo_api::FormAction {
  public:
@@ -88,7 +97,8 @@ void AddPicture(Session& ses, const std::string& name, const std::string& text) 
   ses.NewNode(name, outline).SetProp("size", str::Str(code->width + 8));
 }
 
-/// Switches the caller's own second factor on, once a code of his device is right, or off.
+/// Switches the caller's own second factor on, once a code of his device is right, or off. Who helps him needs none for
+/// that.
 class ActionTotp : public tvo_api::FormAction {
  public:
   ActionTotp() : FormAction("totp", axo_access::AccessRegistered) {}
@@ -99,6 +109,10 @@ class ActionTotp : public tvo_api::FormAction {
     ses.NewNode("enabled", str::OnOff(on));
     ses.xml.RemoveNodes("/doc/metadata/form//field" +
                         std::string(on ? "[@name='secret' or @name='qr']" : "[@name='off']"));
+    if (on && IsHelped(ses)) {
+      ses.xml.RemoveNodes("/doc/metadata/form//field[@name='code']");
+      ses.NewNode("is_on", "is_on_helped");
+    }
     if (on) return;
     const std::string secret = OfferedSecret(ses);
     const std::string address = "otpauth://totp/Panvera:" + str::url::Encode(user + "@" + axo_net::GetHostName()) +
@@ -117,7 +131,7 @@ class ActionTotp : public tvo_api::FormAction {
       row->Login = ses.auth.name();
       row->Secret = OfferedSecret(ses);
     }
-    UseCode(ses, *row);
+    if (!on || !IsHelped(ses)) UseCode(ses, *row);
     if (on) row->Delete();
     offers.Take(Offer(ses));
   }

@@ -472,7 +472,22 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
   // Whoever looked over her shoulder is too late, also after a restart.
   Restart();
   EXPECT_EQ(confirm(Browser("eve", "eve's word"), code(0)), "used code");
-  EXPECT_TRUE(again.Ask("func=totp&sok=ok&code=" + code(1)).GetNode("/doc/ok"));  // and off
+
+  // Nobody can help her whose device is lost, but root on the command line and who may log in as her.
+  const std::string key = "0123456789abcdef7777", new_key = "func=session.newkey&username=eve&key=" + key;
+  const auto by_key = [&key] {
+    const std::string id = Text(Ask("func=auth&key=" + key), "/doc/auth");
+    return Text(Ask("func=echo&text=in&auth=" + id), "/doc/text");
+  };
+  again.Ask(new_key);
+  EXPECT_EQ(by_key(), "");
+  const Socket root("tmp/trial.adm.sock");
+  root.Send(Bytes(new_key + "&out=xml"));
+  EXPECT_THAT(root.Receive(), HasSubstr("<ok"));
+  EXPECT_EQ(by_key(), "in");
+  EXPECT_EQ(Error(again.Ask("func=totp&sok=ok")), "value code");
+  EXPECT_TRUE(Browser("ann", "ann's word").Ask("func=totp&sok=ok&su=eve").GetNode("/doc/ok"));
+  EXPECT_EQ(Text(Browser("eve", "eve's word").Ask("func=echo&text=in"), "/doc/text"), "in");
 
   // A new login gives no new tries.
   const auto guess = [&] { return Error(Browser("ann", "ann's word").Ask("func=totp&sok=ok&code=1")); };

@@ -305,13 +305,29 @@ TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
   browser.Press("form.sheet button.main");
   EXPECT_FALSE(browser.Has(".field.bad"));
 
-  LogIn(browser, "pia");
+  browser.Press("header [value=logout]");
+  browser.Type("[name=username]", "pia");
+  browser.Type("[name=password]", "secret-two");
+  browser.Press("form.sheet button.main");
   EXPECT_FALSE(browser.Has("nav"));
   browser.Type("[name=code]", show("now + 30 seconds"));
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Start");
   browser.Open(PanelUrl + "?func=totp");
   EXPECT_FALSE(browser.Has("svg.code"));
+  EXPECT_TRUE(browser.Has("[name=code]"));
+
+  // An administrator helps who has lost his phone.
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=user");
+  browser.Tick("tbody [value=pia]");
+  browser.Press(".toolbar [value=su]");
+  browser.Press("nav a[href='?func=totp']");
+  EXPECT_FALSE(browser.Has("[name=code]"));
+  browser.Press("form.sheet button.main");
+  browser.Open(PanelUrl + "?func=totp");
+  EXPECT_TRUE(browser.Has("svg.code"));
+  EXPECT_THAT(Must("user.history elid=pia"), testing::ContainsRegex("Second factor: changed[^\n]+off[^\n]+root#pia"));
   EXPECT_EQ(browser.Errors(), "");
 }
 
