@@ -7,6 +7,7 @@
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/stored.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
@@ -22,8 +23,6 @@ namespace {
 
 axo_log::Module logger("main", "panvera");
 
-/// No panel's data is larger. A small archive can hold a thousand times its size.
-constexpr char LargestDocument[] = "--fsize=268435456";
 constexpr long LargestMemory = 2L << 30;
 
 struct Outcome {
@@ -90,8 +89,9 @@ Source Importer::Recognize(const std::string& archive) const {
 StringVector Importer::Owners(const std::string& archive) const {
   AXO_DEBUG(logger, "Extract username from metadata");
   const std::string member = ".system/metadata.xml";
-  if (Run({"prlimit", LargestDocument, "sbin/tvotar", "--extract", archive, "--root", folder_, member}).status != 0)
-    Refuse();
+  // A small archive can hold a thousand times its size.
+  const std::string limit = "--fsize=" + std::to_string(backup2::LargestDocument());
+  if (Run({"prlimit", limit, "sbin/tvotar", "--extract", archive, "--root", folder_, member}).status != 0) Refuse();
   const std::string path = axo_file::ConcatPath(folder_, member);
   const auto user = axo_xml::XmlFile(path).GetNode("/doc/elem[@name='user.edit']");
   axo_file::RemoveFile(path);

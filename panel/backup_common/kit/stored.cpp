@@ -57,6 +57,10 @@ class Names {
 
 }  // namespace
 
+std::int64_t LargestDocument() {
+  return std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE) / 64;
+}
+
 bool ChosenPaths::Has(std::string_view path) const {
   while (!paths_.contains(path)) {
     if (path.empty()) return false;
@@ -99,8 +103,7 @@ std::string_view StoredBackup::TypeOf(std::string_view line) {
 std::string StoredBackup::Fetch(const std::string& path) const {
   // A storage that is a stranger's names these files: they have a folder of their own.
   const std::string folder = axo_file::ConcatPath(temporary_.path, "fetched");
-  axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(folder, path)},
-                         axo_proc::Execute::OutAndErr);
+  axo_proc::Execute copy({"sbin/backup2_copy", "--get", ConcatPath(folder, path)}, axo_proc::Execute::OutAndErr);
   const std::string output = str::Trim(copy.Str());
   if (copy.Result() != 0) throw std::runtime_error(output);
   return axo_file::ConcatPath(folder, path);

@@ -15,7 +15,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
-#include <unistd.h>
 
 #include <cstdint>
 #include <cstring>
@@ -35,11 +34,6 @@ axo_log::Module logger("backup", "panvera");
 const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
 
 constexpr std::int64_t LargestReason = 16 << 10;
-
-/// The panel itself reads the document, and one of small elements takes thirty times its size there.
-std::int64_t LargestDocument() {
-  return std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE) / 64;
-}
 
 axo_client::Result Ask(const std::string& query, const StringMap& params) {
   axo_client::Local panel(Manager, "backup2");
@@ -118,7 +112,7 @@ class Way {
   /// The path of the panel's data. A customer may have packed it, or keep it on a server of his own.
   std::string Document() const {
     const std::string path = axo_file::RealPath(InSystem(Metadata));
-    if (!ours_ && axo_file::Info(path).Size() > LargestDocument())
+    if (!ours_ && axo_file::Info(path).Size() > backup2::LargestDocument())
       throw std::runtime_error(Metadata + " is too large for this server");
     return path;
   }

@@ -10,8 +10,10 @@ namespace {
 
 constexpr std::size_t Block = 512;
 constexpr std::int64_t Largest = std::int64_t{1} << 58;  // so that ten times as much is still a number
-constexpr std::int64_t LongestHeader = 1 << 20;  // a path has 4096 bytes at most
-constexpr std::int64_t MostPieces = 1 << 20;     // of a file with holes
+// A small archive can hold a thousand times its size in headers, and all of a member's are kept.
+constexpr std::size_t LongestHeaders = 1 << 20;  // a path has 4096 bytes at most
+constexpr std::size_t LongestMap = 16 << 20;     // of a file with holes, as a header
+constexpr std::int64_t MostPieces = 1 << 20;     // of such a file
 
 [[noreturn]] void Bad() {
   throw std::runtime_error("This is no tar archive, or a damaged one");
@@ -92,7 +94,7 @@ bool TarReader::ReadBlock() {
 }
 
 std::string TarReader::ReadText(std::int64_t size) {
-  if (size < 0 || size > LongestHeader) Bad();
+  if (size < 0 || size > static_cast<std::int64_t>(LongestHeaders)) Bad();
   std::string text(Whole(size), '\0');
   in_.read(text.data(), static_cast<std::streamsize>(text.size()));
   if (in_.gcount() != static_cast<std::streamsize>(text.size())) Bad();
@@ -102,7 +104,7 @@ std::string TarReader::ReadText(std::int64_t size) {
 bool TarReader::Next() {
   Pass(nullptr);
   head_.clear();
-  own_ = all_;
+  own_.clear();
   while (ReadBlock()) {
     const char type = block_[156];
     const std::int64_t size = Number(block_, 124, 12);
@@ -113,33 +115,38 @@ bool TarReader::Next() {
     }
     const std::string text = ReadText(size);
     (type == 'g' ? general_ : head_) += block_ + text;
+    if (type == 'g') general_size_ += text.size();
+    if (general_size_ > LongestHeaders || head_.size() > LongestHeaders) Bad();
     if (type == 'L') own_["path"] = text.c_str();
     if (type == 'K') own_["linkpath"] = text.c_str();
-    if (type == 'g') ReadRecords({text.data(), static_cast<std::size_t>(size)}, all_);
-    if (type == 'g' || type == 'x') ReadRecords({text.data(), static_cast<std::size_t>(size)}, own_);
+    if (type == 'g' || type == 'x')
+      ReadRecords({text.data(), static_cast<std::size_t>(size)}, type == 'g' ? all_ : own_);
   }
   if (!head_.empty()) Bad();
   return false;
 }
 
+/// Null when no header before the last one names it.
+const std::string* TarReader::Known(const char* key) const {
+  for (const StringMap* headers : {&own_, &all_})
+    if (const auto found = headers->find(key); found != headers->end()) return &found->second;
+  return nullptr;
+}
+
 void TarReader::SetEntry() {
-  const auto known = [this](const char* key) -> const std::string* {
-    const auto found = own_.find(key);
-    return found == own_.end() ? nullptr : &found->second;
-  };
   const auto text = [&](const char* key, std::size_t at, std::size_t size) {
-    const std::string* value = known(key);
+    const std::string* value = Known(key);
     return value ? *value : Text(block_, at, size);
   };
   const auto number = [&](const char* key, std::size_t at, std::size_t size) {
-    const std::string* value = known(key);
+    const std::string* value = Known(key);
     return value ? std::strtoll(value->c_str(), nullptr, 10) : Number(block_, at, size);
   };
 
   std::string path = text("path", 0, 100);
   const bool posix = block_.compare(257, 6, "ustar\0", 6) == 0;
-  if (posix && !known("path") && block_[345]) path = Text(block_, 345, 155) + "/" + path;
-  if (const std::string* name = known("GNU.sparse.name")) path = *name;
+  if (posix && !Known("path") && block_[345]) path = Text(block_, 345, 155) + "/" + path;
+  if (const std::string* name = Known("GNU.sparse.name")) path = *name;
 
   const char type = block_[156];
   entry_.type = type == '1'                                                 ? Entry::Hard
@@ -163,12 +170,13 @@ void TarReader::SetEntry() {
   if (content_ < 0 || content_ > Largest) Bad();
   entry_.size = content_;
   for (const char* key : {"GNU.sparse.size", "GNU.sparse.realsize"})
-    if (const std::string* value = known(key)) entry_.size = std::strtoll(value->c_str(), nullptr, 10);
+    if (const std::string* value = Known(key)) entry_.size = std::strtoll(value->c_str(), nullptr, 10);
   if (type == 'S') {
     entry_.size = Number(block_, 483, 12);
     for (bool more = block_[482]; more;) {  // the map of its pieces goes on
       const std::string map = ReadText(Block);
       head_ += map;
+      if (head_.size() > LongestMap) Bad();
       more = map[504];
     }
   }
@@ -222,8 +230,8 @@ std::vector<std::int64_t> TarReader::ReadMap() {
 }
 
 void TarReader::Read(const Placing& sink) {
-  const bool has_holes = own_.contains("GNU.sparse.major");
-  if (!has_holes && (block_[156] == 'S' || own_.contains("GNU.sparse.size"))) Bad();
+  const bool has_holes = Known("GNU.sparse.major");
+  if (!has_holes && (block_[156] == 'S' || Known("GNU.sparse.size"))) Bad();
   const std::vector<std::int64_t> map = has_holes ? ReadMap() : std::vector<std::int64_t>{0, content_};
   char piece[64 * 1024];
   for (std::size_t at = 0; at < map.size(); at += 2) {

@@ -39,6 +39,7 @@ class TarReader {
  private:
   bool ReadBlock();
   std::string ReadText(std::int64_t size);
+  const std::string* Known(const char* key) const;
   void SetEntry();
   void Take(char* to, std::size_t size);
   std::vector<std::int64_t> ReadMap();
@@ -46,10 +47,11 @@ class TarReader {
 
   std::istream& in_;
   Entry entry_;
-  std::string block_;    // the header that was read last
-  std::string head_;     // all headers of the member
-  std::string general_;  // headers for all members from here on, until a member was handed on
-  StringMap all_, own_;  // what they say
+  std::string block_;             // the header that was read last
+  std::string head_;              // all headers of the member
+  std::string general_;           // headers for all members from here on, until a member was handed on
+  std::size_t general_size_ = 0;  // of all that there were
+  StringMap all_, own_;           // what they say
   std::int64_t content_ = 0;
   std::int64_t left_ = 0;  // of the content, with what fills its last block
 };

@@ -262,4 +262,23 @@ ls: cannot access '$a/l.tgz': No such file or directory
 )");
 }
 
+/// All of them are kept until the member is handed on, and a small archive has room for any number.
+TEST_F(Tvotar, HeadersDontFillTheMemory) {
+  EXPECT_EQ(Run(R"sh(python3 - <<'END'
+import gzip, tarfile
+def member(name, kind, content):
+  header = tarfile.TarInfo(name)
+  header.type, header.size = kind, len(content)
+  return header.tobuf(tarfile.USTAR_FORMAT) + content + bytes(-len(content) % 512)
+record = b"400000 comment=" + bytes(399984) + b"\n"
+for kind, content in ("L", bytes(400000)), ("x", record), ("g", record):
+  for count in 2, 3:
+    with gzip.open(kind + str(count) + ".tgz", "wb") as archive:
+      archive.write(member("long", kind.encode(), content) * count + member(".system/x", b"0", b"") + bytes(1024))
+END
+for kind in L x g; do for count in 2 3; do $tvotar --list $TOP/$kind$count.tgz >x 2>&1 && echo $kind$count; done; done
+)sh"),
+            "L2\nx2\ng2\n");
+}
+
 }  // namespace
