@@ -194,11 +194,16 @@ void Import::FromAddress() {
 
 std::string Import::LogIn(const std::function<bool(long long)>& suits) const {
   axo_client::Remote panel(cgi_.Param("manager"));
+  panel.SetMaxSize(backup2::LargestLogin).SetTimeout(backup2::LoginPatience).UnavailableTimeout(backup2::LoginPatience);
   const StringMap login = {{"username", cgi_.Param("user")}, {"password", cgi_.Param("password")}};
-  const auto auth = panel.Query("func=auth", login).xml.GetNode("/doc/auth[@id and @level]");
-  if (!auth) throw axo_err::Error("manager");
-  if (!suits(str::Int64(auth.GetProp("level")))) throw axo_err::Error("level");
-  return auth.GetProp("id");
+  try {
+    const auto auth = panel.Query("func=auth", login).xml.GetNode("/doc/auth[@id and @level]");
+    if (!auth) throw axo_err::Error("manager");
+    if (!suits(str::Int64(auth.GetProp("level")))) throw axo_err::Error("level");
+    return auth.GetProp("id");
+  } catch (const axo_err::UnavailableTimeout&) {
+    throw axo_client::Fail("unavailable", panel.url());
+  }
 }
 
 std::string Import::HandOver() const {

@@ -121,6 +121,9 @@ class Remote : public Client {
   explicit Remote(const std::string& url);
   /// How many seconds one query may take; 0 means for ever.
   Remote& SetTimeout(unsigned long seconds);
+  /// How large an answer may be, 16 MiB at first: as a document it takes thirty times as much. A larger one throws Fail
+  /// "bad_response".
+  Remote& SetMaxSize(size_t bytes);
   std::string url() const { return url_; }
   Result DoQuery(const std::string& query) override;
 
@@ -129,6 +132,7 @@ class Remote : public Client {
 
   std::string url_;
   unsigned long timeout_ = 0;
+  size_t max_size_ = 16 << 20;
 };
 
 /// One request on a panel's socket. First its environment, then its body, then RequestComplete, then the answer.

@@ -40,6 +40,8 @@ class SSH {
 
   /// Seconds to wait for each sign of life, 300 at first; 0 waits for ever.
   void SetTimeout(int seconds);
+  /// Seconds for all that is done from now on, signs of life or not. For servers of strangers.
+  void SetDeadline(int seconds);
   /// Bytes of input that are sent at once, from the next command on.
   void SetBufferSize(size_t bytes);
   /// From the next connection on the server's key is checked before anything secret is sent. The file is one of
@@ -57,8 +59,8 @@ class SSH {
   std::istream& Out();
   /// Ends its input, and waits until it has closed its output.
   void CloseIn();
-  /// What is left of its output.
-  std::string Str();
+  /// What is left of its output. One of more bytes ends the connection and throws InternalErr.
+  std::string Str(size_t most = 16 << 20);
   /// Waits for its end and returns its exit status: -1 before the first command, TimedOut when the server fell silent,
   /// 255 when there is none because a signal killed it or the connection broke.
   int Result();

@@ -1,12 +1,17 @@
 #pragma once
 #include <libaxo/axotypes.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string>
 
 /// Backups from other panels.
 namespace backup2 {
+
+/// For what a stranger's panel answers to a log-in.
+inline constexpr int LoginPatience = 45;  // seconds
+inline constexpr std::size_t LargestLogin = 1 << 20;
 
 /// Logs in on another panel of this kind as its administrator, and from there as a user. Returns his session; an empty
 /// one when the panel doesn't give it. Errors that it answers are thrown.

@@ -24,8 +24,12 @@ class CustomerImport : public backup_import::Import {
  private:
   std::string Caller() const { return cgi_.auth().name; }
 
+  /// Some at once, for another server can be slow. More would fill the memory.
   void Admit() const override {
     if (cgi_.auth().level != axo_access::User) throw axo_err::Error("fileaxo", "access_denied");
+    for (const char* turn : {"1", "2", "3"})
+      if (turn_.TryLock("tmp/backup2_load." + Caller() + "." + turn, true)) return;
+    throw std::runtime_error("Other imports of yours are still running. Please wait until one of them has ended");
   }
 
   /// On the disk of the home folders, for files that are there already.
@@ -85,6 +89,8 @@ class CustomerImport : public backup_import::Import {
       importer_->Refuse();
     }
   }
+
+  mutable axo_file::Lock turn_;
 };
 
 }  // namespace

@@ -78,6 +78,7 @@ void TryLogin(const std::string& url, const std::string& user, const std::string
   try {
     has_server = axo_client::Remote(url)
                      .SetTimeout(30)
+                     .UnavailableTimeout(30)
                      .Query("func=dnsparam&authinfo=?", user + ':' + password)
                      .value("dnssec_available");
   } catch (axo_err::Error& error) {

@@ -13,15 +13,25 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
-constexpr int Patience = 45;   // seconds for an answer of the other panel
-constexpr int Pause = 20'000;  // milliseconds until it is asked again
+constexpr int Patience = 45;        // seconds for an answer of the other panel
+constexpr int LongestAnswer = 600;  // while it says that it needs longer
+constexpr int Pause = 20'000;       // milliseconds until it is asked again
+constexpr size_t LargestLogin = 1 << 20;
 
 /// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
 /// here as the administrator.
 const StringSet Reserved = {"func", "su", "auth", "authinfo", "out", "lang", "sok", "hfields", "slist", "tparams"};
 
 axo_client::Remote Panel(const std::string& url) {
-  return axo_client::Remote(url).SetTimeout(Patience);
+  axo_client::Remote panel(url);
+  panel.SetTimeout(Patience).UnavailableTimeout(LongestAnswer);
+  return panel;
+}
+
+axo_client::Remote Door(const std::string& url) {
+  auto panel = Panel(url);
+  panel.SetMaxSize(LargestLogin).UnavailableTimeout(Patience);
+  return panel;
 }
 
 /// A line that is cut for a while costs only that while.
@@ -50,7 +60,7 @@ void MakeKey(const Login& login, const std::string& key) {
     command += " " + axo_proc::Escape(param);
   auto ssh = Shell(login);
   ssh.SetTimeout(Patience);
-  const std::string answer = ssh.Execute(command).Str();
+  const std::string answer = ssh.Execute(command).Str(LargestLogin);
   if (ssh.Result() != 0 || !axo_xml::XmlString(answer).GetNode("/doc/ok"))
     throw axo_err::Error("userimport", "newsessionkey", login.user);
 }
@@ -82,10 +92,10 @@ std::string OpenSession(const Login& login) {
     } else {
       MakeKey(login, params["key"] = NewKey());
     }
-    std::string id = Panel(login.url).Query("func=auth", params).value("auth");
+    std::string id = Door(login.url).Query("func=auth", params).value("auth");
     if (id.empty()) throw axo_err::Access("auth", login.user);
     return id;
-  } catch (const axo_err::Error& error) {  // it is in the log
+  } catch (const axo_err::Error& error) {                                 // it is in the log
     if (error.type() == "client" && error.object() == "peer_key") throw;  // and only this one tells what to do
     throw axo_err::Error("userimport", "server_connect", login.url);
   }
@@ -94,7 +104,7 @@ std::string OpenSession(const Login& login) {
 std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user) {
   AXO_LOG(logger, INFO, "Authorizing user '%s' on remote host", user.c_str());
   const std::string key = NewKey();
-  auto panel = Panel(url);
+  auto panel = Door(url);
   panel.Query("func=session.newkey&checkcookie=no&username=?&key=?&auth=?", user, key, admin_auth_id);
   return panel.Query("func=auth&username=?&key=?", user, key).value("auth");
 }

@@ -61,6 +61,7 @@ void CheckArchive(const std::string& path) {
 
 std::string Authorize(const std::string& url, const std::string& admin, std::string password, const std::string& user) {
   axo_client::Remote panel(url);
+  panel.SetMaxSize(LargestLogin).SetTimeout(LoginPatience).UnavailableTimeout(LoginPatience);
   const std::string own = SessionId(panel.Query("func=auth", StringMap{{"username", admin}, {"password", password}}));
   if (own.empty()) {
     AXO_LOG(logger, WARNING, "Cant authorize admin: '%s'", admin.c_str());

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <sstream>
 #include <stdexcept>
 
 namespace backup2 {
@@ -20,8 +21,9 @@ namespace {
 
 axo_log::Module logger("backup", "panvera");
 
-constexpr int Unreachable = 255;  // ssh's own status
-constexpr int ShortWait = 30;     // seconds, for what only tidies up
+constexpr int Unreachable = 255;             // ssh's own status
+constexpr int ShortWait = 30;                // seconds, for what only tidies up
+constexpr size_t LargestListing = 64 << 20;  // bytes: the server may be anybody's
 
 /// A customer names it. What begins with "-" is an option, which can run programs here, and what has a slash is a file
 /// of this server for scp.
@@ -118,14 +120,20 @@ void SshStorage::Delete(const std::string& name) {
 
 void SshStorage::List(StringList& list, const std::string& dir) {
   auto listing = Remote("ls " + axo_proc::Escape(axo_file::ConcatPath(root_, dir)), axo_proc::Execute::OutPipe);
-  std::string rest = listing.Str();
+  std::string text, piece(1 << 16, '\0');
+  auto& out = listing.Out();
+  while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0) {
+    text.append(piece, 0, static_cast<size_t>(out.gcount()));
+    if (text.size() <= LargestListing) continue;
+    listing.Terminate();
+    throw std::runtime_error("The list of '" + dir + "' on " + host_ + " has no end");
+  }
   // A missing folder is an empty one, but a missing server isn't.
   if (const int code = listing.Result(); code < 0 || code == Unreachable)
     throw std::runtime_error("Can't list '" + dir + "' on " + host_);
-  while (!rest.empty()) {
-    const std::string name = axo_file::Name(str::GetWord(rest, '\n'));
-    if (IsSafeName(name)) list.push_back(name);
-  }
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);)
+    if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);
 }
 
 void SshStorage::RmDir(const std::string& path) {

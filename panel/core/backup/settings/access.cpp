@@ -24,6 +24,10 @@
 namespace backup2 {
 namespace {
 
+// A customer's own server, while he waits for the form.
+constexpr int Patience = 60;  // seconds
+constexpr size_t LargestList = 1 << 20;
+
 axo_log::Module logger("main", "panvera");
 
 /// Those who let the panel in with a code that their consent page has shown. `id` and `secret` are the settings in
@@ -158,6 +162,7 @@ KeyPair MakeKeys() {
 axo_rpc::SSHpass LogIn(const std::string& host, const std::string& login, const std::string& password,
                        const std::string& port) {
   axo_rpc::SSHpass ssh(host, login, password, static_cast<int>(str::Int(port)));
+  ssh.SetDeadline(Patience);
   // The file that ssh itself looks into when backups are sent there.
   const std::string folder = axo_file::ConcatPath(axo_user::GetHome("root"), ".ssh");
   const axo_file::Attrs attrs(0700);
@@ -178,7 +183,7 @@ void PutPublicKey(std::string key, const std::string& host, const std::string& l
 bool HasPublicKey(const std::string& key, const std::string& host, const std::string& login,
                   const std::string& password, const std::string& port) {
   axo_rpc::SSHpass ssh = LogIn(host, login, password, port);
-  const std::string known = ssh.Execute("/bin/sh -c 'cat ~/.ssh/authorized_keys'").Str();
+  const std::string known = ssh.Execute("/bin/sh -c 'cat ~/.ssh/authorized_keys'").Str(LargestList);
   return str::Split<StringSet>(known, "\n").contains(str::Trim(key));
 }
 

@@ -16,6 +16,9 @@ axo_log::Module logger("rpc", "core");
 using Clock = std::chrono::steady_clock;
 using std::chrono::seconds;
 
+constexpr size_t LongestPlace = 4096, LargestRefusal = 1 << 20;
+constexpr int LongestPacking = 24 * 60 * 60;  // seconds until a file comes
+
 // The address without its path: "https://host:1500/". Empty when it has none.
 std::string Site(const std::string& url) {
   size_t slash = std::string::npos;
@@ -35,10 +38,11 @@ axo_xml::Xml Parse(const std::string& answer, const std::string& url) {
   }
 }
 
-/// Takes an answer in: a file goes where the caller wants it, all else is kept.
+/// Takes an answer in: a file goes where the caller wants it. All else is kept, and is refused when it gets too long.
 class Answer : public std::streambuf {
  public:
-  explicit Answer(const axo_rpc::HttpQuery& http, std::ostream* file = nullptr) : http_(http), file_(file) {}
+  Answer(const axo_rpc::HttpQuery& http, size_t most, std::ostream* file = nullptr)
+      : http_(http), most_(most), file_(file) {}
 
   std::ostream& Clean() {
     text.clear();
@@ -50,12 +54,14 @@ class Answer : public std::streambuf {
   }
 
   bool IsCut() const { return !stream_; }
+  bool IsRefused() const { return stream_.bad(); }
 
   std::string text;
 
  protected:
   std::streamsize xsputn(const char* data, std::streamsize size) override {
     if (IsFile()) return file_->write(data, size) ? size : 0;
+    if (text.size() + size > most_) return 0;
     text.append(data, size);
     return size;
   }
@@ -66,6 +72,7 @@ class Answer : public std::streambuf {
 
  private:
   const axo_rpc::HttpQuery& http_;
+  const size_t most_;
   std::ostream* file_;
   std::ostream stream_{this};
 };
@@ -117,7 +124,8 @@ void Exchange(axo_rpc::HttpQuery& http, const std::string& url, const std::strin
   // A panel that needs longer tells where its answer will be.
   const auto site = Site(url);
   while (http.Status() == 503) {
-    if (site.empty() || (patience.unavailable && passed() > seconds(patience.unavailable)))
+    if (site.empty() || answer.text.size() > LongestPlace ||
+        (patience.unavailable && passed() > seconds(patience.unavailable)))
       throw axo_err::UnavailableTimeout();
     const auto address = site + answer.text;
     http.Get(address, answer.Clean());
@@ -134,6 +142,11 @@ Remote& Remote::SetTimeout(unsigned long seconds) {
   return *this;
 }
 
+Remote& Remote::SetMaxSize(size_t bytes) {
+  max_size_ = bytes;
+  return *this;
+}
+
 Result Remote::DoQuery(const std::string& query) {
   const auto began = Clock::now();
   Peer peer(url_);
@@ -146,11 +159,12 @@ Result Remote::DoQuery(const std::string& query) {
 
 std::string Remote::Fetch(const std::string& query, Clock::time_point began, Peer& peer) const {
   auto& http = KeptConnection();
-  Answer answer(http);
+  Answer answer(http, max_size_);
   try {
     Exchange(http, url_, query, {timeout_, unavailable_timeout_, wait_locked_}, began, peer, answer);
   } catch (const axo_err::Error& e) {  // what came of it tells more, if anything did
     if (e.type() != "rpc") throw;
+    if (answer.IsRefused()) throw Fail("bad_response", url_);
     AXO_LOG(logger, WARNING, "Fetch failed: %s", e.what());
   }
   return answer.text;
@@ -160,8 +174,8 @@ void Download(const std::string& url, const std::string& query, std::ostream& fi
   Peer peer(url);
   auto http = NewConnection();
   http.SetMaxSize(limit);
-  Answer answer(http, &file);
-  Exchange(http, url, query, {}, Clock::now(), peer, answer);
+  Answer answer(http, LargestRefusal, &file);
+  Exchange(http, url, query, {.unavailable = LongestPacking}, Clock::now(), peer, answer);
   if (answer.IsCut()) file.setstate(std::ios::failbit);
   if (answer.IsFile()) return;
   const Result refusal(Parse(answer.text, url), false, false);

@@ -6,7 +6,6 @@
 #include <poll.h>
 
 #include <algorithm>
-#include <sstream>
 
 namespace axo_rpc {
 
@@ -74,6 +73,7 @@ std::string NewId() {
 bool SSH::Implementation::Wait() {
   if (timed_out) return false;
   for (int second = 0; !timeout || second < timeout; ++second) {
+    if (deadline && std::chrono::steady_clock::now() > *deadline) break;
     axo_thread::SetStateC("ssh");
     const bool more = ssh_get_poll_flags(session.get()) & SSH_WRITE_PENDING;
     pollfd wait{ssh_get_fd(session.get()), static_cast<short>(more ? POLLIN | POLLOUT : POLLIN), 0};
@@ -180,6 +180,10 @@ void SSH::SetTimeout(int seconds) {
   impl_->timeout = seconds;
 }
 
+void SSH::SetDeadline(int seconds) {
+  impl_->deadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+}
+
 void SSH::SetBufferSize(size_t bytes) {
   impl_->buffer_size = bytes;
 }
@@ -214,11 +218,18 @@ void SSH::CloseIn() {
   impl_->CloseIn();
 }
 
-std::string SSH::Str() {
-  std::ostringstream text;
-  text << Out().rdbuf();
+std::string SSH::Str(size_t most) {
+  std::string text, piece(1 << 16, '\0');
+  auto& from = Out();
+  while (from.peek() != std::istream::traits_type::eof()) {  // what came before a silence counts
+    text.append(piece, 0, static_cast<size_t>(from.readsome(piece.data(), static_cast<std::streamsize>(piece.size()))));
+    if (text.size() <= most) continue;
+    impl_->idle = true;  // nobody waits for its end
+    impl_->Close();
+    throw InternalErr("The answer of " + impl_->host + " is too long");
+  }
   axo_thread::SetStateC("ssh");  // a thread that was stopped in there goes on stopping
-  return text.str();
+  return text;
 }
 
 int SSH::Result() {

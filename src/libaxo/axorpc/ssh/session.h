@@ -5,8 +5,10 @@
 #include <libssh/callbacks.h>
 #include <libssh/libssh.h>
 
+#include <chrono>
 #include <functional>
 #include <istream>
+#include <optional>
 #include <ostream>
 
 namespace axo_rpc {
@@ -44,6 +46,7 @@ struct SSH::Implementation {
   std::string known_hosts;
   int host_key_action = HostKeyNoCheck;
   int timeout = 300;
+  std::optional<std::chrono::steady_clock::time_point> deadline;
   size_t buffer_size = 65536;
 
   std::string id;  // of a command, in the log

@@ -122,6 +122,18 @@ TEST(RemoteClient, FetchesAnAnswerThatTakesLonger) {
   EXPECT_TRUE(panel.Requests()[2].starts_with("GET /long/def HTTP")) << panel.Requests()[2];
 }
 
+TEST(RemoteClient, AStrangersPanelTakesLittleMemoryAndTime) {
+  const std::string padded = "200 OK\n<doc><ok/></doc>" + std::string(1000, ' ');
+  {
+    FakePanel panel({padded, padded});
+    axo_client::Remote client(panel.Url());
+    EXPECT_EQ(Failure(client.SetMaxSize(500)), "client/bad_response");
+    EXPECT_EQ(Failure(client.SetMaxSize(2000)), "none");
+  }
+  FakePanel panel(StringVector(20, "503 Wait\nlater"));
+  EXPECT_THROW(axo_client::Remote(panel.Url()).UnavailableTimeout(1).Query("func=f"), axo_err::UnavailableTimeout);
+}
+
 TEST(RemoteClient, WaitsWhileThePanelIsLocked) {
   {
     FakePanel panel({"423 Locked\n", Ok});

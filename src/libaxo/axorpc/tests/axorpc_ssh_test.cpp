@@ -77,6 +77,17 @@ TEST_F(Ssh, GivesUpOnSilence) {
   EXPECT_LT(Clock::now() - began, seconds(10));
 }
 
+TEST_F(Ssh, AStrangersServerTakesLittleMemoryAndTime) {
+  SSHpass ssh("127.0.0.1", "root", "secret", 22);
+  EXPECT_EQ(Caught([&] { ssh.Execute("cat /dev/zero").Str(1000); }), "ssh ssh_obj_internal");
+  EXPECT_EQ(ssh.Execute("echo again").Str(6), "again\n");
+  const auto began = Clock::now();
+  ssh.SetDeadline(2);
+  ssh.Execute("while echo x; do sleep 0.1; done").Str();
+  EXPECT_EQ(ssh.Result(), SSH::TimedOut);
+  EXPECT_LT(Clock::now() - began, seconds(10));
+}
+
 // The value and detail of the error that a connection ends in.
 std::string Refusal(SSH&& ssh) {
   ssh.SetTimeout(1);
