@@ -12,8 +12,11 @@
 #include <tvodb/tvodb.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <istream>
 #include <limits>
+#include <mutex>
+#include <optional>
 
 #include "wizard.h"
 
@@ -25,7 +28,7 @@ using str::url::Encode;
 
 namespace {
 
-constexpr size_t LargestMember = 64 << 20;  // that is read at once: a page of zeros packs well
+constexpr size_t LargestOfCustomer = 1 << 20;  // of his list: as a document it takes forty times as much
 constexpr size_t LongestComplaint = 2000;
 
 /// A name from the archive that leads nowhere else.
@@ -42,6 +45,35 @@ StringVector Unpacking(const ResHandle& file) {
   if (std::string(start, 3) == "BZh") return {"--bzip2"};
   return {};
 }
+
+/// What a program complains of, or the beginning of it.
+std::string Complaint(axo_proc::Execute& program) {
+  std::string said, piece(1 << 16, '\0');
+  auto& out = program.Out();
+  while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0)
+    said.append(piece, 0, std::min(static_cast<size_t>(out.gcount()), LongestComplaint - said.size()));
+  return said;
+}
+
+/// A customer has one import at a time: each takes memory and a processor.
+class OnlyOne {
+ public:
+  explicit OnlyOne(const std::string& user) : user_(user) {
+    const std::lock_guard lock(lock_);
+    if (!busy_.insert(user).second) throw axo_err::Error("userimport", "user_busy", user);
+  }
+  ~OnlyOne() {
+    const std::lock_guard lock(lock_);
+    busy_.erase(user_);
+  }
+  OnlyOne(const OnlyOne&) = delete;
+  OnlyOne& operator=(const OnlyOne&) = delete;
+
+ private:
+  static inline std::mutex lock_;
+  static inline StringSet busy_;
+  const std::string user_;
+};
 
 }  // namespace
 
@@ -94,14 +126,14 @@ axo_proc::Execute ImportAxo4Arc::Tar(const StringVector& arguments, int flags) c
   return tar;
 }
 
-std::string ImportAxo4Arc::GetFileContent(const std::string& member) const {
+std::string ImportAxo4Arc::GetFileContent(const std::string& member, size_t largest) const {
   try {
     auto tar = Tar({"--extract", "--to-stdout", "--", member}, axo_proc::Execute::OutPipe);
     std::string content, piece(1 << 16, '\0');
     auto& out = tar.Out();
     while (out.read(piece.data(), static_cast<std::streamsize>(piece.size())), out.gcount() > 0) {
       content.append(piece, 0, static_cast<size_t>(out.gcount()));
-      if (content.size() <= LargestMember) continue;
+      if (content.size() <= largest) continue;
       tar.Terminate();
       throw axo_err::Value("size", member);
     }
@@ -111,8 +143,8 @@ std::string ImportAxo4Arc::GetFileContent(const std::string& member) const {
   throw axo_err::Error("userimport", "extract_file", member);
 }
 
-axo_xml::Xml ImportAxo4Arc::GetXmlFromArchive(const std::string& member) const {
-  const std::string text = GetFileContent(member);
+axo_xml::Xml ImportAxo4Arc::GetXmlFromArchive(const std::string& member, size_t largest) const {
+  const std::string text = GetFileContent(member, largest);
   try {
     if (!text.empty()) return axo_xml::XmlString(text);
   } catch (const axo_err::Error&) {  // it is in the log
@@ -162,7 +194,10 @@ void ImportAxo4Arc::DoImport(Session& ses) {
   replace_ = ses.Checked("overwrite");
   addresses_ = str::Split<StringList>(ses.Param("ipaddrs"), ",");
   AXO_LOG(logger, INFO, "Importing data for user '%s' from Panvera 4 archive '%s'", user_.c_str(), path_.c_str());
-  content_ = GetXmlFromArchive("PBKP_CONTENT");
+  std::optional<OnlyOne> only;
+  const bool is_customer = ses.auth.level() <= axo_access::User;
+  if (is_customer) only.emplace(user_);
+  content_ = GetXmlFromArchive("PBKP_CONTENT", is_customer ? LargestOfCustomer : LargestMember);
   StringSet named;
   for (const auto& name : content_.GetNodes("/doc/*/item/filename")) named.insert(name.Str());
   named.erase("");
@@ -227,6 +262,12 @@ void ImportAxo4Arc::DoImport(Session& ses) {
 
 void ImportAxo4Arc::PlanCertificates(Session& ses, StringSet& known) {
   auto certs = Items("cert", "sslcert");
+  size_t room = LargestMember;  // for all together: they stay in memory
+  const auto read = [&](const std::string& member) {
+    std::string text = GetFileContent(member, room);
+    room -= text.size();
+    return text;
+  };
   for (const auto& cert : certs) {
     StringMap members;  // by their type
     for (auto child = cert.FirstChild(); child; child = child.Next()) {
@@ -238,10 +279,10 @@ void ImportAxo4Arc::PlanCertificates(Session& ses, StringSet& known) {
       PushError(axo_err::Error("userimport", "missed_cert_file", cert.Text("elid")));
       continue;
     }
-    const std::string text = GetFileContent(members["cert"]);
+    const std::string text = read(members["cert"]);
     AXO_DEBUG(logger, "cert content '%s'", text.c_str());
     cert.AppendChild("certtext", text);
-    cert.AppendChild("keytext", GetFileContent(members["key"]));
+    cert.AppendChild("keytext", read(members["key"]));
   }
   PrepareSSL(ses, certs, known);
 }
@@ -279,8 +320,8 @@ void ImportAxo4Arc::ExtractFiles(const StringSet& excluded) {
     if (overwrite) line.push_back("--exclude=logs");
     line.insert(line.end(), {"--wildcards", "--exclude=php-bin/*"});
     auto tar = Tar(line, axo_proc::Execute::OutAndErr);
-    const std::string said = tar.Str();
-    if (tar.Result() != 0) PushError(axo_err::Error("userimport", "extract_all", said.substr(0, LongestComplaint)));
+    const std::string said = Complaint(tar);
+    if (tar.Result() != 0) PushError(axo_err::Error("userimport", "extract_all", said));
   }
 }
 
@@ -291,8 +332,8 @@ std::string ImportAxo4Arc::ExtractParts(const StringVector& members) {
     if (IsPlain(member)) line.push_back(member);
   if (line.size() == options) return {};
   auto tar = Tar(line, axo_proc::Execute::OutAndErr);
-  const std::string said = tar.Str();
-  return tar.Result() == 0 ? "" : "tar: " + said.substr(0, LongestComplaint);
+  const std::string said = Complaint(tar);
+  return tar.Result() == 0 ? "" : "tar: " + said;
 }
 
 StringMap ImportAxo4Arc::UnpackMail(const StringMap& homes, const StringVector& members) {
@@ -342,9 +383,8 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
   lseek(packed.fd(), 0, SEEK_SET);
   axo_proc::Execute tar(line, axo_proc::Execute::OutAndErr);
   tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(packed.fd());
-  const std::string said = tar.Str();
-  if (tar.Result() != 0)
-    throw axo_err::Error("userimport", "extract_mailbox", address + ": " + said.substr(0, LongestComplaint));
+  const std::string said = Complaint(tar);
+  if (tar.Result() != 0) throw axo_err::Error("userimport", "extract_mailbox", address + ": " + said);
 
   Folder mail = unpacked;
   for (const char* name : {".maildir", "Maildir"})
@@ -363,7 +403,7 @@ std::string ImportAxo4Arc::UnpackMailbox(const std::string& address, const std::
     axo_proc::Execute convert({"mb2md", "-s", axo_file::ConcatPath(mail.name(), dir.name()), "-d", to},
                               axo_proc::Execute::OutAndErr);
     convert.SetUser(user_).SetEnv({{"HOME", account_->Home}});
-    convert.Str();
+    Complaint(convert);
     if (convert.Result() != 0) throw axo_err::Error("userimport", "mb2md_execute", address);
   }
   maildir.Keep(true);

@@ -20,9 +20,10 @@ class ImportAxo4Arc : public ImportAxo4Tools {
   void DoImport(Session& ses) override;
   std::string GetIpList(std::string sources, const std::string& separator) override;
 
-  /// A member of the archive. Throws Error("userimport", "extract_file", member).
-  std::string GetFileContent(const std::string& member) const;
-  axo_xml::Xml GetXmlFromArchive(const std::string& member) const;
+  static constexpr size_t LargestMember = 64 << 20;  // that is read at once: a page of zeros packs well
+  /// A member of the archive. Throws Error("userimport", "extract_file", member), also for a larger one.
+  std::string GetFileContent(const std::string& member, size_t largest = LargestMember) const;
+  axo_xml::Xml GetXmlFromArchive(const std::string& member, size_t largest = LargestMember) const;
   /// Plans the databases of one server, and adds the members that hold their dumps.
   void LoadDatabases(Session& ses, const std::string& server, axo_xml::XPath& items, StringVector& files);
 

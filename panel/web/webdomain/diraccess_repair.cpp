@@ -7,11 +7,15 @@
 #include <web/webdomain/repairs.h>
 #include <web/webdomain/site_lists.h>
 
+#include <sstream>
+
 namespace tvopriv_action_webdomain {
 namespace {
 
 using axo_file::ConcatPath;
 using axo_file::safe::Folder;
+
+constexpr long long LargestFile = 1 << 20;  // a customer can pack a page of line ends well
 
 struct Htaccess {
   bool basic = false;
@@ -22,13 +26,14 @@ struct Htaccess {
 std::string ReadFile(const Folder& folder, const std::string& name) {
   const auto file = folder ? folder.GetFile(name) : axo_file::safe::File();
   if (!file) throw axo_err::Missed("file", name);
+  if (file.Info().Size() > LargestFile) throw axo_err::Value("size", name);
   return file.Read();
 }
 
-Htaccess ParseHtaccess(std::string text) {
+Htaccess ParseHtaccess(const std::string& text) {
   Htaccess found;
-  while (!text.empty()) {
-    const std::string line = str::GetWord(text, '\n');
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
     std::string value = line;
     const std::string word = str::GetWord(value);
     str::inpl::Trim(value);
@@ -66,18 +71,18 @@ StringMap ReadUsers(const std::string& path, const UserCursor& owner) {
   AXO_DEBUG(logger, "reading passwd file '%s'", path.c_str());
   const auto [folder, file] = axo_file::SplitPath(path);
   StringMap users;
-  for (std::string text = ReadFile(owner->GetHomeSubdirAbs(folder), file); !text.empty();) {
-    std::string rest = str::GetWord(text, '\n');
-    const bool has_name = rest.find(':') != std::string::npos;
+  int skipped = 0;
+  std::istringstream lines(ReadFile(owner->GetHomeSubdirAbs(folder), file));
+  for (std::string rest; std::getline(lines, rest);) {
     std::string name = str::GetWord(rest, ':'), hash = str::Trim(str::CGetWord(rest, ':'));
     if (IsAccessName(name) && IsAccessHash(hash)) {
       AXO_DEBUG(logger, "found user '%s'", name.c_str());
       users[name] = hash;
     } else {
-      AXO_LOG(logger, WARNING, "pass file '%s': line '%s' '%s' skipped", path.c_str(), has_name ? name.c_str() : "*",
-              rest.empty() ? "" : "*");
+      ++skipped;
     }
   }
+  if (skipped) AXO_LOG(logger, WARNING, "pass file '%s': %d lines skipped", path.c_str(), skipped);
   return users;
 }
 

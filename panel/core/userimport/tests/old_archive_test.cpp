@@ -60,4 +60,10 @@ TEST_F(OldArchive, ReachesNothingButItsUser) {
   EXPECT_NE(Call("userimport.panvera4_arc su=bob sok=ok snext=ok itype=panvera4_remote userlist=ann").code, 0);
 }
 
+/// A list of small elements takes forty times its size in the panel's memory, and a page of them packs well.
+TEST_F(OldArchive, ACustomersListIsSmall) {
+  Pack("", "{ echo '<doc>'; yes '<a/>' | head -n 300000; echo '</doc>'; } >PBKP_CONTENT");
+  EXPECT_THAT(Import().text, HasSubstr("PBKP_CONTENT"));
+}
+
 }  // namespace

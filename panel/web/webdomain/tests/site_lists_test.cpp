@@ -141,9 +141,12 @@ TEST_F(SiteLists, AnImportedHtaccessBecomesAProtectedFolder) {
   Put(site, "closed/.htaccess", good);
   Put(site, "closed/.htaccess.orig", "earlier");
   Put(site, "thief/.htaccess", rules("/etc/shadow"));
+  Put(site, "large/.htaccess", good);
+  Sh("truncate -s 2M " + root + "/large/.htaccess");
   for (int times = 0; times < 2; ++times) Must("webdomain.diraccess.repair user=bob remotehomedir=/home");
 
-  EXPECT_THAT(Must("webdomain.diraccess elid=" + site), AllOf(HasSubstr("/closed"), Not(HasSubstr("thief"))));
+  EXPECT_THAT(Must("webdomain.diraccess elid=" + site),
+              AllOf(HasSubstr("/closed"), Not(HasSubstr("thief")), Not(HasSubstr("large"))));
   EXPECT_EQ(Sh("cd " + root + "/closed && cat .htaccess* && stat -c %U .htaccess* | uniq"),
             "require valid-user\nearlier" + good + "bob\n");
   EXPECT_THAT(Complaints(), Not(HasSubstr("lost-hash")));
