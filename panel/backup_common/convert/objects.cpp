@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 #include <cstring>
+#include <string_view>
 #include <vector>
 
 namespace convert {
@@ -31,6 +33,10 @@ void AddLimit(const XmlNode& elem, const std::string& name, const std::string& v
 /// Whether a path goes on behind that place with the same name.
 bool IsNameCharacter(const std::string& text, size_t at) {
   return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || std::strchr("._-", text[at]));
+}
+
+size_t SameBeginning(std::string_view a, std::string_view b) {
+  return static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
 }
 
 }  // namespace
@@ -59,19 +65,32 @@ XmlNode AddList(const XmlNode& parent, const std::string& name) {
 }
 
 void UpdateDocrootPath(const StringMap& docroots, std::string& text) {
-  std::vector<std::pair<std::string, std::string>> longest_first(docroots.begin(), docroots.end());
-  std::ranges::sort(longest_first, std::ranges::greater(), [](const auto& entry) { return entry.first.size(); });
+  // A stranger chooses how many folders there are, and how long the text is: they aren't compared one by one.
+  struct Place {
+    std::string_view old, fresh;
+    int above;  // the next longest one with which this begins, or -1
+  };
+  std::vector<Place> places;  // sorted
+  for (const auto& [old, fresh] : docroots) {
+    if (old.empty() || old.size() > PATH_MAX) continue;
+    int above = static_cast<int>(places.size()) - 1;
+    while (above >= 0 && !old.starts_with(places[above].old)) above = places[above].above;
+    places.push_back({old, fresh, above});
+  }
   std::string result;
   for (size_t at = 0; at < text.size();) {
-    const auto old = std::ranges::find_if(longest_first, [&](const auto& entry) {
-      return !entry.first.empty() && text.compare(at, entry.first.size(), entry.first) == 0 &&
-             !IsNameCharacter(text, at + entry.first.size());
-    });
-    if (old == longest_first.end()) {
+    const std::string_view rest = std::string_view(text).substr(at, PATH_MAX);
+    // The last place that doesn't come behind the rest in their order, or one above it, if the rest begins with any.
+    int found = static_cast<int>(std::ranges::upper_bound(places, rest, {}, &Place::old) - places.begin()) - 1;
+    const auto fits = [&, same = found < 0 ? 0 : SameBeginning(places[found].old, rest)](const Place& place) {
+      return place.old.size() <= same && !IsNameCharacter(text, at + place.old.size());
+    };
+    while (found >= 0 && !fits(places[found])) found = places[found].above;
+    if (found < 0) {
       result += text[at++];
     } else {
-      result += old->second;
-      at += old->first.size();
+      result += places[found].fresh;
+      at += places[found].old.size();
     }
   }
   text = result;
