@@ -109,8 +109,6 @@ void Importer::Store(const Source& source, const std::string& archive, const std
   axo_file::Lock one_at_a_time;
   one_at_a_time.DoLock(axo_file::ConcatPath(settings.local_dir(), ".import." + user), true);
   const auto server = backup2::BackupSizeControl(storage, date_);  // until he has the backup
-  const std::string old = backup2::GetInfoFile(settings.local_dir(), user, "custom");
-  if (axo_file::Exists(old)) Check(Run({"sbin/backup2_copy", "--delete", old}), "Cant delete old custom backup");
 
   // What a broken import leaves in the storage is deleted.
   backup2::Cleanup journal(settings.local_dir(), storage.Str(), user, "custom", false);
@@ -130,7 +128,7 @@ void Importer::Split(const backup2::Settings& settings, const std::string& archi
   const std::string named = axo_file::ConcatPath(folder_, backup.name()), pieces = axo_file::ConcatPath(folder_, user);
   axo_file::Move(archive, named);
   Check(Run({"sbin/tvotar", "--split", named, "--save-listing", backup.listing(), "--slice", settings.slice_size(),
-             "--single-part", "--execute", backup.hook(), pieces}),
+             "--single-part", "--execute", backup.hook(settings.local_dir()), pieces}),
         "Cant split slices");
   if (const Outcome stored = Run(backup.StoreListing()); stored.status != 0) {
     // A piece goes when it is stored.

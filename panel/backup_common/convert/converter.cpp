@@ -174,7 +174,7 @@ void Converter::Put(const std::string& name, const std::string& date) const {
   const backup2::CustomBackup backup(place, name, date);
   Pack(axo_file::ConcatPath(place, backup.name()),
        {"--slice", order_.slice.empty() ? settings.slice_size() : order_.slice, "--save-listing", backup.listing(),
-        "--execute", backup.hook()},
+        "--execute", backup.hook(order_.isolated.empty() ? settings.local_dir() : "")},
        "Cant create and upload tvotar backup");
   Run(backup.StoreListing(), "Failed upload isolated");
 

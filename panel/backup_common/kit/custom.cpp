@@ -22,8 +22,12 @@ std::string CustomBackup::Put() const {
   return "sbin/backup2_copy --put --info-file " + axo_proc::Escape(info_);
 }
 
-std::string CustomBackup::hook() const {
-  return Put() + " --%c %p/%f";
+std::string CustomBackup::hook(const std::string& local_dir) const {
+  const std::string put = Put() + " --%c %p/%f";
+  const std::string old = local_dir.empty() ? "" : GetInfoFile(local_dir, user_, "custom");
+  if (old.empty() || !axo_file::Exists(old)) return put;
+  const std::string path = axo_proc::Escape(old);
+  return "{ ! test -e " + path + " || sbin/backup2_copy --delete " + path + "; } && " + put;
 }
 
 axo_proc::Execute CustomBackup::StoreListing() const {

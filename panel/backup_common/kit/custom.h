@@ -16,8 +16,9 @@ class CustomBackup {
   const std::string& name() const { return name_; }
   /// Where the archiver tells what is in it.
   std::string listing() const;
-  /// For the archiver: stores each piece, and removes it here.
-  std::string hook() const;
+  /// For the archiver: stores each piece, and removes it here. What the user has under that date in the storage's local
+  /// folder goes right before the first one, when nothing of the new backup is left to be read.
+  std::string hook(const std::string& local_dir) const;
 
   /// Stores the listing. It ends well when all pieces are stored too.
   axo_proc::Execute StoreListing() const;

@@ -76,8 +76,11 @@ TEST_F(BackupImportTest, ACustomerGetsABackupIntoHisOwnAccount) {
   };
   InPanel("cd /var/www/bob/data; ln -s /srv/ann.tgz link; ln my.tgz twice");
   for (const auto& c : refused) EXPECT_THAT(Load("bob", c.fields), HasSubstr(c.told)) << c.fields;
+  InPanel("head -c -20 /srv/ann.tgz >/srv/cut.tgz");
+  Load("bob", "-F type=type_file -F file=@/srv/cut.tgz");
   EXPECT_EQ(Left(), "");
-  EXPECT_EQ(InPanel("ls var/backup/panvera/bob/custom").text, "custom.bob.info\ncustom.bob.tgz\n");  // the last one
+  EXPECT_EQ(InPanel("ls var/backup/panvera/bob/custom").text, "custom.bob.info\ncustom.bob.tgz\n");  // the last good
+  EXPECT_THAT(InPanel("cat var/backup/panvera/bob/custom/*.info").text, HasSubstr("finished"));
 }
 
 /// The panel's archiver finds two files in this archive. To tar the first one is shorter, and a link stands behind it
