@@ -15,7 +15,7 @@ const Kinds& All() {
   return kinds;
 }
 
-/// Neither saved nor restored: files, logs, the system, the backups themselves.
+/// Neither saved nor restored: files, logs, the system, the backups themselves, and how somebody logs in.
 const StringSet LeftAlone = {
     "file",        "firewall",        "journal",   "userlogs", "aps.user_catalog", "userimport",
     "problems",    "diskusage",       "authlog",   "run",      "backups",          "backupdata",
@@ -24,7 +24,7 @@ const StringSet LeftAlone = {
 
 bool IsLeftAlone(const std::string& name) {
   return LeftAlone.contains(name) || name.starts_with("backup2.") || name.starts_with("test.") ||
-         name.ends_with(".happyfilter");
+         name.ends_with(".happyfilter") || name.starts_with("authenticate.") || name.starts_with("session.");
 }
 
 /// What this server has no software for.

@@ -49,6 +49,13 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
   EXPECT_THAT(Must("admin") + Must("user"), testing::Not(HasSubstr("evil")));
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"select level, backup_token from users where name='new'\"").text, "16|\n");
   EXPECT_NE(Call("backup2.metadata command=restore user= filename=tmp/evil.xml").code, 0);
+
+  // Nor does it change the password for somebody who doesn't know the present one.
+  const std::string password = InPanel("getent shadow eve").text;
+  InPanel("echo '<doc><elem name=\"authenticate.system.setpass\"><param name=\"password\">evil-secret</param></elem>"
+          "</doc>' >tmp/evil.xml");
+  Restore("eve", "tmp/evil.xml");
+  EXPECT_EQ(InPanel("getent shadow eve").text, password);
 }
 
 /// A page that an administrator has taken away from him is his all the same.
