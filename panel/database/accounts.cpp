@@ -112,6 +112,16 @@ void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on) 
     on ? driver->EnableUser(database->Name, user) : driver->DisableUser(database->Name, user);
 }
 
+void HandOver(const Driver& driver, const StringSet& databases, const StringSet& accounts) {
+  auto users_of = UsersOf(driver, databases);
+  for (const auto& name : databases) {
+    StringSet& users = users_of[name];
+    std::erase_if(users, [&](const auto& user) { return !accounts.contains(user); });
+    driver->CloseDatabase(name, users, MostPrivileged(driver, name, users));
+  }
+  for (const auto& account : accounts) driver->ReleaseUser(account, databases);
+}
+
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
   RefuseWhileRestored(server_id, name);

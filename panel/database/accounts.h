@@ -45,6 +45,10 @@ std::string MostPrivileged(const Driver& driver, const std::string& database, co
 /// At commit: lets the owner's accounts on the database log in, or no longer.
 void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on);
 
+/// When these databases get another owner, with these accounts: nobody else keeps rights on them, nor the accounts
+/// elsewhere. To be called before the rows change.
+void HandOver(const Driver& driver, const StringSet& databases, const StringSet& accounts);
+
 /// At commit: drops the database, and those of its owner's accounts that have no other. It is noted on disk; the row is
 /// the caller's to delete.
 void DropDatabase(const Driver& driver, const DatabaseCursor& database);

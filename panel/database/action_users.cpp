@@ -133,6 +133,13 @@ void CheckNewName(const Session& ses, const Place& place, const std::string& nam
   // Such an account would be taken for one that has loaded a dump, and lose what is its.
   if (dbms::IsTemporaryUser(name) && !ses.conn.isInternal()) throw axo_err::Value("username", name);
   if (place.driver->UserExists(name)) throw axo_err::Exists("username", name);
+  try {
+    place.driver->ReleaseUser(name, DatabasesOf(place.database->Owner.AsString(), place.server_id));
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Something still runs in the name of '%s', so nobody gets it: %s", name.c_str(),
+            error.what());
+    throw axo_err::Exists("username", name);
+  }
 }
 
 void StorePassword(const Session& ses, const Place& place, const std::string& user) {

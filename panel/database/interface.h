@@ -60,6 +60,8 @@ std::string TemporaryPassword();
 
 /// One server, over one connection, for one thread.
 ///
+/// Who loses an account, a password or a right loses the connections that could still use it.
+///
 /// Changes are jobs of the thread's transaction, which keep the connection open after the driver has gone. Most are
 /// made at once and undone by a rollback; one that fails leaves nothing behind. Those marked "at commit" are only
 /// recorded, and their failure is only logged.
@@ -85,6 +87,8 @@ class Interface {
   virtual void CreateDatabase(const std::string& name, const std::string& charset) const = 0;
   /// With all that is in it, and its users' rights.
   virtual void RenameDatabase(const std::string& from, const std::string& to) const = 0;
+  /// At commit: rights on single tables and routines, which RenameDatabase has taken along, go to the one in its place.
+  virtual void PassGrants(const std::string& /*from*/, const std::string& /*to*/) const {}
   /// At commit, with DropUser for each of its users.
   virtual void DropDatabase(const std::string& name) const;
   /// At commit, with DropUser for those of its users who are in `own`, and RevokeUser for the others.
@@ -100,6 +104,12 @@ class Interface {
   /// For a user who is to leave a database: what runs there with his rights gets those of the heir, or without one
   /// those of the next user who gets any. Else it would fail, and later run as whoever takes his name.
   virtual void PassObjects(const std::string& /*db*/, const std::string& /*user*/, const std::string& /*heir*/) const {}
+  /// For a name that somebody gets, or an account with its databases: nothing else answers to it any more. What runs
+  /// elsewhere in its name gets a definer who doesn't exist. Its connections end, and at commit its rights elsewhere.
+  virtual void ReleaseUser(const std::string& user, const StringSet& databases) const = 0;
+  /// For a database that somebody gets with these of its users: at commit all others lose their rights and connections.
+  /// What runs there in their name gets the heir's rights.
+  virtual void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const = 0;
   /// At commit. They also switch the account's log-in as a whole; the administrator is never switched.
   virtual void EnableUser(const std::string& db, const std::string& user) const = 0;
   virtual void DisableUser(const std::string& db, const std::string& user) const = 0;

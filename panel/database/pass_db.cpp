@@ -21,6 +21,7 @@ struct Survey {
   explicit Survey(std::string key)
       : name(str::GetWord(key, "->")), server(ServerByName(key)), server_id(server->Id.AsString()) {
     driver = Connect(server);
+    StringSet unassigned;
     GetUnassignedDbList(driver, server, unassigned);
     for (const auto& database : unassigned) owners[database] = "owner*none";
     const auto rows = tvo_db::GetCache()->Query(
@@ -31,7 +32,15 @@ struct Survey {
       for (const auto& user : users[database]) databases[user].insert(database);
   }
 
-  /// Adds the databases that share a user with one of these, be it through others. Returns the users of all.
+  /// Throws Missed("db") when there is no such database.
+  const std::string& OwnerOf(const std::string& database) const {
+    const auto owner = owners.find(database);
+    if (owner == owners.end()) throw axo_err::Missed("db", database);
+    return owner->second;
+  }
+
+  /// Adds the databases of the same owner that share a user with one of these, be it through others. Returns the users
+  /// of all. A customer can give anybody's account rights on his own, so those of another owner stay out.
   StringSet Link(StringSet& linked) {
     StringSet reached;
     for (StringVector next(linked.begin(), linked.end()); !next.empty();) {
@@ -40,7 +49,7 @@ struct Survey {
       for (const auto& user : users[database]) {
         if (!reached.insert(user).second) continue;
         for (const auto& other : databases[user])
-          if (linked.insert(other).second) next.push_back(other);
+          if (OwnerOf(other) == OwnerOf(name) && linked.insert(other).second) next.push_back(other);
       }
     }
     return reached;
@@ -67,14 +76,14 @@ struct Survey {
   const ServerCursor server;
   const std::string server_id;
   Driver driver;
-  StringSet unassigned;
   StringMap owners;                            // of all databases, by their names
   std::map<std::string, StringSet> users;      // by database
   std::map<std::string, StringSet> databases;  // by user
 };
 
 /// The accounts that go along: the owner's own, and of a database that is nobody's those that are nobody's. Any other
-/// may have got its rights from a customer who wants it for himself. One that keeps a database here stays too.
+/// may have got its rights from a customer who wants it for himself. One that keeps a database of its owner's stays
+/// too.
 StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
   StringSet accounts;
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
@@ -83,8 +92,11 @@ StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
     const std::string owner_id = database->FindByName(name, survey.server_id) ? database->Owner.AsString() : "";
     for (const auto& user : survey.users[name]) {
       const bool recorded = account->FindByName(user, survey.server_id) && !account->Owner.IsNull();
+      const auto stays = [&](const auto& other) {
+        return !passed.contains(other) && survey.OwnerOf(other) == survey.OwnerOf(name);
+      };
       if ((recorded ? account->Owner.AsString() : "") == owner_id &&
-          std::ranges::includes(passed, survey.databases[user]))
+          std::ranges::none_of(survey.databases[user], stays))
         accounts.insert(user);
     }
   }
@@ -93,12 +105,10 @@ StringSet AccountsToPass(Survey& survey, const StringSet& passed) {
 }
 
 void Pass(const Survey& survey, const std::string& name, const tvo_limit::UserCursor& owner) {
-  RefuseWhileRestored(survey.server_id, name);
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, survey.server_id);
   const bool was_active = !known || tvo_db::GetCache()->Get<tvo_db::User>(database->Owner.AsString())->Active;
   if (!known) {
-    if (!survey.unassigned.contains(name)) throw axo_err::Missed("db", name);
     database->New();
     database->Name = name;
     database->Server = survey.server->Id;
@@ -140,14 +150,25 @@ class ActionPassDb : public tvo_api::FormAction {
     StringSet passed = {survey.name};
     str::Split(ses.Param("dbadd"), " ", passed);
     passed.erase("");
+    for (const auto& name : passed) {
+      if (survey.OwnerOf(name) != survey.OwnerOf(survey.name)) throw axo_err::Value("dbadd", name);
+      RefuseWhileRestored(survey.server_id, name);
+    }
     StringSet linked = passed;
     const StringSet reached = survey.Link(linked);
+    // There a database belongs to its user, who can't stay behind.
+    if (!survey.driver->HasMultiuserAccess()) passed = linked;
     if (ses.Checked("sysdb_used") || !survey.InSystemDatabase(reached).empty()) Refuse("sysdb_used");
     if (ses.Checked("root_used") || survey.HasRoot(reached)) Refuse("root_used");
 
     const auto owner = tvo_db::UserByName(ses.Param("new_owner"));
-    for (const auto& account : AccountsToPass(survey, passed))
-      SetUserOwner(survey.server_id, account, owner->Id.AsString());
+    const std::string owner_id = owner->Id.AsString();
+    const StringSet accounts = AccountsToPass(survey, passed);
+    if (survey.OwnerOf(survey.name) != owner->Name.AsString()) {
+      NoteHandOver(survey.server_id, owner_id, passed, accounts);
+      HandOver(survey.driver, passed, accounts);
+    }
+    for (const auto& account : accounts) SetUserOwner(survey.server_id, account, owner_id);
     for (const auto& name : passed) Pass(survey, name, owner);
     tvo_limit::CheckLimit(owner, "db");
     tvo_limit::CheckLimit(owner, "db_users");

@@ -17,10 +17,10 @@ namespace {
 
 constexpr char Database[] = "database", DatabaseRename[] = "database_rename";
 constexpr char Account[] = "db_account", AccountChange[] = "db_account_change";
-constexpr char Restore[] = "database_restore";
+constexpr char Restore[] = "database_restore", Passed[] = "database_passed";
 constexpr char ServerPassword[] = "db_server_password";
 
-const StringSet Kinds = {Database, DatabaseRename, Account, AccountChange, Restore, ServerPassword};
+const StringSet Kinds = {Database, DatabaseRename, Account, AccountChange, Restore, Passed, ServerPassword};
 
 // A note's key is the server's id, which no renaming changes, and the object's name.
 void Note(const char* kind, const std::string& server_id, const std::string& name, const StringMap& facts) {
@@ -98,6 +98,16 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   driver->DropDatabaseAndUsers(aside, {});
 }
 
+void RepairHandOver(const ServerCursor& server, const std::string& owner_id, StringMap& facts) {
+  const auto still_his = [&](const char* fact, const StringSet& his) {
+    auto names = str::Split<StringSet>(facts[fact], "\n");
+    std::erase_if(names, [&](const auto& name) { return !his.contains(name); });
+    return names;
+  };
+  const StringSet databases = still_his("databases", DatabasesOf(owner_id, server->Id.AsString()));
+  if (!databases.empty()) HandOver(Connect(server), databases, still_his("accounts", AccountsOf(owner_id, server)));
+}
+
 void RepairAccount(const ServerCursor& server, const std::string& user, StringMap& facts) {
   const auto driver = Connect(server);
   const std::string name = facts["db"];
@@ -171,6 +181,12 @@ void NoteRestore(const std::string& server_id, const std::string& name, const st
   Note(Restore, server_id, name, {{"aside", aside}, {"loader", loader}});
 }
 
+void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,
+                  const StringSet& accounts) {
+  Note(Passed, server_id, owner_id,
+       {{"databases", str::Join(databases, "\n")}, {"accounts", str::Join(accounts, "\n")}});
+}
+
 void NoteAccount(const DatabaseCursor& database, const std::string& user) {
   Note(Account, database->Server.AsString(), user, {{"db", database->Name}});
 }
@@ -199,6 +215,7 @@ void RegisterRepairs() {
   On(Database, RepairDatabase);
   On(DatabaseRename, RepairDatabaseRename);
   On(Restore, RepairRestore);
+  On(Passed, RepairHandOver);
   On(Account, RepairAccount);
   On(AccountChange, RepairAccountChange);
   On(ServerPassword, RepairServerPassword);

@@ -12,6 +12,9 @@ namespace tvopriv_action_database {
 void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users = {});
 /// It gets the one of the two names that has a row. Nothing that holds data is dropped.
 void NoteDatabaseRename(const std::string& server_id, const std::string& from, const std::string& to);
+/// For databases that somebody gets with these accounts: others lose their rights on them.
+void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,
+                  const StringSet& accounts);
 /// For a database that is renamed to `aside` while the account `loader` fills a new one. Unless the restore had begun
 /// to commit, the old one comes back.
 void NoteRestore(const std::string& server_id, const std::string& name, const std::string& aside,

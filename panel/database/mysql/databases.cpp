@@ -23,10 +23,22 @@ void MoveTables(const Server& server, const std::string& from, const std::string
   if (!moves.empty()) server.Query("RENAME TABLE " + moves);
 }
 
+/// On single tables and routines.
+void MoveGrants(const Server& server, const std::string& from, const std::string& to) {
+  bool moved = false;
+  for (const auto& table : GrantTables)
+    moved |= server
+                 .Query("UPDATE IGNORE mysql." + table + " SET Db = " + server.Quote(to) +
+                        " WHERE Db = " + server.Quote(from))
+                 ->Affected() != 0;
+  if (moved) server.Flush();
+}
+
 void MoveRights(const Server& server, const std::string& from, const std::string& to) {
   const std::string move =
       "UPDATE IGNORE mysql.db SET Db = " + server.Quote(Pattern(to)) + " WHERE " + server.IsDb(from);
   if (server.Query(move)->Affected() != 0) server.Flush();
+  MoveGrants(server, from, to);
 }
 
 class jCreateDatabase : public Job {
@@ -35,6 +47,7 @@ class jCreateDatabase : public Job {
       : Job(server), name_(std::move(name)) {
     const bool usual = charset.empty() || charset == "default";
     server_.Query("CREATE DATABASE " + Name(name_) + (usual ? "" : " CHARACTER SET " + Name(charset)));
+    AllOrNothing([this] { RevokeAll(server_, name_, ""); });  // what was left of an earlier one of this name
   }
 
  private:
@@ -53,6 +66,7 @@ class jRenameDatabase : public Job {
   }
 
  private:
+  void onCommit() override { server_.Disconnect("", from_); }
   void onRollback() override { Execute(to_, from_); }
 
   void Execute(const std::string& from, const std::string& to) const {
@@ -71,6 +85,7 @@ class jRenameDatabase : public Job {
                   Name(Schema(server_, "DEFAULT_COLLATION_NAME", from)));
     bool rights_moved = false;
     try {
+      RevokeAll(server_, to, "");   // what was left of an earlier one of this name
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
       MoveRights(server_, from, to);
@@ -86,6 +101,17 @@ class jRenameDatabase : public Job {
       throw;
     }
   }
+
+  std::string from_, to_;
+};
+
+class jPassGrants : public Job {
+ public:
+  jPassGrants(const Server& server, std::string from, std::string to)
+      : Job(server), from_(std::move(from)), to_(std::move(to)) {}
+
+ private:
+  void onCommit() override { MoveGrants(server_, from_, to_); }
 
   std::string from_, to_;
 };
@@ -137,6 +163,10 @@ void MySQL::CreateDatabase(const std::string& name, const std::string& charset) 
 
 void MySQL::RenameDatabase(const std::string& from, const std::string& to) const {
   new my_job::jRenameDatabase(server_, from, to);
+}
+
+void MySQL::PassGrants(const std::string& from, const std::string& to) const {
+  new my_job::jPassGrants(server_, from, to);
 }
 
 void MySQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {

@@ -19,6 +19,7 @@ class MySQL : public Interface {
   void GetDatabases(StringSet& names) const override;
   void CreateDatabase(const std::string& name, const std::string& charset) const override;
   void RenameDatabase(const std::string& from, const std::string& to) const override;
+  void PassGrants(const std::string& from, const std::string& to) const override;
   void DropDatabaseAndUsers(const std::string& name, const StringSet& own) const override;
   void GetCharsets(StringSet& names) const override;
   std::string GetCharset(const std::string& db) const override;
@@ -31,6 +32,8 @@ class MySQL : public Interface {
   void DropUser(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
   void PassObjects(const std::string& db, const std::string& user, const std::string& heir) const override;
+  void ReleaseUser(const std::string& user, const StringSet& databases) const override;
+  void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;
   void DisableUser(const std::string& db, const std::string& user) const override;
   void SetPassword(const std::string& user, const std::string& password, bool hashed) const override;

@@ -133,9 +133,9 @@ void RevokeAll(const Server& server, const std::string& db, const std::string& u
   const std::string rows =
       " WHERE Db = " + server.Quote(db) + (user.empty() ? "" : " AND User = " + server.Quote(user));
   bool direct = false;
-  for (const std::string table : {"tables_priv", "columns_priv", "procs_priv"})
-    direct |= server.Query("DELETE FROM mysql." + table + rows)->Affected() != 0;
+  for (const auto& table : GrantTables) direct |= server.Query("DELETE FROM mysql." + table + rows)->Affected() != 0;
   if (direct) server.Flush();
+  server.Disconnect(user, db);
 }
 
 }  // namespace tvopriv_dbms_mysql
@@ -150,8 +150,10 @@ class jSetPermissions : public Job {
   jSetPermissions(const Server& server, std::string db, std::string user, const StringSet& keywords,
                   const StringSet& targets)
       : Job(server), db_(std::move(db)), user_(std::move(user)), before_(ReadGrants(server, db_, user_)) {
-    for (const auto& [key, unused] : before_)
+    for (const auto& [key, had] : before_) {
       if (!targets.contains(EnabledHost(key.first))) leaving_.insert(EnabledHost(key.first));
+      loses_ |= !std::ranges::includes(keywords, had);
+    }
     AllOrNothing([&] { Execute(keywords, targets); });
   }
 
@@ -190,7 +192,8 @@ class jSetPermissions : public Job {
 
   // Only now: a dropped account could not be brought back as it was.
   void onCommit() override {
-    if (leaving_.empty() || server_.IsAdministrator(user_)) return;
+    if ((leaving_.empty() && !loses_) || server_.IsAdministrator(user_)) return;
+    server_.Disconnect(user_);
     const StringSet used = Column(server_.Query("SELECT Host FROM mysql.db WHERE User = " + server_.Quote(user_)));
     for (const auto& host : HostsOf(server_.Accounts(user_)))
       if (leaving_.contains(EnabledHost(host)) && !used.contains(host))
@@ -206,6 +209,7 @@ class jSetPermissions : public Job {
   Grants before_;
   StringVector added_;
   StringSet leaving_;
+  bool loses_ = false;  // a privilege that he had
 };
 
 class jSetLimits : public Job {

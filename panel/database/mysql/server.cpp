@@ -77,6 +77,20 @@ void Server::DropStandIns(const std::string& user) const {
     if (account.hash == StandInHash) Query("DROP USER " + Who(user, account.host));
 }
 
+void Server::Disconnect(const std::string& user, const std::string& db) const {
+  for (auto row = Query("SELECT ID, USER, DB FROM information_schema.PROCESSLIST"
+                        " WHERE COMMAND <> 'Daemon' AND USER <> 'system user'");
+       !row->Eof(); row->Next()) {
+    const std::string id = row->AsString(0), name = row->AsString(1);
+    if ((!user.empty() && name != user) || (!db.empty() && row->AsString(2) != db) || IsAdministrator(name)) continue;
+    try {
+      Query("KILL " + id);
+    } catch (const axo_db::Fail&) {  // it may have ended by itself
+      if (!Query("SELECT 1 FROM information_schema.PROCESSLIST WHERE ID = " + id)->Eof()) throw;
+    }
+  }
+}
+
 std::string Server::IdentifiedAs(const Account& login) const {
   const bool native = login.plugin.empty() || login.plugin == "mysql_native_password";
   if (native)

@@ -78,6 +78,10 @@ class Server {
   /// In the order of their hosts, and without stand-ins.
   std::vector<Account> Accounts(const std::string& user) const;
   void DropStandIns(const std::string& user) const;
+  /// Ends a user's connections, or with an empty one everybody's, but for those of administrators; with a database only
+  /// those that have it open. They keep rights that are gone, and get those of the next account or database of the
+  /// name.
+  void Disconnect(const std::string& user, const std::string& db = {}) const;
   /// The end of a statement that gives an account this hash.
   std::string IdentifiedAs(const Account& login) const;
 
@@ -90,7 +94,11 @@ class Server {
   std::shared_ptr<mysql_dispatch::MySQLDispatch> dispatch_;
 };
 
-/// Takes all that a user may do in a database, from all of his hosts; with an empty user, from everybody.
+/// Where the server keeps rights on single tables and routines. They name a database as it is, without a pattern.
+inline const StringVector GrantTables = {"tables_priv", "columns_priv", "procs_priv"};
+
+/// Takes all that a user may do in a database, from all of his hosts, and his connections to it; with an empty user,
+/// from everybody.
 void RevokeAll(const Server& server, const std::string& db, const std::string& user);
 
 /// A job that keeps the connection open.

@@ -1,10 +1,14 @@
 #include <database/driver_tools.h>
 #include <database/mysql/mysql.h>
 
-#include <algorithm>
+#include <functional>
+#include <set>
 
 using namespace tvopriv_dbms_mysql;
 using tvopriv_dbms::Column;
+
+// Others wait behind a request that changes their neighbour's database, and he could hold a lock there for a day.
+constexpr char ShortWait[] = "SET lock_wait_timeout = 10";
 
 namespace my_job {
 namespace {
@@ -43,6 +47,7 @@ class jRenameUser : public Job {
   }
 
  private:
+  void onCommit() override { server_.Disconnect(from_); }
   void onRollback() override { Execute(to_, from_); }
 
   void Execute(const std::string& from, const std::string& to) const {
@@ -69,6 +74,7 @@ class jDropUser : public Job {
         server_.Query("SELECT COUNT(*) FROM mysql.db WHERE User = " + server_.Quote(user_))->Int())
       return;
     for (const auto& account : server_.Accounts(user_)) server_.Query("DROP USER " + server_.Who(user_, account.host));
+    server_.Disconnect(user_);
   }
 
   std::string db_, user_;
@@ -100,6 +106,7 @@ class jUserState : public Job {
     // Rights at a host where he has no account count too.
     for (const auto& host : Column(server_.Query("SELECT Host FROM mysql.db WHERE User = " + server_.Quote(user_))))
       if (Wanted(host) != host) MoveRights(host, Wanted(host));
+    if (!enable_) server_.Disconnect(user_);
   }
 
   std::string Wanted(const std::string& host) const { return (enable_ ? "" : DisabledPrefix) + EnabledHost(host); }
@@ -135,6 +142,7 @@ class jSetPassword : public Job {
   const std::string user_;
 
  private:
+  void onCommit() override { server_.Disconnect(user_); }
   void onRollback() override {
     for (const auto& account : before_) Execute(account, true);
   }
@@ -177,6 +185,42 @@ class jSetPasswordMysql8 : public jSetPassword {
   }
 };
 
+/// The databases in which something runs in the user's name.
+StringSet DefinedBy(const Server& server, const std::string& user) {
+  StringSet databases;
+  const std::string start = server.Quote(user + "@");
+  for (const std::string list :
+       {"ROUTINE_SCHEMA FROM information_schema.ROUTINES", "TABLE_SCHEMA FROM information_schema.VIEWS",
+        "EVENT_OBJECT_SCHEMA FROM information_schema.TRIGGERS", "EVENT_SCHEMA FROM information_schema.EVENTS"})
+    databases.merge(Column(
+        server.Query("SELECT DISTINCT " + list + " WHERE LEFT(DEFINER, CHAR_LENGTH(" + start + ")) = " + start)));
+  return databases;
+}
+
+/// Whether a user loses what he may do in a database.
+using Loses = std::function<bool(const std::string& db, const std::string& user)>;
+
+void Revoke(const Server& server, const Loses& loses) {
+  std::set<std::pair<std::string, std::string>> rights;
+  for (auto row = server.Query("SELECT Db, User FROM mysql.db"); !row->Eof(); row->Next())
+    rights.emplace(NameInPattern(row->AsString(0)), row->AsString(1));
+  for (const auto& table : GrantTables)
+    for (auto row = server.Query("SELECT Db, User FROM mysql." + table); !row->Eof(); row->Next())
+      rights.emplace(row->AsString(0), row->AsString(1));
+  for (const auto& [db, user] : rights)
+    if (!server.IsAdministrator(user) && !dbms::IsTemporaryUser(user) && loses(db, user)) RevokeAll(server, db, user);
+}
+
+class jRevoke : public Job {
+ public:
+  jRevoke(const Server& server, Loses loses) : Job(server), loses_(std::move(loses)) {}
+
+ private:
+  void onCommit() override { Revoke(server_, loses_); }
+
+  const Loses loses_;
+};
+
 }  // namespace
 }  // namespace my_job
 
@@ -212,6 +256,37 @@ void MySQL::PassObjects(const std::string& db, const std::string& user, const st
   const std::string definer = heir.empty() ? TemporaryUserName() : heir;
   Redefine(server_, db, [&](Object& object) {
     if (object.user == user) std::tie(object.user, object.host) = std::tie(definer, MainHost);
+  });
+}
+
+void MySQL::ReleaseUser(const std::string& user, const StringSet& databases) const {
+  if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
+  server_.Disconnect(user);
+  server_.Query(ShortWait);
+  for (const auto& db : my_job::DefinedBy(server_, user)) {
+    if (databases.contains(db)) continue;
+    PassObjects(db, user, "");
+    // One that names what is gone stays as it was, and would work again with the next owner's tables.
+    for (const auto& object : ListObjects(server_, db))
+      if (object.user == user) throw Fail("view", object.name);
+  }
+  const my_job::Loses loses = [user, databases](const std::string& db, const std::string& name) {
+    return name == user && !databases.contains(db);
+  };
+  // At the commit somebody may have the name, and rights of his own.
+  server_.Accounts(user).empty() ? my_job::Revoke(server_, loses) : void(new my_job::jRevoke(server_, loses));
+}
+
+void MySQL::CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const {
+  const std::string definer = heir.empty() ? TemporaryUserName() : heir;
+  server_.Disconnect("", db);  // also of those whose rights are gone
+  server_.Query(ShortWait);
+  Redefine(server_, db, [&](Object& object) {
+    if (!users.contains(object.user) && !server_.IsAdministrator(object.user))
+      std::tie(object.user, object.host) = std::tie(definer, MainHost);
+  });
+  new my_job::jRevoke(server_, [db, users](const std::string& other, const std::string& user) {
+    return other == db && !users.contains(user);
   });
 }
 

@@ -67,19 +67,41 @@ class dbms::PostgreSQL::Server {
     return Column(Query(Owners + " WHERE rolname = " + Quote(user)));
   }
 
-  void Disconnect(const std::string& db) const {
+  /// Ends all connections to a database ("datname") or of a user ("usename").
+  void Disconnect(const std::string& column, const std::string& name) const {
     const std::string pid = Query(
                                 "SELECT attname FROM pg_attribute WHERE attrelid = 'pg_stat_activity'::regclass"
                                 " AND attname IN ('pid', 'procpid')")
                                 ->Str();
     if (!pid.empty())
-      Query("SELECT pg_terminate_backend(" + pid + ") FROM pg_stat_activity WHERE datname = " + Quote(db));
+      Query("SELECT pg_terminate_backend(" + pid + ") FROM pg_stat_activity WHERE " + column + " = " + Quote(name));
   }
   void DropDatabase(const std::string& db) const {
     // An owner can declare his database a template, which can't be dropped.
     Query("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
-    Disconnect(db);
+    Disconnect("datname", db);
     Query("DROP DATABASE " + Name(db));
+  }
+
+  /// Takes from others than their owners what they may do with databases, where `goes` says so; without CONNECT no
+  /// right in there is of use. Also ends that one user acts as the other, which both could arrange before version 15.
+  void Revoke(const std::function<bool(const std::string& db, const std::string& user)>& goes) const {
+    for (auto row =
+             Query("SELECT datname, COALESCE(rolname, '') FROM pg_database CROSS JOIN"
+                   " aclexplode(COALESCE(datacl, acldefault('d', datdba))) LEFT JOIN pg_roles ON pg_roles.oid = grantee"
+                   " WHERE grantee <> datdba GROUP BY 1, 2");
+         !row->Eof(); row->Next()) {
+      const std::string db = row->AsString(0), user = row->AsString(1);
+      if (goes(db, user))
+        Query("REVOKE ALL ON DATABASE " + Name(db) + " FROM " + (user.empty() ? "PUBLIC" : Name(user)) + " CASCADE");
+    }
+  }
+  void EndMemberships(const std::string& user) const {
+    for (auto row = Query("SELECT a.rolname, b.rolname FROM pg_auth_members JOIN pg_roles a ON a.oid = roleid"
+                          " JOIN pg_roles b ON b.oid = member WHERE " +
+                          Quote(user) + " IN (a.rolname, b.rolname)");
+         !row->Eof(); row->Next())
+      Query("REVOKE " + Name(row->AsString(0)) + " FROM " + Name(row->AsString(1)));
   }
 
   bool local() const { return local_; }
@@ -161,7 +183,7 @@ class jRenameDatabase : public Job {
   void Execute(const std::string& from, const std::string& to) const {
     // A site may connect again just before the statement locks the database.
     for (int attempts = 3;;) {
-      server_.Disconnect(from);
+      server_.Disconnect("datname", from);
       try {
         server_.Query("ALTER DATABASE " + Name(from) + " RENAME TO " + Name(to));
         return;
@@ -225,7 +247,9 @@ class jDropUser : public Job {
   void onCommit() override {
     server_.Revive();
     SetRemoteAccess(server_, db_, user_, false, {});
-    if (keep_role_ || server_.IsAdministrator(user_) || !server_.DatabasesOf(user_).empty()) return;
+    if (server_.IsAdministrator(user_)) return;
+    server_.Disconnect("usename", user_);
+    if (keep_role_ || !server_.DatabasesOf(user_).empty()) return;
     const std::string drop = "DROP USER IF EXISTS " + Name(user_);
     try {
       server_.Query(drop);
@@ -253,6 +277,7 @@ class jUserState : public Job {
       server_.Query("GRANT CONNECT ON DATABASE " + db_ + " TO " + Name(user_));
     } else {
       server_.Query("REVOKE CONNECT ON DATABASE " + db_ + " FROM PUBLIC, " + Name(user_));
+      server_.Disconnect("usename", user_);
     }
   }
 
@@ -263,12 +288,47 @@ class jUserState : public Job {
 class jSetPassword : public Job {
  public:
   jSetPassword(Server server, const std::string& user, const std::string& password)
-      : Job(std::move(server)), sql_("ALTER USER " + Name(user) + " WITH PASSWORD " + server_.Quote(password)) {}
+      : Job(std::move(server)),
+        user_(user),
+        sql_("ALTER USER " + Name(user) + " WITH PASSWORD " + server_.Quote(password)) {}
 
  private:
-  void onCommit() override { server_.Query(sql_); }
+  void onCommit() override {
+    server_.Query(sql_);
+    if (!server_.IsAdministrator(user_)) server_.Disconnect("usename", user_);
+  }
 
-  std::string sql_;
+  std::string user_, sql_;
+};
+
+class jReleaseUser : public Job {
+ public:
+  jReleaseUser(Server server, std::string user, StringSet databases)
+      : Job(std::move(server)), user_(std::move(user)), databases_(std::move(databases)) {}
+
+ private:
+  void onCommit() override {
+    server_.Revoke(
+        [this](const std::string& db, const std::string& user) { return user == user_ && !databases_.contains(db); });
+    server_.EndMemberships(user_);
+    server_.Disconnect("usename", user_);
+  }
+
+  std::string user_;
+  StringSet databases_;
+};
+
+class jCloseDatabase : public Job {
+ public:
+  jCloseDatabase(Server server, std::string name) : Job(std::move(server)), name_(std::move(name)) {}
+
+ private:
+  void onCommit() override {
+    server_.Revoke([this](const std::string& db, const std::string&) { return db == name_; });
+    server_.Disconnect("datname", name_);
+  }
+
+  std::string name_;
 };
 
 /// Hands a database over, with what its owner has in it.
@@ -359,6 +419,16 @@ void PostgreSQL::DropUser(const std::string& db, const std::string& user) const 
 
 void PostgreSQL::RevokeUser(const std::string& db, const std::string& user) const {
   new pg_job::jDropUser(server(), db, user, true);
+}
+
+void PostgreSQL::ReleaseUser(const std::string& user, const StringSet& databases) const {
+  if (server().IsAdministrator(user)) throw axo_err::Value("username", user);
+  // Here a role that is made anew gets nothing of an earlier one.
+  if (UserExists(user)) new pg_job::jReleaseUser(server(), user, databases);
+}
+
+void PostgreSQL::CloseDatabase(const std::string& db, const StringSet&, const std::string&) const {
+  new pg_job::jCloseDatabase(server(), db);
 }
 
 void PostgreSQL::EnableUser(const std::string& db, const std::string& user) const {

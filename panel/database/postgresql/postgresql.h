@@ -17,6 +17,8 @@ class PostgreSQL : public Interface {
   void RenameUser(const std::string& from, const std::string& to) const override;
   void DropUser(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
+  void ReleaseUser(const std::string& user, const StringSet& databases) const override;
+  void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const override;
   void EnableUser(const std::string& db, const std::string& user) const override;
   void DisableUser(const std::string& db, const std::string& user) const override;
   void SetPassword(const std::string& user, const std::string& password, bool hashed) const override;

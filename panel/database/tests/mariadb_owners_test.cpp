@@ -3,6 +3,11 @@
 using Server = dbkit::MariaDb;
 #include "owner_cases.h"
 
+/// What a customer's account may do with his database, and so grant and revoke.
+const std::string rights =
+    "SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, REFERENCES, LOCK TABLES, TRIGGER, CREATE VIEW,"
+    " SHOW VIEW, ALTER ROUTINE, CREATE ROUTINE, EXECUTE, EVENT, CREATE TEMPORARY TABLES, GRANT OPTION";
+
 TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   AddDatabase("stuck", "ann");
   const std::string stray = "/var/lib/mysql/stuck/stray";  // MariaDB drops no folder that holds anything else
@@ -15,6 +20,58 @@ TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   EXPECT_FALSE(Has("stuck"));
   EXPECT_FALSE(GetsIn("stuck", "mysql"));
   AddDatabase("stuck", "bob");
+}
+
+TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
+  const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
+  const std::string run =
+      "\nDELIMITER //\nCREATE PROCEDURE run(q TEXT) SQL SECURITY DEFINER BEGIN PREPARE s FROM q; EXECUTE s; END//";
+  // A routine in the name of an account that its owner gives up.
+  AddDatabase("wp", "ann");
+  AddDatabase("trap", "ann");
+  Must(User("trap", "su=ann name=wp"));
+  EXPECT_EQ(as("wp", "USE trap;" + run), "");
+  EXPECT_EQ(as("trap", "REVOKE " + rights + " ON trap.* FROM wp@localhost"), "");
+  // A right on a table of a database that is renamed. It stays that of the old database, also when that is restored.
+  EXPECT_EQ(as("wp", "CREATE TABLE wp.t (a INT); INSERT INTO wp.t VALUES (7); GRANT SELECT ON wp.t TO trap@localhost"),
+            "");
+  Must("db.edit sok=ok su=ann name=old elid=" + Key("wp"));
+  EXPECT_EQ(as("trap", "SELECT a FROM old.t"), "7\n");
+  Must("db.dump name=old backuptmpdir=/var/www/ann/data server=MySQL");
+  Must("db.restore type=db su=ann server=MySQL name=old path=/var/www/ann/data/old.sql");
+  EXPECT_EQ(as("trap", "SELECT a FROM old.t"), "7\n");
+  Must("db.delete su=ann elid=" + Key("old"));
+
+  AddDatabase("wp", "bob");
+  EXPECT_EQ(as("wp", "CREATE TABLE wp.t (a INT); INSERT INTO wp.t VALUES (8)"), "");
+  EXPECT_THAT(as("trap", "SELECT a FROM wp.t"), HasSubstr("denied"));
+  EXPECT_THAT(as("trap", "GRANT EXECUTE ON trap.* TO wp@localhost; CALL trap.run('SELECT a FROM wp.t')"),
+              HasSubstr("does not exist"));
+}
+
+TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
+  for (const char* name : {"given", "mine"}) AddDatabase(name, "ann");
+  AddDatabase("theirs", "bob");
+  AddUser("eve", "limit_db=9 limit_db_users=9");
+  const std::string read = "SELECT a FROM given.t";
+  const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
+  Must(User("mine", "su=ann name=given"));
+  EXPECT_EQ(as("given",
+               "CREATE TABLE given.t (a INT); INSERT INTO given.t VALUES (7);"
+               "CREATE PROCEDURE mine.p() SELECT a FROM given.t; CREATE VIEW mine.v AS SELECT a FROM given.t;"
+               "GRANT SELECT ON given.t TO mine@localhost; GRANT SELECT ON given.* TO theirs@localhost"),
+            "");
+  EXPECT_EQ(as("mine", read + "; CALL mine.p; SELECT a FROM mine.v"), "7\n7\n7\n");
+  EXPECT_EQ(as("mine", "REVOKE " + rights + " ON mine.* FROM given@localhost"), "");
+
+  EXPECT_THAT(Must("passdb elid=" + Key("given")), Not(HasSubstr("theirs")));
+  EXPECT_NE(Call("passdb sok=ok new_owner=eve dbadd=theirs elid=" + Key("given")).code, 0);
+  Must("passdb sok=ok new_owner=eve elid=" + Key("given"));
+  EXPECT_EQ(as("given", read), "7\n");
+  for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
+  EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
+  for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v"}) EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
+  EXPECT_THAT(Must("db su=bob"), HasSubstr("theirs"));
 }
 
 TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {

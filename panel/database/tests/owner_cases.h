@@ -10,7 +10,38 @@ using testing::Not;
 class Owners : public dbkit::On<Server> {
  protected:
   static inline const bool mysql = Server::name == "MySQL";
+
+  /// Opens a connection for ten minutes.
+  static void Stay(const std::string& user, const std::string& password, const std::string& db) {
+    const std::string wait = std::string("SELECT ") + (mysql ? "SLEEP" : "pg_sleep") + "(600)";
+    InPanel("(setsid " + Server::Client(user, password, db, "localhost") + testkit::Quote(wait) +
+            " >/dev/null 2>&1 &)");
+    ASSERT_TRUE(Soon(connections, "(600)"));
+  }
+  static testing::AssertionResult IsGone() { return Soon("! " + connections + " | grep '(600)'"); }
+
+ private:
+  static inline const std::string connections =
+      Server::root + testkit::Quote(mysql ? "SHOW PROCESSLIST" : "SELECT query FROM pg_stat_activity");
 };
+
+TEST_F(Owners, NoConnectionOutlivesTheRightToIt) {
+  AddUser("gus", "limit_db=9 limit_db_users=9");
+  AddDatabase("held", "gus");
+  Stay("held", "held-secret", "held");
+  Must(User("held", "su=gus elid=held password=new-secret"));
+  EXPECT_TRUE(IsGone());
+  Stay("held", "new-secret", "held");
+  Must("user.suspend elid=gus");
+  EXPECT_TRUE(IsGone());
+  Must("user.resume elid=gus");
+  Stay("held", "new-secret", "held");
+  Must("passdb sok=ok new_owner=bob elid=" + Key("held"));
+  EXPECT_TRUE(IsGone());
+  Stay("held", "new-secret", mysql ? "information_schema" : "postgres");
+  Must("db.delete su=bob elid=" + Key("held"));
+  EXPECT_TRUE(IsGone());
+}
 
 TEST_F(Owners, DatabasesAreSuspendedResumedAndDeletedWithThem) {
   AddUser("tom", "limit_db=2 limit_db_users=2");

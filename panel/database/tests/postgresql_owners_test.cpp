@@ -15,6 +15,19 @@ TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
   EXPECT_FALSE(Has("closed"));
 }
 
+TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
+  for (const char* name : {"given", "mine"}) AddDatabase(name, "ann");
+  ASSERT_EQ(As("given", "given",
+               "CREATE TABLE t (a INT); INSERT INTO t VALUES (7); GRANT ALL ON t TO mine;"
+               "GRANT CONNECT ON DATABASE given TO mine, PUBLIC")
+                .code,
+            0);
+  EXPECT_EQ(As("mine", "given", "SELECT a FROM t").text, "7\n");
+  Must("passdb sok=ok new_owner=bob elid=" + Key("given"));
+  EXPECT_FALSE(GetsIn("mine", "given"));
+  EXPECT_EQ(As("given", "given", "SELECT a FROM t").text, "7\n");
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
   InPanel("systemctl stop postgresql@15-main");
