@@ -36,7 +36,9 @@ void WarnOfMissingTools(Session& ses) {
 struct ServerColumns {
   ServerColumns(const std::string& name, const StringSet& databases) {
     const auto server = ServerByName(name);
-    users = UsersOf(Connect(server), databases);
+    const auto driver = ConnectIfPossible(server);
+    answers = driver != nullptr;
+    if (driver) users = UsersOf(driver, databases);
     host = server->Host;
     if (str::CGetWord(host, ':') == "0.0.0.0") {  // a container that listens on every address
       StringVector addresses;
@@ -49,6 +51,7 @@ struct ServerColumns {
                (type == "postgresql" && tvo_api::HasFeature("phppgadmin"));
   }
 
+  bool answers;
   std::map<std::string, StringSet> users;
   std::string host;
   std::string version;
@@ -142,7 +145,7 @@ void ActionDatabase::List(Session& ses) const {
     ses.AddChildNode("server_host", server.host);
     ses.AddChildNode("version", server.version);
     if (all) ses.AddChildNode("owner", rows->AsString("owner"));
-    ses.AddChildNode("user_count", str::Str(std::ssize(server.users[name])));
+    ses.AddChildNode("user_count", server.answers ? str::Str(std::ssize(server.users[name])) : "");
     if (size == sizes.end()) ses.AddChildNode("pending", "on");
     ses.AddChildNode("size", size == sizes.end() ? "0" : size->second);
     if (item)

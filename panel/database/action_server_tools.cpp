@@ -204,7 +204,9 @@ class ActionDbServer::GetServerMaxUsernameLen : public tvo_api::ConstAction {
     int shortest = 0;
     const auto servers = tvo_db::GetCache()->Query("SELECT name FROM db_server WHERE type=?", type);
     for (; !servers->Eof(); servers->Next()) {
-      const int length = Connect(servers->Str())->GetMaxUsernameLen();
+      const auto driver = ConnectIfPossible(ServerByName(servers->Str()));
+      if (!driver) continue;
+      const int length = driver->GetMaxUsernameLen();
       if (shortest == 0 || length < shortest) shortest = length;
     }
     ses.NewNode("username_max_len", str::Str(shortest));

@@ -58,7 +58,7 @@ class EventBackupList : public tvo_api::Event {
   };
 
   static void AddServer(Session& ses, const ServerCursor& server, const std::vector<Item>& items) {
-    const Driver driver = ses.Checked("alldata") ? Connect(server) : nullptr;
+    const Driver driver = ses.Checked("alldata") ? ConnectIfPossible(server) : nullptr;
     StringSet names;
     for (const auto& item : items) names.insert(item.name);
     auto users = driver ? UsersOf(driver, names) : std::map<std::string, StringSet>();

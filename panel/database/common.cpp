@@ -5,6 +5,9 @@
 #include <libaxo/axostr.h>
 #include <tvodb/tvodb.h>
 
+#include <chrono>
+#include <mutex>
+
 void dbms::CheckDbName(const std::string& name) {
   if (DbNameInvalid(name)) throw axo_err::Error("dbms", "name_reserved", name);
 }
@@ -60,6 +63,27 @@ Driver Connect(const ServerCursor& server) {
 
 Driver Connect(const std::string& server_name) {
   return Connect(ServerByName(server_name));
+}
+
+Driver ConnectIfPossible(const ServerCursor& server) {
+  using Clock = std::chrono::steady_clock;
+  static std::mutex mutex;
+  static std::map<std::string, Clock::time_point> silent;  // by id: those that keep everybody waiting for half a minute
+  const auto began = Clock::now();
+  {
+    const std::lock_guard lock(mutex);
+    const auto since = silent.find(server->Id.AsString());
+    if (since != silent.end() && began - since->second < std::chrono::minutes(1)) return nullptr;
+  }
+  try {
+    return Connect(server);
+  } catch (const axo_err::Error& error) {
+    const std::lock_guard lock(mutex);
+    if (Clock::now() - began > std::chrono::seconds(1)) silent[server->Id.AsString()] = Clock::now();
+    AXO_LOG(logger, WARNING, "The database server '%s' doesn't answer: %s", server->Name.AsString().c_str(),
+            error.what());
+    return nullptr;
+  }
 }
 
 bool HidesRemoteAccess(const ServerCursor& server) {

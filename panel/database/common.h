@@ -39,6 +39,9 @@ axo_db::ConnectionParams ConnectionOf(const ServerCursor& server);
 /// Missed("db_server", name), and what the server answers.
 Driver Connect(const ServerCursor& server);
 Driver Connect(const std::string& server_name);
+/// For what is also about other servers: null for one that doesn't answer. One that lets us wait isn't asked again for a
+/// minute.
+Driver ConnectIfPossible(const ServerCursor& server);
 
 /// A MySQL server that doesn't listen to other hosts: forms don't offer access from there.
 bool HidesRemoteAccess(const ServerCursor& server);

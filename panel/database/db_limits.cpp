@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <tvodb/tvodb.h>
 
+#include "accounts.h"
 #include "common.h"
 
 namespace tvopriv_action_database {
@@ -24,6 +25,7 @@ tvo_limit::UsedByUser DatabaseLimit::GetUsedByAll() const {
   return ByUser("SELECT users, COUNT(*)" + AllAccounted + " GROUP BY users");
 }
 
+// A server that doesn't answer counts with the accounts that are recorded for the owner.
 std::string DbUsersLimit::GetUsed(const tvo_limit::UserCursor& user) const {
   std::map<std::string, StringSet> by_server;
   for (auto rows = tvo_db::GetCache()->Query("SELECT db_server, name" + Accounted(user)); !rows->Eof(); rows->Next())
@@ -32,8 +34,10 @@ std::string DbUsersLimit::GetUsed(const tvo_limit::UserCursor& user) const {
   int total = 0;
   for (const auto& [server_id, databases] : by_server) {
     const auto server = tvo_db::GetCache()->Get<DbServer>(server_id);
-    StringSet accounts;
-    for (auto& [database, users] : UsersOf(Connect(server), databases)) accounts.merge(users);
+    const auto driver = ConnectIfPossible(server);
+    StringSet accounts = driver ? StringSet() : AccountsOf(user->Id.AsString(), server);
+    if (driver)
+      for (auto& [database, users] : UsersOf(driver, databases)) accounts.merge(users);
     const int count = static_cast<int>(accounts.size());
     AXO_DEBUG(logger, "DBuser count for type->server: '%s->%s' = '%d'", server->Type.AsString().c_str(),
               server->Name.AsString().c_str(), count);
@@ -51,9 +55,12 @@ tvo_limit::UsedByUser DbUsersLimit::GetUsedByAll() const {
   tvo_limit::UsedByUser used;
   for (const auto& [server_id, databases] : owners) {
     std::map<std::string, StringSet> users;
-    Connect(tvo_db::GetCache()->Get<DbServer>(server_id))->GetAllDatabaseUsers(users);
+    const auto server = tvo_db::GetCache()->Get<DbServer>(server_id);
+    const auto driver = ConnectIfPossible(server);
+    if (driver) driver->GetAllDatabaseUsers(users);
     std::map<int, StringSet> accounts;
-    for (const auto& [database, owner] : databases) accounts[owner].merge(users[database]);
+    for (const auto& [database, owner] : databases)
+      accounts[owner].merge(driver ? users[database] : AccountsOf(str::Str(owner), server));
     for (const auto& [owner, names] : accounts) used[owner] += std::ssize(names);
   }
   return used;

@@ -73,8 +73,17 @@ class EventUserBase : public tvo_api::Event {
         user->Id.AsString() + " ORDER BY db_server.name");
     Driver driver;
     for (std::string server; !rows->Eof(); rows->Next()) {
-      if (rows->AsString(0) != server) driver = Connect(server = rows->AsString(0));
-      RealExec(driver, cache->Get<DbAssign>(rows->AsString(1)));
+      if (rows->AsString(0) != server) driver = ConnectIfPossible(ServerByName(server = rows->AsString(0)));
+      const auto database = cache->Get<DbAssign>(rows->AsString(1));
+      if (driver) {
+        RealExec(driver, database);
+        continue;
+      }
+      // Nobody has to wait for one server: "db.unfinished" does it as soon as that answers. Of the owner's accounts
+      // only those go that have no other database.
+      NoteDatabase(database->Server.AsString(), database->Name,
+                   AccountsOf(database->Owner.AsString(), ServerOf(database)));
+      KeepNotes();
     }
   }
 

@@ -43,6 +43,24 @@ TEST_F(Owners, NoConnectionOutlivesTheRightToIt) {
   EXPECT_TRUE(IsGone());
 }
 
+TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
+  AddUser("ida", "limit_db=9 limit_db_users=9");
+  for (const char* name : {"late", "gone"}) AddDatabase(name, "ida");
+  AddUser("kim", "limit_db=9 limit_db_users=9");
+  AddDatabase("kims", "kim");
+  const std::string service = mysql ? "mariadb" : "postgresql@15-main";
+  InPanel("systemctl stop " + service);
+  EXPECT_THAT(Must("db su=ida"), HasSubstr("late"));
+  Must("user.suspend elid=ida");
+  Must("user.delete elid=kim");
+  InPanel("systemctl start " + service);
+  Must("db.unfinished");
+  EXPECT_FALSE(GetsIn("late", "late"));
+  EXPECT_FALSE(Has("kims"));
+  Must("user.resume elid=ida");
+  EXPECT_TRUE(GetsIn("late", "late"));
+}
+
 TEST_F(Owners, DatabasesAreSuspendedResumedAndDeletedWithThem) {
   AddUser("tom", "limit_db=2 limit_db_users=2");
   AddDatabase("one", "tom");
