@@ -4,6 +4,8 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <libaxo/db/driver.h>
@@ -89,7 +91,8 @@ class jSetRemoteAccess : public axo_job::SafeJob {
 
  protected:
   void onCommit() override {
-    axo_task::LongTask task("sbin/axoctl", "remote_access", "database");
+    // Each is a task of its own: one that runs already would swallow the next.
+    axo_task::LongTask task("sbin/axoctl", str::hex::Encode(str::Random(8)), "database");
     task.SetParams({"-m", "panvera", "db.server.settings.edit"});
     for (const auto& [name, value] : params_) task.SetParam(name + "=" + value);
     task.Start(axo_task::AtCommit | axo_task::Reenter);

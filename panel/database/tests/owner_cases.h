@@ -144,6 +144,10 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
+  Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.1");
+  Must("db.server.edit sok=ok elid=MySQL remote_access=off");  // while the first change is being made
+  EXPECT_TRUE(Soon("ss -Htln sport = 3306", "127.0.0.1"));
+  EXPECT_THAT(InPanel("ss -Htln sport = 3306").text, Not(HasSubstr("192.0.2.1")));
   EXPECT_EQ(Must("db.server.default.mysql") + Must("db.server.get_max_username server_type=mysql"),
             "default_aps: MySQL\nusername_max_len: 32\n");
 }
