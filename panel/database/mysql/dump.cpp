@@ -11,6 +11,7 @@
 
 using axo_proc::Execute;
 using tvopriv_dbms::ClientFailure;
+using tvopriv_dbms::Column;
 using tvopriv_dbms::logger;
 
 namespace tvopriv_dbms_mysql {
@@ -93,6 +94,22 @@ void CheckTables(const std::string& option_file, const axo_db::ConnectionParams&
   }
 }
 
+std::function<std::string(const std::string&)> CollationsOf(const Server& server, const std::string& db) {
+  // Newer ones are listed once for all character sets.
+  const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
+  const StringSet known = Column(server.Query(
+      full_names ? "SELECT FULL_COLLATION_NAME FROM information_schema.COLLATION_CHARACTER_SET_APPLICABILITY"
+                 : "SELECT COLLATION_NAME FROM information_schema.COLLATIONS"));
+  StringMap usual;
+  for (const std::string& columns :
+       {std::string("CHARACTER_SET_NAME, DEFAULT_COLLATE_NAME FROM information_schema.CHARACTER_SETS"),
+        "DEFAULT_CHARACTER_SET_NAME, DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = " +
+            server.Quote(db)})
+    for (auto row = server.Query("SELECT " + columns); !row->Eof(); row->Next())
+      usual[row->AsString(0)] = row->AsString(1);
+  return [known, usual](const std::string& name) { return NearestCollation(name, known, usual); };
+}
+
 }  // namespace
 }  // namespace tvopriv_dbms_mysql
 
@@ -154,7 +171,7 @@ void MySQL::Restore(RestoreParams& params) const {
   command.insert(command.end(), {"--local-infile=0", "--binary-mode", AnyRowFits, "--", params.dbname});
   Execute client(command, Execute::InPipe);
   tvopriv_dbms::RunAs(client, params.owner, {});
-  DefinerFilter filter;
+  DefinerFilter filter(CollationsOf(server_, params.dbname));
   tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](std::istream&) { return ""; });
 }
 

@@ -106,6 +106,31 @@ std::string MoveView(const std::string& text, const std::string& from, const std
   return moved;
 }
 
+std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual) {
+  // MySQL 8 names languages by their codes.
+  static const StringMap languages = {
+      {"cs", "czech"},         {"da", "danish"},     {"de_pb", "german2"}, {"eo", "esperanto"}, {"es", "spanish"},
+      {"es_trad", "spanish2"}, {"et", "estonian"},   {"hr", "croatian"},   {"hu", "hungarian"}, {"is", "icelandic"},
+      {"la", "roman"},         {"lt", "lithuanian"}, {"lv", "latvian"},    {"pl", "polish"},    {"ro", "romanian"},
+      {"sk", "slovak"},        {"sl", "slovenian"},  {"sv", "swedish"},    {"tr", "turkish"},   {"vi", "vietnamese"}};
+  std::string rest = str::Lower(name);
+  const std::string charset = str::GetWord(rest, '_');
+  // Two names of one character set; servers know the older one too, but don't list it.
+  const std::string twin = charset == "utf8" ? "utf8mb3" : charset == "utf8mb3" ? "utf8" : charset;
+  if (known.contains(str::Lower(name)) || (charset == "utf8" && known.contains(twin + "_" + rest))) return name;
+
+  StringVector wanted = {rest, str::Replace(rest, "nopad_", "")};
+  if (const auto language = languages.find(str::CGetWord(rest, "_0900")); language != languages.end())
+    wanted.push_back(language->second + "_ci");
+  if (rest.ends_with("_cs")) wanted.push_back("uca1400_as_cs");
+  if (rest.ends_with("_cs") || rest.ends_with("_bin")) wanted.push_back("bin");
+  for (const auto& end : wanted)
+    for (const auto& start : {charset, twin})
+      if (known.contains(start + "_" + end)) return start + "_" + end;
+  const auto found = usual.find(usual.contains(charset) ? charset : twin);
+  return found == usual.end() ? name : found->second;
+}
+
 std::size_t DefinerFilter::InQuotes(Text text, std::size_t at, std::size_t limit) {
   const bool escapes = backslashes_ && quote_ != '`';
   for (; at < limit; ++at) {
@@ -123,7 +148,22 @@ std::size_t DefinerFilter::InComment(Text text, std::size_t at, std::size_t limi
   return end == None ? limit : end + std::exchange(comment_end_, {}).size();
 }
 
+/// Behind the name, or at the same place when there is none.
+std::size_t DefinerFilter::AtCollation(Text text, std::size_t at, std::string& out) const {
+  const Text quote = text.substr(at, IsQuote(text[at]) ? 1 : 0);
+  const auto begin = at + quote.size();
+  auto end = begin;
+  while (end < text.size() && InWord(text[end])) ++end;
+  if (end == begin || !text.substr(end).starts_with(quote)) return at;
+  out.append(quote).append(collation_(std::string(text.substr(begin, end - begin)))).append(quote);
+  return end + quote.size();
+}
+
 std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
+  if (collating_ && text[at] != '=' && !std::isspace(static_cast<unsigned char>(text[at]))) {
+    collating_ = false;
+    if (const auto end = AtCollation(text, at, out); end != at) return end;
+  }
   static const StringSet before_clause = {"CREATE", "REPLACE", "ALTER", "UNDEFINED", "MERGE", "TEMPTABLE"};
   comment_end_ = CommentEnd(text.substr(at));
   if (IsQuote(text[at])) quote_ = text[at];
@@ -137,6 +177,7 @@ std::size_t DefinerFilter::InCode(Text text, std::size_t at, std::string& out) {
     const bool may_be_clause = std::exchange(creating_, before_clause.contains(word));
     if (const auto length = may_be_clause && word == "DEFINER" ? EndOfDefiner(ahead, 0) : None; length != None)
       return end + length;
+    collating_ = word == "COLLATE" || word == "COLLATION_CONNECTION";
     if (word == "SQL_MODE") backslashes_ = ahead.substr(0, ahead.find(';')).find("NO_BACKSLASH_ESCAPES") == None;
   }
   out += text.substr(at, end - at);

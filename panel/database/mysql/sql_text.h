@@ -1,6 +1,7 @@
 #pragma once
 #include <database/driver_tools.h>
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -18,21 +19,30 @@ std::string TriggerBody(const std::string& statement);
 /// A view's text with `to` wherever `from` is the database of one of these tables, views and functions.
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to, const StringSet& members);
 
+/// The collation of this server that comes nearest to one of another server. `known` are those that it has, `usual` is
+/// the one of each character set for tables that name none: sites join these with the tables of a dump.
+std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual);
+
 /// Drops the clause DEFINER from the statements that create something, and leaves data alone. Only an administrator
-/// may name another definer than himself.
+/// may name another definer than himself. Collations are replaced by what `collation` makes of them.
 class DefinerFilter : public tvopriv_dbms::DumpFilter {
  public:
+  explicit DefinerFilter(std::function<std::string(const std::string& name)> collation)
+      : collation_(std::move(collation)) {}
   std::size_t Pass(std::string_view text, std::size_t limit, std::string& out) override;
 
  private:
   std::size_t InQuotes(std::string_view text, std::size_t at, std::size_t limit);
   std::size_t InComment(std::string_view text, std::size_t at, std::size_t limit);
   std::size_t InCode(std::string_view text, std::size_t at, std::string& out);
+  std::size_t AtCollation(std::string_view text, std::size_t at, std::string& out) const;
 
+  const std::function<std::string(const std::string&)> collation_;
   char quote_ = 0;
   std::string_view comment_end_;
   bool backslashes_ = true;  // they escape in texts
   bool creating_ = false;    // the clause may follow the last word
+  bool collating_ = false;   // the name of a collation comes next
 };
 
 }  // namespace tvopriv_dbms_mysql

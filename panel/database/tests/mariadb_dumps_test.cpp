@@ -25,6 +25,15 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
   EXPECT_THAT(InPanel("cat /tmp/spy.sql").text, AllOf(HasSubstr("FUNCTION `peek`"), HasSubstr("VIEW `v`")));
 }
 
+TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
+  const std::string name = "utf8mb4_0900_ai_ci";
+  Must(Restore("eight", "CREATE TABLE t (a VARCHAR(30) COLLATE " + name + ") DEFAULT CHARSET=utf8mb4 COLLATE=" + name +
+                            "; INSERT INTO t VALUES ('" + name + "');"));
+  EXPECT_EQ(AsRoot("SELECT a FROM eight.t; CREATE TABLE eight.later (a VARCHAR(30));"
+                   "SELECT COUNT(*) FROM eight.t JOIN eight.later USING (a)"),
+            name + "\n0\n");
+}
+
 TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AddFilled("checked");
   AsRoot("INSTALL SONAME 'simple_password_check'");

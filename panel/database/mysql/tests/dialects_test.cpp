@@ -70,24 +70,40 @@ TEST(Dialects, EachServerGetsStatementsThatItKnows) {
   }
 }
 
-TEST(DefinerFilter, DropsTheClauseAndNoDataWhereverTheBlocksEnd) {
-  // What stands between "<" and ">" has to go.
+TEST(DefinerFilter, ChangesNoDataWhereverTheBlocksEnd) {
+  // What stands between "<" and ">" has to go, and the collation "new_ci" becomes "old_ci" behind a "~".
   for (const std::string marked :
        {"/*!50003 CREATE*/ /*!50017 <DEFINER=`a``b`@`%`>*/ /*!50003 TRIGGER t", "create <definer = a@10.0.0.1> event e",
         "/*!50001 CREATE ALGORITHM=UNDEFINED */\n/*!50013 <DEFINER='a'@'b'> SQL SECURITY DEFINER */",
         "-- it's\n/* it's */ # it's\nCREATE <DEFINER=CURRENT_USER()> VIEW v",
         "INSERT INTO t VALUES ('\\' CREATE DEFINER=a@b'); UPDATE t SET definer='a';",
-        "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; DO '\\'; CREATE <DEFINER=a@b> EVENT e"}) {
-    std::string text = str::Replace(marked, {{"<", ""}, {">", ""}}), expected = marked;
-    if (const auto at = marked.find('<'); at != std::string::npos) expected.erase(at, marked.find('>') + 1 - at);
+        "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; DO '\\'; CREATE <DEFINER=a@b> EVENT e",
+        "a TEXT COLLATE ~new_ci DEFAULT 'COLLATE new_ci', new_ci INT) COLLATE=~new_ci; INSERT INTO t VALUES ('new_ci')",
+        "/*!50003 SET collation_connection = ~new_ci */; SET collation_connection = ~'new_ci', a = 'new_ci'"}) {
+    std::string text = str::Replace(marked, {{"<", ""}, {">", ""}, {"~", ""}});
+    std::string expected = str::Replace(marked, {{"~new", "old"}, {"~'new", "'old"}});
+    if (const auto at = expected.find('<'); at != std::string::npos) expected.erase(at, expected.find('>') + 1 - at);
     for (size_t limit = 0; limit <= text.size(); ++limit) {
-      DefinerFilter filter;
+      DefinerFilter filter([](const std::string& name) { return name == "new_ci" ? "old_ci" : name; });
       std::string out;
       const std::string rest = text.substr(filter.Pass(text, limit, out));
       filter.Pass(rest, rest.size(), out);
       ASSERT_EQ(out, expected) << limit;
     }
   }
+}
+
+TEST(NearestCollation, IsOneThatTheServerHas) {
+  const StringSet known = {"utf8mb4_general_ci", "utf8mb4_swedish_ci", "utf8mb4_bin", "utf8mb3_unicode_ci"};
+  const StringMap usual = {{"utf8mb4", "utf8mb4_general_ci"}, {"utf8mb3", "utf8mb3_general_ci"}};
+  const std::pair<std::string, std::string> cases[] = {{"utf8mb4_0900_ai_ci", "utf8mb4_general_ci"},
+                                                       {"utf8mb4_sv_0900_ai_ci", "utf8mb4_swedish_ci"},
+                                                       {"utf8mb4_0900_as_cs", "utf8mb4_bin"},
+                                                       {"utf8mb4_bin", "utf8mb4_bin"},
+                                                       {"utf8_unicode_ci", "utf8_unicode_ci"},
+                                                       {"utf8_uca1400_ai_ci", "utf8mb3_general_ci"},
+                                                       {"klingon_ci", "klingon_ci"}};
+  for (const auto& [name, nearest] : cases) EXPECT_EQ(NearestCollation(name, known, usual), nearest) << name;
 }
 
 TEST(MoveView, TellsTheDatabaseFromATableOfItsName) {
