@@ -100,11 +100,14 @@ bool Rename(const std::string& file, dd::Field RemoteAuthDS::*field, const std::
 }  // namespace
 
 std::string ClusterFolder() {
-  StringSet folders;
+  std::string best;
   if (axo_env::IsDebianFamily(axo_env::GetOsType()) && axo_file::Exists("/etc/postgresql"))
     for (axo_file::Dir version("/etc/postgresql"); version.Read();)
-      if (axo_file::Exists(version.FullName() + "/main/pg_hba.conf")) folders.insert(version.FullName() + "/main");
-  return folders.empty() ? "/var/lib/pgsql/data" : *folders.begin();
+      if (axo_file::Exists(version.FullName() + "/main/pg_hba.conf") &&
+          axo_file::Exists("/usr/lib/postgresql/" + version.name() + "/bin/postgres") &&
+          (best.empty() || str::CompareVersion(version.name(), best) > 0))
+        best = version.name();
+  return best.empty() ? "/var/lib/pgsql/data" : "/etc/postgresql/" + best + "/main";
 }
 
 std::string GetHbaConfFile(const std::string& named) {

@@ -7,10 +7,10 @@
 /// failed request takes a change back.
 namespace tvopriv_dbms_postgresql {
 
-/// The folder with the settings of this machine's first cluster.
+/// The folder with the settings of this machine's newest cluster. A version that was removed leaves its own behind.
 std::string ClusterFolder();
 
-/// The file that the server names, if it is on this machine, else that of the first cluster. Throws
+/// The file that the server names, if it is on this machine, else that of the newest cluster. Throws
 /// Fail("missed_config") when there is none.
 std::string GetHbaConfFile(const std::string& named);
 

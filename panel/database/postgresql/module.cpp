@@ -15,12 +15,15 @@ std::string Control(const std::string& folder, const std::string& action) {
   return "pg_ctlcluster " + axo_proc::Escape(axo_file::Name(axo_file::SplitPath(folder).first)) + " main " + action;
 }
 
-TVO_MODULE(dbms_postgresql, "database") {
-  axo_cf::AddParam("PGDumpOptions", "");
-  const std::string folder = ClusterFolder();
+void SetPaths(const std::string& folder) {
   axo_cf::SetPathDefault("postgresql.conf", folder + "/postgresql.conf");
   axo_cf::SetPathDefault("postgresql_restart", Control(folder, "restart"));
   axo_cf::SetPathDefault("postgresql_reload", Control(folder, "reload"));
+}
+
+TVO_MODULE(dbms_postgresql, "database") {
+  axo_cf::AddParam("PGDumpOptions", "");
+  SetPaths(ClusterFolder());
   tvopriv_dbms::RegisterDriver("postgresql", std::make_shared<dbms::Provider::Derived<dbms::PostgreSQL>>());
 }
 
@@ -79,11 +82,19 @@ void PostgreSQL::GetServerParams(SrvParams& params, const std::string&) {
   }
 }
 
+// Several versions can be installed, and only the server knows which of them it is.
+void PostgreSQL::FindSettings() const {
+  const std::string file = connection_->Query("SHOW config_file")->Str();
+  if (IsLocal() && axo_file::Exists(file)) tvopriv_dbms_postgresql::SetPaths(axo_file::SplitPath(file).first);
+}
+
 void PostgreSQL::SetServerParam(const std::string& name, const std::string& value, const std::string&) {
+  FindSettings();
   new pg_job::jSetSrvParam(name, value, false);
 }
 
 void PostgreSQL::DropServerParam(const std::string& name, const std::string&) {
+  FindSettings();
   new pg_job::jSetSrvParam(name, "", true);
 }
 

@@ -60,6 +60,7 @@ class PostgreSQL : public Interface {
 
  private:
   Server server() const;
+  void FindSettings() const;
 };
 
 }  // namespace dbms

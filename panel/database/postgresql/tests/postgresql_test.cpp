@@ -29,6 +29,8 @@ class Postgres : public DriverTest {
 };
 
 TEST_F(Postgres, SettingsChangeAndARefusedOneLeavesTheServerRunning) {
+  InPanel("cp -a /etc/postgresql/15 /etc/postgresql/13");  // left of a version that was removed
+  Restart();
   Do("set listen_addresses *");
   Do("set work_mem 8MB");
   EXPECT_THAT(Do("param work_mem"), HasSubstr("[8192/4096]"));
