@@ -40,9 +40,13 @@ void RefuseEmptyFolder(const std::string& folder) {
 }
 
 void Run(StringMap parameters) {
-  std::string line = axo_cf::GetParam("DockerMysqlParams") +
-                     " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
-                     " -v _conf_dir_:/etc/mysql/conf.d ";
+  std::string line = axo_cf::GetParam("DockerMysqlParams");
+  // Each refused log-in is a line, and Docker would keep them all.
+  if (line.find("--log-") == std::string::npos)
+    line += " --log-driver json-file --log-opt max-size=10m --log-opt max-file=3";
+  line +=
+      " -e TZ=_time_zone_ --hostname _name_ --name _name_ -v _install_dir_:/var/lib/mysql"
+      " -v _conf_dir_:/etc/mysql/conf.d ";
   line += parameters.contains("port") ? "-p " + Escape(HostAndPort(parameters["host"], parameters["port"])) + ":3306"
                                       : "-e MYSQL_ALLOW_EMPTY_PASSWORD=1 --network none";
   line += " -d _image_";
