@@ -1,5 +1,7 @@
 // A server from which a customer moves into itself: what the panel tells is what the panel takes.
 #include <kit/panel.h>
+#include <kit/server.h>
+#include <kit/service.h>
 
 namespace {
 
@@ -47,6 +49,27 @@ TEST_F(Itself, KeepsWhatItHas) {
   Restart();
   EXPECT_TRUE(Soon("ls var | grep userimport_params || echo gone", "gone"));
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml user.edit elid=amy", "<active>on"));
+}
+
+// The panel itself makes the user: the other server may belong to anybody.
+TEST_F(Itself, AServerSaysOfAUserOnlyWhatAnAdministratorCouldEnter) {
+  const testkit::Service other(
+      [](const testkit::Service::Request& request) {
+        const std::string asked = request.target + "&" + request.body;
+        const auto is = [&asked](const char* func) { return asked.find(std::string("func=") + func) != asked.npos; };
+        return testkit::Service::Answer{
+            is("user.edit")
+                ? "<doc><name>zed</name><fullname>Zed</fullname><limit_db>3</limit_db><limit_shell>on</limit_shell>"
+                  "<backup_token>type=local;path=/srv</backup_token><tag>7</tag><sok>no</sok></doc>"
+                : "<doc><auth id='s' level='30'>s</auth><product>Panvera Mintu 5</product><ok/></doc>"};
+      },
+      {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = system().Pid()});
+  Must("userimport.users sok=ok snext=ok itype=panvera5_remote url=https://localhost:1501/panvera servername=localhost "
+       "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append");
+  EXPECT_THAT(Must("user.edit elid=zed"), testing::AllOf(HasSubstr("fullname: Zed"), HasSubstr("limit_db: 3")));
+  EXPECT_THAT(InPanel("grep 'func=user.edit.*name=zed' var/panvera.log").text,
+              testing::AllOf(HasSubstr("limit_db=3"), testing::Not(HasSubstr("backup_token")),
+                             testing::Not(HasSubstr("tag=7"))));
 }
 
 }  // namespace
