@@ -106,6 +106,17 @@ printf 'Subject: kept\n\nHello\n' >email/amy.example/box/.maildir/new/1; ln -s /
 chown -hR amy: album email; mysql amy_my -e 'CREATE TABLE t (n INT); INSERT INTO t VALUES (7)'
 su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   ASSERT_TRUE(Soon("sbin/axoctl -m panvera domain su=amy", " signed "));
+  const auto objects = [] {
+    StringSet lines = Dump("amy");
+    std::erase_if(lines,
+                  [](const auto& line) { return line.starts_with("ftp.user") && line.find(": passwd") != line.npos; });
+    return lines;  // the hashes of FTP passwords are new each time
+  };
+  const StringSet before = objects();
+  // What she may not open is hers all the same.
+  for (const std::string page :
+       {"domain", "webdomain", "emaildomain", "email", "sslcert", "db", "ftp.user", "scheduler"})
+    Must("userrights.edit sok=ok plid=amy access=deny inherit=on elid=" + page);
   Sh("sbin/backup2 --user amy --date 2026-01-04");
   Sh("cd " + home +
      "/album; rm gone; echo new | tee changed new; chown amy: new; mysql amy_my -e 'INSERT INTO t VALUES (9)'");
@@ -116,13 +127,6 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
       "cd " + home + R"(; find . \( -path ./logs -o -name .sieve \) -prune -o -name .dovecot.sieve -o \
     \( -printf '%P %y %m %u %l\n' -a -type f -exec sha256sum {} + \) | sort)";
   const std::string files = Sh(look);
-  const auto objects = [] {
-    StringSet lines = Dump("amy");
-    std::erase_if(lines,
-                  [](const auto& line) { return line.starts_with("ftp.user") && line.find(": passwd") != line.npos; });
-    return lines;  // the hashes of FTP passwords are new each time
-  };
-  const StringSet before = objects();
   Must("user.delete elid=amy");
   ASSERT_TRUE(Soon("! ls var/run/backup2 | grep backup2_copy")) << "the storage learns of it first";
   Sh("rm -r var/backup");
