@@ -107,9 +107,15 @@ class OwnStorages {
   std::list<Item> items_;
 };
 
+/// How many backups are made at once: half of the processors are left to the sites.
+unsigned Workers() {
+  return std::max(1U, std::thread::hardware_concurrency() / 2);
+}
+
 /// What others feel of a night is how many programs start in it, and most customers have changed nothing: their backups
 /// would follow one another without pause. So a worker begins the next one when the processor time of the last one is a
-/// small part of what has passed since. Large ones are held back by their priority.
+/// small part of what has passed since; a larger one when he works alone. Large backups are held back by their
+/// priority.
 class Pace {
  public:
   void Wait() {
@@ -117,13 +123,13 @@ class Pace {
     began_ = Clock::now();
     next_ = began_ + Longest;
   }
-  void Note(std::chrono::milliseconds used) { next_ = began_ + std::min(used * Share, Longest); }
+  void Note(std::chrono::milliseconds used) { next_ = began_ + std::min(used * share_, Longest); }
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr int Share = 7;
   static constexpr std::chrono::milliseconds Longest{2300};  // a thousand on eight processors take ten minutes
 
+  const int share_ = 4 * (static_cast<int>(Workers()) + 1);
   Clock::time_point began_, next_;
 };
 
@@ -170,12 +176,11 @@ void WorkForOwn(OwnStorages& own) {
   }
 }
 
-/// Calls it several times at once, and leaves half of the processors to the sites.
+/// Each worker calls it.
 template <class Function>
 void SideBySide(Function work) {
   std::vector<std::future<void>> workers;
-  for (unsigned count = std::max(1U, std::thread::hardware_concurrency() / 2); count > 0; --count)
-    workers.push_back(std::async(std::launch::async, work));
+  for (unsigned count = Workers(); count > 0; --count) workers.push_back(std::async(std::launch::async, work));
   for (auto& worker : workers) worker.get();
 }
 
