@@ -17,8 +17,7 @@ class BoolStackTape;
 ///   {#} a comment                    to the end of the line
 ///
 /// The new values choose the branches. Lines of the others are removed from the file, sections with all in them. A line
-/// or section that needs a variable which doesn't exist is not written. Keys match by their beginning, so `gzip [% …
-/// %]` must stand before `gzip_types`. What a value brings in is never read as a mark.
+/// or section that needs a variable which doesn't exist is not written. What a value brings in is never read as a mark.
 class Template : public ConfigView {
  public:
   struct ParseValues {

@@ -18,6 +18,87 @@ std::string ListenAddress(std::string_view word) {
   return str::Append(host, port, ":");
 }
 
+/// nginx reads words, and blocks may begin and end anywhere in a line. The merge reads lines: those whose braces don't
+/// make up whole blocks are broken behind "{" and around "}".
+class BlockLines {
+ public:
+  static std::string Of(const std::string& text) {
+    BlockLines lines;
+    for (std::string rest = text; !rest.empty();) lines.Add(str::GetWord(rest, '\n'));
+    return lines.text_;
+  }
+
+ private:
+  struct Brace {
+    size_t at;
+    bool opens;
+  };
+
+  void Add(const std::string& line) {
+    const int outer = depth_;
+    int lowest = outer;
+    const auto [braces, end] = Read(line);
+    for (const Brace& brace : braces) lowest = std::min(lowest, depth_ += brace.opens ? 1 : -1);
+    if (lowest == outer && depth_ == outer) return Put(line);
+
+    int depth = outer;
+    size_t begin = 0;
+    const auto cut = [&](size_t at) {
+      const std::string_view part = std::string_view(line).substr(begin, at - begin);
+      if (Trimmed(part).empty()) return;
+      const std::string_view indent = std::string_view(line).substr(0, line.find_first_not_of(kBlanks));
+      Put((begin ? std::string(std::max(depth, 0), '\t') : std::string(indent)).append(Trimmed(part)));
+      begin = at;
+    };
+    for (const auto& [at, opens] : braces) {
+      if (!opens) {
+        cut(at);
+        --depth;
+      }
+      // What follows on the line may be a comment on this brace.
+      if (!Trimmed(std::string_view(line).substr(at + 1, end - at - 1)).empty()) cut(at + 1);
+      depth += opens;
+    }
+    cut(line.size());
+  }
+
+  void Put(const std::string& line) { text_ += line + "\n"; }
+
+  /// The braces that begin and end blocks, and where the line's code ends. Quotes can last over several lines.
+  std::pair<std::vector<Brace>, size_t> Read(const std::string& line) {
+    std::vector<Brace> braces;
+    bool in_word = quote_ != '\0';
+    for (size_t at = 0; at < line.size(); ++at) {
+      const char c = line[at];
+      if (c == '\\') {
+        ++at;
+        in_word = true;
+      } else if (quote_) {
+        if (c == quote_) quote_ = '\0';
+      } else if (kBlanks.find(c) != kBlanks.npos || c == ';') {
+        in_word = false;
+      } else if (c == '{' && !(at && line[at - 1] == '$')) {
+        braces.push_back({at, true});
+        in_word = false;
+      } else if (in_word) {
+        continue;
+      } else if (c == '#') {
+        return {braces, at};
+      } else if (c == '}') {
+        braces.push_back({at, false});
+      } else {
+        if (c == '"' || c == '\'') quote_ = c;
+        in_word = true;
+      }
+    }
+    return {braces, line.size()};
+  }
+
+  std::string text_;
+  int depth_ = 0;
+  char quote_ = '\0';
+};
+
 StringList ListenLines(const std::string& line) {
   std::vector<Nginx::Listen> listens;
   Nginx::ParseListen(line, listens);
@@ -27,6 +108,8 @@ StringList ListenLines(const std::string& line) {
 }
 
 }  // namespace
+
+Nginx::Nginx(const std::string& text) : BaseConfig(BlockLines::Of(text)) {}
 
 std::string Nginx::Listen::Str() const {
   return str::Append(str::Append("listen", address, " "), flags, " ") + ";";

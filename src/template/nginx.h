@@ -16,7 +16,7 @@ class Nginx : public BaseConfig {
     std::string Str() const;
   };
 
-  using BaseConfig::BaseConfig;
+  explicit Nginx(const std::string& text);
 
   bool StartsSection(const std::string& line) const override;
   bool EndedSection(const std::string& line) const override;

@@ -2,8 +2,17 @@
 #include <template/view.h>
 
 #include <algorithm>
+#include <cctype>
 
 namespace axo_template {
+namespace {
+
+/// Of a directive's name.
+bool IsInWord(char c) {
+  return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-';
+}
+
+}  // namespace
 
 ConfigView::Line ConfigView::SeparateParam(const std::string& line, const std::string& comment_char) {
   const auto at = FindComment(line, comment_char.front());
@@ -17,7 +26,12 @@ bool ConfigView::IsSubsection(const std::string& section, const std::string& can
 }
 
 ConfigView::Record::iterator ConfigView::FindParam(Record& record, const std::string& key) {
-  return std::ranges::find_if(record, [&](const ConfParam& param) { return Trimmed(*param.line).starts_with(key); });
+  // "charset" isn't the beginning of "charset_types".
+  const bool one_word = key.find_first_of(kBlanks) == key.npos && IsInWord(key.empty() ? ' ' : key.back());
+  return std::ranges::find_if(record, [&](const ConfParam& param) {
+    const auto line = Trimmed(*param.line);
+    return line.starts_with(key) && !(one_word && line.size() > key.size() && IsInWord(line[key.size()]));
+  });
 }
 
 std::string ConfigView::TrimTerm(std::string text) const {

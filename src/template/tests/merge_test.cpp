@@ -103,6 +103,14 @@ TEST(Merge, Nginx) {
       {"blocks with a comment or its mark in their start line",
        "s { # a # b|location ~ (?:#.*#)$ {|deny all;|} # end|}", "s {|location \"{% $P %}\" {|y;|}|}", {}, {{"P", "/a #b"}},
        "s { # a # b|location ~ (?:#.*#)$ {|deny all;|} # end|location \"/a #b\" {|y;|}|}"},
+      {"braces make a block, wherever they stand",
+       "server { server_name a;|location ^~ /a {|deny all; }|location /b { allow 1; # \"{\"|deny \"}{\"; } location /c { return 204; }|"
+       "location /d { return 204; }|}", named + "x;|}", {{"NAME", "a"}}, {{"NAME", "a"}, {"ALIASES", "b"}},
+       "server {|server_name a b;|location ^~ /a {|deny all;|}|location /b {|allow 1; # \"{\"|deny \"}{\";|}|location /c {|return 204;|}|"
+       "location /d { return 204; }|x;|}"},
+      {"a directive isn't the beginning of another one",
+       "s {|charset_types text/xml;|charset off;|ssi_types a;|}", "s {|charset [% $C %];|" + Off("ssi on;") + "|}", {}, {{"C", "utf-8"}},
+       "s {|charset_types text/xml;|charset utf-8;|ssi_types a;|}"},
       {"a block with a value in its start line goes whole",
        "s {|location /a {|y;|}|x;|}", "s {|" + Off("location [% $P %] {|}") + "|}", {}, {{"P", "/a"}}, "s {|x;|}"},
       {"a line for each address, in place of all others",
