@@ -12,7 +12,9 @@
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/safethread.h>
+#include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
 
 #include <algorithm>
@@ -35,6 +37,21 @@ StringVector Texts(const axo_xml::Xml& reply, const std::string& path) {
   StringVector texts;
   for (const auto& node : reply.GetNodes(path)) texts.push_back(node.Str());
   return texts;
+}
+
+const std::string LostAddresses = "webdomain.lostaddresses";
+
+/// Sites at an address that the server no longer has.
+StringVector SitesWithoutAddress() {
+  StringVector own, sites;
+  tvo_api::GetIpAddrList(own);
+  StringSet known;
+  for (auto row = tvo_db::GetCache()->Query("SELECT w.name, i.value FROM webdomain w INNER JOIN webdomain_ipaddr i ON "
+                                            "i.webdomain=w.id WHERE w.dropped_down<>'on' ORDER BY w.name");
+       !row->Eof(); row->Next())
+    if (!std::ranges::count(own, row->AsString(1)) && known.insert(row->AsString(0)).second)
+      sites.push_back(row->AsString(0));
+  return sites;
 }
 
 // ---- What a site has besides its own settings
@@ -172,6 +189,8 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     const tvo_api::Fix fix("sites_saved_again_2026_12", true);
     if (fix)
       for (const auto& site : list("off")) sites.push_back(site);
+    else if (ses.Checked(LostAddresses))
+      for (const auto& site : SitesWithoutAddress()) sites.push_back(site);
 
     AXO_LOG(logger, INFO, "%s", "Configuring webservers");
     core.Query("func=webreconfigure.webserver", StringMap{{"listen_default", "on"}, {"out", "devel"}});
@@ -237,7 +256,35 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
   }
 };
 
+/// A save gives each of the sites another address. An address may also only be late, so nothing happens by itself.
+struct SolveLostAddresses : tvo_api::Problem {
+  SolveLostAddresses() : Problem(LostAddresses, axo_access::AccessAdmin) {}
+  bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
+    if (ses.Checked("autosolve")) return false;
+    if (!SitesWithoutAddress().empty())
+      axo_client::Local("panvera", "webreconfigure").Query("func=webreconfigure.restore&" + LostAddresses + "=on");
+    return SitesWithoutAddress().empty();
+  }
+};
+
+TVO_MODULE(weblostaddresses, "webreconfigure problems") {
+  const StringVector sites = SitesWithoutAddress();
+  if (sites.empty()) {
+    tvo_api::DeleteProblem(LostAddresses, "sites");
+    return;
+  }
+  std::string names;
+  for (size_t i = 0; i < sites.size() && i < 20; ++i) str::inpl::Append(names, str::puny::Decode(sites[i]), ", ");
+  if (sites.size() > 20) names += ", ...";
+  tvo_api::RegisterProblem(LostAddresses, "sites", tvo_api::ProblemError, 60)
+      .add_param("sites", names)
+      .add_param("count", str::Str(static_cast<long>(sites.size())))
+      .set_max_autosolve_count(1)
+      .Post();
+}
+
 TVO_MODULE(webreconfigure, "webdomain") {
+  new SolveLostAddresses;
   new ActionWebReconfigureInitialize;
   new ActionWebReconfigureFinalize;
   new ActionWebReconfigureRestore;

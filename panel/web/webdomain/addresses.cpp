@@ -8,6 +8,7 @@
 #include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
+#include <set>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -30,17 +31,28 @@ std::string LeastUsed(StringVector unused) {
   return str::Append(ip4, ip6, " ");
 }
 
-// Apache's test lets a foreign address pass, and the next restart then leaves it down for all sites.
-std::string Chosen(const std::string& list, const StringVector& server) {
+// Apache's test lets a foreign address pass, and the next restart then leaves it down for all sites. Those that the
+// site had before may have gone from the server: another one of that kind takes their place, if there is one.
+std::string Chosen(const std::string& list, const StringVector& server, const StringSet& stored) {
   StringVector words, chosen;
+  std::set<int> gone;  // families
   str::Split(str::Replace(list, ",", " "), " ", words);
   for (std::string& ip : words) {
     if (ip.empty()) continue;
-    if (!test::Ip(ip) || std::ranges::find(server, ip) == server.end())
-      throw axo_err::Value("ipaddrs", ip, "site_address", "");
-    if (std::ranges::find(chosen, ip) == chosen.end()) chosen.push_back(ip);
+    const bool is_address = test::Ip(ip), is_here = std::ranges::count(server, ip) != 0;
+    if (!is_address || (!is_here && !stored.contains(ip))) throw axo_err::Value("ipaddrs", ip, "site_address", "");
+    if (!is_here) {
+      gone.insert(axo_net::Ip(ip).Family());
+    } else if (!std::ranges::count(chosen, ip)) {
+      chosen.push_back(ip);
+    }
   }
-  return str::Join(chosen, " ");
+  if (gone.empty()) return str::Join(chosen, " ");
+  for (const std::string& ip : chosen) gone.erase(axo_net::Ip(ip).Family());
+  const std::string all = LeastUsed(server);
+  for (const std::string& ip : str::Split<StringVector>(all, " "))
+    if (gone.contains(axo_net::Ip(ip).Family())) chosen.push_back(ip);
+  return chosen.empty() ? all : str::Join(chosen, " ");
 }
 
 std::string UnusedBinds(std::string addresses, const std::string& port, const std::string& sites) {
@@ -59,7 +71,9 @@ std::string UnusedBinds(std::string addresses, const std::string& port, const st
 std::string ActionWebDomain::GetIpAddrs(Session& ses) {
   StringVector server;
   tvo_api::GetIpAddrList(server);
-  const std::string addresses = ses.Param("ipsrc") == "auto" ? LeastUsed(server) : Chosen(ses.Param("ipaddrs"), server);
+  const auto stored = str::Split<StringSet>(ses.OldValue("ipaddrs"), " ");
+  const std::string addresses =
+      ses.Param("ipsrc") == "auto" ? LeastUsed(server) : Chosen(ses.Param("ipaddrs"), server, stored);
   ses.SetParam("ipaddrs", addresses);
   std::string binds = GetUnusedIp(addresses);
   if (ses.Checked("secure")) str::inpl::Append(binds, GetUnusedBind(addresses, ses.Param("ssl_port")), " ");

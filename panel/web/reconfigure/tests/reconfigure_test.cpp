@@ -77,6 +77,20 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
   ExpectAllServed();
 }
 
+TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOne) {
+  Sh("ip addr add 192.0.2.9/24 dev eth0");
+  for (const char* site : {"gone.example", "gone2.example"}) AddSite(site, "ipaddrs=192.0.2.9");
+  Sh("ip addr del 192.0.2.9/24 dev eth0");
+  Restart();
+  EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
+  Edit("gone.example", "aliases=also.example");
+  EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));
+  EXPECT_NE(Call("webdomain.edit sok=ok elid=gone.example ipaddrs=192.0.2.9").code, 0);
+  Must("problems.solve 'elid=webdomain.lostaddresses sites'");
+  EXPECT_TRUE(Answers("http://gone2.example/", "<h1>gone2.example"));
+  Must("webdomain.delete 'elid=gone.example, gone2.example'");
+}
+
 TEST_F(Reconfigure, ARefusedSiteStaysDroppedAloneUntilTheNextAttempt) {
   // The first is good only with the rest of the configuration.
   Sh("cd /etc/nginx; echo 'log_format own $status;' >conf.d/a.conf; "
