@@ -39,4 +39,30 @@ sed 's/^include //' "$state/$customer.conf" | xargs awk '$1 == "olddir" { print 
     runuser -u "$customer" -- find "$logs/" -maxdepth 1 -name "$pattern" \
       -execdir sh -c 'mv -fT --backup=numbered "$1" "${1%.gz}-kept.gz"' - {} ';' </dev/null || true
   done
-logrotate -s "$state/$customer.state" "$state/$customer.conf"
+
+# Tells which logs find no room in his home.
+rotate() {
+  LC_ALL=C logrotate -s "$state/$customer.state" "$state/$customer.conf" 2>&1 | tee /dev/stderr |
+    sed -n 's/^error: error copying \([^ ]*\) to .*: \(No space left on device\|Disk quota exceeded\)$/\1/p'
+}
+
+# Such a log counts as his: it would grow until his quota is full, and his sites and his mail stand still. So his oldest
+# archives make room for it, and if they can't, it is emptied.
+full=$(rotate)
+[ -n "$full" ] || exit 0
+need=$(echo "$full" | xargs stat -c %s | awk '{ sum += $1 } END { print sum }')
+sed 's/^include //' "$state/$customer.conf" | xargs awk "\$1 == \"olddir\" { print \$2 }" | sort -u |
+  while read -r logs; do
+    runuser -u "$customer" -- find "$logs/" -maxdepth 1 -type f -name '*.log.*.gz' ! -name '*[[:cntrl:]]*' \
+      -printf '%T@ %s %p\n' </dev/null
+  done | sort -n | awk -v need="$need" 'freed < need { freed += $2; sub(/^[^ ]* [^ ]* /, ""); print }' |
+  runuser -u "$customer" -- xargs -r -d '\n' rm -f --
+# logrotate believes that it has been there today.
+echo "$full" | awk 'NR == FNR { full["\"" $0 "\""]; next } $1 in full { $2 = "2000-1-1-0:0:0" } { print }' - \
+  "$state/$customer.state" >"$state/$customer.new"
+chmod 600 "$state/$customer.new"
+mv "$state/$customer.new" "$state/$customer.state"
+rotate | while read -r log; do
+  : >"$log"
+  echo "$log was emptied: $customer has no room for it."
+done
