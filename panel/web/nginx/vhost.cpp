@@ -47,10 +47,15 @@ std::string SubdomainBase(const std::string& mode, const std::string& docroot) {
   return mode == "autosubdomain_dir" ? axo_file::SplitPath(docroot).first : docroot;
 }
 
+/// It can be older than the newest variables of ours.
+bool HasOwnTemplate() {
+  return axo_file::Exists("etc/templates/nginx-vhosts.template");
+}
+
 /// The text into which a save merges.
 std::string StoredText(Session& ses) {
   const std::string stored = Nginx.ReadConfig(ses);
-  if (stored.empty()) ses.SetIParam("nginx_create_config", "on");
+  if (stored.empty() || ses.IHas("handed_from")) ses.SetIParam("nginx_create_config", "on");
   return stored;
 }
 
@@ -217,7 +222,8 @@ bool VHost::ProcessPHP(bool found) {
   const std::string mode = Trusted(ses_, "php_mode");
   Set("PHP", Trusted(ses_, "php"));
   Set("PHP_MODE", mode);
-  Set("NOT_FOUND", found && mode == FpmMode ? "/index.php$is_args$args" : "=404");
+  const std::string front_page = HasOwnTemplate() ? "/index.php" : "$front_page";
+  Set("NOT_FOUND", found && mode == FpmMode ? front_page + "$is_args$args" : "=404");
   if (found && mode == FpmMode) {
     Set("REDIRECT_TO_PHPFPM", "on");
     Set("PHPFPM_USER_SOCKET_PATH", "unix:" + web::GetFpmSocket(owner_->Name));
@@ -235,8 +241,6 @@ bool VHost::ProcessPHP(bool found) {
 
 void FillSiteValues(Session& ses, axo_template::ParserTemplate& parser) {
   web::FillParserValues(ses, parser);
-  // An administrator's own template can be older than this variable.
-  const bool own_template = axo_file::Exists("etc/templates/nginx-vhosts.template");
   const StringMap values = {
       {"INCLUDE_RESOURCE_PATH", ConcatPath(web::GetDataPath(Trusted(ses, "name")), "*.conf")},
       {"NGINX_VHOST_INCLUDES", ConcatPath(web::GetValidConfPath("nginx-vhosts-includes"), "*.conf")},
@@ -247,7 +251,7 @@ void FillSiteValues(Session& ses, axo_template::ParserTemplate& parser) {
       {"NGINX_FALLBACK", web::GetValidConfPath("nginx-fallback")},
       {"NGINX_PHP", web::GetValidConfPath("nginx-php")},
       {"NGINX_STATIC", web::GetValidConfPath("nginx-static")},
-      {"STATIC_FILE", own_template ? "$uri" : "$static_file"},
+      {"STATIC_FILE", HasOwnTemplate() ? "$uri" : "$static_file"},
   };
   for (const auto& [name, value] : values) parser.SetValue(name, NullValue(), value);
 }

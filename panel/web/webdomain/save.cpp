@@ -1,7 +1,9 @@
+#include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
@@ -79,6 +81,16 @@ void Describe(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   if (site->Secure && ses.OldValue("secure") == "off") ses.SetIParam("enable_ssl", "on");
   if (ses.OldValue("secure") == "on") ses.SetIParam("old_ssl_port", ses.OldValue("ssl_port"));
   AddFPMInfo(ses, owner->Id);
+}
+
+// With PHP-FPM nginx sends readable addresses to index.php. Apache does so by rules in the folder, and an application
+// that was set up on nginx has written none.
+void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
+  const bool had_fpm = ses.OldValue("php") == "on" && ses.OldValue("php_mode") == PhpModeFpm;
+  if (!had_fpm || !site->Php || site->PhpMode == PhpModeFpm) return;
+  const auto root = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(site->DocRoot));
+  if (root && root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
+    new axo_job::safe::CreateFile(root, ".htaccess", "FallbackResource /index.php\n", OwnedBy(owner, 0644));
 }
 
 /// Leaves the site one row of that table for each wanted value, and returns the values that it had.
@@ -187,6 +199,7 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
 
   tvo_api::NoteUnfinished("webdomain", site->Name);
   PrepareStatistics(ses, site, owner, ObtainDocRoot(site, owner, ses.Checked("skip_wwwskel")));
+  KeepReadableAddresses(ses, site, owner);
   if (site->Secure) ObtainCertificate(ses, site, owner);
   AXO_DEBUG(logger, "foreground %s %s", ses.Checked("foreground") ? "true" : "false",
             site->Foreground ? "true" : "false");

@@ -27,6 +27,9 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
   EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
+  for (const char* page : {"/app/2026/a-post", "/app/feed/"})
+    EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
+  EXPECT_THAT(Get("http://a.example/app/none.png"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));
   EXPECT_THAT(Sh("ls /var/www/bob/data/bin-tmp"), HasSubstr("sess_"));
   EXPECT_NE(InPanel("runuser -u eve -- test -w /var/www/php-fpm/bob.sock").code, 0);
@@ -34,6 +37,10 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   // PHP reads no larger request than it was told, and would hold one of the few processes for a minute.
   Must("phpconf.settings sok=ok su=bob plid=native post_max_size=1 upload_max_filesize=1");
   EXPECT_TRUE(Answers("http://a.example/", " 413 ", "--data-binary @/usr/bin/perl"));
+  // An administrator's own line takes the place of that.
+  Must(
+      "webdomain.plain sok=ok elid=b.example "
+      "nginx_data=\"$(sed '1a client_max_body_size 200m;' /etc/nginx/vhosts/bob/b.example.conf)\"");
   Must("phpconf.settings sok=ok su=bob plid=native post_max_size=9999999999 upload_max_filesize=1");
   Sh("nginx -t 2>&1");
   Must("phpconf.default su=bob plid=native elid=post_max_size");

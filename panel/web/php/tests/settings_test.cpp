@@ -118,6 +118,16 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
   EXPECT_EQ(browser.Errors(), "");
 }
 
+TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
+  AddSite("pages.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
+  Put("pages.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
+  EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by fpm-fcgi"));
+  for (const auto& [mode, sapi] : {std::pair{"mod", "apache2handler"}, {"cgi", "cgi-fcgi"}}) {
+    Edit("pages.example", std::string("php_mode=php_mode_") + mode);
+    EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", std::string("Page by ") + sapi));
+  }
+}
+
 TEST_F(Settings, UnderItkTheModuleAndCgiRunEachSiteAsItsOwnerAndKeepNeighboursOut) {
   Must("phpconf.default su=eve elid=open_basedir");
   ExpectSitesApart("mod", "apache2handler");
