@@ -33,8 +33,8 @@ class BulkChange {
   const BulkChange* const outer_;
 };
 
-/// Where a site's file is kept while the servers change: an administrator can have written into it, so the new one
-/// begins with it. `server` is the name of a WebServer. The next such change replaces it.
+/// Where a site's file is kept while the servers or its owner change: an administrator can have written into it, so the
+/// new one begins with it. `server` is the name of a WebServer. The next such change replaces it.
 std::string KeptFile(const std::string& server, const std::string& site);
 
 }  // namespace web

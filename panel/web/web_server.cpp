@@ -3,17 +3,22 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <web/bulk_change.h>
+#include <web/fpm_pool.h>
 #include <web/panel_host.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 
+#include <cctype>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 namespace web {
 namespace {
@@ -136,6 +141,23 @@ void Keep(const WebServer& server, const std::string& site, const std::string& t
   new axo_job::CreateFile(path, text);
 }
 
+/// What the old owner's file says of his home and of his PHP, said of the new one's.
+std::string ForNewOwner(const Session& ses, std::string text) {
+  const auto from = tvo_db::UserByName(ses.IParam("handed_from")), to = tvo_db::UserByName(ses.Param("owner"));
+  std::vector<std::pair<std::string, std::string>> places = {
+      {axo_file::GoodPath(from->Home), axo_file::GoodPath(to->Home)}};
+  if (!axo_cf::GetPath("fpm-sock.d").empty()) places.emplace_back(GetFpmSocket(from->Name), GetFpmSocket(to->Name));
+  for (const auto& [old_place, place] : places) {
+    for (size_t at = text.find(old_place); at != std::string::npos; at = text.find(old_place, at + 1)) {
+      const char next = at + old_place.size() < text.size() ? text[at + old_place.size()] : ' ';
+      if (std::isalnum(static_cast<unsigned char>(next)) || next == '_' || next == '-') continue;  // another place
+      text.replace(at, old_place.size(), place);
+      at += place.size() - 1;
+    }
+  }
+  return text;
+}
+
 void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
   ParserTemplate parser = server.Parser(old);
   parser.SetValue(values).SetValue("DISABLED_PAGE_DIR", axo_template::NullValue(), SafeInQuotes(GetDisabledPageDir()));
@@ -192,7 +214,10 @@ std::string WebServer::ParkedFile(Session& ses) const {
 std::string WebServer::ReadConfig(Session& ses) const {
   const std::string live = LiveFile(ses), parked = ParkedFile(ses);
   BeginChange(*this, live);
+  const bool is_handed = ses.IHas("handed_from") && !ses.Checked("webreconfigure");
+  if (is_handed && ses.Checked("without_kept")) return {};
   if (axo_file::Exists(parked)) return axo_file::Read(parked);
+  if (is_handed && !axo_file::Exists(live)) return ForNewOwner(ses, axo_file::ReadE(KeptFile(name, ses.Param("name"))));
   if (BulkChange::IsOn() && !BulkChange::IsTakingAway() && !axo_file::Exists(live))
     return ses.Checked("without_kept") ? "" : axo_file::ReadE(KeptFile(name, ses.Param("name")));
   const std::string text = axo_file::Exists(live) ? axo_file::Read(live) : "";
@@ -311,20 +336,16 @@ void WebServer::Resume(Session& ses) const {
 void WebServer::SavePlain(Session& ses) const {
   const std::string field = name + std::string("_data"), text = ses.Param(field), live = LiveFile(ses);
   if (str::Trim(text).empty()) throw axo_err::Value(field, text);
-  try {
-    // A browser sends its lines with carriage returns.
-    Finish(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
-  } catch (const axo_err::Error& error) {
-    if (error.type() != "web" || error.object() != "configtest") throw;
-    throw axo_err::Error("web", "plainconfigtest", error.xml().GetNode("//param[@name='res']").Str())
-        .add_param("input", field);
-  }
+  BeginChange(*this, live);
+  // A browser sends its lines with carriage returns.
+  Move(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
 }
 
 bool WebServer::Remove(Session& ses) const {
   const std::string live = LiveFile(ses), folder = axo_file::SplitPath(live).first;
   BeginChange(*this, live);
-  if (BulkChange::IsTakingAway()) Keep(*this, ses.Param("name"), ReadConfig(ses));
+  if (BulkChange::IsTakingAway() || (ses.IHas("handed_from") && ses.Checked("webreconfigure")))
+    Keep(*this, ses.Param("name"), ReadConfig(ses));
   new axo_job::RemoveFile(ParkedFile(ses));
   new axo_job::RemoveFile(live);
   if (!BulkChange::IsOn()) PutPanelHost(*this);

@@ -49,8 +49,11 @@ struct WebServer {
   std::string LiveFile(Session& ses) const;
   std::string ParkedFile(Session& ses) const;
 
-  /// The site's real configuration, wherever it lies, also where a change of the servers has kept it; empty when it has
-  /// none. Takes the lock.
+  /// The site's real configuration, wherever it lies, also where a change of the servers or of the owner has kept it;
+  /// empty when it has none. Takes the lock.
+  ///
+  /// A change of the owner is a deletion with "webreconfigure" and a save. Both have the old one's name as the internal
+  /// parameter handed_from; with "without_kept" the save begins a new file.
   std::string ReadConfig(Session& ses) const;
   axo_template::ParserTemplate Parser(const std::string& text) const;
 
@@ -81,8 +84,8 @@ struct WebServer {
   /// Puts the parked file back. Without one the stand-in goes, and the reply asks for a new save of the site.
   void Resume(Session& ses) const;
 
-  /// Replaces the live file by the text of the plain form. Throws axo_err::Value for an empty one, and the error "web",
-  /// "plainconfigtest" with the server's words.
+  /// Replaces the live file by the text of the plain form. Nothing is tested: a save of the site must follow, which
+  /// merges the settings into it. Throws axo_err::Value for an empty text.
   void SavePlain(Session& ses) const;
 
   /// Removes both files, and the owner's folder with its last one: true when that is gone. Queues no reload.

@@ -60,29 +60,36 @@ class EventPassSslCert : public datapass::EventProcessDatapass {
   PassResult Process(Session&, const DatapassParams& params) const override {
     const auto [name, texts] = Original(params.obj_elid);
     if (!texts) throw datapass::PassError("no_cert").SetErrorMsgParam("name", name);
-    if (!Read(params.new_owner, name))
-      tvo_api::NoteUnfinished(Surplus, params.new_owner + sslcert::Separator + name, {{"action", params.action}});
-    sslcert::GetSslCertList()->GetUserCertList(params.new_owner)->Add(name, texts->crt, texts->key, texts->cacrt);
+    // The new owner's own of that name stays what it is.
+    std::string copy = name;
+    for (long number = 2; Read(params.new_owner, copy); ++number) copy = name + "-" + str::Str(number);
+    datapass::SetNewName(params.queue, name, copy);
+    tvo_api::NoteUnfinished(Surplus, params.new_owner + sslcert::Separator + copy, {{"action", params.action}});
+    sslcert::GetSslCertList()->GetUserCertList(params.new_owner)->Add(copy, texts->crt, texts->key, texts->cacrt);
     return Done();
   }
 
   PassResult OnCommit(Session& ses, const DatapassParams& params) const override {
     // Meanwhile the original may have been renewed, or the copy deleted.
     const auto [name, texts] = Original(params.obj_elid);
-    if (texts && Read(params.new_owner, name) != texts)
+    const std::string copy = datapass::NewName(params.queue, name);
+    if (texts && Read(params.new_owner, copy) != texts)
       throw datapass::PassError("cert_changed").SetErrorMsgParam("name", name);
     tvo_api::NoteUnfinished(Surplus, params.obj_elid, {{"queue", params.queue}});
-    tvo_api::InternalCall(
-        "sslcert.chown", {{"elid", params.obj_elid}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
+    tvo_api::InternalCall("sslcert.chown", {{"elid", params.obj_elid},
+                                            {"old_owner", params.old_owner},
+                                            {"new_owner", params.new_owner},
+                                            {"new_name", copy}});
     Delete(ses, params.obj_elid);
     return Done();
   }
 
   PassResult OnRollback(Session& ses, const DatapassParams& params) const override {
     const auto [name, texts] = Original(params.obj_elid);
-    const auto copy = Read(params.new_owner, name);
+    const std::string copy_name = datapass::NewName(params.queue, name);
+    const auto copy = Read(params.new_owner, copy_name);
     // One with another key is the new owner's own. The deletion refuses a copy that he has begun to use.
-    if (texts && copy && copy->key == texts->key) Delete(ses, params.new_owner + sslcert::Separator + name);
+    if (texts && copy && copy->key == texts->key) Delete(ses, params.new_owner + sslcert::Separator + copy_name);
     return Done();
   }
 

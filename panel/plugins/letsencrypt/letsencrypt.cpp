@@ -86,6 +86,7 @@ struct EventChown : tvo_api::Event {
     if (!FindChosen(ses, cert)) return;
     cert->ClearFailures();
     cert->User.Set(UserId(ses.Param("new_owner")));
+    cert->CertName = ses.Param("new_name");
     cert->Post();
   }
 };

@@ -55,7 +55,7 @@ std::string CopyToRestore(const Session& ses) {
 std::string StoredText(Session& ses, bool deleting) {
   const std::string stored = Apache.ReadConfig(ses);
   if (deleting) return {};
-  if (stored.empty()) ses.SetIParam("apache_create_config", "on");
+  if (stored.empty() || ses.IHas("handed_from")) ses.SetIParam("apache_create_config", "on");
   // Until this change of the servers, it may have been behind nginx.
   const std::string behind_nginx = axo_cf::GetParam("BackendBind");
   if (web::BulkChange::IsOn() && stored.find("<VirtualHost " + behind_nginx + ">") != std::string::npos)

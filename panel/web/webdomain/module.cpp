@@ -102,6 +102,7 @@ void MakeEvents() {
   new EventUserDelete;
   new EventAutoCreate;
   new EventDomainEvent;
+  new EventMergePlain;
   new PassWebDomainEvent;
   new common_ssl_events::EventSSLCertReplaceWeb;
   new EventSSLCheck;

@@ -2,11 +2,13 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/docroot.h>
+#include <web/webdomain/events.h>
 
 // The small functions around a site.
 namespace tvopriv_action_webdomain {
@@ -38,6 +40,19 @@ void ActionWebDomain::File::Execute(Session& ses) const {
 
 void ActionWebDomain::Plain::Get(Session& ses, const std::string& elid) const {
   ses.SetParam("owner", GetOwner(list_->RequireSite(ses, elid))->Name);
+}
+
+void EventMergePlain::AfterExecute(Session& ses) const {
+  if (!ses.IsSubmitted()) return;
+  try {
+    tvo_api::Submit("webdomain.edit", {{"elid", ses.Param("elid")}});
+  } catch (const axo_err::Error& error) {
+    if (error.type() != "web" || error.object() != "configtest") throw;
+    const std::string apache = axo_cf::GetPath("apache-vhosts");
+    const bool is_apache = !apache.empty() && error.value().starts_with(axo_file::GoodPath(apache) + "/");
+    throw axo_err::Error("web", "plainconfigtest", error.xml().GetNode("//param[@name='res']").Str())
+        .add_param("input", is_apache ? "apache_data" : "nginx_data");
+  }
 }
 
 void ActionWebDomain::WebDomainsStat::Execute(Session& ses) const {

@@ -1,7 +1,11 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/connection.h>
 #include <tvodb/tvodb.h>
+#include <web/bulk_change.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/transfer.h>
 
@@ -11,11 +15,48 @@ namespace {
 using datapass::PassResult;
 using datapass::PassResultState;
 
-void ServeAnew(const Session& ses, const std::string& site) {
+const char* const Servers[] = {"apache", "nginx"};
+
+/// With the old owner's name the web servers keep what an administrator has written into the site's files.
+void CallForHeir(const Session& ses, const std::string& func, const std::string& site, const std::string& old_owner,
+                 const StringMap& more) {
+  const auto request = tvo_api::InternalConnection(ses.conn, func, "");
+  for (const auto& [name, value] : more) request->set_param(name, value);
+  request->set_param("sok", "ok");
+  request->set_param("elid", site);
+  request->set_param("internal_handed_from", old_owner);
+  tvo_api::Submit(*request, ses.auth, func);
+}
+
+bool IsRefusal(const axo_err::Error& error) {
+  return error.type() == "web" && error.object() == "configtest";
+}
+
+/// The files that were kept.
+StringVector KeptFiles(const std::string& site) {
+  StringVector files;
+  for (const char* server : Servers)
+    if (const std::string file = web::KeptFile(server, site); axo_file::Exists(file)) files.push_back(file);
+  return files;
+}
+
+/// False when the web servers refuse the site's old files, and it has got new ones.
+bool ServeAnew(const Session& ses, const std::string& site, const std::string& old_owner) {
   try {
-    tvo_api::Submit(ses, "webdomain.edit", {{"datapass", "on"}, {"elid", site}});
+    CallForHeir(ses, "webdomain.edit", site, old_owner, {{"datapass", "on"}});
+    return true;
   } catch (const axo_err::Error& error) {
-    if (error.type() != "web" || error.object() != "configtest") throw;
+    if (!IsRefusal(error) || KeptFiles(site).empty()) throw;
+  }
+  CallForHeir(ses, "webdomain.edit", site, old_owner, {{"datapass", "on"}, {"without_kept", "on"}});
+  return false;
+}
+
+bool Serve(const Session& ses, const std::string& site, const std::string& old_owner) {
+  try {
+    return ServeAnew(ses, site, old_owner);
+  } catch (const axo_err::Error& error) {
+    if (!IsRefusal(error)) throw;
     const std::string output = error.xml().GetNode("/doc/error[@type='web']/param[@name='res']").Str();
     throw datapass::PassError("web_configtest")
         .SetErrorMsgParam("file", error.value())
@@ -82,7 +123,8 @@ PassResult PassWebDomainEvent::OnRollback(Session&, const DatapassParams& params
 
 PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& params) const {
   const std::string name = GetDomain(ses, params.obj_elid)->Name;
-  tvo_api::Submit(ses, "webdomain.delete", {{"webreconfigure", "on"}, {"elid", name}});
+  for (const char* server : Servers) new axo_job::RemoveFile(web::KeptFile(server, name));
+  CallForHeir(ses, "webdomain.delete", name, params.old_owner, {{"webreconfigure", "on"}});
 
   const SiteCursor site = GetDomain(ses, name);  // as the deletion has left it
   const UserCursor new_owner = tvo_db::UserByName(params.new_owner), old_owner = tvo_db::UserByName(params.old_owner);
@@ -91,14 +133,22 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   DefaultLongtaskCommitMove(params, path);
   site->User = new_owner->Id;
   site->DocRoot = new_docroot;
+  site->SslCert = datapass::NewName(params.queue, site->SslCert);
   site->Post();
 
   tvo_api::InternalCall(
       "webdomain.chown",
       {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
-  ServeAnew(ses, name);
+  PassResult result(GetDataType(), PassResultState::Done);
+  if (!Serve(ses, name, params.old_owner)) {
+    result.SetDescrMsg("web_own_lines").SetDescrParam("files", str::Join(KeptFiles(name), ", "));
+  } else {
+    for (const std::string& file : KeptFiles(name)) new axo_job::RemoveFile(file);
+  }
+  // As his others: it comes back with him.
+  if (!new_owner->Active && GetDomain(ses, name)->Active) tvo_api::Submit("webdomain.suspend", {{"elid", name}});
   MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
-  return {GetDataType(), PassResultState::Done};
+  return result;
 }
 
 }  // namespace tvopriv_action_webdomain

@@ -193,7 +193,7 @@ TEST_F(Certs, APassedOneEndsWithOneOwner) {
         dest + " obj_elid=kim%#%" + name);
   };
   EXPECT_EQ(step("new", "none"), "datapass_spec no_cert");
-  EXPECT_NE(step("new", "taken"), "");
+  EXPECT_EQ(step("new", "taken"), "");  // under another name
   EXPECT_EQ(step("new", "shop"), "");
   for (const char* name : {"shop", "taken"}) EXPECT_EQ(step("rollback", name), "");
   EXPECT_EQ(Files("lea"), "taken.crt taken.key");

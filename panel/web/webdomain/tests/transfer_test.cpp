@@ -30,6 +30,16 @@ class Transfer : public datapass::tests::Transfers<web::tests::ListsOn<web::test
     return End();
   }
 
+  /// Adds a line to the first block of the site's file for each web server, as an administrator would.
+  static void Write(const std::string& site, const std::string& nginx, const std::string& apache) {
+    const auto with = [](const std::string& line, const std::string& file) {
+      return Quote(Sh("awk -v line=" + Quote(line) + " '{ print } NR == 1 { print line }' " + file));
+    };
+    Must("webdomain.plain sok=ok elid=" + site +
+         " nginx_data=" + with(nginx, "/etc/nginx/vhosts/bob/" + site + ".conf") +
+         " apache_data=" + with(apache, "/etc/apache2/vhosts/bob/" + site));
+  }
+
   static void AddScript(const std::string& site) {
     Put(site, "cgi-bin/who.cgi", "#!/bin/sh\nprintf 'Content-Type: text/plain\\n\\nI am %s' $(id -un)\n");
     As("bob", "chmod 755 " + Root(site) + "/cgi-bin/who.cgi");
@@ -59,6 +69,39 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   EXPECT_EQ(Line("find " + Root("", "eve") + " ! -user eve ! -type l"), "");
   EXPECT_EQ(Line("grep -rl /bob/ /etc/nginx /etc/apache2 | grep -v stays.example"), "");
   EXPECT_EQ(Line("stat -c %G /var/www/httpd-logs/" + site + ".*.log | sort -u"), "eve");
+}
+
+TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
+  AddSite("lines.example", "cgi=on");
+  AddScript("lines.example");
+  Write("lines.example", "location ^~ /admin/ {\nallow 203.0.113.9; deny all; }",
+        "<Location /cgi-bin/>\nHeader set X-Home " + Root("lines.example") + "\n</Location>");
+  AddSite("odd.example", "cgi=on");
+  Sh("touch /var/www/bob/data/own.conf");
+  Write("odd.example", "include /var/www/bob/data/own.conf;", "# none");
+  Put("lines.example", "admin/page.html", "For the office");
+  EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
+
+  ASSERT_EQ(Pass("lines.example"), "done") << Newest("error");
+  EXPECT_EQ(Newest("error"), "");
+  EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
+  EXPECT_TRUE(Answers("http://lines.example/cgi-bin/who.cgi", "X-Home: " + Root("lines.example", "eve")));
+
+  ASSERT_EQ(Pass("odd.example"), "done") << Newest("error");
+  EXPECT_THAT(Newest("error"), HasSubstr("var/webreconfigure/nginx/odd.example.conf"));
+  EXPECT_TRUE(Answers("http://odd.example/", "<h1>odd.example"));
+}
+
+TEST_F(Transfer, ASiteRestsWithItsNewOwnerAndHerCertificateKeepsItsName) {
+  AddSite("same.example", "secure=on", "eve");
+  Must("webdomain.delete remove_directory=on elid=same.example");
+  AddSite("same.example", "secure=on");
+  Must("user.suspend elid=eve");
+  ASSERT_EQ(Pass("same.example"), "done") << Newest("error");
+  EXPECT_THAT(Must("sslcert su=eve"), AllOf(HasSubstr("same.example "), HasSubstr("same.example-2 ")));
+  EXPECT_TRUE(Answers("https://same.example/", "has been suspended"));
+  Must("user.resume elid=eve");
+  EXPECT_TRUE(Answers("https://same.example/", "<h1>same.example"));
 }
 
 TEST_F(Transfer, ANewSiteInTheOldFolderKeepsItsFiles) {
