@@ -5,20 +5,19 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/places.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 #include <web/bulk_change.h>
 #include <web/fpm_pool.h>
+#include <web/own_lines.h>
 #include <web/panel_host.h>
 #include <web/web_last.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
 
-#include <cctype>
 #include <cstring>
-#include <utility>
-#include <vector>
 
 namespace web {
 namespace {
@@ -142,20 +141,11 @@ void Keep(const WebServer& server, const std::string& site, const std::string& t
 }
 
 /// What the old owner's file says of his home and of his PHP, said of the new one's.
-std::string ForNewOwner(const Session& ses, std::string text) {
+std::string ForNewOwner(const Session& ses, const std::string& text) {
   const auto from = tvo_db::UserByName(ses.IParam("handed_from")), to = tvo_db::UserByName(ses.Param("owner"));
-  std::vector<std::pair<std::string, std::string>> places = {
-      {axo_file::GoodPath(from->Home), axo_file::GoodPath(to->Home)}};
-  if (!axo_cf::GetPath("fpm-sock.d").empty()) places.emplace_back(GetFpmSocket(from->Name), GetFpmSocket(to->Name));
-  for (const auto& [old_place, place] : places) {
-    for (size_t at = text.find(old_place); at != std::string::npos; at = text.find(old_place, at + 1)) {
-      const char next = at + old_place.size() < text.size() ? text[at + old_place.size()] : ' ';
-      if (std::isalnum(static_cast<unsigned char>(next)) || next == '_' || next == '-') continue;  // another place
-      text.replace(at, old_place.size(), place);
-      at += place.size() - 1;
-    }
-  }
-  return text;
+  StringMap places = {{axo_file::GoodPath(from->Home), axo_file::GoodPath(to->Home)}};
+  if (!axo_cf::GetPath("fpm-sock.d").empty()) places[GetFpmSocket(from->Name)] = GetFpmSocket(to->Name);
+  return MovePlaces(text, places);
 }
 
 void StageStandIn(const WebServer& server, Session& ses, const ParserTemplate& values, const std::string& old) {
@@ -335,10 +325,17 @@ void WebServer::Resume(Session& ses) const {
 
 void WebServer::SavePlain(Session& ses) const {
   const std::string field = name + std::string("_data"), text = ses.Param(field), live = LiveFile(ses);
+  if (!ses.Has(field)) return;
   if (str::Trim(text).empty()) throw axo_err::Value(field, text);
   BeginChange(*this, live);
   // A browser sends its lines with carriage returns.
   Move(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
+}
+
+std::string WebServer::OwnText(Session& ses) const {
+  std::string text = axo_file::ReadE(ParkedFile(ses));
+  if (text.empty()) text = axo_file::ReadE(LiveFile(ses));
+  return !text.starts_with(StandInMark) && HasOwnLines(text, templates) ? text : "";
 }
 
 bool WebServer::Remove(Session& ses) const {

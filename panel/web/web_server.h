@@ -40,6 +40,7 @@ struct WebServer {
   const char* syntax;            // the template engine's word
   const char* extension;         // of its site files
   const char* suspend_template;  // of the stand-in
+  const char* templates;         // how the names of its templates begin
   /// Tests the whole configuration, in which that file has changed. Throws the error "web", "configtest".
   void (*test)(const std::string& file);
 
@@ -87,6 +88,9 @@ struct WebServer {
   /// Replaces the live file by the text of the plain form. Nothing is tested: a save of the site must follow, which
   /// merges the settings into it. Throws axo_err::Value for an empty text.
   void SavePlain(Session& ses) const;
+
+  /// The site's real configuration if an administrator has written into it, else nothing. Locks nothing.
+  std::string OwnText(Session& ses) const;
 
   /// Removes both files, and the owner's folder with its last one: true when that is gone. Queues no reload.
   bool Remove(Session& ses) const;

@@ -34,6 +34,7 @@ struct EventApache : web::EventWeb {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
     const std::string live = Apache.LiveFile(ses);
     AXO_DEBUG(logger, "apache config path: '%s'", live.c_str());
+    if (ses.Checked("own_lines")) return (void)ses.NewNode("apache_data", Apache.OwnText(ses));
     if (ses.IsSubmitted()) {
       if (axo_file::Exists(live)) return Apache.SavePlain(ses);
       AXO_DEBUG(logger, "%s", "apache config does not exists, ignoring plain edit");

@@ -9,6 +9,7 @@ const web::WebServer Apache{.name = "apache",
                             .syntax = "Apache",
                             .extension = "",
                             .suspend_template = "apache2-suspend.template",
+                            .templates = "apache2-",
                             .test = apache::RunConfigtest};
 
 std::string WriteTmpFile(const std::string& content, const std::string& name) {

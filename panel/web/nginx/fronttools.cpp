@@ -99,6 +99,7 @@ const web::WebServer Nginx{.name = "nginx",
                            .syntax = "Nginx",
                            .extension = ".conf",
                            .suspend_template = "nginx-suspend.template",
+                           .templates = "nginx-",
                            .test = Test};
 
 std::string WriteTmpFile(const std::string& content, const std::string& site) {

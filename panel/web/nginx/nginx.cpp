@@ -36,6 +36,7 @@ struct EventNginx : web::EventWeb {
   void Plain(Session& ses) const override {
     const std::string live = Nginx.LiveFile(ses);
     AXO_DEBUG(logger, "nginx config path: '%s'", live.c_str());
+    if (ses.Checked("own_lines")) return (void)ses.NewNode("nginx_data", Nginx.OwnText(ses));
     if (!axo_file::Exists(live)) throw axo_err::Error("web", "nginx_config", live);
     if (ses.IsSubmitted()) return Nginx.SavePlain(ses);
     if (const std::string text = axo_file::Read(live); !str::Trim(text).empty()) ses.NewNode("nginx_data", text);

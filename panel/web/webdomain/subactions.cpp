@@ -39,7 +39,9 @@ void ActionWebDomain::File::Execute(Session& ses) const {
 }
 
 void ActionWebDomain::Plain::Get(Session& ses, const std::string& elid) const {
-  ses.SetParam("owner", GetOwner(list_->RequireSite(ses, elid))->Name);
+  const UserCursor owner = GetOwner(list_->RequireSite(ses, elid));
+  ses.SetParam("owner", owner->Name);
+  ses.SetIParam("owner", owner->Id);
 }
 
 void EventMergePlain::AfterExecute(Session& ses) const {

@@ -1,9 +1,12 @@
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/places.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
+#include <algorithm>
 #include <vector>
 
 // Objects that go back through another function than their form, or with more or less than its fields.
@@ -98,6 +101,55 @@ class SslCertSaver : public DetourSaver {
     });
     if (failure.GetNode("/doc/error")) issued.Unlink();  // the note of what is missing is enough
     return elem;
+  }
+};
+
+/// What an administrator has written into a site's files is an object of its own, below the site.
+class SiteSaver : public DetourSaver {
+ public:
+  using DetourSaver::DetourSaver;
+
+  XmlNode SaveForm(const std::string& elid, const std::string& plid, XmlNode node, const std::string& edit_func,
+                   bool has_edit) override {
+    const XmlNode site = DetourSaver::SaveForm(elid, plid, node, edit_func, has_edit);
+    const auto reply = Query().Call("webdomain.plain", {{"elid", elid}, {"own_lines", "on"}});
+    XmlNode files;
+    for (const char* file : {"nginx_data", "apache_data"}) {
+      const std::string text = Text(reply, std::string("/doc/") + file);
+      if (text.empty()) continue;
+      if (!files) files = site.AppendChild("elem").SetProp("name", "webdomain.plain").SetProp("elid", elid);
+      AddParam(files, file, text);
+    }
+    if (!files) return site;
+    AddParam(files, "owner", query.user);
+    AddParam(files, "home", tvo_db::UserByName(query.user)->Home);
+    AddParam(files, "ipaddrs", ParamText(site, "ipaddrs"));
+    return site;
+  }
+};
+
+/// It comes back only where an administrator has started the restore, out of a document that the panel has written:
+/// others could have written anything there.
+class SiteFilesRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string&, XmlNode elem, bool,
+                   backup2::BackupReport& report) override {
+    if (!query.for_admin || !query.ours) return false;
+    StringMap places = {{ParamText(elem, "home"), tvo_db::UserByName(query.user)->Home},
+                        {"/" + ParamText(elem, "owner") + ".sock", "/" + query.user + ".sock"}};
+    const auto now = str::Split<StringVector>(ParamText(elem.Parent(), "ipaddrs"), " ");
+    for (const std::string& address : str::Split<StringVector>(ParamText(elem, "ipaddrs"), " "))
+      for (const std::string& other : now)
+        if (!std::ranges::count(now, address) && test::Const<test::Ip4>(address) == test::Const<test::Ip4>(other))
+          places.emplace(address, other);
+
+    StringMap params = {{"elid", elid}, {"sok", "ok"}};
+    for (const char* file : {"nginx_data", "apache_data"})
+      if (const std::string text = ParamText(elem, file); !text.empty()) params[file] = MovePlaces(text, places);
+    const auto reply = Query().Call(func, params);
+    report.SaveMetadataReport(reply, elid, func);
+    return !reply.GetNode("/doc/error");
   }
 };
 
@@ -339,6 +391,7 @@ class EmailRestorer : public BaseRestorer {
 void AddObjects(Kinds& kinds) {
   for (const auto& [list, detour] : Detours) kinds.savers[list] = Make<DetourSaver, DummySaver>;
   kinds.savers["sslcert"] = Make<SslCertSaver, DummySaver>;
+  kinds.savers["webdomain"] = Make<SiteSaver, DummySaver>;
   for (const char* form : {"email.responder", "scheduler.prop"}) kinds.savers[form] = Make<FormSaver, DummySaver>;
   kinds.savers["email"] = Make<EmailSaver, DummySaver>;
   kinds.savers["scheduler"] = Make<SchedulerSaver, DummySaver>;
@@ -351,6 +404,7 @@ void AddObjects(Kinds& kinds) {
   for (const auto& field : Settled) kinds.restorers[field.func] = Make<SettledRestorer, DummyRestorer>;
   for (const char* taker : {"sslcert.setcrt", "sslcert.csr.restore"})
     kinds.restorers[taker] = Make<BaseSslRestorer, DummyRestorer>;
+  kinds.restorers["webdomain.plain"] = Make<SiteFilesRestorer, DummyRestorer>;
   kinds.restorers["ftp.user.edit"] = Make<FtpUserRestorer, DummyRestorer>;
   kinds.restorers["cloudflare"] = Make<CloudflareRestorer, DummyRestorer>;
   kinds.restorers["virusdie.usersettings"] = Make<VirusdieSettingsRestorer, DummyRestorer>;

@@ -87,6 +87,14 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
   EXPECT_TRUE(Answers("http://lines.example/cgi-bin/who.cgi", "X-Home: " + Root("lines.example", "eve")));
 
+  // Only the panel's own document brings them back.
+  Must("backup2.metadata command=dump user=eve filename=tmp/eve.xml");
+  for (const std::string ours : {"on", "off"}) {
+    Must("webdomain.delete elid=lines.example");
+    Must("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=root ours=" + ours);
+    EXPECT_TRUE(Answers("http://lines.example/admin/page.html", ours == "on" ? " 403 " : "For the office"));
+  }
+
   ASSERT_EQ(Pass("odd.example"), "done") << Newest("error");
   EXPECT_THAT(Newest("error"), HasSubstr("var/webreconfigure/nginx/odd.example.conf"));
   EXPECT_TRUE(Answers("http://odd.example/", "<h1>odd.example"));
