@@ -34,11 +34,15 @@ bool Feed(const std::string& path, std::ostream& program, const std::string& fol
   return true;
 }
 
-/// The names that are wanted of one archive, a line each, in a file.
+/// The names that are wanted of one archive, a line each, in a file. The archiver reads it into its memory.
 class Names {
  public:
-  explicit Names(std::string path) : path_(std::move(path)), out_(path_, std::ios_base::trunc) {}
+  Names(std::string path, std::int64_t most_memory)
+      : path_(std::move(path)), out_(path_, std::ios_base::trunc), memory_(most_memory) {}
   void Add(std::string_view name) {
+    constexpr std::int64_t Each = 32;
+    if ((memory_ -= Each + std::ssize(name)) < 0)
+      throw std::runtime_error("The backup has more files than this server can restore");
     out_ << name << '\n';
     any_ = true;
   }
@@ -52,6 +56,7 @@ class Names {
  private:
   std::string path_;
   axo_stream::OutStream out_;
+  std::int64_t memory_;
   bool any_ = false;
 };
 
@@ -139,8 +144,11 @@ void StoredBackup::PassFiles(const Choice& wanted, const ResHandle& out) {
 
 void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system) {
   if (listing_.empty()) listing_ = FetchListing();
-  Names from_base(axo_file::ConcatPath(temporary_.path, "base")),
-      from_own(axo_file::ConcatPath(temporary_.path, "own"));
+  // A small file can list any number of names. What the panel itself has saved comes back, however large it is.
+  const bool is_ours = own_.date != "custom" && IsAdminData(local_dir_);
+  const std::int64_t memory = is_ours ? PTRDIFF_MAX : 16 * LargestDocument();
+  Names from_base(axo_file::ConcatPath(temporary_.path, "base"), memory),
+      from_own(axo_file::ConcatPath(temporary_.path, "own"), memory);
   axo_proc::Execute list({"sbin/tvotar", "--list", listing_}, axo_proc::Execute::OutPipe);
   for (std::string line; axo_stream::GetLine(list.Out(), line);) {
     const std::string_view path = PathOf(line);

@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
-#include <libaxo/axostream.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -149,7 +148,7 @@ class Creation {
     }
     Unpacked base(args_.Param("base"));
     Add(tree, &base.in(), excluded);
-    for (std::string rest; axo_stream::GetLine(base.in(), rest);) {
+    for (std::string rest; NextLine(base.in(), rest);) {
     }
     // No harm: what can't be found in it is packed.
     if (!base.IsWhole()) std::cerr << "tvotar: damaged: " << args_.Param("base") << '\n';

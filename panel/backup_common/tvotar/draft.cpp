@@ -82,7 +82,7 @@ Draft::Draft(std::istream& told, std::istream* base, const std::string& date, co
   off_t place = 0;
   while (axo_stream::GetLine(told, line)) {
     while (base && old < line)
-      if (!axo_stream::GetLine(*base, old)) base = nullptr;
+      if (!NextLine(*base, old)) base = nullptr;
     const bool is_folder = Field(line, 4) == "dir";
     const bool is_kept = base && !is_folder && old.starts_with(line) && old[line.size()] == '\t';
     if (!is_kept) {

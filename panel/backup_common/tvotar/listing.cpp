@@ -14,6 +14,8 @@
 namespace tvotar {
 namespace {
 
+constexpr std::size_t LongestLine = 16 << 20;
+
 /// With nothing in its environment that would change what it does.
 axo_proc::Execute Pigz(std::initializer_list<std::string> options) {
   StringVector line{"pigz"};
@@ -45,6 +47,20 @@ std::string Line(const Entry& entry) {
 
 std::string_view Key(std::string_view line) {
   return line.substr(0, line.find('\t') + 1);
+}
+
+bool NextLine(std::istream& in, std::string& line) {
+  char part[4096];
+  for (line.clear(); line.size() < LongestLine; line.append(part, static_cast<std::size_t>(in.gcount()))) {
+    in.getline(part, sizeof part);
+    if (in.eof() || in.bad()) return false;
+    if (in) {
+      line.append(part, static_cast<std::size_t>(in.gcount()) - 1);
+      return true;
+    }
+    in.clear();  // the line goes on
+  }
+  return false;
 }
 
 std::string DateOf(const std::string& listing) {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <istream>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -32,6 +33,10 @@ std::string Line(const Entry& entry);
 
 /// The path of a line and the tab behind it: lines stand in the order of these.
 std::string_view Key(std::string_view line);
+
+/// Reads the next line of a listing. False at its end, and at a line that is longer than any path makes it: a small
+/// file can hold one that fills the memory.
+bool NextLine(std::istream& in, std::string& line);
 
 /// The date of a listing's backup, or "custom", by its name.
 std::string DateOf(const std::string& listing);

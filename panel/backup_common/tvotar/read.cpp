@@ -73,7 +73,7 @@ void ReadMembers(const std::string& archive, const std::string& date, const std:
 void ReadLines(const std::string& path, const EachLine& each) {
   if (IsArchive(path)) return ReadMembers(path, DateOf(path), "/var/tmp", each);
   Unpacked unpacked(path);
-  for (std::string line; axo_stream::GetLine(unpacked.in(), line);) each(line);
+  for (std::string line; NextLine(unpacked.in(), line);) each(line);
   CheckWhole(unpacked, path);
 }
 

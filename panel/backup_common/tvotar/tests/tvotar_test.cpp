@@ -263,7 +263,7 @@ ls: cannot access '$a/l.tgz': No such file or directory
 }
 
 /// All of them are kept until the member is handed on, and a small archive has room for any number.
-TEST_F(Tvotar, HeadersDontFillTheMemory) {
+TEST_F(Tvotar, HeadersAndLinesDontFillTheMemory) {
   EXPECT_EQ(Run(R"sh(python3 - <<'END'
 import gzip, tarfile
 def member(name, kind, content):
@@ -277,8 +277,9 @@ for kind, content in ("L", bytes(400000)), ("x", record), ("g", record):
       archive.write(member("long", kind.encode(), content) * count + member(".system/x", b"0", b"") + bytes(1024))
 END
 for kind in L x g; do for count in 2 3; do $tvotar --list $TOP/$kind$count.tgz >x 2>&1 && echo $kind$count; done; done
+head -c 100M /dev/zero | gzip >line.tgz; $tvotar --list $TOP/line.tgz 2>&1 | sed "s,$TOP,TOP,"
 )sh"),
-            "L2\nx2\ng2\n");
+            "L2\nx2\ng2\ntvotar: The file is damaged or cut: TOP/line.tgz\n");
 }
 
 }  // namespace

@@ -35,7 +35,8 @@ axo_proc::Execute ListFolder(const std::string& listing, const std::string& fold
 /// openssl takes some wrong passwords in a thousand for right ones.
 bool IsListing(const std::string& path) {
   auto lines = ListFolder(path, "");
-  const bool any = lines.Str().find('\t') != std::string::npos;
+  bool any = false;
+  for (std::string line; axo_stream::GetLine(lines.Out(), line);) any |= line.find('\t') != std::string::npos;
   return any && lines.Result() == 0;
 }
 
