@@ -49,18 +49,23 @@ std::string NewKey() {
   return str::hex::Encode(str::Random(8));
 }
 
-/// With the other server's own client, as its administrator.
+/// With the other server's own client, as its administrator. Its customers see what programs are started with, and the
+/// key would let the quickest of them in: a client that can gets it on standard input.
 void MakeKey(const Login& login, const std::string& key) {
   std::string command;
   if (login.type == "panvera4_remote") command = "/usr/local/panvera/sbin/axoctl";
   if (login.type == "panvera5_remote") command = "/usr/local/axo5/sbin/axoctl";
   if (command.empty()) throw axo_err::Value("itype", login.type);
-  command += " -m panvera -o xml session.newkey";
-  for (const auto& param : {std::string("checkcookie=no"), "username=" + login.user, "key=" + key})
-    command += " " + axo_proc::Escape(param);
+  const std::string call =
+      command + " -m panvera -o xml session.newkey checkcookie=no " + axo_proc::Escape("username=" + login.user);
+  const std::string line = "read -r key; if " + command + " </dev/null 2>&1 | grep -q NAME=@; then echo $key | " + call +
+                           " key=@; else " + call + " key=$key; fi";
   auto ssh = Shell(login);
   ssh.SetTimeout(Patience);
-  const std::string answer = ssh.Execute(command).Str(LargestLogin);
+  ssh.Execute("sh -c " + axo_proc::Escape(line));
+  ssh.In() << key << "\n";
+  ssh.CloseIn();
+  const std::string answer = ssh.Str(LargestLogin);
   if (ssh.Result() != 0 || !axo_xml::XmlString(answer).GetNode("/doc/ok"))
     throw axo_err::Error("userimport", "newsessionkey", login.user);
 }
