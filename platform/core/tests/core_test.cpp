@@ -358,6 +358,7 @@ TEST_F(CoreProcess, AnAdministratorGoesOnAsAUserAndReturns) {
   // Who is logged in, but nothing with which she could return as root.
   EXPECT_THAT(Browser("ann", "ann's word").Ask("func=session").Str(),
               testing::AllOf(HasSubstr(Row(as_bob)), Not(HasSubstr(as_bob)), Not(HasSubstr(root))));
+  EXPECT_EQ(who(go(root, "func=session.su&elid=" + Row(as_bob))), "bob");
   EXPECT_EQ(Error(ask(as_bob, "func=su&elid=root")), "access user");
   EXPECT_EQ(go(as_bob, "func=chlevel&lp=5"), root);
   EXPECT_EQ(who(root) + who(as_ann) + who(as_bob), "rootann");  // that session is over
