@@ -6,6 +6,7 @@
 #include <tvoapi/connection.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
+#include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/transfer.h>
 
@@ -64,15 +65,19 @@ bool Serve(const Session& ses, const std::string& site, const std::string& old_o
   }
 }
 
-// Beside the old folder they would lead nowhere.
-void MoveNameLinks(const std::string& site, const axo_file::safe::Folder& from, const axo_file::safe::Folder& to,
+// Beside the old folder they would lead nowhere. Only the site's own names come along: under another one, a site of the
+// new owner's could have its folder one day.
+void MoveNameLinks(const SiteCursor& site, const axo_file::safe::Folder& from, const axo_file::safe::Folder& to,
                    const UserCursor& new_owner) {
   if (!from || !to) return;
-  for (const auto& link : NameLinks(from, site)) {
+  const std::string name = site->Name;
+  const auto names = str::Split<StringSet>(GetAliases(site) + " " + str::puny::Decode(name), " ");
+  for (const auto& link : NameLinks(from, name)) {
     AXO_DEBUG(logger, "\tlink '%s' destination '%s' is similar to passing webdomain name. Pass it.", link.c_str(),
-              site.c_str());
+              name.c_str());
     new axo_job::safe::RemoveFile(from, link);
-    if (to.Info(link).IsMissed()) new axo_job::safe::SymLink(to, link, site, OwnedBy(new_owner));
+    if (names.contains(link) && to.Info(link).IsMissed())
+      new axo_job::safe::SymLink(to, link, name, OwnedBy(new_owner));
   }
 }
 
@@ -147,7 +152,7 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   }
   // As his others: it comes back with him.
   if (!new_owner->Active && GetDomain(ses, name)->Active) tvo_api::Submit("webdomain.suspend", {{"elid", name}});
-  MoveNameLinks(name, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
+  MoveNameLinks(site, OpenParent(old_owner, old_docroot), OpenParent(new_owner, new_docroot), new_owner);
   return result;
 }
 

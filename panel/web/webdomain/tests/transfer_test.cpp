@@ -53,6 +53,7 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   AddSite("stays.example");
   AddScript(site);
   ASSERT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am bob"));
+  As("bob", "ln -s " + site + " " + Root("a-site-of-eves.example"));
 
   ASSERT_EQ(Pass(site), "done") << Newest("error");
   EXPECT_TRUE(Answers(url + "/cgi-bin/who.cgi", "I am eve"));
@@ -66,6 +67,7 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   EXPECT_THAT(Must("webdomain su=bob"), AllOf(Not(HasSubstr(site)), HasSubstr("stays.example")));
   EXPECT_EQ(Line("ls -A " + Root("")), "stays.example");
   EXPECT_EQ(Line("readlink " + Root("пример.example", "eve")), site);
+  Sh("! test -L " + Root("a-site-of-eves.example", "eve"));
   EXPECT_EQ(Line("find " + Root("", "eve") + " ! -user eve ! -type l"), "");
   EXPECT_EQ(Line("grep -rl /bob/ /etc/nginx /etc/apache2 | grep -v stays.example"), "");
   EXPECT_EQ(Line("stat -c %G /var/www/httpd-logs/" + site + ".*.log | sort -u"), "eve");
