@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <map>
 
 #include "restore.h"
 
@@ -18,12 +19,18 @@ extern "C" int tvomain(int argc, char** argv) {
   args.AddOption("report-owner", ' ', "who reads what went wrong").SetParam().SetRequired();
   args.AddOption("report-type", ' ', "restore or import").SetDefault("restore");
   args.AddOption("save-old", ' ', "keep the files that are replaced");
+  args.AddOption("present", ' ', "who is here already is replaced, completed or left").SetDefault("replaced");
   if (args.Parse(argc, argv) != 0) args.Usage("");
   const axo_args::Result& given = *args.GetResult();
   const std::string name = given.Param("restore-as");
+  const std::map<std::string, restore2::Present> ways = {{"replaced", restore2::Present::Replaced},
+                                                         {"completed", restore2::Present::Completed},
+                                                         {"left", restore2::Present::Left}};
+  const auto present = ways.find(given["present"]);
+  if (present == ways.end()) args.Usage("");
   umask(077);
   std::signal(SIGPIPE, SIG_IGN);  // a tar that has ended tells why itself
   restore2::Restore({given["user"], given.Param("date"), given.Param("files"), name.empty() ? given["user"] : name,
-                     !name.empty(), given["report-owner"], given["report-type"], given.Has("save-old")});
+                     !name.empty(), given["report-owner"], given["report-type"], given.Has("save-old"), present->second});
   return 0;
 }

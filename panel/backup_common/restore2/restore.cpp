@@ -1,5 +1,6 @@
 #include "restore.h"
 
+#include <backup_common/kit/arrival.h>
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/names.h>
@@ -20,6 +21,7 @@
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <optional>
 #include <stdexcept>
 
 #include "unpack.h"
@@ -56,16 +58,25 @@ class Way {
     // A page has looked for that, but others may have waited to be restored before him.
     if (!Deleted().empty() && Place())
       throw std::runtime_error("Somebody else has the name '" + job_.name + "' now: restore him under another one");
+    const bool is_here = job_.present != Present::Replaced && Place();
+    if (is_here && job_.present == Present::Left)
+      throw std::runtime_error("There is an account " + job_.name + " here already, which stays as it is");
+    if (is_here) Keep();
     if (job_.user != "root") {
       FetchSystem([](std::string_view) { return true; });
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
     FindPlace();
+    std::optional<backup2::Letters> letters;
+    if (keeps_) letters.emplace(place_);
     // PHP's settings name this home and this server's programs: the panel has just written them.
     backup2::ChosenPaths ours;
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
-    Try("", [&] { Files([&](std::string_view path) { return !ours.Has(path); }, date_ == "custom" ? "0" : "022"); });
+    const auto wanted = [&](std::string_view path) {
+      return !ours.Has(path) && !(letters && letters->Has(backup2::DecodeFileName(std::string(path))));
+    };
+    Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
     Databases(false);
   }
 
@@ -96,6 +107,17 @@ class Way {
     }
   }
 
+  /// From here on he gets only what is missing.
+  void Keep() {
+    keeps_ = true;
+    try {
+      for (const auto& row : Ask("func=db&filter=off", {}).elems())
+        if (row.Text("owner") == job_.name) databases_.insert(row.Text("name"));
+    } catch (const axo_err::Error& error) {
+      if (error.object() != "function") throw;  // else this server has none
+    }
+  }
+
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
 
   void FetchSystem(const Wanted& wanted) {
@@ -119,8 +141,11 @@ class Way {
 
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
-    more.insert(
-        {{"user", job_.name}, {"ours", str::OnOff(ours_)}, {"filename", Document()}, {"report_owner", job_.owner}});
+    more.insert({{"user", job_.name},
+                 {"ours", str::OnOff(ours_)},
+                 {"keep", str::OnOff(keeps_)},
+                 {"filename", Document()},
+                 {"report_owner", job_.owner}});
     Ask("func=backup2.metadata&command=restore", more);
   }
 
@@ -136,7 +161,8 @@ class Way {
   }
 
   void Files(const Wanted& wanted, const std::string& umask) {
-    Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask);
+    Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask,
+                 keeps_);
     std::string trouble;
     try {
       backup_.PassFiles(
@@ -152,6 +178,7 @@ class Way {
     // What has come is in its place, but for these.
     if (const std::string failed = tar.Finish(trouble.empty()); !failed.empty())
       backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
+    if (job_.type == "import") backup2::RemoveCut(job_.name, place_, tar.cut());
     if (!trouble.empty()) throw std::runtime_error(trouble);
   }
 
@@ -187,9 +214,13 @@ class Way {
             [&] { throw std::runtime_error("The backup doesn't have it. " + Reason(dir)); });
       if (!dir.HasPrefix("db.")) continue;
       const std::string item = dir.name().substr(3);
+      if (databases_.contains(NameOf(item))) continue;
       Try("Database " + item, [&] { RestoreDatabase(item, make); });
     }
   }
+
+  /// The item is "TYPE.NAME" or "TYPE.NAME->SERVER".
+  static std::string NameOf(const std::string& item) { return str::CGetWord(item.substr(item.find('.') + 1), "->"); }
 
   static std::string Reason(const axo_file::Dir& file) {
     return file.Info(axo_file::NoFollow).Size() > LargestReason ? "" : axo_file::Read(file.FullName());
@@ -226,7 +257,7 @@ class Way {
     }
   }
 
-  /// The database's key in the document: the item is "TYPE.NAME" or "TYPE.NAME->SERVER".
+  /// The database's key in the document.
   std::string KeyOf(const std::string& item) const {
     std::string name = item;
     const std::string type = axo_xml::EscapePropValue(str::GetWord(name, '.'));
@@ -242,7 +273,9 @@ class Way {
   const bool ours_;  // the panel has made it, and nobody else got at it since
   const std::string info_file_;
   StoredBackup backup_;
-  std::string place_;  // the folder above the home, or "/"
+  bool keeps_ = false;   // what he has
+  StringSet databases_;  // that he keeps
+  std::string place_;    // the folder above the home, or "/"
 };
 
 /// What the file lists, by backup.

@@ -18,11 +18,12 @@ constexpr std::int64_t LeastSpeed = 1'000'000;  // bytes a second, which a very 
 constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
 constexpr size_t LongestText = 1 << 16;
+constexpr size_t MostCut = 10'000;
 
 }  // namespace
 
 Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
-                   const std::string& umask) {
+                   const std::string& umask, bool keep) {
   StringVector line{"sh",
                     "-c",
                     "umask \"$0\"; exec \"$@\"",
@@ -36,6 +37,7 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
                     "-"};
   if (trust == Ours) line.push_back("-p");
   if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
+  if (keep) line.push_back("--skip-old-files");
   axo_proc::Pipe pipe;
   tar_ = axo_proc::Execute(line, axo_proc::Execute::OutAndErr);
   if (user != "root") tar_.SetUser(user);
@@ -57,13 +59,20 @@ Unpacker::Output Unpacker::Read(std::istream& output) {
       continue;
     }
     line.erase(0, 5);
+    if (line.ends_with(": skipping existing file")) {
+      last.clear();
+      continue;
+    }
     const size_t name = std::min(line.rfind(": Cannot "), line.rfind(": Wrote only "));
-    if (name != std::string::npos)
-      add(result.failed, line.substr(0, name));
-    else if (line.starts_with("Unexpected EOF"))
-      add(result.failed, last);
-    else if (!line.starts_with("Exiting with failure"))
+    const bool ended = line.starts_with("Unexpected EOF") && !last.empty();
+    if (name != std::string::npos || ended) {
+      const std::string file = ended ? last : line.substr(0, name), why = ended ? "" : line.substr(name);
+      add(result.failed, file);
+      const bool cut = ended || why.starts_with(": Wrote only ") || why.starts_with(": Cannot write");
+      if (cut && result.cut.size() < MostCut) result.cut.insert(file);
+    } else if (!line.starts_with("Exiting with failure")) {
       add(result.said, line);
+    }
   }
   return result;
 }
@@ -74,6 +83,7 @@ std::string Unpacker::Finish(bool whole) {
   in_.Close();
   if (output_.wait_for(LongestEnd) == std::future_status::timeout) kill(tar_.Pid(), SIGKILL);
   const Output output = output_.get();
+  cut_ = output.cut;
   if (tar_.Result() == 0) return {};
   if (whole && output.failed.empty())
     throw std::runtime_error("The files can't be unpacked. " + str::Trim(output.said));

@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axoproc.h>
+#include <libaxo/axotypes.h>
 
 #include <cstdint>
 #include <future>
@@ -15,24 +16,29 @@ class Unpacker {
     Foreign,  // no file gets the rights of its owner or group
   };
 
-  /// `size` is that of the backup in its storage: it has two days, and more for a very large one.
+  /// `size` is that of the backup in its storage: it has two days, and more for a very large one. With `keep` files
+  /// that are there stay.
   Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
-           const std::string& umask = "022");
+           const std::string& umask = "022", bool keep = false);
 
   /// Takes the members. They need no end mark.
   const ResHandle& in() const { return in_; }
   /// Ends the stream. Returns the files that aren't back, a line each. With `whole`, when all members have come, it
   /// throws std::runtime_error if tar failed and named none.
   std::string Finish(bool whole = true);
+  /// Those of them that are there in part, after that.
+  const StringSet& cut() const { return cut_; }
 
  private:
   struct Output {
     std::string failed, said;
+    StringSet cut;
   };
   static Output Read(std::istream& output);
 
   axo_proc::Execute tar_;
   std::future<Output> output_;
+  StringSet cut_;
   ResHandle in_;  // goes first: then tar ends
 };
 

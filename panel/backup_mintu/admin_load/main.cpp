@@ -12,6 +12,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
 #include <unistd.h>
@@ -114,10 +115,18 @@ class AdminImport : public backup_import::Import {
       }
   }
 
-  /// An archive can name anybody as its owner, also root. It may be a hosting user, or nobody yet.
-  void CheckUser(std::string& name) const {
+  /// An archive can name anybody as its owner, also root. He may be nobody yet, or a hosting user whom the caller has
+  /// chosen to take for the same one.
+  void CheckUser(std::string& name) {
     if (!test::UnixUserName(name)) importer_->Refuse();
-    if (Opens("user.edit", name)) return;
+    if (axo_task::IsRuning("sbin/restore2", name, "restore2")) throw axo_err::Error("account_busy", "", name);
+    // Somebody of that name was in an archive before this one, and isn't made yet.
+    if (!taken_.insert(name).second) throw axo_err::Error("account_taken", "", name);
+    if (Opens("user.edit", name)) {
+      const std::string mode = cgi_.Param("overwrite_mode");
+      if (mode == "append" || mode == "replace") return;
+      throw axo_err::Error("account_taken", "", name);
+    }
     if (axo_user::Exists(name) || Opens("admin.edit", name) || Opens("reseller.edit", name))
       throw axo_err::Exists("user", name);
   }
@@ -129,6 +138,8 @@ class AdminImport : public backup_import::Import {
       return false;
     }
   }
+
+  StringSet taken_;  // by archives of this import
 };
 
 }  // namespace

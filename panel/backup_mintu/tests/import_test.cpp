@@ -130,8 +130,8 @@ TEST_F(BackupImportTest, ItGoesOnWithoutTheBrowser) {
   Load("bob", "-m 0.5 -F type=type_manager -F user=ann -F password=ann-secret -F manager=" + PanelUrl);
   ExpectCame("without a browser");
   InPanel("rm /var/www/ann/data/a.txt");
-  Load("root", "-m 0.5 -F type=type_manager -F user=root -F users=ann -F password=" + std::string(RootPassword) +
-                   " -F manager=" + PanelUrl);
+  Load("root", "-m 0.5 -F overwrite_mode=append -F type=type_manager -F user=root -F users=ann -F password=" +
+                   std::string(RootPassword) + " -F manager=" + PanelUrl);
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
 
   // A slow server has nothing for him. Nobody reads the answer, so the report tells.
@@ -164,9 +164,17 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   for (const std::string user : {"root", "eve"})
     EXPECT_THAT(Load("root", "-F type=type_file -F file=@/srv/in/" + user + ".tgz"), HasSubstr("exists")) << user;
 
+  // Somebody else may have his name.
+  InPanel("echo changed >/var/www/ann/data/a.txt");
+  const std::string from_folder = "-F type=type_local -F local=/srv/in", known = " -F overwrite_mode=";
+  EXPECT_THAT(Load("root", from_folder + "/../ann.tgz"), HasSubstr("an account ann already"));
+  EXPECT_THAT(Load("root", from_folder + "/../ann.tgz" + known + "append"), HasSubstr("<h1"));
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
+  EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "changed\n");
+
   // A folder: what is no backup of somebody who may have one stands in the report, and the others come.
   InPanel("rm /var/www/ann/data/a.txt; cp /srv/ann.tgz /srv/in");
-  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/in"), HasSubstr("<h1"));
+  EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
   EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text, AllOf(HasSubstr("eve"), HasSubstr("root")));
   EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");

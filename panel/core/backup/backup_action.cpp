@@ -25,7 +25,8 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       reseller_owner(ses.Param("reseller_owner")),
       report_owner(ses.Param("report_owner")),
       deleted(ses.Param("deleted")),
-      ours(ses.Checked("ours")) {
+      ours(ses.Checked("ours")),
+      keep(ses.Checked("keep")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;
   ses.GetParams(params);

@@ -62,6 +62,28 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-0
   EXPECT_THAT(Report(), testing::Not(HasSubstr("elem")));
 }
 
+/// Somebody else can have the name of the one in an archive, or he has worked here since he came.
+TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
+  EXPECT_EQ(Run(R"sh(
+touch own/.system/{db.mysql.shop,db.mysql.new,metadata.xml}; mkdir -p home/data/mail/{cur,new,tmp}; cd home/data
+echo old | tee page gone mail/new/1.a mail/new/2.b >/dev/null; chown -R nobody .; cd ../..
+save nobody F 2026-01-04 home $PWD/own/.system data
+cd home/data; echo newer >page; rm gone mail/new/2.b; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
+            "");
+  const std::string all = "--user nobody --date 2026-01-04 --present ", look = "cd home/data; cat page; ls gone mail/*";
+  const std::string before = Run(look + " 2>&1");
+  Restore(all + "left", {Place("home")});
+  EXPECT_EQ(Run(look + " 2>&1"), before);
+  EXPECT_THAT(Report(), HasSubstr("an account nobody here already"));
+
+  const auto requests =
+      Restore(all + "completed", {Place("home"), "<doc><elem><name>shop</name><owner>nobody</owner></elem></doc>",
+                                  "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
+  EXPECT_EQ(Run(look), "newer\ngone\n\nmail/cur:\n1.a:2,S\n\nmail/new:\n2.b\n\nmail/tmp:\n");
+  EXPECT_THAT(requests[3], HasSubstr("keep=on"));
+  EXPECT_THAT(requests[5], HasSubstr("elid=mysql%2Enew"));
+}
+
 TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
   EXPECT_EQ(Run(R"sh(
 mkdir home/data/{closed,full}; echo x >home/data/closed/page; echo x >home/data/good; head -c 90000 /dev/urandom >home/data/large

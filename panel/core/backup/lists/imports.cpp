@@ -27,13 +27,16 @@ using tvo_api::Session;
 
 const std::string Tree = "local_tree", OldArchive = "panvera4_arc";
 
-void ImportCustom(const Session& ses, std::string user) {
+/// `present` is what becomes of one who is here when it begins.
+void ImportCustom(const Session& ses, std::string user, const std::string& present) {
   if (!IsCustomer(ses, user)) CheckNewName("restore_user", user);  // an archive can call its owner "root"
-  StartRestore(ses, {user, user, {"--date", "custom"}, {}, {}, "import"});
+  StartRestore(ses, {user, user, {"--date", "custom"}, {}, {"--present", present}, "import"});
 }
 
 /// One who is being restored already is in the report: the others needn't wait for him.
 void ImportAll(const Session& ses, std::string users) {
+  const StringMap ways = {{"append", "completed"}, {"replace", "replaced"}};
+  const auto chosen = ways.find(ses.Param("overwrite_mode"));
   StringVector busy;
   bool started = false;
   while (!users.empty()) {
@@ -42,7 +45,7 @@ void ImportAll(const Session& ses, std::string users) {
       busy.push_back(user);
       continue;
     }
-    ImportCustom(ses, user);
+    ImportCustom(ses, user, chosen == ways.end() ? "left" : chosen->second);
     started = true;
   }
   for (const std::string& user : busy) {
@@ -92,7 +95,7 @@ class ActionImport : public tvo_api::FormAction {
   void New(Session& ses) const override {
     backup2::ThrowReported(ses);
     if (ses.Param("type") == OldArchive) return HandOver(ses, OldArchive, {{"path", ArchivePath(ses)}});
-    ImportCustom(ses, ses.auth.name());
+    ImportCustom(ses, ses.auth.name(), "replaced");
     ses.Ok(Session::OkList, HasLocalDir(ses.auth) ? "func=backup2.list" : "func=desktop");
   }
 
@@ -124,6 +127,8 @@ class ActionAdminImport : public tvo_api::FormAction {
     if (super) types.push_back(OldArchive);
     types.insert(types.end(), {"panvera4_remote", "panvera5_remote", "type_manager"});
     OpenForm(ses, types);
+    ses.NewSelect("overwrite_mode");
+    for (const char* mode : {"skip", "append", "replace"}) ses.AddChildNode("msg", mode);
     ses.NewNode("panvera_ssh_port", "22");
     ses.NewSelect("auth_type");
     ses.AddChildNode("msg", "bypassword").SetProp("key", "bypassword");

@@ -380,6 +380,10 @@ class EmailRestorer : public BaseRestorer {
     const auto reply = query.Call(name);
     if (!reply.GetNode("/doc/error[@type='emailbox'][@object='costly']")) return reply;
     query.params = sent;
+    if (sent.contains("elid")) {  // the box is here, and keeps the one that it has
+      for (const char* field : {"passwd", "confirm"}) query.params.erase(field);
+      return query.Call(name);
+    }
     query.params["passwd"] = query.params["confirm"] = tvo_db::GenPasswd(20);
     saved.GetNode("/doc/param[@name='passwd']").SetProp("generated", "yes");
     return query.Call(name);

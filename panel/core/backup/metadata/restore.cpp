@@ -3,6 +3,7 @@
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
+#include <libaxo/axostr.h>
 #include <tvoapi/tvoapi.h>
 
 namespace tvopriv_action_metadata {
@@ -67,15 +68,45 @@ bool MakeUser(const Xml& document, const std::string& user, backup2::BackupRepor
   return made;
 }
 
-void RestoreAll(const Xml& document, Query& query, backup2::BackupReport& report) {
+/// Whether the user has that object of a list, also under another server's name or at another time.
+bool IsPresent(const Xml& present, const std::string& list, const XmlNode& elem) {
+  const std::string key = elem.GetProp("elid"), command = ParamText(elem, "command");
+  if (list == "db") return Has(present, str::CGetWord(key, "->"));
+  if (list == "scheduler" && present.GetNode("/doc/elem[command=" + axo_xml::EscapePropValue(command) + "]"))
+    return true;
+  return BaseRestorer::RestoreObjectExist(present, key);
+}
+
+/// Restores what the user lacks in a list. Of a mail domain that he has these are boxes.
+void RestoreMissing(const XmlNode& list, const std::string& above, Query& query, backup2::BackupReport& report) {
+  const std::string name = list.GetProp("name");
+  const Xml present = query.Call(name, {{"elid", above}, {"p_disable", "on"}});
+  for (auto elem = list.FirstChild(); elem;) {
+    const auto next = elem.Next();
+    if (elem.IsNode() && IsPresent(present, name, elem)) {
+      for (auto child = elem.FirstChild(); name == "emaildomain" && child; child = child.Next())
+        if (child.Name() == "list" && child.GetProp("name") == "email")
+          RestoreMissing(child, elem.GetProp("elid"), query, report);
+      elem.Unlink();
+    }
+    elem = next;
+  }
+  GetRestorer(query, name)->RestoreList(above, "", list, report);
+}
+
+/// With `keep` what he has stays, and so do his settings.
+void RestoreAll(const Xml& document, Query& query, backup2::BackupReport& report, bool keep) {
   for (auto node = document.GetRoot().FirstChild(); node; node = node.Next()) {
     const std::string name = node.GetProp("name");
     if (node.Name() == "unread") AddError(report, node.GetProp("elid"), name, "backup2_unread");
+    if (keep && node.Name() != "list") continue;
     if (node.Name() == "tsetting" || node.Name() == "filter") RestoreSettings(node, query);
     if (node.Name() != "list" && node.Name() != "elem") continue;
     const Xml failure = Attempt([&] {
       const auto restorer = GetRestorer(query, name);
-      if (node.Name() == "list")
+      if (keep)
+        RestoreMissing(node, "", query, report);
+      else if (node.Name() == "list")
         restorer->RestoreList("", "", node, report);
       else
         restorer->RestoreElem("", "", node, false, report);
@@ -116,7 +147,7 @@ void Restore(const backup2::BackupContext& context) {
   query.ours = context.ours;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   if (context.type.empty() || context.name.empty())
-    RestoreAll(document, query, report);
+    RestoreAll(document, query, report, present && context.keep);
   else
     RestoreOne(document, context, query, report);
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");

@@ -80,7 +80,14 @@ bool BaseRestorer::RestoreElem(const std::string& elid, const std::string& plid,
 
   Children children;
   const Xml saved = FillParams(elem, query, children);
-  if (exists) query.params["elid"] = elid;
+  if (exists) {
+    query.params["elid"] = elid;
+    // What a converter has made up takes the place of nothing that is in use.
+    for (const auto& param : saved.GetNodes("/doc/param[@generated='yes']")) {
+      query.params.erase(param.GetProp("name"));
+      param.Unlink();
+    }
+  }
   query.params["sok"] = "ok";
   query.params["plid"] = plid;
   const std::string name = elem.GetProp("name");

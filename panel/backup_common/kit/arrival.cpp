@@ -1,0 +1,56 @@
+#include <backup_common/kit/arrival.h>
+#include <libaxo/axoerr.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+
+namespace backup2 {
+namespace {
+
+std::string Lasting(const std::string& name) {
+  return str::CGetWord(name, ':');
+}
+
+StringSet Read(const axo_file::safe::Folder& home, const std::string& box) {
+  StringSet names;
+  const auto place = axo_file::safe::GetFolder(home, box);
+  if (!place || !place.GetFolder("tmp")) return names;  // sites have folders of these names too
+  for (const char* state : {"cur", "new"})
+    if (const auto letters = place.GetFolder(state))
+      for (auto dir = letters.GetDir(); dir.Read();) names.insert(Lasting(dir.name()));
+  return names;
+}
+
+}  // namespace
+
+void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files) {
+  constexpr size_t most = 500;  // that one command takes
+  StringVector line;
+  const auto run = [&] {
+    if (line.size() > 3) axo_proc::Execute(line, 0).SetUser(user).SetDir(folder).Run().Result();
+    line = {"rm", "-f", "--"};
+  };
+  run();
+  for (const std::string& file : files) {
+    if (!file.empty()) line.push_back(file);
+    if (line.size() > most) run();
+  }
+  run();
+}
+
+bool Letters::Has(const std::string& path) {
+  const auto [folder, name] = axo_file::SplitPath(path);
+  const auto [box, state] = axo_file::SplitPath(folder);
+  if (state != "cur" && state != "new") return false;
+  if (box != box_) {
+    box_ = box;
+    names_.clear();
+    try {
+      names_ = Read(home_, box);
+    } catch (const axo_err::Error&) {  // a link leads out of his home: there are no letters of his
+    }
+  }
+  return names_.contains(Lasting(name));
+}
+
+}  // namespace backup2

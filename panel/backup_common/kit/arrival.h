@@ -1,0 +1,30 @@
+#pragma once
+#include <libaxo/axofile_safe.h>
+#include <libaxo/axotypes.h>
+
+#include <string>
+
+/// What every road by which files come into a home has to mind.
+namespace backup2 {
+
+/// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
+/// relative to the folder.
+void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
+
+/// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
+/// them again under the old one would double them.
+class Letters {
+ public:
+  explicit Letters(const std::string& home) : home_(home) {}
+
+  /// Whether that path in the home is a letter's, and it is here by whatever name. Quick for paths of one mailbox after
+  /// the other.
+  bool Has(const std::string& path);
+
+ private:
+  const axo_file::safe::Folder home_;
+  std::string box_;
+  StringSet names_;  // of its letters, up to the colon
+};
+
+}  // namespace backup2
