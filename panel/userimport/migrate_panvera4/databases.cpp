@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "messages.h"
 #include "oldpanel.h"
 #include "stages.h"
 #include "store.h"
@@ -30,6 +31,18 @@ const Field databaseFields[] = {
     {"dbtype", "db_server_name"},
     {"owner", "reference", [](const std::string&) { return std::optional<std::string>("users"); }},
     {"owner", "users_name"}};
+
+/// It can take minutes to come back, and finds its servers a moment after that.
+void RestartFor(axo_xml::XPath& servers) {
+  constexpr int patience = 300, moment = 10;  // seconds
+  CallFunc("exit");
+  for (int waited = 0, answered = 0; !servers && waited < patience && answered < moment; ++waited) {
+    axo_proc::Sleep(1000);
+    const auto reply = CallFunc("dbconf");
+    servers = reply.GetNodes("/doc/elem/name");
+    if (reply.GetNode("/doc")) ++answered;
+  }
+}
 
 /// A value of an option file of MySQL, which takes "#" for a comment.
 std::string OptionValue(const std::string& text) {
@@ -57,11 +70,13 @@ void DatabaseServers(const axo_xml::Xml& store) {
   auto servers = CallFunc("dbconf").GetNodes("/doc/elem/name");
   if (!servers) {
     AXO_LOG(logger, WARNING, "empty db server list, attempting restart panvera4");
-    CallFunc("exit");
-    axo_proc::Sleep(10000);
-    servers = CallFunc("dbconf").GetNodes("/doc/elem/name");
+    RestartFor(servers);
   }
-  if (!servers) return;
+  if (!servers) {
+    OutLogError(
+        "Panvera 4 names no database server. If it had any, their databases are left out: please collect again");
+    return;
+  }
   const auto rows = AddData(store, "func", "db.server.edit");
   for (const auto& name : servers) {
     const auto row = rows.AppendChild("elem");

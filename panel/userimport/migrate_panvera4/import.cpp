@@ -141,6 +141,25 @@ class Replay {
   int errors_ = 0;
 };
 
+/// Whoever was suspended there has only the mark by now. What is his is here, and rests with him once he is suspended
+/// anew. Returns how many are open.
+int SuspendUsers(const axo_xml::Xml& store, axo_client::Client& panel, Done& done) {
+  int errors = 0;
+  for (const auto& name : store.GetNodes("/doc/data[@type='db'][@name='users']/elem[level='16'][active='off']/name")) {
+    try {
+      done.Once("suspended user " + name.Str(), [&] {
+        for (const char* change : {"resume", "suspend"})
+          panel.Query(std::string("func=user.") + change, {{"elid", name.Str()}, {"sok", "ok"}});
+      });
+    } catch (const axo_err::Error& error) {
+      ++errors;
+      OutLogError("User '%s' was suspended, and what belongs to him is open here\n%s\n", name.Str().c_str(),
+                  error.what());
+    }
+  }
+  return errors;
+}
+
 }  // namespace
 
 void DoImport() {
@@ -159,6 +178,7 @@ void DoImport() {
   errors += BrandRestore(done);
   errors += UserRightsRestore(store, panel, done);
   errors += BackupRestore(store, panel, done);
+  errors += SuspendUsers(store, panel, done);
   SwitchOldBackups(panel, false);
   if (errors)
     OutError("*** Metadata import finished with errors. Please check error log at 'var/migrate_errors.log' ***\n");

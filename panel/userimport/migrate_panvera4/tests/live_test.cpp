@@ -1,9 +1,10 @@
-// A server with two customers, from the old panel's last day to the new one's first.
+// A server with its customers, from the old panel's last day to the new one's first.
 #include <gmock/gmock.h>
 #include <web/tests/sites.h>
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -37,6 +38,7 @@ TEST_F(Migration, EveryCustomersSitesAnswerAsBefore) {
   // By hand: a line that Apache still takes, and a home outside /var/www.
   EXPECT_THAT(Get("http://plain.example/by-hand"), HasSubstr("Location: http://elsewhere.example/"));
   EXPECT_THAT(Get("http://plain.example/"), HasSubstr("Plain text"));
+  EXPECT_THAT(Get("http://carl.example/"), AllOf(HasSubstr(" 503 "), Not(HasSubstr("not paid"))));
 
   EXPECT_EQ(Sh("dig +short a.example @127.0.0.1"), "192.0.2.1\n");
   EXPECT_THAT(Must("domain"), HasSubstr("a.example"));

@@ -1,5 +1,5 @@
 #!/bin/bash
-# Makes the server around the stand-in for the old panel: two customers with their sites, and a zone. Only for a
+# Makes the server around the stand-in for the old panel: two customers with their sites, a suspended one, and a zone. Only for a
 # throwaway system, after oldpanel.sh.
 set -eu
 cd /usr/local/panvera/replies
@@ -8,15 +8,19 @@ rm -f backupplan firewallexpert domain.slave brand access axoadmin db dbconf ftp
 reply feature '<elem><name>apache</name><active/><version>2.2</version></elem><elem><name>php</name><active/></elem>
 <elem><name>dns</name><active/><version>bind 9</version></elem>'
 reply optionlist '<elem><MailDir>on</MailDir></elem>'
-reply user '<elem><name>anna</name></elem><elem><name>boris</name></elem>'
+reply user '<elem><name>anna</name></elem><elem><name>boris</name></elem><elem><name>carl</name><disabled/></elem>'
 reply user.edit,anna '<preset>custom</preset><ssl>on</ssl><phpmod>on</phpmod><webdomainlimit>5</webdomainlimit>'
-reply user.edit,boris '<preset>custom</preset><webdomainlimit>5</webdomainlimit>'
+for user in boris carl; do reply user.edit,$user '<preset>custom</preset><webdomainlimit>5</webdomainlimit>'; done
 reply domain.prop '<ns>ns1.example.</ns><ns>ns2.example.</ns>'
 reply domain '<elem><name>a.example</name><owner>anna</owner></elem>'
-reply wwwdomain '<elem><name>a.example</name></elem><elem><name>plain.example</name></elem>'
+reply wwwdomain '<elem><name>a.example</name></elem><elem><name>plain.example</name></elem>
+<elem><name>carl.example</name></elem>'
 
 useradd -m -d /var/www/anna/data -s /bin/bash anna
 useradd -m -d /home/boris boris
+useradd -m -d /home/carl carl
+install -d -o carl -g carl /home/carl/www /home/carl/www/carl
+echo 'Who has not paid' >/home/carl/www/carl/index.html
 root=/var/www/anna/data/www/a.example plain=/home/boris/www/plain
 install -d -o anna -g anna /var/www/anna/data/www $root $root/private
 install -d -o boris -g boris /home/boris/www $plain
@@ -36,9 +40,13 @@ reply wwwdomain.edit,a.example "<owner>anna</owner><docroot>$root</docroot><ip>1
 <charset/><admin>anna@a.example</admin><index>index.php index.html</index><ssl>on</ssl><sslport>443</sslport>
 <cert>mine</cert><php>phpmod</php><autosubdomain>asdnone</autosubdomain><accesslog>enabled</accesslog>
 <errlog>enabled</errlog>"
-reply wwwdomain.edit,plain.example "<owner>boris</owner><docroot>$plain</docroot><ip>192.0.2.1</ip><charset/>
-<admin>boris@plain.example</admin><index>index.html</index><ssl>off</ssl><php>phpnone</php>
-<autosubdomain>asdnone</autosubdomain><accesslog>enabled</accesslog><errlog>enabled</errlog>"
+bare() {
+  reply wwwdomain.edit,$1 "<owner>$2</owner><docroot>$3</docroot><ip>192.0.2.1</ip><charset/><admin>$2@$1</admin>
+<index>index.html</index><ssl>off</ssl><php>phpnone</php><autosubdomain>asdnone</autosubdomain>
+<accesslog>enabled</accesslog><errlog>enabled</errlog>"
+}
+bare plain.example boris $plain
+bare carl.example carl /home/carl/www/carl
 reply diraccess@anna '<elem><name>www/a.example/private</name></elem>'
 
 cat >/etc/httpd.conf <<END
@@ -62,6 +70,11 @@ cat >/etc/httpd.conf <<END
 <Directory $plain>
 	Options -Indexes
 </Directory>
+<VirtualHost 192.0.2.1:80 >
+	ServerName carl.example
+	DocumentRoot /home/carl/www/carl
+	SuexecUserGroup carl carl
+</VirtualHost>
 END
 
 printf '$TTL 60\n@ IN SOA ns1 root 1 60 60 60 60\n@ NS ns1\n@ A 192.0.2.1\nns1 A 192.0.2.1\n' >/etc/bind/a.example
