@@ -320,6 +320,9 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     if (const auto value = record.FindNode("value"); type == "txt" && value)
       value.SetContent(str::Trim(ReplaceIps(value.Str(), domain, source_addresses)));
 
+    // The mail domain's key is here, and signs by now.
+    if (type == "txt" && name.find("._domainkey.") != std::string::npos && zone.Has(Replaced(type, record))) continue;
+
     // What stood in the user's zone before this import stays.
     if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
       AXO_DEBUG(logger, "find exclude record type %s", type.c_str());

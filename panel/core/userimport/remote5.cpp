@@ -118,7 +118,7 @@ void ImportAxo5Remote::PlanObjects(Session& ses, bool certificates) {
   }
 
   const auto mail_list = List("emaildomain", "rmissed_emaildomain");
-  if (auto mail = Completed(mail_list, "emaildomain.edit")) PrepareEmailDom5(ses, mail, known_certs);
+  if (auto mail = Completed(mail_list, "emaildomain.edit&backup2=on")) PrepareEmailDom5(ses, mail, known_certs);
   // Hashes are for administrators.
   const auto ftp_list = List("ftp.user", "rmissed_ftp");
   if (auto accounts = ftp_list.GetNodes("/doc/elem")) {
