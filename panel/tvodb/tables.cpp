@@ -50,10 +50,10 @@ User::User()
       BackupToken(this, "backup_token"),
       BackupSizeLimit(this, "backup_size_limit"),
       BackupCountLimit(this, "backup_count_limit", 255),
-      SecondFactor(this, "second_factor", 3) {
-  WriteNone({&Id, &Level, &Home, &Uid, &Gid, &Shell, &Tag, &CreateTime});
-  for (axo_db::Field* secret : {static_cast<axo_db::Field*>(&Passwd), static_cast<axo_db::Field*>(&SafePasswd),
-                                static_cast<axo_db::Field*>(&Tag)})
+      SecondFactor(this, "second_factor", 3),
+      MovedFrom(this, "moved_from", 255) {
+  WriteNone({&Id, &Level, &Home, &Uid, &Gid, &Shell, &Tag, &CreateTime, &MovedFrom});
+  for (axo_db::Field* secret : std::initializer_list<axo_db::Field*>{&Passwd, &SafePasswd, &Tag, &MovedFrom})
     secret->info().access_read = axo_access::AccessNone;
   // No form has these, but a request can name them: a storage would lead to the server's own backup, and holds log-ins.
   WriteNone({&Owner, &BackupType, &BackupToken, &BackupSizeLimit, &BackupCountLimit, &SecondFactor});

@@ -47,6 +47,7 @@ class User : public axo_db::Table {
   axo_db::LongField BackupSizeLimit;
   axo_db::StringField BackupCountLimit;
   axo_db::StringField SecondFactor;  // "on" or "off", for his history
+  axo_db::StringField MovedFrom;     // his name and his panel's address there; empty for who was made here
 };
 
 /// Throws axo_err::Missed.

@@ -59,12 +59,17 @@ void ImportAbstract::GetLocalDBInfo(std::map<std::string, DBInfo>& databases,
   }
 }
 
+void Import4::TellLeft(const std::string& database, const char* why) const {
+  AXO_LOG(logger, NOTE, "Skipping database '%s' (owner '%s'): %s", database.c_str(), username_.c_str(), why);
+  Tell("db_restore", {{"username", username_}, {"value", database}}, why);
+}
+
 std::string Import4::NameHere(const std::string& name) const {
   const bool keep_case = Here("func=optionlist.edit&elid=DbAllowUpperCase").GetRoot().Text("value") == "on";
   return keep_case ? name : str::Lower(name);
 }
 
-void Import4::ImportDatabase(Local& local, const Database& database, const Logins& logins, bool import_data) {
+void Import4::ImportDatabase(Local& local, const Database& database, const Logins& logins) {
   const std::string& name = database.name;
   const std::string server = Param(database.type == "mysql" ? "mysql_server" : "pgsql_server");
   const std::string key = name + "->" + server;
@@ -75,7 +80,9 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     AXO_LOG(logger, NOTE, "Skipping existing database '%s' (owner '%s')", name.c_str(), known->owner.c_str());
     return Tell("db_alien", {{"value", name}}, "");
   }
-  if (known && !Checked("overwrite")) {
+  // One without any login is what a killed run has left.
+  const bool stays = known && !Checked("overwrite");
+  if (stays && !known->users.empty()) {
     AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
     return;
   }
@@ -90,8 +97,7 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
       return false;
     }
   };
-  // Without the data a database that is here keeps its own, and another one begins empty.
-  if (import_data || !known) {
+  if (!stays) {
     AXO_LOG(logger, INFO, "Restoring database '%s'", name.c_str());
     const std::string home = Param("userhomedir");
     const auto dump = axo_file::safe::Folder(home).MkTmpFile("userimport_dump." + name, axo_file::Attrs(0700));
@@ -102,7 +108,7 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
       if (!file.flush()) throw axo_file::Fail("write", dump.name());
     };
     // Without a server for it the panel says so.
-    if (import_data && !server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
+    if (!server.empty() && !attempt("fetch dump of", "db_dump", fetch)) return;
     const StringMap params = {{"sok", "ok"},  {"su", username_}, {"server", server},
                               {"name", name}, {"type", "db"},    {"path", home + "/" + dump.name()}};
     if (!attempt("restore", "db_restore", [&] { Here("func=db.restore", params); })) return;

@@ -28,7 +28,7 @@ StringMap Login(const axo_xml::XmlNode& user) {
 
 }  // namespace
 
-void Import4::LoadRemoteDatabases(bool import_data) {
+void Import4::LoadRemoteDatabases() {
   const auto list = source_.List("db");
   if (!list.GetNode("/doc/elem")) return;
   Local local;
@@ -50,7 +50,7 @@ void Import4::LoadRemoteDatabases(bool import_data) {
     const std::string name = NameHere(row.Text("name")), key = Encode(row.Text("dbkey"));
     const auto type = types.find(row.Text("dbtype"));
     if (type == types.end()) {
-      AXO_LOG(logger, NOTE, "Skipping remotely connected database '%s' (owner '%s')", name.c_str(), username_.c_str());
+      TellLeft(name, "It is on a database server elsewhere, to which the other panel is only connected.");
       continue;
     }
     const auto users = source_.Query(SourcePanel::User, "func=db.users&elid=" + key);
@@ -59,11 +59,10 @@ void Import4::LoadRemoteDatabases(bool import_data) {
     for (const auto& user : users.GetNodes("/doc/elem"))
       logins.emplace_back(str::Lower(user.Text("dbusername")), Login(user));
     if (logins.empty()) {
-      AXO_LOG(logger, WARNING, "There is no users imported for database '%s' owner '%s', skipping database import",
-              name.c_str(), username_.c_str());
+      TellLeft(name, "It has no login of its own on the other server.");
       continue;
     }
-    ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins, import_data);
+    ImportDatabase(local, {name, type->second, program, "elid=" + key}, logins);
   }
 }
 

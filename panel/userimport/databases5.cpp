@@ -15,7 +15,7 @@ axo_log::Module logger("userimport", "panvera");
 
 }  // namespace
 
-void Import5Mintu::LoadRemoteDatabases(bool import_data) {
+void Import5Mintu::LoadRemoteDatabases() {
   const auto list = source_.List("db");
   if (!list.GetNode("/doc/elem")) return;
   Local local;
@@ -28,11 +28,11 @@ void Import5Mintu::LoadRemoteDatabases(bool import_data) {
     const std::string name = NameHere(row.Text("name")), key = Encode(row.Text("pair"));
     const auto type = types.find(row.Text("server"));
     if (type == types.end()) {
-      AXO_LOG(logger, NOTE, "Skipping remotely connected database '%s' (owner '%s')", name.c_str(), username_.c_str());
+      TellLeft(name, "The other panel doesn't tell on which server it is.");
       continue;
     }
     // Before anything is made here: a database that had come without them would be skipped at the next try.
-    ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key}, ReadLogins(key), import_data);
+    ImportDatabase(local, {name, type->second, Param("url"), "func=db.dump&elid=" + key}, ReadLogins(key));
   }
 }
 

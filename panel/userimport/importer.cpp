@@ -55,11 +55,24 @@ void ImportAbstract::RegisterProblem(const std::string& id, const std::string& m
 }
 
 void ImportAbstract::Tell(const std::string& msg_object, const StringMap& params, const std::string& info) const {
+  has_problems_ = true;
   RegisterProblem(username_ + " " + std::string(axo_date::DateTime()), msg_object, params, info);
 }
 
 void ImportAbstract::TellBroken(const axo_err::Error& error) const {
   Tell("userimport_critical", {{"username", username_}}, GetError(error));
+}
+
+void ImportAbstract::TellKilled() const {
+  Tell("userimport_killed", {{"username", username_}}, "");
+}
+
+void ImportAbstract::TellArrived() const {
+  if (has_problems_) return;
+  try {
+    Here("func=userimport.arrived&elid=" + Encode(username_));
+  } catch (const axo_err::Error&) {  // it is in the log, and the administrator can tick them off himself
+  }
 }
 
 Import4::Import4(const StringMap& params, const std::string& path) : ImportAbstract(params, path), source_(params) {}
@@ -81,7 +94,7 @@ int Import4::Run() {
     status = 1;
   };
   try {
-    LoadRemoteDatabases(Checked("import_databases"));
+    if (Checked("import_databases")) LoadRemoteDatabases();
   } catch (const axo_err::Error& e) {
     critical(e);
   }
@@ -93,6 +106,7 @@ int Import4::Run() {
   } catch (const axo_err::Error& e) {
     critical(e);
   }
+  if (Checked("import_databases")) TellArrived();
   return status;
 }
 

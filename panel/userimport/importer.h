@@ -35,6 +35,10 @@ class ImportAbstract {
   virtual int Run() = 0;
   /// Tells that the import was broken off, and why.
   void TellBroken(const axo_err::Error& error) const;
+  /// Tells that it was killed again and again.
+  void TellKilled() const;
+  /// The user's earlier problems are over.
+  void TellArrived() const;
   const std::string& username() const { return username_; }
 
  protected:
@@ -54,6 +58,9 @@ class ImportAbstract {
   const std::string path_;
   const std::string username_;
   const bool user_disabled_;  // at the source: there he was enabled for the time of the copying
+
+ private:
+  mutable bool has_problems_ = false;
 };
 
 /// From a server with the panel's previous major version.
@@ -66,8 +73,7 @@ class Import4 : public ImportAbstract {
  protected:
   /// The program of the source that gives a database's dump.
   virtual std::string GetDBDownloadUrl(const std::string& url) const;
-  /// Without `import_data` only what this server lacks is made, and databases stay empty.
-  virtual void LoadRemoteDatabases(bool import_data);
+  virtual void LoadRemoteDatabases();
   virtual void CopyRemoteFiles();
   /// Files that protect folders name their password files by the source's paths.
   virtual void FixDirAccess();
@@ -92,9 +98,11 @@ class Import4 : public ImportAbstract {
   using Logins = std::vector<std::pair<std::string, StringMap>>;
 
   std::string NameHere(const std::string& name) const;
+  /// Tells that a database of the source doesn't come.
+  void TellLeft(const std::string& database, const char* why) const;
   /// Loads a database and makes its logins. One that is here stays as it is, unless it is the user's own and to be
   /// overwritten. What fails is told of.
-  void ImportDatabase(Local& local, const Database& database, const Logins& logins, bool import_data);
+  void ImportDatabase(Local& local, const Database& database, const Logins& logins);
 
   SourcePanel source_;
 };
@@ -105,11 +113,13 @@ class Import5Mintu : public Import4 {
   using Import4::Import4;
 
  protected:
-  void LoadRemoteDatabases(bool import_data) override;
+  void LoadRemoteDatabases() override;
   void FixDirAccess() override {}
   void LetsencryptImport() override;
 
  private:
+  /// Whether this server has taken that certificate over before. It may have another key by now.
+  bool IsRenewedHere(const std::string& certificate) const;
   /// Of the database with that key, which is encoded already.
   Logins ReadLogins(const std::string& key);
 };

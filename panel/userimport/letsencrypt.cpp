@@ -24,6 +24,15 @@ bool CheckLetsencrypt(const axo_xml::Xml& actions, const char* label) {
 
 }  // namespace
 
+bool Import5Mintu::IsRenewedHere(const std::string& certificate) const {
+  try {
+    Here("func=letsencrypt.backup.get", {{"su", username_}, {"cert_name", certificate}});
+    return true;
+  } catch (const axo_err::Error&) {
+    return false;
+  }
+}
+
 void Import5Mintu::LetsencryptImport() {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   if (!CheckLetsencrypt(source_.Query(SourcePanel::Admin, "func=actionlist&out=xml"), "remote")) return;
@@ -31,6 +40,7 @@ void Import5Mintu::LetsencryptImport() {
   const auto list = source_.List("sslcert");
   for (const auto& row :
        list.GetNodes("/doc/elem[letsencrypt='on' or letsencrypt_verifying='on' or letsencrypt_norenew='on']")) {
+    if (!Checked("overwrite") && IsRenewedHere(row.Text("name"))) continue;
     const auto answer =
         source_.Query(SourcePanel::User, "func=letsencrypt.backup.get&cert_name=" + Encode(row.Text("name")));
     AXO_DEBUG(logger, "result xml '%s'", axo_client::MaskedText(answer).c_str());

@@ -2,6 +2,7 @@
 #include <launcher/tvomain.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axostr.h>
 #include <userimport/transport/bin_params.h>
 
 #include <iostream>
@@ -14,22 +15,20 @@ namespace {
 
 axo_log::Module logger("userimport", "panvera");
 
+constexpr int MostRuns = 10;  // that are killed, one after the other
+
 template <class Base, class Object>
-std::unique_ptr<Base> Make(const StringMap& params) {
-  return std::make_unique<Object>(params);
-}
-template <class Importer>
-std::unique_ptr<ImportAbstract> Make(const StringMap& params, const std::string& path) {
-  return std::make_unique<Importer>(params, path);
+std::unique_ptr<Base> Make(const StringMap& params, const std::string& path) {
+  return std::make_unique<Object>(params, path);
 }
 
 const struct Source {
   const char* remote_type;
-  std::unique_ptr<RemoteShellSwitch> (*shell)(const StringMap&);
+  std::unique_ptr<RemoteShellSwitch> (*shell)(const StringMap&, const std::string&);
   std::unique_ptr<ImportAbstract> (*importer)(const StringMap&, const std::string&);
-} Sources[] = {{"panvera4", Make<RemoteShellSwitch, RemoteShellSwitch4>, Make<Import4>},
-               {"panvera5mintu", Make<RemoteShellSwitch, RemoteShellSwitch5>, Make<Import5Mintu>},
-               {"panvera5drelm", Make<RemoteShellSwitch, RemoteShellSwitch5>, Make<Import5Drelm>}};
+} Sources[] = {{"panvera4", Make<RemoteShellSwitch, RemoteShellSwitch4>, Make<ImportAbstract, Import4>},
+               {"panvera5mintu", Make<RemoteShellSwitch, RemoteShellSwitch5>, Make<ImportAbstract, Import5Mintu>},
+               {"panvera5drelm", Make<RemoteShellSwitch, RemoteShellSwitch5>, Make<ImportAbstract, Import5Drelm>}};
 
 /// The importer comes first and goes last: whatever happens, it wakes the user again.
 int Import(const Source& source, const StringMap& params, const std::string& path) {
@@ -37,12 +36,14 @@ int Import(const Source& source, const StringMap& params, const std::string& pat
   AXO_LOG(logger, INFO, "Start import procedure for user '%s'", importer->username().c_str());
   std::unique_ptr<RemoteShellSwitch> shell;
   try {
-    shell = source.shell(params);
+    shell = source.shell(params, path);
   } catch (const axo_err::Error& e) {
     importer->TellBroken(e);
     return 1;
   }
-  return importer->Run();
+  if (str::Int(Param(params, "tries")) < MostRuns) return importer->Run();
+  importer->TellKilled();
+  return 1;
 }
 
 }  // namespace

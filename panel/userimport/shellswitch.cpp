@@ -3,6 +3,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr_codec.h>
+#include <userimport/transport/bin_params.h>
 
 namespace userimport_bin {
 
@@ -15,10 +16,18 @@ axo_log::Module logger("userimport", "panvera");
 // A form's answer also tells what isn't to be sent back: who asks, and what the page looks like.
 const StringSet NoFields = {"func", "auth", "authinfo", "su", "out", "lang", "sok", "hfields", "elid", "id"};
 
+const char Given[] = "shell_given";  // in the parameters
+
 }  // namespace
 
-RemoteShellSwitch::RemoteShellSwitch(const StringMap& params, const char* flag)
-    : flag_(flag), username_(Param(params, "username")), url_(Param(params, "url")), source_(params) {
+RemoteShellSwitch::RemoteShellSwitch(const StringMap& params, const char* flag, const std::string& file)
+    : flag_(flag),
+      params_(params),
+      file_(file),
+      active_(Param(params, Given) == "on"),
+      username_(Param(params, "username")),
+      url_(Param(params, "url")),
+      source_(params) {
   Turn(true);
 }
 
@@ -55,6 +64,11 @@ void RemoteShellSwitch::Turn(bool on) {
   std::string query =
       std::string("func=user.edit&sok=ok&") + flag_ + (on ? "=on" : "=off") + "&elid=" + Encode(username_);
   if (!BuildQuery(query) && on) return;
+  if (on) {
+    StringMap noted = params_;
+    noted[Given] = "on";
+    userimport::BinParams(file_, "").Set(noted);
+  }
   AXO_LOG(logger, NOTE, "Turning %s shell access for user '%s' on '%s'", on ? "on" : "off", username_.c_str(),
           url_.c_str());
   source_.Query(SourcePanel::Admin, query);

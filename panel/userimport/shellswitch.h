@@ -15,13 +15,16 @@ class RemoteShellSwitch {
   RemoteShellSwitch(const RemoteShellSwitch&) = delete;
 
  protected:
-  RemoteShellSwitch(const StringMap& params, const char* flag);
+  /// `file` holds the parameters, and remembers what was changed: the next run changes it back when this is killed.
+  RemoteShellSwitch(const StringMap& params, const char* flag, const std::string& file);
 
  private:
   bool BuildQuery(std::string& query);
   void Turn(bool on);
 
   const char* flag_;
+  const StringMap params_;
+  const std::string file_;
   bool active_ = false;
   std::string username_, url_;
   SourcePanel source_;
@@ -29,11 +32,12 @@ class RemoteShellSwitch {
 
 /// For the panel's previous major version.
 struct RemoteShellSwitch4 : RemoteShellSwitch {
-  explicit RemoteShellSwitch4(const StringMap& params) : RemoteShellSwitch(params, "shell") {}
+  RemoteShellSwitch4(const StringMap& params, const std::string& file) : RemoteShellSwitch(params, "shell", file) {}
 };
 
 struct RemoteShellSwitch5 : RemoteShellSwitch {
-  explicit RemoteShellSwitch5(const StringMap& params) : RemoteShellSwitch(params, "limit_shell") {}
+  RemoteShellSwitch5(const StringMap& params, const std::string& file)
+      : RemoteShellSwitch(params, "limit_shell", file) {}
 };
 
 }  // namespace userimport_bin

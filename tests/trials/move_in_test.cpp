@@ -48,8 +48,10 @@ class MoveIn : public trials::CustomerTest {
     return done.text;
   }
 
-  /// Goes through the wizard's pages, and returns the last one's words.
-  static std::string Import(const std::string& users, const std::string& while_it_runs = "") {
+  /// Goes through the wizard's pages, and returns the last one's words. `same` are those who are here, as the
+  /// administrator knows.
+  static std::string Import(const std::string& users, const std::string& while_it_runs = "",
+                            const std::string& same = "") {
     New("sbin/webgated 127.0.0.1 1500 2>/dev/null; for i in $(seq 50); do curl -ksS " + PanelUrl +
         " >/dev/null && exit; sleep 0.2; done; exit 1");
     testkit::Browser browser(*new_);
@@ -61,8 +63,10 @@ class MoveIn : public trials::CustomerTest {
     browser.Press("form.sheet button.main");
     browser.Type("[name=url]", "https://198.51.100.1:1500/panvera");
     browser.Press("form.sheet button.main");
-    browser.Eval("for (const user of document.querySelector('[name=\"userlist[]\"]').options) user.selected = " +
-                 testkit::Browser::Js(users) + ".split(',').includes(user.value); ''");
+    for (const auto& [field, chosen] : {std::pair("userlist", users), {"same_users", same}})
+      browser.Eval("for (const user of document.querySelector('[name=\"" + std::string(field) +
+                   "[]\"]')?.options ?? []) user.selected = " + testkit::Browser::Js(chosen) +
+                   ".split(',').includes(user.value); ''");
     const auto meanwhile = std::async(std::launch::async, [&] {
       if (!while_it_runs.empty()) New(while_it_runs);
     });
@@ -119,8 +123,24 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
                     " && exit; sleep 0.2; done; " + line + " 2>&1 || true"),
                 testing::HasSubstr(text));
 
-  // Again, and nothing is doubled.
-  EXPECT_THAT(Import("amy"), testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
+  // She signs her mail with the key that the world knows.
+  const std::string key =
+      "sbin/axoctl -m panvera -o xml emaildomain.edit elid=amy.example backup2=on | "
+      "grep -o '<dkim_key>[^<]*'";
+  EXPECT_EQ(New(key), Sh(key));
+
+  // Again, when she lives here: nothing is doubled or taken back, and she stays on the net.
+  New("echo newer >/var/www/amy/data/www/elsewhere/own.txt && "
+      "sbin/axoctl -m panvera email.edit sok=ok elid=box@amy.example passwd=new-secret confirm=new-secret");
+  EXPECT_THAT(Import("amy",
+                     "for i in $(seq 40); do curl -sSk --connect-to ::198.51.100.2: https://amy.example/own.txt; "
+                     "sleep 0.3; done >/tmp/seen"),
+              testing::Not(testing::ContainsRegex("made: [1-9]|failed: [1-9]")));
+  EXPECT_EQ(New("sort -u /tmp/seen"), "newer\n");
+  EXPECT_EQ(New("cat /var/www/amy/data/www/elsewhere/own.txt; cd /var/www/amy/data/email/amy.example/box/.maildir; "
+                "find cur new -type f | wc -l"),
+            "newer\n1\n");
+  EXPECT_THAT(New("curl -sSk -m 30 -u box@amy.example:new-secret imaps://198.51.100.2/"), testing::HasSubstr("INBOX"));
 }
 
 TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
@@ -136,10 +156,13 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
   Sh("rm /var/www/httpd-cert/bea/bea.example.*");
 
   const std::string made = Import("bea,cid,dan", "sleep 5; ip link set eth0 down; sleep 20; ip link set eth0 up");
-  for (const char* line : {"lost the files of the certificate bea.example", "cid.example belongs to somebody else",
-                           "Users: made: 2, here before: 1, failed: 0", "Sites: made: 2, here before: 0, failed: 1",
+  for (const char* line : {"lost the files of the certificate bea.example", "User cid was not imported",
+                           "Users: made: 2, here before: 0, failed: 1", "Sites: made: 2, here before: 0, failed: 0",
                            "Mail domains: made: 1,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
+  const std::string same = Import("cid", "", "cid");
+  for (const char* line : {"cid.example belongs to somebody else", "Users: made: 0, here before: 1, failed: 0"})
+    EXPECT_THAT(same, testing::HasSubstr(line));
   for (const std::string user : {"bea", "dan"})
     EXPECT_THAT(New("for i in $(seq 100); do curl -sSk --connect-to ::198.51.100.2: https://" + user +
                     ".example/own.txt | grep '^by' && exit; sleep 0.2; done"),

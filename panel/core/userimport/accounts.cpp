@@ -120,7 +120,8 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const char missed[] = "rmissed_cron";
   const auto stat = GetStatPtr("stat_80cron");
-  if (const auto table = TryRemoteQuery(user_auth_id_, "func=scheduler.prop", missed).GetNode("/doc[*]")) {
+  const auto table = TryRemoteQuery(user_auth_id_, "func=scheduler.prop", missed).GetNode("/doc[*]");
+  if (table && !keeps_settings_) {
     StringMap params;
     userimport::FillParamsMap(table, params, "metadata,messages", false);
     params["sok"] = "ok";
@@ -131,12 +132,14 @@ void ImportAxo5Remote::PrepareCron5(Session& ses) {
   const auto rows = Completed(jobs, "scheduler.edit", "key");
   if (rows.empty()) return;
   const StringMap& here = GetLocalList("scheduler&su=" + Encode(user_), "key", "command");
+  StringSet commands;  // of jobs whose time he may have changed here
+  for (const auto& [key, command] : here) commands.insert(command);
   // Sites make these themselves.
   const std::string own = axo_cf::GetPath("analyzer.d") + "/";
   for (const auto& job : rows) {
     if (own.size() > 1 && job.Text("command").starts_with(own)) continue;
     const bool is_here = here.contains(userimport::KeyOf(job, "key"));
-    if (is_here && !replace_) {
+    if ((is_here || commands.contains(job.Text("command"))) && !replace_) {
       ++stat->skipped;
       continue;
     }

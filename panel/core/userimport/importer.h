@@ -187,7 +187,8 @@ class ImportCommonTools : public AbstractImporter {
   bool skip_ = false;
   bool replace_ = false;
   std::string user_;
-  StringSet kept_zones_;  // of the user, from before this import
+  bool keeps_settings_ = false;  // he was here before, and loses nothing
+  StringSet kept_zones_;         // of the user, from before this import
   const StringSet exclude_records_ = {"a", "cname", "mx", "txt"};
 };
 

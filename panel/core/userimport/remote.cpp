@@ -13,9 +13,12 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
-#include <userimport/transport/bin_params.h>
+#include <tvodb/tvodb.h>
+#include <tvodb/user.h>
 
 #include <mutex>
+
+#include "moved.h"
 
 namespace tvopriv_action_userimport {
 
@@ -24,6 +27,46 @@ using str::url::Encode;
 namespace {
 
 const std::string Program = "sbin/userimport", Queue = "userimport", ParamsFile = "userimport_params";
+
+/// Whom a request has in hand whose task has still to start.
+struct Busy {
+  static inline std::mutex lock;
+  static inline StringSet users;
+};
+
+/// Those whose copying has not come to its end, with its parameters' file.
+StringMap LeftTasks() {
+  StringMap files;
+  for (axo_file::Dir dir("var"); dir.Read();) {
+    if (!dir.HasPrefix(ParamsFile)) continue;
+    StringMap params;
+    try {
+      userimport::BinParams("", ParamsFile).Get(dir.FullName(), params);
+    } catch (const axo_err::Error&) {  // it has just come to its end
+    }
+    if (!params["username"].empty()) files[params["username"]] = dir.FullName();
+  }
+  return files;
+}
+
+void StartTask(const std::string& user, const std::string& file, int mode) {
+  axo_task::LongTask(Program, user, Queue).SetParam(file).Start(mode | axo_task::Reenter);
+}
+
+/// The panel was killed while it made his objects: nothing is copied, and he gets the state that he had.
+void GiveBack(const std::string& user, const std::string& file) {
+  if (!axo_file::Exists(file) || axo_task::IsRuning(Program, user, Queue)) return;
+  StringMap params;
+  userimport::BinParams("", ParamsFile).Get(file, params);
+  const bool rests_there = params["user_disabled"] == "on";
+  if (params["stays_suspended"] != "on" && tvo_db::GetCache()->Get<tvo_db::User>()->Name.Lookup(user))
+    tvo_api::InternalCall(rests_there ? "user.suspend" : "user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
+  if (!rests_there) return axo_file::RemoveFile(file);
+  // Only the program gets into the other server again.
+  params["import_files"] = params["import_databases"] = "off";
+  userimport::BinParams(file, ParamsFile).Set(params);
+  StartTask(user, file, axo_task::Now);
+}
 
 }  // namespace
 
@@ -34,31 +77,30 @@ class ImportRemote::Undo : public axo_job::SafeJob {
   Undo(const std::string& url, const std::string& auth_id, const std::string& suspends)
       : url_(url), auth_id_(auth_id), suspends_(suspends) {}
   ~Undo() override {
-    const std::lock_guard lock(busy_lock_);
-    for (const std::string& user : claimed_) busy_.erase(user);
+    const std::lock_guard lock(Busy::lock);
+    for (const std::string& user : claimed_) Busy::users.erase(user);
   }
 
-  /// False when another request has him in hand, whose task has still to start.
+  /// False when another request has him in hand.
   bool Claim(const std::string& user) {
-    const std::lock_guard lock(busy_lock_);
-    return busy_.insert(user).second && claimed_.insert(user).second;
+    const std::lock_guard lock(Busy::lock);
+    return Busy::users.insert(user).second && claimed_.insert(user).second;
   }
 
   StringSet suspended;  // here
   StringSet enabled;    // at the source
-  StringSet files;
+  StringMap files;      // by user
 
   void Wake(const std::string& user) {
     if (suspended.erase(user)) Try([&] { Panel().Query("func=user.resume&elid=?", user); });
     if (enabled.erase(user))
       Try([&] { userimport::RemoteQuery(url_, auth_id_, "func=" + suspends_ + "&elid=" + Encode(user)); });
+    if (const auto file = files.extract(user)) Try([&] { axo_file::RemoveFile(file.mapped()); });
   }
 
  protected:
   void onRollback() override {
-    for (const std::string& file : files) axo_file::RemoveFile(file);
-    for (const std::string& user : StringSet(suspended)) Wake(user);
-    for (const std::string& user : StringSet(enabled)) Wake(user);
+    for (const auto& [user, file] : StringMap(files)) Wake(user);
   }
 
  private:
@@ -70,31 +112,28 @@ class ImportRemote::Undo : public axo_job::SafeJob {
     }
   }
 
-  static inline std::mutex busy_lock_;
-  static inline StringSet busy_;
   StringSet claimed_;
   std::string url_, auth_id_, suspends_;
 };
 
 void WakeUnfinished() {
-  tvo_api::OnUnfinished(Queue, [](const std::string& user, StringMap facts) {
-    if (axo_task::IsRuning(Program, user, Queue)) return;
-    if (!facts["file"].empty()) axo_file::RemoveFile(facts["file"]);
-    tvo_api::InternalCall("user.resume", StringMap{{"elid", user}, {"sok", "ok"}});
-  });
+  tvo_api::OnUnfinished(Queue, [](const std::string& user, StringMap facts) { GiveBack(user, facts["file"]); });
 }
 
 void ContinueCopying() {
   const StringSet never_begun = tvo_api::AwaitingRepair(Queue);
-  for (axo_file::Dir dir("var"); dir.Read();) {
-    if (!dir.HasPrefix(ParamsFile)) continue;
+  for (const auto& [user, file] : LeftTasks()) {
+    const std::lock_guard lock(Busy::lock);
+    if (never_begun.contains(user) || Busy::users.contains(user) || axo_task::IsRuning(Program, user, Queue)) continue;
     StringMap params;
-    userimport::BinParams("", ParamsFile).Get(dir.FullName(), params);
-    const std::string user = params["username"];
-    if (!user.empty() && !never_begun.contains(user) && !axo_task::IsRuning(Program, user, Queue))
-      axo_task::LongTask(Program, user, Queue).SetParam(dir.FullName()).Start(axo_task::Now | axo_task::Reenter);
+    userimport::BinParams("", ParamsFile).Get(file, params);
+    params["tries"] = str::Str(str::Int(params["tries"]) + 1);
+    userimport::BinParams(file, ParamsFile).Set(params);
+    StartTask(user, file, axo_task::Now);
   }
 }
+
+ImportRemote::Account::Account() : task("", ParamsFile) {}
 
 void ImportRemote::CheckAccess(Session& ses) {
   auth_id_ = GetAuthID(ses);
@@ -103,9 +142,16 @@ void ImportRemote::CheckAccess(Session& ses) {
 
 void ImportRemote::PrepareForm(Session& ses) {
   CheckAccess(ses);
+  const StringMap& here = GetLocalList("user", "name", "active");
+  StringVector taken;
   ses.NewSelect("userlist");
-  for (const auto& name : userimport::RemoteQuery(url_, auth_id_, "func=user&filter=off").GetNodes("/doc/elem/name"))
+  for (const auto& name : userimport::RemoteQuery(url_, auth_id_, "func=user&filter=off").GetNodes("/doc/elem/name")) {
     ses.AddChildNode("val", name.Str());
+    if (here.contains(name.Str()) && !IsHis(name.Str())) taken.push_back(name.Str());
+  }
+  if (taken.empty()) ses.xml.RemoveNodes("/doc/metadata/form/field[@name='same_users']");
+  ses.NewSelect("same_users");
+  for (const std::string& name : taken) ses.AddChildNode("val", name);
 }
 
 void ImportRemote::ValidateForm(Session& ses) {
@@ -133,6 +179,7 @@ void ImportRemote::DoImport(Session& ses) {
   if (const auto home = userimport::RemoteQuery(url_, auth_id_, "func=pathlist").GetNode("/doc/elem/DefaultHomeDir"))
     home_dir_ = home.Str();
   addresses_ = str::Split<StringList>(ses.Param("ipaddrs"), ",");
+  same_users_ = str::Split<StringSet>(ses.Param("same_users"), ",");
   // What replaces something here must be able to come, and an administrator's password may not open SSH.
   if (ses.Checked("import_files")) OpenShell(ses);
 
@@ -146,15 +193,23 @@ void ImportRemote::DoImport(Session& ses) {
     user_ = name;
     if (is_gone) {
       Refuse("user_left");
-    } else if (axo_task::IsRuning(Program, name, Queue) || !undo_->Claim(name)) {
+    } else if (!undo_->Claim(name) || axo_task::IsRuning(Program, name, Queue) || LeftTasks().contains(name)) {
       Refuse("user_busy");
     } else if (skip_ && local_users.contains(name)) {
       Refuse("user_exists");
+    } else if (local_users.contains(name) && !IsHis(name)) {
+      Refuse("user_alien");
     } else {
       is_gone = !Import(ses, local_users);
     }
   }
   SaveStat();
+}
+
+bool ImportRemote::IsHis(const std::string& user) const {
+  const StringMap& origins = GetLocalList("userimport.origin", "name", "origin");
+  const auto known = origins.find(user);
+  return same_users_.contains(user) || (known != origins.end() && known->second == Origin(user, url_));
 }
 
 void ImportRemote::Refuse(const char* reason) {
@@ -166,7 +221,9 @@ bool ImportRemote::Import(Session& ses, const StringMap& local_users) {
   Account account;
   const auto known = local_users.find(user_);
   account.is_new = known == local_users.end();
-  account.is_active = account.is_new || known->second == "on";
+  keeps_settings_ = !account.is_new && !replace_;
+  // Whoever lives here by now stays on the net, unless what he has is replaced.
+  account.rests = account.is_new || (replace_ && known->second == "on");
   try {
     if (TakeUser(ses, account)) {
       ImportObjects(ses, account);
@@ -217,9 +274,10 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
   if (form.GetRoot().Text(version_.state) == version_.state_if_rests) {
     AXO_LOG(logger, WARNING, "Remote user '%s' is turned off. Activating user for the period of data transfer",
             user_.c_str());
+    account.source_disabled = true;
+    NoteTask(ses, account);
     undo_->enabled.insert(user_);
     userimport::RemoteQuery(url_, auth_id_, "func=" + std::string(version_.wakes) + "&elid=" + Encode(user_));
-    account.source_disabled = true;
   }
   user_auth_id_ = userimport::GetAuthID(url_, auth_id_, user_);
   if (shell_ && shell_->Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c true").Result() != 0) {
@@ -229,6 +287,7 @@ bool ImportRemote::TakeUser(Session& ses, Account& account) {
   if (account.is_new) return MakeUser(ses, form, account);
   ++GetStatPtr("stat_10user")->skipped;
   account.certificates = Panel().Query("func=user.edit&elid=?", user_).value("limit_ssl") == "on";
+  NoteOrigin();
   return true;
 }
 
@@ -248,7 +307,12 @@ bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& acc
   account.is_made =
       IAInternal(this, GetStatPtr("stat_10user"), ses, "user.edit", params, "userimport", "user_create", user_)
           .Execute();
+  if (account.is_made) NoteOrigin();
   return account.is_made;
+}
+
+void ImportRemote::NoteOrigin() {
+  Panel().Query("func=userimport.origin&elid=?&origin=?", user_, Origin(user_, url_));
 }
 
 // ---- What belongs to it
@@ -260,16 +324,14 @@ axo_xml::XPath ImportRemote::Completed(const axo_xml::Xml& list, const std::stri
   return rows;
 }
 
-void ImportRemote::ImportObjects(Session& ses, const Account& account) {
+void ImportRemote::ImportObjects(Session& ses, Account& account) {
   PlanObjects(ses, account.certificates);
-  Call(ses, nullptr, "user.suspend", {{"sok", "ok"}, {"elid", user_}}, "user_suspend", user_);
+  NoteTask(ses, account);
+  if (account.rests) Call(ses, nullptr, "user.suspend", {{"sok", "ok"}, {"elid", user_}}, "user_suspend", user_);
 
   ses.ProgressAddDone(1);
   ses.ProgressSetComment("user_apply", user_);
-  if (account.is_active) {
-    tvo_api::NoteUnfinished(Queue, user_);
-    undo_->suspended.insert(user_);
-  }
+  if (account.rests) undo_->suspended.insert(user_);
   RunSteps();
   PlanZoneRecords(ses);
   RunSteps();
@@ -277,11 +339,11 @@ void ImportRemote::ImportObjects(Session& ses, const Account& account) {
 
 // ---- The task
 
-void ImportRemote::HandOver(Session& ses, const Account& account) {
+std::string ImportRemote::NoteTask(const Session& ses, Account& account) {
   StringMap params = {{"lang", ses.conn.lang()},
                       {"remote_type", version_.name},
                       {"username", user_},
-                      {"userhomedir", GetUserHomeDir(user_)},
+                      {"userhomedir", account.is_new && !account.is_made ? "" : GetUserHomeDir(user_)},
                       {"overwrite", str::OnOff(replace_)},
                       {"url", url_},
                       {"login", ses.Param("remote_user")},
@@ -290,14 +352,18 @@ void ImportRemote::HandOver(Session& ses, const Account& account) {
                       {"remotehomedir", home_dir_},
                       {"masterkey", axo_cf::GetPath("MasterKey")},
                       {"user_disabled", str::OnOff(account.source_disabled)},
-                      {"stays_suspended", str::OnOff(!account.is_active)}};
+                      {"stays_suspended", str::OnOff(!account.rests)}};
   for (const char* field :
        {"auth_type", "servername", "ssh_port", "import_files", "import_databases", "mysql_server", "pgsql_server"})
     params[field] = ses.Param(field);
-  const std::string file = userimport::BinParams("", ParamsFile).Set(params);
-  undo_->files.insert(file);
-  if (account.is_active) tvo_api::NoteUnfinished(Queue, user_, {{"file", file}});
-  axo_task::LongTask(Program, user_, Queue).SetParam(file).Start(axo_task::AtCommit | axo_task::Reenter);
+  const std::string file = account.task.Set(params);
+  undo_->files[user_] = file;
+  tvo_api::NoteUnfinished(Queue, user_, {{"file", file}});
+  return file;
+}
+
+void ImportRemote::HandOver(Session& ses, Account& account) {
+  StartTask(user_, NoteTask(ses, account), axo_task::AtCommit);
   ses.xml.GetRoot().AppendChild("longtask").SetProp("name", Program).SetProp("id", user_).SetProp("queue", Queue);
   ses.ProgressAddDone(1);
 }

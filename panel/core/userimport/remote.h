@@ -1,11 +1,15 @@
 #pragma once
+#include <userimport/transport/bin_params.h>
+
 #include "importer.h"
 
 namespace tvopriv_action_userimport {
 
-/// For the module's constructor: a panel that is killed during an import wakes those whom no task will wake.
+/// For the module's constructor: a panel that is killed during an import gives those their state back whose task has
+/// not begun.
 void WakeUnfinished();
-/// For the module's constructor: the tasks that ended with the server begin again, and wake their users in the end.
+/// The tasks that were killed begin again, and wake their users in the end. For the module's constructor, and later for
+/// a thread of its own.
 void ContinueCopying();
 
 /// Moves users in from another server, whichever version of the panel it has: first the account, then what belongs to
@@ -51,9 +55,12 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
 
  private:
   struct Account {
+    Account();
+
+    userimport::BinParams task;  // what it has to know, once something has changed for the import
     bool is_new = false;
     bool is_made = false;
-    bool is_active = false;        // here, before this import
+    bool rests = false;            // until all of him has come
     bool certificates = false;     // he may have some here
     bool source_disabled = false;  // until this import
   };
@@ -68,12 +75,19 @@ class ImportRemote : public virtual ImportCommonTools, public ImportRemoteTools 
   /// False when he stays where he is.
   bool TakeUser(Session& ses, Account& account);
   bool MakeUser(Session& ses, const axo_xml::Xml& form, Account& account);
-  void ImportObjects(Session& ses, const Account& account);
-  void HandOver(Session& ses, const Account& account);
+  void NoteOrigin();
+  void ImportObjects(Session& ses, Account& account);
+  void HandOver(Session& ses, Account& account);
+  /// Writes down how he gets his state back, before anything is changed for the time of the copying. Returns the file.
+  std::string NoteTask(const Session& ses, Account& account);
+
+  /// Whether the account here has come from there, or the administrator says that it is the same customer's.
+  bool IsHis(const std::string& user) const;
 
   const Version version_;
   std::string home_dir_;  // where homes lie there
   StringList addresses_;
+  StringSet same_users_;                 // whose accounts here are to be taken for theirs
   std::unique_ptr<axo_rpc::SSH> shell_;  // none when no files are to come
   Undo* undo_ = nullptr;                 // belongs to the request's jobs
 };

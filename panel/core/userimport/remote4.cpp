@@ -255,7 +255,7 @@ void ImportAxo4Remote::PlanJobs(Session& ses) {
   const auto list = List("cron", missed, "scheduler");
   auto jobs = Completed(list, "cron.edit", "key");
   const auto table = TryRemoteQuery(user_auth_id_, "func=cron.prop", missed).GetRoot();
-  if (table.FindNode("email") && table.FindNode("path"))
+  if (!keeps_settings_ && table.FindNode("email") && table.FindNode("path"))
     Call(ses, nullptr, "scheduler.prop", {{"sok", "ok"}, {"mailto", table.Text("email")}, {"path", table.Text("path")}},
          "cronprop", user_);
   PrepareCron(ses, jobs);

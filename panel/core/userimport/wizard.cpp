@@ -4,11 +4,14 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvoapi/module.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/wizard.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/network.h>
+#include <tvocommonbase/periodic.h>
 #include <tvocommonbase/sshmasterkey.h>
 
+#include "moved.h"
 #include "remote5.h"
 #include "wizard.h"
 
@@ -132,11 +135,21 @@ struct ShowResult : Wizard {
   }
 };
 
-TVO_MODULE(userimport, "user sysuser") {
+/// Who was being copied when the program was killed isn't left suspended.
+struct Continue : tvo_api::Action {
+  Continue() : Action("userimport.continue", axo_access::AccessSuper) {}
+  void Execute(Session&) const override { ContinueCopying(); }
+};
+
+TVO_MODULE(userimport, "user sysuser periodic") {
+  MakeMemory();
   WakeUnfinished();
   ContinueCopying();
+  new Continue;
+  axo_cf::AddParam("UserImportPeriod", "1");
+  periodic::RegisterAction("userimport.continue", "", "UserImportPeriod");
   // The previous version's words for what no log may show.
-  for (const char* field : {"hash", "dbuserhash", "keytext"}) axo_client::ParamHide(field);
+  for (const char* field : {"hash", "dbuserhash", "keytext", "dkim_key"}) axo_client::ParamHide(field);
   // Without the program that brings files and databases nobody can move.
   if (axo_file::Exists("sbin/userimport")) tvo_api::AddFeature("userimport");
   new ChooseType;

@@ -80,7 +80,7 @@ struct UserImport : testkit::Secluded {
       return {sent, 200, {{"Content-Disposition", "attachment; filename=dump"}}};
     if (is("func=auth")) return {"<doc><auth>new</auth></doc>"};
     if (is("func=user.edit&elid"))
-      return {"<doc><name>amy</name><disklimit/><shell>off</shell><note>a&amp;b</note></doc>"};
+      return {"<doc><name>amy</name><disklimit/><shell>" + shell + "</shell><note>a&amp;b</note></doc>"};
     if (is("func=dbconf.edit")) return {"<doc><contype>local</contype><type>mysql</type></doc>"};
     if (is("func=dbconf")) return {"<doc><elem><name>base</name></elem></doc>"};
     if (is("func=db.users.edit"))
@@ -103,7 +103,7 @@ struct UserImport : testkit::Secluded {
   }
 
   StringVector here, there;
-  std::string dump, sent = "the dump";
+  std::string dump, sent = "the dump", shell = "off";
 };
 
 TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
@@ -128,6 +128,19 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   EXPECT_EQ(Here("func=user.resume"), "");
   EXPECT_FALSE(std::filesystem::exists("var/params"));
   EXPECT_TRUE(std::filesystem::is_empty("new"));
+}
+
+TEST_F(UserImport, ChangesBackWhatAKilledRunHasChanged) {
+  const testkit::Service source([this](const auto& request) { return Answer(request); });
+  shell = "on";
+  EXPECT_EQ(Run(source.Address(), {{"import_databases", "off"}}).code, 0);
+  EXPECT_THAT(there, Not(testing::Contains(HasSubstr("sok=ok")))) << "he had it before";
+  EXPECT_EQ(Here("func=db"), "") << "what wasn't asked for";
+  EXPECT_EQ(Run(source.Address(), {{"shell_given", "on"}, {"tries", "10"}}).code, 1);
+  EXPECT_THAT(there, testing::Contains(HasSubstr("shell=off")));
+  EXPECT_EQ(Here("func=db"), "");
+  EXPECT_THAT(Here("func=problems.register"), HasSubstr("msg_object=userimport_killed"));
+  EXPECT_THAT(Here("func=user.resume"), HasSubstr("elid=amy"));
 }
 
 TEST_F(UserImport, LeavesTheDiskSomeRoom) {

@@ -1,12 +1,18 @@
 #include "sync_user_files.h"
 
-#include <libaxo/axofile_safe.h>
+#include <backup_common/kit/arrival.h>
+#include <fcntl.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
 
-#include <future>
-#include <istream>
+#include <algorithm>
+#include <cctype>
+#include <ctime>
+#include <fstream>
+#include <utility>
 
 #include "source.h"
 
@@ -14,46 +20,57 @@ namespace userimport {
 namespace {
 
 constexpr size_t Piece = 1 << 18;
-constexpr int Silence = 600;  // seconds without a sign of life: a line may be cut for a while
+constexpr size_t LongestText = 1 << 18;  // of complaints: he may have many files
+constexpr int Silence = 600;             // seconds without a sign of life: a line may be cut for a while
 
 /// Root writes there, and goes on writing while we copy: what is there stays, and nobody minds a line that came late.
 const std::string Logs = "logs";
 constexpr int ChangedMeanwhile = 1;  // tar's word for files that were written to while it read them
 
+const std::string Words = "/tmp/userimport.";  // on the other server, with what its tar complains of
+constexpr size_t WordsEnd = 10;                // characters
+
 std::string Line(const std::string& folder, const std::string& command) {
   return "cd " + (folder.empty() ? "" : "-- " + axo_proc::Escape(folder)) + " && " + command;
 }
 
+/// Complaints of the tar on the other side, behind the name of a file that it has filled up with zeros.
+const char* const Filled[] = {": Read error at byte ", ": File shrank by "};
+/// And of the one here, about the file that it was writing.
+const char* const Cut[] = {": Unexpected EOF", ": Cannot write: ", ": Wrote only "};
+
+/// The files that the other side couldn't read to their end.
+StringSet FilledUp(const std::string& words) {
+  StringSet files;
+  for (std::string line : str::Split<StringVector>(words, "\n"))
+    for (const char* complaint : Filled)
+      if (const size_t end = line.find(complaint); end != std::string::npos && line.starts_with("tar: "))
+        files.insert(line.substr(5, end - 5));
+  return files;
+}
+
 /// What tar says while it unpacks: each name, and below it what went wrong with that file.
 struct Unpacked {
-  explicit Unpacked(std::istream& said) {
-    std::string last;
+  Unpacked(std::istream& said, const StringSet& filled) {
     for (std::string line; std::getline(said, line);) {
       if (line.starts_with("./")) {
+        if (filled.contains(last)) partial.insert(last);
         last = line;
       } else if (line.ends_with(": skipping existing file")) {
         last.clear();
       } else {
-        complaints += line + "\n";
-        for (const char* words : {": Unexpected EOF", ": Cannot write: ", ": Wrote only "})
+        if (complaints.size() < LongestText) complaints += line + "\n";
+        for (const char* words : Cut)
           if (line.find(words) != std::string::npos) partial.insert(last);
       }
     }
+    if (filled.contains(last)) partial.insert(last);
   }
 
   std::string complaints;
+  std::string last;  // that it has begun to write
   StringSet partial;
 };
-
-/// The next copying would take them for the user's own, and leave them as they are.
-void RemovePartial(const std::string& directory, const StringSet& files) {
-  for (const std::string& path : files) {
-    const size_t slash = path.rfind('/');
-    if (slash == std::string::npos || slash + 1 == path.size()) continue;  // none, or a folder
-    const auto folder = axo_file::safe::GetFolder(axo_file::safe::Folder(directory), path.substr(0, slash));
-    if (folder && folder.Info(path.substr(slash + 1)).IsFile()) folder.Remove(path.substr(slash + 1), false);
-  }
-}
 
 }  // namespace
 
@@ -77,6 +94,10 @@ SyncUserFiles::SyncUserFiles(const std::string& user, const ServerParams& source
                              bool overwrite, const std::vector<std::string>& excluded)
     : user_(user), source_(source), target_(target), overwrite_(overwrite), excluded_(excluded) {}
 
+std::string SyncUserFiles::NamesFile() const {
+  return "var/userimport_names." + user_;
+}
+
 int SyncUserFiles::Result() {
   output_.clear();
   auto ssh = Shell({.host = source_.host,
@@ -85,21 +106,50 @@ int SyncUserFiles::Result() {
                     .password = source_.password,
                     .key = source_.key});
   ssh.SetTimeout(Silence);
+  if (axo_file::Exists(NamesFile())) CleanUp(ssh, true);
+  const auto letters = ListLetters(ssh);
   std::string excluded;
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
   // Without the home itself: its owner and mode are this server's.
   const auto members = [&](const std::string& which) {
-    return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs + " -print0 | tar -cf - --anchored" + excluded +
-           " --null -T -";
+    return "find . -mindepth 1 -maxdepth 1 " + which + " -name " + Logs +
+           " -print0 | LC_ALL=C tar -cf - --quoting-style=literal --anchored" + excluded + " --null -T -";
   };
-  const int files = Copy(ssh, members("!"), overwrite_);
-  const int logs = Copy(ssh, members(""), false);
+  const std::string known = letters ? axo_file::ConcatPath(target_.directory, letters.name()) : "";
+  const int files = Copy(ssh, members("!"), overwrite_, known);
+  const int logs = Copy(ssh, members(""), false, "");
   return files ? files : logs == ChangedMeanwhile ? 0 : logs;
 }
 
-int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite) {
+axo_file::safe::File SyncUserFiles::ListLetters(axo_rpc::SSH& ssh) const {
+  const std::string letters = " -type f '(' -path '*/cur/*' -o -path '*/new/*' ')' -print";
+  const std::string any = "find " + axo_proc::Escape(target_.directory) + letters + " -quit";
+  if (target_.directory.empty() || axo_proc::Execute(any, axo_proc::Execute::OutPipe).SetUser(user_).Str().empty())
+    return {};
+
+  // He runs the tar that reads it.
+  const auto list =
+      axo_file::safe::Folder(target_.directory)
+          .MkTmpFile("userimport_letters", axo_file::Attrs(0600, axo_user::Uid(user_), axo_user::Gid(user_)));
+  backup2::Letters here(target_.directory);
+  ssh.Execute(AsUser("find ." + letters));
+  std::string known;
+  const auto write = [&] { list.Append(std::exchange(known, "")); };
+  for (std::string path; std::getline(ssh.Out(), path);) {
+    if (here.Has(path)) known += path + "\n";
+    if (known.size() > Piece) write();
+  }
+  write();
+  return list;
+}
+
+std::string SyncUserFiles::AsUser(const std::string& command) const {
+  return "su -s /bin/sh " + axo_proc::Escape(user_) + " -c " + axo_proc::Escape(Line(source_.directory, command));
+}
+
+int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters) {
   // The shell's connection has one stream; what tar complains of waits in a file.
-  const std::string words = str::Trim(ssh.Execute("mktemp /tmp/userimport.XXXXXXXXXX").Str());
+  const std::string words = str::Trim(ssh.Execute("mktemp " + Words + std::string(WordsEnd, 'X')).Str());
   if (ssh.Result() != 0 || words.empty()) throw axo_err::Error("userimport", "files_read", source_.host);
 
   std::vector<std::string> line = {"stdbuf",
@@ -111,26 +161,53 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
                                    "--quoting-style=literal",
                                    "--warning=no-timestamp",
                                    overwrite ? "--overwrite" : "--skip-old-files"};
+  if (!letters.empty()) line.insert(line.end(), {"--anchored", "--no-wildcards", "--exclude-from=" + letters});
   if (!target_.directory.empty()) line.insert(line.end(), {"-C", target_.directory});
-  axo_proc::Execute tar(line, axo_proc::Execute::InPipe | axo_proc::Execute::OutAndErr);
-  tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).Run();
-  auto said = std::async(std::launch::async, [&out = tar.Out()] { return Unpacked(out); });
+  const axo_file::Attrs secret(0600);
+  axo_file::Replace(NamesFile(), str::Str(std::time(nullptr)) + " " + words + "\n", &secret);
+  const ResHandle names = open(NamesFile().c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+  if (!names) throw axo_file::Fail("open", NamesFile());
+  axo_proc::Execute tar(line, axo_proc::Execute::InPipe);
+  tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).RedirectOutTo(names).RedirectErrTo(names).Run();
 
-  ssh.Execute("su -s /bin/sh " + axo_proc::Escape(user_) + " -c " + axo_proc::Escape(Line(source_.directory, members)) +
-              " 2>" + axo_proc::Escape(words));
+  ssh.Execute(AsUser(members) + " 2>" + axo_proc::Escape(words));
   std::string piece(Piece, '\0');
   auto& from = ssh.Out();
   while (from.read(piece.data(), static_cast<std::streamsize>(piece.size())), from.gcount() > 0)
     if (!tar.In().write(piece.data(), from.gcount())) break;
   tar.CloseIn();
-  const Unpacked unpacked = said.get();
-  output_ += unpacked.complaints;
   const int written = tar.Result();
-  RemovePartial(target_.directory, unpacked.partial);
   if (written != 0) ssh.Disconnect();
   const int read = written != 0 ? 0 : ssh.Result();
-  output_ += ssh.Execute("cat " + axo_proc::Escape(words) + "; rm -f " + axo_proc::Escape(words)).Str();
+  output_ += CleanUp(ssh, false);
   return read ? read : written;
+}
+
+std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
+  std::time_t since = 0;
+  std::string words;
+  const auto unpacked = [&](const StringSet& filled) {
+    std::ifstream said(NamesFile());
+    said >> since >> words;
+    said.ignore();
+    return Unpacked(said, filled);
+  };
+  const Unpacked seen = unpacked({});
+  backup2::RemoveCut(user_, target_.directory, seen.partial);
+  // Nobody has said how far the last one came. One that was his before is older.
+  if (was_killed && !seen.last.empty()) {
+    const auto last = axo_file::safe::Info(axo_file::safe::Folder(target_.directory), seen.last);
+    if (last.IsFile() && last.Time() >= since) backup2::RemoveCut(user_, target_.directory, {seen.last});
+  }
+
+  // The user could have written this file: he must not choose what is read and removed there.
+  const bool ours = words.starts_with(Words) && words.size() == Words.size() + WordsEnd &&
+                    std::ranges::all_of(words.substr(Words.size()), [](unsigned char c) { return std::isalnum(c); });
+  const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str() : "";
+  if (const StringSet filled = FilledUp(complaints); !filled.empty())
+    backup2::RemoveCut(user_, target_.directory, unpacked(filled).partial);
+  axo_file::RemoveFile(NamesFile());
+  return seen.complaints + complaints;
 }
 
 }  // namespace userimport

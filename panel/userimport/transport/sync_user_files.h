@@ -1,4 +1,6 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
+
 #include <string>
 #include <vector>
 
@@ -24,18 +26,27 @@ class SyncUserFiles {
     int port = 0;  // none: this server
   };
 
-  /// From a remote side to this server. Without `overwrite` existing files stay; logs always do. Excluded paths are
-  /// relative to the directory.
+  /// From a remote side to this server. Without `overwrite` existing files stay; logs and letters always do. Excluded
+  /// paths are relative to the directory.
   SyncUserFiles(const std::string& user, const ServerParams& source, const ServerParams& target, bool overwrite,
                 const std::vector<std::string>& excluded = {});
 
-  /// Copies. 0 means that all is there, on both sides' word.
+  /// Copies. 0 means that all is there, on both sides' word. What didn't come whole is removed, for the next copying
+  /// would take it for the user's own; so is what a copying that was killed has left like that.
   int Result();
   /// What went wrong, in the words of the programs.
   std::string Output() const { return output_; }
 
  private:
-  int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite);
+  /// `letters` is a file with the names of those that are here already.
+  int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters);
+  axo_file::safe::File ListLetters(axo_rpc::SSH& ssh) const;
+  /// Where the names stand of what is being written.
+  std::string NamesFile() const;
+  /// Removes what isn't whole of the copying that these tell of. Returns what both sides have complained of.
+  std::string CleanUp(axo_rpc::SSH& ssh, bool was_killed) const;
+  /// A shell line for the other side.
+  std::string AsUser(const std::string& command) const;
 
   std::string user_;
   ServerParams source_, target_;

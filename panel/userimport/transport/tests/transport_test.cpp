@@ -98,7 +98,7 @@ struct SyncFiles : testkit::Secluded {
 
 TEST_F(SyncFiles, BringsAHomeAlong) {
   testkit::Must(
-      "mkdir -p etc homes/old/.mail homes/old/logs homes/old/www homes/new/logs homes/new/www && cd homes/old && "
+      "mkdir -p etc var homes/old/.mail homes/old/logs homes/old/www homes/new/logs homes/new/www && cd homes/old && "
       "echo new >www/page && echo hidden >.mail/letter && echo old >logs/access && ln -s /etc/shadow link && "
       "touch -- '-rf' && chmod 751 www/page && chmod 700 ../new && "
       "cd ../new && echo old >www/page && echo live >logs/access && cd ../.. && chown -R games homes && "
@@ -124,6 +124,25 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
   testkit::Must("chown root homes/old/www/more && chmod 600 homes/old/www/more && chown games homes/new/www");
   EXPECT_THAT(copy(false), AllOf(testing::StartsWith("2"), HasSubstr("www/more: Cannot open: Permission denied")));
   EXPECT_EQ(Shell("ls /tmp/userimport.*").code, 2) << "the other server is as it was";
+
+  // A file with less in it than it says is filled up with zeros. And one that a killed copying has begun, beside one
+  // that it only came to.
+  testkit::Must(
+      "cd homes/old && chmod 644 www/more && touch www/bad && mkdir -p mail/cur mail/new mail/tmp && "
+      "echo letter >mail/new/1.a && echo whole >www/cut && chown -R games . && "
+      "mount --bind /sys/kernel/mm/transparent_hugepage/enabled www/bad && cd ../new && mkdir -p mail/cur mail/new "
+      "mail/tmp && echo letter >mail/cur/1.a:2,S && echo wh >www/cut && chown -R games mail www && cd ../.. && "
+      "printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n' $(date -d '-1 min' +%s) >var/userimport_names.games");
+  EXPECT_THAT(copy(false), HasSubstr("www/bad: File shrank"));
+  EXPECT_EQ(Shell("cd homes/new && cat www/cut && ls mail/* www/bad 2>&1").text,
+            "whole\nls: cannot access 'www/bad': No such file or directory\nmail/cur:\n1.a:2,S\n\nmail/new:\n\n"
+            "mail/tmp:\n");
+  testkit::Must(
+      "umount homes/old/www/bad && echo good >homes/old/www/bad && echo mine >homes/new/www/cut && "
+      "touch -d '-1 day' homes/new/www/cut && "
+      "printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n' $(date +%s) >var/userimport_names.games");
+  EXPECT_EQ(copy(false), "0");
+  EXPECT_EQ(Shell("cd homes/new && cat www/bad www/cut").text, "good\nmine\n");
 
   testkit::Must(
       "chmod 644 homes/old/www/more && head -c 3000000 /dev/zero >homes/old/www/large && "
