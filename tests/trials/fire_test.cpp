@@ -195,6 +195,7 @@ class Fire : public trials::CustomerTest {
                                       {"path_sftp", "panel"},
                                       {"arch_password", "archive-secret"}})
       browser.Type("input[name=" + name + "]:not([type=hidden])", value);
+    browser.Tick("[type=checkbox][name=take_over]");
     Send(browser);
     for (int tries = 600; tries; --tries) {
       browser.Open(PanelUrl + "?func=backup2.superlist");

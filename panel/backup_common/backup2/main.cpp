@@ -291,6 +291,11 @@ void Night() {
   ClearUp(PanelBackups);
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
+  try {
+    Query("backup2.storage");  // its folder may be another server's by now
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
+  }
   OwnStorages own;
   bool others;
   if (!Round(today, own).Run(others)) throw std::runtime_error("The nightly run is still at work");

@@ -3,6 +3,7 @@
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage_mark.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
@@ -137,6 +138,7 @@ void DeleteFolders(backup2::Storage& storage, const std::string& stored, const s
 }
 
 void DeleteFiles(backup2::Storage& storage, const std::string& info_file) {
+  storage.CheckServer();
   StringMap info = backup2::GetInfo(info_file);
   const std::string folder = axo_file::SplitPath(info_file).first, ending = backup2::GetExtByInfo(info);
   const std::string last = info["last-slice"];  // also where there is none: then it goes by its name
@@ -204,6 +206,7 @@ void DeleteIncomplete(const std::string& folder, const std::string& token, const
     return;
 
   const auto storage = backup2::GetStorage(backup2::BackupToken(token));
+  storage->CheckServer();
   const std::string own = axo_file::ConcatPath(user, id);
   // The side file comes last: whoever made this backup may be about to move his copy here.
   if (!nobody_copies && IsListed(*storage, axo_file::ConcatPath(own, prefix + ".info"))) return;
@@ -240,6 +243,7 @@ void CommandDelete(const axo_args::Result& args) {
 void CommandClear() {
   AXO_LOG(logger, INFO, "Clear all storage");
   const auto storage = GetStorageByEnv();
+  storage->CheckServer();
   storage->Clear();
   // Most kinds can't do it, and only log that. A local one's folder has gone now.
   const bool local = backup2::BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal();
@@ -335,7 +339,7 @@ void RemoveMissedDirs(const StringList& names, const std::string& folder) {
 }
 
 bool IsOwn(const std::string& name) {
-  return name == "undo" || str::StartsWith(name, ".");
+  return name == "undo" || str::StartsWith(name, ".") || str::StartsWith(name, backup2::ServersOwn);
 }
 
 std::string GetPrefix(const std::string& name) {

@@ -24,7 +24,7 @@ bool ForgetEncryptedIndexes(const std::string& path);
 
 /// Removes what isn't among the names, except for names of the panel's own.
 void RemoveMissedDirs(const StringList& names, const std::string& folder);
-/// Whether a name in a local folder is no backup's: "undo", and all that begins with a dot.
+/// Whether a name in a folder of backups is no user's: "undo", what begins with a dot, and what servers call theirs.
 bool IsOwn(const std::string& name);
 
 /// What all files of one backup have in common: "2026-01-04.ann" or "custom.ann". Empty for other files.

@@ -111,6 +111,7 @@ void CommandUpdate(const std::string& info_file) {
   const std::string remote = axo_file::ConcatPath(folder, axo_file::Name(info_file));
   const auto storage = GetStorageByEnv();
   const auto put = [&] {
+    storage->CheckServer();
     if (!storage->Put(remote, info_file)) throw std::runtime_error("The storage has no room for '" + remote + "'");
   };
   // Others wait behind this one: nothing comes of a file that has gone.

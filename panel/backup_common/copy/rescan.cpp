@@ -32,11 +32,15 @@ constexpr size_t MostWorkers = 4;            // small servers take no more from 
 
 class Scanner {
  public:
-  Scanner(const std::string& path, const std::string& user)
-      : path_(path), user_(user), base_(backup2::IsAdminData(path) ? path : axo_file::SplitPath(path).first) {}
+  Scanner(const std::string& path, const std::string& user, bool others = false)
+      : path_(path),
+        user_(user),
+        others_(others),
+        base_(backup2::IsAdminData(path) ? path : axo_file::SplitPath(path).first) {}
 
   void Run() {
-    const StringList top = List("", user_.empty() ? base_ : path_);
+    const StringList top = List("", user_.empty() ? base_ : path_, false);
+    others_ = top.size() > 1;
     if (user_.empty()) RemoveMissedDirs(top, base_);
     ScanUsers({top.begin(), top.end()});
     NoteEncrypted();
@@ -44,10 +48,11 @@ class Scanner {
   }
 
  private:
-  /// The names in a folder. A server that has lost its disk looks empty: that isn't believed where we know of backups.
-  StringList List(const std::string& folder, const std::string& local) {
+  /// The names in a folder. A server that has lost its disk looks empty: where we know of backups, that is only
+  /// believed when there is something else beside the folder.
+  StringList List(const std::string& folder, const std::string& local, bool others) {
     StringList names = ListFolder(*storage_, folder);
-    if (!names.empty()) return names;
+    if (!names.empty() || others) return names;
     for (axo_file::Dir dir(local, axo_file::IgnoreMissed); dir.Read();)
       if (!IsOwn(dir.name())) throw std::runtime_error("The storage shows nothing in '" + folder + "'");
     return names;
@@ -58,7 +63,7 @@ class Scanner {
     std::mutex lock;
     auto next = users.begin();
     const auto work = [&] {
-      Scanner worker(path_, user_);
+      Scanner worker(path_, user_, others_);
       std::unique_lock section(lock);
       while (next != users.end()) {
         const std::string& user = *next++;
@@ -84,7 +89,7 @@ class Scanner {
   void ScanUser(const std::string& user) {
     StringList days;
     try {
-      days = List(user, axo_file::ConcatPath(base_, user));
+      days = List(user, axo_file::ConcatPath(base_, user), others_);
       if (days.size() == 1 && days.front() == user) return Download(path_, user);  // a file
       if (!user_.empty() && user != user_) return;
       RemoveMissedDirs(days, axo_file::ConcatPath(base_, user));
@@ -94,16 +99,16 @@ class Scanner {
       return Download(path_, user);
     }
     for (const auto& day : days) try {
-        ScanBackup(user, day);
+        ScanBackup(user, day, others_ || days.size() > 1);
       } catch (const std::exception& error) {
         AXO_LOG(logger, WARNING, "Cant list date directory. What: '%s'", error.what());
         ++failed_;
       }
   }
 
-  void ScanBackup(const std::string& user, const std::string& day) {
+  void ScanBackup(const std::string& user, const std::string& day, bool others) {
     const std::string folder = axo_file::ConcatPath(user, day);
-    const StringList listed = List(folder, axo_file::ConcatPath(base_, folder));
+    const StringList listed = List(folder, axo_file::ConcatPath(base_, folder), others);
     backup2::MkLocalDir(path_, user, day);
     StringSet missing(listed.begin(), listed.end());
     for (axo_file::Dir dir(axo_file::ConcatPath(base_, folder), axo_file::IgnoreMissed); dir.Read();) {
@@ -131,6 +136,7 @@ class Scanner {
   const backup2::StoragePtr storage_ = GetStorageByEnv();
   const std::string path_;
   const std::string user_;  // whose own storage it is
+  bool others_;             // whether its top shows more than one name
   const std::string base_;  // below it lies USER/DATE
   StringMap encrypted_;
   std::int64_t taken_ = 0;  // bytes here, of a customer's own storage

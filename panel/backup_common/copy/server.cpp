@@ -59,7 +59,9 @@ void Serve(const axo_args::Result& args, axo_file::Lock& pid, const std::string&
            const std::string& lock_file) {
   const std::string storage = args.Param("storage"), date = ServerDate(args), path = args["path"];
   ResHandle users;
-  GlobalSizeControl control(args, GetStorageByEnv());
+  const backup2::StoragePtr place = GetStorageByEnv();
+  place->CheckServer();
+  GlobalSizeControl control(args, place);
   {
     backup2::Expect loop;
     axo_thread::SafeLock lock;

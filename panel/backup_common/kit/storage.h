@@ -1,6 +1,7 @@
 #pragma once
 #include <backup_common/kit/token.h>
 
+#include <chrono>
 #include <cstdint>
 #include <iosfwd>
 #include <memory>
@@ -37,6 +38,9 @@ class Storage {
   /// Removes a folder with all in it, and its parent when nothing else is there.
   virtual void RmDir(const std::string& path) = 0;
 
+  /// Throws unless the folder is still that of the server that the token names, if it names one. Before anything is
+  /// stored or deleted there.
+  void CheckServer();
   /// Makes a folder, if this object hasn't done so yet.
   void MkDir(const std::string& path);
   /// Whether a file of that name travels as it is.
@@ -59,6 +63,9 @@ class Storage {
   const BackupToken token_;
   const std::string password_;  // of the archives
   StringSet made_dirs_;
+
+ private:
+  std::chrono::steady_clock::time_point trusted_until_;
 };
 
 using StoragePtr = std::shared_ptr<Storage>;

@@ -239,6 +239,33 @@ ann/08 bob/04
 )");
 }
 
+TEST(Copy, AnotherServersFolderIsLeftAlone) {
+  EXPECT_EQ(Try(R"sh(
+old ann F04 1; old ann F08 1; old bob F04 1; old bob I05 1 04; BACKUP_TOKEN="$BACKUP_TOKEN;server=us"
+for id in "" them us; do
+  echo "-- '$id'"; test -z "$id" || printf "id=$id\nname=$id.example\n" >store/SERVER.txt
+  start --count-limit 1; stop; $copy --delete $local/bob/2026-01-05/2026-01-05.bob.info; left
+done
+echo -- cleared by hand; rm -r store/bob/*; mkdir -p store/SERVER-far/eve/2026-01-04
+$copy --server --rescan; echo $?; (cd $local; find * -type d))sh"),
+            R"(-- ''
+backup2_copy: Failed to start size control server: The storage's folder doesn't say that it is this server's: its disk may be missing
+backup2_copy: The storage's folder doesn't say that it is this server's: its disk may be missing
+ann/04 ann/08 bob/04 bob/05
+-- 'them'
+backup2_copy: Failed to start size control server: The storage's folder belongs to another server, them.example
+backup2_copy: The storage's folder belongs to another server, them.example
+ann/04 ann/08 bob/04 bob/05
+-- 'us'
+ann/08 bob/04
+-- cleared by hand
+0
+ann
+ann/2026-01-08
+bob
+)");
+}
+
 TEST(Copy, FilesComeBack) {
   EXPECT_EQ(Try(R"sh(
 BACKUP_TOKEN="$BACKUP_TOKEN;arch_password=$(printf 'long secret' | base64)"

@@ -214,6 +214,27 @@ void SetSftp(const tvo_api::Session& ses, BackupToken& token) {
   token.SetParam("url", url).SetParam("port", port).SetParam("key", EscapeKey(GetKey(ses, port)));
 }
 
+/// A step that makes the folder or writes there. What the storage can't say in words of its own is told here.
+template <class Step>
+auto InFolder(Storage& storage, const BackupToken& token, Step step) {
+  try {
+    return step();
+  } catch (const axo_err::Error&) {  // in words of its own
+    throw;
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "%s", error.what());
+  }
+  const std::string type = token.Type();
+  try {
+    StringList names;
+    storage.List(names, "");
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "%s", error.what());
+    throw axo_err::Error("backup2", "notoken", type);
+  }
+  throw axo_err::Value("path_" + type, token.GetParam("path"));
+}
+
 bool StorageFind(StoragePtr& storage, const std::string& name) {
   StringList list;
   storage->List(list, "");
@@ -265,10 +286,7 @@ BackupToken GetToken(const tvo_api::Session& ses) {
     SetLocal(ses, token);
     return token;
   }
-  if (IsS3Type(type)) {
-    SetS3(ses, type == "amazon", token);
-    return token;
-  }
+  if (IsS3Type(type)) SetS3(ses, type == "amazon", token);
   if (const Provider* provider = FindProvider(type))
     token.SetParam("token", provider->exchange(ses.Param("code_" + type), axo_cf::GetParam(provider->id),
                                                axo_cf::GetParam(provider->secret)));
@@ -288,9 +306,9 @@ void _CheckStorage(tvo_api::Session& ses, const BackupToken& token) {
 
   ses.ProgressAddSteps(6);
   ses.ProgressSetComment("mkdir");
-  storage->MkDir("");
+  InFolder(*storage, token, [&] { storage->MkDir(""); });
   ses.ProgressNextStep("upload");
-  if (!storage->Put(name, file.path)) {
+  if (!InFolder(*storage, token, [&] { return storage->Put(name, file.path); })) {
     storage->Delete(name);
     throw axo_err::Error("backup2", "nospace");
   }

@@ -14,6 +14,7 @@
 #include <tvodb/tvodb.h>
 
 #include "access.h"
+#include "folder.h"
 
 namespace backup2 {
 namespace {
@@ -192,6 +193,10 @@ void SetSizeLimit(Session& ses, const std::string& storage, const std::string& p
 
 void ActionBackupSettings::Get(Session& ses, const std::string&) const {
   Choice now(ses);
+  // For a new server after a fire, and for whom the folder was refused.
+  if (now.user || !ChoosesStorage(ses) ||
+      (now.token && ses.Param("internal_error").find("take_over") == std::string::npos))
+    ses.xml.RemoveNodes("/doc/metadata/form/page/field[@name='take_over']");
   if (ChoosesStorage(ses)) {
     ses.xml.RemoveNodes("/doc/metadata/form/field[@name='only_super']");
   } else {
@@ -263,6 +268,7 @@ TVO_MODULE(backup2_settings, "tvodb") {
   if (HasBackup()) ScheduleBackups();
   new ActionBackupSettings;
   new CheckRelativePath;
+  AddStorageCheck();
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include <tvodb/tvodb.h>
 
 #include "access.h"
+#include "folder.h"
 #include "form.h"
 
 namespace backup2 {
@@ -103,10 +104,12 @@ bool KeepsLogin(const Session& ses, const std::string& type, const BackupToken& 
 
 BackupToken ReadToken(const Session& ses, const std::string& type, const BackupToken& old) {
   BackupToken token = old;
-  if (KeepsLogin(ses, type, old))
+  if (KeepsLogin(ses, type, old)) {
+    token.DropParam("path");
     token.SetParam("path", ses.Param("path_" + type));
-  else
+  } else {
     token = GetToken(ses);
+  }
   token.SetParam("type", type);
   if (type == "ftp" && old.Type() == type && token.GetParam("mode").empty())
     token.SetParam("mode", old.GetParam("mode"));
@@ -137,15 +140,6 @@ void TestStorage(Session& ses, BackupToken& token) {
 std::string ListFolder(const Choice& now) {
   const std::string panels = "var/backup/panvera";
   return now.user ? axo_file::ConcatPath(panels + ".private", now.user->Name) : panels;
-}
-
-/// The folder itself stays: it can be a link to another disk. So do files of programs at work, and those of the server
-/// that a restore has replaced.
-void ForgetLists(const std::string& folder) {
-  StringVector entries;
-  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
-    if (dir.name()[0] != '.' && dir.name() != "undo") entries.push_back(dir.FullName());
-  for (const auto& entry : entries) new axo_job::RemoveFile(entry);
 }
 
 void ForgetDownloads(const std::string& folder) {
@@ -214,12 +208,15 @@ void SwitchOn(Session& ses, const Choice& now) {
   if (ChoosesStorage(ses)) {
     ScheduleBackups();
     next.token = ReadToken(ses, GetStorageType(ses.Param("storage_type")), now.token);
+    if (!now.user) KeepClaim(now.token, next.token);
   } else if (!now.token) {
     return Store(ses, now, next);
   }
 
-  const bool moved = now.token.Type() != next.token.Type() || !(now.token == next.token);
+  // Each looks only for what it has itself.
+  const bool moved = !(now.token == next.token && next.token == now.token);
   if (moved) TestStorage(ses, next.token);
+  if (moved && !now.user) ClaimFolder(ses, next.token);
   const std::string folder = ListFolder(now);
   if (moved) {
     ForgetLists(folder);

@@ -70,7 +70,7 @@ TEST_F(BackupSettingsTest, KeepsBackupsInAFolderOfThisServer) {
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=/srv/all"));
   EXPECT_EQ(Setting("BackupCountLimit"), "3:5");
   EXPECT_EQ(Setting("BackupSizeLimit"), "21474836480");
-  EXPECT_EQ(Sh("cat etc/panvera_backup2.exclude; ls /srv/all"), "tmp/*");
+  EXPECT_EQ(Sh("cat etc/panvera_backup2.exclude; ls /srv/all"), "tmp/*SERVER.txt");
   EXPECT_EQ(Nightly(), "0 3 * * *");
 
   // What isn't sent stays.
@@ -93,8 +93,51 @@ TEST_F(BackupSettingsTest, AnotherStorageForgetsTheListsOfTheOldOne) {
   EXPECT_EQ(Sh("readlink var/backup/panvera"), "/srv/disk");
 }
 
+TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
+  const std::string far = "printf 'id=far\nname=far.example\n' >/srv/shared/SERVER.txt",
+                    list =
+                        "mkdir -p var/backup/panvera/ann/2026-01-04 && printf 'finished=x' "
+                        ">var/backup/panvera/ann/2026-01-04/2026-01-04.ann.info";
+  Sh("mkdir -p /srv/shared/ann; " + far);
+  EXPECT_THAT(Call(Local + "path_local=/srv/shared").text, HasSubstr("far.example"));
+  Must(Local + "path_local=/srv/shared take_over=on");
+  EXPECT_THAT(Sh("cat /srv/shared/SERVER.txt"), Not(HasSubstr("far")));
+
+  // The other one still lives.
+  Sh(far + "; " + list);
+  Must("backup2.storage");
+  const std::string own = Sh("ls -d /srv/shared/SERVER-*");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=" + own + ";"));
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("far.example"));
+  EXPECT_EQ(Sh("ls -d var/backup/panvera/ann 2>/dev/null; ls " + own), "SERVER.txt");
+
+  // Its disk is missing, comes back, and is empty for good.
+  const std::string save = "sbin/backup2 --user root --date 2026-01-05";
+  Sh(list + "; mv " + own + " /srv/away; mkdir " + own);
+  Must("backup2.storage");
+  EXPECT_THAT(Must("-o xml problems"), HasSubstr("disk may be missing"));
+  EXPECT_THAT(InPanel(save).text, HasSubstr("disk may be missing"));
+  Sh("rmdir " + own + "; mv /srv/away " + own);
+  Must("backup2.storage");
+  EXPECT_THAT(Must("-o xml problems"), Not(HasSubstr("disk may be missing")));
+  Sh("rm " + own + "/SERVER.txt");
+  Must("backup2.storage");
+  Must("backup2.settings sok=ok enabled=on");
+  EXPECT_EQ(Sh("ls " + own), "SERVER.txt");
+
+  // One that was chosen before there were such notes.
+  for (const std::string found : {"", "ann"}) {
+    Sh("rm -r " + own + "/*; sed -i 's/;server=[0-9a-z]*//' etc/panvera.conf; " + list);
+    if (!found.empty()) Sh("mkdir " + own + "/" + found);
+    Restart();
+    Must("backup2.storage");
+    EXPECT_EQ(Sh("ls " + own), found.empty() ? "" : "SERVER.txt\n" + found);
+  }
+}
+
 TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
   EXPECT_NE(Call(Sftp + "passwd=wrong").code, 0);
+  EXPECT_THAT(Call(Sftp + "passwd=keeper-secret path_sftp=/nowhere/x").text, HasSubstr("only below"));
   Must(Sftp + "passwd=keeper-secret");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("url=keeper@192.0.2.1"));
   EXPECT_EQ(Form().Text("auth_type") + Form().Text("passwd") + Form().Text("fmasterkey"), "bypassword");
@@ -111,6 +154,12 @@ TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
       "password=keeper-secret path_ftp=panel");
   Must("backup2.settings sok=ok full_count=8");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("mode=passive"));
+  // A folder that is entered or emptied is another place.
+  for (const std::string path : {"", "panel"}) {
+    Sh("mkdir -p var/backup/panvera/ann");
+    Must("backup2.settings sok=ok path_ftp=" + path);
+    EXPECT_EQ(Sh("ls var/backup/panvera | grep -v undo || true") + Form().Text("path_ftp"), path);
+  }
   EXPECT_EQ(Form().Text("password"), "keeper-secret");
 }
 
@@ -170,7 +219,8 @@ TEST_F(BackupSettingsTest, OnlySuperAdministratorsChooseTheServersStorage) {
   Must("admin.edit sok=ok name=rad passwd=rad-secret");
   const std::string shown = Must("-o xml backup2.settings su=rad");
   EXPECT_THAT(shown, HasSubstr("<url>192.0.2.1</url>"));
-  for (const auto& secret : StringVector{"keeper-secret", "closed", storage}) EXPECT_THAT(shown, Not(HasSubstr(secret)));
+  for (const auto& secret : StringVector{"keeper-secret", "closed", storage})
+    EXPECT_THAT(shown, Not(HasSubstr(secret)));
   Must(Local + "path_local=/srv/all arch_password= full_count=4 exclude_files=tmp su=rad");
   Must("backup2.settings sok=ok enabled=off daily_count=2 su=rad");
   EXPECT_EQ(Setting("BackupToken"), storage);
@@ -207,8 +257,8 @@ TEST_F(BackupSettingsTest, TakesSettingsOfOlderVersions) {
        "password=x;path=dir;port=21;type=ftp;url=ftp://far.example;username=bob"},
   };
   for (const auto& c : cases) {
-    Sh("sed -i '/^Backup/d' etc/panvera.conf; printf 'BackupToken \"%s\"\\n' '" + c.token + "' >>etc/panvera.conf" +
-       (c.type.empty() ? "" : "; echo BackupType " + c.type + " >>etc/panvera.conf") +
+    Sh("sed -i '/^BackupServer/!{/^Backup/d}' etc/panvera.conf; printf 'BackupToken \"%s\"\\n' '" + c.token +
+       "' >>etc/panvera.conf" + (c.type.empty() ? "" : "; echo BackupType " + c.type + " >>etc/panvera.conf") +
        "; echo 'BackupTimeIterval 22:30-01:00' >>etc/panvera.conf; echo BackupCountLimit 7 >>etc/panvera.conf");
     Sh("sed -i '/backup/d' var/fixlist_panvera");
     Restart();

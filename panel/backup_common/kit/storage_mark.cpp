@@ -1,0 +1,52 @@
+#include <backup_common/kit/storage_mark.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axostr.h>
+
+#include <algorithm>
+#include <chrono>
+#include <stdexcept>
+
+namespace backup2 {
+namespace {
+
+const std::string MarkFile = std::string(ServersOwn) + ".txt";
+
+/// While many backups are deleted, the storage isn't asked before each.
+constexpr std::chrono::minutes Trusted{5};
+
+}  // namespace
+
+ServerMark ReadMark(Storage& storage) {
+  const axo_file::Tmp file("tmp/mark#");
+  try {
+    storage.Get(MarkFile, file.path);
+  } catch (const std::exception&) {
+    // A missing file and a broken connection look the same.
+    StringList names;
+    storage.List(names, "");
+    if (std::find(names.begin(), names.end(), MarkFile) != names.end()) throw;
+    return {};
+  }
+  auto lines = str::Split<StringMap>(axo_file::Read(file.path), "\n");
+  return {lines["id"], lines["name"]};
+}
+
+void WriteMark(Storage& storage, const ServerMark& mark) {
+  const axo_file::Tmp file("tmp/mark#");
+  axo_file::Write(file.path, "id=" + mark.id + "\nname=" + mark.name + "\n");
+  storage.MkDir("");
+  if (!storage.Put(MarkFile, file.path)) throw std::runtime_error("The storage has no room");
+}
+
+void Storage::CheckServer() {
+  const std::string server = token_.GetParam("server");
+  const auto now = std::chrono::steady_clock::now();
+  if (server.empty() || now < trusted_until_) return;
+  const ServerMark mark = ReadMark(*this);
+  if (mark.id.empty())
+    throw std::runtime_error("The storage's folder doesn't say that it is this server's: its disk may be missing");
+  if (mark.id != server) throw std::runtime_error("The storage's folder belongs to another server, " + mark.name);
+  trusted_until_ = now + Trusted;
+}
+
+}  // namespace backup2

@@ -1,0 +1,126 @@
+#include "folder.h"
+
+#include <backup_common/kit/side_files.h>
+#include <backup_common/kit/storage_mark.h>
+#include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axolog.h>
+#include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
+#include <tvoapi/action.h>
+#include <tvoapi/problems.h>
+#include <tvoapi/stdconfig.h>
+
+namespace backup2 {
+namespace {
+
+axo_log::Module logger("main", "panvera");
+
+const std::string Lists = "var/backup/panvera", Param = "server";
+/// The id of a folder that isn't used until its note is back, or the settings are saved again.
+const std::string Lost = "none";
+constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken";
+
+/// Another server may begin its night in the same second.
+constexpr unsigned long Together = 5000;
+
+ServerMark ThisServer() {
+  const std::string setting = "BackupServerId";
+  axo_cf::AddParam(setting, "");
+  std::string id = axo_cf::GetParam(setting);
+  if (id.empty()) axo_cf::SetParam(setting, id = str::hex::Encode(str::Random(16)));
+  return {id, axo_net::GetHostName()};
+}
+
+/// Storages of older versions have no note yet. An empty folder may be that of a missing disk.
+bool MayBegin(Storage& storage) {
+  StringVector known;
+  GetInfoFiles(known, Lists, true, "", "");
+  StringList names;
+  if (!known.empty()) storage.List(names, "");
+  return known.empty() || !names.empty();
+}
+
+/// Goes on in a folder of this server's own below another one's.
+BackupToken MoveBelow(const BackupToken& token, const ServerMark& us) {
+  BackupToken below = token;
+  const std::string folder = axo_file::ConcatPath(token.GetParam("path"), std::string(ServersOwn) + "-" + us.name);
+  below.SetParam("path", folder).SetParam(Param, us.id);
+  StoragePtr storage = GetStorage(below);
+  storage->MkDir("");
+  if (const std::string id = ReadMark(*storage).id; !id.empty() && id != us.id) {  // a namesake's
+    below.SetParam("path", folder + "-" + us.id.substr(0, 8));
+    storage = GetStorage(below);
+  }
+  WriteMark(*storage, us);
+  return below;
+}
+
+void CheckFolder(const BackupToken& token) {
+  const ServerMark us = ThisServer();
+  const StoragePtr storage = GetStorage(token);
+  ServerMark mark = ReadMark(*storage);
+  if (mark.id.empty() && token.GetParam(Param).empty() && MayBegin(*storage)) {
+    WriteMark(*storage, us);
+    axo_proc::Sleep(Together);
+    mark = ReadMark(*storage);
+  }
+  BackupToken next = token;
+  if (mark.id.empty()) {
+    next.SetParam(Param, Lost);
+    tvo_api::RegisterProblem(Gone, "storage", tvo_api::ProblemError, 0).Post();
+  } else if (mark.id == us.id) {
+    next.SetParam(Param, us.id);
+    tvo_api::DeleteProblem(Gone, "storage");
+  } else {
+    next = MoveBelow(token, us);
+    ForgetLists(Lists);
+    tvo_api::RegisterProblem(Taken, "storage", tvo_api::ProblemWarning, 0)
+        .add_param("server", mark.name)
+        .add_param("folder", next.GetParam("path"))
+        .Post();
+  }
+  if (next.Str() != token.Str()) axo_cf::SetParam("BackupToken", next.Str());
+}
+
+class ActionCheckFolder : public tvo_api::Action {
+ public:
+  ActionCheckFolder() : Action("backup2.storage", axo_access::AccessSuper) {}
+
+  void Execute(tvo_api::Session&) const override {
+    if (const BackupToken token(axo_cf::GetParam("BackupToken")); token) CheckFolder(token);
+  }
+};
+
+}  // namespace
+
+void ClaimFolder(const tvo_api::Session& ses, BackupToken& token) {
+  const ServerMark us = ThisServer();
+  const StoragePtr storage = GetStorage(token);
+  const ServerMark mark = ReadMark(*storage);
+  if (!mark.id.empty() && mark.id != us.id && !ses.Checked("take_over")) throw axo_err::Value("take_over", mark.name);
+  WriteMark(*storage, us);
+  token.SetParam(Param, us.id);
+  for (const char* problem : {Gone, Taken}) tvo_api::DeleteProblem(problem, "storage");
+}
+
+void KeepClaim(const BackupToken& old, BackupToken& token) {
+  const std::string id = old.GetParam(Param);
+  token.SetParam(Param, id == Lost ? ThisServer().id : id);
+}
+
+void ForgetLists(const std::string& folder) {
+  StringVector entries;
+  for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
+    if (dir.name()[0] != '.' && dir.name() != "undo") entries.push_back(dir.FullName());
+  for (const auto& entry : entries) new axo_job::RemoveFile(entry);
+}
+
+void AddStorageCheck() {
+  new ActionCheckFolder;
+}
+
+}  // namespace backup2
