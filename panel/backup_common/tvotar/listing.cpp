@@ -87,7 +87,7 @@ bool Unpacked::IsWhole() {
 
 axo_proc::Execute Pack() {
   const unsigned half = std::max(1u, std::thread::hardware_concurrency() / 2);  // the rest is for the sites
-  return Pigz({"-p" + std::to_string(half)});
+  return Pigz({"-p" + std::to_string(half), "-4"});  // half the time of the usual level, for 3 % more room
 }
 
 PackedFile::PackedFile(const std::string& path)

@@ -1,9 +1,12 @@
 #include "pieces.h"
 
+#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 
 #include <cctype>
+#include <chrono>
 #include <cstdio>
 #include <limits>
 #include <stdexcept>
@@ -68,7 +71,20 @@ std::string Pieces::Name(int number) const {
   return alone_ ? path_ : path_ + ".part" + std::to_string(number);
 }
 
+/// Pieces on their way to the storage give their room back.
+void Pieces::WaitForRoom() const {
+  const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(backup2::Patience());
+  while (axo_file::IsFull(FolderOf(path_))) {
+    int left = hook_.empty() ? 0 : named_;
+    while (left && !axo_file::Exists(Name(left))) --left;
+    if (!left || std::chrono::steady_clock::now() > until)
+      throw std::runtime_error("There is no room left for backups on this server");
+    axo_proc::Sleep(500);
+  }
+}
+
 void Pieces::Begin() {
+  if (number_) WaitForRoom();
   draft_ = std::make_unique<axo_file::Tmp>(FolderOf(path_) + "/." + axo_file::Name(path_));
   file_ = open(draft_->path.c_str(), O_WRONLY | O_CLOEXEC);
   if (!file_) throw axo_file::raw::Failed("open", draft_->path);

@@ -34,6 +34,7 @@ class Pieces {
 
  private:
   std::string Name(int number) const;
+  void WaitForRoom() const;
   void Begin();
   void HandOver(bool last);
 

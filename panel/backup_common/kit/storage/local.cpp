@@ -4,6 +4,7 @@
 #include <backup_common/kit/side_files.h>
 #include <backup_common/kit/storage/local.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
@@ -46,6 +47,8 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
   AXO_LOG(logger, INFO, "File DST - %s", stored.c_str());
   const bool plain = SkipEncrypt(name);
   const bool same = axo_file::Info(local).IsSame(axo_file::Info(stored, axo_file::IgnoreMissed));
+  // What the disk has left belongs to the rest of the server: its databases and its mail.
+  if (!same && IsArchive(name) && axo_file::IsFull(axo_file::SplitPath(stored).first)) return false;
   // A second name needs no room.
   const bool linked = same || (!copies_ && plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);
   if (!linked) {
