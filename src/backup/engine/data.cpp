@@ -70,7 +70,8 @@ std::string BackupNode::type() const {
 }
 
 std::string BackupNode::Id() const {
-  return type() + "-" + name() + "-" + owner() + "-" + partname();
+  const std::string id = type() + "-" + name() + "-" + owner(), part = partname();
+  return part.empty() && GetHost().machines ? id : id + "-" + part;
 }
 
 axo_xml::Xml BackupNode::AsXml() const {

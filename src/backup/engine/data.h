@@ -57,7 +57,8 @@ class BackupNode {
   std::string name() const { return get("name"); }
   std::string partname() const { return get("partname"); }
   std::string owner() const { return get("owner"); }
-  /// TYPE-NAME-OWNER-PART: what makes it the same item in another backup.
+  /// TYPE-NAME-OWNER-PART: what makes it the same item in another backup. A virtual machine's without a part ends with
+  /// the owner.
   std::string Id() const;
   std::string Str() const { return Id(); }
 

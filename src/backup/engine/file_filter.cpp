@@ -5,6 +5,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <climits>
@@ -103,6 +104,7 @@ class Walk {
       processor_(place.path, info);
       return report;
     }
+    if (!info.IsDir() && take) TellOfPipe(place.path);
     if (!info.IsDir() || (take && !processor_(place.path, info))) return false;
     bool reported = take;
     ForEach(place, [&](const Place& entry) { reported |= Expand2(entry, take, &place, reported); });
@@ -126,11 +128,19 @@ class Walk {
     if (info.IsMissed()) return;
     if (info.IsFile() || info.IsLink()) {
       processor_(place.path, info);
-    } else if (info.IsDir() && processor_(place.path, info)) {
+    } else if (!info.IsDir()) {
+      TellOfPipe(place.path);
+    } else if (processor_(place.path, info)) {
       ForEach(place, [this](const Place& entry) {
         if (!below_.contains(entry.path) && !Ends(excluded_ends_, entry.path)) Expand(entry);
       });
     }
+  }
+
+  // Sockets come back with the program that has made them. Nobody makes a pipe anew.
+  void TellOfPipe(const std::string& path) const {
+    struct stat info;
+    if (lstat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode)) Pass(path, "a named pipe");
   }
 
   void Pass(const std::string& path, const std::string& reason) const {

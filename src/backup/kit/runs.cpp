@@ -177,6 +177,29 @@ struct ErrorText : tvo_api::ConstAction {
   }
 };
 
+/// Of a plan's backups, given oldest first, those that a storage still needs: its own newest copy of each thing, and
+/// all that this builds on. It may have been down while others got newer ones. What is no longer saved doesn't count.
+StringSet Needed(const std::string& storage, const StringVector& backups) {
+  StringSet things, needed;
+  if (backups.empty()) return needed;
+  const Backup newest(backups.back(), false);
+  for (const Data& item : newest.GetFaileddata(SuperAuth())) things.insert(item.Id());
+  for (const auto& item : newest.GetCachedData(SuperAuth())) things.insert(item.Id());
+  for (auto id = backups.rbegin(); id != backups.rend() && !things.empty(); ++id) {
+    const Backup backup(*id, false);
+    bool has_newest = false;
+    for (const auto& item : backup.GetCachedData(SuperAuth())) {
+      const StringList storages = item.GetStoragesList();
+      if (std::find(storages.begin(), storages.end(), storage) != storages.end()) has_newest |= things.erase(item.Id());
+    }
+    if (!has_newest) continue;
+    needed.insert(*id);
+    for (std::string base = backup.Parent(); !base.empty() && Backup::Exists(base) && needed.insert(base).second;)
+      base = Backup(base, false).Parent();
+  }
+  return needed;
+}
+
 /// Deletes what a plan no longer keeps.
 struct DeleteOld : tvo_api::GroupAction {
   DeleteOld() : GroupAction("backup.deleteold", Admins) {}
@@ -198,9 +221,13 @@ struct DeleteOld : tvo_api::GroupAction {
     backups.sort([](const auto& a, const auto& b) { return a.id < b.id; });
     limit::LimitProcessor().Process(int(long(now)), plan.get("dlimit"), plan.get("wlimit"), plan.get("mlimit"),
                                     plan.get("rewrite_today") == "on", backups);
-    for (const auto& backup : backups) {
-      if (backup.action != limit::Delete) continue;
-      for (const auto& storage : Storages(plan.get("storage"))) DeleteBackup(ses, backup.id, storage.id(), true);
+    StringVector ids;
+    for (const auto& backup : backups) ids.push_back(backup.id);
+    for (const auto& storage : Storages(plan.get("storage"))) {
+      const StringSet needed = Needed(storage.id(), ids);
+      for (const auto& backup : backups)
+        if (backup.action == limit::Delete && !needed.contains(backup.id))
+          DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }
 };

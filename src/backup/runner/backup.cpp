@@ -68,6 +68,7 @@ class BackupRun {
   bool ClaimAll();
   bool ClaimLate(const Storage& storage);
   std::string Claimed() const;
+  bool LacksFull() const;
   void Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
@@ -160,6 +161,15 @@ void BackupRun::ChooseId() {
     if (ClaimAll()) return;
     axo_proc::Sleep(20 * str::Random<unsigned char>());  // or both servers would meet again
   }
+}
+
+// A storage that is new, or was down that night, could restore nothing until the next full backup. One that is down now
+// has to wait, or every night would be full.
+bool BackupRun::LacksFull() const {
+  const std::string full = backup_type::GetLastFullBackup(plan_.id(), "");
+  if (full.empty()) return true;
+  const Record record(full, false);
+  return !std::all_of(claims_.begin(), claims_.end(), [&](auto& claim) { return record.IsInStorage(claim.first); });
 }
 
 void BackupRun::Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind) {
@@ -259,7 +269,7 @@ void BackupRun::Start() {
 
     const std::string plan_type = plan_.get("backup_type");
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);
-    type_ = kind->ShouldDoFullBackup(plan_.id()) ? "full" : plan_type;
+    type_ = kind->ShouldDoFullBackup(plan_.id()) || LacksFull() ? "full" : plan_type;
     if (type_ != "full") parent_ = kind->GetBaseBackup(plan_.id(), "");
     Prepare(items, *kind);
 

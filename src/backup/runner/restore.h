@@ -41,6 +41,9 @@ class Archives {
 
 /// Unpacks the archives one over another into a folder. Returns the files whose owner this server doesn't have.
 StringList Unpack(const std::vector<Archive>& archives, const std::string& folder);
+/// Fetches them into a folder as they are, for a module that opens them itself. It knows each by KeyOf.
+void FetchAll(const std::vector<Archive>& archives, const std::string& folder);
+std::string KeyOf(const Archive& archive);
 
 /// Moves a file, or all in a folder, from where archives were unpacked to its place. False when nothing of it was
 /// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his

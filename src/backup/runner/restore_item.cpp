@@ -68,7 +68,10 @@ class ItemRestore {
     new axo_job::CreateDir(dir_, &Closed);
     SetState("downloading");
     files_ = axo_file::ConcatPath(dir_, "files");
-    strangers_ = Unpack(archives_, files_);
+    if (listing_.data.ShouldExtract())
+      strangers_ = Unpack(archives_, files_);
+    else
+      FetchAll(archives_, files_);
     for (const RestoreData& part : listing_.data.parts()) {
       // One after another: their modules answer with the same key.
       SetState("restoring");
@@ -108,9 +111,9 @@ class ItemRestore {
 
 StringMap ItemRestore::Params(const RestoreData& part) const {
   StringMap params{{"sok", "ok"}, {"workdir", Settings::GetAbsolutePath(dir_)}};
-  params["backup_files"] = Settings::GetAbsolutePath(files_) + part.get("basepath");
-  for (const Archive& archive : archives_)
-    str::inpl::Append(params["dbarchivename"], archive.name + "_" + archive.backup, ", ");
+  params["backup_files"] =
+      Settings::GetAbsolutePath(files_) + (listing_.data.ShouldExtract() ? part.get("basepath") : "");
+  for (const Archive& archive : archives_) str::inpl::Append(params["dbarchivename"], KeyOf(archive), ", ");
   helper::FillCallbackParams(part.Xml(), params);
   if (const auto now = Now(task_, part); now && listing_.data.get("behavior") == "edit_existant") {
     const std::string key = now.Text("edit_elid"), parent = now.Text("edit_plid");
@@ -137,7 +140,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");
-  if (base.empty() || target.empty() || run_.build.machines) return finished;
+  if (base.empty() || target.empty() || run_.build.machines || !listing_.data.ShouldExtract()) return finished;
   GiveFiles();
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_, base, target, OwnerOf(part));

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <functional>
 
 namespace backup_runner {
 
@@ -23,17 +24,14 @@ using Record = backup_system::Backup;
 
 const axo_log::Module logger("backuprun", "core");
 
-// From the first storage whose copy is whole.
-StringList UnpackOne(const Archive& archive, const std::string& folder) {
-  const std::string local = axo_file::ConcatPath(axo_file::SplitPath(folder).first, axo_file::Name(archive.name));
+// From the first storage whose copy is whole, which `use` shows.
+void FetchOne(const Archive& archive, const std::string& local, const std::function<void()>& use) {
   std::exception_ptr failure;
   for (const Storage& storage : Storages(archive.storages)) {
     try {
       axo_file::Remove(local);
       storage.Fetch(archive.name, local);
-      const auto strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
-      axo_file::Remove(local);
-      return strangers;
+      return use();
     } catch (const axo_err::Error& e) {
       AXO_LOG(logger, WARNING, "'%s' can't be had from storage %s: %s", archive.name.c_str(), storage.id().c_str(),
               e.what());
@@ -120,8 +118,24 @@ std::vector<Archive> Archives::Of(const Data& item) const {
 StringList Unpack(const std::vector<Archive>& archives, const std::string& folder) {
   StringList strangers;
   axo_file::MkDir(folder);
-  for (const Archive& archive : archives) strangers = UnpackOne(archive, folder);
+  for (const Archive& archive : archives) {
+    const std::string local = axo_file::ConcatPath(axo_file::SplitPath(folder).first, axo_file::Name(archive.name));
+    FetchOne(archive, local, [&] {
+      strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
+    });
+    axo_file::Remove(local);
+  }
   return strangers;
+}
+
+void FetchAll(const std::vector<Archive>& archives, const std::string& folder) {
+  axo_file::MkDir(folder);
+  for (const Archive& archive : archives)
+    FetchOne(archive, axo_file::ConcatPath(folder, axo_file::Name(KeyOf(archive))), [] {});
+}
+
+std::string KeyOf(const Archive& archive) {
+  return archive.name + "_" + archive.backup;
 }
 
 bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target,

@@ -257,6 +257,17 @@ TEST_F(OldBackups, PlansDeleteNothingButTheirOwnOldOnes) {
   EXPECT_THAT(left, Not(HasSubstr(first + " 1")));
 }
 
+TEST_F(OldBackups, AStorageThatWasDownKeepsItsNewestCopies) {
+  const StringVector nights{"2026-03-01_03-00-00", "2026-03-02_03-00-00", "2026-03-03_03-00-00", "2026-03-04_03-00-00"};
+  for (const auto& id : nights) MakeBackup(id, "full", "", {}, id == nights[3] ? "fail" : "done");
+  Backup(nights[2], false).RemoveStorage("2");
+  axo_job::Commit();
+  Adopt();
+  Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
+  Must("backup.deleteold elid=night");
+  EXPECT_EQ(Texts("backups", "/doc/elem[starts-with(id, '2026-03')]/id"), nights[2] + " 1|" + nights[1] + " 2");
+}
+
 // The ids of all its items are longer than a program's argument can be.
 TEST_F(OldBackups, ComeBackWithThousandsOfItems) {
   MakeBackup(Full, "full", "", {});

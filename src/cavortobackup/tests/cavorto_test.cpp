@@ -81,7 +81,7 @@ TEST_F(Cavorto, AFileComesBackFromTheArchiveThatHasIt) {
   Run("rm -r /home/bob/site");
   // Hexadecimal: /home/bob
   const std::string page = "backupdata.files.restore sok=ok elid=page plid='" + inc +
-                           " 1/user/user-bob--/2f686f6d652f626f62/site' version=" + inc;
+                           " 1/user/user-bob-/2f686f6d652f626f62/site' version=" + inc;
   EXPECT_THAT(Must("-o xml " + page), HasSubstr("file_restored"));
   EXPECT_EQ(Run("cat /home/bob/site/page; stat -c '%a %U' /home/bob/site").text, "old\n700 bob\n");
 
@@ -107,7 +107,7 @@ TEST_F(Cavorto, ALinkInAnArchiveLeadsNowhere) {
   EXPECT_EQ(Run("readlink /root/bob/a; cat /root/theirs/x").text, "/root/theirs\ntheirs\n");
 
   Run("rm /home/bob/a; mkdir /home/bob/a");
-  const std::string file = "backupdata.files.restore elid=x plid=' /user/user-bob--/2f686f6d652f626f62/a' ";
+  const std::string file = "backupdata.files.restore elid=x plid=' /user/user-bob-/2f686f6d652f626f62/a' ";
   EXPECT_THAT(Must("-o xml " + file), testing::AllOf(HasSubstr("<val key="), Not(HasSubstr("key=\"" + inc))));
   EXPECT_EQ(Call(file + "sok=ok version=" + inc).code, 1);
   EXPECT_EQ(Run("ls /home/bob/a; cat /root/theirs/x").text, "theirs\n");

@@ -60,12 +60,14 @@ TEST_F(FileFilter, PassesOverWhatNoPathReaches) {
   const std::string name(200, 'd');
   testkit::Shell("mkdir h && cd h && for i in $(seq 25); do mkdir " + name + " && cd -P " + name + "; done");
   WriteFile("h/z", "");
+  testkit::Shell("mkfifo h/y");
   Names names;
   StringList passed;
   filter::DoFilter("", {{WorkDir() + "/h", true}}, names,
                    [&passed](const std::string& path, const std::string&) { passed.push_back(path); });
   EXPECT_TRUE(names.list.ends_with(" /h/z"));
-  EXPECT_EQ(passed.size(), 1u);
+  EXPECT_EQ(passed.size(), 2u);
+  EXPECT_EQ(passed.back(), WorkDir() + "/h/y");
 }
 
 }  // namespace

@@ -24,13 +24,14 @@ class Product : public testing::Test {
   Product() {
     Shell(
         "rm -rf bin sbin lib var etc kept homes before tmp/work; mkdir -p bin sbin var tmp etc kept homes/daemon/m1 "
-        "homes/daemon/m2 homes/daemon/m3/a homes/daemon/m3/b; cp " +
+        "homes/daemon/m2 homes/daemon/m3/a homes/daemon/m3/b homes/daemon/m4; cp " +
         testkit::PanelDir() + "/bin/launcher bin; ln -s " + testkit::PanelDir() +
         "/lib lib; ln -s ../bin/launcher sbin/cavortobackuprun");
     // A disk is mostly air.
     Shell(
         "cd homes/daemon && truncate -s 200M m1/disk && echo one | dd of=m1/disk bs=1 seek=5000000 conv=notrunc; "
-        "echo memory >m2/state; echo a >m3/a/disk; echo b >m3/b/disk; echo letter >letter; chown -R daemon: .; chmod "
+        "echo memory >m2/state; echo a >m3/a/disk; echo b >m3/b/disk; echo d >m4/disk; echo letter >letter; chown -R "
+        "daemon: .; chmod "
         "711 " +
         testkit::WorkDir());
     Host host;
@@ -94,7 +95,8 @@ class Product : public testing::Test {
              home + "</path></backup></elem>" + machine("m1", "<path>" + home + "/m1</path>") +
              machine("m2", "<prepfunc>vm.dump</prepfunc>") +
              machine("m3", "<partname>a</partname><path>" + home + "/m3/a</path>") +
-             machine("m3", "<partname>b</partname><path>" + home + "/m3/b</path>") + "</doc>";
+             machine("m3", "<partname>b</partname><path>" + home + "/m3/b</path>") +
+             machine("m4", "<path>" + home + "/m4</path><separate>on</separate>") + "</doc>";
     }
     if (func.starts_with("restore.") && func != "restore.finish" && !params["backup_files"].starts_with(here))
       return "<doc><error type='value' object='backup_files'/></doc>";
@@ -110,6 +112,11 @@ class Product : public testing::Test {
               Quote(params["backup_files"]) + "/. " + place + "; sbin/cavortobackuprun -m cavorto --restorekey " +
               Quote(params["restorekey"]) + " restoresuccess) >>var/reports 2>&1 &");
         return "<doc><wait/></doc>";
+      }
+      if (params["name"] == "m4") {  // it opens its archives itself
+        for (const auto& archive : str::Split<StringList>(params["dbarchivename"], ", "))
+          Shell("tar xzf " + Quote(params["backup_files"] + archive.substr(archive.rfind('/'))) + " -C /");
+        return "<doc><ok/></doc>";
       }
       Shell("mkdir -p " + home + "/" + params["name"] + " && cp -a --sparse=auto " + Quote(params["backup_files"]) +
             "/. " + home + "/" + params["name"]);
@@ -137,18 +144,18 @@ TEST_F(Product, MachinesComeBackAsTheyWere) {
       "homes/daemon/letter");
   EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>"));
   EXPECT_EQ(Shell("grep -l '<backuptype>inc' etc/.cavorto-backup/backups/backup_" + Newest() + "/*.lst | wc -l").text,
-            "4\n");
+            "5\n");
   EXPECT_EQ(Shell("tar tzf kept/backup_" + Newest() + "/user-*.tgz | grep /m1").text, "")
       << "it has an item of its own";
 
   Shell("cp -a homes before; rm -r homes");
-  EXPECT_THAT(Run("--backup " + Newest() + " --behavior new --data user-daemon-- restore"), HasSubstr("<ok/>"));
+  EXPECT_THAT(Run("--backup " + Newest() + " --behavior new --data user-daemon- restore"), HasSubstr("<ok/>"));
   EXPECT_EQ(Shell("diff -r homes before && echo same").text, "same\n") << Shell("cat var/*").text;
   EXPECT_LT(std::stoi(Shell("du -sm homes").text), 5);
   EXPECT_EQ(calls["restore.vm m2daemon"], 1);
 
   fails = true;
-  Run("--backup " + Newest() + " --behavior new --data 'vm-m1-daemon-, vm-m2-daemon-' restore");
+  Run("--backup " + Newest() + " --behavior new --data 'vm-m1-daemon, vm-m2-daemon' restore");
   EXPECT_THAT(last_states, testing::AllOf(HasSubstr("done"), HasSubstr("fail")));
   EXPECT_THAT(Run("--plan night backup"), HasSubstr("<ok/>"));
   EXPECT_THAT(Shell("cat etc/.cavorto-backup/backups/backup_" + Newest() + "/failed/*").text,
