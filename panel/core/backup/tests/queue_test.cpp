@@ -116,8 +116,15 @@ TEST_F(BackupQueueTest, ASuspendedCustomerIsSavedOnceMore) {
   InPanel("mkdir -p " + folder + "; printf 'type=full\nfinished=x\ncreated=%s' \"$(date '+%F %T')\" >" + folder +
           "/2026-02-03.cid.info");
   EXPECT_THAT(night("2026-02-04"), testing::Not(HasSubstr("cid")));
+  AddModule("movers");
+  Restart();
+  Must("movers.pass from=ann to=cid trys=1 objects=label:a");
+  EXPECT_TRUE(Soon("sqlite3 etc/panvera_datapass.db 'SELECT status FROM datapass_queue'", "done"));
+  EXPECT_THAT(night("2026-02-05"), HasSubstr("cid")) << "he got something from ann";
+  Must("backup2.item user=cid finish=1");
+  EXPECT_THAT(night("2026-02-06"), testing::Not(HasSubstr("cid")));
   InPanel("rm -r " + folder);
-  EXPECT_THAT(night("2026-02-05"), HasSubstr("cid")) << "it was deleted";
+  EXPECT_THAT(night("2026-02-07"), HasSubstr("cid")) << "his last backup was deleted";
 }
 
 }  // namespace
