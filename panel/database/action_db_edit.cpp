@@ -111,11 +111,12 @@ void ActionDatabase::FormSetValues(Session& ses, const std::string& field, const
   const std::string owner_id = owner.empty() ? "" : tvo_db::UserByName(owner)->Id.AsString();
   if (!owner.empty()) ses.NewNode("owner", owner);
 
-  const auto driver = Connect(server);
-  const StringSet users = OwnUsers(driver, server, owner_id, DatabasesOf(owner_id, server->Id.AsString()));
   ses.NewSelect("user");
   ses.AddChildNode("msg", "*");
-  for (const auto& user : users) ses.AddChildNode("val", user);
+  const auto driver = ConnectIfPossible(server);
+  if (!driver) return;  // the form must open, or nobody could choose another server
+  for (const auto& user : OwnUsers(driver, server, owner_id, DatabasesOf(owner_id, server->Id.AsString())))
+    ses.AddChildNode("val", user);
   FillCharsets(ses, driver);
 }
 

@@ -201,12 +201,12 @@ class ActionDbServer::GetServerMaxUsernameLen : public tvo_api::ConstAction {
   void Execute(Session& ses) const override {
     const std::string type = ses.Param("server_type");
     if (type.empty()) throw axo_err::Value("server_type", "");
+    constexpr int FitsEverywhere = 16;
     int shortest = 0;
     const auto servers = tvo_db::GetCache()->Query("SELECT name FROM db_server WHERE type=?", type);
     for (; !servers->Eof(); servers->Next()) {
       const auto driver = ConnectIfPossible(ServerByName(servers->Str()));
-      if (!driver) continue;
-      const int length = driver->GetMaxUsernameLen();
+      const int length = driver ? driver->GetMaxUsernameLen() : FitsEverywhere;
       if (shortest == 0 || length < shortest) shortest = length;
     }
     ses.NewNode("username_max_len", str::Str(shortest));

@@ -72,6 +72,15 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
   for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v"}) EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
   EXPECT_THAT(Must("db su=bob"), HasSubstr("theirs"));
+
+  // The same when the panel was killed before the server had heard of it.
+  EXPECT_EQ(as("given", "GRANT SELECT ON given.* TO mine@localhost"), "");
+  InPanel(
+      "id=$(sqlite3 etc/panvera.db \"SELECT id FROM users WHERE name = 'eve'\"); mkdir -p var/unfinished;"
+      " echo \"database_passed 1%2F$id accounts=given databases=given\" >var/unfinished/1");
+  Restart();
+  EXPECT_THAT(as("mine", read), HasSubstr("denied"));
+  EXPECT_EQ(as("given", read), "7\n");
 }
 
 TEST_F(Owners, ACustomersProgramAtTheServersAddressIsNotEvenCalled) {

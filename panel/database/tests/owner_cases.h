@@ -51,6 +51,7 @@ TEST_F(Owners, AreSuspendedAndListedWhileTheServerIsDown) {
   const std::string service = mysql ? "mariadb" : "postgresql@15-main";
   InPanel("systemctl stop " + service);
   EXPECT_THAT(Must("db su=ida"), HasSubstr("late"));
+  Must("db.edit su=ida server=" + Server::name);
   Must("user.suspend elid=ida");
   Must("user.delete elid=kim");
   InPanel("systemctl start " + service);
@@ -137,10 +138,10 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
               HasSubstr("type=\"access\""));
   EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok host=127.0.0.9 elid=" + Server::name).text,
               HasSubstr("object=\"password\""));
-  EXPECT_THAT(Call("-o xml db.server.edit su=rad sok=ok elid=" + Server::name + " type=" +
-                   (mysql ? "postgresql" : "mysql"))
-                  .text,
-              HasSubstr("object=\"type\""));
+  EXPECT_THAT(
+      Call("-o xml db.server.edit su=rad sok=ok elid=" + Server::name + " type=" + (mysql ? "postgresql" : "mysql"))
+          .text,
+      HasSubstr("object=\"type\""));
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
