@@ -31,9 +31,9 @@ class Importer {
   /// Whose backup of this panel it is.
   StringVector Owners(const std::string& archive) const;
 
-  /// The archive takes the place of the user's last custom backup, which goes when all of the new one has been read. All
-  /// accounts in it become his, or only that of `owner`, as the other panel writes his name. Two imports of one user wait
-  /// for each other.
+  /// The archive takes the place of the user's last custom backup, which goes when all of the new one has been read.
+  /// All accounts in it become his, or only that of `owner`, as the other panel writes his name. Two imports of one
+  /// user wait for each other.
   void Store(const Source& source, const std::string& archive, const std::string& user,
              const std::string& owner = {}) const;
 

@@ -25,7 +25,8 @@ constexpr int Silence = 600;             // seconds without a sign of life: a li
 
 /// Root writes there, and goes on writing while we copy: what is there stays, and nobody minds a line that came late.
 const std::string Logs = "logs";
-constexpr int ChangedMeanwhile = 1;  // tar's word for files that were written to while it read them
+constexpr std::size_t LongestWords = 256 << 20;  // a line for each file that can't be read, and all lines count
+constexpr int ChangedMeanwhile = 1;              // tar's word for files that were written to while it read them
 
 const std::string Words = "/tmp/userimport.";  // on the other server, with what its tar complains of
 constexpr size_t WordsEnd = 10;                // characters
@@ -203,7 +204,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
   // The user could have written this file: he must not choose what is read and removed there.
   const bool ours = words.starts_with(Words) && words.size() == Words.size() + WordsEnd &&
                     std::ranges::all_of(words.substr(Words.size()), [](unsigned char c) { return std::isalnum(c); });
-  const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str() : "";
+  const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
   if (const StringSet filled = FilledUp(complaints); !filled.empty())
     backup2::RemoveCut(user_, target_.directory, unpacked(filled).partial);
   axo_file::RemoveFile(NamesFile());

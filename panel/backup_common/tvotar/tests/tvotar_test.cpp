@@ -118,7 +118,7 @@ chmod 0 zclosed zdir; chown -R nobody .; cd ../..
 cat >hook <<'EOF' # its first run is while tar reads the large file
 test -e seen && exit; touch seen; cd ann/data
 echo short >large; echo new >>zlog; rm zgone
-for p in $(pgrep -s 0 -u nobody); do cat /proc/$p/environ; done | tr '\0' '\n' | grep -v ^PWD= | sort -u | cut -d= -f 1
+for p in $(pgrep -s 0 -u nobody); do cat /proc/$p/environ 2>/dev/null; done | tr '\0' '\n' | grep -v ^PWD= | sort -u | cut -d= -f 1
 EOF
 export BACKUP_TOKEN=secret PASSWORD=secret
 night F 2026-01-04 --slice 1M --execute "cd $TOP; sh ./hook" 2>&1 | grep -v ^find: | sed 's/by [0-9]*/by some/' | sort
