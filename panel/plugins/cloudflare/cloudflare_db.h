@@ -103,15 +103,15 @@ class CFDomainRecords : public axo_db::IdTable {
   axo_db::ReferenceField Account;
 };
 
-/// Records that were saved in the panel's own zone, until Cloudflare has been told of them.
+/// Records that were saved or deleted in the panel's own zone, until Cloudflare has been told of them.
 class CFRecordChange : public axo_db::IdTable {
  public:
   CFRecordChange();
 
   axo_db::ReferenceField WebDomain;
-  axo_db::TextField Rkey;    // the record's key in the panel's own list
+  axo_db::TextField Rkey;    // the record's key in the panel's own list; empty when it was deleted
   axo_db::TextField Former;  // the one that it had before
-  axo_db::TextField Fields;  // of the form "cloudflare.records.edit", as a query text
+  axo_db::TextField Fields;  // of "cloudflare.records.edit", or "delete", as a query text
 };
 
 class CFPageRules : public axo_db::IdTable {

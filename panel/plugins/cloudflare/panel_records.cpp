@@ -94,14 +94,15 @@ bool TellNext() {
   StringMap record;
   for (const auto& [name, value] : str::Split<StringMap>(change->Fields, "&"))
     record[str::url::Decode(name)] = str::url::Decode(value);
-  cloudflare_common::AddTwin(change->Former, record);
+  const bool deleted = change->Rkey == "";
+  if (!deleted) cloudflare_common::AddTwin(change->Former, record);
   try {
-    tvo_api::Submit("cloudflare.records.edit", record);
+    tvo_api::Submit(deleted ? "cloudflare.records.delete" : "cloudflare.records.edit", record);
   } catch (const axo_thread::Aborted&) {  // the panel ends
     throw;
   } catch (const axo_err::Error& error) {
-    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", change->Rkey.AsString().c_str(),
-            error.what());
+    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s",
+            (deleted ? change->Former : change->Rkey).AsString().c_str(), error.what());
     if (error.type() == cloudflare_common::Unreachable) return false;
   }
   change->Delete();
@@ -119,6 +120,25 @@ std::string Forget(const std::string& site, std::string key) {
       change->Delete();
     }
   return key;
+}
+
+/// Nobody who changes a record waits for Cloudflare.
+struct Tell : axo_job::SafeJob {
+  void onCommit() override { TellOfRecords(); }
+};
+
+/// Notes for Cloudflare what has become of a record. Without a key it is gone.
+void Note(const CFDomainCur& domain, const std::string& key, const std::string& former, const StringMap& record) {
+  std::string fields;
+  cloudflare_common::ParamsToQuery(record, fields);
+  const auto change = GetCache()->Get<CFRecordChange>();
+  change->New();
+  change->WebDomain = domain->WebDomain;
+  change->Rkey = key;
+  change->Former = former;
+  change->Fields = fields;
+  change->Post();
+  new Tell;
 }
 
 struct EventCFRecordEdit : tvo_api::Event {
@@ -140,23 +160,8 @@ struct EventCFRecordEdit : tvo_api::Event {
       return;
     }
     record["su"] = Owner(domain);
-    std::string fields;
-    cloudflare_common::ParamsToQuery(record, fields);
-    const auto change = GetCache()->Get<CFRecordChange>();
-    change->New();
-    change->WebDomain = domain->WebDomain;
-    change->Rkey = key;
-    change->Former = former;
-    change->Fields = fields;
-    change->Post();
-    new Tell;
+    Note(domain, key, former, record);
   }
-
- private:
-  /// Nobody who saves a record waits for Cloudflare.
-  struct Tell : axo_job::SafeJob {
-    void onCommit() override { TellOfRecords(); }
-  };
 };
 
 /// Deletes a record there first: what Cloudflare goes on serving must stay here too. Throws unless it is the caller's.
@@ -181,7 +186,17 @@ void DeleteThere(const Session& ses, const std::string& key) {
 struct EventCFRecordDelete : tvo_api::Event {
   EventCFRecordDelete() : Event("domain.record.delete.one", "cf_record_delete", After, "") {}
 
-  void BeforeExecute(Session& ses) const override { DeleteThere(ses, ses.Param("elid")); }
+  void BeforeExecute(Session& ses) const override {
+    if (!ses.conn.isInternal()) DeleteThere(ses, ses.Param("elid"));
+  }
+
+  /// In the midst of another request, which may still fail, nothing is deleted there.
+  void AfterExecute(Session& ses) const override {
+    if (!ses.conn.isInternal()) return;
+    const std::string zone = ses.Param("plid"), key = ses.Param("elid");
+    if (const auto domain = Mirrored(zone))
+      Note(domain, "", key, {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", Owner(domain)}});
+  }
 };
 
 /// The panel's own deletion of the first record locks all zones, so all are deleted there before.
@@ -189,6 +204,7 @@ struct EventCFRecordsDelete : tvo_api::Event {
   EventCFRecordsDelete() : Event("domain.record.delete", "cf_records_delete", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
+    if (ses.conn.isInternal()) return;
     StringVector keys;
     axo_session::SplitElid(ses.Param("elid"), keys);
     for (const auto& key : keys) {

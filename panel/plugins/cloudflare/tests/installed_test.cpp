@@ -63,6 +63,19 @@ TEST_F(Installed, ACustomerLinksHisAccountOnceThereIsAPartnerKey) {
   EXPECT_THAT(Complaints(), Not(HasSubstr("ERROR")));
 }
 
+// The plug-in hooks the deletion of each record, also where nobody uses Cloudflare.
+TEST_F(Installed, ASiteWhoseDeletionFailsAtItsLastStepIsStillThere) {
+  Must("domain.edit sok=ok su=bob name=whole.com ip_existing=192.0.2.1");
+  AddSite("sub.whole.com");
+  const std::string zone = "/etc/bind/zones/whole.com";
+  Sh("cp -a " + zone + " /tmp/whole && echo 'x CNAME a.whole.com.\nx A 192.0.2.1' >>" + zone);
+  EXPECT_NE(Call("webdomain.delete elid=sub.whole.com").code, 0);
+  EXPECT_THAT(Must("webdomain"), HasSubstr("sub.whole.com"));
+  Sh("cat /tmp/whole >" + zone);
+  Must("webdomain.delete elid=sub.whole.com");
+  EXPECT_THAT(Must("webdomain"), Not(HasSubstr("sub.whole.com")));
+}
+
 // He keeps his own name servers; records there lead his visitors to Cloudflare.
 TEST_F(Installed, APartialZoneIsServedOnceItsRecordsAreThere) {
   Must("domain.edit sok=ok su=bob name=shop.com ip_existing=192.0.2.1");

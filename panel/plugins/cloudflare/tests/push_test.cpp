@@ -49,8 +49,20 @@ struct Push : tvo_api::Action {
   }
 };
 
+/// A request that deletes a record on its way, as the deletion of a site does, and may fail behind that.
+struct Outer : tvo_api::Action {
+  Outer() : Action("outer", axo_access::AccessUser) {}
+  void Execute(Session& ses) const override {
+    const std::string site = "UPDATE webdomain SET name='half.example' WHERE name='shop.example'";
+    if (ses.Has("fails")) tvo_db::GetCache()->Query(site);
+    tvo_api::Submit(ses, "domain.record.delete", {{"plid", "shop.example"}, {"elid", ses.Param("elid")}});
+    if (ses.Has("fails")) throw axo_err::Value("fails", "");
+  }
+};
+
 TVO_MODULE(zones, "tvodb") {
   new Records;
+  new Outer;
   new Push;
 }
 
@@ -128,6 +140,25 @@ TEST_F(PushTest, ChangesInThePanelFollow) {
   Call("bob", "domain.record.delete", remove);
   EXPECT_FALSE(zone.contains("a.shop.example. A  192.0.2.9"));
   EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_domain_record"), "");
+}
+
+TEST_F(PushTest, ARequestThatDeletesRecordsOnItsWayStaysWhole) {
+  Call("bob", "cloudflare.records.refresh", "plid=shop.example");
+  const std::string key = "elid=a.shop.example.%20A%20%20192.0.2.1", there = There();
+  EXPECT_NE(Caught([&] { Call("bob", "outer", "fails=on&" + key); }), "");
+  axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
+  EXPECT_EQ(Rows("SELECT name FROM webdomain") + There(), "shop.example|" + there);
+
+  service.silent = "DELETE";  // nobody waits for it, and it hears of it later
+  for (const std::string& expected : {there, std::string()}) {
+    zone["a.shop.example. A  192.0.2.1"] = {{"rtype", "a"}};
+    Call("bob", "outer", key);
+    axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
+    EXPECT_EQ(There(), expected);
+    service.silent = "";
+  }
+  panelkit::Commit();
+  EXPECT_EQ(Rows("SELECT id FROM cloudflare_record_change"), "");
 }
 
 TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
