@@ -3,6 +3,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axouser.h>
 #include <scheduler/scheduler.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/autotask/crontab.h>
@@ -90,6 +91,7 @@ class EventUserSuspend : public tvo_api::Event {
       AXO_DEBUG(logger, "user already suspended");
       return;
     }
+    if (!axo_user::Exists(user->Name)) return;  // somebody has removed his account, and his jobs with it
     NoteJobs(user->Name, false);
     Scheduler(user->Name).DisableAllTasks();
   }

@@ -446,6 +446,7 @@ void LinuxInterface::Set(const User& user) const {
 }
 
 void LinuxInterface::Suspend(const User& user) const {
+  if (!axo_user::Exists(user->Name)) return;  // somebody has removed it, and all else that he has can still rest
   CheckAccount(user);
   Keep::Account(user);
   Lock(user);

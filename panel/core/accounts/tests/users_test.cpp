@@ -275,6 +275,14 @@ TEST_F(UserTest, RestsWhileSuspended) {
   EXPECT_EQ(Call("admin.resume elid=root su=ann2").code, 0);
 }
 
+TEST_F(UserTest, CanBeSuspendedWhenSomebodyHasRemovedHisAccount) {
+  ASSERT_EQ(Call("user.edit sok=ok name=eli passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("userdel eli").code, 0);
+  EXPECT_EQ(Call("user.suspend elid=eli").code, 0);
+  EXPECT_THAT(Call("user.edit elid=eli").text, testing::HasSubstr("active: off"));
+  EXPECT_EQ(Call("user.delete elid=eli").code, 0);
+}
+
 TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {
   ASSERT_EQ(Call("user.edit sok=ok name=ned passwd=secret1").code, 0);
   ASSERT_EQ(
