@@ -108,13 +108,15 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
     if (ses.auth.level() < account::Admin) throw axo_err::Access("function", ses.action.name());
   }
 
-  // Gives the preset's users what the form holds now.
+  // Gives the preset's users what the form holds now. Only new ones get its version of PHP, for another one may break
+  // the sites of those who are there.
   static void Apply(Session& ses, const Record& preset, const std::string& before) {
     const auto cache = tvo_db::GetCache();
     StringVector ids;
     for (auto rows = cache->Query("SELECT id FROM users" + UsersOf(before)); !rows->Eof(); rows->Next())
       ids.push_back(rows->AsString(0));
     tvo_api::HiddenUsers hidden(ses);
+    const std::string version = "limit_php_fpm_version", preset_version = ses.Param(version);
     for (const auto& id : ids) {
       const auto user = cache->Get<tvo_db::User>(id);
       user->Preset = preset->Name.AsString();
@@ -124,11 +126,13 @@ class ActionPreset : public tvo_api::TableNameListAction<tvo_db::Preset> {
       }
       user->Backup = bool(preset->Backup);
       user->Post();
+      ses.SetParam(version, tvo_db::GetUserProp(user->Id, version));
       tvo_limit::SetLimits(user, ses);
       sys_user::interface()->DoSet(user);
       user->Post();
       tvo_api::RefreshDesktop(user->Name);
     }
+    ses.SetParam(version, preset_version);
   }
 
   Filter filter_;
