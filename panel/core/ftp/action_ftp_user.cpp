@@ -213,7 +213,9 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
   account->Users = owner->Id;
   if (new_home) account->Home = NormalHome(account->Home, owner);
   if (is_new || !ses.Param("passwd").empty()) SetPassword(ses, account);
-  const bool active = ses.Has("active") ? ses.Checked("active") : is_new || was_active;
+  // That of a suspended customer wakes with him.
+  const bool rests = is_new && !owner->Active;
+  const bool active = !rests && (ses.Has("active") ? ses.Checked("active") : is_new || was_active);
   account->Active = active;
   if (is_new) {
     account->Enabled = true;

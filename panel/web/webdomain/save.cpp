@@ -178,6 +178,10 @@ void ActionWebDomain::TableSet(Session& ses, const Record& site) const {
   if (site->IsNew()) {
     site->User = owner->Id;
     site->DocRoot = ChooseDocRoot(owner, site->Name, str::Trim(ses.Param("home")));
+    if (!owner->Active) {  // it rests and wakes with him
+      site->Active = false;
+      site->IntSuspend = true;
+    }
   } else if (ses.Checked("datapass")) {
     KeepToRights(ses, site, owner);
   }

@@ -27,11 +27,14 @@ TEST_F(Life, SitesRestWithTheirOwnerButOneThatHeStoppedStaysStopped) {
   EXPECT_THAT(Get("http://plain.example/"), HasSubstr("has been suspended"));
   EXPECT_THAT(Get("http://neighbour.example/"), HasSubstr("<h1>neighbour.example"));
   EXPECT_THAT(Sh("cat /etc/nginx/vhosts/ann/plain.example.conf"), Not(HasSubstr("ssl")));
+  AddSite("late.example", "", "ann");
+  EXPECT_TRUE(Answers("http://late.example/", "has been suspended"));
 
   Sh("rm $(find var -name lost.example.conf)");  // its parked file: it is saved anew
   Must("user.resume elid=ann");
   ASSERT_TRUE(Answers("https://lost.example/", "<h1>lost.example"));
   EXPECT_THAT(Get("https://tls.example/"), HasSubstr("<h1>tls.example"));
+  EXPECT_THAT(Get("http://late.example/"), HasSubstr("<h1>late.example"));
   EXPECT_THAT(Get("http://stopped.example/"), HasSubstr("has been suspended"));
   EXPECT_FALSE(Active("stopped.example"));
 
