@@ -75,9 +75,12 @@ class MtaInterface {
 /// The server that keeps the boxes and hands their mail out.
 class Pop3Interface {
  public:
-  /// Asks the server what the boxes take, for this thread's next Cache. That is slow, and comes before the mail lock.
+  /// Asks the server what the boxes take, for this thread's next Cache or CacheSizes. That is slow, and comes before the
+  /// mail lock.
   virtual void Measure() = 0;
   virtual void Cache() = 0;
+  /// Only what the boxes take. It runs by itself: a line that is missing just now says nothing about its box.
+  virtual void CacheSizes() = 0;
   virtual void Create(const Box& box) = 0;
   virtual void Delete(const Box& box) = 0;
   virtual void Update(const Box& box) = 0;

@@ -1,3 +1,4 @@
+#include <email/backend.h>
 #include <email/email.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -160,6 +161,15 @@ bool FileIsChanged(const std::string& pass, const std::string& path) {
 
 int NewTag() {
   return str::Random<int>() | 1;
+}
+
+void DeleteUnseen(axo_db::CustomTable& table, int tag, const std::string& path, const std::string& condition) {
+  const std::string seen = "tag = " + str::Str(tag), unseen = "tag != " + str::Str(tag) + " AND " + condition;
+  const auto has = [&](const std::string& which) {
+    return !GetCache()->Query("SELECT 1 FROM " + table.name() + " WHERE " + which + " LIMIT 1")->Eof();
+  };
+  if (has(unseen) && !has(seen)) throw Fail("file_empty", path);
+  table.DbDelete(unseen);
 }
 
 bool FindOrAdoptDomain(const std::string& name, const Domain& domain) {

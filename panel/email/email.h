@@ -71,6 +71,10 @@ bool FileIsChanged(const std::string& pass, const std::string& path);
 /// Marks the rows that one pass has seen. No row has it yet.
 int NewTag();
 
+/// Ends a pass: deletes the rows that it hasn't seen and that meet the condition. When it has seen none of several, the
+/// file is lost and not what it told of: it throws Fail("file_empty", path).
+void DeleteUnseen(axo_db::CustomTable& table, int tag, const std::string& path, const std::string& condition = "1=1");
+
 /// Puts the cursor on the mail domain of that name, or begins a row for the owner of the zone of that name. False when
 /// there is neither.
 bool FindOrAdoptDomain(const std::string& name, const Domain& domain);

@@ -39,7 +39,7 @@ void ReadSizes() {
   if (Column("SELECT id FROM email LIMIT 1").empty()) return;
   Pop3()->Measure();
   BeginChange();
-  Pop3()->Cache();
+  Pop3()->CacheSizes();
 }
 
 void ReadAliases() {

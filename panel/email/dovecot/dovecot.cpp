@@ -114,18 +114,19 @@ void DovecotInterface::Measure() {
   if (DovPasswdConfig::Get<DovPasswd>(passwd_, true)->First()) measured.whole = CacheQuota(measured.used);
 }
 
+void DovecotInterface::CacheSizes() {
+  const auto box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
+  for (const auto& [address, used] : std::exchange(measured, {}).used) {
+    if (!email::FindByEmailName(address, box)) continue;
+    box->Used = used;
+    box->Post();
+  }
+}
+
 void DovecotInterface::Cache() {
+  if (!email::FileIsChanged("logins", passwd_)) return CacheSizes();
   Report report = std::exchange(measured, {});
   const auto box = tvo_db::GetCache()->Get<tvo_db::EmailTable>();
-  if (!email::FileIsChanged("logins", passwd_)) {
-    for (const auto& [address, used] : report.used) {
-      if (!email::FindByEmailName(address, box)) continue;
-      box->Used = used;
-      box->Post();
-    }
-    return;
-  }
-
   const int tag = email::NewTag();
   const auto line = DovPasswdConfig::Get<DovPasswd>(passwd_, true);
   for (line->First(); !line->Eof(); line->Next()) {
@@ -140,8 +141,8 @@ void DovecotInterface::Cache() {
     box->Post();
   }
   // What is suspended has no line.
-  box->DbDelete("tag != " + str::Str(tag) +
-                " AND active = 'on' AND domain IN (SELECT id FROM emaildomain WHERE active = 'on')");
+  email::DeleteUnseen(*box, tag, passwd_,
+                      "active = 'on' AND domain IN (SELECT id FROM emaildomain WHERE active = 'on')");
   if (!store_registered_ && email::box::DelayedStart::EmailDelay()) store_->CachePasswords();
 }
 

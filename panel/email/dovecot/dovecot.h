@@ -44,6 +44,7 @@ class DovecotInterface : public email::Pop3Interface {
 
   void Measure() override;
   void Cache() override;
+  void CacheSizes() override;
   void Create(const Box& box) override;
   void Delete(const Box& box) override;
   void Update(const Box& box) override;

@@ -72,7 +72,7 @@ void EximInterface::CacheEmails() {
     box->Tag = tag;
     box->Post();
   }
-  box->DbDelete("tag != " + str::Str(tag));
+  email::DeleteUnseen(*box, tag, passwd_);
 }
 
 void EximInterface::SetAliases(const Box& box, const StringVector& dropped) {

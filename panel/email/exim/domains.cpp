@@ -100,7 +100,7 @@ void EximInterface::CacheDomains() {
     domain->Post();
     SetOwner(domain);
   }
-  domain->DbDelete("tag != " + str::Str(tag));
+  email::DeleteUnseen(*domain, tag, domains_);
 }
 
 }  // namespace tvopriv_mxmod_exim

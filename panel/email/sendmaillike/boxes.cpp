@@ -76,7 +76,7 @@ void SendmailLikeInterface::CacheEmails() {
     box->Tag = tag;
     box->Post();
   }
-  box->DbDelete("tag != " + str::Str(tag));
+  DeleteUnseen(*box, tag, virtusertable_);
 }
 
 void SendmailLikeInterface::SetAliasLines(const Box& box, const StringVector& dropped) const {

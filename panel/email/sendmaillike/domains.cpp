@@ -106,7 +106,7 @@ void SendmailLikeInterface::CacheDomains() {
     domain->Tag = tag;
     domain->Post();
   }
-  domain->DbDelete("tag != " + str::Str(tag));
+  DeleteUnseen(*domain, tag, virtusertable_);
 }
 
 }  // namespace email
