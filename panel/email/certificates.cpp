@@ -3,6 +3,7 @@
 #include <email/private.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/ssl_replace.h>
 #include <tvodb/limit.h>
@@ -48,11 +49,16 @@ std::string FreeAlias(const Session& ses, const Domain& domain) {
   return alias;
 }
 
-// It is called like the alias. One of that name that is left from before serves again.
+// It is called like the alias. One of that name that is left from before serves again, unless it ends soon.
 std::string MakeSelfSigned(const Session& ses, const Domain& domain, const StringMap& certs) {
-  const std::string name = str::puny::Decode(domain->SecureAlias);
-  if (certs.contains(name)) return name;
-  StringMap params = {{"su", GetOwner(domain)->Name},
+  const std::string owner = GetOwner(domain)->Name;
+  std::string name = str::puny::Decode(domain->SecureAlias);
+  if (certs.contains(name)) {
+    if (!sslcert::EndsSoon(owner, name)) return name;
+    name = sslcert::GetSelfsignedCertName(name, owner);
+  }
+  StringMap params = {{"su", owner},
+                      {"end_date", sslcert::SelfsignedEndDate()},
                       {"crttype", SelfSigned},
                       {"name", name},
                       {"domain", domain->SecureAlias},

@@ -170,6 +170,15 @@ std::string sslcert::GetSelfsignedCertName(const std::string& base, const std::s
     if (const std::string name = str::Append(base, str::Str(number), "_"); !taken.contains(name)) return name;
 }
 
+bool sslcert::EndsSoon(const std::string& owner, const std::string& name) {
+  const auto form = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", owner + "%#%" + name}});
+  return axo_crypto::x509::Decode(form.GetNode("/doc/crt").Str()).GetNotAfter() < axo_date::DateTime().AddMonth(1);
+}
+
+std::string sslcert::SelfsignedEndDate() {
+  return axo_date::DateTime().AddMonth(10 * 12).AsDate();
+}
+
 void aps::AddAdminPasswordToXml(tvo_api::Session& ses) {
   if (!ses.IsSubmitted() || !ses.Has("script_selector") || ses.Param("script_selector") == "*") return;
   const auto site = tvo_db::GetCache()->Query(

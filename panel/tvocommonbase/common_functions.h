@@ -49,6 +49,12 @@ namespace sslcert {
 /// The first of BASE_1, BASE_2 and so on that no certificate of that user is called.
 std::string GetSelfsignedCertName(const std::string& base, const std::string& owner);
 
+/// Whether a user's certificate is valid for less than a month more.
+bool EndsSoon(const std::string& owner, const std::string& name);
+
+/// When those end that the panel makes itself: nothing renews them, and people have told their programs to trust them.
+std::string SelfsignedEndDate();
+
 }  // namespace sslcert
 
 namespace aps {

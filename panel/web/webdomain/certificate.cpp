@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/unfinished.h>
+#include <tvocommonbase/common_functions.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/certificate.h>
 
@@ -14,11 +15,15 @@ bool HasCertificate(const Session& ses, const SiteCursor& site, const std::strin
   return false;
 }
 
-// It is called like the site. One of that name that an earlier site has left behind serves again.
+// It is called like the site. One of that name that an earlier site has left behind serves again, unless it ends soon.
 std::string MakeSelfSigned(const Session& ses, const SiteCursor& site, const std::string& owner) {
-  const std::string name = str::puny::Decode(site->Name);
-  if (HasCertificate(ses, site, owner, name)) return name;
+  std::string name = str::puny::Decode(site->Name);
+  if (HasCertificate(ses, site, owner, name)) {
+    if (!sslcert::EndsSoon(owner, name)) return name;
+    name = sslcert::GetSelfsignedCertName(name, owner);
+  }
   StringMap params = {{"su", owner},
+                      {"end_date", sslcert::SelfsignedEndDate()},
                       {"crttype", "selfsigned"},
                       {"name", name},
                       {"domain", str::Append(site->Name, ses.Param("aliases"), " ")},
