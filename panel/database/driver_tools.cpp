@@ -51,12 +51,27 @@ Failure Restart(const std::string& type, const std::string& container) {
   return restart.Result() == 0 ? Failure() : output;
 }
 
+/// What a server says against its files; nothing when it would start with them. An administrator's own mistake there would
+/// leave it down, however good the panel's change is.
+Failure Refusal(const std::string& type, const std::string& container) {
+  const std::string test = container.empty() ? axo_cf::GetPath(type + "_test") : "";
+  if (test.empty()) return {};
+  Execute check(test, Execute::OutAndErr);
+  const std::string output = check.Str();
+  return check.Result() == 0 ? Failure() : output;
+}
+
+Failure RestartIfSound(const std::string& type, const std::string& container) {
+  const auto refusal = Refusal(type, container);
+  return refusal ? refusal : Restart(type, container);
+}
+
 /// The request never ended, so its change is taken back.
 void RepairSetting(const std::string& type, const std::string& path, StringMap facts) {
   if (!axo_file::Exists(path)) return;
   // A link there has come since, perhaps from the server's own account.
   axo_file::safe::GetFile({}, path).Write(facts["before"]);
-  if (const auto failure = Restart(type, facts["container"]))
+  if (const auto failure = RestartIfSound(type, facts["container"]))
     throw axo_err::Error("dbms", "restart_settings", *failure);
 }
 
@@ -149,13 +164,14 @@ void SettingJob::Change(const ConfRef& file, const std::function<bool()>& edit) 
                           {{"before", axo_file::safe::GetFile({}, path).Read()}, {"container", container_}});
   if (!edit()) return;
   file.Save();
-  const auto failure = Restart(type_, container_);
+  const auto refusal = Refusal(type_, container_), failure = refusal ? refusal : Restart(type_, container_);
   restart_ = !failure;
   if (!failure) return;
 
   AXO_LOG(logger, ERROR, "Failed to restart %s service. Output:\n%s", type_.c_str(), failure->c_str());
   file.Rollback();
   file.Drop();
+  if (refusal) throw axo_err::Error("dbms", "restart_settings", *failure);  // it has run on all the time
   const auto again = Restart(type_, container_);
   if (!again) throw axo_err::Error("dbms", "restart_settings", *failure);
   AXO_LOG(logger, ERROR, "Failed to restart %s service after config rollback. Output:\n%s", type_.c_str(),
@@ -166,7 +182,7 @@ void SettingJob::Change(const ConfRef& file, const std::function<bool()>& edit) 
 // The edit is a newer job than this one, so the old file is back by now.
 void SettingJob::onRollback() {
   if (!restart_) return;
-  if (const auto failure = Restart(type_, container_))
+  if (const auto failure = RestartIfSound(type_, container_))
     AXO_LOG(logger, ERROR, "Failed to restart %s service on job rollback. Output:\n%s", type_.c_str(),
             failure->c_str());
 }

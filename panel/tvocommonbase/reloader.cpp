@@ -1,6 +1,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axothread.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
@@ -30,6 +31,9 @@ struct Batch {
   std::shared_ptr<tvo_api::unfinished::NoteFile> note;  // a panel that is killed before it leaves it to the next
 };
 
+constexpr char Refused[] = "reload.refused";
+constexpr size_t MostToReport = 2000;
+
 /// What a failed command said; nothing when it succeeded.
 std::optional<std::string> Failure(const std::string& command) {
   try {
@@ -41,7 +45,34 @@ std::optional<std::string> Failure(const std::string& command) {
   }
 }
 
+/// The mistake may be mended without any further change in the panel.
+struct ReloadAgain : tvo_api::Problem {
+  ReloadAgain() : Problem(Refused, axo_access::AccessAdmin) {}
+
+  bool Solve(tvo_api::Session&, const std::string& name, const tvo_api::ProblemParams& params) const override {
+    if (!tvo_api::HasAction(name)) return true;  // the service is no longer in use
+    const auto* reloader = dynamic_cast<const Reloader*>(&tvo_api::GetAction(name));
+    if (reloader && !reloader->Test()) return false;
+    tvo_api::InternalCall(name, "hard=" + params["hard"]);
+    return true;
+  }
+};
+
+TVO_MODULE(reloader, "") {
+  new ReloadAgain;
+}
+
 }  // namespace
+
+void ReportRefusal(const std::string& name, bool hard, const std::string& reason) try {
+  tvo_api::RegisterProblem(Refused, name, tvo_api::ProblemError, 5)
+      .add_param("service", str::CGetWord(name, '.'))
+      .add_param("hard", str::OnOff(hard))
+      .add_param("reason", reason.substr(0, MostToReport))
+      .Post();
+} catch (const std::exception& error) {
+  AXO_LOG(logger, ERROR, "Nobody is told that '%s' was refused: %s", name.c_str(), error.what());
+}
 
 struct Reloader::Data {
   /// Waits for a batch to be due and takes it; what is asked from then on belongs to the next. Nothing at the end.
@@ -58,22 +89,27 @@ struct Reloader::Data {
   }
 
   void Reload(const std::string& name, bool hard) const {
-    if (hard) {
-      if (const auto reason = Failure(hard_command))
-        AXO_LOG(logger, WARNING, "Failed to call '%s' (hard): %s", name.c_str(), reason->c_str());
-      return;
+    if (!hard) {
+      const auto reason = Failure(soft_command);
+      if (!reason) return;
+      AXO_LOG(logger, WARNING, "Failed to call '%s' (soft). Need to call hard. Reason: %s", name.c_str(),
+              reason->c_str());
     }
-    const auto soft_reason = Failure(soft_command);
-    if (!soft_reason) return;
-    AXO_LOG(logger, WARNING, "Failed to call '%s' (soft). Need to call hard. Reason: %s", name.c_str(),
-            soft_reason->c_str());
+    if (const auto reason = Refusal()) {
+      AXO_LOG(logger, ERROR, "'%s' is left as it is, for it refuses its files: %s", name.c_str(), reason->c_str());
+      return ReportRefusal(name, hard, *reason);
+    }
     if (const auto reason = Failure(hard_command))
-      AXO_LOG(logger, WARNING, "Failed to call '%s' (hard after soft error): %s", name.c_str(), reason->c_str());
+      AXO_LOG(logger, WARNING, "Failed to call '%s' (%s): %s", name.c_str(), hard ? "hard" : "hard after soft error",
+              reason->c_str());
   }
+
+  std::optional<std::string> Refusal() const { return test.empty() ? std::nullopt : Failure(test); }
 
   std::string delay_param;
   std::string soft_command;
   std::string hard_command;
+  std::string test;
 
   std::mutex mutex;  // guards `pending` and `stop`
   std::condition_variable wake;
@@ -92,11 +128,12 @@ class Reloader::EventGroupReload : public tvo_api::Event {
 };
 
 Reloader::Reloader(const std::string& group, const std::string& name, const std::string& delay_param,
-                   const std::string& soft_command, const std::string& hard_command)
+                   const std::string& soft_command, const std::string& hard_command, const std::string& test)
     : Action(name, axo_access::AccessAdmin), data_(std::make_unique<Data>()) {
   data_->delay_param = delay_param;
   data_->soft_command = soft_command;
   data_->hard_command = hard_command;
+  data_->test = test;
   new EventGroupReload(group, name);
   tvo_api::OnUnfinished(name,
                         [name](const std::string& hard, StringMap) { tvo_api::InternalCall(name, "hard=" + hard); });
@@ -110,6 +147,10 @@ Reloader::~Reloader() {
   }
   data_->wake.notify_one();
   data_->worker.join();
+}
+
+bool Reloader::Test() const {
+  return !data_->Refusal();
 }
 
 void Reloader::Execute(tvo_api::Session& ses) const {

@@ -177,7 +177,8 @@ std::string Locked(const std::string& command) {
 
 WebRestart::WebRestart(const std::string& group, const std::string& name, const std::string& soft_command,
                        const std::string& hard_command, const std::string& test)
-    : Reloader(group, name, "WebRestartDelay", Locked(soft_command), Locked(test + " && " + hard_command)) {}
+    : Reloader(group, name, "WebRestartDelay", Locked(soft_command), Locked(test + " && " + hard_command),
+               Locked(test)) {}
 
 void WebServer::Register() const {
   for (const std::string group : {"suspend", "resume", "error.delete", "redirect.delete", "diraccess.delete"})
@@ -222,7 +223,8 @@ std::string WebServer::WriteTmpFile(const std::string& text, const std::string& 
   const std::string folder = ConcatPath("tmp", name);
   axo_file::MkDir(folder);
   axo_file::Tmp file(ConcatPath(folder, axo_file::Name(site).substr(0, 100)));
-  axo_file::Write(file.path, text.empty() || text.ends_with('\n') ? text : text + "\n");
+  // On the disk at once: the file whose place it takes is gone at the commit.
+  axo_file::Replace(file.path, text.empty() || text.ends_with('\n') ? text : text + "\n");
   axo_job::AfterAllJobs([path = file.path] { axo_file::RemoveFile(path); });
   file.keep = true;
   return file.path;

@@ -53,6 +53,8 @@ TVO_MODULE(dbms_mysql, "database") {
   apistat::Info(options.empty() ? "MySQLDumpOptions not used" : "MySQLDumpOptions used - '" + options + "'");
   axo_cf::SetPathDefault("mysqld", "/usr/sbin/mysqld");
   axo_cf::SetPathDefault("mysqld.ini", DefaultOptionFile());
+  // It reads all its files for this, and leaves the running server alone.
+  axo_cf::SetPathDefault("mysql_test", axo_cf::GetPath("mysqld") + " --user=mysql --verbose --help >/dev/null");
   FixMysqldIni();
   tvopriv_dbms::RegisterDriver("mysql", std::make_shared<dbms::Provider::Derived<dbms::MySQL>>());
 }

@@ -15,10 +15,20 @@ std::string Control(const std::string& folder, const std::string& action) {
   return "pg_ctlcluster " + axo_proc::Escape(axo_file::Name(axo_file::SplitPath(folder).first)) + " main " + action;
 }
 
+/// The one that fails when the cluster would refuse its settings. The server itself is left alone.
+std::string Test(const std::string& folder) {
+  if (!folder.starts_with("/etc/postgresql/")) return "";
+  const std::string program =
+      axo_file::ConcatPath("/usr/lib/postgresql", axo_file::Name(axo_file::SplitPath(folder).first), "bin/postgres");
+  return "runuser -u postgres -- " + axo_proc::Escape(program) + " -C port -c config_file=" +
+         axo_proc::Escape(folder + "/postgresql.conf") + " >/dev/null";
+}
+
 void SetPaths(const std::string& folder) {
   axo_cf::SetPathDefault("postgresql.conf", folder + "/postgresql.conf");
   axo_cf::SetPathDefault("postgresql_restart", Control(folder, "restart"));
   axo_cf::SetPathDefault("postgresql_reload", Control(folder, "reload"));
+  axo_cf::SetPathDefault("postgresql_test", Test(folder));
 }
 
 TVO_MODULE(dbms_postgresql, "database") {

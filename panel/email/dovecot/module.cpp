@@ -48,8 +48,10 @@ TVO_MODULE(email_pop3, "email_interface") {
   email::RegisterPop3(std::make_shared<DovecotInterface>(passwd, doveadm, registered, store));
   if (registered) email::RegisterPwdInterface(store);
 
-  new email::EmailReload("email.reload", "dovecot.reload", "EmailReloadDelay", axo_proc::Escape(doveadm) + " reload",
-                         axo_cf::GetPath("dovecot-restart"));
+  const std::string test = "doveconf -n >/dev/null";
+  new email::EmailReload("email.reload", "dovecot.reload", "EmailReloadDelay",
+                         test + " && " + axo_proc::Escape(doveadm) + " reload", axo_cf::GetPath("dovecot-restart"),
+                         test);
   new ActionDovecotCertsCheck;
   axo_cf::AddParam("DovecotCheckPeriod", "5");
   periodic::RegisterAction("dovecot.certs.check", "", "DovecotCheckPeriod");

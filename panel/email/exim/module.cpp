@@ -34,12 +34,14 @@ TVO_MODULE(email_mta, "email_interface") {
   axo_cf::SetPathDefault("exim-config", "/etc/exim4/exim4.conf.template");
   for (const std::string table : {"domains", "passwd", "aliases", "domainips", "owners"})
     axo_cf::SetPathDefault("exim-" + table, "/etc/exim4/" + table);
+  axo_cf::SetPathDefault("exim-test", "exim4 -bV");
   axo_cf::SetPathDefault("exim-pid", "/var/run/exim4/exim.pid");
   email::RegisterMta(std::make_shared<EximInterface>());
   // Exim's own user may write that file, so only one plain number is taken from it.
   const std::string pid = "\"$(grep -x -m1 '[1-9][0-9]*' " + axo_proc::Escape(GetPath("exim-pid")) + ")\"";
-  new email::EmailReload("email.reload", "exim.reload", "EmailReloadDelay", "kill -HUP " + pid,
-                         GetPath("exim-restart"));
+  const std::string test = GetPath("exim-test");
+  new email::EmailReload("email.reload", "exim.reload", "EmailReloadDelay", test + " && kill -HUP " + pid,
+                         GetPath("exim-restart"), test);
 }
 
 }  // namespace

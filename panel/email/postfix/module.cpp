@@ -8,16 +8,22 @@
 namespace email {
 namespace {
 
+// Postfix looks for mistakes itself, but a port whose name nobody knows ends it.
+const std::string CheckPorts =
+    R"sh(postconf -M | awk '$2 == "inet" { sub(/.*:/, "", $1); print $1 }' | while read -r port; do )sh"
+    R"sh(case $port in *[!0-9]*) getent services "$port/tcp" >/dev/null || { echo "master.cf: $port"; exit 1; }; esac; )sh"
+    R"sh(done)sh";
+
 void Reload() {
-  RunAfterSave("postfix_reload", axo_cf::GetPath("postfix-bin") + " reload");
+  RunAfterSave("postfix_reload", CheckPorts + " && " + axo_cf::GetPath("postfix-bin") + " reload");
 }
 
 // The host may have another name since Postfix was set up. Any user can then have the old one as his mail domain, whose
 // mail Postfix would go on to take for the server's own.
 std::string FollowHostName() {
   const std::string setting = axo_proc::Escape("panvera_host = " + axo_net::GetHostName());
-  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " +
-         axo_cf::GetPath("postfix-bin") + " reload; }";
+  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " + CheckPorts +
+         " && " + axo_cf::GetPath("postfix-bin") + " reload; }";
 }
 
 std::string Postmap() {

@@ -3,7 +3,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axotest.h>
-#include <tvoapi/execute.h>
+#include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/apistat.h>
 
@@ -23,7 +23,7 @@ void Makemap(const ConfRef& file, const std::string& script = "") {
 }  // namespace
 
 void LocalHostNames::AfterSave(const ConfRef&, SaveReason reason) {
-  if (reason == SaveReason::Ordinary) tvo_api::ExecuteLater(axo_cf::GetPath("sendmail-restart"));
+  if (reason == SaveReason::Ordinary) tvo_api::InternalCall("sendmail.reload", "");
 }
 
 // The command is the administrator's, who may have none.
@@ -155,6 +155,10 @@ TVO_MODULE(email_mta, "email_interface") {
   const auto sendmail = std::make_shared<SendmailInterface>();
   apistat::ModuleInterface("mail", "sendmail");
   email::RegisterMta(sendmail);
+  // A hang-up ends it, too, when there is a mistake in its file.
+  const std::string test = "sendmail -bP >/dev/null", restart = axo_cf::GetPath("sendmail-restart");
+  new email::EmailReload("email.reload", "sendmail.reload", "EmailReloadDelay", test + " && { " + restart + "; }",
+                         restart, test);
 }
 
 }  // namespace

@@ -290,6 +290,49 @@ TEST_F(MailTest, ReadingTheFilesBackChangesNothing) {
   EXPECT_EQ(rows(), before);
 }
 
+TEST_F(MailTest, LinesThatAreMissingForAWhileCostNobodyHisBox) {
+  AddDomain("kept.example");
+  AddBox("away@kept.example", "aliases=info");
+  AddBox("here@kept.example");
+  const auto rows = [] { return Must("email elid=kept.example") + Must("email.edit elid=away@kept.example"); };
+  const std::string before = rows(), file = "/etc/dovecot/dovecot.passwd";
+  Sh("cp -a " + file + " /tmp/passwd; sed -i 's/^away@kept/#&/' " + file);
+  Must("recache.email.used");
+  EXPECT_EQ(rows(), before);
+  Sh(": >" + file);
+  Must("recache.email.used");
+  EXPECT_NE(Call("recache.email").code, 0);
+  EXPECT_EQ(rows(), before);
+  Sh("cat /tmp/passwd >" + file);
+  Must("recache.email");
+  EXPECT_EQ(rows(), before);
+}
+
+// A hang-up or a restart would end the server, and nobody would have mail.
+TEST_F(MailTest, AServerWhoseFilesHaveAMistakeRunsOn) {
+  AddDomain("on.example");
+  AddBox("ann@on.example");
+  ASSERT_TRUE(Settled());
+  const std::string file = server.software == "exim"      ? "/etc/exim4/local.conf"
+                           : server.software == "postfix" ? "/etc/postfix/master.cf"
+                                                          : "/etc/mail/sendmail.cf";
+  const std::string line = server.software == "postfix" ? "nosuch inet n - y - - smtpd" : "O NoSuchOption=1";
+  Sh("touch " + file + "; cp -a " + file + " /tmp/good; echo '" + line + "' >>" + file);
+  if (server.software == "postfix") {
+    EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=other.example owner=ann", "nosuch"));
+  } else {
+    AddDomain("other.example");
+    Must(server.software + ".reload hard=on");
+    EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems", "refuses its settings"));
+  }
+  EXPECT_TRUE(Sent("ann@on.example", "still-here", "--quit-after RCPT"));
+
+  Sh("cat /tmp/good >" + file);
+  if (server.software != "postfix") Must("problems.solve elid='reload.refused " + server.software + ".reload'");
+  ASSERT_TRUE(Settled());
+  EXPECT_TRUE(Sent("ann@on.example", "again", "--quit-after RCPT"));
+}
+
 // As "Software" does it when the server that was to come can't be installed.
 TEST_F(MailTest, AServerThatIsPutBackKeepsItsDomainsAndBoxes) {
   AddDomain("back.example");
