@@ -9,6 +9,7 @@
 #include <tvoapi/update.h>
 #include <tvocommonbase/apistat.h>
 #include <tvocommonbase/common_functions.h>
+#include <tvocommonbase/notloaded.h>
 #include <tvocommonbase/redirect_actions.h>
 #include <tvodb/tvodb.h>
 
@@ -75,8 +76,13 @@ TVO_MODULE(panvera, "tvodb") {
   const std::string home = "/var/www";
   axo_cf::SetPathDefault("DefaultHomeDir", home);
   if (axo_cf::GetPath("DefaultHomeDir") != home) apistat::ConfParamUse("DefaultHomeDir");
-  // What can't be loaded is in the log already, and the panel works without it.
-  for (const char* module : {"database", "web", "email", "letsencrypt"}) tvo_api::LoadModule(module);
+  // What can't be loaded is in the log already. The panel works without it, but touches nobody's things meanwhile.
+  if (!tvo_api::LoadModule("database")) tvo_api::AddNotLoaded("db", "start", "");
+  if (!tvo_api::LoadModule("web") && !axo_cf::GetParam("WebModules").empty() &&
+      !tvo_api::GetNotLoadedMap().contains("webdomain"))
+    tvo_api::AddNotLoaded("webdomain", "start", "");
+  if (!tvo_api::LoadModule("email")) tvo_api::AddNotLoaded("emaildomain", "start", "");
+  tvo_api::LoadModule("letsencrypt");
   // Few hosting servers set up other machines. The rest has no pages, nightly jobs and downloads for it.
   if (!axo_cf::GetPath("ostemplatedir").empty() || !axo_cf::GetPath("recipedir").empty())
     tvo_api::LoadModule("libsysimage-api");

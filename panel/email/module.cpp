@@ -3,6 +3,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/notloaded.h>
 
 namespace tvopriv_email {
 namespace {
@@ -17,7 +18,12 @@ void LoadBackEnds(const std::string& param) {
 TVO_MODULE(email, "email_interface") {
   LoadBackEnds("MTA");
   LoadBackEnds("POP3");
-  if (!email::Mta() || !email::Pop3()) return;
+  const std::string mta = axo_cf::GetParam("MTA"), pop3 = axo_cf::GetParam("POP3");
+  if (!email::Mta() || !email::Pop3()) {
+    // The domains and boxes are still there.
+    if (!mta.empty() && !pop3.empty()) tvo_api::AddNotLoaded("emaildomain", "start", email::Mta() ? pop3 : mta);
+    return;
+  }
   LoadBackEnds("MailFilter");
   LoadBackEnds("Greylisting");
 

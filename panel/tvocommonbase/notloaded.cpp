@@ -1,3 +1,5 @@
+#include <libaxo/axofile.h>
+#include <libaxo/axolog.h>
 #include <libaxo/axostr_codec.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
@@ -6,6 +8,8 @@
 
 namespace tvo_api {
 namespace {
+
+axo_log::Module logger("auxiliary", "panvera");
 
 class NotLoadedAction : public ConstAction {
  public:
@@ -74,6 +78,11 @@ class NotLoadedRedirect : public ConstAction {
   std::string module_;
 };
 
+struct Refusal : Event {
+  explicit Refusal(const std::string& function) : Event(function, "notloaded", Before, "") {}
+  void BeforeExecute(Session&) const override { AssertLoaded(); }
+};
+
 }  // namespace
 
 std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap() {
@@ -85,12 +94,36 @@ void AddNotLoaded(const std::string& name, const std::string& component, const s
   GetNotLoadedMap()[name].push_back({component, details});
 }
 
+void AssertLoaded() {
+  if (const auto& failures = GetNotLoadedMap(); !failures.empty())
+    throw axo_err::Error("notloaded", "part").add_message("part", failures.begin()->first);
+}
+
+std::string LastGood(const std::string& name, const std::function<std::string()>& ask) {
+  const std::string folder = "var/lastgood", kept = axo_file::ConcatPath(folder, name);
+  std::string answer;
+  try {
+    answer = ask();
+  } catch (const std::exception& error) {
+    answer = axo_file::ReadE(kept);
+    if (answer.empty()) throw;
+    AXO_LOG(logger, ERROR, "What was known before of '%s' still counts: %s", name.c_str(), error.what());
+    return answer;
+  }
+  if (axo_file::ReadE(kept) != answer) {
+    axo_file::MkDir(folder);
+    axo_file::Replace(kept, answer);
+  }
+  return answer;
+}
+
 void NotLoadedInit() {
   new NotLoadedAction;
   new NotLoadedShowAction;
   if (GetNotLoadedMap().empty()) return;
   AddFeature("notloaded");  // brings the list into the menu
   for (const auto& [name, failures] : GetNotLoadedMap()) new NotLoadedRedirect(name);
+  for (const char* function : {"user.delete", "user.suspend", "user.resume", "sslcert.delete"}) new Refusal(function);
 }
 
 UselessPluginRedirect::UselessPluginRedirect(const std::string& name, const std::string& option)

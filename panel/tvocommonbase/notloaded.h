@@ -1,6 +1,7 @@
 #pragma once
 #include <tvoapi/action.h>
 
+#include <functional>
 #include <list>
 #include <map>
 #include <string>
@@ -19,8 +20,17 @@ void AddNotLoaded(const std::string& name, const std::string& component, const s
 /// By name. It has no lock: it is written only while modules are made.
 std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap();
 
-/// Makes the pages, and a function NAME.notloaded that leads to the report of each name. The library calls it when all
-/// other modules are made.
+/// Throws axo_err::Error("notloaded") while a part of the panel didn't start. Whatever concerns all that
+/// a customer has must refuse then: it would pass over what only that part knows.
+void AssertLoaded();
+
+/// What a module has to know of a daemon from its own files or tools at the start, as `ask` returns it. A mistake there
+/// mustn't hide from the panel what it manages: when `ask` throws, this is its last good answer under that name.
+std::string LastGood(const std::string& name, const std::function<std::string()>& ask);
+
+/// Makes the pages, and a function NAME.notloaded that leads to the report of each name. Until all parts start, nobody
+/// can be deleted, suspended or resumed, and no certificate be deleted. The library calls it when all other modules are
+/// made.
 void NotLoadedInit();
 
 /// Stands for a function that needs a plug-in, and leads to the plug-ins. With the option switched on nobody sees it.

@@ -4,6 +4,7 @@
 #include <libaxo/axostr_random.h>
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/apistat.h>
+#include <tvocommonbase/notloaded.h>
 
 #include <algorithm>
 
@@ -24,6 +25,7 @@ void Start(const std::string& server, const std::string& storage, const std::fun
     RegisterInterface(make());
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "There are no FTP pages, for %s is not set up: %s", server.c_str(), error.what());
+    tvo_api::AddNotLoaded("ftp.user", "start", server + ": " + error.what());
   }
 }
 

@@ -1,9 +1,11 @@
 #include "ftp_users.h"
 
+#include <libaxo/axofile.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 
-#include "interface.h"
+#include "backend.h"
 
 namespace tvopriv_action_ftp_user {
 namespace {
@@ -68,6 +70,20 @@ void Withdraw(const Account& account, const std::string& name) {
   auto owner = account->Owner();
   tvo_api::NoteUnfinished(NoteKind, name);
   ftp_user::interface()->Delete(owner, name, account->Home);
+}
+
+void DropStrayAccounts() try {
+  axo_cf::SetPathDefault("DefaultHomeDir", "/var/www");
+  const std::string homes = axo_file::GoodPath(axo_cf::GetPath("DefaultHomeDir")) + "/";
+  auto nobody = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (const auto& [name, folder] : ftp_user::interface()->Folders()) {
+    if (!folder.starts_with(homes) || tvo_db::GetCache()->Get<FTPUsers>()->Name.Lookup(name)) continue;
+    AXO_LOG(ftp_user::logger, WARNING, "The FTP account '%s' to '%s' is unknown, and goes", name.c_str(),
+            folder.c_str());
+    ftp_user::interface()->Delete(nobody, name, "/");
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(ftp_user::logger, ERROR, "Unknown FTP accounts may be left: %s", error.what());
 }
 
 void RepairAccountsAtStart() {

@@ -42,5 +42,8 @@ void Withdraw(const Account& account, const std::string& name);
 
 /// For the module's constructor: logins that a killed panel was changing are made to agree with their rows.
 void RepairAccountsAtStart();
+/// Also for it: a login to a customer's home that has no row is one of a deleted customer, or came back with an older copy
+/// of the server's file. It would open the files of the next one of his name.
+void DropStrayAccounts();
 
 }  // namespace tvopriv_action_ftp_user

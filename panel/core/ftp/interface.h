@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axoerr.h>
+#include <libaxo/axotypes.h>
 #include <tvodb/user.h>
 
 #include <memory>
@@ -21,6 +22,8 @@ class Interface {
   virtual void Rename(const std::string& old_name, const std::string& new_name) = 0;
   /// An absent account is no error. The name is enough: after a kill the owner may be a cursor without a record.
   virtual void Delete(std::shared_ptr<tvo_db::User>& owner, const std::string& name, const std::string& home) = 0;
+  /// The accounts that the server lets in, with their folders.
+  virtual StringMap Folders() const = 0;
 };
 
 /// For a module's constructor. The back-end is kept until the panel ends; the one registered last counts.

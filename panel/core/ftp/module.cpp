@@ -202,6 +202,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   apistat::ModuleUse("ftpuser");
   tvo_features::KeepWhileInUse({"vsftpd", "proftpd", "pureftpd"}, [] { return Logins("ORDER BY name"); });
   RepairAccountsAtStart();
+  DropStrayAccounts();
   RenewCertificate();
 }
 

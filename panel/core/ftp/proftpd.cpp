@@ -4,6 +4,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/notloaded.h>
 
 #include <iomanip>
 #include <sstream>
@@ -23,8 +24,14 @@ struct PasswdConfig : AxoCachedConfig<PasswdConfig> {
   PasswdConfig() : AxoCachedConfig(UnixConfParams()) { Add<Passwd>(); }
 };
 
+/// It stands in ProFTPD's main file, or in one of those that Debian's includes.
 std::string AuthUserFile() {
-  std::istringstream lines(axo_file::Read(axo_cf::GetPath("proftpd.conf")));
+  const std::string main = axo_cf::GetPath("proftpd.conf");
+  std::string text = axo_file::Read(main);
+  for (axo_file::Dir dir(axo_file::ConcatPath(axo_file::SplitPath(main).first, "conf.d"), axo_file::IgnoreMissed);
+       dir.Read();)
+    if (dir.HasExt(".conf")) text += "\n" + axo_file::ReadE(dir.FullName());
+  std::istringstream lines(text);
   for (std::string line; std::getline(lines, line);) {
     std::string directive, path;
     std::istringstream(line) >> directive >> std::quoted(path);
@@ -62,10 +69,17 @@ class ProFTPDInterfaceFile : public ftp_user::Interface {
     if (const auto line = Accounts(); line->Find(name)) line->Delete();
   }
 
+  StringMap Folders() const override {
+    StringMap folders;
+    const auto line = Accounts();
+    for (line->First(); !line->Eof(); line->Next()) folders[line->username.Str()] = line->homedir.Str();
+    return folders;
+  }
+
  private:
   Cursor<Passwd> Accounts() const { return PasswdConfig::Get<Passwd>(user_file_, true); }
 
-  const std::string user_file_ = AuthUserFile();
+  const std::string user_file_ = tvo_api::LastGood("proftpd_accounts", AuthUserFile);
 };
 
 TVO_MODULE(ftpuser_proftpd, "ftpuser_interface") {

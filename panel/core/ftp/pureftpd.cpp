@@ -19,9 +19,10 @@ namespace {
 
 using ftp_user::Fail;
 
-/// The other 16 columns are pure-pw's, and stay as they are.
+/// The columns behind these are pure-pw's, and stay as they are.
 struct Passwd : UnixDataSet {
-  dd::Field account{this, "account"}, password{this, "password"};
+  dd::Field account{this, "account"}, password{this, "password"}, uid{this, "uid"}, gid{this, "gid"},
+      gecos{this, "gecos"}, home{this, "home"};
 };
 
 struct PasswdConfig : AxoCachedConfig<PasswdConfig> {
@@ -121,6 +122,13 @@ class PureFTPdInterfaceFile : public ftp_user::Interface {
     // Also for an absent one: a killed pure-pw may have left it in the compiled file.
     const bool done = PurePw({"show", name}) ? PurePw({"userdel", name, "-m"}) : PurePw({"mkdb"});
     if (!done) throw Fail("userdel", name);
+  }
+
+  StringMap Folders() const override {
+    StringMap folders;
+    const auto line = PasswdConfig::Get<Passwd>(AccountFile(), true);
+    for (line->First(); !line->Eof(); line->Next()) folders[line->account.Str()] = line->home.Str();
+    return folders;
   }
 };
 

@@ -4,6 +4,7 @@
 #include <libaxo/axojob.h>
 #include <tvoapi/module.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/notloaded.h>
 
 #include <sstream>
 
@@ -59,11 +60,14 @@ std::string PasswordFileOf(const std::string& service) {
 class vsFTPdInterfaceFile : public ftp_user::Interface {
  public:
   vsFTPdInterfaceFile() {
-    const auto settings = SettingsConfig::Get<Settings>(axo_cf::GetPath("vsftpd.conf"), false);
-    settings->Assert("user_config_dir");
-    settings_dir_ = settings->value.Str();
-    settings->Assert("pam_service_name");
-    password_file_ = PasswordFileOf(settings->value.Str());
+    password_file_ = tvo_api::LastGood("vsftpd_accounts", [] {
+      const auto settings = SettingsConfig::Get<Settings>(axo_cf::GetPath("vsftpd.conf"), false);
+      settings->Assert("user_config_dir");
+      const std::string folder = settings->value.Str();
+      settings->Assert("pam_service_name");
+      return folder + "\n" + PasswordFileOf(settings->value.Str());
+    });
+    settings_dir_ = str::GetWord(password_file_, '\n');
   }
 
   // A password without a settings file logs in as the system's user "ftp". So the settings come first, and go last.
@@ -96,6 +100,16 @@ class vsFTPdInterfaceFile : public ftp_user::Interface {
     const std::string file = SettingsFile(name);
     if (const auto line = Passwords(); line->Find(name)) line->Delete();
     new axo_job::RemoveFile(file);
+  }
+
+  StringMap Folders() const override {
+    StringMap folders;
+    const auto line = Passwords();
+    for (line->First(); !line->Eof(); line->Next()) {
+      const auto settings = SettingsConfig::Get<Settings>(SettingsFile(line->name.Str()), true);
+      if (settings->Find("local_root")) folders[line->name.Str()] = settings->value.Str();
+    }
+    return folders;
   }
 
  private:

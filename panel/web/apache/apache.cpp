@@ -76,15 +76,24 @@ std::string Control(const char* command) {
   return axo_cf::GetPath("apachectl") + " " + command;
 }
 
-/// The words of Apache's list of its modules. Throws axo_err::Missed when it can't read its configuration.
+/// The words of Apache's list of its modules. While Apache can't read its configuration they are those of before: it runs
+/// on with them, and the sites are there. Throws axo_err::Missed when it never could.
 StringSet LoadedModules() {
-  axo_proc::Execute program(Control("-M"), axo_proc::Execute::OutPipe);
-  std::string output = program.Str();
-  if (program.Result() != 0 && !web::RunCmd(Control("-M"), output)) {
-    AXO_LOG(logger, ERROR, "WEB not loaded. 'apachectl -M' returned: %s", output.c_str());
-    tvo_api::AddNotLoaded("webdomain", "apachectl", output);
-    throw axo_err::Missed("apachectl", "");
+  std::string output, refusal;
+  try {
+    output = tvo_api::LastGood("apache_modules", [&refusal] {
+      axo_proc::Execute program(Control("-M"), axo_proc::Execute::OutPipe);
+      std::string said = program.Str();
+      if (program.Result() == 0 || web::RunCmd(Control("-M"), said)) return said;
+      AXO_LOG(logger, ERROR, "'apachectl -M' returned: %s", said.c_str());
+      refusal = said;
+      throw axo_err::Missed("apachectl", "");
+    });
+  } catch (const axo_err::Error&) {
+    tvo_api::AddNotLoaded("webdomain", "apachectl", refusal);
+    throw;
   }
+  if (!refusal.empty()) reloader::ReportRefusal("apache.restart", false, refusal);
   StringSet words;
   while (!output.empty()) words.insert(str::GetWord(output));
   return words;
@@ -120,7 +129,7 @@ void ReadHomeConfLast() {
   web::RunCmd(Control("restart"), ignored);
 }
 
-TVO_MODULE(apache, "") {
+TVO_MODULE(apache, "reloader") {
   axo_cf::SetPathDefault("apachectl", "apachectl");
   apistat::ConfOptionCheck("ApacheITK");
   web::GarbageCollect(web::GetValidConfPath("apacheroot"));

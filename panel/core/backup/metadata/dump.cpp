@@ -4,6 +4,7 @@
 #include <libaxo/axofile.h>
 #include <tvoapi/action.h>
 #include <tvoapi/tvoapi.h>
+#include <tvocommonbase/notloaded.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -48,6 +49,7 @@ void AddMenuItem(const Xml& menu, const std::string& func, const std::string& ty
 }  // namespace
 
 void Dump(const std::string& user, const std::string& filename) {
+  tvo_api::AssertLoaded();  // or it would pass for a whole one
   const Xml document;
   const XmlNode root = document.GetRoot();
   root.AppendChild("info")

@@ -55,9 +55,10 @@ TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
             "back:secret1 changed:secret2 new:secret1");
 
   Must("user.suspend elid=bob");
-  EXPECT_EQ(Admitted("new:secret1 back:secret1"), "");
+  Must("ftp.user.edit sok=ok owner=bob name=sleeper passwd=secret1 home=/");
+  EXPECT_EQ(Admitted("new:secret1 back:secret1 sleeper:secret1"), "");
   Must("user.edit sok=ok elid=bob active=on limit_ftp_users=100");
-  EXPECT_EQ(Admitted("new:secret1 paused:secret1 moved:secret1"), "new:secret1");
+  EXPECT_EQ(Admitted("new:secret1 paused:secret1 moved:secret1 sleeper:secret1"), "new:secret1 sleeper:secret1");
 }
 
 TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
@@ -68,6 +69,14 @@ TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
   Must("ftp.user.edit sok=ok su=bob name=locked hash=on passwd='*'");
   EXPECT_EQ(Admitted("ann:ann-secret bob:bob-secret ann:secret1 hashed2:secret3 locked:x news:secret1"),
             "ann:secret1 hashed2:secret3 news:secret1");
+}
+
+TEST_F(FtpServer, ALoginThatNobodyKnowsGoesAtTheNextStart) {
+  Add("known");
+  Add("stray");
+  InPanel("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"DELETE FROM ftp_users WHERE name='stray'\"");
+  Restart();
+  EXPECT_EQ(Admitted("known:secret1 stray:secret1"), "known:secret1");
 }
 
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {

@@ -76,6 +76,21 @@ TEST_F(FtpPages, ALoginThatAKilledPanelLeftIsGoneAtTheNextStart) {
   EXPECT_THAT(InPanel("cat /etc/vsftpd/passwd; ls /etc/vsftpd/users").text, Not(HasSubstr("orphan")));
 }
 
+TEST_F(FtpPages, WhileTheServerCantBeReadNobodyLosesOrKeepsAnAccount) {
+  Add("hidden");
+  InPanel("sed -i.good /^user_config_dir/d /etc/vsftpd.conf");
+  Restart();
+  EXPECT_THAT(Must("ftp.user"), HasSubstr("hidden"));
+  InPanel("rm var/lastgood/vsftpd_accounts");
+  Restart();
+  for (const char* request : {"user.delete elid=bob", "user.suspend elid=bob", "sslcert.delete elid=x"})
+    EXPECT_THAT(Call(request).text, HasSubstr("FTP accounts")) << request;
+  InPanel("mv /etc/vsftpd.conf.good /etc/vsftpd.conf");
+  Restart();
+  Must("user.suspend elid=bob");
+  Must("user.resume elid=bob");
+}
+
 TEST_F(FtpPages, ACustomerMakesAnAccountAndFetchesItsProfile) {
   testkit::Browser browser(system());
   LogIn(browser, "bob");

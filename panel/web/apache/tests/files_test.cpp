@@ -93,6 +93,19 @@ TEST_F(ApacheFiles, WhatItsTestRefusesLeavesNothing) {
   Must("ask call=web.configtest with=server=nginx");
 }
 
+TEST_F(ApacheFiles, AMistakeInThemHidesNoSiteFromThePanel) {
+  AddUser("max", "limit_webdomains=");
+  AddSite("max.example", "", "max");
+  {
+    const Broken broken(web::tests::Apache);
+    Restart();
+    EXPECT_THAT(Must("webdomain"), HasSubstr("max.example"));
+    EXPECT_THAT(Must("problems"), HasSubstr("refuses its settings"));
+    Must("user.delete elid=max");
+  }
+  Sh("test ! -e /etc/apache2/vhosts/max && apachectl -t");
+}
+
 TEST_F(ApacheFiles, AKillDuringItsTestLeavesNothingOfANewSite) {
   const auto state = [] { return Configuration() + Sh("ls -A /etc/apache2/vhosts-default"); };
   const std::string before = state();
