@@ -211,7 +211,7 @@ struct ActionMoveIn : tvo_api::Action {
   }
 };
 
-TVO_MODULE(email_movein, "email axo:services") {
+void MoveInAtStart() {
   const std::string mta = axo_cf::GetParam("MTA");
   if (tvo_db::GetProp(WrittenFor) == mta && !axo_file::Exists(SetAside)) return;
   const bool empty =
@@ -223,6 +223,13 @@ TVO_MODULE(email_movein, "email axo:services") {
     axo_task::LongTask task("sbin/axoctl", "email.movein", "email");
     task.SetParams({"-m", "panvera", "email.movein"}).Start(axo_task::AtCommit | axo_task::Reenter);
   }
+}
+
+TVO_MODULE(email_movein, "email axo:services") {
+  MoveInAtStart();
+  // What waited when the server before was stopped.
+  if (Mta() && Pop3() && axo_file::Exists("var/mailqueue"))
+    axo_task::LongTask("sbin/mailqueue.sh", "mailqueue", "email").Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
 }  // namespace

@@ -11,10 +11,14 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
   Sh("rm -f /etc/aliases /etc/aliases.db");  // as on a server that has begun with Sendmail, which makes its own
   for (const std::string next : {"sendmail", "postfix"}) {
+    const std::string waiting = next + "@elsewhere.example";
+    Sh("printf 'Subject: waits\n\nText\n' | sendmail -f ann@moved.example " + waiting);
+    ASSERT_TRUE(Soon("mailq", waiting));
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
+    EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
   }
 }
 

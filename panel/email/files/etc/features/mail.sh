@@ -80,6 +80,8 @@ milter_hook() {
 reload_mta() {
   for mta in exim4 postfix sendmail; do
     if is_on "${mta%4}" && service "$mta" status >/dev/null 2>&1; then
+      # A mistake in its files would end these two. Postfix looks by itself.
+      case $mta in exim4) exim4 -bV ;; sendmail) sendmail -bP ;; esac >/dev/null || return
       service "$mta" reload
       await listens 25
     fi
@@ -95,6 +97,54 @@ take_over() {
 sendmail_configure() (
   text=$(m4 "/etc/mail/$1.mc") && printf '%s\n' "$text" | put - "/etc/mail/$1.cf" 644 root:smmsp
 )
+
+# exim_queue, postfix_queue, sendmail_queue: print a line for each message: its name in the queue, the sender in "<>", and
+# the recipients that still wait for it.
+exim_queue() {
+  exim4 -bp | awk '/^ *[0-9]+[smhdwy] / { if (line) print line; line = $3 " " $4; next }
+    NF == 1 { line = line " " $1 } END { if (line) print line }'
+}
+
+postfix_queue() {
+  postqueue -p 2>/dev/null | awk '/^[0-9A-Za-z]+[*!#]? +[0-9]+ / {
+      if (line) print line; sub(/[*!#]$/, "", $1); line = $1 " <" ($7 == "MAILER-DAEMON" ? "" : $7) ">"; next }
+    /^ +[^ (]/ && NF == 1 { line = line " " $1 } END { if (line) print line }'
+}
+
+sendmail_queue() {
+  find /var/spool/mqueue /var/spool/mqueue-client -name 'qf*' | while read -r file; do
+    awk -v line="$file" '/^S/ { sender = substr($0, 2); gsub(/[<>]/, "", sender)
+        line = line " <" (sender == "MAILER-DAEMON" ? "" : sender) ">" }
+      /^R/ { sub(/^R([A-Za-z]*:)?/, ""); gsub(/[<>]/, ""); line = line " " $0 } END { print line }' "$file"
+  done
+}
+
+exim_message() { exim4 -Mvc "$1"; }
+postfix_message() { postcat -bhq "$1"; }
+sendmail_message() {
+  LC_ALL=C awk '/^H/ { sub(/^H(\?[^?]*\?)?/, ""); shown = !/^Return-Path:/; if (shown) print; next }
+    /^[ \t]/ { if (shown) print; next } { shown = 0 }' "$1" && echo && cat "$(dirname "$1")/df${1##*/qf}"
+}
+
+exim_drop() { exim4 -Mrm "$1"; }
+postfix_drop() { postsuper -d "$1"; }
+sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
+
+# keep_queue exim|postfix|sendmail: what waits in the queue of a server that has been stopped is put aside for the next
+# one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue.
+keep_queue() {
+  mkdir -p -m 700 var/mailqueue
+  "$1_queue" >var/mailqueue/list
+  while read -r id sender recipients; do
+    [ -n "$recipients" ] || continue
+    file=var/mailqueue/$(date +%s%N)
+    "$1_message" "$id" </dev/null >"$file"
+    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >"$file.envelope"
+    "$1_drop" "$id" </dev/null
+  done <var/mailqueue/list
+  rm var/mailqueue/list
+  rmdir --ignore-fail-on-non-empty var/mailqueue
+} >&2
 
 # set_aside FOLDER TABLE...: the panel is to write these anew for the server that comes next. After a failed change that
 # is the same one again, so it has to be told.

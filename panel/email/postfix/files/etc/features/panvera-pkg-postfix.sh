@@ -7,8 +7,10 @@ set -eu
 socket=/etc/dovecot/conf.d/99-panvera-postfix.conf
 
 if [ "$1" != on ]; then
+  if postqueue -f >&2; then sleep 5; fi
   service_stop postfix@-
   service_stop postfix
+  keep_queue postfix
   # Dovecot doesn't start with a socket whose user or folder is gone.
   rm -f "$socket" /etc/postfix/domainips
   [ ! -e /etc/postfix/master.cf ] || sed -i '/^smtp_[^[:space:]]*\tunix .*syslog_name=postfix-/d' /etc/postfix/master.cf

@@ -5,7 +5,9 @@ set -eu
 . etc/features/mail.sh
 
 if [ "$1" != on ]; then
+  timeout 60 sendmail -q >&2 || true
   service_stop sendmail
+  keep_queue sendmail
   service_stop saslauthd
   retire_tables
   # Debian gives them to Sendmail's user. Postfix would make its maps as that user, and can't even be installed then.
