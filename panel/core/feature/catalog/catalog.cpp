@@ -48,6 +48,19 @@ PackageInfo Read(const XmlNode& node) {
   return package;
 }
 
+/// By name, with their versions, as a question about many of them is answered.
+StringMap Debs(const std::string& question) {
+  std::string answer;
+  PkgInfo(question, answer);
+  StringMap debs;
+  std::istringstream lines(answer);
+  for (std::string line; std::getline(lines, line);) {
+    const std::string name = str::GetWord(line, '\t');
+    debs[name] = line;
+  }
+  return debs;
+}
+
 /// The packages of the features that meet a condition, with their states.
 PackageList ReadPackages(const axo_xml::Xml& features, const std::string& condition) {
   PackageList packages;
@@ -56,7 +69,7 @@ PackageList ReadPackages(const axo_xml::Xml& features, const std::string& condit
   for (const auto& node : features.GetNodes("/features/feature[@name!='']" + condition + "//package" + valid)) {
     auto& package = packages.emplace_back(Read(node));
     if (!axo_file::Exists(SwitchFile(package))) continue;
-    if (debs.empty()) debs = InstalledDebs();
+    if (debs.empty()) debs = Debs("kept");  // one that is being upgraded just now hasn't gone
     if (!std::ranges::all_of(package.debs, [&](const auto& deb) { return debs.contains(deb); })) continue;
     package.state = Installed;
     if (!package.debs.empty()) package.sysversion = debs[package.debs.front()];
@@ -148,15 +161,7 @@ bool PkgInfo(const std::string& question, std::string& answer) {
 }
 
 StringMap InstalledDebs() {
-  std::string answer;
-  PkgInfo("show '*'", answer);
-  StringMap debs;
-  std::istringstream lines(answer);
-  for (std::string line; std::getline(lines, line);) {
-    const std::string name = str::GetWord(line, '\t');
-    debs[name] = line;
-  }
-  return debs;
+  return Debs("show '*'");
 }
 
 }  // namespace tvo_features

@@ -1,8 +1,12 @@
 #include "apt.h"
 
+#include <fcntl.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/reshandle.h>
 
 #include <algorithm>
+#include <chrono>
 #include <sstream>
 
 #include "run.h"
@@ -47,7 +51,21 @@ void RefuseStrangers(const Order& order, StringSet going, const StringSet& rival
     throw Failure("Nothing was changed, because this software would have been removed too: " + str::Join(going, ", "));
 }
 
+bool IsBusy() {
+  const ResHandle lock = open("/var/lib/dpkg/lock-frontend", O_RDWR | O_CLOEXEC);
+  struct flock holder {};
+  holder.l_type = F_WRLCK;
+  return lock && fcntl(lock.fd(), F_GETLK, &holder) == 0 && holder.l_type != F_UNLCK;
+}
+
 }  // namespace
+
+void AwaitTurn() {
+  using Clock = std::chrono::steady_clock;
+  for (const auto limit = Clock::now() + std::chrono::minutes(10); IsBusy(); axo_proc::Sleep(500))
+    if (Clock::now() > limit)
+      throw Failure("Nothing was changed: another program is at the server's packages, perhaps waiting for an answer.");
+}
 
 void Repair() {
   Run({Script, "--keep-down"}, "The package manager can't be run.");

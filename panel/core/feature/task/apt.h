@@ -11,6 +11,9 @@ struct Order {
   StringSet remove;
 };
 
+/// Returns when no other program is at the server's packages, such as the nightly upgrade. Throws after ten minutes.
+void AwaitTurn();
+
 /// Finishes what an interrupted run has left, as far as that goes.
 void Repair();
 

@@ -18,6 +18,7 @@
 
 #include "apt.h"
 #include "panel.h"
+#include "run.h"
 #include "setup.h"
 
 namespace tvo_features {
@@ -27,7 +28,7 @@ axo_log::Module logger("feature", "panvera");
 
 /// Descriptions name these, but they outlast their packages: the panel itself calls the first three, and the server's
 /// other software counts on the rest.
-const StringSet LastingDebs = {"bind9-dnsutils", "curl", "quota", "logrotate", "ssl-cert"};
+const StringSet LastingDebs = {"bind9-dnsutils", "curl", "gnupg", "quota", "logrotate", "ssl-cert"};
 
 StringSet operator+(StringSet a, const StringSet& b) {
   a.insert(b.begin(), b.end());
@@ -198,6 +199,11 @@ std::string Words(const axo_err::Error& error) {
 StringVector Work(const StringVector& args) {
   axo_file::Lock lock;
   lock.DoLock(TaskLock, true);
+  try {
+    apt::AwaitTurn();
+  } catch (const Failure& busy) {
+    return {busy.what()};
+  }
   // The monitor of services would start a daemon that was stopped to make room for another.
   axo_file::Lock monitor;
   monitor.DoLock("var/srvmon.lock", true);

@@ -93,6 +93,9 @@ TEST_F(FeatureTest, SitesAreTakenDownAndBroughtBackAroundAChangeOfWebServers) {
             "webreconfigure.initialize [trial_back] on\nfeature.check pkg-front\n"
             "webreconfigure.restore [trial_back trial_front]\n");
 
+  // Somebody's upgrade of "front" is half way while another row is applied.
+  InPanel("dpkg --unpack /srv/shop/front.deb");
+  EXPECT_THAT(Must("feature.edit elid=web"), HasSubstr("package_front: on"));
   Send("web", "packagegroup_back=turn_off");
   EXPECT_EQ(Debs(), "front ftpb lang lang-lib");
 

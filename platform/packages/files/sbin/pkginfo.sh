@@ -3,12 +3,14 @@
 #
 #   pkginfo.sh show PACKAGE...     names or patterns: a line for each one that is installed: its name, a tab, its version
 #                                  as the software's makers write it, without the "1:" that Debian puts before some
+#   pkginfo.sh kept                the same for all packages that are to stay, also while they are being upgraded
 #   pkginfo.sh content PACKAGE     its files, one in a line
 #   pkginfo.sh list -i [PATTERN]   the installed packages whose names match the extended regular expression, if any
 #   pkginfo.sh contentmask PATTERN for each of those a line "package: NAME", and then its files
 #   pkginfo.sh rdepend PACKAGE     the installed packages that depend on it
 if command -v dpkg-query >/dev/null; then
   show() { dpkg-query -W -f '${db:Status-Status} ${Package}\t${Version}\n' "$@" 2>/dev/null | sed -n 's/\t[0-9]*:/\t/; s/^\(installed\|triggers-[a-z]*\) //p' | grep .; }
+  kept() { dpkg-query -W -f '${db:Status-Want} ${db:Status-Status} ${Package}\t${Version}\n' | sed -n 's/\t[0-9]*:/\t/; s/^\(install\|hold\) \(installed\|unpacked\|half-[a-z]*\|triggers-[a-z]*\) //p' | grep .; }
   content() { dpkg-query -L -- "$1"; }
   # One run for all: an empty line parts the packages' lists.
   contents() { dpkg-query -L -- "$@" | awk -v names="$*" 'BEGIN { split(names, name); print "package: " name[++n] }
@@ -22,6 +24,7 @@ if command -v dpkg-query >/dev/null; then
   }
 else
   show() { rpm -qa --qf '%{NAME}\t%{VERSION}-%{RELEASE}\n' "$@" | grep -P '\t'; }
+  kept() { show; }
   content() { rpm -ql -- "$1"; }
   contents() { for package; do echo "package: $package" && content "$package" || return; done; }
   rdepend() { rpm -q --quiet -- "$1" && { rpm -q --qf '%{NAME}\n' --whatrequires -- "$1" | grep -v '^no package' || true; }; }
@@ -32,6 +35,7 @@ list() {
 }
 case $1 in
   show) shift; show "$@" ;;
+  kept) kept ;;
   content) content "$2" ;;
   list) list "${3-}" ;;
   contentmask)
