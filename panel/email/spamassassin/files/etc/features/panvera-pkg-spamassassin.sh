@@ -13,9 +13,18 @@ if [ "$1" != on ]; then
   reload_mta
   service_stop spamass-milter
   service_stop spamd
+  ! has_systemd || systemctl -q disable --now spamassassin-maintenance.timer 2>/dev/null || true
   exit
 fi
 
+# Its rules are of the day on which Debian has built the package. With this key it fetches new ones each day, as Debian
+# sets it up where GnuPG was there before it.
+keys=/var/lib/spamassassin/sa-update-keys
+if [ ! -s $keys/pubring.gpg ] && [ ! -s $keys/pubring.kbx ]; then
+  install -d -m 700 -o debian-spamd -g debian-spamd $keys
+  su -s /bin/sh -c "sa-update --gpghomedir $keys --import /usr/share/spamassassin/GPG.KEY" debian-spamd >&2
+fi
+! has_systemd || systemctl -q enable --now spamassassin-maintenance.timer >&2
 put $ours/panvera.cf /etc/spamassassin/panvera.cf
 keep_copy $settings
 # What the panel's form shows for a file without that line.
