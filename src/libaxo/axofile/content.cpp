@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axothread_state.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -12,6 +13,11 @@ void Put(const std::string& path, const std::string& content, int mode) {
   raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
   if (!file) throw Fail("open_w", path);
   if (!raw::WriteAll(file.get(), content) || !file.Close()) throw Fail("write", path);
+}
+
+/// What was there before may go next, and a loss of power must not take both.
+bool PutOnDisk(raw::Descriptor& file, const std::string& content) {
+  return raw::WriteAll(file.get(), content) && fdatasync(file.get()) == 0 && file.Close();
 }
 
 }  // namespace
@@ -47,12 +53,14 @@ void Create(const std::string& path, const std::string& content, const Attrs* at
   raw::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!file) throw Fail("open_w", path);
   if (attrs) attrs->Set(file.get());
-  if (!raw::WriteAll(file.get(), content) || !file.Close()) throw Fail("write", path);
+  if (!PutOnDisk(file, content)) throw Fail("write", path);
 }
 
 void Replace(const std::string& path, const std::string& content, const Attrs* attrs) {
   Tmp fresh(ConcatPath(SplitPath(path).first, ".new"));
-  Put(fresh.path, content, O_TRUNC);
+  raw::Descriptor file(open(fresh.path.c_str(), O_WRONLY | O_CLOEXEC));
+  if (!file) throw Fail("open_w", fresh.path);
+  if (!PutOnDisk(file, content)) throw Fail("write", fresh.path);
   if (attrs) attrs->SafeSet(fresh.path);
   Move(fresh.path, path);
   fresh.keep = true;
