@@ -35,10 +35,11 @@ void* Run(void* argument) {
   return nullptr;
 }
 
+/// By the clock that nobody sets.
 timespec After(std::uint64_t seconds) {
   constexpr std::uint64_t Years = 1'000'000'000;  // keeps the sum in range
   timespec at{};
-  clock_gettime(CLOCK_REALTIME, &at);
+  clock_gettime(CLOCK_MONOTONIC, &at);
   at.tv_sec += static_cast<time_t>(std::min(seconds, Years));
   return at;
 }
@@ -126,7 +127,7 @@ void Condition::Wait(Mutex& mutex) {
 
 bool Condition::WaitUntil(Mutex& mutex, std::uint64_t seconds) {
   const timespec end = After(seconds);
-  return pthread_cond_timedwait(&condition_, &mutex.mutex_, &end) == 0;
+  return pthread_cond_clockwait(&condition_, &mutex.mutex_, CLOCK_MONOTONIC, &end) == 0;
 }
 
 void Condition::Wait(SafeSection& section) {
