@@ -4,6 +4,10 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <unistd.h>
+
+#include <ctime>
+#include <optional>
 
 #include "log.h"
 #include "taskqueue.h"
@@ -15,11 +19,21 @@ namespace {
 
 constexpr int kSignalled = 100;  // the exit status that tells of a program which a signal ended
 
-/// Looks after every queue.
+constexpr std::time_t kKeepEmpty = 30 * 24 * 60 * 60;
+
+/// Removes the folder when nothing has been in it for a month: most queues are those of one customer or zone.
+bool IsEmpty(const std::string& folder) {
+  if (axo_file::Dir(folder, axo_file::IgnoreMissed).Read()) return false;
+  const axo_file::Info info(folder, axo_file::IgnoreMissed);
+  if (!info.IsMissed() && std::time(nullptr) - info.Time() > kKeepEmpty) rmdir(folder.c_str());
+  return true;
+}
+
+/// Looks after every queue that has tasks.
 int Sweep() {
   StringVector queues{""};
   for (axo_file::Dir dir("var/run", axo_file::IgnoreMissed); dir.Read();) {
-    if (dir.Info(axo_file::IgnoreMissed).IsDir()) queues.push_back(dir.name());
+    if (dir.Info(axo_file::IgnoreMissed).IsDir() && !IsEmpty(dir.FullName())) queues.push_back(dir.name());
   }
   for (const std::string& queue : queues) {
     try {
@@ -33,10 +47,18 @@ int Sweep() {
 
 /// Runs the task, and those after it, if its queue has room. With content it is placed there before.
 int Start(const std::string& name, const std::string& queue_name, const std::string& content, bool restart) {
-  const axo_file::Attrs folder(0755);
-  axo_file::MkDir(axo_task::QueueDir(queue_name), &folder);
-  TaskQueue queue(queue_name);
-  queue.Lock();
+  std::optional<TaskQueue> locked;
+  const auto lock = [&] {
+    const axo_file::Attrs folder(0755);
+    axo_file::MkDir(axo_task::QueueDir(queue_name), &folder);
+    locked.emplace(queue_name).Lock();
+  };
+  try {
+    lock();
+  } catch (const axo_err::Error&) {  // the folder had been empty for long, and went in this moment
+    lock();
+  }
+  TaskQueue& queue = *locked;
   const std::string path = axo_file::ConcatPath(axo_task::QueueDir(queue_name), name);
   if (!content.empty() && !axo_task::Place(path, content, restart)) return 1;
   if (!queue.HasRoom()) return 1;

@@ -324,10 +324,12 @@ TEST_F(LongTaskTest, SweepRecordsTheDeadAndClearsTheOld) {
     testkit::Shell("touch -d '" + c.age + "' var/run/q/" + c.name);
   }
   WriteFile("var/run/q/.state", "died\nsucceeded");
+  testkit::Shell("mkdir var/run/left var/run/fresh; touch -d '31 days ago' var/run/left");
   ASSERT_EQ(mkfifo("var/run/q/pipe", 0600), 0);  // nobody writes to it, so nobody may wait for it
   EXPECT_EQ(Runner(""), 0);
   for (const auto& c : cases) {
     EXPECT_EQ(axo_file::ReadE("var/run/q/" + c.name), c.after) << c.name;
   }
   EXPECT_EQ(testkit::Shell("ls -A var/run/q").text, "died\npipe\nrebooted\nrecent\n");
+  EXPECT_TRUE(axo_file::Exists("var/run/fresh") && !axo_file::Exists("var/run/left"));
 }
