@@ -39,6 +39,9 @@ TEST_F(Service, ComesBackAfterABootOrACrashAndKeepsAllThroughAnUpdate) {
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
   Home("kill -9 $(cat var/panvera.pid var/webgated.pid)");
   EXPECT_TRUE(Soon(users_, "<name>bob<"));
+  // After a power cut an old number can be another one's of the panel.
+  Home("kill -9 $(cat var/webgated.pid); cp var/serve.pid var/webgated.pid");
+  EXPECT_TRUE(Soon(users_, "<name>bob<"));
 
   Home(
       "echo mine >etc/dist/edited; sleep 1000 >&- 2>&- & echo $! "
