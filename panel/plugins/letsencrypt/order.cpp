@@ -9,6 +9,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/notloaded.h>
 #include <tvocommonbase/periodic.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
@@ -24,7 +25,7 @@ using tvo_api::Session;
 
 axo_log::Module logger("letsencrypt", "panvera");
 
-constexpr char Problem[] = "letsencrypt.problem";
+constexpr char Problem[] = "letsencrypt.problem", Incomplete[] = "letsencrypt.incomplete";
 constexpr long Hour = 3600, Day = 24 * Hour;
 
 // Whose orders begin in one round: two processes wait for each customer. The others come the next day, weeks before
@@ -65,11 +66,19 @@ struct Begin : Step {
 
   void Execute(Session& ses) const override {
     const Cert cert = Row(ses);
+    tvo_api::AssertLoaded();  // else no site would seem to have its names
     // Since the last time, names may have been given up or have gone to somebody else.
     const StringVector own = OwnNames(cert->User, cert->Kind, cert->DomainName);
     auto names = str::Split<StringVector>(cert->Aliases, " ");
     std::erase_if(names, [&own](const std::string& name) { return !std::ranges::count(own, name); });
     if (names.empty()) return Fail(*cert, "reason_gone", cert->Aliases);
+    // It has come, and only its domain has yet to take it.
+    if (cert->Awaited && cert->Verified && !IsEnding(*cert)) return;
+    // One name that is given up must not cost the others their renewal. Who orders for the first time is told instead.
+    if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
+      std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
+      if (names.empty() || !cert->Verified) throw axo_err::Value("without", ses.Param("without"));
+    }
 
     axo_crypto::Request request(2048);
     if (names[0].size() <= LongestCommonName) request.AddToSubject("CN", names[0]);
@@ -82,7 +91,7 @@ struct Begin : Step {
   }
 };
 
-/// Takes the certificate, with its chain behind it, as "crt".
+/// Takes the certificate, with its chain behind it, as "crt", and as "without" the names that were left out.
 struct Done : Step {
   Done() : Step("done") {}
 
@@ -94,17 +103,32 @@ struct Done : Step {
     if (!str::inpl::Trim(chain).empty()) chain += "\n";
     tvo_api::Submit("sslcert.hardreplace",
                     {{"elid", cert->StoreKey()}, {"crt", crt}, {"key", cert->AcmeKey}, {"cacrt", chain}});
-    if (cert->Awaited) {
-      // After the commit: a domain that can't be saved must not cost the certificate.
-      StringMap params = UseParams(*cert);
-      for (auto& [name, value] : params) value = str::url::Encode(value);
-      new axo_job::CallOnCommit(cert->Kind + ".edit", str::Join(params, "&"));
-    }
     cert->Verified = true;
-    cert->Awaited = false;
     cert->ClearFailures();
     cert->Post();
+    if (const std::string without = str::Trim(ses.Param("without")); !without.empty())
+      tvo_api::RegisterProblem(Incomplete, ProblemId(*cert), tvo_api::ProblemWarning, 0)
+          .add_param("name", cert->CertName)
+          .add_param("without", without)
+          .add_owner(cert->OwnerName())
+          .Post();
     AXO_LOG(logger, INFO, "The authority has issued '%s'", cert->StoreKey().c_str());
+    ses.Ok();
+  }
+};
+
+/// Has the domain take the certificate. A request of its own: a domain that can't be saved must not cost it.
+struct Use : Step {
+  Use() : Step("use") {}
+
+  void Execute(Session& ses) const override {
+    const Cert cert = Row(ses);
+    if (cert->Awaited && cert->Verified) {
+      tvo_api::Submit(cert->Kind + ".edit", UseParams(*cert));
+      cert->Awaited = false;
+      cert->ClearFailures();
+      cert->Post();
+    }
     ses.Ok();
   }
 };
@@ -140,14 +164,15 @@ std::string Detail(const std::string& output) {
   return words.substr(0, 1000);
 }
 
-/// Takes all that the task has printed as "output".
+/// Takes all that the task has printed as "output". With "unused" it was the step "use" that failed.
 struct Failed : Step {
   Failed() : Step("failed") {}
 
   void Execute(Session& ses) const override {
     const Cert cert = GetCursor();
     if (!cert->Find(ses.Param("elid"))) return;  // deleted meanwhile
-    Fail(*cert, Reason(ses.Param("output")), Detail(ses.Param("output")));
+    const std::string output = ses.Param("output");
+    Fail(*cert, ses.Checked("unused") ? "reason_unused" : Reason(output), Detail(output));
     ses.Ok();
   }
 };
@@ -156,13 +181,16 @@ struct Periodic : tvo_api::Action {
   Periodic() : Action("letsencrypt.periodic", axo_access::AccessAdmin) {}
 
   void Execute(Session& ses) const override {
+    tvo_api::AssertLoaded();
     const auto row = tvo_db::GetCache()->Query(
-        "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on') AND COALESCE(next_try, 0)<=" +
+        "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on' OR awaited='on') AND "
+        "COALESCE(next_try, 0)<=" +
         str::Str(std::time(nullptr)) + " ORDER BY next_try");  // those that fail come last
     StringSet owners;
     for (const Cert cert = GetCursor(); !row->Eof() && owners.size() < MostOwners; row->Next()) {
       try {
-        if (!cert->Find(row->AsString(0)) || (cert->Verified && !IsEnding(*cert))) continue;
+        if (!cert->Find(row->AsString(0)) || (cert->Verified && !cert->Awaited && !IsEnding(*cert)))
+          continue;
         StartOrder(*cert, false);
         owners.insert(cert->OwnerName());
       } catch (const axo_err::Error& error) {
@@ -177,7 +205,8 @@ struct Periodic : tvo_api::Action {
 }  // namespace
 
 void CertTable::ClearFailures() {
-  if (Failures > 0) tvo_api::DeleteProblem(Problem, ProblemId(*this));
+  for (const char* problem : {Problem, Incomplete})
+    if (tvo_api::HasProblem(problem, ProblemId(*this))) tvo_api::DeleteProblem(problem, ProblemId(*this));
   Failures = 0;
   NextTry = 0;
 }
@@ -200,6 +229,7 @@ void StartOrder(const CertTable& cert, bool anew) {
 void MakeOrders() {
   new Begin;
   new Done;
+  new Use;
   new Failed;
   new Periodic;
   axo_cf::AddParam("LetsencryptPeriod", "1440");

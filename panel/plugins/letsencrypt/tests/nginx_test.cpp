@@ -106,4 +106,37 @@ TEST_F(Orders, WhatEndsSoonIsRenewedAndItsRowGoesWithIt) {
   EXPECT_NE(Call("letsencrypt.backup.get su=bob cert_name=kept.example").code, 0);
 }
 
+TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
+  Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=shop.example "
+       "'domain=shop.example shop2.example' start_date=$(date -I -d '-80 days') end_date=$(date -I -d '5 days')");
+  AddSite("shop.example", "secure=on ssl_cert=shop.example aliases=shop2.example");
+  Must("sslcert.endings");
+  EXPECT_THAT(Must("problems"), testing::AllOf(HasSubstr("Certificates end soon"), HasSubstr("shop.example (")));
+
+  Point("shop.example");
+  Must("letsencrypt.backup.set sok=ok su=bob verified=on cert_name=shop.example domain_name=shop.example can_renew=on "
+       "'aliases=shop2.example shop.example'");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Marked("shop.example", "letsencrypt"));
+  EXPECT_TRUE(Trusted("shop.example"));
+  EXPECT_THAT(Must("problems su=bob"), HasSubstr("no longer lead to this server: shop2.example"));
+  Must("sslcert.endings");
+  EXPECT_THAT(Must("problems"), Not(HasSubstr("Certificates end soon")));
+}
+
+TEST_F(Orders, ASiteThatCantTakeItsCertificateGetsItLater) {
+  AddSite("later.example", "secure=on");
+  Point("later.example");
+  {
+    const Broken broken(web::tests::Nginx);
+    Must(Order("later.example"));
+    ASSERT_TRUE(Marked("later.example_le", "letsencrypt_failed"));
+  }
+  EXPECT_THAT(Must("problems su=bob"), HasSubstr("could not be saved with it"));
+  Sql("UPDATE letsencrypt_ssl SET next_try=1 WHERE domain_name='later.example'");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Trusted("later.example"));
+  EXPECT_THAT(Must("problems su=bob"), Not(HasSubstr("later.example")));
+}
+
 }  // namespace

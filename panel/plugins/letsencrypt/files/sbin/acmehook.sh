@@ -15,6 +15,7 @@ challenge action=create content="$answer"
 until=$(($(date +%s) + 15))
 while [ "$(date +%s)" -lt $until ]; do
   got=$(curl -sfkL -m 3 --max-redirs 3 --proto-redir =http,https "http://$name/.well-known/acme-challenge/$token" | head -c 200)
-  [ "$got" != "$answer" ] || break
+  [ "$got" != "$answer" ] || exit 0
   sleep 1
 done
+[ -z "${ACME_SILENT-}" ] || echo "$name" >>"$ACME_SILENT"

@@ -9,11 +9,16 @@ id=$1 url=$2
 account=var/letsencrypt # the server's one account, whose key uacme keeps there
 tried=$account/tried.$3 # is there when the customer's last order hasn't succeeded
 
-step() { sbin/axoctl -m panvera "letsencrypt.order.$1" elid="$id" ${2:+"$2"}; }
+step() {
+  step=$1
+  shift
+  sbin/axoctl -m panvera "letsencrypt.order.$step" elid="$id" "$@"
+}
 client() { LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"; }
 
+# Without the names in `silent`.
 order() {
-  step begin >"$work/reply" || { cat "$work/reply"; return 1; }
+  step begin without="$silent" >"$work/reply" || { cat "$work/reply"; return 1; }
   sed -n 's/^request: //p' "$work/reply" | base64 -d >"$work/cert.csr"
   [ -s "$work/cert.csr" ] || return 0
   # Two orders that find no key would each make one.
@@ -24,7 +29,17 @@ order() {
   # Asked each time, for the authority may be another one now.
   client -y new >"$work/reply" 2>&1 || grep -q 'already exists' "$work/reply" || { cat "$work/reply"; return 1; }
   exec 7>&-
-  client -h sbin/acmehook.sh issue "$work/cert.csr" && step 'done' crt="$(cat "$work/cert-cert.pem")"
+  client -h sbin/acmehook.sh issue "$work/cert.csr" && step 'done' crt="$(cat "$work/cert-cert.pem")" without="$silent"
+}
+
+# A name that has given no answer to the hook is left out of the next try. Each ends at the first such name.
+orders() {
+  silent=
+  until order; do
+    [ -s "$ACME_SILENT" ] || return
+    silent="$silent $(sort -u "$ACME_SILENT" | tr '\n' ' ')"
+    : >"$ACME_SILENT"
+  done
 }
 
 umask 077
@@ -39,9 +54,14 @@ work=$account/order$turn
 rm -rf "$work"
 mkdir -p "$work"
 touch "$tried"
-if order >"$work/log" 2>&1; then
-  rm -f "$tried"
+export ACME_SILENT="$PWD/$work/silent" # for the hook
+: >"$ACME_SILENT"
+failed() { step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')" "$@"; }
+if ! orders >"$work/log" 2>&1; then
+  failed
+elif ! step use >"$work/log" 2>&1; then
+  failed unused=on
 else
-  step failed output="$(tail -c 8000 "$work/log" | tr -cd '\n -~')"
+  rm -f "$tried"
 fi
 rm -rf "$work"
