@@ -319,9 +319,9 @@ TEST_F(MailTest, AServerWhoseFilesHaveAMistakeRunsOn) {
   const std::string line = server.software == "postfix" ? "nosuch inet n - y - - smtpd" : "O NoSuchOption=1";
   Sh("touch " + file + "; cp -a " + file + " /tmp/good; echo '" + line + "' >>" + file);
   if (server.software == "postfix") {
-    EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=other.example owner=ann", "nosuch"));
+    EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=beside.example owner=ann", "nosuch"));
   } else {
-    AddDomain("other.example");
+    AddDomain("beside.example");
     Must(server.software + ".reload hard=on");
     EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems", "refuses its settings"));
   }

@@ -93,4 +93,17 @@ TEST_F(CertsOnSites, EverySiteAnswersAChallenge) {
   EXPECT_THAT(Get("http://safe.example/.well-known/acme-challenge/token", "-L"), HasSubstr("\r\n\r\nanswer"));
 }
 
+TEST_F(CertsOnSites, TheOwnerOfOneThatEndsIsToldOnce) {
+  Sh("printf 'SMTPServer 127.0.0.1\\nSMTPPort 2525\\n' >>etc/panvera.conf; "
+     "setsid python3 -uW ignore -m smtpd -n -c DebuggingServer 127.0.0.1:2525 >/tmp/mails 2>&1 & sleep 1");
+  Must("usrparam sok=ok su=bob lang=en email=bob@example.com");
+  Sh("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"UPDATE core_usrparam SET confirm=''\"; : >/tmp/mails");
+  Restart();
+  Must("sslcert.add sok=ok su=bob crttype=selfsigned name=ending domain=end.example" + std::string(Subject) +
+       " start_date=$(date -I -d '-80 days') end_date=$(date -I -d '5 days')");
+  AddSite("end.example", "secure=on ssl_cert=ending");
+  for (int day = 0; day < 2; ++day) Must("sslcert.endings");
+  EXPECT_EQ(Sh("grep -c 'MESSAGE FOLLOWS' /tmp/mails"), "1\n") << Sh("cat /tmp/mails");
+}
+
 }  // namespace

@@ -24,7 +24,7 @@ class MariaDb : public DriverTest {
   static void Pretend(const std::string& version) {
     const std::string file = "/etc/mysql/mariadb.conf.d/99-version.cnf";
     InPanel(version.empty() ? "rm -f " + file : "printf '[mysqld]\nversion=" + version + "\n' >" + file);
-    ASSERT_EQ(InPanel("systemctl restart mariadb").code, 0);
+    ASSERT_EQ(InPanel("systemctl reset-failed mariadb; systemctl restart mariadb").code, 0);  // it restarts often here
   }
   static inline const std::string Older = "10.4.12-MariaDB";  // lets only administrators name a view's definer
 

@@ -89,6 +89,7 @@ TEST_F(MailTest, AServerThatComesAnewGetsAllDomainsAndBoxes) {
   AddDomain("moved.example");
   AddBox("ann@moved.example", "aliases=info");
   EXPECT_TRUE(Fails("feature.suspend elid=email", "in use"));
+  ASSERT_TRUE(Settled());  // a reload that is still owed would fall into the set-up's restart
   Software("-exim");
   Software("+exim");
   EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", "moved"));
