@@ -288,6 +288,7 @@ void ActionDomains::New(Session& ses) const {
 void ActionDomains::Set(Session& ses, const std::string& elid) const {
   const Domain domain = VisibleDomain(ses, elid);
   const email::domain::Changing changing(domain);
+  ses.SetIParam("oldvalue_ipsrc", domain->IpSrc);  // for the hooks of DNS
   SetDefAction(ses, domain);
   SetAddress(ses, domain);
   SetCertificate(ses, domain);

@@ -25,6 +25,19 @@ StringSet UsualHosts(const std::string& domain) {
   return {"mail." + domain, "smtp." + domain, "pop." + domain};
 }
 
+/// Those and the exchangers below the domain.
+StringSet MailHosts(ZoneRecords& records, const std::string& domain) {
+  StringSet hosts = UsualHosts(domain);
+  for (const auto& exchanger : records.Find(domain, {"MX"}))
+    if (tvo_dns::IsSubDomainOf(exchanger.value, domain)) hosts.insert(exchanger.value);
+  return hosts;
+}
+
+/// How the table "domain_auto" names the address of a host.
+std::string HostRow(const ZoneRecords::Row& row) {
+  return row.name + '-' + row.value;
+}
+
 // SPF. What the owner has added to the record stays, and so do the name's other texts.
 
 std::string Mechanism(const std::string& address) {
@@ -132,11 +145,12 @@ StringMap MailRequest(const Session& ses, const std::string& type, const std::st
 }  // namespace
 
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
-                           Session& ses) {
+                           Session& ses, const std::string& old_ip) {
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", __func__, owner.c_str(),
           zone.c_str(), domain.c_str(), ip.c_str());
   // A key can come and another go in one request, when the selector changes. The two texts arrive URL-encoded.
   StringMap params = MailRequest(ses, "create", owner, zone, domain, ip);
+  if (!old_ip.empty()) params["old_ips"] = old_ip;
   if (ses.Has("dkim.autotxt"))
     params.insert(
         {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
@@ -159,15 +173,10 @@ void CreateAutoAMailRecords_s(Session& ses) {
           records.owner().c_str(), records.zone().c_str(), ses.Param("email_record").c_str(), address.c_str(),
           ses.Param("existing_recs").c_str());
   const StringVector remembered = Words(ses.Param("existing_recs"));
-  const auto row_name = [](const ZoneRecords::Row& row) { return row.name + '-' + row.value; };
-  const auto by_hand = [&](const ZoneRecords::Row& row) { return !std::ranges::count(remembered, row_name(row)); };
-
-  StringSet hosts = UsualHosts(domain);
-  for (const auto& exchanger : records.Find(domain, {"MX"}))
-    if (tvo_dns::IsSubDomainOf(exchanger.value, domain)) hosts.insert(exchanger.value);
+  const auto by_hand = [&](const ZoneRecords::Row& row) { return !std::ranges::count(remembered, HostRow(row)); };
 
   const std::string type = AddressType(address);
-  for (const std::string& host : hosts) {
+  for (const std::string& host : MailHosts(records, domain)) {
     if (!records.Find(host, {"CNAME"}).empty()) continue;  // its owner has led it elsewhere
     const auto present = records.Find(host, {type});
     if (present.empty()) {
@@ -177,14 +186,37 @@ void CreateAutoAMailRecords_s(Session& ses) {
     } else if (present.size() == 1 && present.front().value != address) {
       records.Change(present.front(), address);
       if (!by_hand(present.front())) {
-        SesAddAutoDomainDel(ses, records.zone(), row_name(present.front()));
+        SesAddAutoDomainDel(ses, records.zone(), HostRow(present.front()));
         SesAddAutoDomain(ses, records.zone(), host + '-' + address);
       }
     }
     auto other_family = records.Find(host, {type == "A" ? "AAAA" : "A"});
     std::erase_if(other_family, by_hand);
-    for (const auto& row : other_family) SesAddAutoDomainDel(ses, records.zone(), row_name(row));
+    for (const auto& row : other_family) SesAddAutoDomainDel(ses, records.zone(), HostRow(row));
     records.Delete(other_family);
+  }
+}
+
+void MoveAutoAMailRecords_s(Session& ses) {
+  const std::string before = NormalAddress(ses.Param("old_ips")), address = NormalAddress(ses.Param("email_ips"));
+  if (before == address) return;
+  ZoneRecords records(ses);
+  const StringVector remembered = Words(ses.Param("existing_recs"));
+  for (const std::string& host : MailHosts(records, MailDomain(ses))) {
+    const auto present = records.Find(host, {"A", "AAAA"});
+    const auto old = std::ranges::find(present, before, &ZoneRecords::Row::value);
+    if (old == present.end()) continue;  // its owner has led it elsewhere
+    if (std::ranges::count(present, address, &ZoneRecords::Row::value)) {
+      records.Delete({*old});
+    } else if (AddressType(before) == AddressType(address)) {
+      records.Change(*old, address);
+    } else {
+      records.Add(host, AddressType(address), address);  // first: a zone's name server needs one
+      records.Delete({*old});
+    }
+    if (!std::ranges::count(remembered, HostRow(*old))) continue;
+    SesAddAutoDomainDel(ses, records.zone(), HostRow(*old));
+    SesAddAutoDomain(ses, records.zone(), host + '-' + address);
   }
 }
 
@@ -213,7 +245,8 @@ void DeleteAutoMailRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string domain = MailDomain(ses);
   if (std::string address = ses.Param("email_ips"); test::Ip(address)) DropFromSpf(records, domain, address);
-  for (const std::string& host : UsualHosts(domain)) records.Delete(records.Find(host, {"A", "AAAA"}));
+  // His MX may name one that he has led to another server.
+  for (const std::string& host : UsualHosts(domain)) records.Delete(records.LeadingHere(host, ses.Param("email_ips")));
   DropTexts(ses, records);
 }
 

@@ -1,6 +1,9 @@
 // The address records of a site's names.
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
+#include <tvocommonbase/network.h>
+
+#include <algorithm>
 
 #include "event_dns.h"
 
@@ -27,6 +30,12 @@ std::string NormalAddress(std::string address) {
   return address;
 }
 
+StringSet NormalAddresses(const std::string& list) {
+  StringSet addresses;
+  for (const std::string& word : tvopriv_action_dns::Words(list)) addresses.insert(NormalAddress(word));
+  return addresses;
+}
+
 ZoneRecords::ZoneRecords(const Session& ses)
     : ses_(ses), zone_(ses.Param("elid")), owner_(ses.auth.level() == axo_access::User ? "" : ses.Param("owner")) {}
 
@@ -44,6 +53,16 @@ ZoneRecords::Rows ZoneRecords::Find(const std::string& name, const StringSet& ty
   for (const Row& row : rows_)
     if (row.name == normal && types.contains(row.type)) found.push_back(row);
   return found;
+}
+
+ZoneRecords::Rows ZoneRecords::LeadingHere(const std::string& name, const std::string& addresses) {
+  StringSet here = NormalAddresses(addresses);
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  here.insert(server.begin(), server.end());
+  Rows rows = Find(name, {"A", "AAAA"});
+  std::erase_if(rows, [&](const Row& row) { return !here.contains(row.value); });
+  return rows;
 }
 
 void ZoneRecords::Add(const std::string& name, const std::string& type, const std::string& value) {
@@ -87,17 +106,31 @@ void CreateAutoRecords(const std::string& owner, const std::string& zone, const 
       {{"web", "on"}, {"type", "create"}, {"elid", zone}, {"web_record", name}, {"web_ips", ips}, {"owner", owner}}));
 }
 
-void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, Session& ses) {
+void MoveAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
+                     const std::string& old_ips, const std::string& ips, Session& ses) {
+  Trace(__func__, owner, zone, name, ips);
   CallAutoRecords(ses, owner,
-                  {{"web", "on"}, {"type", "delete"}, {"elid", zone}, {"web_record", name}, {"owner", owner}});
+                  {{"web", "on"},
+                   {"type", "create"},
+                   {"elid", zone},
+                   {"web_record", name},
+                   {"old_ips", old_ips},
+                   {"web_ips", ips},
+                   {"owner", owner}});
+}
+
+void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
+                       const std::string& ips, Session& ses) {
+  CallAutoRecords(
+      ses, owner,
+      {{"web", "on"}, {"type", "delete"}, {"elid", zone}, {"web_record", name}, {"web_ips", ips}, {"owner", owner}});
 }
 
 void CreateAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string name = ses.Param("web_record");
   Trace(__func__, records.owner(), records.zone(), name, ses.Param("web_ips"));
-  StringSet lacking;
-  for (const std::string& word : tvopriv_action_dns::Words(ses.Param("web_ips"))) lacking.insert(NormalAddress(word));
+  StringSet lacking = NormalAddresses(ses.Param("web_ips"));
 
   auto stale = records.Find(name + '.', {"A", "AAAA"});
   std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0; });
@@ -107,10 +140,24 @@ void CreateAutoRecords_s(Session& ses) {
   SesAddAutoDomain(ses, records.zone(), name);
 }
 
+void MoveAutoRecords_s(Session& ses) {
+  ZoneRecords records(ses);
+  const std::string name = ses.Param("web_record") + '.';
+  const StringSet before = NormalAddresses(ses.Param("old_ips"));
+  StringSet lacking = NormalAddresses(ses.Param("web_ips"));
+  const auto is_old = [&](const ZoneRecords::Row& row) { return before.contains(row.value); };
+
+  auto stale = records.Find(name, {"A", "AAAA"});
+  if (std::ranges::none_of(stale, is_old)) return;  // its owner has led it elsewhere, as to a CDN
+  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0 || !is_old(row); });
+  for (const std::string& address : lacking) records.Add(name, AddressType(address), address);
+  records.Delete(stale);
+}
+
 void DeleteAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
   const std::string name = ses.Param("web_record");
-  if (name != records.zone()) records.Delete(records.Find(name + '.', {"A", "AAAA"}));
+  if (name != records.zone()) records.Delete(records.LeadingHere(name + '.', ses.Param("web_ips")));
 }
 
 }  // namespace tvopriv_event_dns

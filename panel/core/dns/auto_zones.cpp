@@ -162,15 +162,16 @@ void CreateAutoDomain(const std::string& owner, const std::string& name, std::st
   if (TakesRecords(zone)) CreateAutoRecords(owner, zone, name, std::move(ips), ses);
 }
 
-void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses) {
+void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& old_ips,
+                      const std::string& ips, Session& ses) {
   Trace(__func__, owner, name, ips);
-  if (const Row row = OwnRow(owner, name)) CreateAutoRecords(owner, row->Zone(), name, ips, ses);
+  if (const Row row = OwnRow(owner, name)) MoveAutoRecords(owner, row->Zone(), name, old_ips, ips, ses);
 }
 
-void DeleteAutoDomain(const std::string& owner, const std::string& name, Session& ses) {
+void DeleteAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses) {
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s'", __func__, owner.c_str(), name.c_str());
   if (const Row row = Release(owner, name, ses))
-    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteAutoRecords(owner, row->Base, name, ses);
+    row->Base.IsNull() ? DeleteZone(owner, name, ses) : DeleteAutoRecords(owner, row->Base, name, ips, ses);
 }
 
 // Mail domains.
@@ -183,11 +184,12 @@ void CreateAutoMailDomain(const std::string& owner, const std::string& name, std
     CreateAutoMailRecords(owner, zone, name, std::move(ips), ses);
 }
 
-void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses) {
-  Trace(__func__, owner, name, ips);
+void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& old_ip,
+                          const std::string& ip, Session& ses) {
+  Trace(__func__, owner, name, ip);
   Row row = OwnRow(owner, name);
   if (!row) row = OwnRow(owner, EmailAutoRecordsName(name));
-  if (row) CreateAutoMailRecords(owner, row->Zone(), name, ips, ses);
+  if (row) CreateAutoMailRecords(owner, row->Zone(), name, ip, ses, old_ip);
 }
 
 void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std::string ip, Session& ses) {

@@ -34,14 +34,18 @@ struct EventWebDomainEdit : Event {
 
   void AfterExecute(Session& ses) const override {
     if (!ses.IsSubmitted()) return;
-    const std::string owner = ses.Param("owner"), ips = ses.Param("ipaddrs");
+    const std::string owner = ses.Param("owner"), ips = ses.Param("ipaddrs"), old_ips = ses.OldValue("ipaddrs");
     const Names now = SiteNames(ses, ses.Param("aliases"));
     const Names before = ses.Param("elid").empty() ? Names() : SiteNames(ses, ses.OldValue("aliases"));
     for (const std::string& name : before | std::views::reverse)
-      if (!now.contains(name)) DeleteAutoDomain(owner, name, ses);
+      if (!now.contains(name)) DeleteAutoDomain(owner, name, old_ips, ses);
     for (const std::string& name : now) {
       try {
-        before.contains(name) ? ChangeAutoDomain(owner, name, ips, ses) : CreateAutoDomain(owner, name, ips, ses);
+        if (!before.contains(name)) {
+          CreateAutoDomain(owner, name, ips, ses);
+        } else if (Words(ips) != Words(old_ips)) {
+          ChangeAutoDomain(owner, name, old_ips, ips, ses);
+        }
       } catch (const axo_err::Error& error) {
         if (error.type() != "exists" && error.object() != "dns_cname_record") throw;
         AXO_LOG(logger, WARNING,
@@ -62,7 +66,8 @@ struct EventWebDomainDelete : Event {
       return;
     }
     const Names names = SiteNames(ses, ses.Param("aliases"));
-    for (const std::string& name : names | std::views::reverse) DeleteAutoDomain(ses.Param("owner"), name, ses);
+    for (const std::string& name : names | std::views::reverse)
+      DeleteAutoDomain(ses.Param("owner"), name, ses.Param("ipaddrs"), ses);
   }
 };
 
@@ -86,7 +91,7 @@ struct EventMailDomainEdit : Event {
     const std::string owner = ses.auth.level() == axo_access::User ? ses.auth.name() : ses.Param("owner");
     const std::string name = ses.Param("name"), ip = ses.Param("ipsrc");
     if (!ses.Param("elid").empty()) {
-      if (!ip.empty()) ChangeAutoMailDomain(owner, name, ip, ses);
+      if (!ip.empty()) ChangeAutoMailDomain(owner, name, ses.OldValue("ipsrc"), ip, ses);
     } else if (ses.conn.env("REMOTE_ADDR") != "installer") {
       CreateAutoMailDomain(owner, name, ip, ses);
     }
@@ -131,10 +136,16 @@ struct EventAutoRecords : Event {
     for (const char* func : {"domain.record", "domain.record.edit", "domain.record.delete"})
       if (!tvo_api::GetAction(func).Authorize(ses.auth)) throw axo_err::Access("function", ses.action.name());
     tvo_dns::LockZones();
-    if (ses.Checked("web")) create ? CreateAutoRecords_s(ses) : DeleteAutoRecords_s(ses);
+    if (ses.Checked("web")) {
+      if (!create) {
+        DeleteAutoRecords_s(ses);
+      } else {
+        ses.Has("old_ips") ? MoveAutoRecords_s(ses) : CreateAutoRecords_s(ses);
+      }
+    }
     if (!ses.Checked("email")) return;
     if (!create) return DeleteAutoMailRecords_s(ses);
-    CreateAutoAMailRecords_s(ses);
+    ses.Has("old_ips") ? MoveAutoAMailRecords_s(ses) : CreateAutoAMailRecords_s(ses);
     CreateAutoTXTRecords_s(ses);
   }
 };

@@ -33,14 +33,18 @@ std::string EmailAutoRecordsName(const std::string& domain);
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
 
 // Zones: auto_zones.cpp. A name gets its records in the nearest of the owner's zones, and a zone of its own where he
-// has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more.
+// has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
+// addresses that he has led elsewhere.
 
 void CreateAutoDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);
-void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses);
-void DeleteAutoDomain(const std::string& owner, const std::string& name, Session& ses);
+void ChangeAutoDomain(const std::string& owner, const std::string& name, const std::string& old_ips,
+                      const std::string& ips, Session& ses);
+void DeleteAutoDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses);
 
 void CreateAutoMailDomain(const std::string& owner, const std::string& name, std::string ips, Session& ses);
-void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& ips, Session& ses);
+/// With the same address only the texts follow.
+void ChangeAutoMailDomain(const std::string& owner, const std::string& name, const std::string& old_ip,
+                          const std::string& ip, Session& ses);
 void DeleteMailAutoDomain(const std::string& owner, const std::string& name, std::string ip, Session& ses);
 
 /// Whether something other than a zone has just this name; the message then says what.
@@ -55,26 +59,33 @@ void SesAddAutoDomainDel(Session& ses, const std::string& zone, const std::strin
 /// Brings what a reply of "domain.autorecords" says into the table.
 void SesCatchAutoDomain(const axo_xml::Xml& reply);
 
-// Records. Each of these four calls "domain.autorecords", in which those with "_s" do the work. An owner who may not
+// Records. Each of these calls "domain.autorecords", in which those with "_s" do the work. An owner who may not
 // change his zone gets none, and the log says so: that must not keep his site or his mail.
 
 /// Leaves the name just these addresses.
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
                        Session& ses);
-/// A zone's own name keeps its addresses.
-void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, Session& ses);
-/// The mail hosts and SPF; DKIM and DMARC as the request's parameters "dkim.autotxt" and "dmarc.autotxt" say.
+/// Puts the new addresses in place of the old ones, where the name has any of those.
+void MoveAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
+                     const std::string& old_ips, const std::string& ips, Session& ses);
+/// Takes these addresses and this server's. A zone's own name keeps them.
+void DeleteAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
+                       const std::string& ips, Session& ses);
+/// The mail hosts and SPF; DKIM and DMARC as the request's parameters "dkim.autotxt" and "dmarc.autotxt" say. After an
+/// old address only those hosts follow that have it.
 void CreateAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain, std::string ip,
-                           Session& ses);
+                           Session& ses, const std::string& old_ip = {});
 void DeleteAutoMailRecords(const std::string& owner, const std::string& zone, const std::string& domain,
                            const std::string& ip, Session& ses);
 
-/// What the four have in common.
+/// What they have in common.
 axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params);
 
 void CreateAutoRecords_s(Session& ses);
+void MoveAutoRecords_s(Session& ses);
 void DeleteAutoRecords_s(Session& ses);
 void CreateAutoAMailRecords_s(Session& ses);
+void MoveAutoAMailRecords_s(Session& ses);
 void CreateAutoTXTRecords_s(Session& ses);
 void DeleteAutoMailRecords_s(Session& ses);
 
@@ -93,6 +104,8 @@ class ZoneRecords {
 
   /// As they are now.
   Rows Find(const std::string& name, const StringSet& types);
+  /// The name's addresses that are among these, or this server's.
+  Rows LeadingHere(const std::string& name, const std::string& addresses);
   /// The value is an address or a text.
   void Add(const std::string& name, const std::string& type, const std::string& value);
   void Change(const Row& row, const std::string& value);
@@ -108,5 +121,6 @@ class ZoneRecords {
 
 /// In the form that records have. Throws axo_err::Value("ip").
 std::string NormalAddress(std::string address);
+StringSet NormalAddresses(const std::string& list);
 
 }  // namespace tvopriv_event_dns

@@ -42,6 +42,33 @@ TEST_F(Automatic, AZoneMadeByHandKeepsWhatIsItsOwn) {
   EXPECT_TRUE(Answers("hand.example A", "192.0.2.7"));
 }
 
+TEST_F(Automatic, WhatAnOwnerHasLedElsewhereStaysThere) {
+  const auto lead = [](const std::string& host, const std::string& address) {
+    Must(Record("cdn.example", "'elid=" + host + ".cdn.example. A  192.0.2.1' ip=" + address));
+  };
+  AddZone("cdn.example", "ann");
+  Must(Site("su=ann name=cdn.example 'aliases=www.cdn.example shop.cdn.example' ipaddrs=192.0.2.1"));
+  Must(Mail("su=ann name=cdn.example ipsrc=192.0.2.1"));
+  lead("www", "198.51.100.1");
+  lead("mail", "198.51.100.2");
+
+  Must(Site("su=ann elid=cdn.example email=other@cdn.example"));
+  Must(Mail("su=ann elid=cdn.example defaction=ignore"));
+  Must(Site("su=ann elid=cdn.example ipaddrs=192.0.2.7"));
+  Must(Mail("su=ann elid=cdn.example ipsrc=192.0.2.7"));
+  EXPECT_TRUE(Answers("shop.cdn.example A", "192.0.2.7"));
+  EXPECT_TRUE(Answers("smtp.cdn.example A", "192.0.2.7"));
+  EXPECT_TRUE(Answers("www.cdn.example A", "198.51.100.1"));
+  EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
+
+  Must("webdomain.delete su=ann elid=cdn.example");
+  Must("emaildomain.delete su=ann elid=cdn.example");
+  EXPECT_TRUE(Answers("shop.cdn.example A", ""));
+  EXPECT_TRUE(Answers("smtp.cdn.example A", ""));
+  EXPECT_TRUE(Answers("www.cdn.example A", "198.51.100.1"));
+  EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
+}
+
 TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
   Must(Site("su=ann name=both.example aliases=alias.example ipaddrs=192.0.2.1"));
   for (const std::string name : {"both.example", "alias.example"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name));
