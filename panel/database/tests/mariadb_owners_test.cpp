@@ -64,10 +64,14 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_EQ(as("mine", read + "; CALL mine.p; SELECT a FROM mine.v"), "7\n7\n7\n");
   EXPECT_EQ(as("mine", "REVOKE " + rights + " ON mine.* FROM given@localhost"), "");
 
+  // Another customer's right neither takes his database along nor keeps the account here.
+  EXPECT_EQ(as("theirs", "CREATE TABLE theirs.t (a INT); GRANT SELECT ON theirs.* TO given@localhost"), "");
   EXPECT_THAT(Must("passdb elid=" + Key("given")), Not(HasSubstr("theirs")));
   EXPECT_NE(Call("passdb sok=ok new_owner=eve dbadd=theirs elid=" + Key("given")).code, 0);
   Must("passdb sok=ok new_owner=eve elid=" + Key("given"));
   EXPECT_EQ(as("given", read), "7\n");
+  EXPECT_THAT(as("given", "SELECT a FROM theirs.t"), HasSubstr("denied"));
+  Must(User("given", "su=eve elid=given password=given-secret"));
   for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
   EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
   for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v"}) EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
