@@ -76,6 +76,14 @@ class dbms::PostgreSQL::Server {
     if (!pid.empty())
       Query("SELECT pg_terminate_backend(" + pid + ") FROM pg_stat_activity WHERE " + column + " = " + Quote(name));
   }
+  /// Ends log-ins that have begun: a password counts that was right then, and they can last a minute. Nobody is named
+  /// in them yet.
+  void EndLogins() const {
+    if (Query("SHOW server_version_num")->Int() < 90200) return;  // those don't tell
+    Query(
+        "SELECT pg_terminate_backend(pid) FROM pg_locks WHERE locktype = 'virtualxid' AND pid NOT IN"
+        " (SELECT pid FROM pg_stat_activity WHERE state IS DISTINCT FROM 'starting')");
+  }
   void DropDatabase(const std::string& db) const {
     // An owner can declare his database a template, which can't be dropped.
     Query("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
@@ -295,7 +303,9 @@ class jSetPassword : public Job {
  private:
   void onCommit() override {
     server_.Query(sql_);
-    if (!server_.IsAdministrator(user_)) server_.Disconnect("usename", user_);
+    if (server_.IsAdministrator(user_)) return;
+    server_.EndLogins();
+    server_.Disconnect("usename", user_);
   }
 
   std::string user_, sql_;
