@@ -9,6 +9,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -142,13 +143,8 @@ void StoredBackup::PassFiles(const Choice& wanted, const ResHandle& out) {
   Pass(wanted, &out, false);
 }
 
-void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system) {
+void StoredBackup::Look(bool system, const std::function<void(const std::string& line)>& visit) {
   if (listing_.empty()) listing_ = FetchListing();
-  // A small file can list any number of names. What the panel itself has saved comes back, however large it is.
-  const bool is_ours = own_.date != "custom" && IsAdminData(local_dir_);
-  const std::int64_t memory = is_ours ? PTRDIFF_MAX : 16 * LargestDocument();
-  Names from_base(axo_file::ConcatPath(temporary_.path, "base"), memory),
-      from_own(axo_file::ConcatPath(temporary_.path, "own"), memory);
   axo_proc::Execute list({"sbin/tvotar", "--list", listing_}, axo_proc::Execute::OutPipe);
   for (std::string line; axo_stream::GetLine(list.Out(), line);) {
     const std::string_view path = PathOf(line);
@@ -156,13 +152,53 @@ void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system)
     if (is_system != system) continue;
     // An archive from elsewhere may hold anything there.
     if (system && (path.rfind('/') != System.size() || TypeOf(line) != "file")) continue;
-    if (!wanted(line)) continue;
-    const std::string date = line.substr(line.rfind('\t') + 1);
-    if (date != own_.date && (!base_ || date != base_->date))
-      throw std::runtime_error("The backup needs one that it doesn't name: " + date);
-    (date == own_.date ? from_own : from_base).Add(path);
+    visit(line);
   }
   if (list.Result() != 0) throw std::runtime_error("The backup's list of files can't be read");
+}
+
+StringVector StoredBackup::DatesOf(const Choice& wanted) {
+  bool base = false, own = false;
+  Look(false, [&](const std::string& line) {
+    if (wanted(line)) (DateOf(line) == own_.date ? own : base) = true;
+  });
+  StringVector dates;
+  if (base) dates.push_back(base_ ? base_->date : "");
+  if (own) dates.push_back(own_.date);
+  return dates;
+}
+
+void StoredBackup::Check(const std::string& date) const {
+  const Archive& archive = base_ && date == base_->date ? *base_ : own_;
+  // A restore needs room too, and what it unpacks is larger.
+  struct statvfs disk {};
+  const bool keep = statvfs(temporary_.path.c_str(), &disk) == 0 &&
+                    static_cast<std::int64_t>(disk.f_bavail * disk.f_frsize) / 5 > archive.size;
+  axo_proc::Execute test({"pigz", "-t"}, axo_proc::Execute::InPipe);
+  test.SetUser("nobody").SetEnv({{"LANG", "C.UTF-8"}}).Run();
+  for (const std::string& piece : GetPieces(archive.last)) {
+    const std::string file = Fetch(piece);
+    const bool more = Feed(file, test.In(), "");
+    if (!keep) axo_file::RemoveFile(file);
+    if (!more) break;
+  }
+  test.CloseIn();
+  if (test.Result() != 0) throw std::runtime_error("The archive of " + date + " is damaged");
+}
+
+void StoredBackup::Pass(const Choice& wanted, const ResHandle* out, bool system) {
+  // A small file can list any number of names. What the panel itself has saved comes back, however large it is.
+  const bool is_ours = own_.date != "custom" && IsAdminData(local_dir_);
+  const std::int64_t memory = is_ours ? PTRDIFF_MAX : 16 * LargestDocument();
+  Names from_base(axo_file::ConcatPath(temporary_.path, "base"), memory),
+      from_own(axo_file::ConcatPath(temporary_.path, "own"), memory);
+  Look(system, [&](const std::string& line) {
+    if (!wanted(line)) return;
+    const std::string_view date = DateOf(line);
+    if (date != own_.date && (!base_ || date != base_->date))
+      throw std::runtime_error("The backup needs one that it doesn't name: " + std::string(date));
+    (date == own_.date ? from_own : from_base).Add(PathOf(line));
+  });
   if (const std::string names = from_base.Finish(); !names.empty()) PassArchive(*base_, names, out, system);
   if (const std::string names = from_own.Finish(); !names.empty()) PassArchive(own_, names, out, system);
 }

@@ -46,6 +46,15 @@ class StoredBackup {
   /// Of such a line: the path, as EncodeFileName writes it, and "file", "dir", "link" or another type.
   static std::string_view PathOf(std::string_view line) { return line.substr(0, line.find('\t')); }
   static std::string_view TypeOf(std::string_view line);
+  /// Of which day the archive is that holds it.
+  static std::string_view DateOf(std::string_view line) { return line.substr(line.rfind('\t') + 1); }
+
+  /// Asks for each file, and returns the days of the archives that hold what is wanted, in the order in which they come
+  /// back.
+  StringVector DatesOf(const Choice& wanted);
+  /// Reads the archive of that day to its end, and throws when it is damaged: unpacked, it would spoil good files
+  /// before anybody knows. What was fetched for it stays where the disk has much room.
+  void Check(const std::string& date) const;
 
   // These throw when not all that was chosen has come.
 
@@ -75,6 +84,8 @@ class StoredBackup {
   };
 
   Archive Open(const std::string& date) const;
+  /// Visits all lines of the listing, or those of the panel's own data.
+  void Look(bool system, const std::function<void(const std::string& line)>& visit);
   std::string Fetch(const std::string& path) const;
   std::string FetchListing() const;
   /// Without `out` they become files.

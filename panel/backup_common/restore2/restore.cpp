@@ -36,6 +36,7 @@ axo_log::Module logger("backup", "panvera");
 const std::string Manager = "panvera", System = ".system", Metadata = "metadata.xml";
 
 constexpr std::int64_t LargestReason = 16 << 10;
+constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
 
 axo_client::Result Ask(const std::string& query, const StringMap& params) {
   axo_client::Local panel(Manager, "backup2");
@@ -52,6 +53,7 @@ class Way {
         date_(date),
         ours_(date != "custom" && backup2::IsAdminData(local_dir)),
         info_file_(backup2::GetInfoFile(local_dir, job.user, date)),
+        has_files_(axo_user::Exists(job.name)),
         backup_(local_dir, job.user, date) {}
 
   void All() {
@@ -63,7 +65,16 @@ class Way {
       throw std::runtime_error("There is an account " + job_.name + " here already, which stays as it is");
     if (is_here) Keep();
     if (job_.user != "root") {
-      FetchSystem([](std::string_view) { return true; });
+      try {
+        FetchSystem([](std::string_view) { return true; });
+      } catch (const std::exception& error) {
+        // A stranger's archive is given up. Of ours the files can still come back, and nothing that was cut off.
+        if (!ours_) throw;
+        axo_file::Remove(InSystem(""));
+        backup2::SaveFileReport(job_.user, job_.owner,
+                                std::string("The panel's data and the databases: ") + error.what(), 1);
+      }
+      FindStanding();
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
     FindPlace();
@@ -90,7 +101,9 @@ class Way {
       any |= wanted;
       return wanted || path == System + "/" + Metadata;  // in case that the database itself has gone
     });
-    if (any) Databases(true);
+    if (!any) return;
+    FindStanding();
+    Databases(true);
   }
 
  private:
@@ -110,12 +123,37 @@ class Way {
   /// From here on he gets only what is missing.
   void Keep() {
     keeps_ = true;
+    databases_ = HisDatabases();
+  }
+
+  StringSet HisDatabases() const {
+    StringSet names;
     try {
       for (const auto& row : Ask("func=db&filter=off", {}).elems())
-        if (row.Text("owner") == job_.name) databases_.insert(row.Text("name"));
+        if (row.Text("owner") == job_.name) names.insert(row.Text("name"));
     } catch (const axo_err::Error& error) {
       if (error.object() != "function") throw;  // else this server has none
     }
+    return names;
+  }
+
+  /// Why the archive of that day may replace nothing that is here; empty when it is whole. Where nothing is or nothing
+  /// is replaced, nobody reads it twice.
+  std::string Damage(const std::string& date) {
+    const auto [damage, fresh] = damages_.try_emplace(date);
+    if (fresh && has_files_ && !keeps_) try {
+        backup_.Check(date);
+      } catch (const std::exception& error) {
+        damage->second = error.what();
+      }
+    return damage->second;
+  }
+
+  /// Notes the databases that a damaged archive must not replace, before the panel makes those that are missing.
+  void FindStanding() {
+    bool any = false;
+    for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) any |= dir.HasPrefix("db.");
+    if (any && !Damage(date_).empty()) standing_ = HisDatabases();
   }
 
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }
@@ -161,25 +199,53 @@ class Way {
   }
 
   void Files(const Wanted& wanted, const std::string& umask) {
+    // What one archive lacks is no reason to leave out the next.
+    for (const auto& date : backup_.DatesOf([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }))
+      Try("", [&] { FilesOf(date, wanted, umask); });
+  }
+
+  void FilesOf(const std::string& date, const Wanted& wanted, const std::string& umask) {
+    std::string trouble = Damage(date);
+    const bool keep = keeps_ || !trouble.empty();
+    const auto chosen = [&](std::string_view line) {
+      return StoredBackup::DateOf(line) == date && wanted(StoredBackup::PathOf(line));
+    };
     Unpacker tar(job_.name, place_, date_ == "custom" ? Unpacker::Foreign : Unpacker::Ours, backup_.Size(), umask,
-                 keeps_);
-    std::string trouble;
+                 keep);
+    bool ended = true;
     try {
       backup_.PassFiles(
-          [&](std::string_view line) {
-            const std::string_view path = StoredBackup::PathOf(line);
-            if (!wanted(path)) return false;
-            return !job_.save_old || KeepOld(line);
-          },
-          tar.in());
+          [&](std::string_view line) { return chosen(line) && (!job_.save_old || keep || KeepOld(line)); }, tar.in());
     } catch (const std::exception& error) {
-      trouble = error.what();
+      ended = false;
+      if (trouble.empty()) trouble = error.what();
     }
     // What has come is in its place, but for these.
-    if (const std::string failed = tar.Finish(trouble.empty()); !failed.empty())
+    if (const std::string failed = tar.Finish(ended); !failed.empty())
       backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
-    if (job_.type == "import") backup2::RemoveCut(job_.name, place_, tar.cut());
-    if (!trouble.empty()) throw std::runtime_error(trouble);
+    if (job_.type == "import" || keep) backup2::RemoveCut(job_.name, place_, tar.cut());
+    if (trouble.empty()) return;
+    TellMissing(chosen);
+    throw std::runtime_error(trouble + ". What came out of the archive of " + date + " may be wrong");
+  }
+
+  /// Names what isn't here after a damaged archive.
+  void TellMissing(const StoredBackup::Choice& chosen) {
+    const axo_file::safe::Folder place(place_);
+    std::string missing;
+    backup_.DatesOf([&](std::string_view line) {
+      if (missing.size() > LongestList || !chosen(line)) return false;
+      const std::string path = backup2::DecodeFileName(std::string(StoredBackup::PathOf(line)));
+      const auto [above, name] = axo_file::SplitPath(path);
+      try {
+        const auto folder = above.empty() ? place : place.GetFolder(above);
+        if (!folder || folder.Info(name).IsMissed()) missing += path + "\n";
+      } catch (const std::exception&) {  // the way leads elsewhere now
+        missing += path + "\n";
+      }
+      return false;
+    });
+    if (!missing.empty()) backup2::SaveFileReport(job_.user, job_.owner, missing, 0);
   }
 
   /// False when there is no way back from replacing the file: then it stays, and the report names it.
@@ -228,6 +294,8 @@ class Way {
 
   /// With `make` one that has gone is made anew.
   void RestoreDatabase(const std::string& item, bool make) const {
+    if (standing_.contains(NameOf(item)))
+      throw std::runtime_error("It stays as it is, for the archive of " + date_ + " is damaged");
     const std::string dump = "db." + item;
     const gid_t group = axo_user::Gid(job_.name);
     axo_file::Attrs(0600, axo_user::Uid(job_.name), group).Set(InSystem(dump));
@@ -272,6 +340,9 @@ class Way {
   const std::string undo_, date_;
   const bool ours_;  // the panel has made it, and nobody else got at it since
   const std::string info_file_;
+  const bool has_files_;  // before all this
+  StringMap damages_;     // by day
+  StringSet standing_;    // databases, if there are any
   StoredBackup backup_;
   bool keeps_ = false;   // what he has
   StringSet databases_;  // that he keeps

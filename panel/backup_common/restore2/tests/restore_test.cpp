@@ -112,6 +112,30 @@ echo changed >home/data/good; chmod 555 home/data/closed; : >list)sh"),
   EXPECT_EQ(ReadFile("home/data/good"), "x\n");
 }
 
+TEST_F(RestoreTest, ADamagedArchiveSpoilsNothingThatStands) {
+  EXPECT_EQ(Run(R"sh(
+cd home/data; for i in $(seq 9); do head -c 30000 /dev/urandom >f$i; done; cd ../..; chown -R nobody home
+save nobody F 2026-01-04 home data; head -c 60000 /dev/urandom >home/data/later; chown nobody home/data/later; touch own/.system/db.mysql.shop
+extra=base=nobody/2026-01-04/F2026-01-04.nobody.tgz
+save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.tgz $PWD/own/.system data; look home >before
+head -c 64 /dev/zero | dd of=$(ls store/nobody/2026-01-04/*part5) bs=1 seek=5000 conv=notrunc status=none; rm home/data/later)sh"),
+            "");
+  const std::string all = "--user nobody --date 2026-01-05";
+  Restore(all, {Place("home"), "<doc><ok/></doc>"});
+  EXPECT_EQ(Run("look home | diff before -"), "");
+  EXPECT_THAT(Report(), HasSubstr("The archive of 2026-01-04 is damaged. What came out of"));
+
+  Run("rm $(ls -v store/nobody/2026-01-04/*part* | tail -1) home/data/{f2,f9,later}");
+  Restore(all, {Place("home"), "<doc><ok/></doc>"});
+  EXPECT_EQ(Run("look home | diff before - | grep -o '^[<>] [a-z]*[0-9]* f'"), "< f9 f\n");
+  EXPECT_THAT(Report(), HasSubstr("name=\"f9\""));
+
+  // Now it is the dump that may be wrong.
+  Run("printf damaged | dd of=$(ls store/nobody/2026-01-05/I*part2) bs=1 seek=9000 conv=notrunc");
+  Restore(all, {"<doc><elem><name>shop</name><owner>nobody</owner></elem></doc>", Place("home")});
+  EXPECT_THAT(Report(), HasSubstr("shop: It stays as it is"));
+}
+
 /// The panel reads this file as root. Who keeps his backups on a server of his own can change them there.
 TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
   const struct {
