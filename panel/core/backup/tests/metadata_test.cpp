@@ -61,22 +61,24 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
 /// A page that an administrator has taken away from him is his all the same.
 TEST_F(MetadataTest, HoldsWhatTheUserHasNotWhatHeMayOpen) {
   AddUser("kim");
-  Must("scheduler.edit su=kim sok=ok schedule_type=type_basic run_every=every_day time_hour=5 command=mine");
+  // As cron takes them, written by hand.
+  InPanel(
+      R"(printf '%s mine\n' '0 9 * * mon-fri' '0 9 * jan,jul *' @midnight '*/90 * * * *' ' 1 1 1 1 1' | crontab -u kim -)");
   Must("userrights.edit sok=ok plid=kim elid=scheduler access=deny inherit=on");
   Must("backup2.metadata command=dump user=kim filename=tmp/kim.xml");
   const struct {
     const char* order;
-    bool back;
+    int back;
   } cases[] = {
-      {"report_owner=root ours=on", true},
-      {"report_owner=root", false},         // kim's own archive
-      {"report_owner=kim ours=on", false},  // his own restore
+      {"report_owner=root ours=on", 5},
+      {"report_owner=root", 0},         // kim's own archive
+      {"report_owner=kim ours=on", 0},  // his own restore
   };
   for (const auto& c : cases) {
     InPanel("crontab -r -u kim; rm -f var/backup2_restore_report.*.xml");
     Must("backup2.metadata command=restore user=kim filename=tmp/kim.xml " + std::string(c.order));
-    EXPECT_EQ(InPanel("crontab -l -u kim").text.find("mine") != std::string::npos, c.back) << c.order;
-    EXPECT_EQ(InPanel("cat var/backup2_restore_report.*.xml").text.find("<elem") == std::string::npos, c.back);
+    EXPECT_EQ(InPanel("crontab -l -u kim 2>/dev/null | grep -c mine").text, std::to_string(c.back) + "\n") << c.order;
+    EXPECT_EQ(InPanel("cat var/backup2_restore_report.*.xml").text.find("<elem") == std::string::npos, c.back > 0);
   }
 }
 
