@@ -1,5 +1,5 @@
 #include <backup_common/kit/ssh.h>
-#include <backup_common/kit/storage.h>
+#include <backup_common/kit/storage_mark.h>
 #include <kit/caught.h>
 #include <kit/ftpd.h>
 #include <kit/s3.h>
@@ -129,6 +129,21 @@ TEST_F(Servers, KeepBackups) {
 }
 
 // The server may be a customer's own.
+TEST_F(Servers, TellWhoseBackupsTheyKeep) {
+  for (const std::string type : {"ftp", "sftp", "s3", "yandex"}) {
+    SCOPED_TRACE(type);
+    const StoragePtr storage = Open(Token(type, "marked"));
+    storage->MkDir("");
+    for (const std::string id : {"", "one", "two"}) {
+      if (!id.empty()) WriteMark(*storage, {id, id + ".example"});
+      const ServerMark mark = ReadMark(*storage);
+      EXPECT_EQ(mark.id + " " + mark.name, id + " " + (id.empty() ? "" : id + ".example"));
+    }
+    EXPECT_NE(Caught([&] { Open(Token(type, "marked") + ";server=one")->CheckServer(); }), "nothing");
+    EXPECT_EQ(Caught([&] { Open(Token(type, "marked") + ";server=two")->CheckServer(); }), "nothing");
+  }
+}
+
 TEST_F(Servers, GiveNoNamesThatLeadElsewhere) {
   for (const auto& [type, place] : {std::pair("ftp", "ftp/odd"), {"sftp", "ssh/odd"}}) {
     const StoragePtr storage = Open(Token(type, "odd"));
