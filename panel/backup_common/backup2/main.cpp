@@ -292,7 +292,8 @@ void Night() {
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
   try {
-    Query("backup2.storage");  // its folder may be another server's by now
+    // Its folder may be another server's by now. One that is down holds up the customers' own storages for minutes only.
+    Query("backup2.storage", {}, 3);
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
   }
