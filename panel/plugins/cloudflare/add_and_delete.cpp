@@ -126,11 +126,13 @@ struct EventCFDomainDelete : tvo_api::Event {
   }
 };
 
-/// The panel's own zone of a domain goes, whose name servers are Cloudflare's.
+/// The panel's own zone of a domain goes, whose name servers are Cloudflare's, or the site: then changes of the zone no
+/// longer get there.
 struct EventDomainDelete : tvo_api::Event {
-  EventDomainDelete() : Event("domain.delete.one", "cf_webdomain_delete", After, "") {}
+  explicit EventDomainDelete(const char* function) : Event(function, "cf_webdomain_delete", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
+    if (ses.Checked("just_clear_db") || ses.Checked("webreconfigure")) return;
     const std::string name = ses.Param("elid");
     const auto domain = GetCache()->Get<cloudflare_db::CFDomain>();
     const auto owner = GetCache()->Get<tvo_db::User>();
@@ -179,7 +181,7 @@ void MakeAddAndDelete(const CloudFlare& list) {
   new CFAddDomain(list);
   new CFDeleteDomain(list);
   new EventCFDomainDelete;
-  new EventDomainDelete;
+  for (const char* function : {"domain.delete.one", "webdomain.delete.one"}) new EventDomainDelete(function);
 }
 
 }  // namespace tvopriv_cloudflare

@@ -38,6 +38,32 @@ std::string Messages(const Json::Value& list) {
   return text;
 }
 
+/// Cloudflare's own words.
+std::string Reason(const Json::Value& answer) {
+  std::string text;
+  if (const auto& errors = Member(answer, "errors"); errors.isArray())
+    for (const auto& error : errors)
+      str::inpl::Append(text, str::Append(JsonMember(error, "message"), Messages(Member(error, "error_chain")), ": "),
+                        "; ");
+  return str::Append(text, Messages(Member(answer, "messages")), "; ");
+}
+
+/// Reads an answer. One that is about the moment, or about the account's key, counts as none: later the same call may
+/// succeed.
+void Read(int status, const std::string& text, Json::Value& answer) {
+  static const StringSet about_key = {"6003", "9103", "9106", "10000"};
+  const auto later = [](const std::string& reason) { return axo_err::Error(Unreachable, UnreachableNow, reason); };
+  try {
+    ParseJsonWithThrow(answer, text);
+  } catch (const axo_err::Error&) {
+    throw later("HTTP " + str::Str(status));
+  }
+  bool refused = status == 401 || status == 429 || status >= 500;
+  if (const auto& errors = Member(answer, "errors"); errors.isArray())
+    for (const auto& error : errors) refused |= about_key.contains(JsonMember(error, "code"));
+  if (refused) throw later(str::Append("HTTP " + str::Str(status), Reason(answer), ": "));
+}
+
 /// Reads one page and adds its elements. Returns how many pages there are.
 int AddPage(const CFUserCur& user, const std::string& url, const std::string& object, Json::Value& all,
             std::stringstream& reply, Json::Value& page) {
@@ -84,7 +110,7 @@ int SendCommand(const CFUserCur& user, const std::string& method, const std::str
   std::stringstream reply;
   query.Send(method, url, body, reply);
   AXO_DEBUG(logger, "CF query. return code '%d'\n response '%s'", query.Status(), reply.str().c_str());
-  ParseJsonWithThrow(answer, reply.str());
+  Read(query.Status(), reply.str(), answer);
   return query.Status();
 }
 
@@ -94,6 +120,8 @@ int SendZoneQuery(const CFUserCur& user, const std::string& url, std::stringstre
   AXO_DEBUG(logger, "CF send Get url '%s'", url.c_str());
   query.Get(url, reply);
   AXO_DEBUG(logger, "CF return code '%d'\n response '%s'", query.Status(), reply.str().c_str());
+  Json::Value answer;
+  Read(query.Status(), reply.str(), answer);
   return query.Status();
 }
 
@@ -121,13 +149,7 @@ void ParseJsonWithThrow(Json::Value& value, const std::string& text) {
 
 void ThrowErrorOnResponse(const Json::Value& answer, const std::string& object) {
   if (const auto& success = Member(answer, "success"); success.isBool() && success.asBool()) return;
-  std::string text;
-  if (const auto& errors = Member(answer, "errors"); errors.isArray())
-    for (const auto& error : errors)
-      str::inpl::Append(text, str::Append(JsonMember(error, "message"), Messages(Member(error, "error_chain")), ": "),
-                        "; ");
-  str::inpl::Append(text, Messages(Member(answer, "messages")), "; ");
-  throw axo_err::Error("cloudflare", object, text);
+  throw axo_err::Error("cloudflare", object, Reason(answer));
 }
 
 std::string JsonToNonstyledString(const Json::Value& value) {
@@ -155,6 +177,15 @@ void GetZoneList(const CFUserCur& user, Json::Value& value) {
     Json::Value answer;
     pages = AddPage(user, ZonesUrl() + "?per_page=50&page=" + str::Str(page), "zone", all, reply, answer);
   }
+}
+
+bool IsGone(const CFUserCur& user, const CFDomainCur& domain) {
+  Json::Value answer;
+  if (domain->ZoneId != "") return SendCommand(user, "GET", GetZoneUrl(domain, ""), "", answer) == 404;
+  SendCommand(user, "GET", ZonesUrl() + "?name=" + str::url::Encode(domain->Name), "", answer);
+  ThrowErrorOnResponse(answer, "zone");
+  const auto& zones = Member(answer, "result");
+  return zones.isArray() && zones.empty();
 }
 
 bool ParseCFZoneResponse(const std::string& reply, ZoneData& zone) {
@@ -222,6 +253,11 @@ void WriteCFLog(const std::string& owner, const std::string& domain, StringMap& 
   log->Result = outcome["result"];
   log->Details = outcome["msg"];
   log->Post();
+}
+
+void LogRefusedRecord(const CFDomainCur& domain, const std::string& rkey, const axo_err::Error& error) {
+  StringMap outcome = {{"act", "dns_record"}, {"result", "error"}, {"msg", str::Append(rkey, error.value(), ": ")}};
+  WriteCFLog(domain->User.AsString(), domain->Name, outcome);
 }
 
 }  // namespace cloudflare_common

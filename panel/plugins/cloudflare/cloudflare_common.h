@@ -39,8 +39,11 @@ bool HasHostApiKey();
 
 // -- Calls of the v4 API.
 
-/// The type of the errors that tell nothing of what Cloudflare would have said.
-inline constexpr char Unreachable[] = "rpc";
+/// The type of the errors that tell nothing of what Cloudflare would have said. The object says that it has answered,
+/// but refuses whatever this account asks for the moment.
+inline constexpr char Unreachable[] = "rpc", UnreachableNow[] = "cloudflare";
+/// The object of the error "cloudflare" when a record that was to be changed isn't there any more.
+inline constexpr char RecordGone[] = "record_gone";
 
 void AddHeaders(const CFUserCur& user, axo_rpc::HttpQuery& query);
 /// The address of a domain's zone, or of what belongs to it: "dns_records", "settings" ...
@@ -66,6 +69,8 @@ std::string JsonToNonstyledString(const Json::Value& value);
 void GetDataList(const CFUserCur& user, const CFDomainCur& domain, std::stringstream& reply, Json::Value& value,
                  const std::string& what);
 void GetZoneList(const CFUserCur& user, Json::Value& value);
+/// Whether Cloudflare says that it has no such zone. One whose id isn't known yet is asked for by its name.
+bool IsGone(const CFUserCur& user, const CFDomainCur& domain);
 
 struct ZoneData {
   std::string id, name, status, type;
@@ -87,6 +92,8 @@ void Mirror(const CFDomainCur& domain, axo_db::CustomTable& table, const std::st
 std::string GetlocalizedMsg(const tvo_api::Session& ses, const std::string& name);
 /// Adds a row to the log: the outcome's "act", "result" and "msg".
 void WriteCFLog(const std::string& owner, const std::string& domain, StringMap& outcome);
+/// Tells the owner there that Cloudflare has refused a record of his zone for good.
+void LogRefusedRecord(const CFDomainCur& domain, const std::string& rkey, const axo_err::Error& error);
 
 // -- The partner gateway. An account must be created or authenticated before its zones can be set.
 
@@ -136,9 +143,9 @@ bool GetRecordForm(const tvo_api::Session& ses, const std::string& rkey, const s
                    const std::string& former, StringMap& params);
 /// Has that form change the record that Cloudflare has under the key, if there is one.
 void AddTwin(const std::string& rkey, StringMap& params);
-/// Copies the records of the panel's own zone to Cloudflare. What fails is only logged; false when Cloudflare can't be
-/// reached. What was changed before is committed, and each record when it is there, for nobody else can save anything
-/// while a change waits for Cloudflare.
+/// Copies the records of the panel's own zone to Cloudflare. What it refuses is only logged; false when some have to
+/// wait until it can be reached. What was changed before is committed, and each record when it is there, for nobody
+/// else can save anything while a change waits for Cloudflare.
 bool SendAllDomainRecords(const tvo_api::Session& ses, const CFDomainCur& domain);
 /// One of them, by its key. False when its name can't be that of a service.
 bool SendDomainRecord(const tvo_api::Session& ses, const std::string& rkey, const std::string& domain);

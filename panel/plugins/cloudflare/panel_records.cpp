@@ -86,24 +86,45 @@ bool IsTaken(StringMap& record) {
 constexpr std::chrono::seconds Patience(30);
 std::timed_mutex telling;  // held while Cloudflare is told of a change
 
-/// Whether there was a change, and Cloudflare could be reached.
-bool TellNext() {
+void SendChange(const std::string& former, StringMap& record) {
+  cloudflare_common::AddTwin(former, record);
+  try {
+    tvo_api::Submit("cloudflare.records.edit", record);
+  } catch (const axo_err::Error& error) {
+    if (error.object() != cloudflare_common::RecordGone) throw;
+    // Somebody has deleted it there, and perhaps made it anew.
+    tvo_api::Submit("cloudflare.records.refresh", {{"plid", record["plid"]}, {"su", record["su"]}});
+    const std::string proxied = record["proxied"];  // it stays hidden behind Cloudflare
+    cloudflare_common::AddTwin(former, record);
+    record.try_emplace("proxied", proxied);
+    tvo_api::Submit("cloudflare.records.edit", record);
+  }
+}
+
+/// Whether there was a change, and Cloudflare could be reached. Sites whose changes it refuses for the moment are added
+/// to those that wait: the next change is one of another site.
+bool TellNext(std::string& waiting) {
   const std::lock_guard lock(telling);
   const auto change = GetCache()->Get<CFRecordChange>();
-  if (!change->Find(GetCache()->Query("SELECT MIN(id) FROM cloudflare_record_change")->Str())) return false;
+  const std::string next = "SELECT MIN(id) FROM cloudflare_record_change WHERE webdomain NOT IN (" + waiting + ")";
+  if (!change->Find(GetCache()->Query(next)->Str())) return false;
   StringMap record;
   for (const auto& [name, value] : str::Split<StringMap>(change->Fields, "&"))
     record[str::url::Decode(name)] = str::url::Decode(value);
   const bool deleted = change->Rkey == "";
-  if (!deleted) cloudflare_common::AddTwin(change->Former, record);
   try {
-    tvo_api::Submit(deleted ? "cloudflare.records.delete" : "cloudflare.records.edit", record);
+    deleted ? void(tvo_api::Submit("cloudflare.records.delete", record)) : SendChange(change->Former, record);
   } catch (const axo_thread::Aborted&) {  // the panel ends
     throw;
   } catch (const axo_err::Error& error) {
-    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s",
-            (deleted ? change->Former : change->Rkey).AsString().c_str(), error.what());
-    if (error.type() == cloudflare_common::Unreachable) return false;
+    const std::string key = deleted ? change->Former : change->Rkey;
+    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", key.c_str(), error.what());
+    if (error.type() == cloudflare_common::Unreachable) {
+      str::inpl::Append(waiting, change->WebDomain.AsString(), ",");
+      return error.object() == cloudflare_common::UnreachableNow;
+    }
+    if (const auto domain = GetCache()->Get<cloudflare_db::CFDomain>(); domain->FindByName(record["plid"]))
+      cloudflare_common::LogRefusedRecord(domain, key, error);
   }
   change->Delete();
   return true;
@@ -219,10 +240,11 @@ struct EventCFRecordsDelete : tvo_api::Event {
 void TellOfRecords() {
   try {
     axo_thread::GetAutoThreadList().Start(RecordsThread, [] {
+      std::string waiting = "0";
       for (bool more = true; more;)
-        Unit([&more] {
+        Unit([&more, &waiting] {
           more = false;  // also when this fails
-          more = TellNext();
+          more = TellNext(waiting);
         })();
     });
   } catch (const axo_err::Exists&) {  // it is at it, and the periodic call finds what it has just missed

@@ -45,6 +45,12 @@ std::string Content(const std::string& type, const std::string& name, const std:
   return record ? record->addr : content;
 }
 
+/// Whether Cloudflare has just this record. It has times of its own for those before which it stands.
+bool IsThere(const std::string& rkey, const std::string& ttl) {
+  const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
+  return records->FindByRkey(rkey) && (records->Proxied || records->Ttl.AsString() == ttl);
+}
+
 }  // namespace
 
 std::string ToValidRecordName(const std::string& name) {
@@ -112,6 +118,7 @@ void DnsRecordsCommand(const CFUserCur& user, const CFDomainCur& domain, const C
   Json::Value answer;
   const int status = SendCommand(user, verbs.at(command), url, deletes ? "" : body, answer);
   if (deletes && status == 404) return;
+  if (command == "update" && status == 404) throw axo_err::Error("cloudflare", RecordGone);
   ThrowErrorOnResponse(answer, DnsRecords);
   if (!deletes) ParseDnsRecord(domain, records, answer["result"], command);
 }
@@ -161,7 +168,9 @@ bool SendAllDomainRecords(const Session& ses, const CFDomainCur& domain) try {
   return true;
 } catch (const axo_err::Error& error) {
   AXO_LOG(logger, WARNING, "Not all DNS records were sent to Cloudflare: %s", error.what());
-  return error.type() != Unreachable;
+  if (error.type() == Unreachable) return false;
+  LogRefusedRecord(domain, "", error);
+  return true;
 }
 
 void AddTwin(const std::string& rkey, StringMap& params) {
@@ -192,12 +201,16 @@ bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::st
   AXO_DEBUG(logger, "record key '%s'", rkey.c_str());
   StringMap params;
   if (!GetRecordForm(ses, rkey, domain, rkey, params)) return false;
+  // A zone whose records were sent in part goes on where it was.
+  if (params.contains("elid") && IsThere(rkey, params["ttl"])) return true;
   params["su"] = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
   try {
     tvo_api::Submit(ses, "cloudflare.records.edit", params);
   } catch (const axo_err::Error& error) {
     if (error.type() == Unreachable) throw;  // nor would it take the next one
     AXO_LOG(logger, WARNING, "Cloudflare doesn't take the record '%s': %s", rkey.c_str(), error.what());
+    if (const auto row = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>(); row->FindByName(domain))
+      LogRefusedRecord(row, rkey, error);
   }
   return true;
 }

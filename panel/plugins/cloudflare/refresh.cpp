@@ -77,16 +77,15 @@ class CFRefresh : public Child<tvo_api::Action> {
   }
 
  private:
-  /// The active domains whose zones Cloudflare says it doesn't have. That a list lacks them proves nothing.
+  /// The domains whose zones Cloudflare says it doesn't have; it drops those for which nobody sets the name servers.
+  /// That a list lacks them proves nothing.
   static StringVector FindGone(const Session& ses, const CFUserCur& account, const Json::Value& zones) {
-    auto missing = GetCache()->Column<StringSet>(
-        "SELECT name FROM cloudflare_domain WHERE status='active' AND zone_id<>'' AND users=?", ses.auth.ext("id"));
+    auto missing = GetCache()->Column<StringSet>("SELECT name FROM cloudflare_domain WHERE status<>'off' AND users=?",
+                                                 ses.auth.ext("id"));
     for (const auto& zone : zones) missing.erase(str::puny::Encode(JsonMember(zone, "name")));
     StringVector gone;
     for (const auto& name : missing) {
-      Json::Value answer;
-      const std::string url = cloudflare_common::GetZoneUrl(OwnDomain(ses, name), "");
-      if (cloudflare_common::SendCommand(account, "GET", url, "", answer) == 404) gone.push_back(name);
+      if (const auto domain = OwnDomain(ses, name); cloudflare_common::IsGone(account, domain)) gone.push_back(name);
     }
     return gone;
   }

@@ -122,7 +122,7 @@ TEST_F(Client, SaysWhatCloudflareSays) {
   for (const std::string& text : {std::string("<html>"), std::string(), std::string(5000, '[')})
     EXPECT_EQ(Caught([&] { ParseJsonWithThrow(value, text); }), "cloudflare json");
   user->UserApiKey = "revoked";
-  EXPECT_EQ(Caught([&] { GetDnsRecords(user, domain); }), "cloudflare dns_records");
+  EXPECT_EQ(Caught([&] { GetDnsRecords(user, domain); }), "rpc cloudflare");
 }
 
 TEST_F(Client, ReadsZonesPageByPage) {

@@ -142,6 +142,40 @@ TEST_F(PushTest, ChangesInThePanelFollow) {
   EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_domain_record"), "");
 }
 
+TEST_F(PushTest, AChangeThatIsRefusedForTheMomentIsSentAgain) {
+  Call("bob", "cloudflare.records.refresh", "plid=shop.example");
+  service.busy = "PUT";
+  Move("192.0.2.1", "192.0.2.10");
+  Move("192.0.2.10", "192.0.2.11");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.1 true|");
+  service.busy = "";
+
+  // Another customer's key is revoked. His changes wait, and nobody's else.
+  const int ann = tvodbkit::MakeUser("ann", axo_access::User);
+  Link(ann, "ann@mail.example");
+  AddSite("ann.example", ann);
+  Call("ann", "cloudflare");
+  tvo_db::GetCache()->Query("UPDATE cloudflare_domain SET status='active', zone_id='z2' WHERE name='ann.example'");
+  tvo_db::GetCache()->ClearCache("cloudflare_domain");
+  tvo_db::GetCache()->Query(
+      "INSERT INTO cloudflare_record_change (id, webdomain, rkey, former, fields) SELECT 0, id, 'x', 'x', "
+      "'plid=ann.example&su=ann&rtype=a&name=x&ip=192.0.2.1&sok=ok' FROM webdomain WHERE name='ann.example'");
+  panelkit::Commit();
+  Move("192.0.2.11", "192.0.2.12");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.12 true|");
+  EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_record_change"), "x|");
+}
+
+TEST_F(PushTest, AChangedRecordThatWasDeletedThereIsMadeAnew) {
+  Call("bob", "cloudflare.records.refresh", "plid=shop.example");
+  service.lists[Path] = Json::arrayValue;
+  Move("192.0.2.1", "192.0.2.9");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.9 true|");
+  service.lists[Path][0]["id"] = "another";
+  Move("192.0.2.9", "192.0.2.10");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.10 true|");
+}
+
 TEST_F(PushTest, ARequestThatDeletesRecordsOnItsWayStaysWhole) {
   Call("bob", "cloudflare.records.refresh", "plid=shop.example");
   const std::string key = "elid=a.shop.example.%20A%20%20192.0.2.1", there = There();
@@ -179,6 +213,12 @@ TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
   Call("bob", "cloudflare.refresh");
   EXPECT_EQ(Rows(state), "pending z1 on|");
   service.silent = "";
+  for (const char* busy : {"GET", "POST"}) {
+    service.busy = busy;
+    Caught([&] { Call("bob", "cloudflare.refresh"); });
+    EXPECT_EQ(Rows(state), "pending z1 on|");
+  }
+  service.busy = "";
   for (const char* expected : {"PATCH", ""}) {
     service.asked.clear();
     Call("bob", "cloudflare.refresh");
@@ -204,6 +244,10 @@ TEST_F(PushTest, NoZoneIsDeletedOrForgottenByARefresh) {
   EXPECT_NE(Caught([&] { Call("bob", "cloudflare.refresh"); }), "");
   EXPECT_EQ(Rows(state), "active z1|");
   service.silent = "";
+  // Nor is one there for ever that was waiting for its name servers.
+  tvo_db::GetCache()->Query("UPDATE cloudflare_domain SET status='pending', zone_id=''");
+  tvo_db::GetCache()->ClearCache("cloudflare_domain");
+  panelkit::Commit();
   Call("bob", "cloudflare.refresh");
   EXPECT_EQ(Rows(state), "off |");
   EXPECT_THAT(service.asked, Not(HasSubstr("zone_delete")));

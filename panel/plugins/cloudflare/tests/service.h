@@ -24,6 +24,7 @@ class Cloudflare {
   std::string asked;                         // "METHOD PATH BODY", a line for each call
   std::string refused;                       // a text with which nothing is created
   std::string silent;                        // a method that gets no answer
+  std::string busy;                          // one that is refused for the moment
   std::string gateway;                       // its answer, when it isn't to be a good one
 
   Json::Value& Add(const std::string& path, const std::string& json) {
@@ -55,6 +56,7 @@ class Cloudflare {
     std::string path = str::GetWord(query, '?');
     asked += request.method + " " + request.target + " " + request.body + "\n";
     if (request.method == silent) throw std::runtime_error("silent");
+    if (request.method == busy) return busy == "GET" ? Reply{"<html>", 502} : Bad(429, 971, "Rate limited");
     if (path == "/host-gw.html") return Gateway(request.body);
     const auto header = [&](const char* name) {
       const auto found = request.headers.find(name);
