@@ -133,13 +133,20 @@ sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
 # keep_queue exim|postfix|sendmail: what waits in the queue of a server that has been stopped is put aside for the next
 # one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue.
 keep_queue() {
-  mkdir -p -m 700 var/mailqueue
+  install -d -m 700 var/mailqueue
   "$1_queue" >var/mailqueue/list
   while read -r id sender recipients; do
     [ -n "$recipients" ] || continue
     file=var/mailqueue/$(date +%s%N)
-    "$1_message" "$id" </dev/null >"$file"
-    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >"$file.envelope"
+    # Not every server says that the disk is full, but cat does.
+    { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } | cat >"$file"
+    if [ -e var/mailqueue/failed ]; then # it has just been delivered, or can't be read
+      rm var/mailqueue/failed "$file"
+      continue
+    fi
+    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >"$file.new"
+    sync "$file" "$file.new"
+    mv "$file.new" "$file.envelope"
     "$1_drop" "$id" </dev/null
   done <var/mailqueue/list
   rm var/mailqueue/list
