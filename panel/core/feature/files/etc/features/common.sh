@@ -86,7 +86,7 @@ service_run() {
   if has_systemd; then
     [ "$(systemctl show --value -p NeedDaemonReload "$1")" = no ] || systemctl daemon-reload
     systemctl reset-failed "$1" 2>/dev/null || true
-    if ! systemctl "$2" "$1" || ! systemctl -q is-active "$1"; then
+    if ! systemctl "$2" "$1" || ! is_up "$1"; then
       journalctl -q -u "$1" -n 10 -o cat --no-pager || true
       return 1
     fi
@@ -100,6 +100,15 @@ service_run() {
   fi
   monitoring resume "$1"
 } >&2
+
+# is_up SERVICE: for a moment it may be down, when the panel has restarted it too.
+is_up() (
+  for _ in 1 2 3 4 5 6; do
+    ! systemctl -q is-active "$1" || exit 0
+    sleep 0.5
+  done
+  exit 1
+)
 
 # service_stop NAME: the service is down, now and after the next boot. One that isn't there is no error.
 service_stop() {
