@@ -102,6 +102,11 @@ TEST_F(CertsOnSites, TheOwnerOfOneThatEndsIsToldOnce) {
   Must("sslcert.add sok=ok su=bob crttype=selfsigned name=ending domain=end.example" + std::string(Subject) +
        " start_date=$(date -I -d '-80 days') end_date=$(date -I -d '5 days')");
   AddSite("end.example", "secure=on ssl_cert=ending");
+  // What the panel makes itself holds, and a new one takes its place in time.
+  Must("sslcert.add sok=ok su=bob crttype=selfsigned name=soon.example domain=soon.example" + std::string(Subject) +
+       " end_date=$(date -I -d '5 days')");
+  AddSite("soon.example", "secure=on");
+  Sh("openssl x509 -checkend $((9 * 365 * 86400)) -in /var/www/httpd-cert/bob/soon.example_1.crt");
   for (int day = 0; day < 2; ++day) Must("sslcert.endings");
   EXPECT_EQ(Sh("grep -c 'MESSAGE FOLLOWS' /tmp/mails"), "1\n") << Sh("cat /tmp/mails");
 }

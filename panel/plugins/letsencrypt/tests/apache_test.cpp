@@ -10,4 +10,12 @@ TEST_F(Orders, SitesGetTrustedCertificates) {
   TrySites();
 }
 
+TEST_F(Orders, AreAnsweredForASuspendedCustomerToo) {
+  AddSite("resting.example");
+  Must("user.suspend elid=bob");
+  Must("letsencrypt_challenge action=create file_name=token content=answer");
+  EXPECT_TRUE(Answers("http://resting.example/.well-known/acme-challenge/token", "\r\n\r\nanswer"));
+  EXPECT_THAT(Get("http://resting.example/"), testing::HasSubstr(" 503 "));
+}
+
 }  // namespace

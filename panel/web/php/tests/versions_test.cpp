@@ -47,6 +47,14 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
       "user.edit sok=ok elid=bob limit_webdomains= limit_php_mode_mod=on limit_php_mode_cgi=on "
       "limit_php_mode_fcgi_nginxfpm=on limit_php_fpm_version=native");
   EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
+
+  // A preset's version is for those who are made from it.
+  const std::string limits = "limit_php_mode_fcgi_nginxfpm=on limit_webdomains= limit_php_fpm_version=tvo-php82";
+  Must("preset.edit sok=ok name=modern " + limits);
+  Must("user.edit sok=ok elid=bob preset=modern");
+  Must("preset.edit sok=ok elid=modern name=modern apply=on " + limits);
+  Must("user.edit sok=ok elid=bob passwd=another-secret");
+  EXPECT_TRUE(Runs("bob.fpm", false));
   EXPECT_NE(Call("setuserfpm su=bob elid=tvo-php99").code, 0);
 }
 
