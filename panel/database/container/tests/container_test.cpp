@@ -99,7 +99,9 @@ TEST_F(Container, HoldsDatabasesLikeAnyServer) {
   InPanel(Shop("DROP TABLE t"));
   Must("db.restore su=ann type=db server=box name=shop path=/var/www/ann/data/shop.sql");
   EXPECT_TRUE(ShopWorks());
+  InPanel("(setsid " + Shop("SELECT 1 + SLEEP(600)") + " >/tmp/stayed 2>&1 &); sleep 1");
   Must("user.suspend elid=ann");
+  EXPECT_TRUE(Soon("cat /tmp/stayed", "Lost connection"));
   EXPECT_FALSE(ShopWorks());
   Must("user.resume elid=ann");
   EXPECT_TRUE(ShopWorks());
@@ -108,7 +110,7 @@ TEST_F(Container, HoldsDatabasesLikeAnyServer) {
 TEST_F(Container, RestartsForASettingAndOutlivesABadOne) {
   const std::string set = "db.server.settings.edit sok=ok plid=box use_custom=on ";
   Must(set + "elid=max-connections str_value=77");
-  EXPECT_THAT(Failure(set + "elid=sql-mode str_value=nonsense"), HasSubstr("running again"));
+  EXPECT_THAT(Failure(set + "elid=sql-mode str_value=nonsense"), HasSubstr("earlier settings"));
   EXPECT_EQ(InPanel(Shop("SELECT @@max_connections")).text, "77\n");
   EXPECT_THAT(InPanel("cat /etc/tvomysql/box/custom.cnf").text, Not(HasSubstr("nonsense")));
 }
