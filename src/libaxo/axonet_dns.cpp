@@ -338,6 +338,9 @@ bool GetDomainRecords(const std::string& ip, const std::string& domain, DomainRe
     AXO_LOG(logger, WARNING, "'%s' can't be the name of a domain", domain.c_str());
     return false;
   }
+  const timeval patience{5, 0};
+  for (const int direction : {SO_SNDTIMEO, SO_RCVTIMEO})  // the first bounds the connection too
+    setsockopt(socket, SOL_SOCKET, direction, &patience, sizeof patience);
   if (connect(socket, server.addr(), server.addrsize()) != 0) return false;
 
   const std::string id = str::Random(2);
@@ -347,8 +350,6 @@ bool GetDomainRecords(const std::string& ip, const std::string& domain, DomainRe
   if (send(socket, message.data(), message.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(message.size())) return false;
   AXO_LOG(logger, EXT, "DNS request sent");
 
-  const timeval patience{5, 0};
-  setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
   Answers answers(type, records);
   for (;;) {
     unsigned char size[2];

@@ -45,7 +45,8 @@ SlaveServerTable::SlaveServerTable()
       Url(this, "url", 255),
       UserName(this, "username", 255),
       Password(this, "password", tvo_db::GetPrivateKey()),
-      Addresses(this, "addresses") {
+      Addresses(this, "addresses"),
+      Master(this, "master", 255) {
   AddIndex(axo_db::IndexType::Unique, Url, UserName);
 }
 

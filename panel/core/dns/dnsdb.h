@@ -41,7 +41,8 @@ class SlaveServerTable : public axo_db::IdTable {
   axo_db::StringField Url;
   axo_db::StringField UserName;
   axo_db::CryptedField Password;
-  axo_db::TextField Addresses;  // those of the URL's host when it was saved: they may fetch zones
+  axo_db::TextField Addresses;  // those of the URL's host: they may fetch zones
+  axo_db::StringField Master;   // from which address, as it was told last
 };
 
 /// The slave name servers as earlier versions kept them.

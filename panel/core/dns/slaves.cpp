@@ -7,11 +7,13 @@
 #include <libaxo/axoclient/peer.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
+#include <libaxo/axonet_dns.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -94,6 +96,10 @@ void TryLogin(const std::string& url, const std::string& user, const std::string
   if (has_server.empty()) throw axo_err::Error("dns", "slave_without_dns");
 }
 
+void SendAll(const SlaveServerTable& slave, const std::string& master) {
+  SlaveTask("sync", {"--sync", slave.Title(), "--master", master}).Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
 /// Lets a panel that was set up anew be added again.
 struct ForgetPanel : axo_job::SafeJob {
   explicit ForgetPanel(std::string at) : url(std::move(at)) {}
@@ -156,10 +162,12 @@ class SlaveServers : public tvo_api::StdListAction {
     slave->UserName = user;
     slave->Password = password;
     slave->Addresses = addresses;
+    const std::string master = GetMasterIp();
+    const bool sync = ses.Has("sync") ? ses.Checked("sync") : name.empty();
+    if (sync || slave->Master == "") slave->Master = master;
     slave->Post();
     AllowTransfers();
-    if (ses.Has("sync") ? ses.Checked("sync") : name.empty())
-      SlaveTask("sync", {"--sync", title, "--master", GetMasterIp()}).Start(axo_task::AtCommit | axo_task::Reenter);
+    if (sync) SendAll(*slave, master);
     ses.NewNode("elid", title);
   }
 
@@ -181,6 +189,34 @@ class SlaveServers : public tvo_api::StdListAction {
     const auto slave = tvo_db::GetCache()->Get<SlaveServerTable>();
     if (!slave->FindByTitle(name)) throw axo_err::Missed("slaveserver", name);
     return slave;
+  }
+};
+
+/// Slaves get other addresses, and so does this server.
+class FollowAddresses : public tvo_api::Action {
+ public:
+  FollowAddresses() : Action("slaveserver.follow", axo_access::AccessAdmin) {}
+
+  void Execute(Session&) const override {
+    const auto slaves = AllSlaves();
+    if (slaves.empty()) return;
+    const std::string master = GetMasterIp();
+    StringVector present;  // looked up before the first row is written
+    for (const auto& slave : slaves) present.push_back(AddressesOf(HostOf(slave->Url)));
+    bool moved = false;
+    for (size_t i = 0; i < slaves.size(); ++i) {
+      const auto& slave = slaves[i];
+      const auto sorted = [](const std::string& list) { return str::Split<StringSet>(list, " "); };
+      const bool slave_moved = !present[i].empty() && sorted(slave->Addresses) != sorted(present[i]),
+                 told = slave->Master == master;
+      if (!slave_moved && told) continue;
+      if (slave_moved) slave->Addresses = present[i];
+      if (!told && slave->Master != "") SendAll(*slave, master);
+      slave->Master = master;
+      slave->Post();
+      moved |= slave_moved;
+    }
+    if (moved) AllowTransfers();
   }
 };
 
@@ -225,12 +261,30 @@ bool IsMastersZone(const Session& ses, const std::string& name) {
   return std::ranges::find_first_of(masters, own) != masters.end();
 }
 
+/// Whether the master's server has got another address: none of the old ones answers for the zone any more. A customer
+/// who makes a zone of that name elsewhere, while its master is down for a moment, doesn't say so.
+bool HasMoved(const Session& ses, const std::string& name) {
+  if (!ses.Checked("master_moved") || !OwnDomain(ses, name)->IsSlave()) return false;
+  auto view = OpenView();
+  if (!view.SelectZone(name)) return false;
+  const StringVector masters = view.GetMasterIP();
+  for (const std::string& master : masters) try {
+      std::list<axo_net::DomainRecord> records;
+      if (axo_net::GetDomainRecords(master, name, axo_net::DomainRecordType::Soa, records)) return false;
+    } catch (const axo_err::Error&) {  // an answer, if a strange one
+      return false;
+    }
+  AXO_LOG(logger, INFO, "The master of '%s' has moved from '%s' to '%s'", name.c_str(), str::Join(masters, " ").c_str(),
+          ses.Param("masterip").c_str());
+  return !masters.empty();
+}
+
 struct EventMasterEdits : tvo_api::Event {
   EventMasterEdits() : Event("domain.edit", "tvodns_slave", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
     const std::string name = ses.Param("elid");
-    if (IsFromMaster(ses) && !name.empty() && !IsMastersZone(ses, name))
+    if (IsFromMaster(ses) && !name.empty() && !IsMastersZone(ses, name) && !HasMoved(ses, name))
       throw axo_err::Access("domain", Readable(name));
   }
 
@@ -283,9 +337,12 @@ void FixSlaveManagement() {
   if (all) axo_cf::SetParam("SlaveNSManagement", "core");
 }
 
-TVO_MODULE(dnsslaves, "dnsdomain") {
+TVO_MODULE(dnsslaves, "dnsdomain periodic") {
   if (!tvo_api::HasFeature("dns")) return;
   new SlaveServers;
+  axo_cf::AddParam("SlaveFollowPeriod", "60");
+  new FollowAddresses;
+  periodic::RegisterAction("slaveserver.follow", "", "SlaveFollowPeriod");
   new tvo_dns::LocalFunction("slaveserver.byns", TellSlaves);
   new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
   new EventMasterEdits;

@@ -101,4 +101,29 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   this->Must(again);
 }
 
+TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
+  const std::string slave = "slaveserver.edit sok=ok username=root url=" + Url + " password=" + this->RootPassword;
+  this->Call(slave);  // it may be there
+  for (const char* zone : {"moved.test", "other.test"}) this->AddZone(zone, "ann");
+  ASSERT_TRUE(this->SlaveAnswers("+short www.moved.test A", "192.0.2.1"));
+  ASSERT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
+
+  // While the master answers, nobody else takes its zone.
+  const std::string take = this->OnSlave(
+      "domain.edit sok=ok elid=moved.test dtype=slave tvodns_slave=on master_moved=on masterip=192.0.2.9");
+  EXPECT_NE(this->InPanel(take).code, 0);
+
+  const auto move = [](const std::string& from, const std::string& to) {
+    const auto moved = Slaves<TypeParam>::InPanel("ip addr del " + from + "/24 dev eth0; ip addr add " + to +
+                                                  "/24 dev eth0; ip route replace default via 192.0.2.2 || true");
+    ASSERT_EQ(moved.code, 0) << moved.text;
+  };
+  move("192.0.2.1", "192.0.2.8");
+  this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->Idle());
+  this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));
+  EXPECT_TRUE(this->SlaveAnswers("+short new.moved.test A", "192.0.2.9"));
+  move("192.0.2.8", "192.0.2.1");
+}
+
 }  // namespace

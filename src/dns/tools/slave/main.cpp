@@ -43,6 +43,7 @@ using Slaves = std::list<SlaveInfo>;
 /// A zone as the slaves are told of it.
 struct Zone {
   std::string domain, master, dnssecstatus;
+  bool may_have_moved = false;  // an administrator's order, or a new address of this server, and no customer's zone
 };
 
 Slaves LoadSlaves(axo_client::Client& local, const std::string& name_space) {
@@ -61,8 +62,8 @@ void Report(axo_client::Client& local, const std::string& type, const std::strin
 
 /// `as` is "name" for a new zone, "elid" for one that the slave has.
 void Send(SlaveInfo& slave, const std::string& as, const Zone& zone) {
-  slave.client.Query("func=domain.edit&sok=ok&dtype=slave&" + as + "=?&masterip=?&dnssecstatus=?", zone.domain,
-                     zone.master, zone.dnssecstatus);
+  slave.client.Query("func=domain.edit&sok=ok&dtype=slave&" + as + "=?&masterip=?&dnssecstatus=?&master_moved=?",
+                     zone.domain, zone.master, zone.dnssecstatus, str::OnOff(zone.may_have_moved));
 }
 
 /// Whether the slave had it already.
@@ -211,7 +212,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
 
   const auto zones = local.Query("func=slaveserver.domainbyns&namespace=?", args["namespace"]);
   for (const auto& row : zones.elems()) {
-    const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus")};
+    const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus"), true};
     try {
       SetStatus(zone.domain, SlaveStatus::InProgress, slave->id);
       CreateOrChange(*slave, zone);
