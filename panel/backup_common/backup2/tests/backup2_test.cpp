@@ -107,6 +107,7 @@ TEST_F(Backup2Test, MakesAllThatThePanelNames) {
   GiveBobAStorage();
   Must(
       "backup2.settings sok=ok enabled=on full_count=3 daily_count=5 storage_type=stype_local path_local=/srv/backups");
+  InPanel("printf 'id=far\nname=far.example\n' >/srv/backups/SERVER.txt");  // another server has taken it over
   const auto night = InPanel("env -i timeout 200 sh -c \"$(crontab -l | grep sbin/backup2 | cut -f2-)\"");
   EXPECT_EQ(night.code, 0) << night.text;
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db 'SELECT name, status, in_queue FROM backup_queue ORDER BY name'").text,
@@ -116,6 +117,8 @@ TEST_F(Backup2Test, MakesAllThatThePanelNames) {
       InPanel("grep -o 'Backup of .*: [a-z]*' var/backup2.log | tail -n 1; ls /srv/own/bob/$(date +%F) | wc -l").text,
       "Backup of 'bob': done\n3\n")
       << "a customer's own storage can be slow: it comes last";
+  EXPECT_EQ(InPanel("cd /srv/backups; ls SERVER-*; ls SERVER-*/ann/*/*.info | wc -l").text,
+            "SERVER.txt\nann\nbob\nroot\n1\n");
 }
 
 /// Of his own archiver a customer can do what he likes, and a small server makes one backup at a time.
