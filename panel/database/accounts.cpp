@@ -32,6 +32,12 @@ void ForgetIfGone(const Driver& driver, const std::string& server_id, const std:
   if (const auto account = Find(server_id, user, true); !account->Eof() && !driver->UserExists(user)) account->Delete();
 }
 
+/// Leaves rights on the database only to those of its users who are among the accounts.
+void Close(const Driver& driver, const std::string& database, StringSet users, const StringSet& accounts) {
+  std::erase_if(users, [&](const auto& user) { return !accounts.contains(user); });
+  driver->CloseDatabase(database, users, MostPrivileged(driver, database, users));
+}
+
 }  // namespace
 
 std::string GetUserPassword(const std::string& server_id, const std::string& user) {
@@ -42,6 +48,7 @@ std::string GetUserPassword(const std::string& server_id, const std::string& use
 void SetUserPassword(const std::string& server_id, const std::string& user, const std::string& password) {
   const auto account = FindOrMake(server_id, user);
   account->Password = password;
+  account->Passed = false;
   account->Post();
 }
 
@@ -51,6 +58,7 @@ void DropUserPassword(const std::string& server_id, const std::string& user) {
 
 void SetUserOwner(const std::string& server_id, const std::string& user, const std::string& owner_id) {
   const auto account = FindOrMake(server_id, user);
+  if (!account->Owner.IsNull() && account->Owner.AsString() != owner_id) account->Passed = true;
   account->Owner.Set(owner_id);
   account->Post();
 }
@@ -113,13 +121,27 @@ void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on) 
 }
 
 void HandOver(const Driver& driver, const StringSet& databases, const StringSet& accounts) {
-  auto users_of = UsersOf(driver, databases);
+  const auto users_of = UsersOf(driver, databases);
   for (const auto& name : databases) {
-    StringSet& users = users_of[name];
-    std::erase_if(users, [&](const auto& user) { return !accounts.contains(user); });
-    driver->CloseDatabase(name, users, MostPrivileged(driver, name, users));
+    const auto users = users_of.find(name);
+    Close(driver, name, users == users_of.end() ? StringSet() : users->second, accounts);
   }
   for (const auto& account : accounts) driver->ReleaseUser(account, databases);
+}
+
+bool IsPassed(const std::string& server_id, const std::string& user) {
+  const auto account = Find(server_id, user);
+  return !account->Eof() && account->Passed;
+}
+
+void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std::string& user) {
+  const std::string owner_id = database->Owner.AsString();
+  const StringSet databases = DatabasesOf(owner_id, database->Server.AsString());
+  const StringSet accounts = AccountsOf(owner_id, ServerOf(database));
+  for (const auto& [name, users] : UsersOf(driver, databases))
+    if (users.contains(user)) Close(driver, name, users, accounts);
+  // Views that it has elsewhere are newer than the hand-over, and must not keep the password from being changed.
+  driver->ReleaseUser(user, databases, true);
 }
 
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {

@@ -48,6 +48,11 @@ void SwitchUsers(const Driver& driver, const DatabaseCursor& database, bool on);
 /// When these databases get another owner, with these accounts: nobody else keeps rights on them, nor the accounts
 /// elsewhere. To be called before the rows change.
 void HandOver(const Driver& driver, const StringSet& databases, const StringSet& accounts);
+/// Whether the account was handed over, and has its old password since.
+bool IsPassed(const std::string& server_id, const std::string& user);
+/// For such an account that gets another one. With the old one its earlier owner could let himself in again, so the
+/// same ends once more on those of the new owner's databases that the account reaches.
+void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std::string& user);
 
 /// At commit: drops the database, and those of its owner's accounts that have no other. It is noted on disk; the row is
 /// the caller's to delete.

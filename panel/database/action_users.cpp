@@ -175,6 +175,7 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
   }
   if (const std::string password = ses.Param("password"); !password.empty()) {
     place.driver->SetPassword(user, password, ses.Checked("hash"));
+    if (IsPassed(place.server_id, user)) EndHandOver(place.driver, place.database, user);
     StorePassword(ses, place, user);
   }
   return user;

@@ -105,8 +105,9 @@ class Interface {
   /// those of the next user who gets any. Else it would fail, and later run as whoever takes his name.
   virtual void PassObjects(const std::string& /*db*/, const std::string& /*user*/, const std::string& /*heir*/) const {}
   /// For a name that somebody gets, or an account with its databases: nothing else answers to it any more. What runs
-  /// elsewhere in its name gets a definer who doesn't exist. Its connections end, and at commit its rights elsewhere.
-  virtual void ReleaseUser(const std::string& user, const StringSet& databases) const = 0;
+  /// elsewhere in its name gets a definer who doesn't exist, or goes at once if it is a view and `drop_views` is set:
+  /// not every view can get another one. Its connections end, and at commit its rights elsewhere.
+  virtual void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views = false) const = 0;
   /// For a database that somebody gets with these of its users: at commit all others lose their rights and connections.
   /// What runs there in their name gets the heir's rights.
   virtual void CloseDatabase(const std::string& db, const StringSet& users, const std::string& heir) const = 0;

@@ -132,6 +132,7 @@ void RepairAccountChange(const ServerCursor& server, const std::string& from, St
     driver->SetPassword(user, password, false);
   driver->SetPermissions(database->Name, user, str::Split<StringSet>(facts["privileges"], " "), facts["remote"] == "on",
                          str::Split<StringSet>(facts["hosts"], " "));
+  if (facts["passed"] == "on") EndHandOver(driver, database, user);
   SwitchAsOwner(driver, database);
 }
 
@@ -199,6 +200,7 @@ void NoteAccountChange(const Driver& driver, const DatabaseCursor& database, con
   Note(AccountChange, database->Server.AsString(), from,
        {{"to", to},
         {"db", database->Name},
+        {"passed", str::OnOff(IsPassed(database->Server.AsString(), from))},
         {"privileges", str::Join(privileges, " ")},
         {"remote", str::OnOff(remote)},
         {"hosts", str::Join(hosts, " ")}});

@@ -63,7 +63,8 @@ DbUsersPasswords::DbUsersPasswords()
       Name(this, "name", 63),
       Password(this, "password", tvo_db::GetPrivateKey()),
       Server(this, "db_server", "db_server", Cascade),
-      Owner(this, "users") {
+      Owner(this, "users"),
+      Passed(this, "passed") {
   AddIndex(axo_db::IndexType::Unique, Name, Server);
 }
 

@@ -51,6 +51,7 @@ class DbUsersPasswords : public axo_db::IdTable {
   axo_db::CryptedField Password;  // empty when only its hash was given
   axo_db::ReferenceField Server;
   axo_db::ReferenceField Owner;  // NULL: nobody's
+  axo_db::BoolField Passed;      // an earlier owner may still know the password
 };
 
 /// Which entry of phpMyAdmin's list a server is.

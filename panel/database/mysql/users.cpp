@@ -259,12 +259,18 @@ void MySQL::PassObjects(const std::string& db, const std::string& user, const st
   });
 }
 
-void MySQL::ReleaseUser(const std::string& user, const StringSet& databases) const {
+void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const {
   if (user.empty() || server_.IsAdministrator(user)) throw axo_err::Value("username", user);
   server_.Disconnect(user);
   server_.Query(ShortWait);
   for (const auto& db : my_job::DefinedBy(server_, user)) {
     if (databases.contains(db)) continue;
+    if (drop_views) {
+      server_.Disconnect("", db);  // who reads a view keeps it from being dropped
+      for (const auto& object : ListObjects(server_, db))
+        if (object.user == user && object.kind == "VIEW")
+          server_.Query("DROP VIEW IF EXISTS " + Name(db) + "." + Name(object.name));
+    }
     PassObjects(db, user, "");
     // One that names what is gone stays as it was, and would work again with the next owner's tables.
     for (const auto& object : ListObjects(server_, db))

@@ -71,10 +71,15 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   Must("passdb sok=ok new_owner=eve elid=" + Key("given"));
   EXPECT_EQ(as("given", read), "7\n");
   EXPECT_THAT(as("given", "SELECT a FROM theirs.t"), HasSubstr("denied"));
+  // With the old password ann can let herself in again, until eve gives it another one.
+  EXPECT_EQ(as("mine", "GRANT CREATE VIEW, SELECT ON mine.* TO given@localhost"), "");
+  EXPECT_EQ(as("given", "CREATE VIEW mine.w AS SELECT a FROM given.t; GRANT SELECT ON given.t TO mine@localhost"), "");
+  EXPECT_EQ(as("mine", read + "; SELECT a FROM mine.w"), "7\n7\n");
   Must(User("given", "su=eve elid=given password=given-secret"));
   for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
   EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
-  for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v"}) EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
+  for (const char* sql : {"CALL mine.p", "SELECT a FROM mine.v", "SELECT a FROM mine.w"})
+    EXPECT_THAT(as("mine", sql), HasSubstr("ERROR"));
   EXPECT_THAT(Must("db su=bob"), HasSubstr("theirs"));
 
   // The same when the panel was killed before the server had heard of it.

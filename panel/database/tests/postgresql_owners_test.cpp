@@ -26,6 +26,11 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   Must("passdb sok=ok new_owner=bob elid=" + Key("given"));
   EXPECT_FALSE(GetsIn("mine", "given"));
   EXPECT_EQ(As("given", "given", "SELECT a FROM t").text, "7\n");
+  // With the old password ann can let herself in again, until there is another one.
+  ASSERT_EQ(As("given", "given", "GRANT CONNECT ON DATABASE given TO mine").code, 0);
+  EXPECT_TRUE(GetsIn("mine", "given"));
+  Must(User("given", "su=bob elid=given password=new-secret"));
+  EXPECT_FALSE(GetsIn("mine", "given"));
 }
 
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
