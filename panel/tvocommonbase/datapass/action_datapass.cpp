@@ -1,5 +1,6 @@
 // The pages of transfers.
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
@@ -96,6 +97,7 @@ class ActionDatapass : public tvo_api::ListAction {
     void ProcessOne(Session&, const std::string& elid) const override {
       const auto queue = GetPassCache()->Get<DataPassQueueTable>(elid);
       if (queue->IsActive()) throw axo_err::Error("datapass", "queue_active", queue->Hint);
+      if (queue->Status == "failed") tvo_api::DeleteProblem(FailedProblem, queue->Hint);
       queue->Delete();
     }
   };

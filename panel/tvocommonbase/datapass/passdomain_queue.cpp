@@ -27,10 +27,20 @@ const struct Group {
   const char* type;
   int commit_prio;
   StringSet Objects::*names;
-} Groups[] = {{"sslcert", 100, &Objects::sslcerts},
-              {"domain", 10, &Objects::domains},
-              {"emaildomain", 30, &Objects::emaildomains},
-              {"webdomain", 50, &Objects::webdomains}};
+  const char* limit;  // of their number
+} Groups[] = {{"sslcert", 100, &Objects::sslcerts, nullptr},
+              {"domain", 10, &Objects::domains, "domains"},
+              {"emaildomain", 30, &Objects::emaildomains, "emaildomains"},
+              {"webdomain", 50, &Objects::webdomains, "webdomains"}};
+
+/// Whoever may have none of a kind has no page for it: he would own what he can neither see nor change.
+void RefuseWithoutRight(const UserPtr& user, const Objects& objects) {
+  for (const Group& group : Groups)
+    if (group.limit && !(objects.*group.names).empty() && tvo_limit::GetLimit(user, group.limit) == "0")
+      throw axo_err::Error("datapass", "no_right", user->Name)
+          .add_message("objtype", std::string("objtype_") + group.type)
+          .add_param("input", "new_owner");
+}
 
 /// The lists come from the request, and a site's pass removes its path from the home of whoever is named as its owner.
 std::vector<datapass::PassDescr> Plan(const UserPtr& owner, const Objects& objects, int maxtrys) {
@@ -131,6 +141,7 @@ void ActionPassDomain::Set(Session& ses, const std::string&) const {
   const UserPtr from = OldOwner(ses), to = NewOwner(ses);
   if (to->Id == from->Id || int(to->Level) != axo_access::User) throw axo_err::Value("new_owner", to->Name);
   const Objects objects = Objects::From(ses);
+  RefuseWithoutRight(to, objects);
   const int maxtrys = ses.Has("maxtrys") ? static_cast<int>(str::Int(ses.Param("maxtrys"))) : 3;  // as the form
   const auto passes = Plan(from, objects, maxtrys);
   RefuseSharedRoots(from, objects.webdomains);

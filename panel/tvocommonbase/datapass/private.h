@@ -10,6 +10,9 @@ namespace datapass {
 
 extern axo_log::Module logger;
 
+/// The problem that a transfer has failed; its id is the domain.
+inline constexpr char FailedProblem[] = "datapass_failed";
+
 /// Where the requests of steps come from.
 inline constexpr char EngineAddress[] = "datapass.try";
 

@@ -1,5 +1,6 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axothread_state.h>
+#include <tvoapi/problems.h>
 #include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/datapass/private.h>
 #include <tvocommonbase/datapass/queue.h>
@@ -137,6 +138,14 @@ Progress Work(const QueuePtr& queue, const ActionPtr& action, bool is_commit) {
 
 Progress End(const QueuePtr& queue, const std::string& status) {
   const std::string id = queue->Id.AsString();
+  // First: after a kill it is told again, and not forgotten.
+  if (status == "failed")
+    tvo_api::RegisterProblem(FailedProblem, queue->Hint, tvo_api::ProblemError, 0)
+        .add_param("name", queue->Hint)
+        .add_param("old_owner", queue->OldOwner)
+        .add_param("new_owner", queue->NewOwner)
+        .Post();
+  if (status == "done") tvo_api::DeleteProblem(FailedProblem, queue->Hint);
   SetStatus(queue, status);
   Save();
   AXO_LOG(logger, INFO, "Transfer %s has ended: %s", id.c_str(), status.c_str());

@@ -142,13 +142,16 @@ TEST_F(Engine, HandsOverATreeButNoRightToRunAsTheNewOwner) {
   EXPECT_EQ(Line(sizes + "site"), Line(sum + "echo $(($(s))); echo $(($(s '-user ann')))"));
   for (const char* path : {"none/x", "site/rel", "site/rel/f1"}) EXPECT_EQ(Line(sizes + path), "0\n0") << path;
 
+  const std::string problems = "count(//elem[contains(description, 'from ann to bob')][not(solved)])";
   Pass("crate:www/site:1 label:no-commit:2");
   EXPECT_EQ(End(), "failed");
+  EXPECT_EQ(Value("problems", problems), "1");
   EXPECT_EQ(Digest("ann"), digest);
   EXPECT_EQ(CrateOwner() + Leftovers() + Line("ls " + Home("bob") + " | grep www"), "");
 
   Pass("crate:www/site");
   EXPECT_EQ(End(), "done");
+  EXPECT_EQ(Value("problems", problems), "0");
   EXPECT_EQ(Digest("bob"), digest);
   EXPECT_EQ(Digest("ann") + Leftovers(), "");
   EXPECT_EQ(Line("cd " + Home("bob") + "/www/site; stat -c '%a %U:%G' .. tool shared foreign; ls | grep device"),
@@ -326,7 +329,7 @@ TEST_F(Engine, CopiesNothingThroughALinkThatComesBetweenTwoCalls) {
   Sh("for x in a b c; do " + As("ann", "cd www && " + flip + "$0") + " $x >/dev/null 2>&1 & done");
   EXPECT_EQ(Line("end=$(($(date +%s) + 20)); for n in $(seq 150); do [ $(date +%s) -lt $end ] || break;"
                  " sbin/datapass_mv panvera datapass-0-$n-1 ann bob " +
-                 Home("ann") + " " + Home("bob") + " www/site; done; touch /tmp/stop; grep -rl top-secret /var/www"),
+                 Home("ann") + " " + Home("bob") + " www/site >/dev/null; done; touch /tmp/stop; grep -rl top-secret /var/www"),
             "");
   EXPECT_TRUE(Soon("! pgrep -u ann perl"));
 }
