@@ -31,9 +31,14 @@
           </xsl:for-each>
           <xsl:apply-templates select="$always"/>
           <xsl:if test="$picked and elem">
-            <span class="picked-count" role="status"><xsl:attribute name="data-none"><xsl:call-template name="word"><xsl:with-param name="name">ui_pick</xsl:with-param></xsl:call-template></xsl:attribute><xsl:attribute name="data-some"><xsl:call-template name="word"><xsl:with-param name="name">ui_picked</xsl:with-param></xsl:call-template></xsl:attribute></span>
-            <xsl:if test="$several and pages/@count &gt; 1"><a class="whole" href="{pages/@whole}#all" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_whole</xsl:with-param></xsl:call-template> (<xsl:value-of select="pages/@rows"/>)</a></xsl:if>
-            <xsl:apply-templates select="$picked"/>
+            <div class="row-tools">
+              <span class="picked-count" role="status"><xsl:attribute name="data-none"><xsl:call-template name="word"><xsl:with-param name="name">ui_pick</xsl:with-param></xsl:call-template></xsl:attribute><xsl:attribute name="data-some"><xsl:call-template name="word"><xsl:with-param name="name">ui_picked</xsl:with-param></xsl:call-template></xsl:attribute></span>
+              <xsl:if test="$several and pages/@count &gt; 1"><a class="whole" href="{pages/@whole}#all" hidden="hidden"><xsl:call-template name="word"><xsl:with-param name="name">ui_whole</xsl:with-param></xsl:call-template> (<xsl:value-of select="pages/@rows"/>)</a></xsl:if>
+              <!-- What is wanted most comes first, whatever modules have put between. -->
+              <xsl:variable name="usual" select="$picked[@name = 'edit'] | $picked[@name = 'delete' and $picked/@name = 'edit']"/>
+              <xsl:apply-templates select="$usual"/>
+              <xsl:apply-templates select="$picked[not(@name = $usual/@name)]"/>
+            </div>
           </xsl:if>
         </div>
       </xsl:if>

@@ -26,6 +26,11 @@ for (const button of all('.menu-button')) {
     const open = document.getElementById('menu').classList.toggle('open');
     button.setAttribute('aria-expanded', open);
   });
+  addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || button.getAttribute('aria-expanded') !== 'true') return;
+    button.click();
+    button.focus();
+  });
 }
 
 // A long menu stays where it was, and shows where one is.
@@ -90,6 +95,7 @@ for (const list of all('form.list')) {
       button.hidden = !enough || !chosen.some(tick => fits(button, tick));
     }
     for (const link of all('.whole', list)) link.hidden = chosen.length !== ticks.length;
+    for (const tools of all('.row-tools', list)) tools.classList.toggle('open', chosen.length > 0);
     if (count) count.textContent = chosen.length ? `${count.dataset.some}: ${chosen.length}` : count.dataset.none;
   };
   for (const tick of ticks) tick.addEventListener('change', update);
@@ -152,7 +158,7 @@ for (const list of all('form.list')) {
   const reserve = () => {
     const chosen = picked();
     toolbar.style.minHeight = '';
-    const heights = [...kinds.values()].map(one => {
+    const heights = [null, ...kinds.values()].map(one => {
       for (const tick of ticks) tick.checked = tick === one;
       update();
       return toolbar.offsetHeight;
