@@ -35,6 +35,12 @@ class MoveIn : public trials::CustomerTest {
     // Each is the other's secondary name server, as with many a pair.
     New("sbin/axoctl -m panvera slaveserver.edit sok=ok username=root url=https://198.51.100.1:1500/panvera password=" +
         std::string(RootPassword));
+    New("ip route add 192.0.2.0/24 via 198.51.100.1");
+    New("echo root:" + std::string(RootPassword) + " | chpasswd && sbin/webgated 0.0.0.0 1500 >/dev/null 2>&1");
+    Until("curl -ksS https://198.51.100.2:1500/panvera");
+    Must("slaveserver.edit sok=ok username=root url=https://198.51.100.2:1500/panvera password=" +
+         std::string(RootPassword));
+    Until("dig @198.51.100.2 +short alone.example soa | grep .");
   }
   static void TearDownTestSuite() {
     new_.reset();

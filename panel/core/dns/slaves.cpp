@@ -254,10 +254,12 @@ std::string Caller(const Session& ses) {
 bool IsMastersZone(const Session& ses, const std::string& name) {
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   if (!domain->FindByName(name) || !domain->IsSlave()) return false;
-  if (!Caller(ses).empty() && domain->Origin == Caller(ses)) return true;
+  const StringVector own = Words(Caller(ses) + ' ' + ses.Param("masterip"));
+  const std::string origin = domain->Origin;
+  if (!origin.empty() && std::ranges::count(own, origin)) return true;
   auto view = OpenView();
   if (!view.SelectZone(name)) return false;
-  const StringVector masters = view.GetMasterIP(), own = Words(Caller(ses) + ' ' + ses.Param("masterip"));
+  const StringVector masters = view.GetMasterIP();
   return std::ranges::find_first_of(masters, own) != masters.end();
 }
 

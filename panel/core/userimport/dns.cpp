@@ -100,31 +100,40 @@ std::string ReplaceIps(const std::string& text, const std::string& domain, const
 
 namespace {
 
-/// This panel's secondary name servers. One keeps the copy of a zone that it has from the old server, and takes none
-/// from here until it has given that up. It gives up nothing else: no zone of its own, no other master's copy.
+/// This panel's secondary name servers, and itself: it can be one of the old server's. One keeps the copy of a zone
+/// that it has from there, and takes none from here until it has given that up. It gives up nothing else: no zone of
+/// its own, no other master's copy.
 class Secondaries {
  public:
+  struct Secondary {
+    std::unique_ptr<axo_client::Client> panel;
+    std::string name;
+  };
+
   /// The addresses are those at which this panel reaches the old server; without any, nobody is asked for anything.
   explicit Secondaries(const StringVector& old_server) : old_server_(str::Join(old_server, " ")) {
     if (old_server.empty()) return;
+    secondaries_.push_back({std::make_unique<axo_client::Local>(Panel()), "this server"});
     const auto list = Panel().Query("func=slaveserver.byns");
     for (const auto& row : list.elems()) {
-      auto& panel = panels_.emplace_back(row.Text("url"));
-      panel.SetTimeout(Patience).UnavailableTimeout(Patience);
-      panel.AddParam("authinfo", row.Text("username") + ":" + row.Text("password"));
+      auto panel = std::make_unique<axo_client::Remote>(row.Text("url"));
+      panel->SetTimeout(Patience).UnavailableTimeout(Patience);
+      panel->AddParam("authinfo", row.Text("username") + ":" + row.Text("password"));
+      secondaries_.push_back({std::move(panel), row.Text("url")});
     }
   }
 
   /// Those that have given up their copy.
-  std::vector<axo_client::Remote*> Release(const std::string& zone) {
-    std::vector<axo_client::Remote*> released;
-    std::erase_if(panels_, [&](axo_client::Remote& panel) {
+  std::vector<const Secondary*> Release(const std::string& zone) {
+    std::vector<const Secondary*> released;
+    secondaries_.remove_if([&](const Secondary& secondary) {
       try {
-        panel.Query("func=domain.delete&tvodns_slave=on&elid=?&masterip=?", zone, old_server_);
-        released.push_back(&panel);
+        secondary.panel->Query("func=domain.delete&tvodns_slave=on&elid=?&masterip=?", zone, old_server_);
+        released.push_back(&secondary);
       } catch (const axo_err::Error& error) {
         if (error.type() == "missed") return false;
-        AXO_LOG(logger, WARNING, "The copy of '%s' on '%s' stays: %s", zone.c_str(), panel.url().c_str(), error.what());
+        AXO_LOG(logger, WARNING, "The copy of '%s' on %s stays: %s", zone.c_str(), secondary.name.c_str(),
+                error.what());
         return error.type() == "client";  // it would hold up every other zone too
       }
       return false;
@@ -133,12 +142,13 @@ class Secondaries {
   }
 
   /// Has them copy the zone from the old server again.
-  void GiveBack(const std::string& zone, const std::vector<axo_client::Remote*>& released) const {
-    for (axo_client::Remote* panel : released) {
+  void GiveBack(const std::string& zone, const std::vector<const Secondary*>& released) const {
+    for (const Secondary* secondary : released) {
       try {
-        panel->Query("func=domain.edit&sok=ok&dtype=slave&name=?&masterip=?", zone, str::CGetWord(old_server_));
+        secondary->panel->Query("func=domain.edit&sok=ok&dtype=slave&name=?&masterip=?", zone,
+                                str::CGetWord(old_server_));
       } catch (const axo_err::Error& error) {
-        AXO_LOG(logger, WARNING, "'%s' has lost its copy of '%s': %s", panel->url().c_str(), zone.c_str(),
+        AXO_LOG(logger, WARNING, "The copy of '%s' on %s is gone: %s", zone.c_str(), secondary->name.c_str(),
                 error.what());
       }
     }
@@ -146,7 +156,7 @@ class Secondaries {
 
  private:
   const std::string old_server_;
-  std::list<axo_client::Remote> panels_;
+  std::list<Secondary> secondaries_;
 };
 
 class MakeZone : public IAInternal {
@@ -209,18 +219,21 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
   for (const auto& domain : domains) {
     const std::string key = key_of(domain), name = domain.Text("name");
     const auto here = known.find(key);
-    if (here != known.end() && here->second != user_) {
+    const bool is_copy = here != known.end() && here->second.empty() && !OldServer().empty() &&
+                         Panel().Query("func=domain.edit&elid=?", key).value("dtype") == "slave";
+    if (here != known.end() && !is_copy && here->second != user_) {
       PushError(axo_err::Error("userimport", "domain_alien", name));
       continue;
     }
-    if (here != known.end() && !MayMake(ses, {"domain",
-                                              name,
-                                              user_,
-                                              "stat_20domain",
-                                              "domain_alien",
-                                              "domain_delete",
-                                              "domain.delete",
-                                              {{"elid", key}}})) {
+    if (here != known.end() && !is_copy &&
+        !MayMake(ses, {"domain",
+                       name,
+                       user_,
+                       "stat_20domain",
+                       "domain_alien",
+                       "domain_delete",
+                       "domain.delete",
+                       {{"elid", key}}})) {
       kept_zones_.insert(key);
       continue;
     }
