@@ -171,6 +171,20 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
   return elem;
 }
 
+XmlNode AddClosedFolder(const XmlNode& site, const std::string& path) {
+  XmlNode folders = site.FindNode("list");  // its only one
+  if (!folders) folders = AddList(site, "webdomain.diraccess");
+  const XmlNode folder = AddElem(folders, "webdomain.diraccess.edit", path);
+  AddParams(folder, {{"mode", "manual"}, {"path", path}});
+  return AddList(folder, "webdomain.diraccess.user");
+}
+
+XmlNode AddFolderUser(const XmlNode& users, const std::string& name) {
+  const XmlNode user = AddElem(users, "webdomain.diraccess.user.edit", name);
+  AddParam(user, "name", name);
+  return user;
+}
+
 void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const Certificate& given) {
   if (!given.request.empty()) {
     AddParams(AddElem(requests, "sslcert.csr.restore", given.name),

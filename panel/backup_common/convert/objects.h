@@ -43,6 +43,11 @@ struct Site {
 };
 axo_xml::XmlNode AddSite(const axo_xml::XmlNode& list, const Site& site);
 
+/// A folder of the site, "/PATH" below its own one, that asks for a login. Returns the list for its users; without any
+/// it is closed to all. The caller adds to each the password: "passwd", and whether it is a "hash".
+axo_xml::XmlNode AddClosedFolder(const axo_xml::XmlNode& site, const std::string& path);
+axo_xml::XmlNode AddFolderUser(const axo_xml::XmlNode& users, const std::string& name);
+
 /// With a signing request it is one that waits for its certificate.
 struct Certificate {
   std::string name, key, certificate, chain, request;

@@ -49,6 +49,7 @@ class PleskConv : public convert::Converter {
   void ConvertFtpUser();
   void ConvertSSL(const axo_xml::XmlNode& site);
   void ConvertWebDomain(const axo_xml::XmlNode& site);
+  void ConvertClosedFolders(const axo_xml::XmlNode& site, const axo_xml::XmlNode& made) const;
   void ConvertEmail(const axo_xml::XmlNode& site);
   void FileOperations();
   void MoveRest(const std::string& from, const std::string& domain);
@@ -58,6 +59,8 @@ class PleskConv : public convert::Converter {
 
   axo_xml::XmlNode List(const std::string& name) const;
   void AddPasswdParam(const axo_xml::XmlNode& elem, const std::string& name, const axo_xml::XmlNode& password) const;
+  /// The same for forms that take a hash too, and learn from "hash" what they get.
+  void AddPasswdOrHash(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& password) const;
   bool Allows(const std::string& permission) const;
   std::string ArchiveName() const;
 

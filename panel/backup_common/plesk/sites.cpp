@@ -114,7 +114,16 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
     if (const auto root = docroots_.find(axo_file::GoodPath("/" + hosting.GetProp("www-root")));
         root != docroots_.end())
       made.home = root->second.substr(1);
-  convert::AddSite(List("webdomain"), made);
+  ConvertClosedFolders(site, convert::AddSite(List("webdomain"), made));
+}
+
+/// Plesk keeps them in the web server's settings: no file of the customer's tells of them.
+void PleskConv::ConvertClosedFolders(const XmlNode& site, const XmlNode& made) const {
+  for (const XmlNode& folder : FindAll(site, "phosting/preferences/pdir")) {
+    const XmlNode users = convert::AddClosedFolder(made, axo_file::GoodPath("/" + folder.GetProp("name")));
+    for (const XmlNode& user : FindAll(folder, "pduser"))
+      AddPasswdOrHash(convert::AddFolderUser(users, user.GetProp("name")), Find(user, "password"));
+  }
 }
 
 void PleskConv::ConvertFtpUser() {

@@ -2,6 +2,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axostr_random.h>
 
 #include <algorithm>
 
@@ -49,6 +50,17 @@ void PleskConv::AddPasswdParam(const XmlNode& elem, const std::string& name, con
     const bool coded = password.GetProp("encoding") == "base64";
     convert::AddParam(elem, name, coded ? str::base64::Decode(password.Str()) : password.Str());
   }
+}
+
+void PleskConv::AddPasswdOrHash(const XmlNode& elem, const XmlNode& password) const {
+  std::string text = password && password.GetProp("type") == "crypt" ? str::Trim(password.Str()) : "";
+  if (!text.empty() && password.GetProp("encoding") == "base64") text = str::base64::Decode(text);
+  const bool hash = str::IsCheapHash(text);
+  if (hash)
+    convert::AddParam(elem, "passwd", text);
+  else
+    AddPasswdParam(elem, "passwd", password);
+  convert::AddParam(elem, "hash", str::OnOff(hash));
 }
 
 void PleskConv::ConvertUser() {

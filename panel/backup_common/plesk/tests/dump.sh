@@ -11,10 +11,11 @@ if [ "${FORM:-}" = old ]; then base=; else base=$domain; fi
 pack() { # ARCHIVE: what stands in "files"
   tar caf "dump/$domain/$1" -C files .; rm -rf files; mkdir files
 }
-mkdir -p files/httpdocs files/shop.main.test files/private
+mkdir -p files/httpdocs/secret files/shop.main.test files/private
 echo '<?php echo "Hello from ", "main";' >files/httpdocs/index.php
 echo 'The shop' >files/shop.main.test/index.html
 echo mine >files/private/notes
+echo 'The plan' >files/httpdocs/secret/plan.txt
 chmod 750 files/httpdocs
 pack backup_user-data_2608071937.tgz
 cat >files/backup_sqldump_2608071937 <<'END'
@@ -85,6 +86,7 @@ cat >domain.xml <<END
   <phosting www-root="httpdocs">
     <content><cid type="user-data" path="$base"><content-file>backup_user-data_2608071937.tgz</content-file></cid></content>
     <preferences>
+      <pdir name="secret" title="Members"><pduser name="ann"><password type="plain">Ann-secret-17</password></pduser></pdir>
       <sysuser name="main_sys" home="/"><password type="crypt">x</password>
         <scheduled-tasks>
           <scheduled-task command="php /var/www/vhosts/main.test/httpdocs/cron.php" minute="0" hour="3" day-of-month="*" month="*" day-of-week="1"/>

@@ -32,6 +32,8 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "http://www.main.test/", "Hello from main"},
       {"curl" + here + "http://other.test/", "Hello from main"},
       {"curl" + here + "http://shop.main.test/", "The shop"},
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
+      {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"mariadb --no-defaults -N -u shop_user -pShop-secret-17 shop_1 -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u designer:Ftp-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
@@ -48,11 +50,15 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   report += Upload(
       "amy", "old",
       "cd clients/jdoe/domains; mv main.test next.test; cd next.test; mv main.test.xml next.test.xml;"
-      "sed -i 's/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/shop_user/&2/'"
+      "sed -i 's/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/shop_user/&2/;"
+      // No web server's settings can hold that name.
+      "s|<phosting www-root=.shop.next.test.|&><preferences><pdir name=\"a\\&quot;b\"/></preferences></phosting><x|'"
       " next.test.xml ../../../../dump-header");
+  EXPECT_THAT(report, HasSubstr("backup2_open_folder"));
   EXPECT_TRUE(Soon("curl" + here + "http://next.test/", "Hello from main"));
   EXPECT_TRUE(
       Soon("curl -sSk -m 20 --ssl-reqd -u info@next.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old"));
+  EXPECT_EQ(Sh("curl" + here + "-o /dev/null -w '%{http_code}' http://shop.next.test/"), "503");
   if (HasFailure()) std::cerr << report << InPanel("tail -n 30 var/backup2_*.log").text;
 }
 

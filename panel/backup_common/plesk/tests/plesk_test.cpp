@@ -78,7 +78,7 @@ TEST_F(PleskTest, BothFormsOfADump) {
               ".system/db.mysql.shop_1\n.system/metadata.xml\n"
               "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
               "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
-              "data/private/notes\ndata/www/main.test/index.php\ndata/www/shop.main.test/index.html\n");
+              "data/private/notes\ndata/www/main.test/index.php\ndata/www/main.test/secret/plan.txt\ndata/www/shop.main.test/index.html\n");
   }
 }
 
@@ -91,7 +91,7 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "grep -o '<unread[^>]*\"' out/.system/*.xml",
        "<unread name=\"db\" elid=\"stats\"\n<unread name=\"email\" elid=\"info@main.test\"\n"
        "<unread name=\"webdomain\" elid=\"main.test\"\n"},
-      {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "4\n"},
+      {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "5\n"},
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
       // A second subscription of his: the limits are those of both, and so are the files.
       {"sed -i 's|httpdocs/cron.php|private/cron.php|;"

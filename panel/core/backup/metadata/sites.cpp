@@ -20,6 +20,19 @@ class WebDomainDirAccessSaver : public BaseSaver {
   }
 };
 
+/// What was closed must not be open: where the folder can't be protected, its site stays closed.
+class DirAccessRestorer : public BaseRestorer {
+ public:
+  using BaseRestorer::BaseRestorer;
+  bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
+                   backup2::BackupReport& report) override {
+    if (BaseRestorer::RestoreElem(elid, plid, elem, exists, report)) return true;
+    report.SaveMetadataReport(query.Call("webdomain.suspend", {{"elid", plid}}), plid, "webdomain.edit");
+    AddError(report, plid, "webdomain.edit", "backup2_open_folder", {{"folder", elid}});
+    return false;
+  }
+};
+
 /// Fits a site to what its owner may have here. Each change is in the report, and the site is made all the same.
 class WebDomainRestorer : public BaseRestorer {
  public:
@@ -114,6 +127,7 @@ class WebDomainRestorer : public BaseRestorer {
 
 void AddSites(Kinds& kinds) {
   kinds.savers["webdomain.diraccess"] = Make<WebDomainDirAccessSaver, DummySaver>;
+  kinds.restorers["webdomain.diraccess.edit"] = Make<DirAccessRestorer, DummyRestorer>;
   kinds.restorers["webdomain.edit"] = Make<WebDomainRestorer, DummyRestorer>;
 }
 
