@@ -89,24 +89,23 @@ Import4::~Import4() {
 
 int Import4::Run() {
   int status = 0;
-  const auto critical = [&](const axo_err::Error& e) {
-    TellBroken(e);
-    status = 1;
+  const auto attempt = [&](const auto& step) {
+    try {
+      step();
+    } catch (const axo_err::Error& e) {
+      TellBroken(e);
+      status = 1;
+    }
   };
-  try {
-    if (Checked("import_databases")) LoadRemoteDatabases();
-  } catch (const axo_err::Error& e) {
-    critical(e);
-  }
-  if (!Checked("import_files")) return status;
-  try {
-    CopyRemoteFiles();
-    FixDirAccess();
-    LetsencryptImport();
-  } catch (const axo_err::Error& e) {
-    critical(e);
-  }
-  if (Checked("import_databases")) TellArrived();
+  const bool databases = Checked("import_databases"), files = Checked("import_files");
+  if (databases) attempt([&] { LoadRemoteDatabases(); });
+  if (files)
+    attempt([&] {
+      CopyRemoteFiles();
+      FixDirAccess();
+    });
+  attempt([&] { LetsencryptImport(); });
+  if (files && databases) TellArrived();
   return status;
 }
 

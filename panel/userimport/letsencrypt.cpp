@@ -52,8 +52,8 @@ void Import5Mintu::LetsencryptImport() {
       params[field] = backup.Text(field);
     try {
       Here("func=letsencrypt.backup.set", params);
-    } catch (const axo_err::Error&) {
-      AXO_LOG(logger, WARNING, "failed register '%s' certificate in letsencrypt plugin", params["cert_name"].c_str());
+    } catch (const axo_err::Error& error) {
+      Tell("no_renewal", {{"value", username_}, {"name", params["cert_name"]}}, GetError(error));
     }
   }
 }
