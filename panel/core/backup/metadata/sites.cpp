@@ -91,6 +91,13 @@ class WebDomainRestorer : public BaseRestorer {
       TellMode(site, old, modes.empty() ? "php_mode_nophp" : modes.front());
     }
 
+    // Other panels' backups name no mode: their sites get the form's own.
+    if (php && !mode && php.Str() == "on" && Choices(site.form, "php_mode").empty()) {
+      php.SetContent("off");
+      DropParam(site.elem, "php_enable");
+      site.Tell("backup2_no_php");
+    }
+
     const std::string version = ParamText(site.elem, "php_cgi_version");
     if (version.empty() || Offers(site.form, "php_cgi_version", version)) return;
     DropParam(site.elem, "php_cgi_version");
