@@ -94,6 +94,12 @@ axo_xml::XmlNode Converter::BeginMetadata(const std::string& panel) {
   return meta_root_.AppendChild("external").SetProp("name", panel);
 }
 
+axo_xml::XmlNode Converter::List(const std::string& name) const {
+  for (axo_xml::XmlNode list = meta_root_.FirstChild(); list; list = list.Next())
+    if (list.Name() == "list" && list.GetProp("name") == name) return list;
+  return AddList(meta_root_, name);
+}
+
 void Converter::AddAddress(const std::string& ip) const {
   axo_xml::XmlNode list = meta_root_.FindNode("ipaddrs");
   if (!list) list = meta_root_.AppendChild("ipaddrs");

@@ -45,6 +45,8 @@ class Converter {
   /// Begins the document, and makes the folder ".system". The caller adds to the returned element what he knows of the
   /// panel that made the backup.
   axo_xml::XmlNode BeginMetadata(const std::string& panel);
+  /// The document's list of that name, which is made when it isn't there.
+  axo_xml::XmlNode List(const std::string& name) const;
   /// Adds an address of the old server. The restore puts one of this server in its place wherever it stands.
   void AddAddress(const std::string& ip) const;
   void SaveMetadata() const;

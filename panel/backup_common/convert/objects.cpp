@@ -1,4 +1,7 @@
 #include <backup_common/convert/objects.h>
+#include <libaxo/axocrypto.h>
+#include <libaxo/axodate.h>
+#include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -9,6 +12,7 @@
 #include <cctype>
 #include <climits>
 #include <cstring>
+#include <regex>
 #include <string_view>
 #include <vector>
 
@@ -33,6 +37,14 @@ void AddLimit(const XmlNode& elem, const std::string& name, const std::string& v
 /// Whether a path goes on behind that place with the same name.
 bool IsNameCharacter(const std::string& text, size_t at) {
   return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || std::strchr("._-", text[at]));
+}
+
+/// The other panels' own names for PHP.
+std::string UsualPhp(const std::string& command) {
+  static const std::regex names(
+      R"((^|[\s;&|(`'"])(/usr/local/bin/(ea-)?php\d{0,3}|/usr/bin/ea-php\d{1,3})"
+      R"(|/opt/cpanel/ea-php\d{1,3}/root/usr/bin/php|/opt/plesk/php/[\d.]{1,6}/bin/php)(?![\w./-]))");
+  return std::regex_replace(command, names, "$1php");
 }
 
 size_t SameBeginning(std::string_view a, std::string_view b) {
@@ -198,16 +210,35 @@ void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const 
                                                                   {"crttype", "existing"}});
 }
 
+void AddRenewal(const XmlNode& certificates, const Site& site, const std::string& certificate) {
+  try {
+    const auto issued = axo_crypto::x509::Decode(certificate);
+    constexpr long day = 24 * 3600;
+    if ((long(issued.GetNotAfter()) - long(issued.GetNotBefore())) / day > 90) return;
+  } catch (const axo_err::Error&) {  // the panel refuses it too
+    return;
+  }
+  StringVector names{site.name};
+  for (const std::string& alias : str::Split<StringVector>(site.aliases, " ")) names.push_back(alias);
+  for (std::string& name : names) name = str::puny::TryEncode(name).value_or(name);
+  AddParams(AddElem(certificates, "letsencrypt.backup.set", site.certificate), {{"cert_name", site.certificate},
+                                                                                {"domain_name", names.front()},
+                                                                                {"aliases", str::Join(names, " ")},
+                                                                                {"kind", "webdomain"},
+                                                                                {"verified", "on"},
+                                                                                {"can_renew", "on"}});
+}
+
 XmlNode AddMailDomain(const XmlNode& list, const std::string& domain, const std::string& address,
-                      const MailPolicies& policies) {
+                      const MailPolicies& policies, const std::string& catch_all) {
   const XmlNode elem = AddElem(list, "emaildomain.edit", domain);
-  AddParams(elem, {{"defaction", "error"},
+  AddParams(elem, {{"defaction", catch_all.empty() ? "error" : "redir_email"},
                    {"dkim", str::OnOff(policies.dkim.contains(domain))},
                    {"dmarc", str::OnOff(policies.dmarc.contains(domain))},
                    {"greylist", "off"},
                    {"ipsrc", address},
                    {"name", domain},
-                   {"redirval", ""}});
+                   {"redirval", catch_all}});
   return AddList(elem, "email");
 }
 
@@ -247,7 +278,7 @@ XmlNode AddDatabaseUser(const XmlNode& users, const std::string& name, const Str
 }
 
 void AddJob(const XmlNode& list, const std::string& time, const std::string& given, const std::string& mailto) {
-  const std::string fields = axo_scheduler::Scheduler::InFields(time), command = CleanText(given);
+  const std::string fields = axo_scheduler::Scheduler::InFields(time), command = UsualPhp(CleanText(given));
   const std::string key = str::url::Encode(fields + "\t" + command);
   const XmlNode job = AddElem(list, "scheduler.edit", key);
   AddParams(job, {{"active", "on"},

@@ -55,6 +55,10 @@ struct Certificate {
 /// `lists` are "sslcert" and "sslcert.csr".
 void AddCertificate(const axo_xml::XmlNode& certificates, const axo_xml::XmlNode& requests, const Certificate& given);
 
+/// Has the site's certificate renewed here if it is a free one, which are valid for 90 days at most. The site goes on
+/// with the old one until then. `certificates` is the list that it stands in.
+void AddRenewal(const axo_xml::XmlNode& certificates, const Site& site, const std::string& certificate);
+
 /// A record as it stands in the old zone. Names may be relative to it, and "@" is the zone.
 struct Record {
   std::string name, ttl;
@@ -72,9 +76,9 @@ void AddSoa(const axo_xml::XmlNode& list, const std::string& email, const std::s
 /// itself or doesn't know its type.
 void AddRecord(const axo_xml::XmlNode& list, const std::string& zone, const Record& record, MailPolicies& policies);
 
-/// Returns the list for its boxes.
+/// Returns the list for its boxes. Mail to unknown names goes to the address `catch_all`; without one it is refused.
 axo_xml::XmlNode AddMailDomain(const axo_xml::XmlNode& list, const std::string& domain, const std::string& address,
-                               const MailPolicies& policies);
+                               const MailPolicies& policies, const std::string& catch_all);
 
 struct Mailbox {
   std::string name, domain;

@@ -61,8 +61,9 @@ class CpanelConv : public convert::Converter {
   std::string Text(const std::string& path) const;
   /// The name that the account has here.
   std::string User() const { return order_.user.empty() ? cp_user_ : order_.user; }
-  /// Mail goes by more than its boxes. The report names what has no place here.
-  void TellMailRules() const;
+  /// Mail goes by more than its boxes. The report names what has no place here. Returns the addresses that get a
+  /// domain's mail to unknown names.
+  StringMap ReadMailRules() const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
 
   std::string root_;               // the backup's own folder, below the work folder
@@ -73,7 +74,7 @@ class CpanelConv : public convert::Converter {
   std::map<std::string, CpanelSite> sites_;
   StringMap docroots_;  // where a site's files were: the folder that has them now
   DBUserData db_users_;
-  StringSet ssl_names_;
+  StringMap certificates_;  // by their names
   convert::MailPolicies policies_;
   convert::Moves mail_moves_;
 };

@@ -3,6 +3,8 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc_json.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_random.h>
+#include <libaxo/axotest.h>
 
 #include "cpanel.h"
 
@@ -12,32 +14,41 @@ axo_log::Module logger("backup2_from_cpanel", "panvera");
 
 constexpr int PasswordLength = 8;
 
+struct Account {
+  std::string quota;  // in bytes
+  std::string hash;
+};
+
 }  // namespace
 
-void CpanelConv::TellMailRules() const {
+StringMap CpanelConv::ReadMailRules() const {
   const std::string kind = "addsorter";
+  StringMap catch_all;
   for (const std::string& domain : convert::Names(backup_, "va"))
     for (std::string line : convert::ReadLines(backup_, "va/" + domain)) {
       const std::string address = str::Trim(str::GetWord(line, ':'));
-      // What goes to no box is refused, or the account's own.
-      const bool usual = address == "*" && line.find('@') == std::string::npos;
-      if (!address.empty() && !usual) Missing(kind, address == "*" ? "*@" + domain : address);
+      if (address == "*" && test::Email(str::inpl::Trim(line)))
+        catch_all[domain] = line;
+      else if (address == "*" && line.find('@') == std::string::npos)
+        continue;  // it is refused, or the account's own
+      else if (!address.empty())
+        Missing(kind, address == "*" ? "*@" + domain : address);
     }
   for (const std::string& domain : convert::Names(backup_, "vf"))
     if (!Text("vf/" + domain).empty()) Missing(kind, domain);
   for (const std::string& mailing_list : convert::Names(backup_, "mm")) Missing("email", mailing_list);
+  return catch_all;
 }
 
 void CpanelConv::ConvertEmail() {
   AXO_LOG(logger, INFO, "Convert emaildomain and email");
-  TellMailRules();
+  StringMap catch_all = ReadMailRules();
   const axo_xml::XmlNode list = convert::AddList(meta_root_, "emaildomain");
   if (home_.empty()) return;
   const auto home = work_.GetFolder(home_);
 
-  // Boxes by domain, with their limits in bytes. The list is a cache: the accounts themselves are those with a
-  // password.
-  std::map<std::string, StringMap> domains;
+  // Boxes by domain. The list is a cache: the accounts themselves are those with a password.
+  std::map<std::string, std::map<std::string, Account>> domains;
   const Json::Value cache = axo_rpc::ParseJson(convert::ReadText(home, ".cpanel/email_accounts.json"));
   if (cache.isObject())
     for (const std::string& domain : cache.getMemberNames()) {
@@ -49,22 +60,26 @@ void CpanelConv::ConvertEmail() {
         continue;
       }
       for (const std::string& box : accounts.getMemberNames())
-        domains[domain][box] = axo_rpc::JsonMember(accounts[box], "diskquota");
+        domains[domain][box].quota = axo_rpc::JsonMember(accounts[box], "diskquota");
     }
   for (const std::string& domain : convert::Names(home, "etc"))
-    for (const std::string& line : convert::ReadLines(home, "etc/" + domain + "/shadow")) {
-      const std::string box = str::CGetWord(line, ':');
-      if (!box.empty()) domains[domain].try_emplace(box);
+    for (std::string line : convert::ReadLines(home, "etc/" + domain + "/shadow")) {
+      const std::string box = str::GetWord(line, ':');
+      if (!box.empty()) domains[domain][box].hash = str::CGetWord(line, ':');
     }
 
+  for (const auto& [domain, unused] : catch_all) domains.try_emplace(domain);
   for (const auto& [domain, boxes] : domains) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
-    const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_);
-    for (const auto& [box, quota] : boxes) {
+    const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_, catch_all[domain]);
+    for (const auto& [box, account] : boxes) {
       AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
       const axo_xml::XmlNode email = convert::AddMailbox(
-          emails, {.name = box, .domain = domain, .quota = std::to_string(str::Int64(quota) / (1 << 20))});
-      convert::AddGenerated(email, "passwd", PasswordLength);
+          emails, {.name = box, .domain = domain, .quota = std::to_string(str::Int64(account.quota) / (1 << 20))});
+      if (str::IsCheapHash(account.hash))
+        convert::AddParam(email, "passwd", "{CRYPT}" + account.hash);
+      else
+        convert::AddGenerated(email, "passwd", PasswordLength);
       mail_moves_.emplace_back("data/mail/" + domain + "/" + box, "data/email/" + domain + "/" + box + "/.maildir");
     }
   }

@@ -78,7 +78,7 @@ void CpanelConv::ConvertSSL() {
   const auto add = [&](const convert::Certificate& given) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", given.name.c_str());
     convert::AddCertificate(certificates, requests, given);
-    if (given.request.empty()) ssl_names_.insert(given.name);
+    if (given.request.empty()) certificates_[given.name] = given.certificate;
   };
   for (std::string name : convert::Names(backup_, "apache_tls")) {
     const auto given = Split(name, Text("apache_tls/" + name));
@@ -90,7 +90,7 @@ void CpanelConv::ConvertSSL() {
     const auto text = [&](const std::string& path) { return convert::ReadText(backup_, path); };
     if (str::EndsWith(file, ".csr")) {
       add({.name = name, .key = text("sslkeys/" + name + ".key"), .request = text("sslcerts/" + file)});
-    } else if (str::EndsWith(file, ".crt") && test::Domain(name) && !ssl_names_.contains(name)) {
+    } else if (str::EndsWith(file, ".crt") && test::Domain(name) && !certificates_.contains(name)) {
       add({.name = name,
            .key = text("sslkeys/" + name + ".key"),
            .certificate = text("sslcerts/" + file),
@@ -118,11 +118,12 @@ void CpanelConv::ConvertWebDomain() {
                        .aliases = setting("serveralias"),
                        .addresses = str::Append(setting("ip"), ip6, " "),
                        .email = setting("serveradmin"),
-                       .certificate = ssl_names_.contains(name) ? name : "",
+                       .certificate = certificates_.contains(name) ? name : "",
                        .home = site.folder,
                        .php = true,  // as all sites there
                        .cgi = setting("hascgi") == "1"};
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
+    if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
     convert::AddSite(list, made);
   }
 }

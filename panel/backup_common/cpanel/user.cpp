@@ -37,7 +37,9 @@ void CpanelConv::ConvertUser() {
   rights.php = true;  // as all accounts there
 
   const axo_xml::XmlNode user = convert::AddUser(meta_root_, cp_user_, rights);
-  const std::string hash = Text("shadow");
+  std::string hash = Text("shadow");
+  if (hash.starts_with('!') || cp_["SUSPENDED"] == "1") user.SetProp("active", "off");
+  hash.erase(0, hash.find_first_not_of('!'));  // his password is good again when he is resumed
   if (hash.starts_with('$') && hash.find_first_of(": \n") == std::string::npos) {
     convert::AddParam(user, "passwd", "");
     convert::AddParam(user, "safepasswd", hash);

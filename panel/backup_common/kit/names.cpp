@@ -96,7 +96,7 @@ std::string ConcatPath(const std::string& a, const std::string& b) {
 }
 
 std::string TruncateName(const std::string& name) {
-  return name.substr(0, 32);
+  return name.substr(0, std::min<size_t>(name.find('@'), 32));
 }
 
 }  // namespace backup2

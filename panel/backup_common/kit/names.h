@@ -37,7 +37,7 @@ std::string ConcatPath(const std::string& a, const std::string& b);
 /// In ".system", before the name of a database that couldn't be dumped: a file with the reason.
 constexpr char Unsaved[] = "unsaved.";
 
-/// At most 32 bytes.
+/// The name that an account from elsewhere gets here: what stands before an "@", and at most 32 bytes of it.
 std::string TruncateName(const std::string& name);
 
 }  // namespace backup2

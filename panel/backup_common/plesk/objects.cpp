@@ -4,6 +4,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
 
 #include <algorithm>
 
@@ -32,17 +33,13 @@ const StringVector Months = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "a
 
 }  // namespace
 
-XmlNode PleskConv::List(const std::string& name) const {
-  for (XmlNode list = meta_root_.FirstChild(); list; list = list.Next())
-    if (list.Name() == "list" && list.GetProp("name") == name) return list;
-  return convert::AddList(meta_root_, name);
-}
-
 void PleskConv::ConvertEmail(const XmlNode& site) {
   AXO_LOG(logger, INFO, "Convert emaildomain and email");
   const std::string domain = site.GetProp("name");
   const auto users = FindAll(site, "mailsystem/mailusers/mailuser");
-  if (users.empty()) {
+  std::string catch_all = str::Trim(TextOf(site, "mailsystem/preferences/catch-all"));
+  if (!test::Email(catch_all)) catch_all.clear();  // else a word for what becomes of such mail
+  if (users.empty() && catch_all.empty()) {
     AXO_LOG(logger, WARNING, "Email domain '%s' not contain emails. Skip", domain.c_str());
     return;
   }
@@ -52,8 +49,9 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
   if (policies.dkim.contains(zone)) policies.dkim.insert(domain);
   if (policies.dmarc.contains(zone)) policies.dmarc.insert(domain);
   if (Find(site, "mailsystem/preferences/domain-keys")) policies.dkim.insert(domain);
-  const XmlNode boxes = convert::AddMailDomain(List("emaildomain"), domain,
-                                               TextOf(site, "mailsystem/properties/ip/ip-address"), policies);
+  const XmlNode boxes = convert::AddMailDomain(
+      List("emaildomain"), domain, TextOf(site, "mailsystem/properties/ip/ip-address"), policies, catch_all);
+  if (IsSuspended(Find(site, "mailsystem"))) boxes.Parent().SetProp("active", "off");
   for (const XmlNode& user : users) {
     const std::string name = user.GetProp("name"), address = name + "@" + domain, quota = user.GetProp("mailbox-quota");
     AXO_LOG(logger, EXTINFO, "Process: '%s'", address.c_str());

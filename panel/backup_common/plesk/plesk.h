@@ -57,7 +57,6 @@ class PleskConv : public convert::Converter {
   std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;
   std::string OldHome() const;
 
-  axo_xml::XmlNode List(const std::string& name) const;
   void AddPasswdParam(const axo_xml::XmlNode& elem, const std::string& name, const axo_xml::XmlNode& password) const;
   /// The same for forms that take a hash too, and learn from "hash" what they get.
   void AddPasswdOrHash(const axo_xml::XmlNode& elem, const axo_xml::XmlNode& password) const;
@@ -88,3 +87,5 @@ std::vector<axo_xml::XmlNode> FindAll(const axo_xml::XmlNode& node, const std::s
 axo_xml::XmlNode Find(const axo_xml::XmlNode& node, const std::string& path);
 /// Of the first one; empty when there is none.
 std::string TextOf(const axo_xml::XmlNode& node, const std::string& path);
+/// Whether somebody has switched off the customer, the site or its mail.
+bool IsSuspended(const axo_xml::XmlNode& node);

@@ -55,6 +55,13 @@ std::string TextOf(const XmlNode& node, const std::string& path) {
   return found ? found.Str() : "";
 }
 
+bool IsSuspended(const XmlNode& node) {
+  for (const char* path : {"status/disabled-by", "properties/status/disabled-by"})
+    for (const XmlNode& reason : FindAll(node, path))
+      if (reason.GetProp("name") != "backup_manager") return true;  // else only for the time of the backup
+  return false;
+}
+
 void PleskConv::JoinParts() const {
   StringVector parts;
   while (axo_file::Exists(order_.archive + std::to_string(parts.size() + 1)))

@@ -100,8 +100,9 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
                      .php = Allows("manage_php_settings") || Allows("manage_phosting_php"),
                      .cgi = Allows("manage_phosting_cgi")};
   if (const XmlNode zone = Find(site, "properties/dns-zone")) made.email = zone.GetProp("email");
+  std::string text;
   for (const XmlNode& certificate : FindAll(site, "certificates/certificate"))
-    if (made.certificate.empty() && !TextOf(certificate, "certificate-data").empty())
+    if (text.empty() && !(text = TextOf(certificate, "certificate-data")).empty())
       made.certificate = CertificateName(site, certificate);
   for (const XmlNode& alias : FindAll(site, "preferences/domain-alias")) {
     const std::string other = alias.GetProp("name");
@@ -114,7 +115,10 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
     if (const auto root = docroots_.find(axo_file::GoodPath("/" + hosting.GetProp("www-root")));
         root != docroots_.end())
       made.home = root->second.substr(1);
-  ConvertClosedFolders(site, convert::AddSite(List("webdomain"), made));
+  if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
+  const XmlNode elem = convert::AddSite(List("webdomain"), made);
+  if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
+  ConvertClosedFolders(site, elem);
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.
@@ -128,20 +132,25 @@ void PleskConv::ConvertClosedFolders(const XmlNode& site, const XmlNode& made) c
 
 void PleskConv::ConvertFtpUser() {
   AXO_LOG(logger, INFO, "Convert ftp user");
-  for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
-    const std::string name = node.GetProp("name");
+  const auto add = [&](const std::string& name, const XmlNode& system, std::string home) {
     AXO_LOG(logger, EXTINFO, "Process: %s", name.c_str());
     const XmlNode user = convert::AddElem(List("ftp.user"), "ftp.user.edit", name);
     convert::AddParam(user, "name", name);
-    std::string home;
-    if (const XmlNode system = Find(node, "sysuser")) {
-      AddPasswdParam(user, "passwd", Find(system, "password"));
-      home = system.GetProp("home");
-      convert::UpdateDocrootPath({{OldHome(), ""}}, home);
-      convert::UpdateDocrootPath(docroots_, home = axo_file::GoodPath("/" + home));
-    }
-    convert::AddParam(user, "home", home.empty() ? "/" : home);
-    convert::AddParam(user, "hash", "off");
+    AddPasswdOrHash(user, system ? Find(system, "password") : XmlNode());
+    convert::UpdateDocrootPath({{OldHome(), ""}}, home);
+    convert::UpdateDocrootPath(docroots_, home = axo_file::GoodPath("/" + home));
+    convert::AddParam(user, "home", home);
+  };
+  // The subscription's own one saw all its folders. They lie among those of his other subscriptions here, so it gets
+  // that of the main site.
+  const XmlNode hosting = Find(domain_->node, "phosting"), own = Find(domain_->node, "phosting/preferences/sysuser");
+  if (own && own.GetProp("name") != user_name_) {
+    const std::string root = hosting.GetProp("www-root");
+    add(own.GetProp("name"), own, root.empty() ? UsualRoot : root);
+  }
+  for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
+    const XmlNode system = Find(node, "sysuser");
+    add(node.GetProp("name"), system, system ? system.GetProp("home") : "");
   }
 }
 

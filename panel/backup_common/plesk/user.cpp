@@ -86,9 +86,12 @@ void PleskConv::ConvertUser() {
   size_t sites = domains_.size();
   for (const PleskDomain& domain : domains_) sites += FindAll(domain.node, "phosting/sites/site").size();
   if (!rights.sites.empty()) rights.sites = std::to_string(std::max<long long>(str::Int64(rights.sites), sites));
+  // And not the account that each subscription has anyway.
+  if (!rights.ftp_users.empty()) rights.ftp_users = std::to_string(str::Int64(rights.ftp_users) + domains_.size());
   home_ = HomeOf(ArchiveName());
   const XmlNode user = convert::AddUser(meta_root_, user_name_, rights);
 
+  if (first.account && IsSuspended(first.account)) user.SetProp("active", "off");
   XmlNode password = Find(first.account, "properties/password");
   if (first.account)
     for (const XmlNode& login : FindAll(first.account, "users/user"))

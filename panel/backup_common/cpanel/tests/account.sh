@@ -100,7 +100,7 @@ cat >cron/acct <<'END'
 SHELL="/usr/local/cpanel/bin/jailshell"
 MAILTO=""
 HOME=/home/acct
-*/5 * * * * php /home/acct/public_html/shop.test/cron.php >/dev/null 2>&1
+*/5 * * * * /usr/local/bin/php /home/acct/public_html/shop.test/cron.php >/dev/null 2>&1
 @daily cd ~/public_html && ./tidy
 END
 cat >proftpdpasswd <<'END'
@@ -115,7 +115,7 @@ cd homedir
 ln -s public_html www
 echo '<?php echo "Hello from ", "main";' >public_html/index.php
 echo 'The shop' >public_html/shop.test/index.html
-echo 'info:$6$salt$x:20000::::::' >etc/main.test/shadow
+echo "info:$(openssl passwd -6 -salt salt Mail-secret-17):20000::::::" >etc/main.test/shadow
 printf 'From: far@far.test\r\nTo: info@main.test\r\nSubject: Old mail\r\n\r\nHello\r\n' \
   >'mail/main.test/info/cur/1700000000.M1P1.old.test:2,S'
 printf 'Subject: Sent long ago\r\n\r\n' >'mail/main.test/info/.Sent/cur/1700000001.M1P1.old.test:2,S'

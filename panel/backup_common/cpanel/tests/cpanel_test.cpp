@@ -63,6 +63,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"db.users.edit", "delete", "on\noff\n"},
       {"db.users.edit", "lock", "on\non\n"},
       {"emaildomain.edit", "dkim", "on\n"},
+      {"letsencrypt.backup.set", "aliases", "main.test mail.main.test www.main.test\n"},
       {"email.edit", "maxsize", "250\n"},
   };
   for (const auto& c : cases) EXPECT_EQ(Param(c.elem, c.param), c.values) << c.elem << " " << c.param;
@@ -104,11 +105,12 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "./.system/metadata.xml\n1\n"},
       {"sed -i 's|/public_html/shop.test|/public_html|' userdata/shop.main.test", "ls out/data/www", "main.test\n"},
       {"sed -i /^homedir/d userdata/shop.main.test; rm -r homedir/mail; touch mysql/other.sql; "
-       "mkdir va vf psql; printf '*: acct\\nsales@main.test: far@far.test\\n' >va/main.test; touch vf/main.test "
-       "psql/pg.tar",
-       "grep -o '<unread[^/]*' out/.system/metadata.xml",
+       "mkdir va vf psql; printf '*: acct\\nsales@main.test: far@far.test\\n' >va/main.test;"
+       "echo '*: far@far.test' >va/shop.test; touch vf/main.test psql/pg.tar",
+       "grep -o '<unread[^/]*\\|redirval\">.*@[^<]*' out/.system/metadata.xml",
        "<unread name=\"webdomain\" elid=\"shop.main.test\"\n<unread name=\"db\" elid=\"pg\"\n"
        "<unread name=\"db\" elid=\"other\"\n<unread name=\"addsorter\" elid=\"sales@main.test\"\n"
+       "redirval\">far@far.test\n"
        "<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},

@@ -22,9 +22,7 @@ struct ImportTest : trials::HostingTest {
 
 TEST_F(ImportTest, AnAccountGoesOnHere) {
   const std::string report = Import("acct", "cp apache_tls/main.test /root/old.pem");
-  EXPECT_THAT(report, HasSubstr("<param name=\"field\" type=\"msg\">passwd</param>"));
-
-  Must("email.edit sok=ok elid=info@main.test passwd=New-secret-17");
+  EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
@@ -32,8 +30,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "http://shop.test/", "The shop"},
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
-      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:New-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
-      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:New-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
+      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
+      {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.main.test/cron.php"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
@@ -45,7 +43,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   if (HasFailure()) std::cerr << report;
 }
 
-/// What the panel doesn't take of it is told, and costs nothing else.
+/// What the panel doesn't take of it is told, and costs nothing else. Who was suspended there is so here.
 TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
   const std::string report = Import(
       "other",
@@ -53,8 +51,11 @@ TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
       " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
       "homedir/.cpanel; openssl genrsa 2048 >key 2>/dev/null; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test "
       ">>key;"
-      " mv key apache_tls/other.test");
+      " mv key apache_tls/other.test; echo SUSPENDED=1 >>cp/acct; sed -i 's/^/!!/' shadow");
   EXPECT_THAT(report, HasSubstr("backup2_webdomain_ssl"));
+  EXPECT_TRUE(
+      Soon("curl -sSk -m 20 -o /dev/null -w '%{http_code}' --connect-to ::192.0.2.1: https://other.test/", "503"));
+  Must("user.resume elid=other");
   EXPECT_TRUE(Soon("curl -sSk -m 20 --connect-to ::192.0.2.1: https://other.test/ | grep 'Hello from main'"));
 }
 

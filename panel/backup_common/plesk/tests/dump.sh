@@ -68,6 +68,7 @@ cat >domain.xml <<END
         </preferences>
       </mailuser>
     </mailusers>
+    <preferences><catch-all>info@main.test</catch-all></preferences>
   </mailsystem>
   <databases>
     <database name="shop_1" type="mysql" version="8.0" charset="utf8mb4">
@@ -87,9 +88,9 @@ cat >domain.xml <<END
     <content><cid type="user-data" path="$base"><content-file>backup_user-data_2608071937.tgz</content-file></cid></content>
     <preferences>
       <pdir name="secret" title="Members"><pduser name="ann"><password type="plain">Ann-secret-17</password></pduser></pdir>
-      <sysuser name="main_sys" home="/"><password type="crypt">x</password>
+      <sysuser name="main_sys" home="/"><password type="crypt">$(openssl passwd -6 -salt salt Sys-secret-17)</password>
         <scheduled-tasks>
-          <scheduled-task command="php /var/www/vhosts/main.test/httpdocs/cron.php" minute="0" hour="3" day-of-month="*" month="*" day-of-week="1"/>
+          <scheduled-task command="/opt/plesk/php/8.2/bin/php /var/www/vhosts/main.test/httpdocs/cron.php" minute="0" hour="3" day-of-month="*" month="*" day-of-week="1"/>
           <scheduled-task command="curl https://shop.main.test/cron" minute="5" hour="4" day-of-month="*" month="jan" day-of-week="sun" email="jdoe@far.test"/>
         </scheduled-tasks>
       </sysuser>

@@ -35,27 +35,32 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
       {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"mariadb --no-defaults -N -u shop_user -pShop-secret-17 shop_1 -e 'SELECT * FROM goods'", "green tea"},
+      {"curl -sSl -m 20 -u main_sys:Sys-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSl -m 20 -u designer:Ftp-secret-17 ftp://192.0.2.1/", "index.php"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
       {"crontab -l -u jdoe", "/var/www/jdoe/data/www/main.test/cron.php"},
       {"cat /var/www/jdoe/data/private/notes", "mine"},
+      {"sbin/axoctl -m panvera -o xml sslcert", "<letsencrypt>on"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short +norecurse blog.main.test CNAME @192.0.2.1", "pages.far.test."},
   };
   for (const auto& [line, found] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + found + "'")) << line;
 
-  // Into an account that is there already, from an older version.
-  AddUser("amy", Unlimited + std::string(" limit_php_mode_fcgi_nginxfpm=on"));
+  // Into an account that is there already and may not have PHP, from an older version.
+  AddUser("amy", Unlimited);
   report += Upload(
       "amy", "old",
       "cd clients/jdoe/domains; mv main.test next.test; cd next.test; mv main.test.xml next.test.xml;"
-      "sed -i 's/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/shop_user/&2/;"
+      "sed -i "
+      "'s/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/"
+      "\\(shop_user\\|main_sys\\)/&2/;"
       // No web server's settings can hold that name.
       "s|<phosting www-root=.shop.next.test.|&><preferences><pdir name=\"a\\&quot;b\"/></preferences></phosting><x|'"
       " next.test.xml ../../../../dump-header");
   EXPECT_THAT(report, HasSubstr("backup2_open_folder"));
-  EXPECT_TRUE(Soon("curl" + here + "http://next.test/", "Hello from main"));
+  EXPECT_THAT(report, HasSubstr("backup2_no_php"));
+  EXPECT_TRUE(Soon("curl" + here + "-u ann:Ann-secret-17 http://next.test/secret/plan.txt", "The plan"));
   EXPECT_TRUE(
       Soon("curl -sSk -m 20 --ssl-reqd -u info@next.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old"));
   EXPECT_EQ(Sh("curl" + here + "-o /dev/null -w '%{http_code}' http://shop.next.test/"), "503");

@@ -50,7 +50,9 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"webdomain.edit", "aliases", "www.main.test other.test\nwww.shop.main.test\n"},
         {"webdomain.edit", "ssl_cert", "main.test Lets Encrypt\nselfsigned\n"},
         {"sslcert.setcrt", "crtname", "main.test Lets Encrypt\n"},
+        {"letsencrypt.backup.set", "aliases", "main.test www.main.test other.test\n"},
         {"emaildomain.edit", "dkim", "on\n"},
+        {"emaildomain.edit", "redirval", "info@main.test\n"},
         {"email.edit", "aliases", "hello office\n"},
         {"email.edit", "maxsize", "100\n"},
         {"email.edit", "passwd", "Mail-secret-17\n"},
@@ -58,7 +60,8 @@ TEST_F(PleskTest, BothFormsOfADump) {
         {"db.edit", "name", "shop_1\n"},
         {"db.users.edit", "password", "Shop-secret-17\n"},
         {"db.users.edit", "insert", "on\n"},
-        {"ftp.user.edit", "home", "/www/main.test\n"},
+        {"ftp.user.edit", "name", "main_sys\ndesigner\n"},
+        {"ftp.user.edit", "home", "/www/main.test\n/www/main.test\n"},
         {"scheduler.edit", "command",
          "php /var/www/jdoe/data/www/main.test/cron.php\ncurl https://shop.main.test/cron\n"},
         {"scheduler.edit", "input_dweek", "1\n0\n"},
@@ -78,7 +81,8 @@ TEST_F(PleskTest, BothFormsOfADump) {
               ".system/db.mysql.shop_1\n.system/metadata.xml\n"
               "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
               "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
-              "data/private/notes\ndata/www/main.test/index.php\ndata/www/main.test/secret/plan.txt\ndata/www/shop.main.test/index.html\n");
+              "data/private/notes\ndata/www/main.test/index.php\ndata/www/main.test/secret/plan.txt\ndata/www/"
+              "shop.main.test/index.html\n");
   }
 }
 
@@ -93,6 +97,12 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "<unread name=\"webdomain\" elid=\"main.test\"\n"},
       {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "5\n"},
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
+      {"sed -i 's|<properties>|&<status><disabled-by name=\"admin\"/></status>|;"
+       "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
+           info,
+       "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3",
+       "name=\"user.edit\" elid=\"jdoe\"\nname=\"webdomain.edit\" elid=\"main.test\"\n"
+       "name=\"webdomain.edit\" elid=\"shop.main.test\"\nname=\"emaildomain.edit\" elid=\"main.test\"\n"},
       // A second subscription of his: the limits are those of both, and so are the files.
       {"sed -i 's|httpdocs/cron.php|private/cron.php|;"
        "/<domain name/,/.domain>/{H;/.domain>/{p;x;s/main.test/next.test/g}}' " +
@@ -112,9 +122,9 @@ TEST_F(PleskTest, WhatADumpLacks) {
     EXPECT_EQ(Run(c.look), c.found) << c.change;
   }
 
-  // His name has only small letters here.
-  Make("new", "sed -i 's/\"jdoe\"/\"JDoe\"/' " + info);
-  Convert("--user JDoe --single --admin");
+  // His name has only small letters here, and is no mail address.
+  Make("new", "sed -i 's/\"jdoe\"/\"JDoe@main.test\"/' " + info);
+  Convert("--user JDoe@main.test --single --admin");
   EXPECT_EQ(Values("/doc/elem/@elid"), "jdoe\n");
 }
 
