@@ -79,11 +79,18 @@ void DescribeWhole(Session& ses, const SiteCursor& site, const UserCursor& owner
 }  // namespace
 
 void ActionWebDomain::TableSuspend(Session& ses, const Record& site) const {
-  if (!site->Active) return ses.SetIParam("suspend_ignore", "on");
+  const bool with_owner = ses.IHas("suspend") ? ses.IParam("suspend") == "on" : ses.conn.isInternal();
+  if (!site->Active) {
+    if (site->IntSuspend && !with_owner) {  // from now on it also rests for its own sake
+      site->IntSuspend = false;
+      site->Post();
+    }
+    return ses.SetIParam("suspend_ignore", "on");
+  }
   ses.DelIParam("suspend_ignore");
   DescribeWhole(ses, site, GetOwner(site));
 
-  site->IntSuspend = ses.IHas("suspend") ? ses.IParam("suspend") == "on" : ses.conn.isInternal();
+  site->IntSuspend = with_owner;
   ExtTableIdListAction::TableSuspend(ses, site);
   site->Post();
   AddFPMInfo(ses, site->User);
