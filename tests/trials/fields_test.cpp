@@ -233,8 +233,10 @@ const StringSet Judged = {
     "backup2.settings id_amazon",
     "backup2.settings passwd",
     "backup2.settings password",
+    "backup2.settings path_amazon",
     "backup2.settings path_ftp",
     "backup2.settings path_local",  // not for customers
+    "backup2.settings path_s3",
     "backup2.settings path_sftp",
     "backup2.settings port_ftp",
     "backup2.settings port_ssh",
