@@ -176,4 +176,40 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
   EXPECT_THAT(New("sbin/axoctl -m panvera -o xml user"), testing::Not(testing::HasSubstr("<active>off")));
 }
 
+/// What ends without a word must not leave a customer off the net, or with half a file.
+TEST_F(MoveIn, WhoseCopyingIsKilledArrivesAllTheSame) {
+  Call("user.edit", "name=kim&passwd=kim-secret&" + std::string(Limits));
+  Sh("su -s /bin/sh kim -c 'cd && mkdir -p www/big && head -c 500000000 /dev/urandom | split -b 50000000 - www/big/'");
+  const std::string sums = "cat /var/www/kim/data/www/big/* | md5sum", problems = "sbin/axoctl -m panvera problems",
+                    state = "sbin/axoctl -m panvera -o xml user.edit elid=kim | grep -o '<active>[a-z]*'";
+  for (const std::string user : {"kim", "kimberly"})
+    New(problems + ".register level=error name=import msg_object=files param_value=" + user + " id='" + user + " 1'");
+  Import("kim",
+         "for i in $(seq 9000); do [ -e /var/www/kim/data/www/big/aa ] && break; sleep 0.01; done; "
+         "kill -9 $(pgrep -x userimport)");
+  EXPECT_EQ(New(state), "<active>off\n");
+  New("sbin/axoctl -m panvera userimport.continue; for i in $(seq 100); do sbin/axoctl -m panvera longtask | "
+      "grep -E ' (pre|run) ' || exit 0; sleep 0.5; done");
+  EXPECT_EQ(New(sums), Sh(sums));
+  EXPECT_EQ(New(state), "<active>on\n");
+  EXPECT_THAT(New(problems),
+              testing::AllOf(testing::HasSubstr("user kimberly"), testing::Not(testing::HasSubstr("user kim "))));
+}
+
+/// He is woken there for the copying.
+TEST_F(MoveIn, WhoWasSuspendedRestsOnBothServersAlsoWhenThePanelIsKilled) {
+  Call("user.edit", "name=lea&passwd=lea-secret&" + std::string(Limits));
+  for (const std::string site : {"lea", "lea2", "lea3"}) Call("webdomain.edit", "su=lea&name=" + site + ".example");
+  Call("user.suspend", "elid=lea");
+  New("(sbin/axoctl -m panvera userimport.users sok=ok snext=ok itype=panvera5_remote userlist=lea remote_user=root "
+      "url=https://198.51.100.1:1500/panvera servername=198.51.100.1 ssh_port=22 auth_type=bykey import_files=on "
+      "shell_auto=on ipaddrs=198.51.100.2 >/dev/null 2>&1 &); for i in $(seq 900); do "
+      "ls var/userimport_params* >/dev/null 2>&1 && break; sleep 0.02; done; sleep 1; kill -9 $(pgrep -x core)");
+  const std::string state = "sbin/axoctl -m panvera -o xml user.edit elid=lea | grep -o '<active>[a-z]*'";
+  EXPECT_EQ(
+      New(state + "; for i in $(seq 100); do ls var/userimport_params* >/dev/null 2>&1 || exit 0; sleep 0.2; done"),
+      "<active>off\n");
+  EXPECT_EQ(Sh(state), "<active>off\n");
+}
+
 }  // namespace
