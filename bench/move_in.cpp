@@ -15,7 +15,7 @@ class MoveInBench : public testkit::Secluded {
     testkit::PrepareSshd();
     server_ = testkit::StartSshd(22);
     testkit::Must(
-        "mkdir -p etc old && cd old && for d in $(seq 200); do mkdir $d; "
+        "mkdir -p etc var old && cd old && for d in $(seq 200); do mkdir $d; "
         "head -c 5242880 /dev/urandom | split -b 52429 -a 3 - $d/f; done; chown -R games . && chmod o+x .. ../..");
   }
 

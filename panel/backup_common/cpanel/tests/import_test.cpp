@@ -8,14 +8,16 @@ using testing::Not;
 
 struct ImportTest : trials::HostingTest {
   /// Makes the backup of an account, with that change, and a user out of it. Returns the report.
-  static std::string Import(const std::string& user, const std::string& change) {
+  static std::string Import(const std::string& user, const std::string& change,
+                            const std::string& present = "replaced") {
     Sh("mkdir -p tmp/in; sh " + testkit::SourceDir() + "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz " +
        testkit::Quote(change));
     const auto converted = InPanel("sbin/backup2_from_cpanel --archive tmp/in/acct.tgz --put --user " + user);
     EXPECT_EQ(converted.code, 0) << converted.text << InPanel("tail -n 30 var/backup2_*.log").text;
     EXPECT_EQ(Sh("ls -A tmp/in"), "");
-    return Sh("sbin/restore2 --user " + user +
-              " --date custom --report-owner root --report-type import;"
+    return Sh("sbin/restore2 --user " + user + " --date custom --report-owner root --report-type import --present " +
+              present +
+              ";"
               "cat var/backup2_restore_report.root.xml; rm var/backup2_restore_report.root.xml");
   }
 };
@@ -41,6 +43,18 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   };
   for (const auto& [line, answer] : services) EXPECT_TRUE(Soon(line + " | grep -F '" + answer + "'")) << line;
   if (HasFailure()) std::cerr << report;
+
+  // The same again: he has worked here meanwhile.
+  const std::string look =
+      "cd /var/www/acct/data; cat www/shop.main.test/index.html; find . -path '*/cur/*' | wc -l; "
+      "mariadb -N acct_shop -e 'SELECT * FROM goods'";
+  Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.main.test/index.html; "
+     "mariadb acct_shop -e 'DELETE FROM goods'");
+  Import("acct", "", "completed");
+  EXPECT_EQ(Sh(look), "newer\n2\n");
+  Import("acct", "");
+  EXPECT_EQ(Sh(look), "The shop\n2\ngreen tea\n");
+  EXPECT_TRUE(Soon(services[5].first, services[5].second));
 }
 
 /// What the panel doesn't take of it is told, and costs nothing else. Who was suspended there is so here.
