@@ -94,20 +94,35 @@ void CheckTables(const std::string& option_file, const axo_db::ConnectionParams&
   }
 }
 
-std::function<std::string(const std::string&)> CollationsOf(const Server& server, const std::string& db) {
+std::function<std::string(const std::string&)> CollationsOf(const Server& server) {
   // Newer ones are listed once for all character sets.
   const bool full_names = server.IsMariaDb() && server.Since("10.10.1", "");
   const StringSet known = Column(server.Query(
       full_names ? "SELECT FULL_COLLATION_NAME FROM information_schema.COLLATION_CHARACTER_SET_APPLICABILITY"
                  : "SELECT COLLATION_NAME FROM information_schema.COLLATIONS"));
   StringMap usual;
-  for (const std::string& columns :
-       {std::string("CHARACTER_SET_NAME, DEFAULT_COLLATE_NAME FROM information_schema.CHARACTER_SETS"),
-        "DEFAULT_CHARACTER_SET_NAME, DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = " +
-            server.Quote(db)})
-    for (auto row = server.Query("SELECT " + columns); !row->Eof(); row->Next())
-      usual[row->AsString(0)] = row->AsString(1);
+  for (auto row =
+           server.Query("SELECT CHARACTER_SET_NAME, DEFAULT_COLLATE_NAME FROM information_schema.CHARACTER_SETS");
+       !row->Eof(); row->Next())
+    usual[row->AsString(0)] = row->AsString(1);
   return [known, usual](const std::string& name) { return NearestCollation(name, known, usual); };
+}
+
+/// On MySQL 8 this is the collation of all tables that name none. A new database for such tables does the same with
+/// what stands in its place here: sites join them with those that they make later.
+void SetCollation(const Server& server, const std::string& db, const ResHandle& dump,
+                  const std::function<std::string(const std::string&)>& nearest) {
+  const std::string usual = nearest("utf8mb4_0900_ai_ci");
+  std::string begin(1 << 20, '\0'), unused;
+  begin.resize(std::max<ssize_t>(pread(dump, begin.data(), begin.size(), 0), 0));
+  bool used = false;
+  DefinerFilter([&](const std::string& name) {
+    used |= nearest(name) == usual;
+    return name;
+  }).Pass(begin, begin.size(), unused);
+  const auto charset = server.Query(
+      "SELECT DEFAULT_CHARACTER_SET_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = " + server.Quote(db));
+  if (used && charset->Str() == Charset) server.Query("ALTER DATABASE " + Name(db) + " COLLATE " + usual);
 }
 
 }  // namespace
@@ -171,7 +186,9 @@ void MySQL::Restore(RestoreParams& params) const {
   command.insert(command.end(), {"--local-infile=0", "--binary-mode", AnyRowFits, "--", params.dbname});
   Execute client(command, Execute::InPipe);
   tvopriv_dbms::RunAs(client, params.owner, {});
-  DefinerFilter filter(CollationsOf(server_, params.dbname));
+  const auto nearest = CollationsOf(server_);
+  SetCollation(server_, params.dbname, params.file.fd(), nearest);
+  DefinerFilter filter(nearest);
   tvopriv_dbms::LoadDump(client, params.file.fd(), filter, [](std::istream&) { return ""; });
 }
 

@@ -120,8 +120,13 @@ std::string NearestCollation(const std::string& name, const StringSet& known, co
   if (known.contains(str::Lower(name)) || (charset == "utf8" && known.contains(twin + "_" + rest))) return name;
 
   StringVector wanted = {rest, str::Replace(rest, "nopad_", "")};
-  if (const auto language = languages.find(str::CGetWord(rest, "_0900")); language != languages.end())
-    wanted.push_back(language->second + "_ci");
+  if (const auto at = rest.find("0900_"); at != None) {
+    const auto found = languages.find(rest.substr(0, at - std::min<std::size_t>(at, 1)));
+    const std::string language = found == languages.end() ? "" : found->second + "_", kind = rest.substr(at + 5);
+    wanted = {"uca1400_" + language + "nopad_" + kind, "nopad_" + kind, language + "ci"};
+    // Older ones take all emoji for one, and blanks at an end for nothing: a unique column would refuse its rows.
+    if (kind.ends_with("_ci")) wanted.push_back("unicode_520_nopad_ci");
+  }
   if (rest.ends_with("_cs")) wanted.push_back("uca1400_as_cs");
   if (rest.ends_with("_cs") || rest.ends_with("_bin")) wanted.push_back("bin");
   for (const auto& end : wanted)

@@ -20,7 +20,7 @@ std::string TriggerBody(const std::string& statement);
 std::string MoveView(const std::string& text, const std::string& from, const std::string& to, const StringSet& members);
 
 /// The collation of this server that comes nearest to one of another server. `known` are those that it has, `usual` is
-/// the one of each character set for tables that name none: sites join these with the tables of a dump.
+/// the one of each character set, which serves when there is nothing like it.
 std::string NearestCollation(const std::string& name, const StringSet& known, const StringMap& usual);
 
 /// Drops the clause DEFINER from the statements that create something, and leaves data alone. Only an administrator

@@ -27,9 +27,10 @@ TEST_F(Dumps, AreReadWithoutTheAdministratorsRights) {
 
 TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
   const std::string name = "utf8mb4_0900_ai_ci";
-  Must(Restore("eight", "CREATE TABLE t (a VARCHAR(30) COLLATE " + name + ") DEFAULT CHARSET=utf8mb4 COLLATE=" + name +
-                            "; INSERT INTO t VALUES ('" + name + "');"));
-  EXPECT_EQ(AsRoot("SELECT a FROM eight.t; CREATE TABLE eight.later (a VARCHAR(30));"
+  // Rows of a unique column, which other collations take for the same.
+  Must(Restore("eight", "CREATE TABLE t (a VARCHAR(30) COLLATE " + name + " UNIQUE) DEFAULT CHARSET=utf8mb4 COLLATE=" +
+                            name + "; INSERT INTO t VALUES ('" + name + "'), ('😀'), ('😁'), ('b'), ('b ');"));
+  EXPECT_EQ(AsRoot("SELECT a FROM eight.t WHERE a LIKE 'utf%'; CREATE TABLE eight.later (a VARCHAR(30));"
                    "SELECT COUNT(*) FROM eight.t JOIN eight.later USING (a)"),
             name + "\n0\n");
 }

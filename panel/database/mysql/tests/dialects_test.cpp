@@ -94,9 +94,10 @@ TEST(DefinerFilter, ChangesNoDataWhereverTheBlocksEnd) {
 }
 
 TEST(NearestCollation, IsOneThatTheServerHas) {
-  const StringSet known = {"utf8mb4_general_ci", "utf8mb4_swedish_ci", "utf8mb4_bin", "utf8mb3_unicode_ci"};
+  const StringSet known = {"utf8mb4_general_ci", "utf8mb4_swedish_ci", "utf8mb4_bin", "utf8mb3_unicode_ci",
+                           "utf8mb4_uca1400_nopad_ai_ci"};
   const StringMap usual = {{"utf8mb4", "utf8mb4_general_ci"}, {"utf8mb3", "utf8mb3_general_ci"}};
-  const std::pair<std::string, std::string> cases[] = {{"utf8mb4_0900_ai_ci", "utf8mb4_general_ci"},
+  const std::pair<std::string, std::string> cases[] = {{"utf8mb4_0900_ai_ci", "utf8mb4_uca1400_nopad_ai_ci"},
                                                        {"utf8mb4_sv_0900_ai_ci", "utf8mb4_swedish_ci"},
                                                        {"utf8mb4_0900_as_cs", "utf8mb4_bin"},
                                                        {"utf8mb4_bin", "utf8mb4_bin"},
