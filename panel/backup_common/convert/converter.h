@@ -4,6 +4,7 @@
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
 
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -53,6 +54,15 @@ class Converter {
   /// The restore's report will name it. `kind` is that of the panel's list, or "file".
   void Missing(const std::string& kind, const std::string& name) const;
 
+  /// The old server's home, and its files below the work folder.
+  struct OldFiles {
+    std::string name, place;
+  };
+  /// Protects the site's folders that a ".htaccess" has closed, with those who may enter. To be called before the files
+  /// move. `root` is the site's own folder below the home, and `roots` are those of all sites.
+  void CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
+                    const StringMap& roots);
+
   /// Where the files of a user of this panel lie.
   static std::string HomeOf(const std::string& user);
 
@@ -66,8 +76,20 @@ class Converter {
   axo_xml::XmlNode meta_root_;
 
  private:
+  /// What a ".htaccess" says of log-ins.
+  struct Rules {
+    bool closed = false;          // the whole folder
+    bool for_some_files = false;  // and not the folder
+    std::string passwords;        // a path of the old server
+    StringSet allowed;            // names, or "valid-user"
+  };
+  const Rules& TakeRules(const std::string& folder);
+  void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);
+
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
   void Put(const std::string& name, const std::string& date) const;
+
+  std::map<std::string, Rules> rules_;  // by folder
 };
 
 }  // namespace convert

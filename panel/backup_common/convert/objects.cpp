@@ -186,6 +186,8 @@ XmlNode AddSite(const XmlNode& list, const Site& site) {
 XmlNode AddClosedFolder(const XmlNode& site, const std::string& path) {
   XmlNode folders = site.FindNode("list");  // its only one
   if (!folders) folders = AddList(site, "webdomain.diraccess");
+  for (XmlNode known = folders.FirstChild(); known; known = known.Next())
+    if (known.GetProp("elid") == path) return known.FindNode("list");
   const XmlNode folder = AddElem(folders, "webdomain.diraccess.edit", path);
   AddParams(folder, {{"mode", "manual"}, {"path", path}});
   return AddList(folder, "webdomain.diraccess.user");

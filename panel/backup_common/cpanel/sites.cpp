@@ -124,6 +124,8 @@ void CpanelConv::ConvertWebDomain() {
                        .cgi = setting("hascgi") == "1"};
     if (const std::string port = ReadSettings(name + "_SSL")["port"]; !port.empty()) made.ssl_port = port;
     if (!made.certificate.empty()) convert::AddRenewal(List("sslcert"), made, certificates_[made.certificate]);
-    convert::AddSite(list, made);
+    const axo_xml::XmlNode elem = convert::AddSite(list, made);
+    if (!home_.empty() && !site.docroot.empty())
+      CloseFolders(elem, {setting("homedir"), home_}, site.docroot, docroots_);
   }
 }

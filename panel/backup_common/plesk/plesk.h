@@ -52,6 +52,10 @@ class PleskConv : public convert::Converter {
   void ConvertClosedFolders(const axo_xml::XmlNode& site, const axo_xml::XmlNode& made) const;
   void ConvertEmail(const axo_xml::XmlNode& site);
   void FileOperations();
+  /// The subscription's files, unpacked below the work folder. Empty when the archive lacks them.
+  std::string UserFiles();
+  /// The site's folder below the old home, "/httpdocs".
+  std::string RootOf(const axo_xml::XmlNode& site) const;
   void MoveRest(const std::string& from, const std::string& domain);
 
   std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;

@@ -28,6 +28,12 @@ std::vector<XmlNode> PleskConv::Sites() const {
   return sites;
 }
 
+std::string PleskConv::RootOf(const XmlNode& site) const {
+  std::string root = Find(site, "phosting").GetProp("www-root");
+  if (root.empty()) root = site == domain_->node ? UsualRoot : site.GetProp("name");
+  return axo_file::GoodPath("/" + root);
+}
+
 void PleskConv::ReadSites() {
   addresses_.clear();
   for (const XmlNode& ip : FindAll(domain_->node, "properties/ip"))
@@ -36,14 +42,9 @@ void PleskConv::ReadSites() {
       if (old_addresses_.insert(addresses_.back()).second) AddAddress(addresses_.back());
     }
   docroots_.clear();
-  for (const XmlNode& site : Sites()) {
-    const XmlNode hosting = Find(site, "phosting");
-    if (!hosting) continue;
-    std::string root = hosting.GetProp("www-root");
-    if (root.empty()) root = site == domain_->node ? UsualRoot : site.GetProp("name");
-    // Of several sites with one folder the first one keeps it.
-    docroots_.emplace(axo_file::GoodPath("/" + root), "/www/" + site.GetProp("name"));
-  }
+  // Of several sites with one folder the first one keeps it.
+  for (const XmlNode& site : Sites())
+    if (Find(site, "phosting")) docroots_.emplace(RootOf(site), "/www/" + site.GetProp("name"));
 }
 
 void PleskConv::ConvertDns(const XmlNode& site) {
@@ -111,14 +112,14 @@ void PleskConv::ConvertWebDomain(const XmlNode& site) {
     ConvertDns(alias);
   }
   AXO_LOG(logger, EXTINFO, "Domain %s aliases: %s", name.c_str(), made.aliases.c_str());
-  if (const XmlNode hosting = Find(site, "phosting"))
-    if (const auto root = docroots_.find(axo_file::GoodPath("/" + hosting.GetProp("www-root")));
-        root != docroots_.end())
-      made.home = root->second.substr(1);
+  const bool hosted = bool(Find(site, "phosting"));
+  if (hosted) made.home = docroots_[RootOf(site)].substr(1);
   if (!text.empty()) convert::AddRenewal(List("sslcert"), made, text);
   const XmlNode elem = convert::AddSite(List("webdomain"), made);
   if (IsSuspended(site) || IsSuspended(domain_->node)) elem.SetProp("active", "off");
   ConvertClosedFolders(site, elem);
+  if (const std::string files = hosted ? UserFiles() : ""; !files.empty())
+    CloseFolders(elem, {OldHome(), files}, RootOf(site), docroots_);
 }
 
 /// Plesk keeps them in the web server's settings: no file of the customer's tells of them.
@@ -143,24 +144,25 @@ void PleskConv::ConvertFtpUser() {
   };
   // The subscription's own one saw all its folders. They lie among those of his other subscriptions here, so it gets
   // that of the main site.
-  const XmlNode hosting = Find(domain_->node, "phosting"), own = Find(domain_->node, "phosting/preferences/sysuser");
-  if (own && own.GetProp("name") != user_name_) {
-    const std::string root = hosting.GetProp("www-root");
-    add(own.GetProp("name"), own, root.empty() ? UsualRoot : root);
-  }
+  if (const XmlNode own = Find(domain_->node, "phosting/preferences/sysuser"); own && own.GetProp("name") != user_name_)
+    add(own.GetProp("name"), own, RootOf(domain_->node));
   for (const XmlNode& node : FindAll(domain_->node, "phosting/ftpusers/ftpuser")) {
     const XmlNode system = Find(node, "sysuser");
     add(node.GetProp("name"), system, system ? system.GetProp("home") : "");
   }
 }
 
-void PleskConv::FileOperations() {
-  AXO_LOG(logger, INFO, "Extract and move user files");
+std::string PleskConv::UserFiles() {
   const auto contents = FindAll(domain_->node, "phosting/content/cid");
   const auto files = std::ranges::find(contents, "user-data", [](const XmlNode& cid) { return cid.GetProp("type"); });
+  return contents.empty() ? "" : UnpackContent(files == contents.end() ? contents.front() : *files);
+}
+
+void PleskConv::FileOperations() {
+  AXO_LOG(logger, INFO, "Extract and move user files");
   const std::string name = domain_->node.GetProp("name");
-  if (!contents.empty()) {
-    const std::string unpacked = UnpackContent(files == contents.end() ? contents.front() : *files);
+  if (Find(domain_->node, "phosting/content/cid")) {
+    const std::string unpacked = UserFiles();
     if (unpacked.empty()) Missing("webdomain", name);
     // A site can lie in the folder of another one.
     convert::Moves moves;

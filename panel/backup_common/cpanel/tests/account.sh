@@ -115,6 +115,11 @@ cd homedir
 ln -s public_html www
 echo '<?php echo "Hello from ", "main";' >public_html/index.php
 echo 'The shop' >public_html/shop.test/index.html
+mkdir -p public_html/secret .htpasswds/public_html/secret
+printf 'Options -Indexes\nAuthType Basic\nAuthName "Members"\nAuthUserFile "%s"\nrequire valid-user\n' \
+  /home/acct/.htpasswds/public_html/secret/passwd >public_html/secret/.htaccess
+echo "ann:$(openssl passwd -apr1 -salt salt Ann-secret-17)" >.htpasswds/public_html/secret/passwd
+echo 'The plan' >public_html/secret/plan.txt
 echo "info:$(openssl passwd -6 -salt salt Mail-secret-17):20000::::::" >etc/main.test/shadow
 printf 'From: far@far.test\r\nTo: info@main.test\r\nSubject: Old mail\r\n\r\nHello\r\n' \
   >'mail/main.test/info/cur/1700000000.M1P1.old.test:2,S'

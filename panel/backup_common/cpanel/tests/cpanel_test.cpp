@@ -81,10 +81,13 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
             ".system/db.mysql.acct_shop\n"
             ".system/metadata.xml\n"
             "data/.cpanel/email_accounts.json\n"
+            "data/.htpasswds/public_html/secret/passwd\n"
             "data/email/main.test/info/.maildir/.Sent/cur/1700000001.M1P1.old.test:2,S\n"
             "data/email/main.test/info/.maildir/cur/1700000000.M1P1.old.test:2,S\n"
             "data/etc/main.test/shadow\n"
             "data/www/main.test/index.php\n"
+            "data/www/main.test/secret/.htaccess\n"
+            "data/www/main.test/secret/plan.txt\n"
             "data/www/shop.main.test/index.html\n");
 }
 

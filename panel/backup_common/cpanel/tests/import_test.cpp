@@ -30,6 +30,8 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl" + here + "https://main.test/", "Hello from main"},
       {"curl" + here + "http://www.main.test/", "Hello from main"},
       {"curl" + here + "http://shop.test/", "The shop"},
+      {"curl" + here + "-o /dev/null -w '%{http_code}' http://main.test/secret/plan.txt", "401"},
+      {"curl" + here + "-u ann:Ann-secret-17 http://main.test/secret/plan.txt", "The plan"},
       {"mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'", "green tea"},
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
