@@ -209,9 +209,21 @@ std::string GetKey(const tvo_api::Session& ses, const std::string& port) {
   return keys.secret;
 }
 
+/// The same, with words beside the field that is wrong.
+std::string AskForKey(const tvo_api::Session& ses, const std::string& port) {
+  try {
+    return GetKey(ses, port);
+  } catch (const axo_rpc::ConnectErr& refusal) {
+    if (refusal.value().find("getaddrinfo") != std::string::npos)
+      throw axo_err::Value("url_sftp", ses.Param("url_sftp"));
+    if (refusal.xml().Str().find("ssh_detail_pass_auth") != std::string::npos) throw axo_err::Value("passwd", "");
+    throw;
+  }
+}
+
 void SetSftp(const tvo_api::Session& ses, BackupToken& token) {
   const std::string url = GetSshUrl(ses), chosen = ses.Param("port_ssh"), port = chosen.empty() ? "22" : chosen;
-  token.SetParam("url", url).SetParam("port", port).SetParam("key", EscapeKey(GetKey(ses, port)));
+  token.SetParam("url", url).SetParam("port", port).SetParam("key", EscapeKey(AskForKey(ses, port)));
 }
 
 /// A step that makes the folder or writes there. What the storage can't say in words of its own is told here.

@@ -178,6 +178,8 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   const std::string plan = "backup.plan.edit sok=ok elid=night name=Nightly archiver=tgz storage=";
   Must(plan + storage);
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_THAT(InPanel("cat etc/.panvera-backup/backups/backup_" + Newest() + "/info").text,
+              HasSubstr("<type>full</type>"));
   const std::string old = Newest(), note = "night." + old + ".readme";
   InPanel("mv /srv/far /srv/away; touch /srv/far");
   Must("backups.delete sok=ok elid='" + old + " " + storage + "'");

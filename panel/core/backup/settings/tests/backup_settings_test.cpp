@@ -32,6 +32,12 @@ class BackupSettingsTest : public testkit::PanelTest {
     if (done.code != 0) throw std::runtime_error(line + ": " + done.text);
     return str::Trim(done.text);
   }
+  /// Then the list of backups is read from the storage, which would take away what a test lays there.
+  static std::string Must(const std::string& request) {
+    const std::string reply = PanelTest::Must(request);
+    EXPECT_TRUE(Soon("! grep -rlE '^status=(PRE|RUN)' var/run/backup2"));
+    return reply;
+  }
   static std::string Setting(const std::string& name) {
     return Sh("sed -n 's/^" + name + " *\"*\\([^\"]*\\)\"*$/\\1/p' etc/panvera.conf 2>/dev/null || true");
   }
@@ -136,7 +142,8 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
 }
 
 TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
-  EXPECT_NE(Call(Sftp + "passwd=wrong").code, 0);
+  EXPECT_THAT(Call(Sftp + "passwd=wrong").text, HasSubstr("refused this login"));
+  EXPECT_THAT(Call(Sftp + "passwd=wrong url_sftp=none.invalid").text, HasSubstr("no server of that name"));
   EXPECT_THAT(Call(Sftp + "passwd=keeper-secret path_sftp=/nowhere/x").text, HasSubstr("only below"));
   Must(Sftp + "passwd=keeper-secret");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("url=keeper@192.0.2.1"));
