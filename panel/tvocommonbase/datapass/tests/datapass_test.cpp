@@ -187,7 +187,7 @@ TEST_F(Engine, WaitsForAWriterAcrossARestartAndTellsWhyFilesStay) {
   Sh(As("ann", "mkdir -p www/site && { until [ -e /tmp/stop ]; do echo line; sleep .1; done >www/site/log 2>&1 & }"));
   Sh("chmod 2751 " + Home("ann") + "/www/site; touch var/kill-committed");
   Pass("crate:www/site");
-  ASSERT_TRUE(Soon("sqlite3 etc/panvera.db \"SELECT value FROM props WHERE name='crate'\"", "bob"));
+  ASSERT_TRUE(Soon("! test -e var/kill-committed"));
   Restart();
   EXPECT_EQ(Newest("status"), "processing");
   Sh("chown eve " + Home("bob") + "; touch /tmp/stop");
