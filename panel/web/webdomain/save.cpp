@@ -4,6 +4,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
@@ -146,8 +147,12 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   ActionWebDomain::CheckSslPort(site, before, addresses, old_port);
 
   // Any user can occupy a high port before the web server has opened it, which then fails to reload, for everybody.
+  // That the server has lost an address is nothing that he has asked for.
   const std::string port = site->SslPort;
-  const bool held = port == old_port && std::ranges::includes(before, addresses);
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  const bool moved = std::ranges::any_of(before, [&](const auto& ip) { return !std::ranges::count(server, ip); });
+  const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
   if (site->Secure && !held && str::Int(port) >= 1024 && ses.auth.level() < axo_access::Admin)
     throw axo_err::Value("ssl_port", port, "site_high_port", "");
 }

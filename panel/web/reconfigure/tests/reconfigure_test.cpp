@@ -79,11 +79,12 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
 
 TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOne) {
   Sh("ip addr add 192.0.2.9/24 dev eth0");
-  for (const char* site : {"gone.example", "gone2.example"}) AddSite(site, "ipaddrs=192.0.2.9");
+  AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
+  AddSite("gone2.example", "secure=on ipaddrs=192.0.2.9");
   Sh("ip addr del 192.0.2.9/24 dev eth0");
   Restart();
   EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
-  Edit("gone.example", "aliases=also.example");
+  Edit("gone.example", "aliases=also.example su=bob");
   EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));
   EXPECT_NE(Call("webdomain.edit sok=ok elid=gone.example ipaddrs=192.0.2.9").code, 0);
   Must("problems.solve 'elid=webdomain.lostaddresses sites'");
