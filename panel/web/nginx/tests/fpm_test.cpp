@@ -46,6 +46,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Must("phpconf.default su=bob plid=native elid=post_max_size");
   EXPECT_TRUE(Answers("http://a.example/", "Run by bob", "--data-binary @/usr/bin/perl"));
 
+  EXPECT_THAT(Must("webdomain.plain own_lines=on elid=a.example"), testing::Not(HasSubstr("server")));
   Sh("echo 'php_value[memory_limit] = 77M' >>/etc/php/8.2/fpm/pool.d/bob.conf");
   Must("webdomain.suspend elid=a.example");
   EXPECT_TRUE(HasPool());

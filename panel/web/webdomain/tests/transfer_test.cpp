@@ -61,6 +61,9 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
   Put(site, "new.html", "By eve", "eve");
   EXPECT_TRUE(Answers("https://other.example/new.html", "By eve"));
   EXPECT_THAT(Get("http://stays.example/"), HasSubstr("<h1>stays.example"));
+  // Nobody has written into these.
+  for (const std::string& any : {site, std::string("stays.example")})
+    EXPECT_EQ(Value("webdomain.plain own_lines=on elid=" + any, "concat(/doc/nginx_data, /doc/apache_data)"), "");
 
   EXPECT_THAT(Must("webdomain su=eve"), HasSubstr(site));
   EXPECT_THAT(Must("sslcert su=eve"), HasSubstr("пример.example"));
