@@ -35,7 +35,10 @@ class Report {
   Report& Continue() {
     const axo_xml::XmlNode root = Root();
     root.DropProp("finalized");
-    if (root.GetProp("viewed") == "yes") xml_.RemoveNodes("/doc/*[not(@restore)]");
+    if (root.GetProp("viewed") == "yes") {
+      xml_.RemoveNodes("/doc/*[not(@restore)]");
+      root.DropProp("users");
+    }
     root.DropProp("viewed");
     rows_ = xml_.GetNodes("/doc/elem").size();
     return *this;
@@ -45,12 +48,23 @@ class Report {
     if (rows_++ < MostRows) Root().AppendChild(row);
   }
 
-  void End(const std::string& id) { xml_.RemoveNodes("/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]"); }
+  void End(const std::string& id) { xml_.RemoveNodes(Waiting(id)); }
+
+  /// He is back, and the report's attribute "users" names him.
+  void NameUser(const std::string& id) {
+    const axo_xml::XmlNode row = xml_.GetNode(Waiting(id));
+    if (!row) return;
+    StringSet users = str::Split<StringSet>(Root().GetProp("users"), " ");
+    users.insert(row.GetProp("owner"));
+    Root().SetProp("users", str::Join(users, " "));
+  }
 
   /// Pages read it meanwhile.
   void Save() const { axo_file::Replace(path_, xml_.Str()); }
 
  private:
+  static std::string Waiting(const std::string& id) { return "/doc/elem[@restore=" + axo_xml::EscapePropValue(id) + "]"; }
+
   axo_file::Lock alone_;
   std::string path_;
   axo_xml::Xml xml_;
@@ -95,6 +109,7 @@ void BeginRestore(const std::string& report_owner, const std::string& type, cons
 
 void EndRestore(const std::string& report_owner, const std::string& id) {
   Report report(GetReportFile(report_owner));
+  report.NameUser(id);
   report.End(id);
   report.Save();
 }

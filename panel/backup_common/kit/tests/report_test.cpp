@@ -102,12 +102,12 @@ TEST(RestoreReport, TellsWhoIsntBackUntilHeIs) {
   GetBackupReport(GetReportFile("ann"), true);
   const std::string cid = "<elem name=\"cid\" owner=\"cid\" type=\"get_data\" restore=\"cid\"/>";
   EXPECT_EQ(Report(),
-            "<doc type=\"restore\" viewed=\"yes\">" + cid +
+            "<doc type=\"restore\" users=\"bob\" viewed=\"yes\">" + cid +
                 "<elem name=\"page\" owner=\"cid\" type=\"file\"/>"
                 "<elem name=\"site.example\" owner=\"bob\" type=\"webdomain\"><error type=\"a\"/></elem></doc>\n");
   BeginRestore("ann", "restore", "dan", "dan");
   EndRestore("ann", "dan");
-  EXPECT_EQ(Report(), "<doc type=\"restore\">" + cid + "</doc>\n");
+  EXPECT_EQ(Report(), "<doc type=\"restore\" users=\"dan\">" + cid + "</doc>\n");
 }
 
 TEST(RestoreReport, SpeaksWithPrograms) {

@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
+#include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
 #include "restores.h"
@@ -73,12 +74,28 @@ const StringSet Banners = {"backup2_restore_success",    "backup2_load_success",
 /// Where an administrator is who has just sent an import or a restore.
 const StringSet FormsEnd = {"user", "backup2.superlist", "backup2.superlist.users"};
 
+/// People read of it where they look for it. Programs may ask any list.
+bool BelongsTo(const Session& ses) {
+  return !ses.conn.format().IsHtml() || FormsEnd.contains(ses.action.name()) ||
+         str::StartsWith(ses.action.name(), "backup2.");
+}
+
+/// Whose backups they were, in a line.
+std::string Names(const Session& ses, const XmlNode& report) {
+  constexpr size_t most = 8;
+  auto users = str::Split<StringVector>(report.GetProp("users"), " ");
+  if (users.empty()) return ses.auth.name();
+  const size_t more = users.size() > most ? users.size() - most : 0;
+  users.resize(users.size() - more);
+  return str::Join(users, ", ") + (more ? " … + " + str::Str(static_cast<long>(more)) : "");
+}
+
 class EventBackupRestore : public tvo_api::GlobalEvent {
  public:
   EventBackupRestore() : GlobalEvent("backup2_restore", Before, "banner") {}
 
   void AfterAction(Session& ses) const override {
-    if (ses.action.type() != "list" || ses.conn.isInternal()) return;
+    if (ses.action.type() != "list" || ses.conn.isInternal() || !BelongsTo(ses)) return;
     const std::string path = CallersReport(ses);
     const bool sent = FormsEnd.contains(ses.action.name()), reported = axo_file::Exists(path);
     // An administrator restores many at once, and each of them ends the report.
@@ -103,7 +120,8 @@ class EventBackupRestore : public tvo_api::GlobalEvent {
       if (IsComing(row)) return;
     const bool restore = root.GetProp("type") == "restore";
     if (!root.FindNode("elem")) {
-      ses.NewBanner(restore ? "backup2_restore_success" : "backup2_load_success", Session::Banner::Info);
+      ses.NewBanner(restore ? "backup2_restore_success" : "backup2_load_success", Session::Banner::Info)
+          .SetParam("users", Names(ses, root));
     } else {
       const std::string id = restore ? "backup2_has_error" : "backup2_load_has_error";
       ses.NewBanner(id + (root.GetProp("badchars") == "yes" ? "_badchars" : ""), Session::Banner::Warning)
