@@ -167,6 +167,19 @@ StringMap NamesByBox(const std::string& table, const std::string& boxes) {
   return names;
 }
 
+/// Takes an address, or its beginning, where a name is asked for.
+struct BoxFilter : OwnerFilter {
+  using OwnerFilter::OwnerFilter;
+
+  std::string OnSetSingleValue(Session& ses, const axo_xml::XmlNode& field, const std::string& name,
+                               const std::string& value) const override {
+    std::string domain = str::Lower(str::Trim(value));
+    const std::string box = str::GetWord(domain, '@');
+    if (name != "name" || domain.empty()) return OwnerFilter::OnSetSingleValue(ses, field, name, value);
+    return GetCache()->Sql("(e.name=? AND d.name_idn>=? AND d.name_idn<?)", box, domain, domain + "\xF4\x8F\xBF\xBF");
+  }
+};
+
 class ActionBoxes : public tvo_api::ExtListAction {
  public:
   ActionBoxes() : ExtListAction("email", axo_access::AccessUser), filter_(this, *GetCache()) {}
@@ -184,7 +197,7 @@ class ActionBoxes : public tvo_api::ExtListAction {
   static void GetDefaults(Session& ses);
   static void Switch(const Box& box, bool active);
 
-  OwnerFilter filter_;
+  BoxFilter filter_;
 };
 
 void ActionBoxes::List(Session& ses) const {

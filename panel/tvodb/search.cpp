@@ -25,6 +25,7 @@ class eGlobalIndex : public tvo_api::Event {
     StringSet shown;  // tables whose filtered list is offered already, or such an address
     tvo_api::HiddenUsers hidden(ses);
     long count = 0;
+    FindMailboxes(ses, str::Lower(text), limit);
     for (const auto& hit : ses.xml.GetNodes("/doc/elem")) {
       const std::string table = Child(hit, "table");
       std::string field = Child(hit, "field");
@@ -54,6 +55,23 @@ class eGlobalIndex : public tvo_api::Event {
   }
 
  private:
+  // An address is in no column: a mailbox has what stands before the "@", and its domain the rest.
+  static void FindMailboxes(tvo_api::Session& ses, std::string text, long limit) {
+    const std::string box = str::GetWord(text, '@');
+    if (text.empty() || !tvo_api::HasAction("email")) return;
+    const auto rows = tvo_db::GetCache()->Query(
+        "SELECT e.id FROM email e JOIN emaildomain d ON e.domain=d.id WHERE e.name=? AND d.name_idn>=? AND "
+        "d.name_idn<? ORDER BY d.name_idn LIMIT " +
+            str::Str(limit),
+        box, text, text + "\xF4\x8F\xBF\xBF");
+    for (; !rows->Eof(); rows->Next()) {
+      ses.NewElem();
+      ses.AddChildNode("id", rows->AsString(0));
+      ses.AddChildNode("table", "email");
+      ses.AddChildNode("field", "name");
+    }
+  }
+
   static std::string Child(const axo_xml::XmlNode& hit, const char* name) {
     const auto node = hit.FindNode(name);
     return node ? node.Str() : std::string();

@@ -76,6 +76,19 @@ TEST_F(MailTest, AUserReachesOnlyHisOwn) {
   EXPECT_EQ(LinesWith("bobs.example"), "");
 }
 
+TEST_F(MailTest, ABoxIsFoundByItsAddress) {
+  for (const char* domain : {"found.example", "other.example"}) {
+    AddDomain(domain);
+    AddBox(std::string("desk@") + domain);
+  }
+  testkit::Browser browser(system());
+  LogIn(browser, "root");
+  browser.Open(PanelUrl + "?func=globalindex&elid=Desk@found");
+  EXPECT_EQ(browser.Text("main .found"), "Mailboxes, address: desk@found.example");
+  browser.Press("main .found button");
+  EXPECT_THAT(browser.Text("tbody"), testing::AllOf(HasSubstr("found.example"), Not(HasSubstr("other.example"))));
+}
+
 TEST_F(MailTest, LimitsHold) {
   AddUser("dan", "limit_emaildomains=1 limit_emails=1 limit_email_quota=10");
   AddDomain("dan.example", "", "dan");
