@@ -75,6 +75,12 @@ class ActionUserAdd : public Wizard {
   }
   void SetValues(Session& ses, const std::string&, const std::string&) const override { WizGet(ses); }
 
+  // Not only at the end, with the other pages filled in.
+  void WizSet(Session& ses) const override {
+    const std::string name = str::Trim(ses.Param("name"));
+    if (!name.empty() && tvo_api::UserExists(name)) throw axo_err::Exists("user", name);
+  }
+
   void WizDone(Session& ses) const override {
     const auto made = UserForm(ses).GetNode("/doc/id");
     if (made) ses.NewNode("id", made.Str());

@@ -61,6 +61,12 @@ struct ChooseServer : Wizard {
   void WizSet(Session& ses) const override {
     std::string port = ses.Param("ssh_port");
     if (!test::Numeric(port) || str::Int(port) < 1 || str::Int(port) > 65535) throw axo_err::Value("ssh_port", port);
+    // A plain name is enough where the panel answers as it does by itself.
+    if (const std::string url = str::Trim(ses.Param("url")); !url.empty() && url.find_first_of("/") == url.npos) {
+      const bool port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
+      ses.SetParam("url", "https://" + url + (port ? "" : ":1500") + "/panvera");
+      ses.NewNode("url", ses.Param("url"));
+    }
     if (ses.Param("servername").empty()) {
       const std::string host = userimport::HostOf(ses.Param("url"));
       if (host.empty()) throw axo_err::Value("url", ses.Param("url"));

@@ -1,5 +1,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <libaxo/axotest.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -57,7 +58,8 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     // A site that has it already was given it.
     const bool given = !id.empty() && AnyAlias(Sql("a.name=? AND a.webdomain=?", name, id));
     if (given || tvo_api::MayGiveNames(ses)) continue;
-    if (tvo_api::IsServersName(name)) throw axo_err::Error("web", "servers_name", name);
+    if (tvo_api::IsServersName(name))
+      throw axo_err::Error("web", test::Const<test::Ip>(name) ? "address_name" : "servers_name", name);
     if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
     if (HasStrangersDomain(name, owner) || IsBelowStrangersSite(name, owner))
       throw axo_err::Access("domain", str::puny::Decode(name));

@@ -1,10 +1,12 @@
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <tvoapi/connection.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/wizard.h>
 #include <tvocommonbase/common_functions.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/user_add_event.h>
+#include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
 
 #include <algorithm>
@@ -45,6 +47,10 @@ struct ActionUserAdd : tvo_api::UserAddEvent {
   }
 
   void WizSet(Session& ses) const override {
+    const std::string site = str::Lower(str::puny::Encode(str::Trim(ses.Param("webdomain_name"))));
+    if (ses.Checked("webdomain") &&
+        !tvo_db::GetCache()->Query("SELECT id FROM webdomain_alias WHERE name=?", site)->Eof())
+      throw axo_err::Exists("aliases", site);
     ses.NewNode("domain", ses.Param("webdomain_name"));
     const auto addresses = str::Split<StringVector>(ses.Param("webdomain_ip"), ",");
     ses.NewNode("ip", addresses.empty() ? "" : addresses.front());

@@ -127,7 +127,7 @@ TEST_F(Save, OnlyAnAdministratorGivesTheServersOwnNameOrAPublicSuffixAway) {
                {"su=eve for_admin=on name=panel.host.example", "web/servers_name"},  // from a customer's own archive
                {"su=eve name=hers.example aliases=panel.host.example", "web/servers_name"},
                {"su=eve name=hers.example 'aliases=*.host.example'", "web/servers_name"},
-               {"su=eve name=192.0.2.1", "web/servers_name"},
+               {"su=eve name=192.0.2.1", "web/address_name"},
                {"su=eve name=co.uk", "value/name"},
                {"su=eve name=hers.example 'aliases=*.co.uk'", "value/name"},
                {"su=eve name=host.example aliases=www.panel.host.example", "saved"},
