@@ -107,6 +107,7 @@ class ActionTotp : public tvo_api::FormAction {
     const std::string user = ses.auth.name();
     const bool on = tvo_api::GetDb()->Get<TotpTable>()->FindByUser(user);
     ses.NewNode("enabled", str::OnOff(on));
+    if (const auto form = ses.xml.GetNode("/doc/metadata/form")) form.SetProp("submit", on ? "switch_off" : "switch_on");
     ses.xml.RemoveNodes("/doc/metadata/form//field" +
                         std::string(on ? "[@name='secret' or @name='qr']" : "[@name='off']"));
     if (on && IsHelped(ses)) {

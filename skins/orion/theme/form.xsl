@@ -47,6 +47,7 @@
             <xsl:with-param name="name"><xsl:choose>
               <xsl:when test="$place = 'first' or $place = 'middle'">msg_next</xsl:when>
               <xsl:when test="$place = 'last'">msg_finish</xsl:when>
+              <xsl:when test="metadata/form/@submit"><xsl:value-of select="metadata/form/@submit"/></xsl:when>
               <xsl:when test="substring(@func, string-length(@func) - 6) = '.filter'">short_filter</xsl:when>
               <xsl:when test="key('msg', 'title_new') and not(string(tparams/elid))">short_new</xsl:when>
               <xsl:otherwise>msg_ok</xsl:otherwise>

@@ -121,7 +121,7 @@
       <xsl:when test="metadata/@type = 'list'"><xsl:call-template name="list"/></xsl:when>
       <xsl:when test="metadata/form"><xsl:call-template name="form"/></xsl:when>
       <xsl:when test="@func = 'dashboard' or @func = 'desktop'"><xsl:call-template name="start"/></xsl:when>
-      <xsl:when test="error"><xsl:if test="@return"><p><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></a></p></xsl:if></xsl:when>
+      <xsl:when test="error"><xsl:if test="@return and not(starts-with(error/@type, 'notconfigured'))"><p><a class="button" href="{@return}"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></a></p></xsl:if></xsl:when>
       <xsl:otherwise><xsl:call-template name="plain"/></xsl:otherwise>
     </xsl:choose>
   </xsl:template>

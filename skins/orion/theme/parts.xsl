@@ -26,7 +26,7 @@
     </xsl:choose></xsl:variable>
     <xsl:choose>
       <xsl:when test="confirm/@text"><xsl:call-template name="word"><xsl:with-param name="name">ui_confirm</xsl:with-param></xsl:call-template></xsl:when>
-      <xsl:when test="error and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>
+      <xsl:when test="error[not(starts-with(@type, 'notconfigured'))] and not(metadata)"><xsl:call-template name="word"><xsl:with-param name="name">ui_failed</xsl:with-param></xsl:call-template></xsl:when>
       <xsl:when test="$field and not(string(tparams/elid)) and key('msg', 'title_new')"><xsl:value-of select="key('msg', 'title_new')[1]"/></xsl:when>
       <xsl:when test="key('msg', 'title')"><xsl:value-of select="axo:replace(axo:replace(axo:replace(string(key('msg', 'title')[1]), concat('__', $field, '__'), string($subject)), '__title__', string($subject)), '__plname__', string(plname))"/></xsl:when>
       <xsl:when test="key('msg', 'wizard_title')"><xsl:value-of select="key('msg', 'wizard_title')[1]"/></xsl:when>
@@ -78,11 +78,11 @@
         </xsl:if>
       </div>
     </xsl:for-each>
-    <!-- What is wrong with a field is said there. -->
-    <xsl:if test="error and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:call-template name="reason"/>
-      <xsl:if test="starts-with(error/@type, 'notconfigured')">
-        <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
-      </xsl:if>
+    <!-- Nothing has failed: something has to be set up first. -->
+    <xsl:if test="starts-with(error/@type, 'notconfigured')"><p class="empty"><xsl:call-template name="reason"/><xsl:text> </xsl:text>
+      <a href="?func={error/param[@name = 'func']}&amp;{error/param[@name = 'params']}"><xsl:call-template name="word"><xsl:with-param name="name">ui_setup</xsl:with-param></xsl:call-template></a>
     </p></xsl:if>
+    <!-- What is wrong with a field is said there. -->
+    <xsl:if test="error[not(starts-with(@type, 'notconfigured'))] and not(metadata/form//field/*[@name = /doc/error/@object and not(@type = 'hidden')])"><p class="notice bad" role="alert"><xsl:call-template name="reason"/></p></xsl:if>
   </xsl:template>
 </xsl:stylesheet>
