@@ -276,11 +276,11 @@ TEST_F(UserTest, RestsWhileSuspended) {
 }
 
 TEST_F(UserTest, CanBeSuspendedWhenSomebodyHasRemovedHisAccount) {
-  ASSERT_EQ(Call("user.edit sok=ok name=eli passwd=secret1").code, 0);
-  ASSERT_EQ(InPanel("userdel eli").code, 0);
-  EXPECT_EQ(Call("user.suspend elid=eli").code, 0);
-  EXPECT_THAT(Call("user.edit elid=eli").text, testing::HasSubstr("active: off"));
-  EXPECT_EQ(Call("user.delete elid=eli").code, 0);
+  ASSERT_EQ(Call("user.edit sok=ok name=elmo passwd=secret1").code, 0);
+  ASSERT_EQ(InPanel("userdel elmo").code, 0);
+  EXPECT_EQ(Call("user.suspend elid=elmo").code, 0);
+  EXPECT_THAT(Call("user.edit elid=elmo").text, testing::HasSubstr("active: off"));
+  EXPECT_EQ(Call("user.delete elid=elmo").code, 0);
 }
 
 TEST_F(UserTest, GetsAStateAndAPasswordInOneEdit) {

@@ -29,7 +29,7 @@ ResHandle Dial(const std::string& host, int port, int timeout) {
   addrinfo hints{}, *found = nullptr;
   hints.ai_socktype = SOCK_STREAM;
   if (const int error = getaddrinfo(host.c_str(), str::Str(port).c_str(), &hints, &found))
-    throw ConnectErr(CallFailed("getaddrinfo", error));
+    throw ConnectErr(CallFailed("getaddrinfo", error), "no_host");
   const Owner<addrinfo, freeaddrinfo> owner(found);
 
   const ResHandle socket =
