@@ -27,7 +27,9 @@ class S3Storage : public Secluded {
     WriteFile("hosts", "127.0.0.1 localhost s3.test one.s3.test two.s3.test\n");
     Cover("/etc/hosts", "hosts");
     server_ = std::make_unique<Server>(SourceDir() + "/tests/kit/s3.sh " + WorkDir() + "/s3 " + Region,
-                                       "curl -sf http://127.0.0.1:8080/healthcheck", SIGTERM);
+                                       "curl -s --fail-early 127.0.0.1:{6200,6201,6202} >/dev/null &&"
+                                       "curl -sf 127.0.0.1:8080/healthcheck",
+                                       SIGTERM);
   }
 };
 

@@ -77,7 +77,10 @@ struct Begin : Step {
     // One name that is given up must not cost the others their renewal. Who orders for the first time is told instead.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
-      if (names.empty() || !cert->Verified) throw axo_err::Value("without", ses.Param("without"));
+      if (names.empty() || !cert->Verified) {
+        ses.NewNode("refused", "on");
+        return;
+      }
     }
 
     axo_crypto::Request request(2048);

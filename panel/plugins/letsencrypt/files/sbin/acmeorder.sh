@@ -20,7 +20,7 @@ client() { LC_ALL=C timeout --foreground 900 uacme -c $account -a "$url" "$@"; }
 order() {
   step begin without="$silent" >"$work/reply" || { cat "$work/reply"; return 1; }
   sed -n 's/^request: //p' "$work/reply" | base64 -d >"$work/cert.csr"
-  [ -s "$work/cert.csr" ] || return 0
+  [ -s "$work/cert.csr" ] || { ! grep -q '^refused' "$work/reply"; return; }
   # Two orders that find no key would each make one.
   exec 7>$account/lock
   flock 7
