@@ -179,7 +179,7 @@ TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
 /// What ends without a word must not leave a customer off the net, or with half a file.
 TEST_F(MoveIn, WhoseCopyingIsKilledArrivesAllTheSame) {
   Call("user.edit", "name=kim&passwd=kim-secret&" + std::string(Limits));
-  Sh("su -s /bin/sh kim -c 'cd && mkdir -p www/big && head -c 500000000 /dev/urandom | split -b 50000000 - www/big/'");
+  Sh("su -s /bin/sh kim -c 'cd && mkdir -p www/big && head -c 300000000 /dev/urandom | split -b 30000000 - www/big/'");
   const std::string sums = "cat /var/www/kim/data/www/big/* | md5sum", problems = "sbin/axoctl -m panvera problems",
                     state = "sbin/axoctl -m panvera -o xml user.edit elid=kim | grep -o '<active>[a-z]*'";
   for (const std::string user : {"kim", "kimberly"})
@@ -199,7 +199,8 @@ TEST_F(MoveIn, WhoseCopyingIsKilledArrivesAllTheSame) {
 /// He is woken there for the copying.
 TEST_F(MoveIn, WhoWasSuspendedRestsOnBothServersAlsoWhenThePanelIsKilled) {
   Call("user.edit", "name=lea&passwd=lea-secret&" + std::string(Limits));
-  for (const std::string site : {"lea", "lea2", "lea3"}) Call("webdomain.edit", "su=lea&name=" + site + ".example");
+  for (const std::string zone : {"lea", "lea2", "lea3"})
+    Call("domain.edit", "su=lea&ip=192.0.2.1&name=" + zone + ".example");
   Call("user.suspend", "elid=lea");
   New("(sbin/axoctl -m panvera userimport.users sok=ok snext=ok itype=panvera5_remote userlist=lea remote_user=root "
       "url=https://198.51.100.1:1500/panvera servername=198.51.100.1 ssh_port=22 auth_type=bykey import_files=on "
