@@ -78,18 +78,18 @@ class Converter {
  private:
   /// What a ".htaccess" says of log-ins.
   struct Rules {
-    bool closed = false;          // the whole folder
-    bool for_some_files = false;  // and not the folder
-    std::string passwords;        // a path of the old server
-    StringSet allowed;            // names, or "valid-user"
+    bool closed = false;             // the whole folder
+    bool for_some_requests = false;  // only, some of them
+    std::string passwords;           // a path of the old server
+    StringSet allowed;               // names, or "valid-user"
   };
-  const Rules& TakeRules(const std::string& folder);
+  Rules TakeRules(const std::string& folder);
   void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);
 
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
   void Put(const std::string& name, const std::string& date) const;
 
-  std::map<std::string, Rules> rules_;  // by folder
+  std::map<std::string, Rules> rules_;  // that were taken, by folder
 };
 
 }  // namespace convert

@@ -5,38 +5,39 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
-#include <sstream>
-
 namespace convert {
 namespace {
 
 axo_log::Module logger("folders", "panvera");
-
-constexpr std::int64_t LargestList = 1 << 20;
 
 std::string Unquoted(const std::string& value) {
   const std::string text = str::Trim(value);
   return text.size() > 1 && text.starts_with('"') && text.ends_with('"') ? text.substr(1, text.size() - 2) : text;
 }
 
+/// Whether a section begins whose rules leave other files of the folder, or reading them, to everybody.
+bool IsForSomeRequests(const std::string& word, const std::string& value) {
+  if (word == "<limit") return value.find("get") == std::string::npos;
+  return word == "<files" || word == "<filesmatch" || word == "<limitexcept" || word == "<if";
+}
+
 }  // namespace
 
 /// What stands there of the log-in goes from the file: the panel has these rules from now on.
-const Converter::Rules& Converter::TakeRules(const std::string& folder) {
-  const auto [known, fresh] = rules_.try_emplace(folder);
-  Rules& rules = known->second;
-  const std::string path = folder + "/.htaccess", text = fresh ? ReadText(work_, path, LargestList) : "";
-  std::string rest;
-  bool typed = false, some_files = false;
-  std::istringstream lines(text);
-  for (std::string line; std::getline(lines, line);) {
+Converter::Rules Converter::TakeRules(const std::string& folder) {
+  if (const auto taken = rules_.find(folder); taken != rules_.end()) return taken->second;
+  Rules rules;
+  std::string rest, section;  // one that isn't for the whole folder
+  bool typed = false;
+  for (const std::string& line : ReadLines(work_, folder + "/.htaccess")) {
     std::string value = str::Trim(line);
     const std::string word = str::Lower(str::GetWord(value));
-    if (word.starts_with("<files") || word.starts_with("</files")) some_files = word[1] != '/';
-    const bool asks = word == "require" && str::Lower(value).find("all ") != 0;
-    if (word.starts_with("auth") && some_files) rules.for_some_files = true;
-    if (some_files || !(word.starts_with("auth") || asks || word == "satisfy")) {
+    if (section.empty() && IsForSomeRequests(word, str::Lower(value))) section = word.substr(1);
+    const bool asks = word == "require" && !str::Lower(value).starts_with("all ");
+    if (!section.empty() || !(word.starts_with("auth") || word == "satisfy" || asks)) {
+      rules.for_some_requests |= word.starts_with("auth");
       rest += line + "\n";
+      if (word == "</" + section + ">") section.clear();
       continue;
     }
     typed |= word == "authtype";
@@ -46,8 +47,9 @@ const Converter::Rules& Converter::TakeRules(const std::string& folder) {
     for (const std::string& name : str::Split<StringVector>(value, " ")) rules.allowed.insert(name);
   }
   rules.closed &= typed;
-  if (rules.closed) work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
-  return rules;
+  if (!rules.closed) return rules;
+  work_.GetFolder(folder).GetFile(".htaccess").Write(rest);
+  return rules_[folder] = rules;
 }
 
 void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules) {
@@ -69,7 +71,7 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
                              const StringMap& roots) try {
   // What closes a folder closes those in it, also where another site's folder was.
   for (std::string above = root;; above = axo_file::SplitPath(above).first) {
-    if (const Rules& rules = TakeRules(home.place + above); rules.closed) {
+    if (const Rules rules = TakeRules(home.place + above); rules.closed) {
       Close(site, home, "/", rules);
       break;
     }
@@ -81,8 +83,8 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
     waiting.pop_back();
     const auto folder = work_.GetFolder(home.place + path);
     if (!folder) continue;
-    const Rules& rules = TakeRules(home.place + path);
-    if (rules.for_some_files) Missing("webdomain.diraccess", site.GetProp("elid") + path.substr(root.size()));
+    const Rules rules = TakeRules(home.place + path);
+    if (rules.for_some_requests) Missing("webdomain.diraccess", site.GetProp("elid") + path.substr(root.size()));
     if (rules.closed && path != root) Close(site, home, path.substr(root.size()), rules);
     for (auto dir = folder.GetDir(); dir.Read();)
       if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))

@@ -117,6 +117,14 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
        "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},
+      // What closes a folder closes the site in it too.
+      {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
+       "Basic' "
+       "'Require valid-user' '</Files>' 'Options All' >homedir/public_html/shop.test/.htaccess",
+       "grep -o 'diraccess[.a-z]*\" elid=\"[^\"]*' out/.system/metadata.xml; wc -l "
+       "<out/data/www/shop.main.test/.htaccess",
+       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\n"
+       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.main.test\n5\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
        "echo '@daily wget https://far.test/public_html/shop.test' >>cron/acct",

@@ -55,12 +55,13 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "sed -i "
       "'s/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/"
       "\\(shop_user\\|main_sys\\)/&2/;"
+      "0,/<properties>/s||&<status><disabled-by name=\"admin\"/></status>|;"
       // No web server's settings can hold that name.
       "s|<phosting www-root=.shop.next.test.|&><preferences><pdir name=\"a\\&quot;b\"/></preferences></phosting><x|'"
       " next.test.xml ../../../../dump-header");
   EXPECT_THAT(report, HasSubstr("backup2_open_folder"));
   EXPECT_THAT(report, HasSubstr("backup2_no_php"));
-  EXPECT_TRUE(Soon("curl" + here + "-u ann:Ann-secret-17 http://next.test/secret/plan.txt", "The plan"));
+  EXPECT_TRUE(Soon("curl" + here + "-o /dev/null -w '%{http_code}' http://next.test/secret/plan.txt", "503"));
   EXPECT_TRUE(
       Soon("curl -sSk -m 20 --ssl-reqd -u info@next.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old"));
   EXPECT_EQ(Sh("curl" + here + "-o /dev/null -w '%{http_code}' http://shop.next.test/"), "503");
