@@ -63,7 +63,11 @@ void PleskConv::ConvertEmail(const XmlNode& site) {
          .forward = user.GetProp("forwarding-enabled") == "false" ? "" : JoinTexts(user, "preferences/forwarding"),
          .quota = quota == "-1" ? "" : std::to_string(str::Int64(quota) / (1 << 20)),
          .note = TextOf(user, "preferences/descriptions/description")});
-    AddPasswdParam(box, "passwd", Find(user, "properties/password"));
+    const XmlNode password = Find(user, "properties/password");
+    if (const std::string hash = HashOf(password); hash.empty())
+      AddPasswdParam(box, "passwd", password);
+    else
+      convert::AddParam(box, "passwd", "{CRYPT}" + hash);
     if (const XmlNode answer = Find(user, "preferences/autoresponders/autoresponder")) {
       const XmlNode elem = convert::AddElem(box, "email.responder", address);
       convert::AddParam(elem, "arattach", "");

@@ -91,5 +91,7 @@ std::vector<axo_xml::XmlNode> FindAll(const axo_xml::XmlNode& node, const std::s
 axo_xml::XmlNode Find(const axo_xml::XmlNode& node, const std::string& path);
 /// Of the first one; empty when there is none.
 std::string TextOf(const axo_xml::XmlNode& node, const std::string& path);
+/// A password as crypt(3) hashes it; empty when the dump has it in another form.
+std::string HashOf(const axo_xml::XmlNode& password);
 /// Whether somebody has switched off the customer, the site or its mail.
 bool IsSuspended(const axo_xml::XmlNode& node);

@@ -52,15 +52,20 @@ void PleskConv::AddPasswdParam(const XmlNode& elem, const std::string& name, con
   }
 }
 
+std::string HashOf(const XmlNode& password) {
+  if (!password || password.GetProp("type") != "crypt") return {};
+  std::string text = str::Trim(password.Str());
+  if (password.GetProp("encoding") == "base64") text = str::base64::Decode(text);
+  return str::IsCheapHash(text) ? text : "";
+}
+
 void PleskConv::AddPasswdOrHash(const XmlNode& elem, const XmlNode& password) const {
-  std::string text = password && password.GetProp("type") == "crypt" ? str::Trim(password.Str()) : "";
-  if (!text.empty() && password.GetProp("encoding") == "base64") text = str::base64::Decode(text);
-  const bool hash = str::IsCheapHash(text);
-  if (hash)
-    convert::AddParam(elem, "passwd", text);
-  else
+  const std::string hash = HashOf(password);
+  if (hash.empty())
     AddPasswdParam(elem, "passwd", password);
-  convert::AddParam(elem, "hash", str::OnOff(hash));
+  else
+    convert::AddParam(elem, "passwd", hash);
+  convert::AddParam(elem, "hash", str::OnOff(!hash.empty()));
 }
 
 void PleskConv::ConvertUser() {
@@ -96,7 +101,12 @@ void PleskConv::ConvertUser() {
   if (first.account)
     for (const XmlNode& login : FindAll(first.account, "users/user"))
       if (login.GetProp("name") == first.owner) password = Find(login, "properties/password");
-  AddPasswdParam(user, "passwd", password);
+  if (const std::string hash = HashOf(password); hash.empty()) {
+    AddPasswdParam(user, "passwd", password);
+  } else {
+    convert::AddParam(user, "passwd", "");
+    convert::AddParam(user, "safepasswd", hash);
+  }
   if (!name_cut_) return;
   user.SetProp("original", convert::CleanText(first.owner));
   for (XmlNode param = user.FirstChild(); param; param = param.Next())

@@ -96,6 +96,10 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "<unread name=\"db\" elid=\"stats\"\n<unread name=\"email\" elid=\"info@main.test\"\n"
        "<unread name=\"webdomain\" elid=\"main.test\"\n"},
       {"sed -i 's/type=\"plain\"/type=\"crypt\"/' " + info, "grep -o 'generated' out/.system/*.xml | wc -l", "5\n"},
+      // Hashes are taken over, but for databases.
+      {"sed -i 's/type=\"plain\">/type=\"crypt\">$6$salt$/' " + info,
+       "grep -o 'generated' out/.system/*.xml; grep -o '[^>]*[$]salt[$][A-Z][a-z]*-' out/.system/*.xml",
+       "generated\n$6$salt$Jdoe-\n$6$salt$Ftp-\n$6$salt$Ann-\n{CRYPT}$6$salt$Mail-\n"},
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
       {"sed -i 's|<properties>|&<status><disabled-by name=\"admin\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
