@@ -551,7 +551,8 @@ TEST_F(CoreProcess, OneUserFillsOnlyHisShareOfTheSessions) {
               HasSubstr("too_long"));
   for (int login = 0; login < 220; ++login) Browser("bob", "bob's:word");
   // Administrators who act for him have shares of their own.
-  EXPECT_THAT(ann.Ask("func=session").GetNodes("/doc/elem[name='bob']").size(), testing::AllOf(testing::Ge(200), testing::Le(205)));
+  const auto count = ann.Ask("func=session").GetNodes("/doc/elem[name='bob']").size();
+  EXPECT_TRUE(count >= 200 && count <= 205) << count;
   EXPECT_LT(testkit::ReadFile("var/trial.ses").size(), 200'000);
 }
 
