@@ -148,6 +148,10 @@ class SiteFilesRestorer : public BaseRestorer {
     for (const char* file : {"nginx_data", "apache_data"})
       if (const std::string text = ParamText(elem, file); !text.empty()) params[file] = MovePlaces(text, places);
     const auto reply = Query().Call(func, params);
+    if (reply.GetNode("/doc/error[@object='plainconfigtest']")) {
+      AddError(report, elid, func, "backup2_webdomain_lines");
+      return false;
+    }
     report.SaveMetadataReport(reply, elid, func);
     return !reply.GetNode("/doc/error");
   }

@@ -79,7 +79,8 @@ TEST_F(Transfer, ASiteIsServedAsItsNewOwners) {
 TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   AddSite("lines.example", "cgi=on");
   AddScript("lines.example");
-  Write("lines.example", "location ^~ /admin/ {\nallow 203.0.113.9; deny all; }",
+  Sh("touch /srv/own.conf");
+  Write("lines.example", "include /srv/own.conf;\nlocation ^~ /admin/ {\nallow 203.0.113.9; deny all; }",
         "<Location /cgi-bin/>\nHeader set X-Home " + Root("lines.example") + "\n</Location>");
   AddSite("odd.example", "cgi=on");
   Sh("touch /var/www/bob/data/own.conf");
@@ -94,10 +95,13 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
 
   // Only the panel's own document brings them back.
   Must("backup2.metadata command=dump user=eve filename=tmp/eve.xml");
-  for (const std::string ours : {"on", "off"}) {
+  for (const std::string ours : {"on", "off", "on"}) {
     Must("webdomain.delete elid=lines.example");
     Must("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=root ours=" + ours);
-    EXPECT_TRUE(Answers("http://lines.example/admin/page.html", ours == "on" ? " 403 " : "For the office"));
+    const bool refused = InPanel("test -e /srv/own.conf").code != 0, comes = ours == "on" && !refused;
+    EXPECT_TRUE(Answers("http://lines.example/admin/page.html", comes ? " 403 " : "For the office"));
+    EXPECT_EQ(InPanel("grep -c backup2_webdomain_lines var/backup2_restore_report.root.xml").code, refused ? 0 : 1);
+    if (ours == "off") Sh("rm /srv/own.conf");
   }
 
   ASSERT_EQ(Pass("odd.example"), "done") << Newest("error");
