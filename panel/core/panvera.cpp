@@ -1,4 +1,5 @@
 #include <libaxo/axoenv.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
@@ -77,11 +78,14 @@ TVO_MODULE(panvera, "tvodb") {
   axo_cf::SetPathDefault("DefaultHomeDir", home);
   if (axo_cf::GetPath("DefaultHomeDir") != home) apistat::ConfParamUse("DefaultHomeDir");
   // What can't be loaded is in the log already. The panel works without it, but touches nobody's things meanwhile.
-  if (!tvo_api::LoadModule("database")) tvo_api::AddNotLoaded("db", "start", "");
-  if (!tvo_api::LoadModule("web") && !axo_cf::GetParam("WebModules").empty() &&
+  const auto fails = [](const std::string& module) {
+    return !tvo_api::LoadModule(module) && axo_file::Exists("lib/" + module + ".so");
+  };
+  if (fails("database")) tvo_api::AddNotLoaded("db", "start", "");
+  if (fails("web") && !axo_cf::GetParam("WebModules").empty() &&
       !tvo_api::GetNotLoadedMap().contains("webdomain"))
     tvo_api::AddNotLoaded("webdomain", "start", "");
-  if (!tvo_api::LoadModule("email")) tvo_api::AddNotLoaded("emaildomain", "start", "");
+  if (fails("email")) tvo_api::AddNotLoaded("emaildomain", "start", "");
   tvo_api::LoadModule("letsencrypt");
   // Few hosting servers set up other machines. The rest has no pages, nightly jobs and downloads for it.
   if (!axo_cf::GetPath("ostemplatedir").empty() || !axo_cf::GetPath("recipedir").empty())

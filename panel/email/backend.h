@@ -75,8 +75,8 @@ class MtaInterface {
 /// The server that keeps the boxes and hands their mail out.
 class Pop3Interface {
  public:
-  /// Asks the server what the boxes take, for this thread's next Cache or CacheSizes. That is slow, and comes before the
-  /// mail lock.
+  /// Asks the server what the boxes take, for this thread's next Cache or CacheSizes. That is slow, and comes before
+  /// the mail lock.
   virtual void Measure() = 0;
   virtual void Cache() = 0;
   /// Only what the boxes take. It runs by itself: a line that is missing just now says nothing about its box.
@@ -128,5 +128,9 @@ class EmailReload : public reloader::Reloader {
  public:
   using Reloader::Reloader;
 };
+
+/// The line for such a reload that restarts a service, unless that has been switched off meanwhile: a change of mail
+/// servers would find it running again.
+std::string UnlessOff(const std::string& service, const std::string& line);
 
 }  // namespace email

@@ -76,7 +76,7 @@ TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
   {
     const Broken broken(web::tests::Nginx);
     Must("nginx.restart hard=on");
-    ASSERT_TRUE(Soon("grep \"Failed to call 'nginx.restart' (hard)\" var/panvera.log"));
+    ASSERT_TRUE(Soon("grep \"'nginx.restart' is left as it is\" var/panvera.log"));
     EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example</h1>"));
   }
   Sh("systemctl stop nginx");

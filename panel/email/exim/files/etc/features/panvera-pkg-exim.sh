@@ -8,8 +8,8 @@ tables="domains passwd aliases domainips owners whitelist blacklist"
 socket=/etc/dovecot/conf.d/99-panvera-exim.conf
 
 if [ "$1" != on ]; then
-  timeout 60 exim4 -qff >&2 || true
   service_stop exim4
+  timeout 60 exim4 -qff >&2 || true
   keep_queue exim
   # Dovecot doesn't start with a socket whose user is gone.
   rm -f "$socket"

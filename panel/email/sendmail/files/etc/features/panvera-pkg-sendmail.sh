@@ -5,8 +5,8 @@ set -eu
 . etc/features/mail.sh
 
 if [ "$1" != on ]; then
-  timeout 60 sendmail -q >&2 || true
   service_stop sendmail
+  timeout 60 sendmail -q >&2 || true
   keep_queue sendmail
   service_stop saslauthd
   retire_tables
