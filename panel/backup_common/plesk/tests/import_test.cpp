@@ -25,7 +25,8 @@ struct PleskImportTest : trials::HostingTest {
 
 TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   InPanel("sbin/webgated 127.0.0.1 1500");
-  std::string report = Upload("root", "new", "cp ../certificate /root/old.pem");
+  std::string report =
+      Upload("root", "new", "cp ../certificate /root/old.pem; sed -i 's/\"jdoe\"/\"jdoe@main.test\"/' backup_info_*");
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
       {"curl" + here + "https://main.test/", "Hello from main"},
