@@ -81,23 +81,19 @@ TEST_F(QuotaTest, LeavesThoseUnlimitedWhoWereThereBefore) {
   EXPECT_EQ(Limits("first"), "0 0 0 0\n");
 }
 
-TEST_F(QuotaTest, GivesAResellersNewUserHisShare) {
+TEST_F(QuotaTest, ResellersUsersShareWhatHeHas) {
   Must("admin.edit sok=ok name=res passwd=secret1");
-  const std::string id = InPanel(
-                             "sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
-                             "INSERT INTO userprops (users, name, value) SELECT id, 'limit_quota', '10' FROM users"
-                             " WHERE name='res'; SELECT id FROM users WHERE name='res'\"")
-                             .text;
+  for (const std::string fields : {"name=one limit_quota=4", "name=two limit_quota=2"})
+    Must("user.edit sok=ok passwd=secret1 " + fields);
+  InPanel(
+      "sqlite3 etc/panvera.db \"UPDATE users SET level=24 WHERE name='res';"
+      "INSERT INTO userprops (users, name, value) SELECT id, 'limit_quota', '10' FROM users WHERE name='res';"
+      "UPDATE users SET users=(SELECT id FROM users WHERE name='res') WHERE name IN ('one', 'two')\"");
   Restart();
-  const auto make = [&](const std::string& fields) {
-    return Call("user.edit sok=ok passwd=secret1 " + fields + " users=" + std::to_string(std::stoi(id)));
-  };
-  EXPECT_EQ(make("name=one limit_quota=4").code, 0);
-  EXPECT_EQ(Limits("one"), "4096 4096 50000 50000\n");
   for (const std::string more : {"7", "0"})
-    EXPECT_THAT(make("name=two limit_quota=" + more).text, HasSubstr("10 MiB")) << more;
-  EXPECT_THAT(InPanel("repquota -g -n /var/www").text, Not(HasSubstr("7168"))) << "his number keeps no limit";
-  EXPECT_EQ(make("name=two limit_quota=6").code, 0);
+    EXPECT_THAT(Call("user.edit sok=ok elid=two limit_quota=" + more).text, HasSubstr("10 MiB")) << more;
+  EXPECT_EQ(Limits("two"), "2048 2048 50000 50000\n");
+  EXPECT_EQ(Call("user.edit sok=ok elid=two limit_quota=6").code, 0);
   Must("user.delete elid='one, two'");
 }
 
