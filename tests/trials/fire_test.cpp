@@ -213,7 +213,7 @@ class Fire : public trials::CustomerTest {
     Sh("for i in $(seq 3600); do [ -z \"$(find var/run/restore2* -name 'restore2.*')\" ] && exit; sleep 1; done; exit "
        "1");
     browser.Open(PanelUrl + "?func=backup2.superlist");
-    EXPECT_THAT(browser.Text("body"), HasSubstr("Restored from the backup: "));
+    EXPECT_THAT(browser.Text("body"), HasSubstr("The backup is restored: "));
     EXPECT_THAT(Must("-o xml backup2.report"), Not(HasSubstr("<elem")));
   }
 

@@ -80,14 +80,14 @@ bool BelongsTo(const Session& ses) {
          str::StartsWith(ses.action.name(), "backup2.");
 }
 
-/// Whose backups they were, in a line.
+/// Whose backups they were, behind a colon. A customer has only his own.
 std::string Names(const Session& ses, const XmlNode& report) {
   constexpr size_t most = 8;
   auto users = str::Split<StringVector>(report.GetProp("users"), " ");
-  if (users.empty()) return ses.auth.name();
+  if (users.empty() || ses.auth.level() < axo_access::Admin) return {};
   const size_t more = users.size() > most ? users.size() - most : 0;
   users.resize(users.size() - more);
-  return str::Join(users, ", ") + (more ? " … + " + str::Str(static_cast<long>(more)) : "");
+  return ": " + str::Join(users, ", ") + (more ? " … + " + str::Str(static_cast<long>(more)) : "");
 }
 
 class EventBackupRestore : public tvo_api::GlobalEvent {
