@@ -15,6 +15,7 @@
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
+#include <userimport/transport/sync_user_files.h>
 
 #include <mutex>
 
@@ -304,6 +305,7 @@ bool ImportRemote::MakeUser(Session& ses, const axo_xml::Xml& form, Account& acc
     AXO_LOG(logger, WARNING, "reset password for imported user '%s'", user_.c_str());
     params["passwd"] = params["confirm"] = userimport::NewPassword();
   }
+  userimport::SyncUserFiles::Forget(user_);
   account.is_made =
       IAInternal(this, GetStatPtr("stat_10user"), ses, "user.edit", params, "userimport", "user_create", user_)
           .Execute();

@@ -50,6 +50,11 @@ StringSet FilledUp(const std::string& words) {
   return files;
 }
 
+/// Where the names stand of what is being written.
+std::string NamesFile(const std::string& user) {
+  return "var/userimport_names." + user;
+}
+
 /// What tar says while it unpacks: each name, and below it what went wrong with that file.
 struct Unpacked {
   Unpacked(std::istream& said, const StringSet& filled) {
@@ -95,8 +100,8 @@ SyncUserFiles::SyncUserFiles(const std::string& user, const ServerParams& source
                              bool overwrite, const std::vector<std::string>& excluded)
     : user_(user), source_(source), target_(target), overwrite_(overwrite), excluded_(excluded) {}
 
-std::string SyncUserFiles::NamesFile() const {
-  return "var/userimport_names." + user_;
+void SyncUserFiles::Forget(const std::string& user) {
+  axo_file::RemoveFile(NamesFile(user));
 }
 
 int SyncUserFiles::Result() {
@@ -107,7 +112,7 @@ int SyncUserFiles::Result() {
                     .password = source_.password,
                     .key = source_.key});
   ssh.SetTimeout(Silence);
-  if (axo_file::Exists(NamesFile())) CleanUp(ssh, true);
+  if (axo_file::Exists(NamesFile(user_))) CleanUp(ssh, true);
   const auto letters = ListLetters(ssh);
   std::string excluded;
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
@@ -165,9 +170,9 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
   if (!letters.empty()) line.insert(line.end(), {"--anchored", "--no-wildcards", "--exclude-from=" + letters});
   if (!target_.directory.empty()) line.insert(line.end(), {"-C", target_.directory});
   const axo_file::Attrs secret(0600);
-  axo_file::Replace(NamesFile(), str::Str(std::time(nullptr)) + " " + words + "\n", &secret);
-  const ResHandle names = open(NamesFile().c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
-  if (!names) throw axo_file::Fail("open", NamesFile());
+  axo_file::Replace(NamesFile(user_), str::Str(std::time(nullptr)) + " " + words + "\n", &secret);
+  const ResHandle names = open(NamesFile(user_).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+  if (!names) throw axo_file::Fail("open", NamesFile(user_));
   axo_proc::Execute tar(line, axo_proc::Execute::InPipe);
   tar.SetUser(user_).SetEnv({{"LANG", "C.UTF-8"}}).RedirectOutTo(names).RedirectErrTo(names).Run();
 
@@ -188,7 +193,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
   std::time_t since = 0;
   std::string words;
   const auto unpacked = [&](const StringSet& filled) {
-    std::ifstream said(NamesFile());
+    std::ifstream said(NamesFile(user_));
     said >> since >> words;
     said.ignore();
     return Unpacked(said, filled);
@@ -207,7 +212,7 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
   const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
   if (const StringSet filled = FilledUp(complaints); !filled.empty())
     backup2::RemoveCut(user_, target_.directory, unpacked(filled).partial);
-  axo_file::RemoveFile(NamesFile());
+  axo_file::RemoveFile(NamesFile(user_));
   return seen.complaints + complaints;
 }
 

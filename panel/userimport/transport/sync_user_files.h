@@ -34,6 +34,9 @@ class SyncUserFiles {
   /// Copies. 0 means that all is there, on both sides' word. What didn't come whole is removed, for the next copying
   /// would take it for the user's own; so is what a copying that was killed has left like that.
   int Result();
+  /// What a copying has left in part is remembered until the next one. Of somebody else who had that name it mustn't
+  /// be.
+  static void Forget(const std::string& user);
   /// What went wrong, in the words of the programs.
   std::string Output() const { return output_; }
 
@@ -41,8 +44,6 @@ class SyncUserFiles {
   /// `letters` is a file with the names of those that are here already.
   int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters);
   axo_file::safe::File ListLetters(axo_rpc::SSH& ssh) const;
-  /// Where the names stand of what is being written.
-  std::string NamesFile() const;
   /// Removes what isn't whole of the copying that these tell of. Returns what both sides have complained of.
   std::string CleanUp(axo_rpc::SSH& ssh, bool was_killed) const;
   /// A shell line for the other side.
