@@ -66,6 +66,8 @@ void StartUp() {
 Fail::Fail(const std::string& object, const std::string& detail, const std::string& value)
     : Error("ssh", "ssh_obj_" + object, value) {
   add_message("detail", detail.empty() ? "" : "ssh_detail_" + detail);
+  // The library's own words are for what has no better ones.
+  add_param("reason", detail.empty() && !value.empty() ? "(" + value + ")" : "");
 }
 
 ConnectErr::ConnectErr(const std::string& value, const std::string& detail) : Fail("connect", detail, value) {}
