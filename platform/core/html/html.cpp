@@ -12,6 +12,7 @@
 #include <tvoapi/output.h>
 #include <tvoapi/xmlcache.h>
 
+#include "../gate.h"
 #include "../page.h"
 
 #include <algorithm>
@@ -237,13 +238,15 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   // A refused form comes back with what was typed, and with the reason.
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
-    const std::string func = connection.param("func");
-    if (who.level() <= 1 && (func == "auth" || reply.GetNode("/doc/error").GetProp("type") == "access"))
+    const bool wants_in = connection.param("func") == "auth";
+    if (who.level() <= 1 && (wants_in || reply.GetNode("/doc/error").GetProp("type") == "access"))
       return LogIn(connection, who, reply);
-    // What another site's page has sent must not wait here for the user's "OK".
-    const bool sent = !connection.param("sok").empty() && reply.GetNode("/doc/error").GetProp("object") != "site";
-    if (!sent || !tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
+    if (connection.param("sok").empty()) return reply;
     try {
+      // It may be the gate that has refused, or has led him to another form. What another site's page has sent must not
+      // wait here for the user's "OK" either.
+      const std::string func = Admit(connection, who);
+      if (!tvo_api::HasAction(func) || tvo_api::GetAction(func).type() != "form") return reply;
       const Xml form =
           tvo_api::InternalCall(Again(connection, Again::Form, reply.Str()), who, tvo_api::GetAction(func));
       if (!form.GetNode("/doc/metadata")) return reply;

@@ -340,6 +340,8 @@ TEST_F(CoreProcess, RefusesOthersAndLeavesNoSession) {
     EXPECT_EQ(Error(Ask(login)), "access ip") << login;
     EXPECT_EQ(Error(Ask(login, {{"REMOTE_ADDR", "198.51.100.7"}})), "") << login;
   }
+  const std::string note = "func=note.edit&sok=ok&authinfo=bob:bob%27s:word&elid=" + NewNote(bob, "only his");
+  EXPECT_THAT(Post("application/x-www-form-urlencoded", note), Not(HasSubstr("only his")));
   testkit::WriteFile("var/userconf/trial.bob", "");
   EXPECT_EQ(Sessions("bob"), before + 1);
 }
@@ -463,6 +465,10 @@ TEST_F(CoreProcess, AsksForTheSecondFactor) {
     EXPECT_EQ(Text(again.Ask(query), "/doc/@func"), "totp.confirm") << query;
   for (const char* login : {"authinfo=eve:eve%27s+word", "type=authinfo&username=eve&password=eve%27s+word"})
     EXPECT_EQ(Text(Ask(std::string("func=echo&text=x&") + login), "/doc/@func"), "totp.confirm") << login;
+  // A wrong code isn't answered with the form that he would like to see.
+  const std::string note = NewNote(eve, "only hers");
+  EXPECT_THAT(again.Send("func=note.edit&sok=ok&code=1&elid=" + note),
+              testing::AllOf(HasSubstr("totp.confirm"), Not(HasSubstr("only hers"))));
   const auto confirm = [](const Browser& browser, const std::string& typed) {
     return Error(browser.Ask("func=totp.confirm&sok=ok&code=" + typed));
   };
