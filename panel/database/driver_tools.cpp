@@ -221,10 +221,13 @@ void WriteDump(Execute program, const ResHandle& file) {
 void CheckDumpIsWhole(const ResHandle& dump, const StringVector& headings, const std::string& last_words) {
   const std::string head = "\n" + ReadAt(dump, 0, 256);
   if (head.size() == 1) throw ClientFailure("restore_error", "The dump is empty");
+  // No dump has holes, and one that a stranger has made can take years to read.
+  const std::int64_t size = axo_file::Info(dump.fd()).Size(), hole = lseek(dump, 0, SEEK_HOLE);
+  if (hole >= 0 && hole < size) throw ClientFailure("restore_error", "The dump has a hole at byte " + str::Str(hole));
   if (std::ranges::none_of(headings, [&](const auto& line) { return head.find("\n" + line) != std::string::npos; }))
     return;
   // Room for statements that somebody has added by hand.
-  const auto tail = std::max<std::int64_t>(0, axo_file::Info(dump.fd()).Size() - static_cast<std::int64_t>(Block));
+  const auto tail = std::max<std::int64_t>(0, size - static_cast<std::int64_t>(Block));
   if (ReadAt(dump, tail, Block).find("\n" + last_words) == std::string::npos)
     throw ClientFailure("restore_error", "The dump is cut off: it lacks the line \"" + last_words + "\"");
 }

@@ -94,6 +94,9 @@ TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
   const std::string bad[] = {"", "this is no SQL;", InPanel("head -n -8 /tmp/whole.sql").text, "\\! touch /tmp/ran\n",
                              mysql ? "DELETE FROM other.t;" : "\\connect other\nDELETE FROM t;"};
   for (const auto& dump : bad) EXPECT_TRUE(Refused(Restore("whole", dump), "could not be loaded")) << dump;
+  const std::string hollow = Restore("whole", "SELECT 1;");
+  InPanel("truncate -s 1P /var/www/ann/data/whole.sql");  // reading it would take days
+  EXPECT_TRUE(Refused(hollow, "could not be loaded"));
   EXPECT_EQ(Number("whole") + Number("other"), "7\n7\n");
   EXPECT_NE(InPanel("ls /tmp/ran").code, 0);
   ExpectNoLeftovers();
