@@ -213,13 +213,14 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
                                   const std::function<std::string(const XmlNode&)>& key_of,
                                   const std::function<StringMap(const XmlNode&)>& params_of) {
   const StringMap& known = GetLocalList("domain", "name", "user");
-  const auto secondaries = std::make_shared<Secondaries>(OldServer());
+  const StringVector old_server = OldServer();
+  const auto secondaries = std::make_shared<Secondaries>(old_server);
   GetStatPtr("stat_20domain");
   kept_zones_.clear();
   for (const auto& domain : domains) {
     const std::string key = key_of(domain), name = domain.Text("name");
     const auto here = known.find(key);
-    const bool is_copy = here != known.end() && here->second.empty() && !OldServer().empty() &&
+    const bool is_copy = here != known.end() && here->second.empty() && !old_server.empty() &&
                          Panel().Query("func=domain.edit&elid=?", key).value("dtype") == "slave";
     if (here != known.end() && !is_copy && here->second != user_) {
       PushError(axo_err::Error("userimport", "domain_alien", name));

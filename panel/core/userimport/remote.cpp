@@ -2,10 +2,12 @@
 // files and databases.
 #include "remote.h"
 
+#include <libaxo/axoclient/peer.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_host.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
@@ -18,6 +20,7 @@
 #include <userimport/transport/sync_user_files.h>
 
 #include <mutex>
+#include <sstream>
 
 #include "moved.h"
 
@@ -26,6 +29,8 @@ namespace tvopriv_action_userimport {
 using str::url::Encode;
 
 namespace {
+
+constexpr int Patience = 45;  // seconds for another panel
 
 const std::string Program = "sbin/userimport", Queue = "userimport", ParamsFile = "userimport_params";
 
@@ -169,7 +174,21 @@ std::string ImportRemote::GetIpList(std::string, const std::string& separator) {
 }
 
 StringVector ImportRemote::OldServer() const {
-  return axo_net::GetHostIp(userimport::HostOf(url_));
+  // Whoever owns its name can also give it the address of another server, which would lose its copies. So the panel
+  // there has to prove that it is the same.
+  const std::string host = userimport::HostOf(url_), key = axo_client::Peer(url_).Key();
+  StringVector addresses;
+  if (!url_.starts_with("https:")) return addresses;
+  for (const std::string& ip : axo_net::GetHostIp(host)) {
+    std::ostringstream page;
+    try {
+      axo_rpc::HttpQuery().SetPeerKey(key).SetAddress(host, ip).SetTimeout(Patience).SetMaxSize(1 << 20).Get(url_, page);
+      addresses.push_back(ip);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, WARNING, "'%s' isn't the old server's address: %s", ip.c_str(), error.what());
+    }
+  }
+  return addresses;
 }
 
 void ImportRemote::DoImport(Session& ses) {
