@@ -97,11 +97,10 @@ void SetDefAction(const Session& ses, const Domain& domain) {
 
 void SetAddress(const Session& ses, const Domain& domain) {
   std::string ip = Sent(ses, "ipsrc", domain->IpSrc);
-  if (!ip.empty() && domain->IpSrc == ip) return;
   const StringVector addresses = Addresses();
   if (!test::Ip(ip) || std::ranges::find(addresses, ip) == addresses.end()) {
-    // A backup may come from another server.
-    if (!ip.empty() && !ses.Checked("backup2")) throw axo_err::Value("ipsrc", ip, "mail_ip", "");
+    // The server may have lost the one that the domain had, and a backup may come from another server.
+    if (!ip.empty() && domain->IpSrc != ip && !ses.Checked("backup2")) throw axo_err::Value("ipsrc", ip, "mail_ip", "");
     ip = DefaultAddress();
   }
   domain->IpSrc = ip;

@@ -7,6 +7,7 @@
 #include <libaxo/axotest.h>
 #include <sys/stat.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 
@@ -69,6 +70,12 @@ Domain GetDomain(int id) {
 
 Box GetBox(int id) {
   return GetCache()->Get<tvo_db::EmailTable>(str::Str(id));
+}
+
+bool IsMainAddress(const std::string& ip) {
+  StringVector addresses;
+  tvo_api::GetIpAddrList(addresses);
+  return !addresses.empty() && addresses.front() == ip;
 }
 
 std::string GetEmailName(const Box& box) {

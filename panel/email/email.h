@@ -16,6 +16,9 @@ namespace email {
 Domain GetDomain(int id);
 Box GetBox(int id);
 
+/// Whether it is the server's first address, from which all mail goes out that no line leads elsewhere.
+bool IsMainAddress(const std::string& ip);
+
 /// The box's address.
 std::string GetEmailName(const Box& box);
 std::shared_ptr<tvo_db::User> GetEmailOwner(const Box& box);

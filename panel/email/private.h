@@ -114,6 +114,8 @@ std::string DomainFolder(const Domain& domain);
 
 void AddDomain(const Domain& domain);
 void ChangeDomain(const Domain& domain, const email::domain::Changing& before);
+/// Only the mail server's lines.
+void WriteDomain(const Domain& domain);
 /// Gives the servers the certificate of a secure domain.
 void ShowCertificate(const Domain& domain);
 /// Follows a change of its `active`.

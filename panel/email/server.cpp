@@ -11,6 +11,8 @@
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 
+#include <functional>
+
 namespace tvopriv_email {
 namespace {
 
@@ -129,6 +131,15 @@ void RewriteAddresses(const Box& box) {
   email::StoreForwards(box, forwards);
   Mta()->SetAliases(box, {});
   if (!box->Active) Mta()->SuspendEmail(box);
+}
+
+// Somebody has edited the mail server's tables, or brought back older ones. That must not keep a customer from being
+// suspended.
+void ChangeLines(const std::function<void()>& change, const std::function<void()>& write_anew) try {
+  change();
+} catch (const axo_err::Missed& error) {
+  AXO_LOG(logger, WARNING, "A line is missing and is written anew: %s", error.what());
+  write_anew();
 }
 
 void RewriteLogin(const Box& box) {
@@ -257,9 +268,13 @@ void AddDomain(const Domain& domain) {
 
 void ChangeDomain(const Domain& domain, const email::domain::Changing& before) {
   Note(domain, before.alias.empty() ? StringMap() : StringMap{{"old_alias", before.alias}});
-  Mta()->UpdateDomain(domain);
+  WriteDomain(domain);
   Pop3()->OnUpdateDomain(domain);
   if (domain->SecureAlias != before.alias || domain->SslName != before.cert) ShowCertificate(domain);
+}
+
+void WriteDomain(const Domain& domain) {
+  ChangeLines([&] { Mta()->UpdateDomain(domain); }, [&] { RewriteDomain(domain); });
 }
 
 void ShowCertificate(const Domain& domain) {
@@ -276,7 +291,8 @@ void ShowCertificate(const Domain& domain) {
 
 void SwitchDomain(const Domain& domain) {
   Note(domain, {{"logins", "on"}});
-  domain->Active ? Mta()->ResumeDomain(domain) : Mta()->SuspendDomain(domain);
+  ChangeLines([&] { domain->Active ? Mta()->ResumeDomain(domain) : Mta()->SuspendDomain(domain); },
+              [&] { RewriteDomain(domain); });
   for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
     if (walk.box()->Active) RewriteLogin(walk.box());
 }
@@ -302,7 +318,7 @@ void AddBox(const Box& box) {
 
 void ChangeBox(const Box& box, const BoxChange& change) {
   Note(box);
-  Mta()->UpdateEmail(box);
+  ChangeLines([&] { Mta()->UpdateEmail(box); }, [&] { RewriteAddresses(box); });
   if (MayLogIn(box)) {
     if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
     if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
@@ -313,7 +329,8 @@ void ChangeBox(const Box& box, const BoxChange& change) {
 
 void SwitchBox(const Box& box) {
   Note(box);
-  box->Active ? Mta()->ResumeEmail(box) : Mta()->SuspendEmail(box);
+  ChangeLines([&] { box->Active ? Mta()->ResumeEmail(box) : Mta()->SuspendEmail(box); },
+              [&] { RewriteAddresses(box); });
   RewriteLogin(box);
 }
 

@@ -54,7 +54,7 @@ class EventPassDomain : public datapass::EventProcessDatapass {
       ChangeBox(box, {.size = true});  // the line with its size has its owner and its folder too
       RestoreRules(box);               // they may have changed since the folder was copied
     }
-    email::Mta()->UpdateDomain(domain);
+    WriteDomain(domain);
     ShowCertificate(domain);
     if (!heir->Active && domain->Active) {
       domain->Active = false;

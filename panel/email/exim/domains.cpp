@@ -33,6 +33,10 @@ std::string GetDefAction(const Domains& line, std::string& target) {
 
 void EximInterface::SetAddress(const Domain& domain) {
   const auto line = DomainIpsTable::Get<DomainIps>(domainips_, true);
+  if (email::IsMainAddress(domain->IpSrc)) {
+    if (line->Find(domain->Name)) line->Delete();
+    return;
+  }
   line->Create(domain->Name);
   if (domain->IpSrc == line->ip.Str()) return;  // so there is no new line without an address
   line->ip.Set(domain->IpSrc);

@@ -1,9 +1,9 @@
 // A domain that sends from an address of its own has a transport in master.cf, and a line that leads its senders there.
+#include <email/email.h>
 #include <email/postfix/postfix.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
-#include <tvocommonbase/network.h>
 
 bool email::IpRouters::Parse(Cf& cf) const {
   if (!cf.AtLineStart() || (cf.token() != "smtp" && !cf.token().starts_with("smtp_"))) return false;
@@ -51,13 +51,6 @@ std::string BoundAddress(const email::IpRouters& transport) {
   return test::Const<&test::Ip>(ip) ? ip : "";
 }
 
-// The first one, which most domains have. It needs no transport, and Postfix can't keep thousands open.
-bool IsMainAddress(const std::string& ip) {
-  StringVector addresses;
-  tvo_api::GetIpAddrList(addresses);
-  return !addresses.empty() && addresses.front() == ip;
-}
-
 }  // namespace
 
 Cursor<email::SourceTarget> PostfixInterface::Senders() const {
@@ -90,12 +83,13 @@ void PostfixInterface::Unbind(const std::string& domain) {
 
 void PostfixInterface::CreateDomain(const Domain& domain) {
   SendmailLikeInterface::CreateDomain(domain);
-  if (domain->IpSrc != "" && !IsMainAddress(domain->IpSrc)) BindDomainToIP(domain->Name, domain->IpSrc);
+  // Most domains have the main one. It needs no transport, and Postfix can't keep thousands open.
+  if (domain->IpSrc != "" && !email::IsMainAddress(domain->IpSrc)) BindDomainToIP(domain->Name, domain->IpSrc);
 }
 
 void PostfixInterface::UpdateDomain(const Domain& domain) {
   SendmailLikeInterface::UpdateDomain(domain);
-  if (IsMainAddress(domain->IpSrc)) return Unbind(domain->Name);
+  if (email::IsMainAddress(domain->IpSrc)) return Unbind(domain->Name);
   const auto sender = Senders();
   if (!sender->Find(DomIpsName(domain->Name))) {
     if (domain->IpSrc != "") BindDomainToIP(domain->Name, domain->IpSrc);

@@ -290,6 +290,34 @@ TEST_F(MailTest, ReadingTheFilesBackChangesNothing) {
   EXPECT_EQ(rows(), before);
 }
 
+TEST_F(MailTest, WhoseLinesAreMissingCanBeSuspendedAndGetsThemBack) {
+  AddUser("leo", "limit_emaildomains= limit_emails=");
+  AddDomain("lost.example", "", "leo");
+  AddBox("ann@lost.example", "aliases=info");
+  const auto lose = [] {
+    Sh("for f in /etc/exim4/domains /etc/exim4/passwd /etc/mail/virtusertable; do [ ! -e $f ] || "
+       "sed -i '/lost.example/d' $f; done");
+  };
+  lose();
+  Must("user.suspend elid=leo");
+  EXPECT_TRUE(Soon(Refusal("ann@lost.example")));
+  lose();
+  Must("email.suspend elid=ann@lost.example");
+  lose();
+  for (const char* resume : {"user.resume elid=leo", "email.resume elid=ann@lost.example"}) Must(resume);
+  EXPECT_TRUE(Arrives("info@lost.example", "ann@lost.example", "back"));
+}
+
+TEST_F(MailTest, TheFirstMailToANewBoxArrives) {
+  AddDomain("fresh.example");
+  // The message is there before Dovecot has looked for new boxes.
+  Sh("for i in 1 2 3 4 5 6; do sbin/axoctl -m panvera email.edit sok=ok name=w$i domainname=fresh.example passwd=" +
+     std::string(Password) +
+     " && printf 'Subject: welcome\n\nx\n' | sendmail -f sender@outside.example w$i@fresh.example; done");
+  for (const char* box : {"w1", "w2", "w3", "w4", "w5", "w6"})
+    EXPECT_TRUE(Holds(std::string(box) + "@fresh.example", "Subject: welcome"));
+}
+
 TEST_F(MailTest, LinesThatAreMissingForAWhileCostNobodyHisBox) {
   AddDomain("kept.example");
   AddBox("away@kept.example", "aliases=info");

@@ -12,7 +12,7 @@ TEST_F(MailTest, EditsByHandAreReadBack) {
   Must("recache.email");
   Sh(R"(cd /etc/exim4
     sed -i '/^dropped/d; s/^hand.example:.*/hand.example:hand.example:\/dev\/null:no/' domains
-    sed -i 's/^hand.example:.*/hand.example:2001:db8::1/' domainips
+    echo hand.example:2001:db8::1 >>domainips
     sed -i '/^dropped@/d; /^ann@hand/s/:0:/:77:/' passwd
     sed -i 's/^old@hand/new@hand/; s/^ann@hand.example:.*/ann@hand.example:far@elsewhere.example:user/' aliases
     printf '# by hand\nstray@nowhere.example:1:1:0:/:no\n' >>passwd
