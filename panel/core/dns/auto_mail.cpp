@@ -151,6 +151,7 @@ void CreateAutoMailRecords(const std::string& owner, const std::string& zone, co
   // A key can come and another go in one request, when the selector changes. The two texts arrive URL-encoded.
   StringMap params = MailRequest(ses, "create", owner, zone, domain, ip);
   if (!old_ip.empty()) params["old_ips"] = old_ip;
+  params["backup2"] = ses.Param("backup2");
   if (ses.Has("dkim.autotxt"))
     params.insert(
         {{"add_dkim", str::url::Decode(ses.Param("dkim.autotxt"))}, {"dkim_domkey", ses.Param("dkim_domkey")}});
@@ -178,6 +179,7 @@ void CreateAutoAMailRecords_s(Session& ses) {
   const std::string type = AddressType(address);
   for (const std::string& host : MailHosts(records, domain)) {
     if (!records.Find(host, {"CNAME"}).empty()) continue;  // its owner has led it elsewhere
+    if (ses.Checked("backup2") && !records.Find(host, {"A", "AAAA"}).empty()) continue;
     const auto present = records.Find(host, {type});
     if (present.empty()) {
       records.Add(host, type, address);

@@ -101,9 +101,14 @@ axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, Strin
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,
                        Session& ses) {
   Trace(__func__, owner, zone, name, ips);
-  SesCatchAutoDomain(CallAutoRecords(
-      ses, owner,
-      {{"web", "on"}, {"type", "create"}, {"elid", zone}, {"web_record", name}, {"web_ips", ips}, {"owner", owner}}));
+  SesCatchAutoDomain(CallAutoRecords(ses, owner,
+                                     {{"web", "on"},
+                                      {"type", "create"},
+                                      {"elid", zone},
+                                      {"web_record", name},
+                                      {"web_ips", ips},
+                                      {"owner", owner},
+                                      {"backup2", ses.Param("backup2")}}));
 }
 
 void MoveAutoRecords(const std::string& owner, const std::string& zone, const std::string& name,
@@ -133,6 +138,8 @@ void CreateAutoRecords_s(Session& ses) {
   StringSet lacking = NormalAddresses(ses.Param("web_ips"));
 
   auto stale = records.Find(name + '.', {"A", "AAAA"});
+  // His zone is back already, with what he has led elsewhere.
+  if (ses.Checked("backup2") && !stale.empty()) return SesAddAutoDomain(ses, records.zone(), name);
   std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0; });
   // The new ones first: a zone is refused while one of its name servers has no address.
   for (const std::string& address : lacking) records.Add(name + '.', AddressType(address), address);

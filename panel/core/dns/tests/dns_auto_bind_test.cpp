@@ -61,6 +61,13 @@ TEST_F(Automatic, WhatAnOwnerHasLedElsewhereStaysThere) {
   EXPECT_TRUE(Answers("www.cdn.example A", "198.51.100.1"));
   EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
 
+  // A restore brings back what he had.
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  for (const char* list : {"webdomain", "emaildomain", "domain"}) Call(std::string(list) + ".delete elid=cdn.example");
+  Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml");
+  EXPECT_TRUE(Answers("www.cdn.example A", "198.51.100.1"));
+  EXPECT_TRUE(Answers("mail.cdn.example A", "198.51.100.2"));
+
   Must("webdomain.delete su=ann elid=cdn.example");
   Must("emaildomain.delete su=ann elid=cdn.example");
   EXPECT_TRUE(Answers("shop.cdn.example A", ""));
