@@ -7,6 +7,7 @@
 #include <libxml/parser.h>
 #include <libxml/xmlsave.h>
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <string_view>
@@ -167,6 +168,26 @@ int AppendOutput(void* string, const char* bytes, int length) {
   return length;
 }
 
+struct Target {
+  xmlOutputWriteCallback write;
+  void* place;
+};
+
+// A text in memory can hold any name of a file, but no reader takes a document with control characters. The sign in
+// their place belongs to no file, so nobody takes the name for that of another one.
+int CleanOutput(void* target, const char* bytes, int length) {
+  const auto& [write, place] = *static_cast<const Target*>(target);
+  const auto bad = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
+  if (std::none_of(bytes, bytes + length, bad)) return write(place, bytes, length);
+  try {
+    std::string clean;
+    for (int i = 0; i < length; ++i) bad(bytes[i]) ? clean += "\uFFFD" : clean += bytes[i];
+    return write(place, clean.data(), static_cast<int>(clean.size())) < 0 ? -1 : length;
+  } catch (...) {
+    return -1;
+  }
+}
+
 // Takes out the blanks between elements: the writer indents only where no text stands.
 void DropIndentation(xmlNodePtr top) {
   const auto isText = [](const xmlNode* node) { return node && node->type == XML_TEXT_NODE; };
@@ -187,7 +208,8 @@ void Write(xmlDocPtr doc, bool formatted, xmlOutputWriteCallback write, void* ta
     if (!doc) throw Fail("copy");
     if (const xmlNodePtr root = xmlDocGetRootElement(doc)) DropIndentation(root);
   }
-  const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(write, nullptr, target, nullptr);
+  Target clean{write, target};
+  const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(CleanOutput, nullptr, &clean, nullptr);
   if (!out || xmlSaveFormatFileTo(out, doc, nullptr, formatted) == -1) throw Fail("write");
 }
 

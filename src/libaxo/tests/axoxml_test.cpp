@@ -218,6 +218,28 @@ TEST(XPath, QuotesOutsideValues) {
   }
 }
 
+TEST(Text, ADocumentIsReadableWhateverNamesItHolds) {
+  Xml xml;
+  xml.GetRoot()
+      .SetProp("func",
+               "no\x1f"
+               "func")
+      .AppendChild("name",
+                   "a\x01"
+                   "b.txt");
+  EXPECT_EQ(xml.GetRoot().Text("name"),
+            "a\x01"
+            "b.txt");
+  for (const bool formatted : {false, true}) {
+    const std::string text = xml.Str(formatted);
+    EXPECT_EQ(text.find_first_of("\x01\x1f"), std::string::npos);
+    EXPECT_EQ(text.find("&#"), std::string::npos);
+    EXPECT_EQ(XmlString(text).GetRoot().Text("name"),
+              "a\uFFFD"
+              "b.txt");
+  }
+}
+
 // Names of customers' files get into documents: what is left must be readable again.
 TEST(Text, KeepsWhatXmlCanHold) {
   const struct {
