@@ -30,10 +30,12 @@ std::string ProblemOf(const std::string& order) {
 }
 
 /// A refused order fails no request: the other services of the group are still to get theirs.
-void Tell(Session& ses, const std::string& order, const std::string& name, const services::Outcome& outcome) {
+void Tell(Session& ses, const std::string& order, const std::string& name, const services::Outcome& outcome,
+          const std::string& run = {}) {
   if (!outcome) {
     tvo_api::RegisterProblem(ProblemOf(order), name, tvo_api::ProblemWarning, 60)
         .add_param("service", name)
+        .add_param("run", run)
         .add_info(outcome.words)
         .Post();
     ses.NewBanner("services_" + order + "_fail", Session::Banner::Error)
@@ -44,22 +46,6 @@ void Tell(Session& ses, const std::string& order, const std::string& name, const
   // The last order holds: the solver of an older one would undo it.
   for (const char* older : {"start", "stop", "restart", "notresponse"})
     if (tvo_api::HasProblem(ProblemOf(older), name)) tvo_api::DeleteProblem(ProblemOf(older), name);
-}
-
-/// Pauses or resumes the monitoring of a service; false when it isn't monitored.
-bool SetWatched(const std::string& name, bool watched) {
-  ServMonitor monitored;
-  ServMonitor::iterator entry;
-  if (!monitored.Find(name, entry)) return false;
-  if (std::exchange(entry->second.enable, watched) != watched) monitored.Save();
-  return true;
-}
-
-void MarkPaused(const std::string& name, bool paused) {
-  const auto row = FindRow(name);
-  if (!row || row->IsMon == paused) return;
-  row->IsMon = paused;
-  row->Post();
 }
 
 std::string StateWord(const services::Service& service) {
@@ -110,7 +96,8 @@ class ActionServices : public tvo_api::ExtListAction {
     RequireName(name);
     // First, for the monitor may run at this very moment.
     const bool monitored = SetWatched(name, false);
-    Tell(ses, "stop", name, interface()->Stop(name));
+    const std::string run = interface()->RunOf(name);
+    Tell(ses, "stop", name, interface()->Stop(name), run);
     if (monitored) MarkPaused(name, true);
   }
 
@@ -280,6 +267,21 @@ TVO_MODULE(services, "srvcs") {
 }
 
 }  // namespace
+
+bool SetWatched(const std::string& name, bool watched) {
+  ServMonitor monitored;
+  ServMonitor::iterator entry;
+  if (!monitored.Find(name, entry)) return false;
+  if (std::exchange(entry->second.enable, watched) != watched) monitored.Save();
+  return true;
+}
+
+void MarkPaused(const std::string& name, bool paused) {
+  const auto row = FindRow(name);
+  if (!row || row->IsMon == paused) return;
+  row->IsMon = paused;
+  row->Post();
+}
 
 void ValidateSrvElid(const std::string& name) {
   std::string checked = name;

@@ -12,6 +12,11 @@ std::string MonitoringPeriod();
 /// Puts the monitor into root's crontab, or with the period "0" takes it out. A failure is only logged.
 void InitAutosolveTask(const std::string& period);
 
+/// Pauses the monitoring of a service, or goes on with it; false when it isn't monitored.
+bool SetWatched(const std::string& name, bool watched);
+/// Shows on the page whether it is paused.
+void MarkPaused(const std::string& name, bool paused);
+
 /// Puts a service under monitoring if the panel knows it.
 void CheckDbAndAddToMon(const std::string& name);
 

@@ -114,7 +114,14 @@ struct StopServicesProblem : tvo_api::Problem {
   bool Solve(Session&, const std::string&, const ProblemParams& params) const override {
     const std::string name = params["service"];
     ValidateSrvElid(name);
-    return !name.empty() && interface()->Stop(name);
+    if (name.empty()) return false;
+    const std::string run = params["run"];
+    if (run.empty() || run == interface()->RunOf(name) || interface()->ConditionOf(name) == Condition::Inactive)
+      return bool(interface()->Stop(name));
+    // Somebody has started it since, as by installing its package, and wants it to run.
+    SetWatched(name, true);
+    MarkPaused(name, false);
+    return true;
   }
 };
 

@@ -72,6 +72,8 @@ class ServiceList {
   virtual void AutoDisableDelSrv(ServiceMap& services, const StringSet& excluded);
 
   virtual Condition ConditionOf(const std::string& /*name*/) const { return Condition::Untold; }
+  /// A word that changes with each start; empty where the manager has none.
+  virtual std::string RunOf(const std::string& /*name*/) const { return {}; }
 
  protected:
   /// The second half of every listing. `found` is all that the manager has; where it can't tell the state, that is

@@ -122,6 +122,11 @@ class SystemdServiceList : public services::ServiceList {
     return units.empty() ? Condition::Untold : Resolve(units, name);
   }
 
+  std::string RunOf(const std::string& name) const override {
+    return str::Trim(
+        Execute({systemctl_, "show", "-p", "InvocationID", "--value", "--", Unit(name)}, Execute::OutPipe).Str());
+  }
+
  private:
   /// Whether each service starts at boot.
   void GetServiceFilesList(std::map<std::string, bool>& files) {

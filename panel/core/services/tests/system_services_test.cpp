@@ -59,6 +59,22 @@ TEST_F(SystemServicesTest, AStartThatFailsSaysWhy) {
   EXPECT_THAT(Must("problems"), Not(HasSubstr("nginx")));
 }
 
+TEST_F(SystemServicesTest, WhatWasStartedAfterARefusedStopIsLeftAlone) {
+  const auto stop = [](const std::string& meanwhile) {
+    InPanel(
+        "mkdir -p /run/systemd/system/cron.service.d; printf '[Service]\nExecStop=/bin/sleep 3\n' "
+        ">/run/systemd/system/cron.service.d/slow.conf; systemctl daemon-reload; systemctl start cron; "
+        "(sleep 1; " +
+        meanwhile +
+        ") & sbin/axoctl -m panvera services.suspend elid=cron; wait; "
+        "rm -r /run/systemd/system/cron.service.d; systemctl daemon-reload");
+  };
+  stop("systemctl restart cron");
+  ASSERT_THAT(Must("problems"), HasSubstr("cron"));
+  Must("problems.solve elid='services.stop.problem cron'");
+  EXPECT_THAT(InPanel(Row("cron")).text, testing::ContainsRegex("state=started.*mon_disable=off"));
+}
+
 TEST_F(SystemServicesTest, TheMonitorRestartsOnlyWhatFails) {
   EXPECT_THAT(Must("-o xml monitoring.add elid=nginx"), HasSubstr(">80</val>"));
   EXPECT_THAT(Call(Probe + "elid=nginx service_type=imap service_port=80").text, HasSubstr("doesn't answer"));
