@@ -49,7 +49,8 @@ TEST_F(Versions, AUserTakesHisPoolToAnotherVersionAndBack) {
   EXPECT_TRUE(Has("bob.fpm", "memory_limit", "77M"));
 
   // A preset's version is for those who are made from it.
-  const std::string limits = "limit_php_mode_fcgi_nginxfpm=on limit_webdomains= limit_php_fpm_version=tvo-php82";
+  const std::string limits =
+      "limit_php_mode_fcgi_nginxfpm=on limit_php_mode_cgi=on limit_webdomains= limit_php_fpm_version=tvo-php82";
   Must("preset.edit sok=ok name=modern " + limits);
   Must("user.edit sok=ok elid=bob preset=modern");
   Must("preset.edit sok=ok elid=modern name=modern apply=on " + limits);
