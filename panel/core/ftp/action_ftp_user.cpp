@@ -231,6 +231,8 @@ void ActionFTPUser::TableSet(Session& ses, const Account& account) const {
   if (was_active && !active) Withdraw(account, stored_name);
   if (was_active && active && name != stored_name) RenameOnServer(stored_name, name);
   if (active) Publish(account);
+  if (was_active && active && (new_home || name != stored_name || !ses.Param("passwd").empty()))
+    CutOff(account, stored_name);
 }
 
 void ActionFTPUser::TableBeforeDelete(Session&, const Account& account) const {

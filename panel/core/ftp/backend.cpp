@@ -1,5 +1,6 @@
 #include "backend.h"
 
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_random.h>
 #include <tvoapi/stdconfig.h>
@@ -48,6 +49,15 @@ bool IsHashOf(const std::string& password, const std::string& hash) {
 std::string HashFor(const std::string& password, bool is_hash, const std::string& present) {
   if (is_hash) return password;
   return IsHashOf(password, present) ? present : str::Crypt(password, str::CryptDefault);
+}
+
+std::set<int> FindByTitle(const std::function<bool(const std::string& title)>& matches) {
+  std::set<int> found;
+  for (axo_file::Dir dir("/proc"); dir.Read();) {
+    const int pid = static_cast<int>(str::Int(dir.name()));
+    if (pid > 0 && matches(str::CGetWord(axo_file::ReadE(dir.FullName() + "/cmdline"), '\0'))) found.insert(pid);
+  }
+  return found;
 }
 
 void Store(ConfDataSet& record, std::initializer_list<std::pair<dd::Field*, std::string>> values) {

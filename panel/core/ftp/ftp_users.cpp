@@ -1,6 +1,9 @@
 #include "ftp_users.h"
 
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
+#include <libaxo/axostr.h>
+#include <signal.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
@@ -11,6 +14,28 @@ namespace tvopriv_action_ftp_user {
 namespace {
 
 constexpr char NoteKind[] = "ftp_user";
+
+int UidOf(int pid) {
+  std::string status = axo_file::ReadE("/proc/" + str::Str(pid) + "/status");
+  str::GetWord(status, "\nUid:\t");
+  return status.empty() ? 0 : static_cast<int>(str::Int(str::CGetWord(status)));
+}
+
+/// Whoever knew the login, or its password, may no longer go on.
+class EndSessions : public axo_job::SafeJob {
+ public:
+  EndSessions(int uid, std::string name) : uid_(uid), name_(std::move(name)) {}
+
+ private:
+  void onCommit() override {
+    // Titles can be anybody's, so the owner can lose none but his own processes.
+    for (const int pid : ftp_user::interface()->Sessions(name_))
+      if (uid_ > 0 && UidOf(pid) == uid_) kill(pid, SIGKILL);
+  }
+
+  const int uid_;
+  const std::string name_;
+};
 
 }  // namespace
 
@@ -66,10 +91,15 @@ void RenameOnServer(const std::string& old_name, const std::string& new_name) {
   ftp_user::interface()->Rename(old_name, new_name);
 }
 
+void CutOff(const Account& account, const std::string& name) {
+  new EndSessions(account->Owner()->Uid, name);
+}
+
 void Withdraw(const Account& account, const std::string& name) {
   auto owner = account->Owner();
   tvo_api::NoteUnfinished(NoteKind, name);
   ftp_user::interface()->Delete(owner, name, account->Home);
+  CutOff(account, name);
 }
 
 void DropStrayAccounts() try {

@@ -37,13 +37,15 @@ StringVector Logins(const std::string& rest = {});
 
 void Publish(const Account& account);
 void RenameOnServer(const std::string& old_name, const std::string& new_name);
-/// `name` is the login by which the server knows the account.
+/// Ends the login's connections once the request has succeeded.
+void CutOff(const Account& account, const std::string& name);
+/// `name` is the login by which the server knows the account. Its connections end.
 void Withdraw(const Account& account, const std::string& name);
 
 /// For the module's constructor: logins that a killed panel was changing are made to agree with their rows.
 void RepairAccountsAtStart();
-/// Also for it: a login to a customer's home that has no row is one of a deleted customer, or came back with an older copy
-/// of the server's file. It would open the files of the next one of his name.
+/// Also for it: a login to a customer's home that has no row is one of a deleted customer, or came back with an older
+/// copy of the server's file. It would open the files of the next one of his name.
 void DropStrayAccounts();
 
 }  // namespace tvopriv_action_ftp_user

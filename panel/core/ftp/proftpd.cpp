@@ -76,6 +76,11 @@ class ProFTPDInterfaceFile : public ftp_user::Interface {
     return folders;
   }
 
+  std::set<int> Sessions(const std::string& name) const override {
+    return ftp_user::FindByTitle(
+        [&](const std::string& title) { return title.starts_with("proftpd: " + name + " - "); });
+  }
+
  private:
   Cursor<Passwd> Accounts() const { return PasswdConfig::Get<Passwd>(user_file_, true); }
 

@@ -130,6 +130,11 @@ class PureFTPdInterfaceFile : public ftp_user::Interface {
     for (line->First(); !line->Eof(); line->Next()) folders[line->account.Str()] = line->home.Str();
     return folders;
   }
+
+  /// It doesn't say whom they serve.
+  std::set<int> Sessions(const std::string&) const override {
+    return ftp_user::FindByTitle([](const std::string& title) { return title.starts_with("pure-ftpd ("); });
+  }
 };
 
 TVO_MODULE(ftpuser_pureftpd, "ftpuser_interface") {

@@ -61,6 +61,23 @@ TEST_F(FtpServer, EveryChangeShowsAtTheNextLogIn) {
   EXPECT_EQ(Admitted("new:secret1 paused:secret1 moved:secret1 sleeper:secret1"), "new:secret1 sleeper:secret1");
 }
 
+TEST_F(FtpServer, WhoLosesHisLoginLosesHisConnection) {
+  const std::string logins = "leaves changes rests stays";
+  for (const char* name : {"leaves", "changes", "rests", "stays"}) Add(name);
+  InPanel("for l in " + logins +
+          "; do (exec 3<>/dev/tcp/192.0.2.1/21; printf \"USER $l\\r\\nPASS secret1\\r\\n\" >&3; timeout 900 cat <&3; "
+          "echo closed) >/tmp/$l 2>&1 & done");
+  for (const char* name : {"leaves", "changes", "rests", "stays"})
+    ASSERT_TRUE(Soon("cat /tmp/" + std::string(name), "\n230"));
+  Must("ftp.user.delete su=bob elid=leaves");
+  Must("ftp.user.edit sok=ok su=bob elid=changes passwd=secret2");
+  Must("ftp.user.suspend su=bob elid=rests");
+  for (const char* name : {"leaves", "changes", "rests"})
+    EXPECT_TRUE(Soon("cat /tmp/" + std::string(name), "closed")) << name;
+  const bool tells_apart = Tested.package != std::string("pureftpd");
+  EXPECT_TRUE(!tells_apart || InPanel("grep closed /tmp/stays").code == 1);
+}
+
 TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
   Add("ann");
   Add("news", "home=" + testkit::Quote("__name__/;'\"$x%u ü\\"));
