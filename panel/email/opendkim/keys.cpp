@@ -14,6 +14,10 @@
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
+#include <cctype>
+#include <sstream>
+
 namespace dkim {
 namespace {
 
@@ -26,10 +30,16 @@ const std::string Workshop = ".new.";  // how the folders begin in which keys ar
 
 Interface* registered = nullptr;
 
-// The generator puts it into a line for the shell.
+// One or more labels of DNS. The generator puts it into a line for the shell, and names a file after it.
 bool IsSelector(const std::string& text) {
-  return !text.empty() && text.size() <= 63 && text.front() != '-' && text.back() != '-' &&
-         text.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") == std::string::npos;
+  if (text.size() > 63) return false;
+  std::istringstream labels(text + ".");
+  for (std::string label; std::getline(labels, label, '.');) {
+    const auto plain = [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-' || c == '_'); };
+    if (label.empty() || label.front() == '-' || label.back() == '-' || !std::ranges::all_of(label, plain))
+      return false;
+  }
+  return !text.empty();
 }
 
 /// Empty for what is no key.
@@ -88,7 +98,7 @@ std::string Interface::GetKeyData(const std::string& path) const {
   constexpr size_t None = std::string::npos;
   const auto lines = str::Split<StringVector>(axo_file::Read(path), "\n");
   std::string text = str::Join(lines, "");
-  const size_t type = text.find("TXT"), comment = text.rfind(';');
+  const size_t name = text.find(InZone), type = text.find("TXT", name == None ? 0 : name), comment = text.rfind(';');
   if (type == None || comment == None || comment < type) return {};
   text = str::Trim(text.substr(type + 3, comment - type - 3));
   if (Strip(text, '(', ')'))
@@ -214,7 +224,7 @@ void Interface::Delete(tvo_api::Session& ses, const email::Domain& domain, std::
 bool Interface::Adopt(const email::Domain& domain) const {
   const std::string key = File(domain->Name, ".private"), record = File(domain->Name, ".txt");
   if (!axo_file::Exists(key) || !axo_file::Exists(record)) return false;
-  const std::string selector = str::CGetWord(axo_file::ReadE(record), '.');
+  const std::string selector = str::CGetWord(axo_file::ReadE(record), InZone);
   const auto props = GetCache()->Get<tvo_db::EmailDomainProps>();
   props->Set(domain->Id, "dkim_selector", selector);
   props->Set(domain->Id, "dkim_keylen", KeyLength(key));

@@ -10,11 +10,11 @@ TEST_F(FilterTest, MailIsSignedForItsOwnDomainAndNoOther) {
   AddBox("ann@signed.example");
   AddBox("bob@neighbour.example");
   Sign("signed.example", "");
-  const std::string record = Sign("signed.example", "dkim_selector=sel2");
+  const std::string record = Sign("signed.example", "dkim_selector=2026.Sel_2");
   Must("emaildomain.edit sok=ok elid=signed.example defaction=ignore");  // keeps the key
 
   ASSERT_TRUE(Sent("you@far.example", "own", LoggedIn("ann@signed.example")));
-  EXPECT_TRUE(Delivered(Far("verify own sel2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
+  EXPECT_TRUE(Delivered(Far("verify own 2026.Sel_2._domainkey.signed.example " + record) + " || ! cat /tmp/far.own"));
   ASSERT_TRUE(Sent("you@far.example", "forged", LoggedIn("bob@neighbour.example") + " --h-From ann@signed.example"));
   ASSERT_TRUE(Delivered("cat /tmp/far.forged", "From: ann@signed.example"));
   EXPECT_THAT(Sh("cat /tmp/far.forged"), Not(HasSubstr("DKIM-Signature")));

@@ -31,12 +31,12 @@ class DomainRecordSaver : public BaseSaver {
   /// Whether the mail domain writes this record, and so makes it again.
   bool IsMadeByMail(std::string name) {
     if (name.ends_with('.')) name.pop_back();
-    const std::string first = str::GetWord(name, '.');
-    const bool policy = first == "_dmarc";
-    if (!policy) str::GetWord(name, '.');  // "_domainkey"
+    const bool policy = name.starts_with("_dmarc.");
+    const std::string selector = str::GetWord(name, policy ? "_dmarc." : "._domainkey.");  // it may have dots
     const Xml domain = query.Call("emaildomain.edit", {{"elid", name}});
     return policy ? Text(domain, "/doc/dmarc") == "on"
-                  : Text(domain, "/doc/dkim") == "on" && Text(domain, "/doc/dkim_selector") == first;
+                  : Text(domain, "/doc/dkim") == "on" &&
+                        str::Lower(Text(domain, "/doc/dkim_selector")) == str::Lower(selector);
   }
 };
 

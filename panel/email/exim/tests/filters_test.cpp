@@ -11,7 +11,7 @@ const std::string Files =
 
 TEST_F(FilterTest, WhatFailsOrGoesLeavesNoLineAndNoKey) {
   const std::string before = Sh(Files);
-  for (const std::string selector : {"'x;touch /tmp/ran;y'", "a.example", "../up", "-x"})
+  for (const std::string selector : {"'x;touch /tmp/ran;y'", "a..example", "../up", "-x"})
     EXPECT_TRUE(Fails("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on dkim_selector=" + selector, "mail2"));
   EXPECT_NE(Call("emaildomain.edit sok=ok owner=ann name=bad.example dkim=on 'dkim_keylen=1;id'").code, 0);
   EXPECT_EQ(Sh(Files), before);
@@ -50,12 +50,12 @@ TEST_F(FilterTest, TheFilesAreTheMaster) {
 
 TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
   AddDomain("found.example");
-  Sh("cd /etc/opendkim/keys && opendkim-genkey -b 1536 -s old -d found.example && "
-     "mv old.private found.example.private && mv old.txt found.example.txt");
+  Sh("cd /etc/opendkim/keys && opendkim-genkey -b 1536 -s 2026.Old_1 -d found.example && "
+     "mv 2026.Old_1.private found.example.private && mv 2026.Old_1.txt found.example.txt");
   Must("recache.email.dkim");
   const std::string key = Sh("cat /etc/opendkim/keys/found.example.private");
   Must("emaildomain.edit sok=ok elid=found.example");
-  for (const char* value : {"dkim: on\n", "dkim_selector: old\n", "dkim_keylen: 1536\n"})
+  for (const char* value : {"dkim: on\n", "dkim_selector: 2026.Old_1\n", "dkim_keylen: 1536\n"})
     EXPECT_THAT(Must("emaildomain.edit elid=found.example"), HasSubstr(value));
   EXPECT_EQ(Sh("cat /etc/opendkim/keys/found.example.private"), key);
 }
