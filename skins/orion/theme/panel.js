@@ -255,7 +255,10 @@ const prepare = form => {
     query.set('sv_field', tree.name);
     query.set('out', 'xml');
     const indent = folder.text.match(/^\u00a0*/)[0] + '\u00a0'.repeat(3);
-    folder.after(...all(':scope > tlist > val', await ask(query)).map(entry => {
+    let entries = all(':scope > tlist > val', await ask(query));
+    // The answer for a home begins with the home itself.
+    if (entries.length === 1 && entries[0].getAttribute('key') === folder.value) entries = all(':scope > tlist > val', entries[0]);
+    folder.after(...entries.map(entry => {
       const collapsed = entry.hasAttribute('collapsed');
       const option = new Option(indent + entry.firstChild.textContent + (collapsed ? '/…' : ''), entry.getAttribute('key'));
       if (collapsed) option.dataset.collapsed = 'yes';

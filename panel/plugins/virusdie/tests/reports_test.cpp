@@ -117,6 +117,14 @@ TEST_F(Reports, AreReadInABrowser) {
     good(page);
   }
   LogIn(browser, "root");
+  // An administrator finds a customer's file below his home.
+  browser.Open(PanelUrl + "?func=virusdie.signatures.filetree");
+  const std::string homes = "[...document.querySelectorAll('select[name=tree] option')]";
+  const std::string key = Sh("printf %s ~bob | od -An -v -tx1 | tr -d ' \\n'");
+  browser.Type("select[name=tree]", key);
+  browser.Await("select[name=tree] option[value^='" + key + "2f']");
+  EXPECT_EQ(browser.Eval("String(" + homes + ".filter(o => o.value === '" + key + "').length)"), "1");
+  browser.Open(PanelUrl);
   browser.Press("nav a[href='?func=virusdie']");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("bob"));
   browser.Press("tbody a");
