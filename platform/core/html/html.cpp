@@ -238,10 +238,12 @@ class HtmlFormat : public tvo_api::OutputFormat {
 
   // A refused form comes back with what was typed, and with the reason.
   static Xml ShowAgain(const BaseConnection& connection, const Authen& who, const Xml& reply) {
-    const bool wants_in = connection.param("func") == "auth";
-    if (who.level() <= 1 && (wants_in || reply.GetNode("/doc/error").GetProp("type") == "access"))
+    const auto error = reply.GetNode("/doc/error");
+    const std::string type = error.GetProp("type");
+    if (who.level() <= 1 && (connection.param("func") == "auth" || type == "access"))
       return LogIn(connection, who, reply);
-    if (connection.param("sok").empty()) return reply;
+    // Whoever has too much at work already gets no form made either.
+    if (connection.param("sok").empty() || (type == "unavailable" && error.GetProp("object") == "busy")) return reply;
     try {
       // It may be the gate that has refused, or has led him to another form. What another site's page has sent must not
       // wait here for the user's "OK" either.
@@ -266,11 +268,10 @@ class HtmlFormat : public tvo_api::OutputFormat {
         value.SetContent(connection.param(name));
       }
       tvo_api::HideFrom(who, form);
-      const auto error = form.GetRoot().AppendChild(reply.GetNode("/doc/error"));
-      NameField(connection, form, error);
+      NameField(connection, form, form.GetRoot().AppendChild(error));
       return form;
-    } catch (const axo_err::Error& error) {
-      AXO_LOG(logger, WARNING, "A form can't be shown again: %s", error.what());
+    } catch (const axo_err::Error& refusal) {
+      AXO_LOG(logger, WARNING, "A form can't be shown again: %s", refusal.what());
       return reply;
     }
   }

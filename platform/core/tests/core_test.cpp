@@ -571,6 +571,7 @@ TEST_F(CoreProcess, OneUserTakesOnlyHisShareOfTheThreads) {
   usleep(500000);
   const auto began = std::chrono::steady_clock::now();
   EXPECT_EQ(Error(bob.Ask("func=echo&text=x")), "unavailable busy");
+  EXPECT_THAT(bob.Send("func=note.edit&sok=ok&text=x"), Not(HasSubstr("id=\"in-text\"")));  // that would be one more
   EXPECT_EQ(Text(eve.Ask("func=echo&text=quick"), "/doc/text"), "quick");
   EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(4));
   for (const auto& nap : naps) nap->Receive();
