@@ -32,6 +32,10 @@
         <h1 class="brand"><img src="/manimg/orion/icon.svg" alt=""/>Panvera</h1>
         <xsl:call-template name="notices"/>
         <xsl:call-template name="content"/>
+        <!-- Without the device one gets no further, but back to the login. -->
+        <xsl:if test="@func = 'totp.confirm'">
+          <form method="post"><button name="func" value="logout"><xsl:call-template name="word"><xsl:with-param name="name">msg_cancel</xsl:with-param></xsl:call-template></button></form>
+        </xsl:if>
       </main>
     </body>
   </xsl:template>

@@ -306,10 +306,15 @@ TEST_F(BrowserTest, TakesTheSecondFactorFromAPicture) {
   EXPECT_FALSE(browser.Has(".field.bad"));
 
   browser.Press("header [value=logout]");
-  browser.Type("[name=username]", "pia");
-  browser.Type("[name=password]", "secret-two");
-  browser.Press("form.sheet button.main");
-  EXPECT_FALSE(browser.Has("nav"));
+  const auto log_in = [&browser] {
+    browser.Type("[name=username]", "pia");
+    browser.Type("[name=password]", "secret-two");
+    browser.Press("form.sheet button.main");
+    EXPECT_FALSE(browser.Has("nav"));
+  };
+  log_in();
+  browser.Press("[value=logout]");  // somebody else wants to log in
+  log_in();
   browser.Type("[name=code]", show("now + 30 seconds"));
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Start");
