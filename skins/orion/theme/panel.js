@@ -75,6 +75,12 @@ const question = (event, names) => {
   if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
 };
 
+// Who goes by keyboard finds himself where he was when a list has looked again.
+const spot = stop => [stop.tagName, stop.href, stop.name, stop.value].join(' ');
+const last = sessionStorage.getItem('stop');
+sessionStorage.removeItem('stop');
+if (last) all('a, button, input').find(stop => spot(stop) === last)?.focus({preventScroll: true});
+
 // Lists: the buttons that fit what is ticked are there, and operations ask before they run.
 for (const list of all('form.list')) {
   const ticks = all('tbody input[name=elid]', list), count = list.querySelector('.picked-count');
@@ -149,7 +155,10 @@ for (const list of all('form.list')) {
   // While work goes on the list looks again by itself, but takes nobody's choice or question away.
   if (list.dataset.autoupdate) {
     const again = setInterval(() => {
-      if (!picked().length && !document.querySelector('dialog[open]')) location.reload();
+      if (picked().length || document.querySelector('dialog[open], [type=search]:focus')) return;
+      const stop = document.querySelector('a:focus-visible, button:focus-visible, input:focus-visible');
+      if (stop) sessionStorage.setItem('stop', spot(stop));
+      location.reload();
     }, list.dataset.autoupdate * 1000);
     addEventListener('beforeunload', () => clearInterval(again));  // or it would break off the page that is coming
   }
