@@ -1,4 +1,7 @@
 // A second panel with a name server of its own, on the other host, as a slave.
+#include <kit/server.h>
+#include <kit/service.h>
+
 #include "signingkit.h"
 
 namespace {
@@ -86,6 +89,28 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   }
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
   EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
+
+  // Nor does a server from which somebody moves in, though its name also stands for another master's address.
+  ASSERT_EQ(this->InPanel(this->OnSlave("domain.edit sok=ok name=far.test dtype=slave masterip=192.0.2.9")).code, 0);
+  this->InPanel("printf '127.0.0.1 old.test\\n192.0.2.9 old.test\\n' >>/etc/hosts");
+  const testkit::Service old(
+      [](const testkit::Service::Request& request) {
+        const std::string asked = request.target + "&" + request.body + "&";
+        const auto is = [&asked](const std::string& func) { return asked.find("func=" + func + "&") != asked.npos; };
+        return testkit::Service::Answer{
+            is("domain")        ? "<doc><elem><name>far.test</name><dtype>master</dtype><user>zed</user></elem></doc>"
+            : is("domain.edit") ? "<doc><name>far.test</name><ip>192.0.2.7</ip><dtype>master</dtype></doc>"
+            : is("user.edit")   ? "<doc><name>zed</name><fullname>Zed</fullname><limit_domains>3</limit_domains></doc>"
+                                : "<doc><auth id='s' level='30'>s</auth><product>Panvera Mintu 5</product><ok/></doc>"};
+      },
+      {.port = 1501, .certificate = testkit::Certificate("localhost"), .system = this->system().Pid()});
+  this->Must(
+      "userimport.users sok=ok snext=ok itype=panvera5_remote url=https://old.test:1501/panvera servername=old.test "
+      "remote_user=root auth_type=bypassword passwd=x userlist=zed shell_auto=on overwrite_mode=append "
+      "ipaddrs=192.0.2.1");
+  EXPECT_EQ(this->InPanel("grep 'elid=far.*domain.delete' /srv/slave/var/panvera.log | grep -o 'masterip=[^&]*'").text,
+            "masterip=127.0.0.1\n");
+  EXPECT_THAT(this->InPanel(this->OnSlave("domain.edit elid=far.test")).text, HasSubstr("dtype: slave"));
 
   // Whoever listens at another port doesn't get the stored password.
   this->Must("admin.edit sok=ok name=rad passwd=rad-secret");
