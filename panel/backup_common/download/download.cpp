@@ -10,6 +10,7 @@
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <libaxo/axoxml.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -79,8 +80,11 @@ std::string FileName(const Download& what) {
 
 }  // namespace
 
-Download OwnBackup(const tvo_cgi::Cgi& cgi) {
+Download OwnBackup(const tvo_cgi::Cgi& cgi, const std::string& form) {
   if (cgi.auth().level >= axo_access::Super) return {"root", "", false, {}};
+  // That he has none of that date is ours to say.
+  const axo_xml::XmlString answer(cgi.Query(StringMap{{"func", form}, {"out", "xml"}}));
+  if (const auto error = answer.GetNode("/doc/error[@type='access']")) throw axo_err::Error(error);
   return {cgi.auth().name, "", true, {}};
 }
 

@@ -15,8 +15,9 @@ struct Download {
   ChosenPaths paths;
 };
 
-/// The caller's own backups: root's lie in the panel's storage.
-Download OwnBackup(const tvo_cgi::Cgi& cgi);
+/// The caller's own backups; root's lie in the panel's storage. Throws when he, or whoever acts as him, may not open
+/// that form of the panel.
+Download OwnBackup(const tvo_cgi::Cgi& cgi, const std::string& form);
 
 /// Answers the request with one tar.gz: the panel's data first, then the files as they were that day. Before the first
 /// byte a failure becomes a page that explains it; later the archive breaks off. With "nodownload" the answer only says

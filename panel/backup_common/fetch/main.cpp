@@ -18,9 +18,10 @@ void CheckRight(const tvo_cgi::Cgi& cgi, const std::string& user, const std::str
 
 extern "C" int tvomain(int, char** argv) {
   return backup2::AnswerDownload(argv[0], [](const tvo_cgi::Cgi& cgi) {
-    backup2::Download download = backup2::OwnBackup(cgi);
     const std::string elid = cgi.Param("elid"), plid = cgi.Param("plid");
+    backup2::Download download;
     if (plid.empty()) {
+      download = backup2::OwnBackup(cgi, "backup2.list.download");
       download.date = elid;
     } else {
       CheckRight(cgi, elid, plid);

@@ -10,7 +10,7 @@
 
 extern "C" int tvomain(int, char** argv) {
   return backup2::AnswerDownload(argv[0], [](const tvo_cgi::Cgi& cgi) {
-    backup2::Download download = backup2::OwnBackup(cgi);
+    backup2::Download download = backup2::OwnBackup(cgi, "backup2.list.type.download");
     std::string folder = cgi.Param("plid");
     download.date = str::GetWord(folder, '/');
     std::string items = cgi.Param("elid");

@@ -194,6 +194,14 @@ TEST_F(BackupImportTest, AnAdministratorHasOnlyHisRights) {
   const std::string stored = "ls -l --full-time var/backup/panvera/ann/custom 2>&1", before = InPanel(stored).text;
   EXPECT_THAT(InPanel(load).text, HasSubstr("may not"));
   EXPECT_EQ(InPanel(stored).text, before);
+
+  // Nor do they give him more when he enters a customer.
+  InPanel("cp /tmp/dora /tmp/dora_as_ann");
+  InPanel(Curl("dora_as_ann", "../panvera?func=su&elid=ann&auth='$(tail -n 1 /tmp/dora | cut -f 7)'"));
+  const std::string hers = Curl("dora_as_ann", "backup2_fetch") + "| head -c 2 | od -An -tx1";
+  EXPECT_EQ(InPanel(hers).text, " 1f 8b\n");
+  Must("userrights.suspend plid=dora elid=backup2.list.download");
+  EXPECT_NE(InPanel(hers).text, " 1f 8b\n");
 }
 
 TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {

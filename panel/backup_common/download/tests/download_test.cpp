@@ -20,9 +20,10 @@ save nobody I 2026-01-05 home --base $local/nobody/2026-01-04/2026-01-04.nobody.
   }
 
   /// Sends the request, leaves the answer's body in "body", and returns its head and the program's status. The panel
-  /// knows the caller by his level; `opens` is whether he gets as far as the storage.
+  /// knows the caller by his level, and may answer more of its questions; `opens` is whether he gets as far as the
+  /// storage.
   static std::string Request(const std::string& program, const std::string& query, int level, bool opens,
-                             std::vector<std::string> more = {}) {
+                             std::vector<std::string> more = {"<doc/>"}) {
     more.insert(more.begin(), "<doc><user name='nobody' level='" + std::to_string(level) + "'/></doc>");
     testkit::FakePanel panel("tmp/panvera.sock", std::move(more));
     testkit::FakePanel described("tmp/panvera.adm.sock",
@@ -58,6 +59,12 @@ TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
   Request("backup2_fetch", "elid=nobody&plid=2026-01-05", 29, true, {"<doc/>"});
   EXPECT_EQ(Run("gzip -t body"), "");
 
+  // His own isn't for whoever may not open the panel's form for it.
+  for (const char* program : {"backup2_fetch", "backup2_gate"}) {
+    Request(program, "elid=2026-01-05", 16, false, {refused, "X: y\r\n\r\nsorry"});
+    EXPECT_EQ(testkit::ReadFile("body"), "sorry") << program;
+  }
+
   Request("backup2_fetch", "nodownload=on", 16, true);
   EXPECT_THAT(testkit::ReadFile("body"), HasSubstr("<status>ok</status>"));
   Request("backup2_fetch", "nodownload=on&elid=2026-01-06", 16, true);
@@ -65,7 +72,7 @@ TEST_F(DownloadTest, AFailureIsNeverTakenForABackup) {
 
   // The backups of a deleted user aren't for the next one of that name.
   Run("echo deleted=x >>$local/nobody/2026-01-05/2026-01-05.nobody.info");
-  Request("backup2_fetch", "elid=2026-01-05", 16, true, {"X: y\r\n\r\nsorry"});
+  Request("backup2_fetch", "elid=2026-01-05", 16, true, {"<doc/>", "X: y\r\n\r\nsorry"});
   EXPECT_EQ(testkit::ReadFile("body"), "sorry");
   Run("sed -i /deleted/d $local/nobody/2026-01-05/2026-01-05.nobody.info");
 
