@@ -84,14 +84,22 @@ void Describe(Session& ses, const SiteCursor& site, const UserCursor& owner) {
   AddFPMInfo(ses, owner->Id);
 }
 
-// With PHP-FPM nginx sends readable addresses to index.php. Apache does so by rules in the folder, and an application
-// that was set up on nginx has written none.
+// With PHP-FPM nginx sends readable addresses to the site's index.php, or to that of the folder in which they lie.
+// Apache does so by rules in the root, and an application that was set up on nginx has written none.
+const char Rules[] = R"(RewriteEngine On
+RewriteCond %{REQUEST_FILENAME} !-f
+RewriteCond %{REQUEST_FILENAME} !-d
+RewriteCond %{DOCUMENT_ROOT}/$1/index.php -f
+RewriteRule ^((?!wp-)[^/]+)/(?!.*[.](?!(?:html?|xml|txt|json)$)[^/.]*$) /$1/index.php [L]
+FallbackResource /index.php
+)";
+
 void KeepReadableAddresses(const Session& ses, const SiteCursor& site, const UserCursor& owner) {
   const bool had_fpm = ses.OldValue("php") == "on" && ses.OldValue("php_mode") == PhpModeFpm;
   if (!had_fpm || !site->Php || site->PhpMode == PhpModeFpm) return;
   const auto root = safe_file::OpenDir(owner->GetHome(), owner->GetHomeRelPath(site->DocRoot));
   if (root && root.Info("index.php").IsFile() && root.Info(".htaccess").IsMissed())
-    new axo_job::safe::CreateFile(root, ".htaccess", "FallbackResource /index.php\n", OwnedBy(owner, 0644));
+    new axo_job::safe::CreateFile(root, ".htaccess", Rules, OwnedBy(owner, 0644));
 }
 
 /// Leaves the site one row of that table for each wanted value, and returns the values that it had.

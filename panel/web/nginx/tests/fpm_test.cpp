@@ -27,7 +27,7 @@ TEST_F(PhpFpm, RunsASiteAsItsOwnerAndKeepsHisPoolWhileHeNeedsIt) {
   Put("a.example", "app/index.php", "<?php echo 'App at ', $_SERVER['PATH_INFO'] ?? '';");
   EXPECT_THAT(Get("http://a.example/hello/world?p=1"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/app/index.php/Main%20Page"), HasSubstr("App at /Main Page"));
-  for (const char* page : {"/app/2026/a-post", "/app/feed/"})
+  for (const char* page : {"/app/2026/a-post", "/app/feed/", "/app/a.product.html"})
     EXPECT_THAT(Get(std::string("http://a.example") + page), HasSubstr("App at")) << page;
   EXPECT_THAT(Get("http://a.example/app/none.png"), HasSubstr("Run by bob"));
   EXPECT_THAT(Get("http://a.example/none.php/index.html"), HasSubstr(" 404 "));

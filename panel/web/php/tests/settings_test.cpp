@@ -121,10 +121,12 @@ TEST_F(Settings, AFormThatIsSentAsItWasShownChangesNothing) {
 TEST_F(Settings, AnApplicationFromPhpFpmKeepsItsReadableAddressesOnApache) {
   AddSite("pages.example", "php=on php_mode=php_mode_fcgi_nginxfpm");
   Put("pages.example", "index.php", "<?php echo 'Page by ', PHP_SAPI;");
+  Put("pages.example", "shop/index.php", "<?php echo 'Shop by ', PHP_SAPI;");
   EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", "Page by fpm-fcgi"));
   for (const auto& [mode, sapi] : {std::pair{"mod", "apache2handler"}, {"cgi", "cgi-fcgi"}}) {
     Edit("pages.example", std::string("php_mode=php_mode_") + mode);
     EXPECT_TRUE(Answers("http://pages.example/2026/a-post/", std::string("Page by ") + sapi));
+    EXPECT_THAT(Get("http://pages.example/shop/tea/green.html"), HasSubstr(std::string("Shop by ") + sapi));
   }
 }
 
