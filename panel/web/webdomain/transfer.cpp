@@ -1,9 +1,11 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axojob_safe.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/connection.h>
+#include <tvocommonbase/places.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
 #include <web/webdomain/description.h>
@@ -63,6 +65,24 @@ bool Serve(const Session& ses, const std::string& site, const std::string& old_o
         .SetErrorMsgParam("file", error.value())
         .SetErrorMsgParam("val", str::Replace(output, "\n", " "));
   }
+}
+
+/// Where programs listen that still run as the old owner, and to which the site's old files pass requests.
+std::string OldOwnersPrograms(const std::string& site, const UserCursor& old_owner) {
+  std::string text, found;
+  for (const std::string& file : KeptFiles(site)) text += axo_file::ReadE(file);
+  if (text.empty()) return {};
+  // LISTEN 0 5 127.0.0.1:3000 0.0.0.0:* uid:500 ino:1 sk:2
+  axo_proc::Execute ss({"ss", "-Hltne"}, axo_proc::Execute::OutPipe);
+  for (auto& line : str::Split<StringVector>(ss.Str(), "\n")) {
+    if ((line + " ").find(" uid:" + old_owner->Uid.AsString() + " ") == line.npos) continue;
+    std::string address;
+    for (int column = 0; column < 4; ++column) address = str::GetWord(line);
+    const std::string port = address.substr(address.rfind(':'));
+    for (const std::string host : {"127.0.0.1", "localhost", "[::1]"})
+      if (MovePlaces(text, {{host + port, ""}}) != text) str::inpl::Append(found, host + port, ", ");
+  }
+  return found;
 }
 
 // Beside the old folder they would lead nowhere. Only the site's own names come along: under another one, a site of the
@@ -148,6 +168,8 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
   if (!Serve(ses, name, params.old_owner)) {
     result.SetDescrMsg("web_own_lines").SetDescrParam("files", str::Join(KeptFiles(name), ", "));
   } else {
+    if (const std::string programs = OldOwnersPrograms(name, old_owner); !programs.empty())
+      result.SetDescrMsg("web_old_programs").SetDescrParam("addresses", programs);
     for (const std::string& file : KeptFiles(name)) new axo_job::RemoveFile(file);
   }
   // As his others: it comes back with him.

@@ -83,6 +83,9 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   Write("lines.example", "include /srv/own.conf;\nlocation ^~ /admin/ {\nallow 203.0.113.9; deny all; }",
         "<Location /cgi-bin/>\nHeader set X-Home " + Root("lines.example") + "\n</Location>");
   AddSite("odd.example", "cgi=on");
+  AddSite("app.example", "cgi=on");
+  Sh("systemd-run -q --uid=bob python3 -m http.server 3000 --bind 127.0.0.1");
+  Write("app.example", "location /app/ { proxy_pass http://127.0.0.1:3000/; }", "# none");
   Sh("touch /var/www/bob/data/own.conf");
   Write("odd.example", "include /var/www/bob/data/own.conf;", "# none");
   Put("lines.example", "admin/page.html", "For the office");
@@ -103,6 +106,9 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
     EXPECT_EQ(InPanel("grep -c backup2_webdomain_lines var/backup2_restore_report.root.xml").code, refused ? 0 : 1);
     if (ours == "off") Sh("rm /srv/own.conf");
   }
+
+  ASSERT_EQ(Pass("app.example"), "done") << Newest("error");
+  EXPECT_THAT(Newest("error"), HasSubstr("former owner, at 127.0.0.1:3000."));
 
   ASSERT_EQ(Pass("odd.example"), "done") << Newest("error");
   EXPECT_THAT(Newest("error"), HasSubstr("var/webreconfigure/nginx/odd.example.conf"));
