@@ -70,6 +70,8 @@ ResHandle Main::Port::Listen(const std::string& address, int port) {
   if (!socket) throw std::runtime_error("socket");
   const int on = 1;
   setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+  // After a boot an address can be late.
+  setsockopt(socket, IPPROTO_IP, IP_FREEBIND, &on, sizeof(on));
   // Else IPv4 clients come with addresses that no rule for IPv4 knows.
   if (where.family() == AF_INET6) setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof(on));
   if (bind(socket, where.addr(), where.addrsize())) throw std::runtime_error("bind");

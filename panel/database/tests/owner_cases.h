@@ -145,6 +145,10 @@ TEST_F(Owners, ASettingThatTheServerRefusesLeavesItRunning) {
   if (!mysql) return;
   Must("db.server.settings.edit plid=MySQL elid=bind-address sok=ok type_str=on str_value=0.0.0.0");
   EXPECT_THAT(Must("db.server.edit elid=MySQL"), HasSubstr("\nremote_access: on"));
+  InPanel("ip addr add 192.0.2.9/24 dev eth0");
+  Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.9");
+  EXPECT_TRUE(Soon("ss -Htln sport = 3306", "192.0.2.9"));
+  EXPECT_EQ(InPanel("ip addr del 192.0.2.9/24 dev eth0; systemctl restart mariadb").code, 0);
   Must("db.server.edit sok=ok elid=MySQL remote_access=on ip_select=192.0.2.1");
   Must("db.server.edit sok=ok elid=MySQL remote_access=off");  // while the first change is being made
   EXPECT_TRUE(Soon("ss -Htln sport = 3306", "127.0.0.1"));

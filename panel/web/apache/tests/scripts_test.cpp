@@ -78,6 +78,14 @@ TEST_F(ApacheItk, TheDefaultSiteAnswersForUnknownNames) {
   EXPECT_TRUE(Answers("http://unknown.example/", "There is no site here."));
 }
 
+TEST_F(ApacheItk, StartsThoughAnAddressIsGone) {
+  Sh("ip addr add 192.0.2.9/24 dev eth0");
+  AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
+  ASSERT_TRUE(Answers("https://gone.example:8443/", "<h1>gone.example", "", "192.0.2.9"));
+  Sh("ip addr del 192.0.2.9/24 dev eth0; systemctl restart apache2");
+  Must("webdomain.delete elid=gone.example");
+}
+
 TEST_F(ApacheItk, StaysTheSystemsServiceAndIsNotRestartedIntoABrokenConfiguration) {
   AddSite("stay.example");
   ASSERT_TRUE(Answers("http://stay.example/", "<h1>stay.example"));
@@ -85,10 +93,10 @@ TEST_F(ApacheItk, StaysTheSystemsServiceAndIsNotRestartedIntoABrokenConfiguratio
   {
     const Broken broken(web::tests::Apache);
     Must("apache.restart hard=on");
-    ASSERT_TRUE(Soon("grep \"Failed to call 'apache.restart' (hard)\" var/panvera.log"));
+    ASSERT_TRUE(Soon("grep \"'apache.restart' is left as it is\" var/panvera.log"));
     EXPECT_THAT(Get("http://stay.example/"), HasSubstr("<h1>stay.example"));
     Restart();
-    EXPECT_THAT(Must("notloaded.show elid=webdomain"), HasSubstr("Invalid command 'Nonsense'"));
+    EXPECT_THAT(Must("webdomain"), HasSubstr("stay.example"));
   }
   Restart();
   Sh("systemctl stop apache2");

@@ -59,6 +59,7 @@ TEST_F(Reconfigure, DropsAllSitesAndWritesTheSameFilesAgainWithOneWholeTest) {
 
   EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
   Must("webdomain.filter drop=on");
+  Sh("sed -i /counted/d etc/panvera.conf");
   EXPECT_EQ(Sh("cat /tmp/runs"), "-t\n-t\n");  // the first is of the panel's own host, before any site is back
   EXPECT_EQ(Configuration(), before);
   EXPECT_EQ(Sh("stat -c %U /var/lib/nginx/body"), "www-data\n");
@@ -81,8 +82,10 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOne) {
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
   AddSite("gone2.example", "secure=on ipaddrs=192.0.2.9");
-  Sh("ip addr del 192.0.2.9/24 dev eth0");
+  Sh("ip addr del 192.0.2.9/24 dev eth0 && systemctl restart nginx");
   Restart();
+  Edit("n1.example", "aliases=another.example su=bob");
+  EXPECT_TRUE(Answers("http://another.example/", "<h1>n1.example"));
   EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
   Edit("gone.example", "aliases=also.example su=bob");
   EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));

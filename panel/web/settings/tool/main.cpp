@@ -48,7 +48,8 @@ void RewriteAll(bool on) {
       Rewrite("var/usrtmp/panvera/" + axo_file::Name(folder) + "/nginx/" + name, on);
     }
     // The test opens the logs of all sites at once.
-    axo_proc::Execute test("ulimit -n 1048576 2>/dev/null || ulimit -n \"$(ulimit -Hn)\"; nginx -t",
+    axo_proc::Execute test("ulimit -n 1048576 2>/dev/null || ulimit -n \"$(ulimit -Hn)\"; "
+                           "LD_PRELOAD=\"$PWD/lib/lateaddress.so\" nginx -t",
                            axo_proc::Execute::OutAndErr);
     if (const std::string output = test.Str(); test.Result() != 0) throw axo_err::Error("web", "configtest", output);
   } catch (...) {

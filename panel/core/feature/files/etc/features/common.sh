@@ -57,7 +57,18 @@ put_once() {
 guard_homes() {
   keep_copy "$1"
   sed -i '/homeguard\.so/d; /^export LD_PRELOAD$/d' "$1"
-  printf "LD_PRELOAD='%s/lib/homeguard.so'\nexport LD_PRELOAD\n" "$PWD" >>"$1"
+  printf "LD_PRELOAD='%s/lib/homeguard.so %s/lib/lateaddress.so'\nexport LD_PRELOAD\n" "$PWD" "$PWD" >>"$1"
+}
+
+# start_anyhow SERVICE: it starts though an address of its own is late after a boot, or gone from the server for good.
+start_anyhow() {
+  printf '[Service]\nEnvironment="LD_PRELOAD=%s/lib/lateaddress.so"\n' "$PWD" |
+    put - "/etc/systemd/system/$1.service.d/panvera-address.conf"
+}
+
+# Its test tries the addresses, too.
+nginx() {
+  LD_PRELOAD="$PWD/lib/lateaddress.so" command nginx "$@"
 }
 
 has_systemd() {

@@ -4,6 +4,7 @@ set -eu
 
 case $1 in
 on)
+  start_anyhow mariadb
   # A server that runs is left alone: this script also runs when phpMyAdmin comes or goes.
   if ! mariadb-admin -s ping >/dev/null 2>&1; then
     service_restart mariadb

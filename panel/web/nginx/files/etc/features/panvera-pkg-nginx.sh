@@ -23,6 +23,7 @@ grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/ngin
 # A limit holds only from the next start. The second line is the same for the init script.
 [ -e $limits ] && start=service_reload || start=service_restart
 put_once $from/limits.conf $limits
+start_anyhow nginx
 grep -qs '^ULIMIT=' /etc/default/nginx || {
   keep_copy /etc/default/nginx
   echo 'ULIMIT="-n 65536"' >>/etc/default/nginx
@@ -43,4 +44,4 @@ user=$(sed -n 's/^[[:space:]]*user[[:space:]]\{1,\}\([^[:space:];]*\).*/\1/p' /e
 echo "WebUser ${user:-www-data}"
 echo "WebGroup $(id -gn "${user:-www-data}")"
 # The init script's test doesn't tell what is wrong.
-echo "path nginx-configtest nginx -t"
+echo "path nginx-configtest env LD_PRELOAD=$PWD/lib/lateaddress.so nginx -t"
