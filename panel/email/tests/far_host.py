@@ -1,7 +1,7 @@
 """The rest of the world, for tests of signing. The servers end by themselves.
 
   dns                  says on 127.0.0.1 that far.example takes its mail at 198.51.100.2, and that nothing else exists
-  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT
+  smtp                 takes mail, and keeps each message as /tmp/far.SUBJECT, with its sender's address as X-Peer
   verify SUBJECT NAME RECORD   succeeds when that message's signature fits the URL-encoded record of that name
 """
 import re
@@ -31,7 +31,8 @@ class Smtp(socketserver.StreamRequestHandler):
         for line in self.rfile:
             if line.startswith(b"DATA"):
                 self.wfile.write(b"354 go on\r\n")
-                message = b"".join(iter(self.rfile.readline, b".\r\n"))
+                sender = b"X-Peer: %s\r\n" % self.client_address[0].encode()
+                message = sender + b"".join(iter(self.rfile.readline, b".\r\n"))
                 with open(b"/tmp/far." + re.search(rb"\nSubject: (\w*)", message)[1], "wb") as file:
                     file.write(message)
             self.wfile.write(b"221 bye\r\n" if line.startswith(b"QUIT") else b"250 ok\r\n")

@@ -60,6 +60,21 @@ TEST_F(FilterTest, AKeyFromElsewhereIsTakenAsItIs) {
   EXPECT_EQ(Sh("cat /etc/opendkim/keys/found.example.private"), key);
 }
 
+TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
+  const auto peer = [](const std::string& subject) {
+    Sh("printf 'Subject: " + subject + "\\n\\nx\\n' | sendmail -f ann@gone.example you@far.example");
+    return "grep X-Peer /tmp/far." + subject;
+  };
+  Sh("ip addr add 198.51.100.7/24 dev eth0");
+  AddDomain("gone.example", "ipsrc=198.51.100.7");
+  EXPECT_TRUE(Delivered(peer("bound"), "198.51.100.7"));
+  Sh("ip addr del 198.51.100.7/24 dev eth0");
+  EXPECT_TRUE(Delivered(peer("free"), "198.51.100.1"));
+  Must("emaildomain.edit sok=ok elid=gone.example");
+  EXPECT_THAT(Must("emaildomain.edit elid=gone.example"), Not(HasSubstr("ipsrc: 198.51.100.7")));
+  EXPECT_EQ(InPanel("grep gone.example /etc/exim4/domainips").text, "");
+}
+
 // There is no daemon to try it with.
 TEST_F(FilterTest, MilterGreylistGetsItsRulesBeforeThoseThatGreylist) {
   const std::string head =
