@@ -41,7 +41,6 @@
       </xsl:for-each>
       <p class="actions">
         <xsl:variable name="place" select="metadata/form/@wizard"/>
-        <xsl:if test="$place = 'middle' or $place = 'last'"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
         <xsl:if test="not(metadata/form/@nosubmit = 'yes')">
           <button class="main"><xsl:if test="contains(@func, '.delete')"><xsl:attribute name="class">main do-delete</xsl:attribute></xsl:if><xsl:call-template name="word">
             <xsl:with-param name="name"><xsl:choose>
@@ -55,6 +54,8 @@
             <xsl:with-param name="otherwise">OK</xsl:with-param>
           </xsl:call-template></button>
         </xsl:if>
+        <!-- Enter in a field presses the first button. -->
+        <xsl:if test="$place = 'middle' or $place = 'last'"><button name="sback" value="ok" formnovalidate="formnovalidate"><xsl:call-template name="word"><xsl:with-param name="name">msg_back</xsl:with-param></xsl:call-template></button></xsl:if>
         <xsl:for-each select="metadata/form/buttons/button">
           <button name="clicked_button" value="{@name}" class="do-{@name}"><xsl:if test="@type = 'setvalues'"><xsl:attribute name="type">button</xsl:attribute><xsl:attribute name="name"><xsl:value-of select="@name"/></xsl:attribute><xsl:attribute name="data-refresh">yes</xsl:attribute></xsl:if><xsl:call-template name="word"><xsl:with-param name="name" select="concat('msg_', @name)"/><xsl:with-param name="otherwise" select="@name"/></xsl:call-template></button>
         </xsl:for-each>

@@ -75,6 +75,9 @@ const question = (event, names) => {
   if (button.matches('.do-delete')) dialog.querySelector('.cancel').focus();
 };
 
+// The place of the content would stay in the next addresses, and keep the browser from a form's first field.
+addEventListener('hashchange', () => history.replaceState(null, '', location.pathname + location.search));
+
 // Who goes by keyboard finds himself where he was when a list has looked again.
 const spot = stop => [stop.tagName, stop.href, stop.name, stop.value].join(' ');
 const last = sessionStorage.getItem('stop');

@@ -201,6 +201,7 @@ TEST_F(BrowserTest, GoesThroughAWizardAndBack) {
   browser.Type("[name=passwd]", "secret-two");
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text(".steps [aria-current]"), "Finish");
+  EXPECT_TRUE(browser.Has(".actions button:first-of-type.main"));  // Enter presses the first
   browser.Press("[name=sback]");
   EXPECT_EQ(browser.Text("h1"), "New user");
   EXPECT_EQ(browser.Eval("document.querySelector('[name=fullname]').value"), "Wim <i>W</i>");
