@@ -4,7 +4,6 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <signal.h>
-#include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvodb/tvodb.h>
 
@@ -102,18 +101,16 @@ void Withdraw(const Account& account, const std::string& name) {
   CutOff(account, name);
 }
 
-void DropStrayAccounts() try {
-  axo_cf::SetPathDefault("DefaultHomeDir", "/var/www");
-  const std::string homes = axo_file::GoodPath(axo_cf::GetPath("DefaultHomeDir")) + "/";
+void DropFormerAccounts(const std::string& home) {
+  const std::string inside = axo_file::GoodPath(home) + "/";
   auto nobody = tvo_db::GetCache()->Get<tvo_db::User>();
   for (const auto& [name, folder] : ftp_user::interface()->Folders()) {
-    if (!folder.starts_with(homes) || tvo_db::GetCache()->Get<FTPUsers>()->Name.Lookup(name)) continue;
-    AXO_LOG(ftp_user::logger, WARNING, "The FTP account '%s' to '%s' is unknown, and goes", name.c_str(),
+    if (!(axo_file::GoodPath(folder) + "/").starts_with(inside)) continue;
+    if (tvo_db::GetCache()->Get<FTPUsers>()->Name.Lookup(name)) continue;
+    AXO_LOG(ftp_user::logger, WARNING, "The FTP account '%s' to '%s' is from before its owner, and goes", name.c_str(),
             folder.c_str());
     ftp_user::interface()->Delete(nobody, name, "/");
   }
-} catch (const axo_err::Error& error) {
-  AXO_LOG(ftp_user::logger, ERROR, "Unknown FTP accounts may be left: %s", error.what());
 }
 
 void RepairAccountsAtStart() {

@@ -44,8 +44,8 @@ void Withdraw(const Account& account, const std::string& name);
 
 /// For the module's constructor: logins that a killed panel was changing are made to agree with their rows.
 void RepairAccountsAtStart();
-/// Also for it: a login to a customer's home that has no row is one of a deleted customer, or came back with an older
-/// copy of the server's file. It would open the files of the next one of his name.
-void DropStrayAccounts();
+/// For a new customer: a login without a row that leads into his home is one of somebody before him who had his name.
+/// Any other without a row stays, for administrators add some by hand.
+void DropFormerAccounts(const std::string& home);
 
 }  // namespace tvopriv_action_ftp_user

@@ -82,6 +82,15 @@ struct EventUserAddFinish : tvo_api::Event {
   }
 };
 
+struct EventNewUser : tvo_api::Event {
+  EventNewUser() : Event("user.edit", "ftp.user.former", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    if (!ses.IsSubmitted() || !ses.Param("elid").empty()) return;
+    if (const auto home = ses.xml.GetNode("/doc/home")) DropFormerAccounts(home.Str());
+  }
+};
+
 /// Before something is done to a user, calls `function` for those of his accounts that meet the condition.
 class EventUserEvent : public tvo_api::Event {
  public:
@@ -188,6 +197,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   new ActionFTPReconfigure;
   new ActionUserAdd;
   new EventUserAddFinish;
+  new EventNewUser;
   new tvo_api::EventHappyFilter("ftp.user", "owner", "id");
   new EventUserEvent("user.delete.one", "ftp.user.delete", "");
   new EventUserEvent("user.resume.one", "ftp.user.resume", "AND active = 'off' AND enabled = 'on'");
@@ -202,7 +212,6 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   apistat::ModuleUse("ftpuser");
   tvo_features::KeepWhileInUse({"vsftpd", "proftpd", "pureftpd"}, [] { return Logins("ORDER BY name"); });
   RepairAccountsAtStart();
-  DropStrayAccounts();
   RenewCertificate();
 }
 

@@ -57,6 +57,10 @@ std::string PasswordFileOf(const std::string& service) {
   throw ftp_user::Fail("service is not configured for PAM");
 }
 
+bool IsFileName(const std::string& name) {
+  return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
+}
+
 class vsFTPdInterfaceFile : public ftp_user::Interface {
  public:
   vsFTPdInterfaceFile() {
@@ -106,8 +110,10 @@ class vsFTPdInterfaceFile : public ftp_user::Interface {
     StringMap folders;
     const auto line = Passwords();
     for (line->First(); !line->Eof(); line->Next()) {
-      const auto settings = SettingsConfig::Get<Settings>(SettingsFile(line->name.Str()), true);
-      if (settings->Find("local_root")) folders[line->name.Str()] = settings->value.Str();
+      const std::string name = line->name.Str();
+      if (!IsFileName(name)) continue;  // no line of the panel's
+      const auto settings = SettingsConfig::Get<Settings>(SettingsFile(name), true);
+      if (settings->Find("local_root")) folders[name] = settings->value.Str();
     }
     return folders;
   }
@@ -124,7 +130,7 @@ class vsFTPdInterfaceFile : public ftp_user::Interface {
 
   std::string SettingsFile(const std::string& name) const {
     ftp_user::CheckLogin(name);
-    if (name == "." || name == ".." || name.find('/') != std::string::npos) throw axo_err::Value("name", name);
+    if (!IsFileName(name)) throw axo_err::Value("name", name);
     return settings_dir_ + "/" + name;
   }
 

@@ -88,12 +88,16 @@ TEST_F(FtpServer, KnowsOnlyThePanelsPasswordsAndKeepsAReadyHash) {
             "ann:secret1 hashed2:secret3 news:secret1");
 }
 
-TEST_F(FtpServer, ALoginThatNobodyKnowsGoesAtTheNextStart) {
-  Add("known");
-  Add("stray");
-  InPanel("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"DELETE FROM ftp_users WHERE name='stray'\"");
+TEST_F(FtpServer, ALoginByHandStaysUntilItsHomeIsSomebodyElses) {
+  AddUser("cora", "limit_ftp_users=100");
+  Must("ftp.user.edit sok=ok su=cora name=byhand passwd=secret1");
+  InPanel("sqlite3 -cmd '.timeout 9000' etc/panvera.db \"DELETE FROM ftp_users WHERE name='byhand'\"");
   Restart();
-  EXPECT_EQ(Admitted("known:secret1 stray:secret1"), "known:secret1");
+  Add("known");
+  EXPECT_EQ(Admitted("known:secret1 byhand:secret1"), "byhand:secret1 known:secret1");
+  Must("user.delete elid=cora");
+  AddUser("cora", "limit_ftp_users=100");
+  EXPECT_EQ(Admitted("known:secret1 byhand:secret1"), "known:secret1");
 }
 
 TEST_F(FtpServer, ARequestThatFailsLaterLeavesEverythingAsItWas) {
