@@ -19,6 +19,12 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
+
+    // Who has got it doesn't get it again because another one doesn't take it.
+    Sh("mkdir -p var/mailqueue; cd var/mailqueue; printf 'Subject: both-" + next +
+       "\n\nText\n' >a; printf '%s\n' '<away@moved.example>' nobody@moved.example info@moved.example >a.envelope");
+    ASSERT_TRUE(Soon("sbin/mailqueue.sh && test ! -e var/mailqueue"));
+    EXPECT_TRUE(Holds("ann@moved.example", "Subject: both-" + next));
   }
 }
 

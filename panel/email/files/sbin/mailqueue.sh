@@ -4,18 +4,25 @@
 # for one that it doesn't know would go back. What it doesn't take is tried again at the panel's next start.
 set -eu
 cd "$(dirname "$0")/.."
+# In the midst of a change of software a message would end in a queue that nobody reads.
+flock -w 3600 var/feature.lock true
 sbin/axoctl -m panvera email.movein >/dev/null
 sleep 10 # servers read their tables some seconds after a change
 status=0
 for envelope in var/mailqueue/*.envelope; do
   [ -e "$envelope" ] || break
   message=${envelope%.envelope}
+  flock -n var/feature.lock true || exec sbin/mailqueue.sh # the next change has begun
+  # Sendmail takes a message also when the disk is full, and loses it.
+  [ "$(df --output=avail -B1 /var/spool | tail -n 1)" -gt $(($(stat -c %s "$message") * 3 + 1000000)) ] || exit 1
   {
     read -r sender
     set --
     while read -r recipient; do set -- "$@" "$recipient"; done
   } <"$envelope"
-  if sendmail -i -f "$sender" -- "$@" <"$message"; then rm -f "$envelope" "$message"; else status=1; fi
+  # -oee: what some of them don't take goes back to the sender, and Sendmail doesn't call that a failure. The others have
+  # it then, and would get it again.
+  if sendmail -i -oee -f "$sender" -- "$@" <"$message"; then rm -f "$envelope" "$message"; else status=1; fi
 done
-[ $status != 0 ] || rm -rf var/mailqueue
+[ $status != 0 ] || rmdir --ignore-fail-on-non-empty var/mailqueue
 exit $status

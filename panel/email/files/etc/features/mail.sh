@@ -137,19 +137,21 @@ keep_queue() {
   "$1_queue" >var/mailqueue/list
   while read -r id sender recipients; do
     [ -n "$recipients" ] || continue
-    file=var/mailqueue/$(date +%s%N)
     # Not every server says that the disk is full, but cat does.
-    { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } | cat >"$file"
+    { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } | cat >var/mailqueue/message
     if [ -e var/mailqueue/failed ]; then # it has just been delivered, or can't be read
-      rm var/mailqueue/failed "$file"
+      rm var/mailqueue/failed
       continue
     fi
-    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >"$file.new"
-    sync "$file" "$file.new"
-    mv "$file.new" "$file.envelope"
+    # After a kill the same message takes the same place, and isn't sent twice.
+    file=var/mailqueue/$({ echo "$id"; cat var/mailqueue/message; } | sha1sum | cut -c 1-40)
+    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >var/mailqueue/envelope
+    sync var/mailqueue/message var/mailqueue/envelope
+    mv var/mailqueue/message "$file"
+    mv var/mailqueue/envelope "$file.envelope"
     "$1_drop" "$id" </dev/null
   done <var/mailqueue/list
-  rm var/mailqueue/list
+  rm -f var/mailqueue/list var/mailqueue/message var/mailqueue/envelope
   rmdir --ignore-fail-on-non-empty var/mailqueue
 } >&2
 
