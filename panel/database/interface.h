@@ -87,7 +87,8 @@ class Interface {
   virtual void CreateDatabase(const std::string& name, const std::string& charset) const = 0;
   /// With all that is in it, and its users' rights.
   virtual void RenameDatabase(const std::string& from, const std::string& to) const = 0;
-  /// At commit: rights on single tables and routines, which RenameDatabase has taken along, go to the one in its place.
+  /// At commit: what RenameDatabase has taken along, and no dump holds, goes to the one in its place: rights on single
+  /// tables and routines, the usual collation, and on PostgreSQL the settings.
   virtual void PassGrants(const std::string& /*from*/, const std::string& /*to*/) const {}
   /// At commit, with DropUser for each of its users.
   virtual void DropDatabase(const std::string& name) const;

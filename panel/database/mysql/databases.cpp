@@ -111,7 +111,16 @@ class jPassGrants : public Job {
       : Job(server), from_(std::move(from)), to_(std::move(to)) {}
 
  private:
-  void onCommit() override { MoveGrants(server_, from_, to_); }
+  void onCommit() override {
+    MoveGrants(server_, from_, to_);
+    // Sites join their tables with those that they make later. A dump of another server may have set its own.
+    const std::string charset = "DEFAULT_CHARACTER_SET_NAME", collation = "DEFAULT_COLLATION_NAME";
+    const auto usual = server_.Query(
+        "SELECT DEFAULT_COLLATE_NAME FROM INFORMATION_SCHEMA.CHARACTER_SETS WHERE CHARACTER_SET_NAME = " +
+        server_.Quote(Schema(server_, charset, from_)));
+    if (Schema(server_, collation, to_) == usual->Str())
+      server_.Query("ALTER DATABASE " + Name(to_) + " COLLATE " + Name(Schema(server_, collation, from_)));
+  }
 
   std::string from_, to_;
 };

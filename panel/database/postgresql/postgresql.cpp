@@ -206,6 +206,24 @@ class jRenameDatabase : public Job {
   std::string from_, to_;
 };
 
+/// What ALTER DATABASE has set, as the search_path without which a site may not find its tables. No dump holds it.
+class jPassSettings : public Job {
+ public:
+  jPassSettings(Server server, std::string from, std::string to)
+      : Job(std::move(server)), from_(std::move(from)), to_(std::move(to)) {}
+
+ private:
+  void onCommit() override {
+    const auto oid = [this](const std::string& db) {
+      return "(SELECT oid FROM pg_database WHERE datname = " + server_.Quote(db) + ")";
+    };
+    server_.Query("UPDATE pg_db_role_setting SET setdatabase = " + oid(to_) + " WHERE setdatabase = " + oid(from_) +
+                  " AND setrole NOT IN (SELECT setrole FROM pg_db_role_setting WHERE setdatabase = " + oid(to_) + ")");
+  }
+
+  std::string from_, to_;
+};
+
 class jDropDatabase : public Job {
  public:
   jDropDatabase(Server server, std::string name) : Job(std::move(server)), name_(std::move(name)) {}
@@ -403,6 +421,10 @@ void PostgreSQL::CreateDatabase(const std::string& name, const std::string& char
 void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) const {
   new pg_job::jRenameDatabase(server(), from, to);
   new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
+}
+
+void PostgreSQL::PassGrants(const std::string& from, const std::string& to) const {
+  new pg_job::jPassSettings(server(), from, to);
 }
 
 void PostgreSQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {
