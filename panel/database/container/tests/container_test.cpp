@@ -51,7 +51,7 @@ TEST_F(Container, TheEngineIsInstalledWhenItIsFirstWanted) {
   browser.Await("#field-host[hidden]");
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("main"), HasSubstr("needs Docker"));
-  browser.Press(".notice.bad a");
+  browser.Press(".empty a");
   EXPECT_THAT(browser.Text("main"), HasSubstr("Install Docker"));
   browser.Press("form.sheet button.main");
   EXPECT_EQ(browser.Text("h1"), "Software");
