@@ -186,7 +186,7 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
     };
     StringVector sites = list("on");
     // With this version sites are served more safely: those from before get that by one more save.
-    const tvo_api::Fix fix("sites_saved_again_2026_12", true);
+    const tvo_api::Fix fix("sites_saved_again_2026_12_28", true);
     if (fix)
       for (const auto& site : list("off")) sites.push_back(site);
     else if (ses.Checked(LostAddresses))
