@@ -169,6 +169,8 @@ class Backup : public backup2::BackupAction {
 
   void Restore(backup2::BackupContext& context) const override {
     const auto database = Find(context);
+    // An import that has failed leaves them empty.
+    if (context.keep && HasContent(database)) return;
     RestoreDatabase(ServerOf(database), tvo_db::UserByName(context.user), database->Name, context.filename, true);
   }
 
@@ -180,6 +182,11 @@ class Backup : public backup2::BackupAction {
         " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id "
         "WHERE users.name=?",
         user);
+  }
+
+  static bool HasContent(const DatabaseCursor& database) {
+    const auto driver = Connect(ServerOf(database));
+    return driver->DatabaseExists(database->Name) && !driver->IsEmpty(database->Name);
   }
 
   static DatabaseCursor Find(const backup2::BackupContext& context) {

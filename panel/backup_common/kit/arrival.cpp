@@ -11,13 +11,14 @@ std::string Lasting(const std::string& name) {
   return str::CGetWord(name, ':');
 }
 
-StringSet Read(const axo_file::safe::Folder& home, const std::string& box) {
-  StringSet names;
+StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
+  StringMap names;
   const auto place = axo_file::safe::GetFolder(home, box);
   if (!place || !place.GetFolder("tmp")) return names;  // sites have folders of these names too
   for (const char* state : {"cur", "new"})
     if (const auto letters = place.GetFolder(state))
-      for (auto dir = letters.GetDir(); dir.Read();) names.insert(Lasting(dir.name()));
+      for (auto dir = letters.GetDir(); dir.Read();)
+        names[Lasting(dir.name())] = axo_file::ConcatPath(state, dir.name());
   return names;
 }
 
@@ -38,10 +39,10 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
   run();
 }
 
-bool Letters::Has(const std::string& path) {
+std::string Letters::Find(const std::string& path) {
   const auto [folder, name] = axo_file::SplitPath(path);
   const auto [box, state] = axo_file::SplitPath(folder);
-  if (state != "cur" && state != "new") return false;
+  if (state != "cur" && state != "new") return {};
   if (box != box_) {
     box_ = box;
     names_.clear();
@@ -50,7 +51,17 @@ bool Letters::Has(const std::string& path) {
     } catch (const axo_err::Error&) {  // a link leads out of his home: there are no letters of his
     }
   }
-  return names_.contains(Lasting(name));
+  const auto known = names_.find(Lasting(name));
+  return known == names_.end() ? "" : known->second;
+}
+
+bool Letters::Has(const std::string& path) {
+  return !Find(path).empty();
+}
+
+bool Letters::HasRenamed(const std::string& path) {
+  const std::string here = Find(path);
+  return !here.empty() && !path.ends_with("/" + here);
 }
 
 }  // namespace backup2

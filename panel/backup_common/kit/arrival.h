@@ -20,11 +20,16 @@ class Letters {
   /// Whether that path in the home is a letter's, and it is here by whatever name. Quick for paths of one mailbox after
   /// the other.
   bool Has(const std::string& path);
+  /// The same, when it is here by another name than that.
+  bool HasRenamed(const std::string& path);
 
  private:
+  /// Its path in the mailbox; empty when it isn't here.
+  std::string Find(const std::string& path);
+
   const axo_file::safe::Folder home_;
   std::string box_;
-  StringSet names_;  // of its letters, up to the colon
+  StringMap names_;  // of its letters, by what comes before the colon, with their folder
 };
 
 }  // namespace backup2

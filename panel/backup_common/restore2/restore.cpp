@@ -21,7 +21,6 @@
 #include <cstring>
 #include <ctime>
 #include <map>
-#include <optional>
 #include <stdexcept>
 
 #include "unpack.h"
@@ -63,7 +62,7 @@ class Way {
     const bool is_here = job_.present != Present::Replaced && Place();
     if (is_here && job_.present == Present::Left)
       throw std::runtime_error("There is an account " + job_.name + " here already, which stays as it is");
-    if (is_here) Keep();
+    keeps_ = is_here;
     if (job_.user != "root") {
       try {
         FetchSystem([](std::string_view) { return true; });
@@ -78,14 +77,13 @@ class Way {
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
     FindPlace();
-    std::optional<backup2::Letters> letters;
-    if (keeps_) letters.emplace(place_);
+    backup2::Letters letters(place_);
     // PHP's settings name this home and this server's programs: the panel has just written them.
     backup2::ChosenPaths ours;
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
     const auto wanted = [&](std::string_view path) {
-      return !ours.Has(path) && !(letters && letters->Has(backup2::DecodeFileName(std::string(path))));
+      return !ours.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
     Databases(false);
@@ -93,7 +91,11 @@ class Way {
 
   void Only(const backup2::ChosenPaths& chosen) {
     FindPlace();
-    Try("", [&] { Files([&](std::string_view path) { return chosen.Has(path); }, "022"); });
+    backup2::Letters letters(place_);
+    const auto wanted = [&](std::string_view path) {
+      return chosen.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+    };
+    Try("", [&] { Files(wanted, "022"); });
     if (job_.user == "root") return;
     bool any = false;
     FetchSystem([&](std::string_view path) {
@@ -118,12 +120,6 @@ class Way {
       AXO_LOG(logger, ERROR, "%s's backup of %s: %s %s", job_.user.c_str(), date_.c_str(), what.c_str(), error.what());
       backup2::SaveFileReport(job_.user, job_.owner, str::Append(what, error.what(), ": "), 1);
     }
-  }
-
-  /// From here on he gets only what is missing.
-  void Keep() {
-    keeps_ = true;
-    databases_ = HisDatabases();
   }
 
   StringSet HisDatabases() const {
@@ -280,7 +276,6 @@ class Way {
             [&] { throw std::runtime_error("The backup doesn't have it. " + Reason(dir)); });
       if (!dir.HasPrefix("db.")) continue;
       const std::string item = dir.name().substr(3);
-      if (databases_.contains(NameOf(item))) continue;
       Try("Database " + item, [&] { RestoreDatabase(item, make); });
     }
   }
@@ -313,8 +308,10 @@ class Way {
       const std::string& name;
     } removal{folder, name};
     const auto load = [&] {
-      Ask("func=backup2.db&command=restore",
-          {{"user", job_.name}, {"elid", item}, {"filename", axo_file::ConcatPath(folder.name(), name)}});
+      Ask("func=backup2.db&command=restore", {{"user", job_.name},
+                                              {"elid", item},
+                                              {"keep", str::OnOff(keeps_)},
+                                              {"filename", axo_file::ConcatPath(folder.name(), name)}});
     };
     try {
       load();
@@ -344,9 +341,8 @@ class Way {
   StringMap damages_;     // by day
   StringSet standing_;    // databases, if there are any
   StoredBackup backup_;
-  bool keeps_ = false;   // what he has
-  StringSet databases_;  // that he keeps
-  std::string place_;    // the folder above the home, or "/"
+  bool keeps_ = false;  // what he has: he gets only what is missing
+  std::string place_;   // the folder above the home, or "/"
 };
 
 /// What the file lists, by backup.

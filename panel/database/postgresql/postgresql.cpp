@@ -526,6 +526,17 @@ double PostgreSQL::GetDatabaseSize(const std::string& db) const {
   return connection_->Query("SELECT pg_database_size(?)", db)->AsDouble(0) / 1024 / 1024;
 }
 
+bool PostgreSQL::IsEmpty(const std::string& db) const {
+  const auto inside = server().Enter(db);
+  HideCustomersFunctions(*inside);
+  return inside
+      ->Query(
+          "SELECT 1 FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', 'p', 'v', 'm', "
+          "'f')"
+          " AND nspname NOT IN ('pg_catalog', 'pg_toast', 'information_schema') LIMIT 1")
+      ->Eof();
+}
+
 void PostgreSQL::GetDatabaseUsers(const std::string& db, StringSet& users) const {
   if (const auto row = connection_->Query(Owners + " WHERE datname = ?", db); !row->Eof())
     users.insert(row->AsString(1));

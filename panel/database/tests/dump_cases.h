@@ -102,6 +102,18 @@ TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
   ExpectNoLeftovers();
 }
 
+/// An import that fails can leave a database without its tables. The next one brings them, and touches no others.
+TEST_F(Dumps, AnImportFillsOnlyAnEmptyDatabase) {
+  AddFilled("full");
+  AddDatabase("bare", "ann");
+  for (const std::string db : {"full", "bare"}) {
+    InPanel("echo 'CREATE TABLE t (n INT); INSERT INTO t (n) VALUES (8);' >" + home + "/in.sql");
+    Must("backup2.db command=restore keep=on user=ann filename=" + home +
+         "/in.sql elid=" + (mysql ? "mysql." : "postgresql.") + db);
+  }
+  EXPECT_EQ(Number("full") + Number("bare"), "7\n8\n");
+}
+
 TEST_F(Dumps, NobodyReachesBeyondWhatIsHis) {
   AddFilled("mine");
   AddUser("eve", "limit_db=0");

@@ -65,7 +65,7 @@ printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-0
 /// Somebody else can have the name of the one in an archive, or he has worked here since he came.
 TEST_F(RestoreTest, WhoIsHereKeepsWhatHeHas) {
   EXPECT_EQ(Run(R"sh(
-touch own/.system/{db.mysql.shop,db.mysql.new,metadata.xml}; mkdir -p home/data/mail/{cur,new,tmp}; cd home/data
+touch own/.system/{db.mysql.shop,metadata.xml}; mkdir -p home/data/mail/{cur,new,tmp}; cd home/data
 echo old | tee page gone mail/new/1.a mail/new/2.b >/dev/null; chown -R nobody .; cd ../..
 save nobody F 2026-01-04 home $PWD/own/.system data
 cd home/data; echo newer >page; rm gone mail/new/2.b; mv mail/new/1.a mail/cur/1.a:2,S)sh"),
@@ -77,11 +77,14 @@ cd home/data; echo newer >page; rm gone mail/new/2.b; mv mail/new/1.a mail/cur/1
   EXPECT_THAT(Report(), HasSubstr("an account nobody here already"));
 
   const auto requests =
-      Restore(all + "completed", {Place("home"), "<doc><elem><name>shop</name><owner>nobody</owner></elem></doc>",
-                                  "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
+      Restore(all + "completed", {Place("home"), "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
   EXPECT_EQ(Run(look), "newer\ngone\n\nmail/cur:\n1.a:2,S\n\nmail/new:\n2.b\n\nmail/tmp:\n");
-  EXPECT_THAT(requests[3], HasSubstr("keep=on"));
-  EXPECT_THAT(requests[5], HasSubstr("elid=mysql%2Enew"));
+  EXPECT_THAT(requests[2], HasSubstr("keep=on"));
+  EXPECT_THAT(requests[4], testing::AllOf(HasSubstr("elid=mysql%2Eshop"), HasSubstr("keep=on")));
+
+  // All of it, as it was then: a letter that he has read since isn't there twice.
+  Restore("--user nobody --date 2026-01-04", {"<doc/>", Place("home"), "<doc><ok/></doc>"});
+  EXPECT_EQ(Run(look), "old\ngone\n\nmail/cur:\n1.a:2,S\n\nmail/new:\n2.b\n\nmail/tmp:\n");
 }
 
 TEST_F(RestoreTest, WhatIsMissingStandsInTheReport) {
