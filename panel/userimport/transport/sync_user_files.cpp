@@ -3,6 +3,7 @@
 #include <backup_common/kit/arrival.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile/raw.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axorpc_ssh.h>
 #include <libaxo/axostr.h>
@@ -49,6 +50,9 @@ StringSet FilledUp(const std::string& words) {
         files.insert(line.substr(5, end - 5));
   return files;
 }
+
+/// Stands behind the names when tar has ended by itself: its last file is whole, or it has complained.
+const std::string End = "./";
 
 /// Where the names stand of what is being written.
 std::string NamesFile(const std::string& user) {
@@ -112,7 +116,7 @@ int SyncUserFiles::Result() {
                     .password = source_.password,
                     .key = source_.key});
   ssh.SetTimeout(Silence);
-  if (axo_file::Exists(NamesFile(user_))) CleanUp(ssh, true);
+  if (axo_file::Exists(NamesFile(user_))) CleanUp(ssh);
   const auto letters = ListLetters(ssh);
   std::string excluded;
   for (const std::string& path : excluded_) excluded += " --exclude=" + axo_proc::Escape("./" + path);
@@ -183,13 +187,15 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
     if (!tar.In().write(piece.data(), from.gcount())) break;
   tar.CloseIn();
   const int written = tar.Result();
+  if (written >= 0) axo_file::raw::WriteAll(names, End + "\n");
   if (written != 0) ssh.Disconnect();
   const int read = written != 0 ? 0 : ssh.Result();
-  output_ += CleanUp(ssh, false);
+  output_ += CleanUp(ssh);
   return read ? read : written;
 }
 
-std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
+std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
+  const std::time_t end = axo_file::Info(NamesFile(user_)).Time();
   std::time_t since = 0;
   std::string words;
   const auto unpacked = [&](const StringSet& filled) {
@@ -198,20 +204,31 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh, bool was_killed) const {
     said.ignore();
     return Unpacked(said, filled);
   };
+  const axo_file::safe::Folder home(target_.directory);
+  const auto changed = [&home](const std::string& file) -> std::time_t {
+    try {
+      const auto info = axo_file::safe::Info(home, file);
+      return info.IsFile() ? info.Time() : 0;
+    } catch (const axo_err::Error&) {  // the way leads elsewhere
+      return 0;
+    }
+  };
+  // The other server may have been away since: what he has put there himself meanwhile is his.
+  const auto remove = [&](StringSet files) {
+    std::erase_if(files, [&](const std::string& file) { return changed(file) > end; });
+    backup2::RemoveCut(user_, target_.directory, files);
+  };
   const Unpacked seen = unpacked({});
-  backup2::RemoveCut(user_, target_.directory, seen.partial);
+  remove(seen.partial);
   // Nobody has said how far the last one came. One that was his before is older.
-  if (was_killed && !seen.last.empty()) {
-    const auto last = axo_file::safe::Info(axo_file::safe::Folder(target_.directory), seen.last);
-    if (last.IsFile() && last.Time() >= since) backup2::RemoveCut(user_, target_.directory, {seen.last});
-  }
+  const bool told = seen.last.empty() || seen.last == End || seen.partial.contains(seen.last);
+  if (!told && changed(seen.last) >= since) backup2::RemoveCut(user_, target_.directory, {seen.last});
 
   // The user could have written this file: he must not choose what is read and removed there.
   const bool ours = words.starts_with(Words) && words.size() == Words.size() + WordsEnd &&
                     std::ranges::all_of(words.substr(Words.size()), [](unsigned char c) { return std::isalnum(c); });
   const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
-  if (const StringSet filled = FilledUp(complaints); !filled.empty())
-    backup2::RemoveCut(user_, target_.directory, unpacked(filled).partial);
+  if (const StringSet filled = FilledUp(complaints); !filled.empty()) remove(unpacked(filled).partial);
   axo_file::RemoveFile(NamesFile(user_));
   return seen.complaints + complaints;
 }

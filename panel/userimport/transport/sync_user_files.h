@@ -45,7 +45,7 @@ class SyncUserFiles {
   int Copy(axo_rpc::SSH& ssh, const std::string& members, bool overwrite, const std::string& letters);
   axo_file::safe::File ListLetters(axo_rpc::SSH& ssh) const;
   /// Removes what isn't whole of the copying that these tell of. Returns what both sides have complained of.
-  std::string CleanUp(axo_rpc::SSH& ssh, bool was_killed) const;
+  std::string CleanUp(axo_rpc::SSH& ssh) const;
   /// A shell line for the other side.
   std::string AsUser(const std::string& command) const;
 
