@@ -66,8 +66,8 @@ void DropServersNames(const tvo_api::Session& ses, const std::string& held, Stri
 /// The call of KIND.edit that has a row's domain use its certificate.
 StringMap UseParams(const CertTable& cert);
 
-/// Whether less than a third of its life is left.
-bool IsEnding(const CertTable& cert);
+/// Whether less than that part of its life is left, by default a third.
+bool IsEnding(const CertTable& cert, int part = 3);
 
 /// Starts the task at the commit; with `anew` in place of one that is under way.
 void StartOrder(const CertTable& cert, bool anew);

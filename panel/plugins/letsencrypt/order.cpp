@@ -75,9 +75,10 @@ struct Begin : Step {
     // It has come, and only its domain has yet to take it.
     if (cert->Awaited && cert->Verified && !IsEnding(*cert)) return;
     // One name that is given up must not cost the others their renewal. Who orders for the first time is told instead.
+    // And one that is only away for an hour keeps the certificate that it has: the tries of two weeks have to fail.
     if (const auto silent = str::Split<StringSet>(ses.Param("without"), " "); !silent.empty()) {
       std::erase_if(names, [&silent](const std::string& name) { return silent.contains(name); });
-      if (names.empty() || !cert->Verified) {
+      if (names.empty() || !cert->Verified || !IsEnding(*cert, 5)) {
         ses.NewNode("refused", "on");
         return;
       }
@@ -214,11 +215,11 @@ void CertTable::ClearFailures() {
   NextTry = 0;
 }
 
-bool IsEnding(const CertTable& cert) {
+bool IsEnding(const CertTable& cert, int part) {
   const auto form = tvo_api::InternalCall("sslcert.edit", StringMap{{"elid", cert.StoreKey()}});
   const auto issued = x509::Decode(form.GetNode("/doc/crt").Str());
   const long from = long(issued.GetNotBefore()), until = long(issued.GetNotAfter());
-  return until - long(axo_date::DateTime()) < (until - from) / 3;
+  return until - long(axo_date::DateTime()) < (until - from) / part;
 }
 
 void StartOrder(const CertTable& cert, bool anew) {

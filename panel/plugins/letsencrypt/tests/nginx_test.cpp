@@ -124,6 +124,18 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
   EXPECT_THAT(Must("problems"), Not(HasSubstr("Certificates end soon")));
 }
 
+TEST_F(Orders, ANameThatIsAwayForAnHourStaysInTheCertificate) {
+  Must("sslcert.add sok=ok su=bob crttype=selfsigned code=XX state=X city=X org=X department=X name=whole.example "
+       "'domain=whole.example briefly.example' start_date=$(date -I -d '-70 days') end_date=$(date -I -d '20 days')");
+  AddSite("whole.example", "secure=on ssl_cert=whole.example aliases=briefly.example");
+  Point("whole.example");
+  Must("letsencrypt.backup.set sok=ok su=bob verified=on cert_name=whole.example domain_name=whole.example "
+       "can_renew=on 'aliases=briefly.example whole.example'");
+  Must("letsencrypt.periodic");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems su=bob", "\"whole.example\" was not issued"));
+  EXPECT_THAT(Must("webdomain.edit elid=whole.example"), HasSubstr("ssl_cert: whole.example\n"));
+}
+
 TEST_F(Orders, ASiteThatCantTakeItsCertificateGetsItLater) {
   AddSite("later.example", "secure=on");
   Point("later.example");
