@@ -14,6 +14,9 @@ const std::string MarkFile = std::string(ServersOwn) + ".txt";
 /// While many backups are deleted, the storage isn't asked before each.
 constexpr std::chrono::minutes Trusted{5};
 
+/// Whatever somebody has put in its place.
+constexpr off_t LargestMark = 4096;
+
 }  // namespace
 
 ServerMark ReadMark(Storage& storage) {
@@ -27,6 +30,7 @@ ServerMark ReadMark(Storage& storage) {
     if (std::find(names.begin(), names.end(), MarkFile) != names.end()) throw;
     return {};
   }
+  if (axo_file::Info(file.path).Size() > LargestMark) axo_file::Truncate(file.path, LargestMark);
   auto lines = str::Split<StringMap>(axo_file::Read(file.path), "\n");
   return {lines["id"], lines["name"]};
 }

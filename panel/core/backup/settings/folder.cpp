@@ -14,6 +14,8 @@
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 
+#include <mutex>
+
 namespace backup2 {
 namespace {
 
@@ -27,12 +29,25 @@ constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken";
 /// Another server may begin its night in the same second.
 constexpr unsigned long Together = 5000;
 
+/// Tells a server from its copies: whoever copies one gives it another of these.
+std::string Machine() {
+  std::string machine;
+  for (const std::string path : {"/sys/class/dmi/id/product_uuid", "/etc/machine-id"})
+    if (axo_file::Exists(path)) machine += "\n" + str::Trim(axo_file::Read(path));
+  return machine;
+}
+
+/// The storage knows the id as soon as it is written there, whatever becomes of this request: it isn't a part of it.
 ServerMark ThisServer() {
-  const std::string setting = "BackupServerId";
-  axo_cf::AddParam(setting, "");
-  std::string id = axo_cf::GetParam(setting);
-  if (id.empty()) axo_cf::SetParam(setting, id = str::hex::Encode(str::Random(16)));
-  return {id, axo_net::GetHostName()};
+  const std::string path = "etc/panvera_backup2.server", machine = Machine();
+  static std::mutex alone;
+  const std::lock_guard section(alone);
+  std::string known = axo_file::Exists(path) ? axo_file::Read(path) : "";
+  const std::string id = str::GetWord(known, '\n');
+  if (!id.empty() && "\n" + known == machine) return {id, axo_net::GetHostName()};
+  const std::string fresh = str::hex::Encode(str::Random(16));
+  axo_file::Replace(path, fresh + machine);
+  return {fresh, axo_net::GetHostName()};
 }
 
 /// Storages of older versions have no note yet. An empty folder may be that of a missing disk.
@@ -78,6 +93,7 @@ void CheckFolder(const BackupToken& token) {
   } else {
     next = MoveBelow(token, us);
     ForgetLists(Lists);
+    tvo_api::DeleteProblem(Gone, "storage");
     tvo_api::RegisterProblem(Taken, "storage", tvo_api::ProblemWarning, 0)
         .add_param("server", mark.name)
         .add_param("folder", next.GetParam("path"))

@@ -139,6 +139,25 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
     Must("backup2.storage");
     EXPECT_EQ(Sh("ls " + own), found.empty() ? "" : "SERVER.txt\n" + found);
   }
+
+  // The panel is killed while it writes its first one.
+  Sh("rm -r " + own + "/SERVER.txt etc/panvera_backup2.server; sed -i 's/;server=[0-9a-z]*//' etc/panvera.conf");
+  Restart();
+  Sh("(timeout 9 sbin/axoctl -m panvera backup2.storage >/dev/null 2>&1 &) ; until [ -s " + own +
+     "/SERVER.txt ]; do sleep 0.1; done; kill -9 $(cat var/panvera.pid); sleep 1");
+  Restart();
+  Must("backup2.storage");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=" + own + ";"));
+
+  // This is a copy of another server, with all that it had.
+  Sh("sed -i '2s/^/other/' etc/panvera_backup2.server");
+  Must("backup2.storage");
+  EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=" + own + "/SERVER-"));
+
+  Sh("truncate -s 3G " + own + "/SERVER.txt");
+  Must(Local + "path_local=" + own + " take_over=on");
+  EXPECT_LT(str::Int64(Sh("awk '/VmHWM/ { print $2 }' /proc/$(cat var/panvera.pid)/status")), 2 << 20);
+  Sh("rm /srv/*/SERVER.txt");
 }
 
 TEST_F(BackupSettingsTest, ReachesServersWithAPassword) {
