@@ -59,6 +59,7 @@ void Dump(const std::string& user, const std::string& filename) {
   const XmlNode addresses = root.AppendChild("ipaddrs");
   for (const auto& digest : GetHashedIps()) addresses.AppendChild("ip", digest);
   SaveUser(document, user);
+  SaveOwnFile(root, user);
 
   Query query(user);
   query.all_rights = true;

@@ -3,8 +3,10 @@
 #include <core/backup/metadata/metadata.h>
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userconf_file.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -150,6 +152,10 @@ void Restore(const backup2::BackupContext& context) {
     RestoreAll(document, query, report, present && context.keep);
   else
     RestoreOne(document, context, query, report);
+  // At last, for his sites need jobs. One whose first restore was killed is present, and has no file.
+  const bool has_file = axo_file::Exists(user_cf::UserConf::PathOf(context.user));
+  if (query.all_rights && (!present || (context.type.empty() && !has_file)))
+    RestoreOwnFile(document, context.user, report);
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");
 }
 

@@ -1,7 +1,11 @@
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axosession_form.h>
+#include <libaxo/axostr_codec.h>
 #include <tvoapi/action.h>
+#include <tvoapi/stdconfig_file.h>
+#include <tvoapi/userconf_file.h>
 
 namespace tvopriv_action_metadata {
 namespace {
@@ -9,7 +13,7 @@ namespace {
 using axo_xml::Xml;
 using axo_xml::XmlNode;
 
-const char Page[] = "tsetting";
+const char Page[] = "tsetting", OwnFile[] = "userconf", OwnGroup[] = "usergroup";
 
 /// What differs from the list's own set-up.
 void SaveColumns(const XmlNode& root, const std::string& list, Query& query) {
@@ -106,6 +110,26 @@ void SaveSettings(const XmlNode& root, Query& query) {
 void RestoreSettings(const XmlNode& node, Query& query) {
   if (!tvo_api::HasAction(Page)) return;
   Attempt([&] { node.Name() == Page ? RestoreColumns(node, query) : RestoreFilter(node, query); });
+}
+
+void SaveOwnFile(const XmlNode& root, const std::string& user) {
+  if (const std::string path = user_cf::UserConf::PathOf(user); axo_file::Exists(path))
+    root.AppendChild(OwnFile, str::base64::Encode(axo_file::Read(path)));
+  const auto groups = axo_cf::Main().Get<axo_cf::Group>();
+  for (groups->First(); !groups->Eof(); groups->Next())
+    if (groups->members.Find(user)) root.AppendChild(OwnGroup, groups->Name.Str());
+}
+
+void RestoreOwnFile(const Xml& document, const std::string& user, backup2::BackupReport& report) {
+  if (const std::string text = str::base64::Decode(Text(document, std::string("/doc/") + OwnFile)); !text.empty()) {
+    const std::string path = user_cf::UserConf::PathOf(user);
+    const axo_file::Attrs closed(0700);
+    axo_file::MkDir(axo_file::SplitPath(path).first, &closed);
+    axo_file::Replace(path, text);
+  }
+  for (const auto& group : document.GetNodes(std::string("/doc/") + OwnGroup))
+    report.SaveMetadataReport(Query().Call("userrights.group.users.resume", {{"plid", group.Str()}, {"elid", user}}),
+                              group.Str(), "userrights.group");
 }
 
 }  // namespace tvopriv_action_metadata

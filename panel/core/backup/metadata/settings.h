@@ -11,4 +11,10 @@ void SaveSettings(const axo_xml::XmlNode& root, Query& query);
 /// Sets it up again, from a node "tsetting" or "filter" of the document. What isn't taken is left out.
 void RestoreSettings(const axo_xml::XmlNode& node, Query& query);
 
+/// Adds the user's own file, which says what he may open, and his groups, which say it too.
+void SaveOwnFile(const axo_xml::XmlNode& root, const std::string& user);
+
+/// For one who has just been made from a document of the panel's own: a page that was closed to him stays closed.
+void RestoreOwnFile(const axo_xml::Xml& document, const std::string& user, backup2::BackupReport& report);
+
 }  // namespace tvopriv_action_metadata

@@ -82,6 +82,23 @@ TEST_F(MetadataTest, HoldsWhatTheUserHasNotWhatHeMayOpen) {
   }
 }
 
+/// Who was deleted may open no more than before.
+TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
+  AddUser("joe");
+  Must("userrights.suspend plid=joe elid=scheduler");
+  Must("userrights.group.edit sok=ok name=Few level=level_16");
+  Must("userrights.group.users.resume plid=Few elid=joe");
+  Must("userrights.suspend plid='#Few' elid=file");
+  Must("backup2.metadata command=dump user=joe filename=tmp/joe.xml");
+  for (const bool ours : {true, false}) {
+    Must("user.delete elid=joe");
+    Must("backup2.metadata command=restore report_owner=root user=joe filename=tmp/joe.xml ours=" +
+         std::string(ours ? "on" : "off"));
+    for (const std::string page : {"scheduler", "file"})
+      EXPECT_EQ(Call(page + " su=joe").code != 0, ours) << page;
+  }
+}
+
 /// Where the panel keeps it.
 TEST_F(MetadataTest, KeepsHowTheUserHasSetUpHisLists) {
   AddModule("listkeeper");
