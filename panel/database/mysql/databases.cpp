@@ -13,13 +13,33 @@ std::string Schema(const Server& server, const std::string& column, const std::s
       ->Str();
 }
 
+/// Their quoted names, with the dot that stands behind the database's.
+StringVector Tables(const Server& server, const std::string& db) {
+  StringVector tables;
+  for (auto row = server.Query("SHOW FULL TABLES IN " + Name(db)); !row->Eof(); row->Next())
+    if (row->AsString(1) != "VIEW") tables.push_back("." + Name(row->AsString(0)));
+  return tables;
+}
+
+/// Waits until no site's open transaction holds a table. It is to do so as long as the triggers are there.
+void AwaitTables(const Server& server, const std::string& db) {
+  std::string locks;
+  for (const auto& table : Tables(server, db)) str::inpl::Append(locks, Name(db) + table + " WRITE", ", ");
+  if (locks.empty()) return;
+  try {
+    server.Query("LOCK TABLES " + locks);
+  } catch (const axo_db::Fail&) {
+    if (server.Query("SHOW ERRORS")->AsString("Code") == "1205") throw;
+    return;  // a damaged one can be moved all the same
+  }
+  server.Query("UNLOCK TABLES");
+}
+
 /// In one statement, which moves all or none.
 void MoveTables(const Server& server, const std::string& from, const std::string& to) {
   std::string moves;
-  for (auto row = server.Query("SHOW FULL TABLES IN " + Name(from)); !row->Eof(); row->Next()) {
-    const std::string table = "." + Name(row->AsString(0));
-    if (row->AsString(1) != "VIEW") str::inpl::Append(moves, Name(from) + table + " TO " + Name(to) + table, ", ");
-  }
+  for (const auto& table : Tables(server, from))
+    str::inpl::Append(moves, Name(from) + table + " TO " + Name(to) + table, ", ");
   if (!moves.empty()) server.Query("RENAME TABLE " + moves);
 }
 
@@ -83,9 +103,11 @@ class jRenameDatabase : public Job {
     server_.Query("CREATE DATABASE " + Name(to) + " CHARACTER SET " +
                   Name(Schema(server_, "DEFAULT_CHARACTER_SET_NAME", from)) + " COLLATE " +
                   Name(Schema(server_, "DEFAULT_COLLATION_NAME", from)));
-    bool rights_moved = false;
+    bool triggers_dropped = false, rights_moved = false;
     try {
       RevokeAll(server_, to, "");   // what was left of an earlier one of this name
+      if (!triggers.empty()) AwaitTables(server_, from);
+      triggers_dropped = true;
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
       MoveRights(server_, from, to);
@@ -93,10 +115,11 @@ class jRenameDatabase : public Job {
       CreateObjects(server_, to, objects, from);
       server_.Query("DROP DATABASE " + Name(from));
     } catch (const std::exception&) {
+      server_.Query("SET lock_wait_timeout = 600");  // what can't be put back now is lost
       if (rights_moved) MoveRights(server_, to, from);
       DropTriggers(server_, to);
       MoveTables(server_, to, from);
-      CreateObjects(server_, from, triggers);
+      if (triggers_dropped) CreateObjects(server_, from, triggers);
       server_.Query("DROP DATABASE " + Name(to));
       throw;
     }

@@ -51,8 +51,10 @@ std::string DefinerOf(const Object& object) {
 void Create(const Server& server, const Object& object, const std::string& definer) {
   server.Query("SET " + object.settings);
   try {
-    if (!IsView(object)) server.Query("DROP " + object.kind + " IF EXISTS " + Name(object.name));
-    server.Query((IsView(object) ? "CREATE OR REPLACE" : "CREATE") + object.head + " DEFINER=" + definer + object.tail);
+    // In one statement, where the server can: nothing is lost by a kill, and a site's trigger is never missing.
+    const bool replaces = IsView(object) || (server.IsMariaDb() && server.Since("10.1.4", ""));
+    if (!replaces) server.Query("DROP " + object.kind + " IF EXISTS " + Name(object.name));
+    server.Query((replaces ? "CREATE OR REPLACE" : "CREATE") + object.head + " DEFINER=" + definer + object.tail);
   } catch (const axo_err::Error&) {
     server.Query(UsualSettings);
     throw;

@@ -125,6 +125,16 @@ TEST_F(MariaDb, ObjectsFollowARenamedDatabaseAndUser) {
   Pretend("");
 }
 
+TEST_F(MariaDb, TriggersWorkWhileARenamingWaitsForASite) {
+  MakeShop("busy", "bea");
+  const std::string client = "setsid mariadb -ubea -ppw busy -e ";
+  InPanel("(" + client + "'BEGIN; SELECT * FROM log; SELECT SLEEP(4)' & sleep 2; " + client +
+          "'INSERT INTO t VALUES (1)') >/dev/null 2>&1 & sleep 1");
+  Do("rename busy calm");
+  EXPECT_EQ(Root("SELECT COUNT(*) FROM calm.t; SELECT COUNT(*) FROM calm.log"), "2\n2\n");
+  Do("drop calm bea");
+}
+
 TEST_F(MariaDb, ADroppedDatabaseTakesOnlyItsOwnUsersAlong) {
   Do("create doomed; user dan pw; user victim pw; grant doomed dan all -");
   EXPECT_EQ(As("dan",
