@@ -113,12 +113,16 @@ TEST_F(Orders, ANameThatIsGivenUpCostsTheOthersNothing) {
   Must("sslcert.endings");
   EXPECT_THAT(Must("problems"), testing::AllOf(HasSubstr("Certificates end soon"), HasSubstr("shop.example (")));
 
+  // Behind a router a server often can't reach its own names, which the authority reaches.
+  const std::string router = "/etc/nginx/vhosts-includes/router.conf";
+  Sh("echo 'if ($http_user_agent ~ curl) { return 403; }' >" + router + "; nginx -s reload");
   Point("shop.example");
   Must("letsencrypt.backup.set sok=ok su=bob verified=on cert_name=shop.example domain_name=shop.example can_renew=on "
-       "'aliases=shop2.example shop.example'");
+       "'aliases=shop.example shop2.example'");
   Must("letsencrypt.periodic");
   EXPECT_TRUE(Marked("shop.example", "letsencrypt"));
   EXPECT_TRUE(Trusted("shop.example"));
+  Sh("rm " + router + "; nginx -s reload");
   EXPECT_THAT(Must("problems su=bob"), HasSubstr("no longer lead to this server: shop2.example"));
   Must("sslcert.endings");
   EXPECT_THAT(Must("problems"), Not(HasSubstr("Certificates end soon")));

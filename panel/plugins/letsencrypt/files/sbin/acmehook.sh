@@ -7,6 +7,8 @@ case $token in '' | *[!A-Za-z0-9_-]*) exit 1 ;; esac
 
 challenge() { sbin/axoctl -m panvera letsencrypt_challenge file_name="$token" "$@"; }
 
+# The authority has reached the name. Behind some routers a server never gets an answer from itself.
+[ "$method" != 'done' ] || [ -z "${ACME_SILENT-}" ] || : >"$ACME_SILENT"
 [ "$method" = begin ] || { challenge action=delete >/dev/null; exit; }
 challenge action=create content="$answer"
 

@@ -32,7 +32,8 @@ order() {
   client -h sbin/acmehook.sh issue "$work/cert.csr" && step 'done' crt="$(cat "$work/cert-cert.pem")" without="$silent"
 }
 
-# A name that has given no answer to the hook is left out of the next try. Each ends at the first such name.
+# A name that has given no answer, neither to the hook nor to the authority, is left out of the next try. Each ends at
+# the first such name.
 orders() {
   silent=
   until order; do
