@@ -113,9 +113,10 @@ TEST_F(Files, ASearchForVirusesRunsAsTheOwnerNowOrAsHisJob) {
   const std::string files = " su=bob 'plid=/a b&c' 'elid=x;$y'";
   As("bob", "mkdir 'a b&c' && touch 'a b&c/x;$y'");
   EXPECT_THAT(Call("file.avcheckparams sok=ok optype=now" + files).text, HasSubstr("no virus scanner"));
-  Sh("printf '#!/bin/sh\\nfor last; do :; done\\n[ $(id -un) != eve ] || kill -STOP $$\\n"
+  Sh("printf '#!/bin/sh\\nfor last; do :; done\\n[ $(id -un) != eve ] || { yes | head -c 9M; kill -STOP $$; }\\n"
      "echo \"$last: $(id -un) FOUND\"; exit 1\\n' >/usr/bin/clamscan; chmod 755 /usr/bin/clamscan");
-  Must("file.avcheck sok=ok su=eve");  // she keeps only herself waiting
+  Must("file.avcheck sok=ok su=eve");  // she keeps only herself waiting, and fills no disk
+  EXPECT_TRUE(Soon("stat -c %s var/usrtmp/panvera/eve/avreport.words", "300000\n"));
 
   Must("file.avcheckparams sok=ok optype=now" + files);
   EXPECT_TRUE(Soon("sbin/axoctl -m panvera -o xml file su=bob", "/var/www/bob/data/a b&amp;c/x;$y: bob FOUND"));

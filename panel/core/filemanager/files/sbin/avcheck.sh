@@ -9,13 +9,19 @@ umask 077
 # Each scanner has all signatures in memory, more than 1 GB.
 await_turn avcheck 2
 mkdir -p "$(dirname "$1")"
-status=0
+
 # The scanner is the user's own process. He can halt it, and would keep the turn if that came with it.
-(cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") >"$1.words" 2>&1 </dev/null 9>&- || status=$?
+scan() {
+  status=0
+  (cd / && nice timeout -s KILL 6h runuser -u "$2" -- sh -c "$3") 2>&1 </dev/null || status=$?
+  echo $status >"$1.status"
+}
+# He can also have it say as much as he likes, which no quota would count.
+scan "$@" 9>&- | timeout 361m sh -c 'head -c 300000; exec cat >/dev/null' >"$1.words" 9>&- || :
 {
-  echo "$status"
+  cat "$1.status"
   head -n 50 "$1.words"
   [ "$(wc -l <"$1.words")" -le 50 ] || echo ...
 } >"$1.new"
-rm "$1.words"
+rm "$1.words" "$1.status"
 mv "$1.new" "$1"
