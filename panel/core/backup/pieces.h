@@ -30,4 +30,7 @@ void ChangeInfo(const std::string& path, const StringMap& info);
 /// Starts the copy utility on a backup in the panel's storage: "--delete" removes it, "--update" sends its side file.
 void StartCopy(const std::string& option, const std::string& info_file);
 
+/// His last backup is made, or he is gone.
+void ForgetFailure(const std::string& user);
+
 }  // namespace backup2

@@ -26,7 +26,7 @@ axo_log::Module logger("backup", "panvera");
 
 enum { Waiting = 0, Done = 1, HandedOut = 2, Failed = 3 };
 
-constexpr char Problem[] = "backup2_failed", NightProblem[] = "backup2_night";
+constexpr char FailedProblem[] = "backup2_failed", NightProblem[] = "backup2_night";
 
 /// Whose backup is to be made, and how the last one ended.
 class BackupTable : public axo_db::Table {
@@ -192,6 +192,10 @@ struct EventHandOver : tvo_api::Event {
   }
 };
 
+std::string ForAdmins(const std::string& user) {
+  return "of " + user;
+}
+
 /// Without a user the night itself has ended before its time. The row stays as it is when a backup ends outside of the
 /// hours for backups; its failure must be known all the same.
 void Finish(const std::string& user, const std::string& status, bool open) {
@@ -207,12 +211,17 @@ void Finish(const std::string& user, const std::string& status, bool open) {
     row->Status = static_cast<int>(end);
     row->Post();
   }
-  if (end == Done) tvo_api::DeleteProblem(Problem, user);
+  if (end == Done) ForgetFailure(user);
   if (end != Failed) return;
-  tvo_api::RegisterProblem problem(Problem, user, tvo_api::ProblemError, 0);
-  problem.add_param("user", user).add_info(axo_task::GetInfo("sbin/backup2", user, "backup2")["result"]);
-  if (user != "root") problem.add_owner(user);
-  problem.Post();
+  const std::string reason = axo_task::GetInfo("sbin/backup2", user, "backup2")["result"];
+  // Administrators aren't shown what belongs to a customer: they have one of their own.
+  for (const std::string& id : {user, ForAdmins(user)}) {
+    tvo_api::RegisterProblem problem(FailedProblem, id, tvo_api::ProblemError, 0);
+    problem.add_param("user", user).add_info(reason);
+    if (user != "root" && id == user) problem.add_owner(user);
+    problem.Post();
+    if (user == "root") break;
+  }
 }
 
 class ActionBackupItem : public tvo_api::Action {
@@ -230,6 +239,14 @@ class ActionBackupItem : public tvo_api::Action {
     HandOut(ses);
   }
 };
+
+}  // namespace
+
+void ForgetFailure(const std::string& user) {
+  for (const std::string& id : {user, ForAdmins(user)}) tvo_api::DeleteProblem(FailedProblem, id);
+}
+
+namespace {
 
 TVO_MODULE(backup2, "tvodb") {
   tvo_db::GetCache()->Register<BackupTable>();

@@ -57,6 +57,7 @@ struct EventUserDelete : tvo_api::Event {
     const auto db = tvo_db::GetCache();
     db->Query("DELETE FROM backup_queue WHERE name = ?", user);
     db->ClearCache("backup_queue");
+    ForgetFailure(user);
     LeaveBackups(user);
     for (const std::string& path : {"var/backup2_restore_report." + user + ".xml", AdminData + ".private/" + user,
                                     "tmp/backup2_sftpdata." + user + ".xml", PlaceBesideHomes(user)})

@@ -78,9 +78,10 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
   Must("backup2.item user=ann finish=3");
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT status, in_queue FROM backup_queue WHERE name = 'ann'\"").text,
             "3|off\n");
-  EXPECT_THAT(Must("problems su=ann"), HasSubstr("backup"));
+  for (const std::string who : {"ann", "root"}) EXPECT_THAT(Must("problems su=" + who), HasSubstr("backup")) << who;
   Must("backup2.item user=ann finish=1");
-  EXPECT_THAT(Must("problems su=ann"), testing::Not(HasSubstr("backup")));
+  for (const std::string who : {"ann", "root"})
+    EXPECT_THAT(Must("problems su=" + who), testing::Not(HasSubstr("backup"))) << who;
 
   // Those who weren't saved before come first; a run begins when the last one has been handed out.
   Sql("UPDATE users SET backup = 'on' WHERE name = 'cid'");
