@@ -87,9 +87,10 @@ class Interface {
   virtual void CreateDatabase(const std::string& name, const std::string& charset) const = 0;
   /// With all that is in it, and its users' rights.
   virtual void RenameDatabase(const std::string& from, const std::string& to) const = 0;
-  /// At commit: what RenameDatabase has taken along, and no dump holds, goes to the one in its place: rights on single
-  /// tables and routines, the usual collation, and on PostgreSQL the settings.
-  virtual void PassGrants(const std::string& /*from*/, const std::string& /*to*/) const {}
+  /// At commit: what RenameDatabase has taken along, and no dump holds, goes to the one in its place. On MySQL that is
+  /// the collation, rights on single tables and routines, and those of all but its `own` users on the whole; on
+  /// PostgreSQL the settings.
+  virtual void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const = 0;
   /// At commit, with DropUser for each of its users.
   virtual void DropDatabase(const std::string& name) const;
   /// At commit, with DropUser for those of its users who are in `own`, and RevokeUser for the others.

@@ -94,7 +94,7 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
   for (const auto& [user, rights] : kept)
     driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
-  driver->PassGrants(aside, name);
+  driver->PassGrants(aside, name, own);
   driver->DropDatabaseAndUsers(aside, own);
   if (!keep_users) new jCheckAndDropUserPasswd(driver, aside, server_id, own);
   if (kept.empty() && !driver->HasMultiuserAccess()) RecordLoader(driver, database, loader);

@@ -54,9 +54,10 @@ void MoveGrants(const Server& server, const std::string& from, const std::string
   if (moved) server.Flush();
 }
 
-void MoveRights(const Server& server, const std::string& from, const std::string& to) {
-  const std::string move =
-      "UPDATE IGNORE mysql.db SET Db = " + server.Quote(Pattern(to)) + " WHERE " + server.IsDb(from);
+/// Those of `staying` users on the whole database aren't moved.
+void MoveRights(const Server& server, const std::string& from, const std::string& to, const StringSet& staying = {}) {
+  std::string move = "UPDATE IGNORE mysql.db SET Db = " + server.Quote(Pattern(to)) + " WHERE " + server.IsDb(from);
+  for (const auto& user : staying) move += " AND User <> " + server.Quote(user);
   if (server.Query(move)->Affected() != 0) server.Flush();
   MoveGrants(server, from, to);
 }
@@ -130,12 +131,12 @@ class jRenameDatabase : public Job {
 
 class jPassGrants : public Job {
  public:
-  jPassGrants(const Server& server, std::string from, std::string to)
-      : Job(server), from_(std::move(from)), to_(std::move(to)) {}
+  jPassGrants(const Server& server, std::string from, std::string to, StringSet own)
+      : Job(server), from_(std::move(from)), to_(std::move(to)), own_(std::move(own)) {}
 
  private:
   void onCommit() override {
-    MoveGrants(server_, from_, to_);
+    MoveRights(server_, from_, to_, own_);
     // Sites join their tables with those that they make later. A dump of another server may have set its own.
     const std::string charset = "DEFAULT_CHARACTER_SET_NAME", collation = "DEFAULT_COLLATION_NAME";
     const auto usual = server_.Query(
@@ -146,6 +147,7 @@ class jPassGrants : public Job {
   }
 
   std::string from_, to_;
+  StringSet own_;
 };
 
 class jDropDatabase : public Job {
@@ -197,8 +199,8 @@ void MySQL::RenameDatabase(const std::string& from, const std::string& to) const
   new my_job::jRenameDatabase(server_, from, to);
 }
 
-void MySQL::PassGrants(const std::string& from, const std::string& to) const {
-  new my_job::jPassGrants(server_, from, to);
+void MySQL::PassGrants(const std::string& from, const std::string& to, const StringSet& own) const {
+  new my_job::jPassGrants(server_, from, to, own);
 }
 
 void MySQL::DropDatabaseAndUsers(const std::string& name, const StringSet& own) const {

@@ -19,7 +19,7 @@ class MySQL : public Interface {
   void GetDatabases(StringSet& names) const override;
   void CreateDatabase(const std::string& name, const std::string& charset) const override;
   void RenameDatabase(const std::string& from, const std::string& to) const override;
-  void PassGrants(const std::string& from, const std::string& to) const override;
+  void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const override;
   void DropDatabaseAndUsers(const std::string& name, const StringSet& own) const override;
   void GetCharsets(StringSet& names) const override;
   std::string GetCharset(const std::string& db) const override;

@@ -423,7 +423,7 @@ void PostgreSQL::RenameDatabase(const std::string& from, const std::string& to) 
   new pg_job::jEditHba(server(), [&](const std::string& file) { return RenameHbaDatabase(file, from, to); });
 }
 
-void PostgreSQL::PassGrants(const std::string& from, const std::string& to) const {
+void PostgreSQL::PassGrants(const std::string& from, const std::string& to, const StringSet&) const {
   new pg_job::jPassSettings(server(), from, to);
 }
 

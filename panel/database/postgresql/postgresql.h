@@ -12,7 +12,7 @@ class PostgreSQL : public Interface {
   void GetDatabases(StringSet& names) const override;
   void CreateDatabase(const std::string& name, const std::string& charset) const override;
   void RenameDatabase(const std::string& from, const std::string& to) const override;
-  void PassGrants(const std::string& from, const std::string& to) const override;
+  void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const override;
   void DropDatabaseAndUsers(const std::string& name, const StringSet& own) const override;
   void CreateUser(const std::string& name, const std::string& password, bool hashed) const override;
   void RenameUser(const std::string& from, const std::string& to) const override;

@@ -160,12 +160,14 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   // What no dump holds.
   const std::string setting = mysql ? "utf8mb4_unicode_ci" : "saved, public";
   As("saved", "saved", "ALTER DATABASE saved " + std::string(mysql ? "COLLATE " : "SET search_path = ") + setting);
+  if (mysql) AsRoot("CREATE USER report IDENTIFIED BY 'report-secret'; GRANT SELECT ON saved.* TO report");
   const std::string item = " user=ann filename=" + home + "/item elid=" + (mysql ? "mysql" : "postgresql") + ".saved";
   Must("backup2.db command=dump" + item);
   As("saved", "saved", "DELETE FROM t");
   Must("backup2.db command=restore" + item);
   EXPECT_EQ(Number("saved"), "7\n");
   EXPECT_EQ(As("saved", "saved", mysql ? "SELECT @@collation_database" : "SHOW search_path").text, setting + "\n");
+  EXPECT_EQ(GetsIn("report", "saved"), mysql);
 
   EXPECT_THAT(Must("-o xml backup.list alldata=on filter=on username=ann"),
               AllOf(HasSubstr("<password>saved-secret"), HasSubstr("<select>on"), Not(HasSubstr("meanwhile"))));
