@@ -140,6 +140,15 @@ su postgres -c "psql amy_pg -c 'CREATE TABLE t AS SELECT 8 AS n'")");
   EXPECT_EQ(Sh("mysql -N amy_my -e 'SELECT * FROM t'; su postgres -c \"psql -At amy_pg -c 'SELECT * FROM t'\""),
             "7\n9\n8\n");
   ExpectHerPasswords();
+
+  // A site's statistics are a job, which she may not have now.
+  for (const std::string policy : {"denyall", "allowall"})  // and so without any rule
+    Must("userrights.policy sok=ok plid=amy policy=" + policy);
+  Must("webdomain.delete elid=amy.example");
+  Must("userrights.suspend plid=amy elid=scheduler");
+  Sh("sbin/restore2 --user amy --date 2026-01-05 --report-owner root");
+  EXPECT_THAT(Sh("cat var/backup2_restore_report.root.xml"), Not(HasSubstr("<elem")));
+  ExpectSame("a lost site", before, objects());
 }
 
 }  // namespace

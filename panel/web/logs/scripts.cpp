@@ -90,8 +90,9 @@ void Schedule(const Session& ses, const std::string& script, const std::string& 
   try {
     tvo_api::Submit("scheduler.edit", job);
   } catch (const axo_err::Access&) {
-    // An owner who has lost the right to have jobs keeps the one that is there.
-    if (period != ses.OldValue("analyzer_period")) throw;
+    // An owner who has lost the right to have jobs keeps the one that is there. Out of a backup his jobs come by
+    // themselves, and his site must not be missing for them.
+    if (period != ses.OldValue("analyzer_period") && !ses.Checked("backup2")) throw;
   }
 }
 
