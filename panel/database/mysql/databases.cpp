@@ -81,8 +81,6 @@ class jRenameDatabase : public Job {
  public:
   jRenameDatabase(const Server& server, std::string from, std::string to)
       : Job(server), from_(std::move(from)), to_(std::move(to)) {
-    // A site's open transaction would hold the request for a day.
-    server_.Query("SET lock_wait_timeout = 60");
     Execute(from_, to_);
   }
 
@@ -158,6 +156,8 @@ class jDropDatabase : public Job {
   void onCommit() override {
     // The server keeps rights on what is gone, and they would hold for the next owner's database of this name.
     RevokeAll(server_, name_, "");
+    // Somebody may read it from another database. Then it goes later.
+    server_.Query("SET lock_wait_timeout = 10");
     server_.Query("DROP DATABASE " + Name(name_));
   }
 

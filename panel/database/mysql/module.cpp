@@ -64,7 +64,10 @@ TVO_MODULE(dbms_mysql, "database") {
 
 namespace dbms {
 
-MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params) {}
+MySQL::MySQL(const axo_db::ConnectionParams& params) : Interface(params), server_(connection_, params) {
+  // A site's open transaction could hold a request for a day.
+  if (server_.Since("5.5", "5.5.3")) server_.Query("SET lock_wait_timeout = 60");
+}
 
 std::string MySQL::GetServerVer() const {
   try {

@@ -22,6 +22,18 @@ TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   AddDatabase("stuck", "bob");
 }
 
+TEST_F(Owners, ALockKeepsNobodyWaitingForTheEndOfADatabase) {
+  AddDatabase("locked", "ann");
+  Must("db.edit sok=ok su=ann name=beside user=locked server=MySQL");
+  As("locked", "locked", "CREATE TABLE t (a INT)");
+  InPanel("(setsid mariadb -ulocked -plocked-secret beside -e 'BEGIN; SELECT * FROM locked.t; SELECT SLEEP(60)'"
+          " >/dev/null 2>&1 &) ; sleep 1");
+  EXPECT_EQ(InPanel("timeout 30 sbin/axoctl -m panvera db.delete su=ann elid=" + Key("locked")).code, 0);
+  AsRoot("KILL USER locked");
+  Must("db.unfinished");
+  EXPECT_EQ(AsRoot("SHOW DATABASES LIKE 'locked'"), "");
+}
+
 TEST_F(Owners, GetNamesToWhichNothingElseAnswers) {
   const auto as = [](const std::string& user, const std::string& sql) { return As(user, "", sql).text; };
   const std::string run =
