@@ -14,8 +14,14 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     const std::string waiting = next + "@elsewhere.example";
     Sh("printf 'Subject: waits\n\nText\n' | sendmail -f ann@moved.example " + waiting);
     ASSERT_TRUE(Soon("mailq", waiting));
+    const std::string box = "cd ~ann/email/moved.example/ann; ", before = next == "postfix" ? "sendmail" : "postfix";
+    Sh(box + "mv .maildir kept; touch .maildir; printf 'Subject: held-" + next +
+       "\n\nText\n' | sendmail -f bob@outside.example ann@moved.example");
+    EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "<bob@outside.example> ann@moved.example"));
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");
+    Sh(box + "rm .maildir; mv kept .maildir");
+    EXPECT_TRUE(Holds("ann@moved.example", "Subject: held-" + next));
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";

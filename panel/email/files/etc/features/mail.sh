@@ -111,11 +111,13 @@ postfix_queue() {
     /^ +[^ (]/ && NF == 1 { line = line " " $1 } END { if (line) print line }'
 }
 
+# A box stands in Sendmail's queue with a backslash before the at sign, and Exim would take that for no address.
 sendmail_queue() {
   find /var/spool/mqueue /var/spool/mqueue-client -name 'qf*' | while read -r file; do
     awk -v line="$file" '/^S/ { sender = substr($0, 2); gsub(/[<>]/, "", sender)
         line = line " <" (sender == "MAILER-DAEMON" ? "" : sender) ">" }
-      /^R/ { sub(/^R([A-Za-z]*:)?/, ""); gsub(/[<>]/, ""); line = line " " $0 } END { print line }' "$file"
+      /^R/ { sub(/^R([A-Za-z]*:)?/, ""); gsub(/[<>]/, ""); sub(/\\@/, "@"); line = line " " $0 }
+      END { print line }' "$file"
   done
 }
 
