@@ -72,9 +72,11 @@ std::string NormalHome(const std::string& given, const UserCursor& owner) {
 
 bool MakeHome(const std::string& home, const UserCursor& owner) {
   if (home.size() <= 1) return true;
+  // A site may follow, and the web server has to get in there.
+  const int mode = (home + "/").starts_with("/www/") ? 0755 : 0750;
   try {
     safe_file::JobCreateOddDir(owner->GetHome(), home.substr(1),
-                               axo_file::Attrs(0750, int(owner->Uid), int(owner->Gid)));
+                               axo_file::Attrs(mode, int(owner->Uid), int(owner->Gid)));
     return true;
   } catch (const axo_err::Error&) {
     return false;

@@ -59,6 +59,21 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
   EXPECT_TRUE(Soon(services[5].first, services[5].second));
 }
 
+/// Whatever it has come to, the next one completes it.
+TEST_F(ImportTest, AKilledImportIsCompleted) {
+  Call("user.delete elid=acct");
+  Sh("mkdir -p tmp/in; sh " + testkit::SourceDir() +
+     "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz && sbin/backup2_from_cpanel --archive "
+     "tmp/in/acct.tgz --put --user acct && (timeout -s KILL 0.5 sbin/restore2 --user acct --date custom "
+     "--report-owner root --report-type import || true)");
+  (void)Soon("sbin/axoctl -m panvera webdomain", "shop.main.test");  // the panel goes on with what it was asked
+  Import("acct", "", "completed");
+  const std::string get = "curl -sSk -m 20 --connect-to ::192.0.2.1: https://main.test/";
+  EXPECT_TRUE(Soon(get, "Hello from main"));
+  EXPECT_TRUE(Soon("curl -sS -m 20 --connect-to ::192.0.2.1: http://shop.test/", "The shop"));
+  EXPECT_EQ(Sh("mariadb --no-defaults -N -u acct_wp -psecret-wp acct_shop -e 'SELECT * FROM goods'"), "green tea\n");
+}
+
 /// What the panel doesn't take of it is told, and costs nothing else. Who was suspended there is so here.
 TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
   const std::string report = Import(

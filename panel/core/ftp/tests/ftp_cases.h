@@ -13,7 +13,7 @@ TEST_F(FtpServer, AnAccountWorksAsItsOwnerAndStaysInItsFolder) {
   Add("site", "home='www/a b#c=d'");
   const auto sent = Curl("site:secret1", "-T /etc/debian_version");
   ASSERT_EQ(sent.code, 0) << sent.text;
-  EXPECT_EQ(InPanel("cd ~bob/www/a\\ b#c=d && stat -c '%U %a' . debian_version").text, "bob 750\nbob 644\n");
+  EXPECT_EQ(InPanel("cd ~bob/www/a\\ b#c=d && stat -c '%U %a' . debian_version").text, "bob 755\nbob 644\n");
   const auto encrypted = Curl("site:secret1", "--ssl-reqd -k -l");
   EXPECT_THAT(encrypted.text, testing::HasSubstr("debian_version"));
   EXPECT_THAT(Curl("site:secret1", "-l -Q '*CWD ..'").text, testing::HasSubstr("debian_version"));
