@@ -35,6 +35,18 @@ TEST_F(Dumps, OfMySql8AreLoadedWithTheNearestCollation) {
             name + "\n0\n");
 }
 
+TEST_F(Dumps, ADatabaseComesBackThoughAStrangerHadRightsOnIt) {
+  AddUser("gil", "limit_db=2 limit_db_users=2");
+  AddDatabase("host", "gil");
+  AsRoot("CREATE USER agent IDENTIFIED BY 'agent-secret'; GRANT SELECT ON host.* TO agent");
+  Must("backup2.metadata command=dump user=gil filename=tmp/gil.xml");
+  Must("db.delete elid=" + Key("host"));
+  AsRoot("DROP USER agent");
+  Must("backup2.metadata command=restore report_owner=root user=gil filename=tmp/gil.xml");
+  EXPECT_TRUE(GetsIn("host", "host")) << InPanel("cat tmp/gil.xml").text;
+  EXPECT_EQ(AsRoot("SELECT User FROM mysql.user WHERE User = 'agent'"), "");
+}
+
 TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AddFilled("checked");
   AsRoot("INSTALL SONAME 'simple_password_check'");

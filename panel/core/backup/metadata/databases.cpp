@@ -71,6 +71,7 @@ class DBRestorer : public BaseRestorer {
   bool RestoreElem(const std::string& elid, const std::string& plid, XmlNode elem, bool exists,
                    backup2::BackupReport& report) override {
     if (!TakeName(elem, "name", elid, report)) return false;
+    DropStrangers(elem);
     const std::string name = ParamText(elem, "name"), type = ParamText(elem, "type");
     std::string server = ParamText(elem, "server");
     if (server != "MySQL" && server != "PostgreSQL") {
@@ -101,6 +102,16 @@ class DBRestorer : public BaseRestorer {
   }
 
  private:
+  /// Accounts that aren't the owner's have no password in his backup, and none could be made for him.
+  static void DropStrangers(const XmlNode& elem) {
+    const XmlNode users = elem.FindNode("list");
+    for (auto user = users ? users.FirstChild() : XmlNode(); user;) {
+      const XmlNode next = user.Next();
+      if (user.IsNode() && ParamText(user, "foreign") == "on") user.Unlink();
+      user = next;
+    }
+  }
+
   /// Whether the user has such a database already, on any server. Of somebody else's the panel refuses the name.
   bool HasSameOfType(const std::string& name, const std::string& type) const {
     const Xml present = query.Call("db");
