@@ -94,9 +94,9 @@ void AddNotLoaded(const std::string& name, const std::string& component, const s
   GetNotLoadedMap()[name].push_back({component, details});
 }
 
-void AssertLoaded() {
-  if (const auto& failures = GetNotLoadedMap(); !failures.empty())
-    throw axo_err::Error("notloaded", "part").add_message("part", failures.begin()->first);
+void AssertLoaded(const StringSet& parts) {
+  for (const auto& [name, failures] : GetNotLoadedMap())
+    if (parts.empty() || parts.contains(name)) throw axo_err::Error("notloaded", "part").add_message("part", name);
 }
 
 std::string LastGood(const std::string& name, const std::function<std::string()>& ask) {

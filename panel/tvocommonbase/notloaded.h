@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axotypes.h>
 #include <tvoapi/action.h>
 
 #include <functional>
@@ -20,9 +21,10 @@ void AddNotLoaded(const std::string& name, const std::string& component, const s
 /// By name. It has no lock: it is written only while modules are made.
 std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap();
 
-/// Throws axo_err::Error("notloaded") while a part of the panel didn't start. Whatever concerns all that
-/// a customer has must refuse then: it would pass over what only that part knows.
-void AssertLoaded();
+/// Throws axo_err::Error("notloaded") while one of these parts of the panel, by its function, didn't start; without
+/// `parts`, any part. Whatever concerns all that a customer has must refuse then: it would pass over what only that part
+/// knows.
+void AssertLoaded(const StringSet& parts = {});
 
 /// What a module has to know of a daemon from its own files or tools at the start, as `ask` returns it. A mistake there
 /// mustn't hide from the panel what it manages: when `ask` throws, this is its last good answer under that name.

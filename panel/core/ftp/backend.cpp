@@ -26,6 +26,8 @@ void Start(const std::string& server, const std::string& storage, const std::fun
     RegisterInterface(make());
   } catch (const std::exception& error) {
     AXO_LOG(logger, WARNING, "There are no FTP pages, for %s is not set up: %s", server.c_str(), error.what());
+    const auto* missed = dynamic_cast<const axo_err::Missed*>(&error);
+    if (missed && missed->object() == "program") return;  // somebody has removed it: nobody can log in there
     tvo_api::AddNotLoaded("ftp.user", "start", server + ": " + error.what());
   }
 }

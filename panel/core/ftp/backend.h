@@ -20,7 +20,7 @@ extern axo_log::Module logger;
 std::optional<std::string> ChosenStorage(const std::string& server);
 
 /// Registers what `make` returns, if the storage is "file". When it throws, the panel runs without FTP and the log says
-/// why.
+/// why; it counts as a part that didn't start, unless a program is missed.
 void Start(const std::string& server, const std::string& storage, const std::function<Interface*()>& make);
 
 // They throw axo_err::Value for what would break a line with ":" between its values.

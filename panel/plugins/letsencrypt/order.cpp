@@ -32,6 +32,9 @@ constexpr long Hour = 3600, Day = 24 * Hour;
 // their certificates end.
 constexpr size_t MostOwners = 200;
 
+// The parts of the panel that know the names of certificates.
+const StringSet Named = {"webdomain", "emaildomain"};
+
 // People read it.
 std::string ProblemId(const CertTable& cert) {
   return cert.OwnerName() + "/" + cert.CertName;
@@ -66,7 +69,7 @@ struct Begin : Step {
 
   void Execute(Session& ses) const override {
     const Cert cert = Row(ses);
-    tvo_api::AssertLoaded();  // else no site would seem to have its names
+    tvo_api::AssertLoaded(Named);  // else no site would seem to have its names
     // Since the last time, names may have been given up or have gone to somebody else.
     const StringVector own = OwnNames(cert->User, cert->Kind, cert->DomainName);
     auto names = str::Split<StringVector>(cert->Aliases, " ");
@@ -185,7 +188,7 @@ struct Periodic : tvo_api::Action {
   Periodic() : Action("letsencrypt.periodic", axo_access::AccessAdmin) {}
 
   void Execute(Session& ses) const override {
-    tvo_api::AssertLoaded();
+    tvo_api::AssertLoaded(Named);
     const auto row = tvo_db::GetCache()->Query(
         "SELECT id FROM letsencrypt_ssl WHERE (verified!='on' OR can_renew='on' OR awaited='on') AND "
         "COALESCE(next_try, 0)<=" +

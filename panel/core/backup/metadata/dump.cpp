@@ -49,7 +49,7 @@ void AddMenuItem(const Xml& menu, const std::string& func, const std::string& ty
 }  // namespace
 
 void Dump(const std::string& user, const std::string& filename) {
-  tvo_api::AssertLoaded();  // or it would pass for a whole one
+  tvo_api::AssertLoaded({"db"});  // the archive would lack the databases themselves, not only their settings
   const Xml document;
   const XmlNode root = document.GetRoot();
   root.AppendChild("info")
@@ -78,6 +78,7 @@ void Dump(const std::string& user, const std::string& filename) {
   MoveIssued(document);
   for (const auto& [func, elid] : query.unread)
     root.AppendChild("unread").SetProp("name", func).SetNotEmptyProp("elid", elid);
+  for (const auto& [func, failures] : tvo_api::GetNotLoadedMap()) root.AppendChild("unread").SetProp("name", func);
   axo_file::Replace(filename, document.Str());  // it holds keys and hashes, and is closed to others
 }
 

@@ -85,6 +85,8 @@ TEST_F(FtpPages, WhileTheServerCantBeReadNobodyLosesOrKeepsAnAccount) {
   Restart();
   for (const char* request : {"user.delete elid=bob", "user.suspend elid=bob", "sslcert.delete elid=x"})
     EXPECT_THAT(Call(request).text, HasSubstr("FTP accounts")) << request;
+  Must("backup2.metadata command=dump user=bob filename=tmp/bob.xml");
+  EXPECT_EQ(InPanel("grep -o '<unread[^/]*' tmp/bob.xml").text, "<unread name=\"ftp.user\"\n");
   InPanel("mv /etc/vsftpd.conf.good /etc/vsftpd.conf");
   Restart();
   Must("user.suspend elid=bob");
