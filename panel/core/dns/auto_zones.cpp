@@ -1,7 +1,11 @@
 // In which zone a name gets its records, and what is remembered of it.
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/network.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvodb/tvodb.h>
+
+#include <algorithm>
 
 #include "event_dns.h"
 
@@ -11,6 +15,7 @@ namespace {
 using tvo_db::GetCache;
 using tvo_db::Sql;
 using tvopriv_action_dns::logger;
+using tvopriv_action_dns::Words;
 
 using Row = std::shared_ptr<AutoDomain>;
 
@@ -74,9 +79,22 @@ bool ServesOthers(const std::string& zone) {
   return !GetCache()->Query("SELECT 1 FROM domain_auto WHERE " + others)->Eof();
 }
 
-/// One that others live in stays, and is from then on like a zone that its owner has made by hand.
+/// Whether a record that its owner has made leads to another server, where his mail may be by now.
+bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Session& ses) {
+  StringVector here = Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
+  tvo_api::GetIpAddrList(here);
+  const auto records = CallAsOwner(ses, owner, "domain.record", {{"elid", zone}});
+  return std::ranges::any_of(records.GetNodes("/doc/elem"), [&](const axo_xml::XmlNode& row) {
+    const std::string type = row.Text("rtype_hidden"), value = row.Text("value");
+    return StringSet{"A", "AAAA", "CNAME", "MX"}.contains(type) && !std::ranges::count(here, value) &&
+           !tvo_dns::IsSubDomainOf(value, zone + '.');
+  });
+}
+
+/// One that others live in, or that leads elsewhere, stays, and is from then on like a zone that its owner has made by
+/// hand.
 void DeleteZone(const std::string& owner, const std::string& zone, Session& ses) {
-  if (ServesOthers(zone)) return;
+  if (ServesOthers(zone) || LeadsElsewhere(owner, zone, ses)) return;
   if (CallAsOwner(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
     AddAutoDeleteDomain(ses, owner, zone);
 }

@@ -90,6 +90,13 @@ TEST_F(Automatic, AnAutomaticZoneStaysWhileItsNameIsUsed) {
   EXPECT_TRUE(Unknown("both.example"));
 }
 
+TEST_F(Automatic, AnAutomaticZoneStaysForMailThatIsElsewhere) {
+  Must(Site("su=ann name=gone.example ipaddrs=192.0.2.1"));
+  Must(Record("gone.example", "name=gone.example. rtype=mx priority=10 domain=mx.elsewhere.example."));
+  Must("webdomain.delete su=ann elid=gone.example");
+  EXPECT_TRUE(Answers("gone.example MX", "10 mail.gone.example.|10 mx.elsewhere.example.|20 mail.gone.example."));
+}
+
 TEST_F(Automatic, AnAutomaticZoneStaysForTheNamesBelowIt) {
   Must(Site("su=ann name=www.roof.example aliases=roof.example ipaddrs=192.0.2.1"));
   Must(Site("su=ann elid=www.roof.example aliases= ipaddrs=192.0.2.7"));
