@@ -29,7 +29,7 @@ else
   # A line for each key that was made under Exim.
   for record in "$keys"/*.txt; do
     [ -e "$record" ] || continue
-    domain=$(basename "$record" .txt) selector=$(sed 's/\..*//; q' "$record")
+    domain=$(basename "$record" .txt) selector=$(sed 's/\._domainkey.*//; q' "$record")
     echo "$selector._domainkey.$domain $domain:$selector:$keys/$domain.private"
   done | put_once - /etc/opendkim/KeyTable
   sed -nE 's/^([^# ]+) ([^:]+):.*/\2 \1/p' /etc/opendkim/KeyTable | put_once - /etc/opendkim/SigningTable
