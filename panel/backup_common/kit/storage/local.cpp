@@ -8,8 +8,11 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
+#include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
+
+#include <stdexcept>
 
 namespace backup2 {
 namespace {
@@ -37,6 +40,20 @@ bool HasRoom(const std::string& folder, const std::string& file) {
   return size <= limit;
 }
 
+/// Whether more than backups lies on the storage's disk. Then others can have filled it, and would fill it again: no
+/// backup is given up for that.
+bool IsShared(const std::string& root, const std::string& local) {
+  const auto disk = [](const std::string& path) {
+    struct stat place {};
+    return stat(path.c_str(), &place) == 0 ? place.st_dev : 0;
+  };
+  const dev_t ours = disk(root);
+  if (disk(local) == ours) return true;
+  for (axo_file::Dir users(root); users.Read();)
+    if (axo_user::Exists(users.name()) && disk(axo_user::GetHome(users.name())) == ours) return true;
+  return false;
+}
+
 }  // namespace
 
 LocalStorage::LocalStorage(const BackupToken& token)
@@ -48,7 +65,8 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
   const bool plain = SkipEncrypt(name);
   const bool same = axo_file::Info(local).IsSame(axo_file::Info(stored, axo_file::IgnoreMissed));
   // What the disk has left belongs to the rest of the server: its databases and its mail.
-  if (!same && IsArchive(name) && axo_file::IsFull(axo_file::SplitPath(stored).first)) return false;
+  if (!same && IsArchive(name) && axo_file::IsFull(axo_file::SplitPath(stored).first) && IsShared(root_, local))
+    throw std::runtime_error("There is no room left for backups on this server");
   // A second name needs no room.
   const bool linked = same || (!copies_ && plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);
   if (!linked) {

@@ -200,6 +200,11 @@ TEST_F(Storages, ALocalOneKeepsItsDiskFromFilling) {
   fs::rename("piece", "moved");
   fs::copy("moved", "small/piece");
   EXPECT_TRUE(storage->Put(plain_piece, "small/piece"));
+  // "False" lets older backups be deleted. That is of no use where others fill the disk.
+  const std::string next = "daemon/2026-01-04/I2026-01-04.daemon.tgz";
+  WriteFile("small/others", std::string(200000, 'x'));
+  EXPECT_FALSE(storage->Put(next, "moved"));
+  EXPECT_THAT(Caught([&] { storage->Put(next, "small/piece"); }), HasSubstr("no room"));
   fs::remove("moved");
 }
 
