@@ -29,11 +29,12 @@ constexpr char Gone[] = "backup2_folder_lost", Taken[] = "backup2_folder_taken";
 /// Another server may begin its night in the same second.
 constexpr unsigned long Together = 5000;
 
-/// Tells a server from its copies: whoever copies one gives it another of these.
+/// Tells a server from its copies: whoever copies one gives it another of these. Some containers have none that they may
+/// read.
 std::string Machine() {
   std::string machine;
   for (const std::string path : {"/sys/class/dmi/id/product_uuid", "/etc/machine-id"})
-    if (axo_file::Exists(path)) machine += "\n" + str::Trim(axo_file::Read(path));
+    if (const std::string id = str::Trim(axo_file::ReadE(path)); !id.empty()) machine += "\n" + id;
   return machine;
 }
 
@@ -42,9 +43,8 @@ ServerMark ThisServer() {
   const std::string path = "etc/panvera_backup2.server", machine = Machine();
   static std::mutex alone;
   const std::lock_guard section(alone);
-  std::string known = axo_file::Exists(path) ? axo_file::Read(path) : "";
-  const std::string id = str::GetWord(known, '\n');
-  if (!id.empty() && "\n" + known == machine) return {id, axo_net::GetHostName()};
+  const std::string known = axo_file::Exists(path) ? axo_file::Read(path) : "", id = str::CGetWord(known, '\n');
+  if (!id.empty() && known == id + machine) return {id, axo_net::GetHostName()};
   const std::string fresh = str::hex::Encode(str::Random(16));
   axo_file::Replace(path, fresh + machine);
   return {fresh, axo_net::GetHostName()};

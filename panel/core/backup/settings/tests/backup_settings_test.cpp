@@ -154,6 +154,14 @@ TEST_F(BackupSettingsTest, AFolderHoldsTheBackupsOfOneServer) {
   Must("backup2.storage");
   EXPECT_THAT(Setting("BackupToken"), HasSubstr("path=" + own + "/SERVER-"));
 
+  // In some containers nothing can be read that tells the server from its copies.
+  Sh("mv /etc/machine-id /etc/away; mkdir /etc/machine-id");
+  Must("backup2.storage");
+  const std::string token = Setting("BackupToken");
+  Must("backup2.storage");
+  EXPECT_EQ(Setting("BackupToken"), token);
+  Sh("rmdir /etc/machine-id; mv /etc/away /etc/machine-id");
+
   Sh("truncate -s 3G " + own + "/SERVER.txt");
   Must(Local + "path_local=" + own + " take_over=on");
   EXPECT_LT(str::Int64(Sh("awk '/VmHWM/ { print $2 }' /proc/$(cat var/panvera.pid)/status")), 2 << 20);
