@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <mutex>
 
 #include "pieces.h"
 
@@ -27,6 +28,7 @@ axo_log::Module logger("backup", "panvera");
 enum { Waiting = 0, Done = 1, HandedOut = 2, Failed = 3 };
 
 constexpr char FailedProblem[] = "backup2_failed", NightProblem[] = "backup2_night";
+constexpr char OfCustomers[] = "of customers";  // no user's name
 
 /// Whose backup is to be made, and how the last one ended.
 class BackupTable : public axo_db::Table {
@@ -192,8 +194,31 @@ struct EventHandOver : tvo_api::Event {
   }
 };
 
-std::string ForAdmins(const std::string& user) {
-  return "of " + user;
+/// Administrators aren't shown what belongs to a customer. A storage that is down must not fill their page either, so they
+/// have one problem for all customers.
+void TellAdministrators() {
+  static std::mutex alone;
+  const std::lock_guard section(alone);
+  StringSet failed;
+  tvo_api::GetProblems(FailedProblem, failed);
+  failed.erase("root");
+  failed.erase(OfCustomers);
+  if (failed.empty()) {
+    tvo_api::DeleteProblem(FailedProblem, OfCustomers);
+    return;
+  }
+  std::string names, reasons;
+  size_t shown = 0;
+  for (const auto& user : failed) {
+    if (++shown > 20) break;
+    str::inpl::Append(names, user, ", ");
+    str::inpl::Append(reasons, user + ": " + tvo_api::GetProblemInfo(FailedProblem, user), "\n");
+  }
+  if (failed.size() > 20) names += ", ... (+" + std::to_string(failed.size() - 20) + ")";
+  tvo_api::RegisterProblem(FailedProblem, OfCustomers, tvo_api::ProblemError, 0)
+      .add_param("user", names)
+      .add_info(reasons)
+      .Post();
 }
 
 /// Without a user the night itself has ended before its time. The row stays as it is when a backup ends outside of the
@@ -214,14 +239,11 @@ void Finish(const std::string& user, const std::string& status, bool open) {
   if (end == Done) ForgetFailure(user);
   if (end != Failed) return;
   const std::string reason = axo_task::GetInfo("sbin/backup2", user, "backup2")["result"];
-  // Administrators aren't shown what belongs to a customer: they have one of their own.
-  for (const std::string& id : {user, ForAdmins(user)}) {
-    tvo_api::RegisterProblem problem(FailedProblem, id, tvo_api::ProblemError, 0);
-    problem.add_param("user", user).add_info(reason);
-    if (user != "root" && id == user) problem.add_owner(user);
-    problem.Post();
-    if (user == "root") break;
-  }
+  tvo_api::RegisterProblem problem(FailedProblem, user, tvo_api::ProblemError, 0);
+  problem.add_param("user", user).add_info(reason);
+  if (user != "root") problem.add_owner(user);
+  problem.Post();
+  if (user != "root") TellAdministrators();
 }
 
 class ActionBackupItem : public tvo_api::Action {
@@ -243,7 +265,8 @@ class ActionBackupItem : public tvo_api::Action {
 }  // namespace
 
 void ForgetFailure(const std::string& user) {
-  for (const std::string& id : {user, ForAdmins(user)}) tvo_api::DeleteProblem(FailedProblem, id);
+  tvo_api::DeleteProblem(FailedProblem, user);
+  if (tvo_api::HasProblem(FailedProblem, OfCustomers)) TellAdministrators();
 }
 
 namespace {

@@ -79,6 +79,10 @@ TEST_F(BackupQueueTest, HandsOutEachUserOnce) {
   EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT status, in_queue FROM backup_queue WHERE name = 'ann'\"").text,
             "3|off\n");
   for (const std::string who : {"ann", "root"}) EXPECT_THAT(Must("problems su=" + who), HasSubstr("backup")) << who;
+  Must("backup2.item user=bob finish=3");
+  EXPECT_THAT(Must("problems"), HasSubstr("ann, bob"));
+  Must("backup2.item user=bob finish=1");
+  EXPECT_THAT(Must("problems"), testing::AllOf(HasSubstr("of ann was"), testing::Not(HasSubstr("bob"))));
   Must("backup2.item user=ann finish=1");
   for (const std::string who : {"ann", "root"})
     EXPECT_THAT(Must("problems su=" + who), testing::Not(HasSubstr("backup"))) << who;
