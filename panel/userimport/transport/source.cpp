@@ -45,6 +45,18 @@ axo_xml::Xml Ask(const std::string& url, const std::string& query) {
   }
 }
 
+/// Until a second factor's code is there, each answer is the form for it, which reads like a list without anything in it.
+void RequireNoCode(axo_client::Remote& panel, const std::string& id, const std::string& user) {
+  axo_xml::Xml answer;
+  try {
+    answer = panel.Query("func=whoami&auth=?", id).xml;
+  } catch (const axo_err::Error& error) {
+    if (error.type() == "client") throw;
+    return;  // whoever is refused a function isn't asked for a code
+  }
+  if (answer.GetRoot().GetProp("func") == "totp.confirm") throw axo_err::Error("userimport", "second_factor", user);
+}
+
 std::string NewKey() {
   return str::hex::Encode(str::Random(8));
 }
@@ -97,11 +109,13 @@ std::string OpenSession(const Login& login) {
     } else {
       MakeKey(login, params["key"] = NewKey());
     }
-    std::string id = Door(login.url).Query("func=auth", params).value("auth");
+    auto panel = Door(login.url);
+    std::string id = panel.Query("func=auth", params).value("auth");
     if (id.empty()) throw axo_err::Access("auth", login.user);
+    RequireNoCode(panel, id, login.user);
     return id;
-  } catch (const axo_err::Error& error) {                                 // it is in the log
-    if (error.type() == "client" && error.object() == "peer_key") throw;  // and only this one tells what to do
+  } catch (const axo_err::Error& error) {  // it is in the log, and only these two tell what to do
+    if (error.object() == "peer_key" || error.object() == "second_factor") throw;
     throw axo_err::Error("userimport", "server_connect", login.url);
   }
 }
@@ -111,7 +125,9 @@ std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, 
   const std::string key = NewKey();
   auto panel = Door(url);
   panel.Query("func=session.newkey&checkcookie=no&username=?&key=?&auth=?", user, key, admin_auth_id);
-  return panel.Query("func=auth&username=?&key=?", user, key).value("auth");
+  std::string id = panel.Query("func=auth&username=?&key=?", user, key).value("auth");
+  RequireNoCode(panel, id, user);
+  return id;
 }
 
 axo_xml::Xml RemoteQuery(const std::string& url, const std::string& auth_id, const std::string& query) {

@@ -27,11 +27,12 @@ std::string HostOf(std::string url);
 axo_rpc::SSH Shell(const Login& login);
 
 /// Opens an administrator's session and returns its id. Throws Error("userimport", "server_connect", url) for whatever
-/// fails of it, but axo_client::Fail("peer_key") for a panel that isn't the known one. A session ends after an hour
-/// without use: when a query is refused with "access" or "func_access", log in anew.
+/// fails of it, but axo_client::Fail("peer_key") for a panel that isn't the known one, and Error("userimport",
+/// "second_factor", user) when that panel wants a code too. A session ends after an hour without use: when a query is
+/// refused with "access" or "func_access", log in anew.
 std::string OpenSession(const Login& login);
 
-/// Opens a session as one of its users, through an administrator's.
+/// Opens a session as one of its users, through an administrator's. Throws "second_factor" as above.
 std::string GetAuthID(const std::string& url, const std::string& admin_auth_id, const std::string& user);
 
 /// Calls a function of its panel. Errors are thrown as the panel tells them; a refusal of old panels becomes

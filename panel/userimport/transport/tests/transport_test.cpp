@@ -52,6 +52,19 @@ TEST(Source, CompletesWhatAListTells) {
             "userimport key_missed");
 }
 
+TEST(Source, TakesNobodyWhoStillHasToTypeACode) {
+  const auto open = [](const char* func) {
+    const Service panel([func](const Service::Request&) {
+      return Service::Answer{std::string("<doc func='") + func + "'><auth>id</auth><code/></doc>"};
+    });
+    const userimport::Login login{.url = panel.Address(), .user = "root", .password = "word"};
+    return Caught([&] { userimport::OpenSession(login); }) + ", " +
+           Caught([&] { userimport::GetAuthID(panel.Address(), "id", "bob"); });
+  };
+  EXPECT_EQ(open("totp.confirm"), "userimport second_factor, userimport second_factor");
+  EXPECT_EQ(open("whoami"), "nothing, nothing");
+}
+
 TEST(Source, TakesOnlyAFileForAFile) {
   const Service panel([](const Service::Request& request) -> Service::Answer {
     if (request.body.find("elid=good") != std::string::npos)
