@@ -22,8 +22,8 @@ void AddNotLoaded(const std::string& name, const std::string& component, const s
 std::map<std::string, std::list<NotLoadedDesc>>& GetNotLoadedMap();
 
 /// Throws axo_err::Error("notloaded") while one of these parts of the panel, by its function, didn't start; without
-/// `parts`, any part. Whatever concerns all that a customer has must refuse then: it would pass over what only that part
-/// knows.
+/// `parts`, any part. Whatever concerns all that a customer has must refuse then: it would pass over what only that
+/// part knows.
 void AssertLoaded(const StringSet& parts = {});
 
 /// What a module has to know of a daemon from its own files or tools at the start, as `ask` returns it. A mistake there

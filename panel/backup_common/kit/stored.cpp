@@ -125,6 +125,13 @@ std::string StoredBackup::FetchListing() const {
   return Fetch(axo_file::ConcatPath(axo_file::SplitPath(own_.last).first, own_.date + "." + user_ + ending));
 }
 
+bool StoredBackup::IsSealed() const {
+  const BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
+  // Without a password nothing is decrypted, whatever its name says. And a listing from there may name the base.
+  return token.IsLocal() ||
+         (token.IsEncrypted() && IsEncrypted(own_.last) && (!base_ || IsEncrypted(base_->last)));
+}
+
 void StoredBackup::Probe() {
   Fetch(GetPieces(own_.last).front());
 }

@@ -177,6 +177,7 @@ class Way {
   void RestoreMetadata(StringMap more) const {
     more.insert({{"user", job_.name},
                  {"ours", str::OnOff(ours_)},
+                 {"sealed", str::OnOff(backup_.IsSealed())},
                  {"keep", str::OnOff(keeps_)},
                  {"filename", Document()},
                  {"report_owner", job_.owner}});

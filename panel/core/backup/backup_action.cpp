@@ -26,6 +26,7 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       report_owner(ses.Param("report_owner")),
       deleted(ses.Param("deleted")),
       ours(ses.Checked("ours")),
+      sealed(ses.Checked("sealed")),
       keep(ses.Checked("keep")) {
   constexpr std::string_view prefix = "cparam_";
   StringVector params;

@@ -19,6 +19,7 @@ struct BackupContext {
   std::string report_owner;
   std::string deleted;  // when he was deleted, if he comes back: see DeletedToCreatedInfo
   bool ours = false;    // the panel has saved it itself: no customer has written it
+  bool sealed = false;  // nor anybody else where it was kept
   bool keep = false;    // who is here gets only what is missing
   StringMap cparams;    // all "cparam_NAME", by NAME
 };

@@ -40,7 +40,8 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
   const auto requests =
       Restore("--user nobody --date 2026-01-05", {"<doc/>", "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"});
   EXPECT_EQ(Run("look home | diff monday -; ls -A home/.dumpfiles"), "");
-  EXPECT_THAT(requests[2], testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026")));
+  EXPECT_THAT(requests[2],
+              testing::AllOf(HasSubstr("backup2.metadata"), HasSubstr("deleted=2026"), HasSubstr("sealed=on")));
   EXPECT_THAT(requests[4], HasSubstr("elid=mysql%2Eshop"));
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 }

@@ -128,14 +128,18 @@ class SiteSaver : public DetourSaver {
   }
 };
 
-/// It comes back only where an administrator has started the restore, out of a document that the panel has written:
-/// others could have written anything there.
+/// It comes back only where an administrator has started the restore, out of a document that the panel has written and
+/// nobody could change since: with these lines others would become root.
 class SiteFilesRestorer : public BaseRestorer {
  public:
   using BaseRestorer::BaseRestorer;
   bool RestoreElem(const std::string& elid, const std::string&, XmlNode elem, bool,
                    backup2::BackupReport& report) override {
     if (!query.for_admin || !query.ours) return false;
+    if (!query.sealed) {
+      AddError(report, elid, func, "backup2_webdomain_unsealed");
+      return false;
+    }
     StringMap places = {{ParamText(elem, "home"), tvo_db::UserByName(query.user)->Home},
                         {"/" + ParamText(elem, "owner") + ".sock", "/" + query.user + ".sock"}};
     const auto now = str::Split<StringVector>(ParamText(elem.Parent(), "ipaddrs"), " ");

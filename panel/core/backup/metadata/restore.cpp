@@ -147,6 +147,7 @@ void Restore(const backup2::BackupContext& context) {
   Query query(context.user);
   query.for_admin = IsAdmin(context.report_owner);
   query.ours = context.ours;
+  query.sealed = context.sealed;
   query.all_rights = query.for_admin && query.ours;  // else he could bring himself what he is denied
   if (context.type.empty() || context.name.empty())
     RestoreAll(document, query, report, present && context.keep);

@@ -96,15 +96,21 @@ TEST_F(Transfer, LinesThatWereAddedByHandGoAlong) {
   EXPECT_TRUE(Answers("http://lines.example/admin/page.html", " 403 "));
   EXPECT_TRUE(Answers("http://lines.example/cgi-bin/who.cgi", "X-Home: " + Root("lines.example", "eve")));
 
-  // Only the panel's own document brings them back.
+  // Only the panel's own document brings them back, from where nobody could change it.
   Must("backup2.metadata command=dump user=eve filename=tmp/eve.xml");
-  for (const std::string ours : {"on", "off", "on"}) {
+  const struct {
+    const char *before, *origin, *page, *told;
+  } cases[] = {{"true", "ours=on sealed=on", " 403 ", ""},
+               {"true", "ours=on", "For the office", "webdomain_unsealed\n"},
+               {"true", "sealed=on", "For the office", ""},
+               {"rm /srv/own.conf", "ours=on sealed=on", "For the office", "webdomain_lines\n"}};
+  for (const auto& c : cases) {
     Must("webdomain.delete elid=lines.example");
-    Must("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=root ours=" + ours);
-    const bool refused = InPanel("test -e /srv/own.conf").code != 0, comes = ours == "on" && !refused;
-    EXPECT_TRUE(Answers("http://lines.example/admin/page.html", comes ? " 403 " : "For the office"));
-    EXPECT_EQ(InPanel("grep -c backup2_webdomain_lines var/backup2_restore_report.root.xml").code, refused ? 0 : 1);
-    if (ours == "off") Sh("rm /srv/own.conf");
+    InPanel(std::string("rm -f var/backup2_restore_report.*; ") + c.before);
+    Must(std::string("backup2.metadata command=restore user=eve filename=tmp/eve.xml report_owner=root ") + c.origin);
+    EXPECT_TRUE(Answers("http://lines.example/admin/page.html", c.page)) << c.origin;
+    EXPECT_EQ(InPanel("grep -oE 'webdomain_(lines|unsealed)' var/backup2_restore_report.root.xml | sort -u").text,
+              c.told);
   }
 
   ASSERT_EQ(Pass("app.example"), "done") << Newest("error");
