@@ -6,11 +6,13 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <functional>
 
 namespace tvopriv_email {
@@ -202,16 +204,55 @@ void RepairBox(const std::string& address, StringMap facts) {
   Mta()->Flush();
 }
 
+// A box that the server can't take as it is, such as one with too many forwards for Sendmail, has its mail kept here.
+void KeepMail(const Box& box, const StringVector& aliases, const StringVector& forwards) {
+  const bool dont_save = box->DontSave;
+  email::StoreAliases(box, aliases);
+  email::StoreForwards(box, {});
+  box->DontSave = false;
+  try {
+    RewriteAddresses(box);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, ERROR, "'%s' gets no mail: %s", GetEmailName(box).c_str(), error.what());
+  }
+  box->DontSave = dont_save;
+  email::StoreAliases(box, aliases);
+  email::StoreForwards(box, forwards);
+}
+
+// One that can't be written doesn't keep all others without mail.
 void MoveIn() {
   AXO_LOG(logger, INFO, "All mail domains and boxes are written for '%s'", axo_cf::GetParam("MTA").c_str());
+  StringVector failed;
+  const auto attempt = [&](const std::string& name, const std::function<void()>& write) {
+    try {
+      write();
+      return true;
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(logger, ERROR, "'%s' can't be written as it is: %s", name.c_str(), error.what());
+      failed.push_back(name);
+      return false;
+    }
+  };
   for (const std::string& id : Column("SELECT id FROM emaildomain ORDER BY id")) {
     const Domain domain = email::GetDomain(static_cast<int>(str::Int(id)));
-    RewriteDomain(domain);
-    for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) RewriteAddresses(walk.box());
+    attempt(domain->Name, [&] { RewriteDomain(domain); });
+    for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) {
+      const Box& box = walk.box();
+      const StringVector aliases = email::GetAliases(box), forwards = email::GetForwards(box);
+      if (!attempt(GetEmailName(box), [&] { RewriteAddresses(box); })) KeepMail(box, aliases, forwards);
+    }
   }
   for (const std::string& entry : Column("SELECT name FROM email_whitelist UNION SELECT name FROM email_blacklist"))
-    WriteSender(entry);
+    attempt(entry, [&] { WriteSender(entry); });
   Mta()->Flush();
+  if (failed.empty()) return;
+  constexpr size_t MostToName = 20;
+  const std::string more = failed.size() > MostToName ? ", ..." : "";
+  failed.resize(std::min(failed.size(), MostToName));
+  tvo_api::RegisterProblem("email.leftout", axo_cf::GetParam("MTA"), tvo_api::ProblemError, 0)
+      .add_param("names", str::Join(failed, ", ") + more)
+      .Post();
 }
 
 struct ActionMoveIn : tvo_api::Action {

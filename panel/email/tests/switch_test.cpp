@@ -9,6 +9,9 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddDomain("moved.example");
   AddBox("ann@moved.example");
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
+  std::string far;  // more than Sendmail has room for
+  for (int i = 0; i < 300; ++i) far += "somebody-" + std::to_string(i) + "@elsewhere.example,";
+  AddBox("many@moved.example", "dontsave=on forward=" + far + "last@elsewhere.example");
   Sh("rm -f /etc/aliases /etc/aliases.db");  // as on a server that has begun with Sendmail, which makes its own
   for (const std::string next : {"sendmail", "postfix"}) {
     const std::string waiting = next + "@elsewhere.example";
@@ -25,6 +28,9 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";
+
+    if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));
+    else EXPECT_NE(LinesWith("last@elsewhere.example"), "");
 
     // Who has got it doesn't get it again because another one doesn't take it.
     Sh("mkdir -p var/mailqueue; cd var/mailqueue; printf 'Subject: both-" + next +
