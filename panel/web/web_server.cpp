@@ -202,6 +202,11 @@ std::string WebServer::ParkedFile(Session& ses) const {
   return ConcatPath(folder, axo_file::Name(LiveFile(ses)));
 }
 
+std::string WebServer::RealFile(Session& ses) const {
+  const std::string parked = ParkedFile(ses);
+  return axo_file::Exists(parked) ? parked : LiveFile(ses);
+}
+
 std::string WebServer::ReadConfig(Session& ses) const {
   const std::string live = LiveFile(ses), parked = ParkedFile(ses);
   BeginChange(*this, live);
@@ -326,17 +331,16 @@ void WebServer::Resume(Session& ses) const {
 }
 
 void WebServer::SavePlain(Session& ses) const {
-  const std::string field = name + std::string("_data"), text = ses.Param(field), live = LiveFile(ses);
+  const std::string field = name + std::string("_data"), text = ses.Param(field), file = RealFile(ses);
   if (!ses.Has(field)) return;
   if (str::Trim(text).empty()) throw axo_err::Value(field, text);
-  BeginChange(*this, live);
+  BeginChange(*this, LiveFile(ses));
   // A browser sends its lines with carriage returns.
-  Move(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(live)), live);
+  Move(WriteTmpFile(str::Replace(text, "\r\n", "\n"), axo_file::Name(file)), file);
 }
 
 std::string WebServer::OwnText(Session& ses) const {
-  std::string text = axo_file::ReadE(ParkedFile(ses));
-  if (text.empty()) text = axo_file::ReadE(LiveFile(ses));
+  const std::string text = axo_file::ReadE(RealFile(ses));
   return !text.starts_with(StandInMark) && HasOwnLines(text, templates) ? text : "";
 }
 

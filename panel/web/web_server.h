@@ -49,6 +49,8 @@ struct WebServer {
 
   std::string LiveFile(Session& ses) const;
   std::string ParkedFile(Session& ses) const;
+  /// The parked one of a suspended site, else the live one.
+  std::string RealFile(Session& ses) const;
 
   /// The site's real configuration, wherever it lies, also where a change of the servers or of the owner has kept it;
   /// empty when it has none. Takes the lock.
@@ -85,7 +87,7 @@ struct WebServer {
   /// Puts the parked file back. Without one the stand-in goes, and the reply asks for a new save of the site.
   void Resume(Session& ses) const;
 
-  /// Replaces the live file by the text of the plain form. Nothing is tested: a save of the site must follow, which
+  /// Replaces the real file by the text of the plain form. Nothing is tested: a save of the site must follow, which
   /// merges the settings into it. Throws axo_err::Value for an empty text.
   void SavePlain(Session& ses) const;
 

@@ -32,13 +32,13 @@ struct EventApache : web::EventWeb {
 
   void Plain(Session& ses) const override {
     AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-    const std::string live = Apache.LiveFile(ses);
-    AXO_DEBUG(logger, "apache config path: '%s'", live.c_str());
+    const std::string file = Apache.RealFile(ses);
+    AXO_DEBUG(logger, "apache config path: '%s'", file.c_str());
     if (ses.Checked("own_lines")) return (void)ses.NewNode("apache_data", Apache.OwnText(ses));
     if (ses.IsSubmitted()) {
-      if (axo_file::Exists(live)) return Apache.SavePlain(ses);
+      if (axo_file::Exists(file)) return Apache.SavePlain(ses);
       AXO_DEBUG(logger, "%s", "apache config does not exists, ignoring plain edit");
-    } else if (const std::string text = str::Trim(axo_file::ReadE(live)); !text.empty()) {
+    } else if (const std::string text = str::Trim(axo_file::ReadE(file)); !text.empty()) {
       ses.NewNode("apache_data", text);
     } else {
       ses.xml.RemoveNodes("/doc/metadata/form/page[@name='apache_template']");

@@ -34,12 +34,12 @@ struct EventNginx : web::EventWeb {
   void Delete(Session& ses) const override { VHost(ses).Delete(); }
 
   void Plain(Session& ses) const override {
-    const std::string live = Nginx.LiveFile(ses);
-    AXO_DEBUG(logger, "nginx config path: '%s'", live.c_str());
+    const std::string file = Nginx.RealFile(ses);
+    AXO_DEBUG(logger, "nginx config path: '%s'", file.c_str());
     if (ses.Checked("own_lines")) return (void)ses.NewNode("nginx_data", Nginx.OwnText(ses));
-    if (!axo_file::Exists(live)) throw axo_err::Error("web", "nginx_config", live);
+    if (!axo_file::Exists(file)) throw axo_err::Error("web", "nginx_config", file);
     if (ses.IsSubmitted()) return Nginx.SavePlain(ses);
-    if (const std::string text = axo_file::Read(live); !str::Trim(text).empty()) ses.NewNode("nginx_data", text);
+    if (const std::string text = axo_file::Read(file); !str::Trim(text).empty()) ses.NewNode("nginx_data", text);
   }
 
   void Suspend(Session& ses) const override {

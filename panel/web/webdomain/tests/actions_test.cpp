@@ -42,6 +42,14 @@ TEST_F(Actions, TheConfigurationIsEditedAsText) {
       HasSubstr("duplicate"));
   Must(with("add_header X-Hand yes;"));
   EXPECT_TRUE(Answers("http://text.example/", "X-Hand: yes"));
+
+  const std::string more = with("add_header X-Asleep yes;");
+  Must("webdomain.suspend elid=text.example");
+  EXPECT_THAT(Must("webdomain.plain elid=text.example"), HasSubstr("X-Hand"));
+  Must(more);
+  EXPECT_THAT(Sh("cat " + file), Not(HasSubstr("X-Asleep"))) << "it still rests";
+  Must("webdomain.resume elid=text.example");
+  EXPECT_TRUE(Answers("http://text.example/", "X-Asleep: yes"));
 }
 
 TEST_F(Actions, AChallengeIsPutIntoASiteAndRemoved) {
