@@ -279,9 +279,28 @@ class jDropUser : public Job {
     const std::string drop = "DROP USER IF EXISTS " + Name(user_);
     try {
       server_.Query(drop);
-    } catch (const axo_db::Fail&) {  // he has left something in these, which used to be open to everybody
-      for (const char* db : {"postgres", "template1"}) server_.Enter(db)->Query("DROP OWNED BY " + Name(user_));
+    } catch (const axo_db::Fail&) {
+      LeaveOthersDatabases();
       server_.Query(drop);
+    }
+  }
+
+  /// What he has made there stays, as theirs; what they have let him do goes.
+  void LeaveOthersDatabases() const {
+    for (auto row = server_.Query("SELECT datname, MAX(CASE deptype WHEN 'o' THEN 1 ELSE 0 END) FROM pg_shdepend"
+                                  " JOIN pg_database d ON d.oid ="
+                                  " CASE WHEN classid = 'pg_database'::regclass THEN objid ELSE dbid END"
+                                  " JOIN pg_roles r ON r.oid = refobjid"
+                                  " WHERE refclassid = 'pg_authid'::regclass AND rolname = " +
+                                  server_.Quote(user_) + " GROUP BY datname");
+         !row->Eof(); row->Next()) {
+      const std::string db = row->AsString(0), owner = server_.OwnerOf(db);
+      const auto inside = server_.Enter(db);
+      if (row->AsInt(1) && db != "postgres" && db != "template1") {  // these used to be open to everybody
+        if (server_.IsAdministrator(owner)) continue;  // nothing becomes his: a function would run with his rights
+        inside->Query("REASSIGN OWNED BY " + Name(user_) + " TO " + Name(owner));
+      }
+      inside->Query("DROP OWNED BY " + Name(user_));
     }
   }
 

@@ -3,6 +3,18 @@
 using Server = dbkit::PostgreSql;
 #include "owner_cases.h"
 
+TEST_F(Owners, CanGoThoughOthersHaveLetThemIn) {
+  for (const char* name : {"host", "guest"}) AddDatabase(name, "ann");
+  ASSERT_EQ(As("host", "host",
+               "CREATE TABLE t (a INT); GRANT SELECT ON t TO guest; GRANT CONNECT, CREATE ON DATABASE host TO guest")
+                .code,
+            0);
+  ASSERT_EQ(As("guest", "host", "CREATE SCHEMA made; CREATE TABLE made.t AS SELECT 7").code, 0);
+  Must("db.delete su=ann elid=" + Key("guest"));
+  EXPECT_FALSE(Has("guest"));
+  EXPECT_EQ(As("host", "host", "SELECT * FROM made.t").text, "7\n");
+}
+
 TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
   AddDatabase("closed", "ann");
   EXPECT_FALSE(GetsIn("closed", "template1"));
