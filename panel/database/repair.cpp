@@ -95,6 +95,8 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   // There are both when all was done but the last step, and on MySQL in the middle of a renaming.
   if (driver->GetDatabaseSize(aside) > 0 && driver->GetDatabaseSize(name) == 0)
     throw dbms::Fail("half_renamed", name).add_param("to", aside);
+  if (const auto database = Row(server, name))
+    driver->PassGrants(aside, name, AccountsOf(database->Owner.AsString(), server));
   driver->DropDatabaseAndUsers(aside, {});
 }
 

@@ -2,6 +2,8 @@
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
 
+#include <sstream>
+
 using namespace tvopriv_dbms_mysql;
 using tvopriv_dbms::Column;
 
@@ -60,6 +62,35 @@ void MoveRights(const Server& server, const std::string& from, const std::string
   for (const auto& user : staying) move += " AND User <> " + server.Quote(user);
   if (server.Query(move)->Affected() != 0) server.Flush();
   MoveGrants(server, from, to);
+}
+
+/// Tables of other databases refer to those of this one. Their keys are to lead to the other, or with an empty `to` to
+/// go: else these tables take no new rows, and the server doesn't drop what they refer to.
+void MoveForeignKeys(const Server& server, const std::string& from, const std::string& to) {
+  server.Query("SET foreign_key_checks = 0");
+  for (auto key = server.Query(
+           "SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME FROM information_schema.REFERENTIAL_CONSTRAINTS"
+           " WHERE CONSTRAINT_SCHEMA <> UNIQUE_CONSTRAINT_SCHEMA AND UNIQUE_CONSTRAINT_SCHEMA = " +
+           server.Quote(from));
+       !key->Eof(); key->Next()) {
+    const std::string name = Name(key->AsString(2));
+    const std::string table = "TABLE " + Name(key->AsString(0)) + "." + Name(key->AsString(1));
+    std::string moved;
+    try {
+      std::istringstream lines(server.Query("SHOW CREATE " + table)->AsString(1));
+      for (std::string line; !to.empty() && std::getline(lines, line);)
+        if (str::inpl::Trim(line).starts_with("CONSTRAINT " + name + " FOREIGN KEY "))
+          moved = " ADD " + str::Replace(line.substr(0, line.find_last_not_of(',') + 1),
+                                         " REFERENCES " + Name(from) + ".", " REFERENCES " + Name(to) + ".");
+      // Not in one statement: the name has to be free.
+      server.Query("ALTER " + table + " DROP FOREIGN KEY " + name);
+      if (!moved.empty()) server.Query("ALTER " + table + moved);
+    } catch (const axo_err::Error& error) {
+      AXO_LOG(tvopriv_dbms::logger, WARNING, "Can't move a foreign key of the %s%s: %s", table.c_str(), moved.c_str(),
+              error.what());
+    }
+  }
+  server.Query("SET foreign_key_checks = DEFAULT");
 }
 
 class jCreateDatabase : public Job {
@@ -142,6 +173,16 @@ class jPassGrants : public Job {
         server_.Quote(Schema(server_, charset, from_)));
     if (Schema(server_, collation, to_) == usual->Str())
       server_.Query("ALTER DATABASE " + Name(to_) + " COLLATE " + Name(Schema(server_, collation, from_)));
+    if (HasForeignKeys()) MoveForeignKeys(server_, from_, to_);
+  }
+
+  /// Of other databases. The list with all that there is to know opens each table of the server.
+  bool HasForeignKeys() const {
+    if (!server_.Since("10.0", "5.6")) return true;
+    return !server_
+                .Query("SELECT 1 FROM information_schema.INNODB_" + std::string(server_.IsMySql8() ? "" : "SYS_") +
+                       "FOREIGN WHERE REF_NAME LIKE '" + from_ + "/%' AND FOR_NAME NOT LIKE '" + from_ + "/%' LIMIT 1")
+                ->Eof();
   }
 
   std::string from_, to_;
@@ -158,7 +199,15 @@ class jDropDatabase : public Job {
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.
     server_.Query("SET lock_wait_timeout = 10");
-    server_.Query("DROP DATABASE " + Name(name_));
+    const std::string drop = "DROP DATABASE " + Name(name_);
+    try {
+      server_.Query(drop);
+    } catch (const axo_db::Fail&) {
+      const std::string code = server_.Query("SHOW ERRORS")->AsString("Code");
+      if (code != "1451" && code != "3730") throw;
+      MoveForeignKeys(server_, name_, "");
+      server_.Query(drop);
+    }
   }
 
   std::string name_;

@@ -160,7 +160,12 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   // What no dump holds.
   const std::string setting = mysql ? "utf8mb4_unicode_ci" : "saved, public";
   As("saved", "saved", "ALTER DATABASE saved " + std::string(mysql ? "COLLATE " : "SET search_path = ") + setting);
-  if (mysql) AsRoot("CREATE USER report IDENTIFIED BY 'report-secret'; GRANT SELECT ON saved.* TO report");
+  AddDatabase("sales", "ann");
+  if (mysql)
+    AsRoot(
+        "CREATE USER report IDENTIFIED BY 'report-secret'; GRANT SELECT ON saved.* TO report;"
+        "CREATE TABLE saved.goods (id INT PRIMARY KEY); CREATE TABLE sales.sold (id INT, k INT, KEY (k),"
+        " CONSTRAINT a FOREIGN KEY (id) REFERENCES saved.goods (id) ON DELETE CASCADE)");
   const std::string item = " user=ann filename=" + home + "/item elid=" + (mysql ? "mysql" : "postgresql") + ".saved";
   Must("backup2.db command=dump" + item);
   As("saved", "saved", "DELETE FROM t");
@@ -168,6 +173,12 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   EXPECT_EQ(Number("saved"), "7\n");
   EXPECT_EQ(As("saved", "saved", mysql ? "SELECT @@collation_database" : "SHOW search_path").text, setting + "\n");
   EXPECT_EQ(GetsIn("report", "saved"), mysql);
+  if (mysql) {
+    EXPECT_EQ(AsRoot("INSERT INTO saved.goods VALUES (8); INSERT INTO sales.sold (id) VALUES (8);"
+                     "DELETE FROM saved.goods; SELECT COUNT(*) FROM sales.sold"),
+              "0\n");
+  }
+  EXPECT_THAT(AsRoot(Server::list), Not(HasSubstr("backup")));
 
   EXPECT_THAT(Must("-o xml backup.list alldata=on filter=on username=ann"),
               AllOf(HasSubstr("<password>saved-secret"), HasSubstr("<select>on"), Not(HasSubstr("meanwhile"))));
@@ -176,6 +187,7 @@ TEST_F(Dumps, BothKindsOfBackupBringADatabaseBack) {
   EXPECT_TRUE(Refused("restore.db type=db" + whose, "no dump"));
   Must("db.dump backuptmpdir=/tmp/files" + whose);
   Must("db.delete elid=" + Key("saved"));
+  if (mysql) AsRoot("INSERT INTO sales.sold (id) VALUES (9)");
   Must("restore.db type=db" + whose);
   Must("restore.db.users type=db.users dbname=saved password=saved-secret" + whose);
   EXPECT_EQ(Number("saved"), "7\n");
