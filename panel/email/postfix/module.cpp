@@ -14,16 +14,24 @@ const std::string CheckPorts =
     R"sh(case $port in *[!0-9]*) getent services "$port/tcp" >/dev/null || { echo "master.cf: $port"; exit 1; }; esac; )sh"
     R"sh(done)sh";
 
-void Reload() {
-  RunAfterSave("postfix_reload", CheckPorts + " && " + axo_cf::GetPath("postfix-bin") + " reload");
+std::string ReloadLine() {
+  return CheckPorts + " && " + axo_cf::GetPath("postfix-bin") + " reload";
+}
+
+// At once, or mail for a new domain would be refused meanwhile. A customer can do nothing about a mistake in Postfix's
+// files: then the delayed reload tells administrators, and is made up for.
+void Reload(SaveReason reason, const std::string& line) {
+  axo_proc::Execute program(line, axo_proc::Execute::OutAndErr);
+  program.Str();
+  if (program.Result() != 0 && reason == SaveReason::Ordinary) tvo_api::InternalCall("postfix.reload", "");
 }
 
 // The host may have another name since Postfix was set up. Any user can then have the old one as his mail domain, whose
 // mail Postfix would go on to take for the server's own.
 std::string FollowHostName() {
   const std::string setting = axo_proc::Escape("panvera_host = " + axo_net::GetHostName());
-  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " + CheckPorts +
-         " && " + axo_cf::GetPath("postfix-bin") + " reload; }";
+  return "postconf panvera_host | grep -qxF " + setting + " || { postconf -e " + setting + " && " + ReloadLine() +
+         "; }";
 }
 
 std::string Postmap() {
@@ -40,13 +48,12 @@ void MapSenders() {
 
 }  // namespace
 
-void LocalHostNames::AfterSave(const ConfRef&, SaveReason) {
-  RunAfterSave("postconf", FollowHostName());
-  Reload();
+void LocalHostNames::AfterSave(const ConfRef&, SaveReason reason) {
+  Reload(reason, "{ " + FollowHostName() + "; } && " + ReloadLine());
 }
 
-void MasterCf::AfterSave(const ConfRef&, SaveReason) {
-  Reload();
+void MasterCf::AfterSave(const ConfRef&, SaveReason reason) {
+  Reload(reason, ReloadLine());
 }
 
 // A suspension hides a list's line for the same key, and senders are not asked for suspensions. So that line goes into
@@ -85,6 +92,9 @@ TVO_MODULE(email_filter, "email_interface execute") {
   axo_cf::SetPathDefault("postfix-postmap", "/usr/sbin/postmap");
   axo_cf::SetPathDefault("postfix-postalias", "/usr/sbin/postalias");
   email::RegisterMta(std::make_shared<PostfixInterface>());
+  new email::EmailReload("email.reload", "postfix.reload", "EmailReloadDelay", email::ReloadLine(),
+                         email::UnlessOff("postfix", "service postfix restart"),
+                         email::CheckPorts + " && " + axo_cf::GetPath("postfix-bin") + " check");
   tvo_api::ExecuteLater(email::FollowHostName());
 }
 

@@ -346,17 +346,13 @@ TEST_F(MailTest, AServerWhoseFilesHaveAMistakeRunsOn) {
                                                           : "/etc/mail/sendmail.cf";
   const std::string line = server.software == "postfix" ? "nosuch inet n - y - - smtpd" : "O NoSuchOption=1";
   Sh("touch " + file + "; cp -a " + file + " /tmp/good; echo '" + line + "' >>" + file);
-  if (server.software == "postfix") {
-    EXPECT_TRUE(Fails("emaildomain.edit sok=ok name=beside.example owner=ann", "nosuch"));
-  } else {
-    AddDomain("beside.example");
-    Must(server.software + ".reload hard=on");
-    EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems", "refuses its settings"));
-  }
+  AddDomain("beside.example");
+  Must(server.software + ".reload hard=on");
+  EXPECT_TRUE(Soon("sbin/axoctl -m panvera problems", "refuses its settings"));
   EXPECT_TRUE(Sent("ann@on.example", "still-here", "--quit-after RCPT"));
 
   Sh("cat /tmp/good >" + file);
-  if (server.software != "postfix") Must("problems.solve elid='reload.refused " + server.software + ".reload'");
+  Must("problems.solve elid='reload.refused " + server.software + ".reload'");
   ASSERT_TRUE(Settled());
   EXPECT_TRUE(Sent("ann@on.example", "again", "--quit-after RCPT"));
 }
