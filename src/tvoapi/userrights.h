@@ -46,7 +46,7 @@ void SetFieldAccess(const std::string& user, const std::string& func, const std:
 
 /// Whether the panel acts in somebody's name for all that he has, whatever he may open: nothing is forbidden or hidden
 /// then but what isn't offered to his level, nor by a limit that is lower than what he has. The panel's own programs
-/// ask for it, with "su" and "all_rights=on".
+/// ask for it, and its steps that nobody's session runs, with "su" and "all_rights=on".
 bool HasAllRights(const Authen& who);
 
 /// Whether a filter is imposed in that list on the caller, or on somebody who acts as him.

@@ -87,6 +87,12 @@ void ZoneRecords::Call(const std::string& func, StringMap params) {
 }
 
 axo_xml::Xml CallAutoRecords(const Session& ses, const std::string& owner, StringMap params) {
+  // A site's addresses go with it. Those of a mail domain go with texts that the request names.
+  const bool goes = params["type"] == "delete" && params.contains("web");
+  if (goes || ses.auth.level() != axo_access::User) {
+    params["sok"] = "ok";
+    return CallForOwner(ses, owner, "domain.autorecords", params);
+  }
   if (!owner.empty()) params["su"] = owner;
   try {
     return tvo_api::Submit(ses, "domain.autorecords", params);

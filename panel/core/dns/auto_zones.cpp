@@ -83,7 +83,7 @@ bool ServesOthers(const std::string& zone) {
 bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Session& ses) {
   StringVector here = Words(ses.Param("ipaddrs") + ' ' + ses.Param("ipsrc") + ' ' + axo_cf::GetParam("MailServers"));
   tvo_api::GetIpAddrList(here);
-  const auto records = CallAsOwner(ses, owner, "domain.record", {{"elid", zone}});
+  const auto records = CallForOwner(ses, owner, "domain.record", {{"elid", zone}});
   return std::ranges::any_of(records.GetNodes("/doc/elem"), [&](const axo_xml::XmlNode& row) {
     const std::string type = row.Text("rtype_hidden"), value = row.Text("value");
     return StringSet{"A", "AAAA", "CNAME", "MX"}.contains(type) && !std::ranges::count(here, value) &&
@@ -95,7 +95,8 @@ bool LeadsElsewhere(const std::string& owner, const std::string& zone, const Ses
 /// hand.
 void DeleteZone(const std::string& owner, const std::string& zone, Session& ses) {
   if (ServesOthers(zone) || LeadsElsewhere(owner, zone, ses)) return;
-  if (CallAsOwner(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
+  const auto call = ses.auth.level() == axo_access::User ? CallAsOwner : CallForOwner;
+  if (call(ses, owner, "domain.delete", {{"elid", zone}}).GetNode("/doc/ok"))
     AddAutoDeleteDomain(ses, owner, zone);
 }
 
@@ -166,6 +167,13 @@ std::string EmailAutoRecordsName(const std::string& domain) {
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params) {
   if (!owner.empty()) params["su"] = owner;
   return tvo_api::InternalCall(ses, func, params);
+}
+
+axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params) {
+  params.insert({{"su", owner}, {"all_rights", "on"}});
+  const auto request = tvo_api::InternalConnection(ses.conn, func, "");
+  for (const auto& [name, value] : params) request->set_param(name, value);
+  return tvo_api::InternalCall(*request, tvo_api::Authenticate(), tvo_api::GetAction(func));
 }
 
 // Sites.

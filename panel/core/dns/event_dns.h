@@ -31,6 +31,8 @@ std::string EmailAutoRecordsName(const std::string& domain);
 
 /// Runs a function as that user, or as the caller if there is none. Who may not use it gets an empty document.
 axo_xml::Xml CallAsOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
+/// The same whatever he may open: for an administrator, and for what goes with a site.
+axo_xml::Xml CallForOwner(const Session& ses, const std::string& owner, const std::string& func, StringMap params);
 
 // Zones: auto_zones.cpp. A name gets its records in the nearest of the owner's zones, and a zone of its own where he
 // has none. Changing and deleting leave alone what wasn't made here, or lies in a zone that isn't his any more, and
@@ -60,7 +62,7 @@ void SesAddAutoDomainDel(Session& ses, const std::string& zone, const std::strin
 void SesCatchAutoDomain(const axo_xml::Xml& reply);
 
 // Records. Each of these calls "domain.autorecords", in which those with "_s" do the work. An owner who may not
-// change his zone gets none, and the log says so: that must not keep his site or his mail.
+// change his zone gets none by himself, and the log says so: that must not keep his site or his mail.
 
 /// Leaves the name just these addresses.
 void CreateAutoRecords(const std::string& owner, const std::string& zone, const std::string& name, std::string ips,

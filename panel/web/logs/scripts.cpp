@@ -57,7 +57,7 @@ StringSet Dependents(const std::string& script) {
 // The scheduler's form puts a redirection behind the command when the owner saves the job.
 StringVector JobsOf(const std::string& script, const std::string& owner) {
   const std::string command = axo_xml::EscapePropValue(script + " ");
-  const auto jobs = tvo_api::InternalCall("scheduler", StringMap{{"su", owner}});
+  const auto jobs = tvo_api::InternalCall("scheduler", StringMap{{"su", owner}, {"all_rights", "on"}});
   StringVector keys;
   for (const auto& key : jobs.GetNodes("/doc/elem[starts-with(concat(command, ' '), " + command + ")]/key"))
     keys.push_back(key.Str());
@@ -67,11 +67,7 @@ StringVector JobsOf(const std::string& script, const std::string& owner) {
 void Unschedule(const std::string& script, const std::string& owner) {
   const StringVector keys = JobsOf(script, owner);
   if (keys.empty()) return;
-  try {
-    tvo_api::Submit("scheduler.delete", {{"su", owner}, {"elid", str::Join(keys, ", ")}});
-  } catch (const axo_err::Access&) {  // that must not keep his site
-    AXO_LOG(logger, WARNING, "'%s' may not change his jobs: the one for '%s' stays", owner.c_str(), script.c_str());
-  }
+  tvo_api::Submit("scheduler.delete", {{"su", owner}, {"all_rights", "on"}, {"elid", str::Join(keys, ", ")}});
 }
 
 void Schedule(const Session& ses, const std::string& script, const std::string& site, const std::string& owner) {
@@ -87,6 +83,7 @@ void Schedule(const Session& ses, const std::string& script, const std::string& 
                    {"time_min", std::to_string(slot % 60)},
                    {"time_hour", std::to_string(slot / 60 % 5 + 1)}};
   if (const StringVector keys = JobsOf(script, owner); !keys.empty()) job["elid"] = keys.front();
+  if (ses.auth.level() != axo_access::User) job["all_rights"] = "on";
   try {
     tvo_api::Submit("scheduler.edit", job);
   } catch (const axo_err::Access&) {

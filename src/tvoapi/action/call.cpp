@@ -17,7 +17,9 @@ using action::logger;
 namespace {
 
 [[noreturn]] void Refuse(const Action& action) {
-  throw axo_err::Access("function", action.name()).add_message("msgval", action.name());
+  axo_err::Access error("function", action.name());  // thrown as what it is: some callers go on without such a step
+  error.add_message("msgval", action.name());
+  throw error;
 }
 
 // The caller, or the user whom he names and owns.
@@ -35,9 +37,9 @@ Authen Runner(const BaseConnection& connection, const Authen& who, const Action&
   axo_thread::SetInfo("level", str::Str(target.level()));
   axo_thread::SetInfo("displayname", name + "(" + target.real("id") + ")");
   target.set_ip(who.ip());
-  if (connection.isAdmin() && !connection.isInternal() && who.level() >= axo_access::Super &&
-      connection.param("all_rights") == "on")
-    target.set_ext("all_rights", "on");
+  const bool for_panel = connection.isInternal() ? who.level() == axo_access::System
+                                                 : connection.isAdmin() && who.level() >= axo_access::Super;
+  if (for_panel && connection.param("all_rights") == "on") target.set_ext("all_rights", "on");
   target.data()->parent = who.data();  // for this one request, which needs no session of its own
   return target;
 }

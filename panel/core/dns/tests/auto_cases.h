@@ -135,6 +135,22 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   EXPECT_EQ(Must("domain.record elid=anns.example"), anns);
   Must("userrights.resume plid=ann elid=domain.record.edit");
 
+  // Nor do rights that she hasn't got keep what she, or an administrator, deletes.
+  Must(Site("su=ann name=a.anns.example ipaddrs=192.0.2.1"));
+  Must(Site("su=ann name=b.anns.example ipaddrs=192.0.2.1"));
+  for (const std::string name : {"c", "d"}) Must(Mail("su=ann ipsrc=192.0.2.1 name=" + name + ".anns.example"));
+  Must(Site("su=ann name=led.example ipaddrs=192.0.2.1"));
+  Must("domain.record.edit sok=ok su=ann plid=led.example name=far rtype=a ip=198.51.100.9");
+  Must("userrights.edit sok=ok plid=ann elid=domain access=deny inherit=on");
+  Must("webdomain.delete su=ann elid=a.anns.example");
+  Must("emaildomain.delete su=ann elid=d.anns.example");
+  Must("userrights.policy sok=ok plid=ann policy=denyall");
+  for (const std::string site : {"b.anns.example", "led.example"}) Must("webdomain.delete elid=" + site);
+  EXPECT_THAT(Must("domain"), HasSubstr("led.example")) << "it leads elsewhere";
+  Must("emaildomain.delete elid=c.anns.example");
+  EXPECT_THAT(Must("domain.record elid=anns.example"), Not(testing::ContainsRegex("[abc]\\.anns")));
+  Must("userrights.policy sok=ok plid=ann policy=allowall");
+
   // Who may have no domain names still has his sites.
   AddUser("sam", "limit_domains=0 limit_webdomains=");
   Must(Site("su=sam name=sam.example ipaddrs=192.0.2.1"));

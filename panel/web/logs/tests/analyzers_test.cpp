@@ -63,7 +63,11 @@ TEST_F(Analyzers, AScriptHasOneJobAndGoesWithAllItsFiles) {
   EXPECT_EQ(Files(), "");
 
   AddSite("plan2.example", "analyzer=awstats analyzer_period=every_week", "eve");
+  Must("userrights.policy sok=ok plid=eve policy=denyall");
+  Edit("plan2.example", "analyzer_period=every_day");
+  EXPECT_EQ(Sh("crontab -u eve -l | grep -c eve/plan2.example$"), "1\n");
   Must("webdomain.delete elid=plan2.example");
+  Must("userrights.policy sok=ok plid=eve policy=allowall");
   EXPECT_EQ(Files(), "");
   EXPECT_EQ(InPanel("crontab -u eve -l | grep plan2; ls -A /etc/webanalyzer.d | grep eve").text, "");
 }
