@@ -171,18 +171,30 @@ int AppendOutput(void* string, const char* bytes, int length) {
 struct Target {
   xmlOutputWriteCallback write;
   void* place;
+  bool is_utf8;
+  char begun[4] = {};  // a character that isn't complete yet
+  int sequence = 0, expected = 0;
 };
 
-// A text in memory can hold any name of a file, but no reader takes a document with control characters. The sign in
-// their place belongs to no file, so nobody takes the name for that of another one.
+// A text in memory can hold any name of a file, also one in another encoding, but no reader takes a document with
+// control characters or with half ones. The sign in their place belongs to no file, so nobody takes the name for that of
+// another one.
 int CleanOutput(void* target, const char* bytes, int length) {
-  const auto& [write, place] = *static_cast<const Target*>(target);
-  const auto bad = [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
-  if (std::none_of(bytes, bytes + length, bad)) return write(place, bytes, length);
+  auto& to = *static_cast<Target*>(target);
+  const auto plain = [](unsigned char c) { return (c >= ' ' && c < 0x80) || c == '\t' || c == '\n' || c == '\r'; };
+  if (!to.is_utf8 || (!to.expected && std::all_of(bytes, bytes + length, plain)))
+    return to.write(to.place, bytes, length);
   try {
     std::string clean;
-    for (int i = 0; i < length; ++i) bad(bytes[i]) ? clean += "\uFFFD" : clean += bytes[i];
-    return write(place, clean.data(), static_cast<int>(clean.size())) < 0 ? -1 : length;
+    for (int i = 0; i < length; ++i) {
+      const std::size_t before = to.sequence - to.expected;
+      to.begun[before] = bytes[i];
+      std::size_t kept = 0;
+      RemoveBadChars(to.begun, 1, kept, to.sequence, to.expected);
+      if (kept <= before) clean += "\uFFFD";
+      if (!to.expected) clean.append(to.begun, kept);
+    }
+    return to.write(to.place, clean.data(), static_cast<int>(clean.size())) < 0 ? -1 : length;
   } catch (...) {
     return -1;
   }
@@ -208,7 +220,8 @@ void Write(xmlDocPtr doc, bool formatted, xmlOutputWriteCallback write, void* ta
     if (!doc) throw Fail("copy");
     if (const xmlNodePtr root = xmlDocGetRootElement(doc)) DropIndentation(root);
   }
-  Target clean{write, target};
+  const char* encoding = reinterpret_cast<const char*>(doc->encoding);
+  Target clean{write, target, !encoding || str::Lower(encoding) == "utf-8"};
   const xmlOutputBufferPtr out = xmlOutputBufferCreateIO(CleanOutput, nullptr, &clean, nullptr);
   if (!out || xmlSaveFormatFileTo(out, doc, nullptr, formatted) == -1) throw Fail("write");
 }

@@ -240,6 +240,25 @@ TEST(Text, ADocumentIsReadableWhateverNamesItHolds) {
   }
 }
 
+TEST(Text, ADocumentIsReadableWhateverEncodingANameHas) {
+  const struct {
+    std::string text, read;
+  } cases[] = {{"T\xfcr", "T\uFFFDr"},
+               {"\xc3|\xe2\x82|\xf0\x9f\x98\xe4", "\uFFFD|\uFFFD|\uFFFD\uFFFD"},
+               {"\xe2\x82\xac\xf0\x9f\x98\x80", "\xe2\x82\xac\xf0\x9f\x98\x80"}};
+  for (const auto& c : cases) {
+    Xml xml;
+    // A long one goes out in pieces that end within characters.
+    std::string many = "x";
+    for (int i = 0; i < 20000; ++i) many += "\xe2\x82\xac";
+    xml.GetRoot().AppendChild("name", c.text);
+    xml.GetRoot().AppendChild("long", many + c.text);
+    const XmlString again(xml.Str());
+    EXPECT_EQ(again.GetRoot().Text("name"), c.read);
+    EXPECT_EQ(again.GetRoot().Text("long"), many + c.read);
+  }
+}
+
 // Names of customers' files get into documents: what is left must be readable again.
 TEST(Text, KeepsWhatXmlCanHold) {
   const struct {
