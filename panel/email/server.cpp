@@ -333,7 +333,10 @@ void ShowCertificate(const Domain& domain) {
 void SwitchDomain(const Domain& domain) {
   Note(domain, {{"logins", "on"}});
   ChangeLines([&] { domain->Active ? Mta()->ResumeDomain(domain) : Mta()->SuspendDomain(domain); },
-              [&] { RewriteDomain(domain); });
+              [&] {
+                RewriteDomain(domain);  // its boxes' lines may be missing too
+                for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next()) RewriteAddresses(walk.box());
+              });
   for (email::BoxesByDomain walk(domain->Id); !walk.Eof(); walk.Next())
     if (walk.box()->Active) RewriteLogin(walk.box());
 }

@@ -294,6 +294,7 @@ TEST_F(MailTest, WhoseLinesAreMissingCanBeSuspendedAndGetsThemBack) {
   AddUser("leo", "limit_emaildomains= limit_emails=");
   AddDomain("lost.example", "", "leo");
   AddBox("ann@lost.example", "aliases=info");
+  AddBox("ben@lost.example");
   const auto lose = [] {
     Sh("for f in /etc/exim4/domains /etc/exim4/passwd /etc/mail/virtusertable; do [ ! -e $f ] || "
        "sed -i '/lost.example/d' $f; done");
@@ -306,6 +307,7 @@ TEST_F(MailTest, WhoseLinesAreMissingCanBeSuspendedAndGetsThemBack) {
   lose();
   for (const char* resume : {"user.resume elid=leo", "email.resume elid=ann@lost.example"}) Must(resume);
   EXPECT_TRUE(Arrives("info@lost.example", "ann@lost.example", "back"));
+  EXPECT_TRUE(Arrives("ben@lost.example", "ben@lost.example", "too"));
 }
 
 TEST_F(MailTest, TheFirstMailToANewBoxArrives) {
