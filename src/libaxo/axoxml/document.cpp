@@ -177,8 +177,8 @@ struct Target {
 };
 
 // A text in memory can hold any name of a file, also one in another encoding, but no reader takes a document with
-// control characters or with half ones. The sign in their place belongs to no file, so nobody takes the name for that of
-// another one.
+// control characters or with half ones. The sign in their place belongs to no file, so nobody takes the name for that
+// of another one.
 int CleanOutput(void* target, const char* bytes, int length) {
   auto& to = *static_cast<Target*>(target);
   const auto plain = [](unsigned char c) { return (c >= ' ' && c < 0x80) || c == '\t' || c == '\n' || c == '\r'; };
