@@ -256,12 +256,12 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
   }
 };
 
-/// A save gives each of the sites another address. An address may also only be late, so nothing happens by itself.
+/// Gives each of the sites another address. One may also only be late, so that by itself it only sees whether all are
+/// back.
 struct SolveLostAddresses : tvo_api::Problem {
   SolveLostAddresses() : Problem(LostAddresses, axo_access::AccessAdmin) {}
   bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
-    if (ses.Checked("autosolve")) return false;
-    if (!SitesWithoutAddress().empty())
+    if (!ses.Checked("autosolve") && !SitesWithoutAddress().empty())
       axo_client::Local("panvera", "webreconfigure").Query("func=webreconfigure.restore&" + LostAddresses + "=on");
     return SitesWithoutAddress().empty();
   }
@@ -279,7 +279,6 @@ TVO_MODULE(weblostaddresses, "webreconfigure problems") {
   tvo_api::RegisterProblem(LostAddresses, "sites", tvo_api::ProblemError, 60)
       .add_param("sites", names)
       .add_param("count", str::Str(static_cast<long>(sites.size())))
-      .set_max_autosolve_count(1)
       .Post();
 }
 

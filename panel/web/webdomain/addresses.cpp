@@ -31,9 +31,9 @@ std::string LeastUsed(StringVector unused) {
   return str::Append(ip4, ip6, " ");
 }
 
-// Apache's test lets a foreign address pass, and the next restart then leaves it down for all sites. Those that the
-// site had before may have gone from the server: another one of that kind takes their place, if there is one.
-std::string Chosen(const std::string& list, const StringVector& server, const StringSet& stored) {
+// A site keeps an address that the server has lost, for it may only be late. With `moves` another one of that kind
+// takes its place, if there is one.
+std::string Chosen(const std::string& list, const StringVector& server, const StringSet& stored, bool moves) {
   StringVector words, chosen;
   std::set<int> gone;  // families
   str::Split(str::Replace(list, ",", " "), " ", words);
@@ -41,7 +41,7 @@ std::string Chosen(const std::string& list, const StringVector& server, const St
     if (ip.empty()) continue;
     const bool is_address = test::Ip(ip), is_here = std::ranges::count(server, ip) != 0;
     if (!is_address || (!is_here && !stored.contains(ip))) throw axo_err::Value("ipaddrs", ip, "site_address", "");
-    if (!is_here) {
+    if (!is_here && moves) {
       gone.insert(axo_net::Ip(ip).Family());
     } else if (!std::ranges::count(chosen, ip)) {
       chosen.push_back(ip);
@@ -73,7 +73,9 @@ std::string ActionWebDomain::GetIpAddrs(Session& ses) {
   tvo_api::GetIpAddrList(server);
   const auto stored = str::Split<StringSet>(ses.OldValue("ipaddrs"), " ");
   const std::string addresses =
-      ses.Param("ipsrc") == "auto" ? LeastUsed(server) : Chosen(ses.Param("ipaddrs"), server, stored);
+      ses.Param("ipsrc") == "auto"
+          ? LeastUsed(server)
+          : Chosen(ses.Param("ipaddrs"), server, stored, ses.Checked("webdomain.lostaddresses"));
   ses.SetParam("ipaddrs", addresses);
   std::string binds = GetUnusedIp(addresses);
   if (ses.Checked("secure")) str::inpl::Append(binds, GetUnusedBind(addresses, ses.Param("ssl_port")), " ");
@@ -103,9 +105,12 @@ void ActionWebDomain::CheckSslPort(const Record& site, const StringSet& old_addr
       site->Id, port);
   for (; !row->Eof(); row->Next()) served.insert(row->AsString(0));
 
+  StringVector server;  // nothing is busy at an address that it has lost
+  tvo_api::GetIpAddrList(server);
   std::string busy;
   for (const auto& ip : addresses)
-    if (!served.contains(ip) && axo_net::SockAddr(ip, site->SslPort).IsBusy(axo_net::SockAddr::Tcp))
+    if (!served.contains(ip) && std::ranges::count(server, ip) &&
+        axo_net::SockAddr(ip, site->SslPort).IsBusy(axo_net::SockAddr::Tcp))
       str::inpl::Append(busy, ip, " ");
   if (!busy.empty()) throw axo_err::Error("web", "ssl_port_busy", busy).add_param("port", port);
 }

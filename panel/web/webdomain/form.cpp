@@ -145,8 +145,12 @@ void ActionWebDomain::TableFormTune(Session& ses, const Record& site) const {
   for (const char* field : {"ipsrc", "autosubdomain", "expire_times"}) AddSelect(ses, field, "msg", Choices(field));
   if (ses.auth.level() == axo_access::User && !site->Eof() && site->Foreground) ses.NewNode("hide_autosubdomain", "on");
   OfferCharsets(ses, "charset");
-  if (!site->Eof()) OfferStored(ses, "charset", ses.GetNode("charset").Str());
-  if (!site->Eof() && site->Secure) OfferStored(ses, "ssl_cert", site->SslCert);
+  if (!site->Eof()) {
+    OfferStored(ses, "charset", ses.GetNode("charset").Str());
+    for (std::string stored = GetIpAddrsById(site->Id); !stored.empty();)
+      OfferStored(ses, "ipaddrs", str::GetWord(stored));
+    if (site->Secure) OfferStored(ses, "ssl_cert", site->SslCert);
+  }
   OfferServerPhpVersion(ses);
   ses.NewNode("show_cache", HasFeature("nginx") ? "on" : "");
 }

@@ -78,7 +78,7 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
   ExpectAllServed();
 }
 
-TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOne) {
+TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
   AddSite("gone2.example", "secure=on ipaddrs=192.0.2.9");
@@ -87,11 +87,19 @@ TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOne) {
   Edit("n1.example", "aliases=another.example su=bob");
   EXPECT_TRUE(Answers("http://another.example/", "<h1>n1.example"));
   EXPECT_THAT(Must("problems"), HasSubstr("gone.example, gone2.example"));
-  Edit("gone.example", "aliases=also.example su=bob");
-  EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));
-  EXPECT_NE(Call("webdomain.edit sok=ok elid=gone.example ipaddrs=192.0.2.9").code, 0);
+  const auto list = [] { return Must("-o xml webdomain.edit elid=gone.example"); };
+  Edit("gone.example", "aliases=also.example ssl_port=8444");
+  Call("problems.solve autosolve=on 'elid=webdomain.lostaddresses sites'");
+  EXPECT_THAT(list(), AllOf(HasSubstr("<ipaddrs>192.0.2.9<"), HasSubstr("<val>192.0.2.9<")));
+  // It was only late.
+  Sh("ip addr add 192.0.2.9/24 dev eth0");
+  EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example", "", "192.0.2.9"));
+  Sh("ip addr del 192.0.2.9/24 dev eth0");
   Must("problems.solve 'elid=webdomain.lostaddresses sites'");
+  EXPECT_THAT(list(), Not(HasSubstr("192.0.2.9")));
+  EXPECT_TRUE(Answers("http://also.example/", "<h1>gone.example"));
   EXPECT_TRUE(Answers("http://gone2.example/", "<h1>gone2.example"));
+  EXPECT_NE(Call("webdomain.edit sok=ok elid=gone.example ipaddrs=192.0.2.9").code, 0);
   Must("webdomain.delete 'elid=gone.example, gone2.example'");
 }
 
