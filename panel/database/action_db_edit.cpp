@@ -52,7 +52,7 @@ void Rename(const Driver& driver, const DatabaseCursor& database) {
   }
   CheckNewDatabaseName(driver, to, database->Server.AsString());
   RefuseWhileRestored(database->Server.AsString(), from);
-  NoteDatabaseRename(database->Server.AsString(), from, to);
+  NoteDatabaseRename(driver, database->Server.AsString(), from, to);
   driver->RenameDatabase(from, to);
 }
 

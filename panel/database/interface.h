@@ -87,6 +87,10 @@ class Interface {
   virtual void CreateDatabase(const std::string& name, const std::string& charset) const = 0;
   /// With all that is in it, and its users' rights.
   virtual void RenameDatabase(const std::string& from, const std::string& to) const = 0;
+  /// What a kill in the middle of that would lose: on MySQL the triggers, as texts for AddTriggers.
+  virtual StringVector GetTriggers(const std::string&) const { return {}; }
+  /// Those that the database has stay as they are.
+  virtual void AddTriggers(const std::string&, const StringVector&) const {}
   /// At commit: what RenameDatabase has taken along, and no dump holds, goes to the one in its place. On MySQL that is
   /// the collation, rights on single tables and routines, and those of all but its `own` users on the whole; on
   /// PostgreSQL the settings.

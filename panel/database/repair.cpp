@@ -64,6 +64,19 @@ void RepairDatabase(const ServerCursor& server, const std::string& name, StringM
   new jCheckAndDropUserPasswd(driver, name, server->Id.AsString(), own);
 }
 
+/// Of a database that is to be renamed, among the facts.
+void KeepTriggers(const Driver& driver, const std::string& name, StringMap& facts) {
+  int number = 1000;  // so their order stays
+  for (const auto& text : driver->GetTriggers(name)) facts["trigger" + std::to_string(++number)] = text;
+}
+
+void AddTriggers(const Driver& driver, const std::string& name, const StringMap& facts) {
+  StringVector texts;
+  for (const auto& [fact, text] : facts)
+    if (fact.starts_with("trigger")) texts.push_back(text);
+  driver->AddTriggers(name, texts);
+}
+
 void RepairDatabaseRename(const ServerCursor& server, const std::string& from, StringMap& facts) {
   // The server is done before the row changes.
   const std::string to = facts["to"];
@@ -72,7 +85,9 @@ void RepairDatabaseRename(const ServerCursor& server, const std::string& from, S
   if (!driver->DatabaseExists(to)) return;
   if (!driver->DatabaseExists(from)) return driver->RenameDatabase(to, from);
   // MySQL makes the new one first, and then moves the tables.
-  if (driver->GetDatabaseSize(to) > 0) throw dbms::Fail("half_renamed", from).add_param("to", to);
+  const bool moved = driver->GetDatabaseSize(to) > 0;
+  AddTriggers(driver, moved ? to : from, facts);
+  if (moved) throw dbms::Fail("half_renamed", from).add_param("to", to);
   driver->DropDatabaseAndUsers(to, {});
 }
 
@@ -93,8 +108,9 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
     return;
   }
   // There are both when all was done but the last step, and on MySQL in the middle of a renaming.
-  if (driver->GetDatabaseSize(aside) > 0 && driver->GetDatabaseSize(name) == 0)
-    throw dbms::Fail("half_renamed", name).add_param("to", aside);
+  const bool has_tables = driver->GetDatabaseSize(aside) > 0, moved = has_tables && driver->GetDatabaseSize(name) == 0;
+  if (moved || !has_tables) AddTriggers(driver, moved ? aside : name, facts);
+  if (moved) throw dbms::Fail("half_renamed", name).add_param("to", aside);
   if (const auto database = Row(server, name))
     driver->PassGrants(aside, name, AccountsOf(database->Owner.AsString(), server));
   driver->DropDatabaseAndUsers(aside, {});
@@ -175,13 +191,18 @@ void NoteDatabase(const std::string& server_id, const std::string& name, const S
   Note(Database, server_id, name, own_users.empty() ? StringMap() : StringMap{{"users", str::Join(own_users, " ")}});
 }
 
-void NoteDatabaseRename(const std::string& server_id, const std::string& from, const std::string& to) {
-  Note(DatabaseRename, server_id, from, {{"to", to}});
+void NoteDatabaseRename(const Driver& driver, const std::string& server_id, const std::string& from,
+                        const std::string& to) {
+  StringMap facts = {{"to", to}};
+  KeepTriggers(driver, from, facts);
+  Note(DatabaseRename, server_id, from, facts);
 }
 
-void NoteRestore(const std::string& server_id, const std::string& name, const std::string& aside,
+void NoteRestore(const Driver& driver, const std::string& server_id, const std::string& name, const std::string& aside,
                  const std::string& loader) {
-  Note(Restore, server_id, name, {{"aside", aside}, {"loader", loader}});
+  StringMap facts = {{"aside", aside}, {"loader", loader}};
+  KeepTriggers(driver, name, facts);
+  Note(Restore, server_id, name, facts);
 }
 
 void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,

@@ -11,13 +11,14 @@ namespace tvopriv_action_database {
 /// accounts are switched on or off as he is.
 void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users = {});
 /// It gets the one of the two names that has a row. Nothing that holds data is dropped.
-void NoteDatabaseRename(const std::string& server_id, const std::string& from, const std::string& to);
+void NoteDatabaseRename(const Driver& driver, const std::string& server_id, const std::string& from,
+                        const std::string& to);
 /// For databases that somebody gets with these accounts: others lose their rights on them.
 void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,
                   const StringSet& accounts);
 /// For a database that is renamed to `aside` while the account `loader` fills a new one. Unless the restore had begun
 /// to commit, the old one comes back.
-void NoteRestore(const std::string& server_id, const std::string& name, const std::string& aside,
+void NoteRestore(const Driver& driver, const std::string& server_id, const std::string& name, const std::string& aside,
                  const std::string& loader);
 
 /// For an account that is made for a database, or joins or leaves it. One that isn't recorded is dropped, and so is one

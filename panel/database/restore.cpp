@@ -89,7 +89,7 @@ void Replace(const Driver& driver, const DatabaseCursor& database, dbms::Restore
 
   const std::string aside = "backup" + str::hex::Encode(str::Random(4));
   new jHold(server_id, aside);
-  NoteRestore(server_id, name, aside, loader.dbuser);
+  NoteRestore(driver, server_id, name, aside, loader.dbuser);
   driver->RenameDatabase(name, aside);
   Load(driver, loader, charset.empty() ? BestCharset(driver) : charset);
   for (const auto& [user, rights] : kept)

@@ -248,6 +248,14 @@ void MySQL::RenameDatabase(const std::string& from, const std::string& to) const
   new my_job::jRenameDatabase(server_, from, to);
 }
 
+StringVector MySQL::GetTriggers(const std::string& db) const {
+  return TriggerTexts(server_, db);
+}
+
+void MySQL::AddTriggers(const std::string& db, const StringVector& triggers) const {
+  tvopriv_dbms_mysql::AddTriggers(server_, db, triggers);
+}
+
 void MySQL::PassGrants(const std::string& from, const std::string& to, const StringSet& own) const {
   new my_job::jPassGrants(server_, from, to, own);
 }

@@ -280,6 +280,32 @@ void CreateObjects(const Server& server, const std::string& db, const Objects& o
     if (!IsView(object)) Create(server, object, DefinerOf(object));
 }
 
+StringVector TriggerTexts(const Server& server, const std::string& db) {
+  Objects triggers = ListObjects(server, db);
+  std::erase_if(triggers, [](const Object& object) { return object.kind != "TRIGGER"; });
+  ReadObjects(server, db, triggers);
+  StringVector texts;
+  for (const auto& trigger : triggers)
+    texts.push_back(trigger.settings + "\nCREATE DEFINER=" + DefinerOf(trigger) + trigger.tail);
+  return texts;
+}
+
+void AddTriggers(const Server& server, const std::string& db, const StringVector& texts) {
+  if (texts.empty()) return;
+  server.Query("USE " + Name(db));
+  for (std::string text : texts) {
+    server.Query("SET " + str::GetWord(text, '\n'));
+    try {
+      server.Query(text);
+    } catch (const axo_err::Error& error) {
+      if (server.Query("SHOW ERRORS")->AsString("Code") != "1359")  // it is there
+        AXO_LOG(logger, WARNING, "A trigger in '%s' can't be created again: %s: %s", db.c_str(), error.what(),
+                text.c_str());
+    }
+    server.Query(UsualSettings);
+  }
+}
+
 void DropTriggers(const Server& server, const std::string& db) {
   for (const auto& object : ListObjects(server, db))
     if (object.kind == "TRIGGER") server.Query("DROP TRIGGER " + Name(db) + "." + Name(object.name));

@@ -59,6 +59,10 @@ void ReadObjects(const Server& server, const std::string& db, Objects& objects);
 /// In place of those with the same names. A broken view that can't be created is logged with its text and left out.
 /// `former` is the name by which the panel still knows a database that is being renamed.
 void CreateObjects(const Server& server, const std::string& db, const Objects& objects, const std::string& former = {});
+/// Of each trigger its settings, and in the next line the statement that creates it.
+StringVector TriggerTexts(const Server& server, const std::string& db);
+/// Creates those that are missing. One that can't be created is logged with its text.
+void AddTriggers(const Server& server, const std::string& db, const StringVector& texts);
 void DropTriggers(const Server& server, const std::string& db);
 
 /// A job that gives objects other definers. `choose` changes an object's user and host, or leaves them.

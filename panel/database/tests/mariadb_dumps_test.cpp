@@ -47,6 +47,22 @@ TEST_F(Dumps, ADatabaseComesBackThoughAStrangerHadRightsOnIt) {
   EXPECT_EQ(AsRoot("SELECT User FROM mysql.user WHERE User = 'agent'"), "");
 }
 
+TEST_F(Dumps, TheTriggersOutlastAKillWhileTheOldDatabaseIsPutAside) {
+  AddFilled("fired");
+  ASSERT_EQ(As("fired", "fired", "CREATE TRIGGER twice BEFORE INSERT ON t FOR EACH ROW SET NEW.n = 2 * NEW.n").code, 0);
+  StartEndlessRestore("fired");
+  InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
+  const auto name = [](const std::string& sql) { return AsRoot(sql).substr(0, AsRoot(sql).find('\n')); };
+  const std::string aside = name("SHOW DATABASES LIKE 'backup%'");
+  const std::string loader = name("SELECT User FROM mysql.user WHERE User LIKE 'tmp%'");
+  // As it is just before the tables move.
+  AsRoot("DROP TRIGGER " + aside + ".twice; RENAME TABLE " + aside + ".t TO fired.t; KILL USER " + loader +
+         "@localhost; DROP USER " + loader + "@localhost");
+  Restart();
+  EXPECT_THAT(AsRoot("SHOW TRIGGERS IN fired"), HasSubstr("twice"));
+  ExpectNoLeftovers();
+}
+
 TEST_F(Dumps, AreMadeAndLoadedOnAServerThatChecksPasswords) {
   AddFilled("checked");
   AsRoot("INSTALL SONAME 'simple_password_check'");
