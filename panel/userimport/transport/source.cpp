@@ -20,7 +20,8 @@ constexpr size_t LargestLogin = 1 << 20;
 
 /// Parameters that say who calls what, and in which form he wants the answer. What the other server names so would run
 /// here as the administrator.
-const StringSet Reserved = {"func", "su", "auth", "authinfo", "out", "lang", "sok", "hfields", "slist", "tparams"};
+const StringSet Reserved = {"func",    "su",    "auth",    "authinfo",  "out",         "lang",      "sok",
+                            "hfields", "slist", "tparams", "for_admin", "given_names", "all_rights"};
 
 axo_client::Remote Panel(const std::string& url) {
   axo_client::Remote panel(url);
@@ -45,7 +46,8 @@ axo_xml::Xml Ask(const std::string& url, const std::string& query) {
   }
 }
 
-/// Until a second factor's code is there, each answer is the form for it, which reads like a list without anything in it.
+/// Until a second factor's code is there, each answer is the form for it, which reads like a list without anything in
+/// it.
 void RequireNoCode(axo_client::Remote& panel, const std::string& id, const std::string& user) {
   axo_xml::Xml answer;
   try {
@@ -70,8 +72,8 @@ void MakeKey(const Login& login, const std::string& key) {
   if (command.empty()) throw axo_err::Value("itype", login.type);
   const std::string call =
       command + " -m panvera -o xml session.newkey checkcookie=no " + axo_proc::Escape("username=" + login.user);
-  const std::string line = "read -r key; if " + command + " </dev/null 2>&1 | grep -q NAME=@; then echo $key | " + call +
-                           " key=@; else " + call + " key=$key; fi";
+  const std::string line = "read -r key; if " + command + " </dev/null 2>&1 | grep -q NAME=@; then echo $key | " +
+                           call + " key=@; else " + call + " key=$key; fi";
   auto ssh = Shell(login);
   ssh.SetTimeout(Patience);
   ssh.Execute("sh -c " + axo_proc::Escape(line));
