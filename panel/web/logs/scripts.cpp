@@ -1,6 +1,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axouser.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
@@ -65,6 +66,7 @@ StringVector JobsOf(const std::string& script, const std::string& owner) {
 }
 
 void Unschedule(const std::string& script, const std::string& owner) {
+  if (!axo_user::Exists(owner)) return;  // his jobs went with his account
   const StringVector keys = JobsOf(script, owner);
   if (keys.empty()) return;
   tvo_api::Submit("scheduler.delete", {{"su", owner}, {"all_rights", "on"}, {"elid", str::Join(keys, ", ")}});

@@ -241,7 +241,9 @@ class EventWebEdit : public tvo_api::Event {
 
 void RemoveAll(const std::string& site, const std::string& owner_name) {
   const auto owner = tvo_db::UserByName(owner_name);
-  const Folder folder = owner->HomeExists() ? OpenLogs(*owner) : Folder();
+  // Somebody may have removed his account, and left the home.
+  const bool his = owner->HomeExists() && axo_user::Exists(owner->Name);
+  const Folder folder = his ? OpenLogs(*owner) : Folder();
   // The next owner of the name must not find them, whatever the file says.
   StringSet logs = {web::GetAccessLogPath(site), web::GetErrorLogPath(site)};
   for (const auto& log : logs) new axo_job::RemoveFile(log + ".previous");

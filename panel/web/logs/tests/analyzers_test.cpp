@@ -118,4 +118,14 @@ TEST_F(Analyzers, AUserSwitchesStatisticsOnAndTheirPasswordOffInABrowser) {
   EXPECT_TRUE(Answers("http://form.example/webstat/", "There is no report yet"));
 }
 
+TEST_F(Analyzers, GoWithACustomerWhoseAccountSomebodyHasRemoved) {
+  AddUser("zoe", "limit_webdomains= limit_ssl=on");
+  AddSite("gone.example", "analyzer=awstats analyzer_period=every_day", "zoe");
+  Sh("userdel zoe");
+  Must("user.suspend elid=zoe");
+  EXPECT_TRUE(Answers("http://gone.example/", "has been suspended"));
+  Must("user.delete elid=zoe");
+  EXPECT_EQ(Sh("find /etc/webanalyzer*.d /etc/nginx/vhosts /etc/apache2/vhosts /var/www -name '*gone.example*'"), "");
+}
+
 }  // namespace
