@@ -12,7 +12,7 @@
 namespace tvopriv_action_ftp_user {
 namespace {
 
-constexpr char NoteKind[] = "ftp_user";
+constexpr char NoteKind[] = "ftp_user", Unserved[] = "var/ftp_unserved";
 
 int UidOf(int pid) {
   std::string status = axo_file::ReadE("/proc/" + str::Str(pid) + "/status");
@@ -111,6 +111,28 @@ void DropFormerAccounts(const std::string& home) {
             folder.c_str());
     ftp_user::interface()->Delete(nobody, name, "/");
   }
+}
+
+void NoteUnserved() try {
+  if (!axo_file::Exists(Unserved)) axo_file::Replace(Unserved, str::Join(Logins(), "\n"));
+} catch (const axo_err::Error& error) {  // there has never been an FTP server
+  AXO_LOG(ftp_user::logger, DEBUG, "No FTP accounts are noted: %s", error.what());
+}
+
+void CatchUpWithOwners() try {
+  auto nobody = tvo_db::GetCache()->Get<tvo_db::User>();
+  for (const auto& name : str::Split<StringVector>(axo_file::ReadE(Unserved), "\n")) {
+    const auto account = tvo_db::GetCache()->Get<FTPUsers>();
+    const bool known = account->Name.Lookup(name);
+    if (known && (!account->Active || account->Owner()->Active)) continue;
+    ftp_user::interface()->Delete(nobody, name, "/");
+    if (!known) continue;
+    account->Active = false;
+    account->Post();
+  }
+  axo_file::Remove(Unserved);
+} catch (const axo_err::Error& error) {
+  AXO_LOG(ftp_user::logger, ERROR, "FTP accounts may be open whose owners aren't: %s", error.what());
 }
 
 void RepairAccountsAtStart() {

@@ -44,6 +44,10 @@ void Withdraw(const Account& account, const std::string& name);
 
 /// For the module's constructor: logins that a killed panel was changing are made to agree with their rows.
 void RepairAccountsAtStart();
+/// For the module's constructor. While the server's program is missing, customers are deleted and suspended without
+/// their logins. The first notes the logins; once the server is back, the second takes away those that have to go.
+void NoteUnserved();
+void CatchUpWithOwners();
 /// For a new customer: a login without a row that leads into his home is one of somebody before him who had his name.
 /// Any other without a row stays, for administrators add some by hand.
 void DropFormerAccounts(const std::string& home);

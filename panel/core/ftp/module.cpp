@@ -189,7 +189,10 @@ void RenewCertificate() {
 }
 
 TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") {
-  if (!ftp_user::interface()) return;
+  if (!ftp_user::interface()) {
+    NoteUnserved();
+    return;
+  }
   tvo_db::GetCache()->Register<FTPUsers>();
   tvo_db::UpdateToCryptoField("ftp_users", "password", "depr_password");
 
@@ -212,6 +215,7 @@ TVO_MODULE(ftpuser, "ftpuser_vsftpd ftpuser_proftpd ftpuser_pureftpd tvolimit") 
   apistat::ModuleUse("ftpuser");
   tvo_features::KeepWhileInUse({"vsftpd", "proftpd", "pureftpd"}, [] { return Logins("ORDER BY name"); });
   RepairAccountsAtStart();
+  CatchUpWithOwners();
   RenewCertificate();
 }
 
