@@ -97,8 +97,6 @@ void SetDefAction(const Session& ses, const Domain& domain) {
 
 void SetAddress(const Session& ses, const Domain& domain) {
   std::string ip = Sent(ses, "ipsrc", domain->IpSrc);
-  // One that the server has lost may only be late. Where the form doesn't offer it, nobody could choose another.
-  if (test::Ip(ip) && domain->IpSrc == ip && email::Mta()->CanBindToIp()) return;
   const StringVector addresses = Addresses();
   if (!test::Ip(ip) || std::ranges::find(addresses, ip) == addresses.end()) {
     // The server may have lost the one that the domain had, and a backup may come from another server.
@@ -261,8 +259,6 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("elid", domain->Name);
   ses.NewNode("owner", owner);
   OfferCertificates(ses, owner);
-  if (std::string ip = domain->IpSrc; test::Ip(ip) && !std::ranges::count(Addresses(), ip))
-    ses.xml.GetNode("/doc/slist[@name='ipsrc']").AppendChild("val", ip);
   for (const char* field :
        {"name", "defaction", "redirval", "ipsrc", "active", "int_suspend", "secure", "secure_alias", "ssl_name"})
     ses.NewNode(field, domain->FieldByName(field)->AsString());

@@ -71,10 +71,7 @@ TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
   Sh("ip addr del 198.51.100.7/24 dev eth0");
   EXPECT_TRUE(Delivered(peer("free"), "198.51.100.1"));
   Must("emaildomain.edit sok=ok elid=gone.example");
-  EXPECT_THAT(Must("-o xml emaildomain.edit elid=gone.example"),
-              AllOf(HasSubstr("<ipsrc>198.51.100.7<"), HasSubstr("<val>198.51.100.7<")))
-      << "it may only be late";
-  Must("emaildomain.edit sok=ok elid=gone.example ipsrc=");
+  EXPECT_THAT(Must("emaildomain.edit elid=gone.example"), Not(HasSubstr("ipsrc: 198.51.100.7")));
   EXPECT_EQ(InPanel("grep gone.example /etc/exim4/domainips").text, "");
 }
 
