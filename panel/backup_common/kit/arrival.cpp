@@ -1,8 +1,10 @@
 #include <backup_common/kit/arrival.h>
+#include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <sys/stat.h>
 
 namespace backup2 {
 namespace {
@@ -37,6 +39,27 @@ void RemoveCut(const std::string& user, const std::string& folder, const StringS
     if (line.size() > most) run();
   }
   run();
+}
+
+void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
+                std::time_t since, std::time_t end) {
+  const axo_file::safe::Folder home(folder);
+  // Anybody can set the time of a file's content, and only the kernel the other one.
+  const auto stays = [&](const std::string& file, bool may_be_whole) {
+    try {
+      const auto [above, name] = axo_file::SplitPath(file);
+      const auto place = above.empty() ? home : home.GetFolder(above);
+      struct stat info {};
+      return !place || fstatat(place.fd().fd(), name.c_str(), &info, AT_SYMLINK_NOFOLLOW) != 0 ||
+             !S_ISREG(info.st_mode) || info.st_ctime < since || info.st_ctime > end ||
+             (may_be_whole && info.st_mtime < since);
+    } catch (const axo_err::Error&) {  // the way leads elsewhere
+      return true;
+    }
+  };
+  std::erase_if(cut, [&](const std::string& file) { return stays(file, false); });
+  if (!last.empty() && !stays(last, true)) cut.insert(last);
+  RemoveCut(user, folder, cut);
 }
 
 std::string Letters::Find(const std::string& path) {

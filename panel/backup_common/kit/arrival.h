@@ -2,6 +2,7 @@
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axotypes.h>
 
+#include <ctime>
 #include <string>
 
 /// What every road by which files come into a home has to mind.
@@ -10,6 +11,15 @@ namespace backup2 {
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
 /// relative to the folder.
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);
+
+/// Seconds between the last sign of life of a tar that was killed and what it has written: with `--checkpoint=100` it
+/// gives one with each megabyte.
+constexpr int LongestPause = 10;
+
+/// The same for what a tar has left that ran from `since` to `end`, when nobody could do it at once. What somebody has
+/// changed later stays, and so does the last file when it is whole: its time is the archive's then.
+void RemoveLeft(const std::string& user, const std::string& folder, StringSet cut, const std::string& last,
+                std::time_t since, std::time_t end);
 
 /// Letters that are in a home. Their files get another name when they are read, answered or marked, and what brings
 /// them again under the old one would double them.

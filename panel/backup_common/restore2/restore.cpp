@@ -220,7 +220,7 @@ class Way {
     // What has come is in its place, but for these.
     if (const std::string failed = tar.Finish(ended); !failed.empty())
       backup2::SaveFileReport(job_.user, job_.owner, failed, 0);
-    if (job_.type == "import" || keep) backup2::RemoveCut(job_.name, place_, tar.cut());
+    tar.CleanUp(job_.type == "import" || keep);
     if (trouble.empty()) return;
     TellMissing(chosen);
     throw std::runtime_error(trouble + ". What came out of the archive of " + date + " may be wrong");

@@ -1,5 +1,6 @@
 #include "unpack.h"
 
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
@@ -7,7 +8,10 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <ctime>
+#include <fstream>
 #include <stdexcept>
+#include <string_view>
 
 namespace restore2 {
 namespace {
@@ -20,45 +24,52 @@ constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 constexpr size_t LongestText = 1 << 16;
 constexpr size_t MostCut = 10'000;
 
-}  // namespace
-
-Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
-                   const std::string& umask, bool keep) {
-  StringVector line{"sh",
-                    "-c",
-                    "umask \"$0\"; exec \"$@\"",
-                    umask,
-                    "tar",
-                    "-xvC",
-                    folder,
-                    "--keep-directory-symlink",
-                    "--warning=no-timestamp",
-                    "-f",
-                    "-"};
-  if (trust == Ours) line.push_back("-p");
-  if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
-  if (keep) line.push_back("--skip-old-files");
-  axo_proc::Pipe pipe;
-  tar_ = axo_proc::Execute(line, axo_proc::Execute::OutAndErr);
-  if (user != "root") tar_.SetUser(user);
-  const auto seconds = std::min(LongestRun + size / LeastSpeed, 30 * LongestRun);  // a stranger may have told the size
-  tar_.SetTimeout(static_cast<int>(seconds)).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side()).Run();
-  in_ = pipe.move_write_side();
-  output_ = std::async(std::launch::async, Read, std::ref(tar_.Out()));
+/// A name as tar shows it.
+std::string Unquoted(const std::string& text) {
+  constexpr std::string_view letters = "abfnrtv", characters = "\a\b\f\n\r\t\v";
+  const auto is_octal = [](char c) { return c >= '0' && c <= '7'; };
+  std::string name;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '\\' || i + 1 == text.size()) {
+      name += text[i];
+    } else if (const size_t which = letters.find(text[++i]); which != letters.npos) {
+      name += characters[which];
+    } else if (const std::string code = text.substr(i, 3); code.size() == 3 && std::ranges::all_of(code, is_octal)) {
+      name += static_cast<char>(std::stoi(code, nullptr, 8));
+      i += 2;
+    } else {
+      name += text[i];
+    }
+  }
+  return name;
 }
 
-Unpacker::Output Unpacker::Read(std::istream& output) {
+/// What the tars say that work now, and those that were killed: files USER#NUMBER, each locked while its tar lives.
+const std::string Words = "restore2_words";
+
+struct Output {
+  std::time_t since = 0;
+  std::string last;  // that it has begun to write
+  std::string failed, said;
+  StringSet cut;
+};
+
+Output Read(const axo_file::safe::File& words) {
   Output result;
-  std::string last;
+  std::ifstream output(axo_file::ConcatPath("var", Words, words.name()));
+  output >> result.since;
+  output.ignore();
+  std::string& last = result.last;
   const auto add = [](std::string& text, const std::string& line) {
     if (text.size() + line.size() < LongestText) text += line + "\n";
   };
   for (std::string line; axo_stream::GetLine(output, line);) {
     if (!line.starts_with("tar: ")) {
-      last = line;  // it is written now
+      last = line;
       continue;
     }
     line.erase(0, 5);
+    if (line.starts_with("Read checkpoint ")) continue;
     if (line.ends_with(": skipping existing file")) {
       last.clear();
       continue;
@@ -69,7 +80,7 @@ Unpacker::Output Unpacker::Read(std::istream& output) {
       const std::string file = ended ? last : line.substr(0, name), why = ended ? "" : line.substr(name);
       add(result.failed, file);
       const bool cut = ended || why.starts_with(": Wrote only ") || why.starts_with(": Cannot write");
-      if (cut && result.cut.size() < MostCut) result.cut.insert(file);
+      if (cut && result.cut.size() < MostCut) result.cut.insert(Unquoted(file));
     } else if (!line.starts_with("Exiting with failure")) {
       add(result.said, line);
     }
@@ -77,17 +88,74 @@ Unpacker::Output Unpacker::Read(std::istream& output) {
   return result;
 }
 
+}  // namespace
+
+Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
+                   const std::string& umask, bool keep)
+    : user_(user), folder_(folder) {
+  const auto all = axo_file::safe::Folder("var").MkFolder(Words);
+  const auto lock = [&](const std::string& name) {
+    return all.GetFileLocked(name, axo_file::safe::Exclusive | axo_file::safe::NoWait);
+  };
+  for (auto dir = all.GetDir(); dir.Read();) {
+    if (!dir.HasPrefix(user + "#")) continue;
+    const auto words = lock(dir.name());
+    if (!words) continue;
+    const Output left = Read(words);
+    const std::time_t end = words.Info().Time() + backup2::LongestPause;
+    backup2::RemoveLeft(user, folder, left.cut, Unquoted(left.last), left.since, end);
+    all.Remove(dir.name(), false);
+  }
+  for (int i = 0; !words_; ++i) words_ = lock(user + "#" + str::Str(i));
+  if (!axo_file::raw::WriteAll(words_.fd(), str::Str(std::time(nullptr)) + "\n"))
+    throw axo_file::raw::Failed("write", words_.name());
+  StringVector line{"sh",
+                    "-c",
+                    "umask \"$0\"; exec \"$@\"",
+                    umask,
+                    "tar",
+                    "-xvC",
+                    folder,
+                    "--keep-directory-symlink",
+                    "--warning=no-timestamp",
+                    "--checkpoint=100",
+                    "-f",
+                    "-"};
+  if (trust == Ours) line.push_back("-p");
+  if (trust == Foreign) line.insert(line.end(), {"--no-same-owner", "--no-same-permissions"});
+  if (keep) line.push_back("--skip-old-files");
+  axo_proc::Pipe pipe;
+  tar_ = axo_proc::Execute(line, 0);
+  if (user != "root") tar_.SetUser(user);
+  const auto seconds = std::min(LongestRun + size / LeastSpeed, 30 * LongestRun);  // a stranger may have told the size
+  tar_.SetTimeout(static_cast<int>(seconds)).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side());
+  tar_.RedirectOutTo(words_.fd()).RedirectErrTo(words_.fd()).Run();
+  in_ = pipe.move_write_side();
+  result_ = std::async(std::launch::async, [this] { return tar_.Result(); });
+}
+
 std::string Unpacker::Finish(bool whole) {
   // Only then: in a file that was cut off it would be taken for content.
   if (whole) axo_file::raw::WriteAll(in_, std::string(1024, '\0'));
   in_.Close();
-  if (output_.wait_for(LongestEnd) == std::future_status::timeout) kill(tar_.Pid(), SIGKILL);
-  const Output output = output_.get();
+  if (result_.wait_for(LongestEnd) == std::future_status::timeout) kill(tar_.Pid(), SIGKILL);
+  const int result = result_.get();
+  Output output = Read(words_);
   cut_ = output.cut;
-  if (tar_.Result() == 0) return {};
-  if (whole && output.failed.empty())
+  if (result == 0) return {};
+  const bool killed = result < 0;
+  if (whole && (killed || output.failed.empty()))
     throw std::runtime_error("The files can't be unpacked. " + str::Trim(output.said));
+  if (killed && !output.last.empty()) {
+    output.failed += output.last + "\n";
+    cut_.insert(Unquoted(output.last));
+  }
   return output.failed;
+}
+
+void Unpacker::CleanUp(bool remove) {
+  if (remove) backup2::RemoveCut(user_, folder_, cut_);
+  words_.folder().Remove(words_.name(), false);
 }
 
 }  // namespace restore2

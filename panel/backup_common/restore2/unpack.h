@@ -1,4 +1,5 @@
 #pragma once
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axotypes.h>
 
@@ -17,7 +18,7 @@ class Unpacker {
   };
 
   /// `size` is that of the backup in its storage: it has two days, and more for a very large one. With `keep` files
-  /// that are there stay.
+  /// that are there stay. What an earlier one has left in part that was killed goes first.
   Unpacker(const std::string& user, const std::string& folder, Trust trust, std::int64_t size,
            const std::string& umask = "022", bool keep = false);
 
@@ -26,18 +27,14 @@ class Unpacker {
   /// Ends the stream. Returns the files that aren't back, a line each. With `whole`, when all members have come, it
   /// throws std::runtime_error if tar failed and named none.
   std::string Finish(bool whole = true);
-  /// Those of them that are there in part, after that.
-  const StringSet& cut() const { return cut_; }
+  /// The last step after that: those of them that are there in part go, or may stay.
+  void CleanUp(bool remove);
 
  private:
-  struct Output {
-    std::string failed, said;
-    StringSet cut;
-  };
-  static Output Read(std::istream& output);
-
+  const std::string user_, folder_;
+  axo_file::safe::File words_;  // that tar says: they outlive a kill
   axo_proc::Execute tar_;
-  std::future<Output> output_;
+  std::future<int> result_;
   StringSet cut_;
   ResHandle in_;  // goes first: then tar ends
 };

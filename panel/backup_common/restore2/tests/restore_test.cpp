@@ -140,6 +140,38 @@ head -c 64 /dev/zero | dd of=$(ls store/nobody/2026-01-04/*part5) bs=1 seek=5000
   EXPECT_THAT(Report(), HasSubstr("shop: It stays as it is"));
 }
 
+/// The next one that leaves what is there would take a part for the whole.
+TEST_F(RestoreTest, WhatAKilledRestoreWasWritingComesAgain) {
+  const std::string name = "$'home/data/gr\\366\\303\\237e: 1\\n'";
+  EXPECT_EQ(Run("file=" + name + R"sh(
+echo x >home/data/a; head -c 1000000 /dev/urandom >"$file"; chown -R nobody home; touch -d '-1 day' "$file"
+save nobody F 2026-01-04 home data; look home >before)sh"),
+            "");
+  const std::string all = "--user nobody --date 2026-01-04 --present completed";
+  const struct {
+    const char *with, *then, *differ;
+  } cases[] = {
+      {"", "", ""},
+      {"$(pgrep -P $pid -x tar)", "", ""},
+      {"$(pgrep -P $pid -x tar)", "echo mine >\"$file\"; touch -d '-1 min' var/restore2_words/nobody#*", "mine\n"}};
+  for (const auto& c : cases) {
+    {
+      testkit::FakePanel panel("tmp/panvera.adm.sock", {Storage, Place("home"), Place("home")});
+      EXPECT_EQ(Run("file=" + name + "; with='" + c.with + "'; all='" + all + R"sh('
+rm "$file"; sbin/restore2 --report-owner boss $all & pid=$!
+for i in {1..2000}; do [ ! -s "$file" ] || break; sleep 0.01; done
+eval "kill -9 $with $pid"; wait $pid 2>/dev/null; flock var/restore2_words/* true
+[ $(stat -c %s "$file") -lt 1000000 ] || echo "It was too late"; rm -r $local/.backup2*
+)sh" + c.then),
+                "");
+    }
+    Restore(all, {Place("home"), Place("home")});
+    EXPECT_EQ(Run("file=" + name +
+                  "; look home | diff -q before - >/dev/null || cat \"$file\" | head -c 99; ls var/restore2_words"),
+              c.differ);
+  }
+}
+
 /// The panel reads this file as root. Who keeps his backups on a server of his own can change them there.
 TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
   const struct {
