@@ -68,7 +68,7 @@ struct Unpacked {
         last = line;
       } else if (line.ends_with(": skipping existing file")) {
         last.clear();
-      } else {
+      } else if (!line.starts_with("tar: Read checkpoint ")) {
         if (complaints.size() < LongestText) complaints += line + "\n";
         for (const char* words : Cut)
           if (line.find(words) != std::string::npos) partial.insert(last);
@@ -170,6 +170,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
                                    "--no-same-owner",
                                    "--quoting-style=literal",
                                    "--warning=no-timestamp",
+                                   "--checkpoint=100",
                                    overwrite ? "--overwrite" : "--skip-old-files"};
   if (!letters.empty()) line.insert(line.end(), {"--anchored", "--no-wildcards", "--exclude-from=" + letters});
   if (!target_.directory.empty()) line.insert(line.end(), {"-C", target_.directory});
@@ -195,7 +196,7 @@ int SyncUserFiles::Copy(axo_rpc::SSH& ssh, const std::string& members, bool over
 }
 
 std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
-  const std::time_t end = axo_file::Info(NamesFile(user_)).Time();
+  const std::time_t end = axo_file::Info(NamesFile(user_)).Time() + backup2::LongestPause;
   std::time_t since = 0;
   std::string words;
   const auto unpacked = [&](const StringSet& filled) {
@@ -204,31 +205,17 @@ std::string SyncUserFiles::CleanUp(axo_rpc::SSH& ssh) const {
     said.ignore();
     return Unpacked(said, filled);
   };
-  const axo_file::safe::Folder home(target_.directory);
-  const auto changed = [&home](const std::string& file) -> std::time_t {
-    try {
-      const auto info = axo_file::safe::Info(home, file);
-      return info.IsFile() ? info.Time() : 0;
-    } catch (const axo_err::Error&) {  // the way leads elsewhere
-      return 0;
-    }
-  };
   // The other server may have been away since: what he has put there himself meanwhile is his.
-  const auto remove = [&](StringSet files) {
-    std::erase_if(files, [&](const std::string& file) { return changed(file) > end; });
-    backup2::RemoveCut(user_, target_.directory, files);
-  };
   const Unpacked seen = unpacked({});
-  remove(seen.partial);
-  // Nobody has said how far the last one came. One that was his before is older.
-  const bool told = seen.last.empty() || seen.last == End || seen.partial.contains(seen.last);
-  if (!told && changed(seen.last) >= since) backup2::RemoveCut(user_, target_.directory, {seen.last});
+  const std::string last = seen.last == End ? "" : seen.last;  // else nobody has said how far it came
+  backup2::RemoveLeft(user_, target_.directory, seen.partial, last, since, end);
 
   // The user could have written this file: he must not choose what is read and removed there.
   const bool ours = words.starts_with(Words) && words.size() == Words.size() + WordsEnd &&
                     std::ranges::all_of(words.substr(Words.size()), [](unsigned char c) { return std::isalnum(c); });
   const std::string complaints = ours ? ssh.Execute("cat " + words + "; rm -f " + words).Str(LongestWords) : "";
-  if (const StringSet filled = FilledUp(complaints); !filled.empty()) remove(unpacked(filled).partial);
+  if (const StringSet filled = FilledUp(complaints); !filled.empty())
+    backup2::RemoveLeft(user_, target_.directory, unpacked(filled).partial, "", since, end);
   axo_file::RemoveFile(NamesFile(user_));
   return seen.complaints + complaints;
 }

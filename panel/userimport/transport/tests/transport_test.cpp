@@ -156,13 +156,15 @@ TEST_F(SyncFiles, BringsAHomeAlong) {
       "printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n' $(date +%s) >var/userimport_names.games");
   EXPECT_EQ(copy(false), "0");
   EXPECT_EQ(Shell("cd homes/new && cat www/bad www/cut").text, "good\nmine\n");
-  // The line was cut an hour ago, and he has put the file there himself since.
-  testkit::Must(
-      "echo newer >homes/new/www/cut && printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\ntar: Unexpected EOF in "
-      "archive\\n' $(date -d '-2 hours' +%s) >var/userimport_names.games && "
-      "touch -d '-1 hour' var/userimport_names.games");
-  EXPECT_EQ(copy(false), "0");
-  EXPECT_EQ(Shell("cat homes/new/www/cut").text, "newer\n");
+  // That was an hour ago, whether the line was cut or the machine, and he has put the file there himself since.
+  for (const char* const last : {"tar: Unexpected EOF in archive\\n", "tar: Read checkpoint 100\\n"}) {
+    testkit::Must("echo newer >homes/new/www/cut && printf '%s /tmp/userimport.aaaaaaaaaa\\n./www/cut\\n" +
+                  std::string(last) +
+                  "' $(date -d '-2 hours' +%s) >var/userimport_names.games && "
+                  "touch -d '-1 hour' var/userimport_names.games");
+    EXPECT_EQ(copy(false), "0");
+    EXPECT_EQ(Shell("cat homes/new/www/cut").text, "newer\n");
+  }
 
   testkit::Must(
       "chmod 644 homes/old/www/more && head -c 3000000 /dev/zero >homes/old/www/large && "
