@@ -144,11 +144,21 @@ void EndHandOver(const Driver& driver, const DatabaseCursor& database, const std
   driver->ReleaseUser(user, databases, true);
 }
 
+void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const StringSet& users) {
+  const std::string owner_id = database->Owner.AsString();
+  StringSet others = DatabasesOf(owner_id, database->Server.AsString());
+  others.erase(database->Name);
+  const StringSet staying = others.empty() ? StringSet() : OwnUsers(driver, ServerOf(database), owner_id, others);
+  for (const auto& user : users)
+    if (!staying.contains(user)) driver->RevokeElsewhere(database->Name, user);
+}
+
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
   RefuseWhileRestored(server_id, name);
   const StringSet own = OwnUsers(driver, database);
   NoteDatabase(server_id, name, own);
+  LeaveOthers(driver, database, own);
   driver->DropDatabaseAndUsers(name, own);
   new jCheckAndDropUserPasswd(driver, name, server_id, own);
 }

@@ -25,6 +25,9 @@ void RenameStoredUser(const std::string& server_id, const std::string& from, con
 
 /// The accounts that are recorded for a panel user. The server's administrator is never among them.
 StringSet AccountsOf(const std::string& owner_id, const ServerCursor& server);
+/// Before these accounts of the owner lose the database. Those that have no other of his lose their rights on other
+/// people's at commit: these would keep the account, which no page shows any more.
+void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const StringSet& users);
 bool IsOwnAccount(const DatabaseCursor& database, const std::string& user);
 /// The database's users that are its owner's.
 StringSet OwnUsers(const Driver& driver, const DatabaseCursor& database);

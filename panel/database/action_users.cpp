@@ -265,6 +265,7 @@ void ActionDbUsers::Del(Session& ses, const std::string& user) const {
   place.driver->PassObjects(place.name, user, MostPrivileged(place.driver, place.name, heirs));
   AXO_DEBUG(logger, "Drop %s user and his passwrd", user.c_str());
   NoteAccount(place.database, user);
+  LeaveOthers(place.driver, place.database, {user});
   place.driver->DropUser(place.name, user);
   new jDropUserPassword(place.driver, place.server_id, user);
 }

@@ -95,6 +95,8 @@ class Interface {
   /// the collation, rights on single tables and routines, and those of all but its `own` users on the whole; on
   /// PostgreSQL the settings.
   virtual void PassGrants(const std::string& from, const std::string& to, const StringSet& own) const = 0;
+  /// At commit, before a DropUser that is to find no rights on other databases. PostgreSQL's does it by itself.
+  virtual void RevokeElsewhere(const std::string&, const std::string&) const {}
   /// At commit, with DropUser for each of its users.
   virtual void DropDatabase(const std::string& name) const;
   /// At commit, with DropUser for those of its users who are in `own`, and RevokeUser for the others.

@@ -33,6 +33,7 @@ class MySQL : public Interface {
   void CreateUser(const std::string& name, const std::string& password, bool hashed) const override;
   void RenameUser(const std::string& from, const std::string& to) const override;
   void DropUser(const std::string& db, const std::string& user) const override;
+  void RevokeElsewhere(const std::string& db, const std::string& user) const override;
   void RevokeUser(const std::string& db, const std::string& user) const override;
   void PassObjects(const std::string& db, const std::string& user, const std::string& heir) const override;
   void ReleaseUser(const std::string& user, const StringSet& databases, bool drop_views) const override;

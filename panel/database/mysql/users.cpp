@@ -248,6 +248,11 @@ void MySQL::DropUser(const std::string& db, const std::string& user) const {
   new my_job::jDropUser(server_, db, user, server_.IsAdministrator(user));
 }
 
+void MySQL::RevokeElsewhere(const std::string& db, const std::string& user) const {
+  new my_job::jRevoke(
+      server_, [db, user](const std::string& other, const std::string& who) { return who == user && other != db; });
+}
+
 void MySQL::RevokeUser(const std::string& db, const std::string& user) const {
   new my_job::jDropUser(server_, db, user, true);
 }

@@ -22,6 +22,17 @@ TEST_F(Owners, WhatTheServerFailsToDropGoesWhenItCan) {
   AddDatabase("stuck", "bob");
 }
 
+TEST_F(Owners, TakeTheirAccountsAlongThoughOthersHaveLetThemIn) {
+  AddDatabase("inn", "bob");
+  for (const char* name : {"lodger", "cabin"}) AddDatabase(name, "ann");
+  Must(User("cabin", "su=ann name=lodger"));
+  ASSERT_EQ(As("inn", "inn", "GRANT SELECT ON inn.* TO lodger@localhost").code, 0);
+  Must("db.delete su=ann elid=" + Key("lodger"));
+  EXPECT_TRUE(GetsIn("lodger", "inn"));
+  Must("db.delete su=ann elid=" + Key("cabin"));
+  EXPECT_FALSE(Has("lodger"));
+}
+
 TEST_F(Owners, ALockKeepsNobodyWaitingForTheEndOfADatabase) {
   AddDatabase("locked", "ann");
   Must("db.edit sok=ok su=ann name=beside user=locked server=MySQL");
