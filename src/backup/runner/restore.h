@@ -47,7 +47,7 @@ std::string KeyOf(const Archive& archive);
 
 /// Moves a file, or all in a folder, from where archives were unpacked to its place. False when nothing of it was
 /// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his
-/// home, where he may have laid links too.
+/// home, where he may have laid links too; on the way to the server's own files only root's links are followed.
 bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target, const std::string& owner);
 
 /// Whom an item's files belong to; empty for the server's own.

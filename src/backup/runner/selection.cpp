@@ -132,7 +132,13 @@ void Decide(const Offer& offer, const std::list<Filter>& rules, Item& item) {
   }
 }
 
-// Everything has its place in one archive only.
+bool IsWhole(const std::set<const Item*>& items, const std::string& folder) {
+  return std::any_of(items.begin(), items.end(),
+                     [&folder](const Item* item) { return item->include.contains(folder); });
+}
+
+// Everything has its place in one archive only. The server's own files go around what others save whole: root packs
+// them by their paths, in which a customer can lay a link meanwhile.
 void LeaveOutInner(std::vector<Item>& items) {
   std::map<std::string, std::set<const Item*>> owners;
   for (const Item& item : items)
@@ -142,8 +148,10 @@ void LeaveOutInner(std::vector<Item>& items) {
     for (const auto& folder : Folders(item.data)) {
       const std::string inside = helper::BackSlashed(folder);
       for (auto at = owners.lower_bound(inside); at != owners.end() && at->first.starts_with(inside); ++at)
-        if (at->first != folder && !at->second.contains(&item) && item.data.typeonly() != "files")
-          item.exclude.insert(backup_engine::filter::Literal(at->first));
+        if (const std::string inner = backup_engine::filter::Literal(at->first);
+            at->first != folder && !at->second.contains(&item) &&
+            (item.data.typeonly() != "files" || IsWhole(at->second, inner)))
+          item.exclude.insert(inner);
     }
   }
 }

@@ -51,27 +51,50 @@ axo_file::Attrs AsSaved(std::string folder, std::size_t steps, const axo_file::A
   return attrs.owner() == otherwise.owner() ? attrs : otherwise;
 }
 
+StringList Names(const std::string& path) {
+  StringList names = str::Split<StringList>(path, "/");
+  names.remove("");
+  return names;
+}
+
+// Customers' homes are among the server's folders, so of all links on the way only root's own lead on.
+Folder OpenAnywhere(const std::string& path, const std::string& unpacked) {
+  int links = 40;
+  Folder at(path.starts_with('/') ? "/" : ".");
+  for (StringList names = Names(axo_file::GoodPath(path)); !names.empty();) {
+    const std::string name = names.front();
+    names.pop_front();
+    if (name == ".") continue;
+    if (name == "..") {
+      at = at.GetParent();
+      continue;
+    }
+    const auto info = at.Info(name);
+    if (info.IsMissed()) {
+      at = at.MkFolder(name, AsSaved(unpacked, names.size(), axo_file::Attrs(0755, 0, 0)));
+    } else if (info.IsLink()) {
+      if (info.Owner() != 0 || --links == 0) throw axo_err::Access("path", path);
+      const std::string leads = at.ReadLink(name);
+      if (leads.starts_with('/')) at = Folder("/");
+      names.splice(names.begin(), Names(leads));
+    } else {
+      at = FolderBelow(at, name);
+      if (!at) throw axo_err::Access("path", path);
+    }
+  }
+  return at;
+}
+
 // A folder, made where it is missing as the unpacked one was. With an owner, in his home.
 Folder Open(const std::string& path, const std::string& owner, const std::string& unpacked) {
-  if (owner.empty()) {
-    StringVector missing;
-    for (std::string folder = axo_file::GoodPath(path); !axo_file::Exists(folder);
-         folder = axo_file::SplitPath(folder).first)
-      missing.push_back(folder);
-    for (std::size_t above = missing.size(); above-- > 0;) {
-      const auto attrs = AsSaved(unpacked, above, axo_file::Attrs(0755, 0, 0));
-      axo_file::MkDir(missing[above], &attrs);
-    }
-    return Folder(path);
-  }
+  if (owner.empty()) return OpenAnywhere(path, unpacked);
   const std::string home = axo_file::GoodPath(axo_user::GetHome(owner)), good = axo_file::GoodPath(path);
   if (home.size() < 2 || !(good + "/").starts_with(home + "/")) throw axo_err::Access("path", path);
   const Folder top(home);
   const axo_file::Attrs his(0755, axo_user::Uid(owner), axo_user::Gid(owner));
   Folder at = top;
   std::string below;
-  StringList names = str::Split<StringList>(good.substr(home.size()), "/");
-  names.remove("");
+  const StringList names = Names(good.substr(home.size()));
   for (std::size_t left = names.size(); const auto& name : names) {
     --left;
     str::inpl::Append(below, name, "/");
