@@ -2,8 +2,10 @@
 #include <backup/engine/extractor.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/tmpdir.h>
+#include <backup/engine/unpacked.h>
 #include <backup/runner/panel.h>
 #include <backup/runner/restore.h>
+#include <libaxo/axofile_safe.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -39,6 +41,28 @@ axo_xml::XmlNode Now(const axo_xml::Xml& task, const RestoreData& part) {
   return {};
 }
 
+// The panel writes to its own files through links, and whoever can write to the storage may have put one in the place
+// of such a file.
+void RequireFile(const std::string& files, const backup_system::Data& part) {
+  const std::string type = part.typeonly();
+  if (!OwnerOf(part).empty() || type == "files" || (type == "admin" && part.partname() == "metadata")) return;
+  const auto [above, name] = axo_file::SplitPath(axo_file::GoodPath("/" + part.get("basepath")));
+  const auto folder = FolderBelow(axo_file::safe::Folder(files), above);
+  if (!folder) return;  // nothing of it can be put back
+  if (const auto info = folder.Info(name); !info.IsMissed() && !info.IsFile())
+    throw EBackup("wrong_archive", part.Id());
+}
+
+// What a module has prepared for itself it also opens as root, by its path.
+void RemoveLinks(const std::string& files, const backup_system::Data& part) {
+  const std::string base = part.get("basepath");
+  if (part.get("prepfunc").empty() || base.empty()) return;
+  if (const auto folder = FolderBelow(axo_file::safe::Folder(files), base))
+    KeepPlain(folder.RealName(), false);
+  else if (axo_file::Exists(axo_file::ConcatPath(files, base)))
+    throw EBackup("wrong_archive", part.Id());
+}
+
 // False when the path has nothing to do with the part, or wasn't saved.
 bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files, std::string file) {
   const std::string base = helper::NoBackSlashed(part.get("basepath"));
@@ -47,6 +71,7 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   if (base.empty() || (file != base && !file.starts_with(helper::BackSlashed(base)))) return false;
   const std::string path = GetNode(now, part.Id(), true).Text("path");
   if (path.empty()) return false;
+  RequireFile(files, part);
   const std::string target = Settings::GetAbsolutePath(path);
   return PutBack(files, file,
                  file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
@@ -73,6 +98,7 @@ class ItemRestore {
     else
       FetchAll(archives_, files_);
     for (const RestoreData& part : listing_.data.parts()) {
+      if (!run_.build.machines) RemoveLinks(files_, part);
       // One after another: their modules answer with the same key.
       SetState("restoring");
       if (!RestorePart(part) && WaitForModule(listing_.path, "restoring") == "fail")
@@ -142,6 +168,7 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
   const std::string base = part.get("basepath");
   if (base.empty() || target.empty() || run_.build.machines || !listing_.data.ShouldExtract()) return finished;
   GiveFiles();
+  RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
   PutBack(files_, base, target, OwnerOf(part));
   return finished;

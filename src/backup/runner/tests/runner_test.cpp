@@ -110,6 +110,27 @@ TEST_F(BackupRunner, ALinkInABackupLeadsNowhere) {
   EXPECT_EQ(InPanel(home + "ls site; cat /srv/theirs/page; rm -r /srv/theirs").text, "theirs\n");
 }
 
+// Whoever can write to a storage would lead root's next change of bob's settings to any file.
+TEST_F(BackupRunner, ALinkTakesNoPlaceOfThePanelsOwnFile) {
+  const std::string conf = "var/userconf/panvera.bob";
+  InPanel("mkdir -p var/userconf; echo '# his' >" + conf);
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  const std::string copy = "$(ls /srv/kept/backup_" + Newest() + "/bob/userconf-*.tgz)";
+  for (const char* trick : {"ln -s /root/.profile", "mkdir"}) {
+    InPanel("cp " + copy + " /srv/whole; mkdir /srv/x; tar xzf " + copy + " -C /srv/x; cd /srv/x; f=$(find . -name " +
+            "panvera.bob); rm $f; " + trick + " $f; cd - >/dev/null; tar czf " + copy + " -C /srv/x .; rm -r /srv/x");
+    for (const std::string& call : {std::string("--behavior edit_existant --data userconf-bob-- restore"),
+                                    "--data userconf-bob-- --file $PWD/" + conf + " restorefiles"}) {
+      InPanel("sbin/backuprun -m panvera --backup " + Newest() + " " + call);
+      EXPECT_EQ(InPanel("stat -c %F " + conf).text, "regular file\n") << trick << " " << call;
+    }
+    InPanel("mv /srv/whole " + copy);
+  }
+  InPanel("echo '# changed' >" + conf);
+  EXPECT_THAT(Restore("userconf-bob--").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("cat " + conf).text, "# his\n") << InPanel("tail -n 60 var/backuprun.log").text;
+}
+
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
   const std::string good = Newest();
