@@ -117,8 +117,8 @@ void RestoreFile(Session& ses, const backup_pages::ChosenFile& file) {
     const std::string owner = HomeOwner(ses, backup_runner::OwnerOf(item), target);
     const axo_file::TmpDir folder(InTmp("extract"));
     // An unchanged file lies in an earlier archive.
-    backup_runner::Unpack(archives.Of(item), folder.path + "/files");
-    if (backup_runner::PutBack(folder.path + "/files", target, target, owner)) restored.push_back(target);
+    const auto gaps = backup_runner::Unpack(archives.Of(item), folder.path + "/files");
+    if (backup_runner::PutBack(folder.path + "/files", gaps, target, target, owner)) restored.push_back(target);
   }
   if (restored.empty()) throw EBackup("no_archive", path);
   const std::string what = restored.size() > 1 ? "files" : file.is_dir ? "dir" : "file";

@@ -72,6 +72,26 @@ class Target {
   std::string path_;
 };
 
+// The folders around a listing's files that have no line themselves. A folder's line stands before what is in it.
+class Above {
+ public:
+  void Add(const std::string& path, bool is_dir) {
+    while (!around_.empty() && !path.starts_with(around_.back() + "/")) around_.pop_back();
+    const std::string nearest = around_.empty() ? "" : around_.back();
+    for (std::string folder = axo_file::SplitPath(path).first; folder.size() > nearest.size();
+         folder = axo_file::SplitPath(folder).first)
+      unlisted_.insert(folder);
+    if (!is_dir) return;
+    around_.push_back(path);
+    unlisted_.erase(path);
+  }
+  const StringSet& unlisted() const { return unlisted_; }
+
+ private:
+  StringVector around_;  // those with a line, one in another
+  StringSet unlisted_{""};
+};
+
 }  // namespace
 
 const axo_file::Attrs& StringToAttr::operator()(const std::string& text) {
@@ -108,7 +128,7 @@ void Extractor::DownloadedArchive::CheckId(const std::string& id) {
   if (id.size() < length || !backup_system::IsBackupId(id.substr(id.size() - length))) throw EBackup("bad_id", id);
 }
 
-StringList Extractor::Do(const DownloadedArchive& archive, const std::string& directory) const {
+Gaps Extractor::Do(const DownloadedArchive& archive, const std::string& directory) const {
   if (!axo_file::Info(archive.filename()).IsFile()) throw EBackup("archive_is_not_file", archive.filename());
   const auto listing = backup_system::Backup(archive.backup_id(), false).FindListing(archive.archive());
   const std::string base = axo_file::SplitPath(listing.data.get("basepath")).first;
@@ -118,13 +138,14 @@ StringList Extractor::Do(const DownloadedArchive& archive, const std::string& di
   return SetAttrs(listing.listing, directory, GuessUsername(listing.data));
 }
 
-StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& directory,
-                               const std::string& owner_name) const {
-  StringList strangers;
+Gaps Extractor::SetAttrs(const ReadListing& listing, const std::string& directory,
+                         const std::string& owner_name) const {
+  Gaps gaps;
   StringSet unknown;  // each look-up leaves a line in the log
   StringToAttr convert;
   const Owner owner(owner_name);
   Target target(directory);
+  Above above;
   for (auto record = listing.First(); !(record == ReadListing::End()); record = listing.Next()) {
     if (IsExclusion(record.name()) || ("/" + record.name() + "/").find("/../") != std::string::npos) continue;
     const std::string path = axo_file::GoodPath("/" + record.name()).substr(1);
@@ -137,6 +158,7 @@ StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& di
     if (record.IsDir() && (!target.Get(folder) || target.Get(folder).Info(name).IsMissed())) target.Make(path);
     const auto& parent = target.Get(folder);
     if (!parent) continue;
+    above.Add(path, record.IsDir());  // not sooner: a forged line can name any number of folders
     const auto info = parent.Info(name);
     if (info.IsMissed()) continue;
 
@@ -149,13 +171,19 @@ StringList Extractor::SetAttrs(const ReadListing& listing, const std::string& di
       is_known = false;
     }
     if (!is_known) {
-      strangers.push_back(record.name());
+      gaps.strangers.push_back(record.name());
       attrs = axo_file::Attrs(int(str::Int(record.attrs())) & 0777, owner.uid, owner.gid);
     }
     if (!owner.MayLend(attrs)) attrs.set_mode(attrs.mode() & ~06000);
     attrs.Set(parent.fd(), name);
   }
-  return strangers;
+  gaps.unlisted = above.unlisted();
+  for (const auto& path : gaps.unlisted) {
+    const auto [folder, name] = axo_file::SplitPath(path);
+    if (const auto& parent = target.Get(folder); parent && !name.empty() && parent.Info(name).IsDir())
+      axo_file::Attrs(0755, owner.uid, owner.gid).Set(parent.fd(), name);
+  }
+  return gaps;
 }
 
 void Extractor::RemoveExclusions(const std::string& directory) const {

@@ -24,6 +24,12 @@ class StringToAttr {
 
 namespace backup_extract {
 
+/// What an archive and its listing leave open.
+struct Gaps {
+  StringList strangers;    // files whose owner this server doesn't have; they belong to the item's owner
+  StringSet unlisted{""};  // folders above what was saved, "" for the topmost: nobody knows what rights they had
+};
+
 /// Brings an item's archives back to files. For an incremental backup, one after another, the full one first.
 ///
 /// Archive and listing may come from a storage that others write to: nothing is made or changed outside the target.
@@ -47,12 +53,11 @@ class Extractor {
     std::string id_, backup_id_, archive_, filename_;
   };
 
-  /// Unpacks into the folder and does what the listing says: removes what was deleted, gives owners and rights. Returns
-  /// the files whose owner this server doesn't have; they belong to the item's owner then.
-  StringList Do(const DownloadedArchive& archive, const std::string& directory) const;
+  /// Unpacks into the folder and does what the listing says: removes what was deleted, gives owners and rights.
+  Gaps Do(const DownloadedArchive& archive, const std::string& directory) const;
 
   /// The second half alone.
-  StringList SetAttrs(const ReadListing& listing, const std::string& directory, const std::string& owner = {}) const;
+  Gaps SetAttrs(const ReadListing& listing, const std::string& directory, const std::string& owner = {}) const;
 
   /// Quota files are never restored.
   void RemoveExclusions(const std::string& directory) const;

@@ -44,18 +44,18 @@ void MoveInto(const Folder& from, const std::string& name, const Folder& to, con
   beside.Keep(false);
 }
 
-void MoveOver(const Folder& from, const Folder& to) {
+void MoveOver(const Folder& from, const Folder& to, const StringSet& unlisted, const std::string& path) {
   StringVector names;  // first, since they go on the way
   for (auto dir = from.GetDir(); dir.Read();) names.push_back(dir.name());
   for (const auto& name : names) {
     const auto there = to.Info(name);
     if (!there.IsMissed() && there.IsDir() && from.Info(name).IsDir()) {
-      MoveOver(from.GetFolder(name), to.GetFolder(name));
+      MoveOver(from.GetFolder(name), to.GetFolder(name), unlisted, path.empty() ? name : path + "/" + name);
       continue;
     }
     MoveInto(from, name, to, name);
   }
-  from.Info().GetAttrs().Set(to.fd());
+  if (!unlisted.contains(path)) from.Info().GetAttrs().Set(to.fd());
 }
 
 }  // namespace backup_engine

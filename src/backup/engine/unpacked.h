@@ -1,5 +1,6 @@
 #pragma once
 #include <libaxo/axofile_safe.h>
+#include <libaxo/axotypes.h>
 
 #include <string>
 
@@ -18,7 +19,9 @@ void MoveInto(const axo_file::safe::Folder& from, const std::string& name, const
               const std::string& newname);
 
 /// Moves all that is in a folder into another one. Folders fill up those that are there and give them their rights,
-/// anything else replaces what is in the way; no link is followed.
-void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to);
+/// anything else replaces what is in the way; no link is followed. `path` is where the folder lay in the archive: those
+/// in `unlisted` give no rights.
+void MoveOver(const axo_file::safe::Folder& from, const axo_file::safe::Folder& to, const StringSet& unlisted = {},
+              const std::string& path = {});
 
 }  // namespace backup_engine

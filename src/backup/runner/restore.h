@@ -1,5 +1,6 @@
 #pragma once
 #include <backup/engine/backup.h>
+#include <backup/engine/extractor.h>
 #include <backup/runner/runner.h>
 #include <libaxo/axotypes.h>
 #include <libaxo/axoxml.h>
@@ -39,8 +40,8 @@ class Archives {
   std::map<std::string, std::vector<Archive>> archives_;
 };
 
-/// Unpacks the archives one over another into a folder. Returns the files whose owner this server doesn't have.
-StringList Unpack(const std::vector<Archive>& archives, const std::string& folder);
+/// Unpacks the archives one over another into a folder.
+backup_engine::backup_extract::Gaps Unpack(const std::vector<Archive>& archives, const std::string& folder);
 /// Fetches them into a folder as they are, for a module that opens them itself. It knows each by KeyOf.
 void FetchAll(const std::vector<Archive>& archives, const std::string& folder);
 std::string KeyOf(const Archive& archive);
@@ -48,7 +49,9 @@ std::string KeyOf(const Archive& archive);
 /// Moves a file, or all in a folder, from where archives were unpacked to its place. False when nothing of it was
 /// saved. The archives may hold links, which lead nowhere here. Whatever belongs to a customer gets no further than his
 /// home, where he may have laid links too; on the way to the server's own files only root's links are followed.
-bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target, const std::string& owner);
+/// Folders that stand keep their rights when the backup has none for them.
+bool PutBack(const std::string& unpacked, const backup_engine::backup_extract::Gaps& gaps, const std::string& path,
+             const std::string& target, const std::string& owner);
 
 /// Whom an item's files belong to; empty for the server's own.
 std::string OwnerOf(const backup_engine::backup_system::Data& item);

@@ -64,7 +64,8 @@ void RemoveLinks(const std::string& files, const backup_system::Data& part) {
 }
 
 // False when the path has nothing to do with the part, or wasn't saved.
-bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files, std::string file) {
+bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const std::string& files,
+                 const backup_extract::Gaps& gaps, std::string file) {
   const std::string base = helper::NoBackSlashed(part.get("basepath"));
   // The pages show the folder around a part before what is in it, and it stands for the part.
   if (!base.empty() && helper::BackSlashed(file) == helper::BackSlashed(axo_file::SplitPath(base).first)) file = base;
@@ -73,7 +74,7 @@ bool PutBackFile(const backup_system::Data& part, const axo_xml::Xml& now, const
   if (path.empty()) return false;
   RequireFile(files, part);
   const std::string target = Settings::GetAbsolutePath(path);
-  return PutBack(files, file,
+  return PutBack(files, gaps, file,
                  file == base ? target : axo_file::ConcatPath(target, file.substr(base == "/" ? 1 : base.size() + 1)),
                  OwnerOf(part));
 }
@@ -93,8 +94,8 @@ class ItemRestore {
     new axo_job::CreateDir(dir_, &Closed);
     SetState("downloading");
     files_ = axo_file::ConcatPath(dir_, "files");
-    if (listing_.data.ShouldExtract())
-      strangers_ = Unpack(archives_, files_);
+    if (ShouldExtract())
+      gaps_ = Unpack(archives_, files_);
     else
       FetchAll(archives_, files_);
     for (const RestoreData& part : listing_.data.parts()) {
@@ -104,7 +105,7 @@ class ItemRestore {
       if (!RestorePart(part) && WaitForModule(listing_.path, "restoring") == "fail")
         throw std::runtime_error("Error while restoring");
     }
-    if (!strangers_.empty()) listing_.data.AddWarning("unknown_owner", str::Join(strangers_, "\n"));
+    if (!gaps_.strangers.empty()) listing_.data.AddWarning("unknown_owner", str::Join(gaps_.strangers, "\n"));
     SetState("restored");
     new axo_job::RemoveFile(dir_);
   }
@@ -115,12 +116,15 @@ class ItemRestore {
     listing_.Save();
   }
 
+  // Only modules of virtual machines open archives themselves.
+  bool ShouldExtract() const { return !run_.build.machines || listing_.data.ShouldExtract(); }
+
   // Who couldn't own his files yet does now.
   void GiveFiles() {
-    if (strangers_.empty()) return;
+    if (gaps_.strangers.empty()) return;
     const Archive& last = archives_.back();
     const auto files = Record(last.backup, false).FindListing(last.name).listing;
-    strangers_ = backup_extract::Extractor().SetAttrs(files, files_, OwnerOf(listing_.data));
+    gaps_ = backup_extract::Extractor().SetAttrs(files, files_, OwnerOf(listing_.data));
   }
 
   StringMap Params(const RestoreData& part) const;
@@ -132,13 +136,12 @@ class ItemRestore {
   const std::string dir_;
   std::string files_;
   std::vector<Archive> archives_;
-  StringList strangers_;
+  backup_extract::Gaps gaps_;
 };
 
 StringMap ItemRestore::Params(const RestoreData& part) const {
   StringMap params{{"sok", "ok"}, {"workdir", Settings::GetAbsolutePath(dir_)}};
-  params["backup_files"] =
-      Settings::GetAbsolutePath(files_) + (listing_.data.ShouldExtract() ? part.get("basepath") : "");
+  params["backup_files"] = Settings::GetAbsolutePath(files_) + (ShouldExtract() ? part.get("basepath") : "");
   for (const Archive& archive : archives_) str::inpl::Append(params["dbarchivename"], KeyOf(archive), ", ");
   helper::FillCallbackParams(part.Xml(), params);
   if (const auto now = Now(task_, part); now && listing_.data.get("behavior") == "edit_existant") {
@@ -166,11 +169,11 @@ bool ItemRestore::RestorePart(const RestoreData& part) {
     finished = !reply.GetNode("/doc/wait");
   }
   const std::string base = part.get("basepath");
-  if (base.empty() || target.empty() || run_.build.machines || !listing_.data.ShouldExtract()) return finished;
+  if (base.empty() || target.empty() || run_.build.machines) return finished;
   GiveFiles();
   RequireFile(files_, part);
   AXO_LOG(logger, INFO, "'%s' goes to '%s'", part.Id().c_str(), target.c_str());
-  PutBack(files_, base, target, OwnerOf(part));
+  PutBack(files_, gaps_, base, target, OwnerOf(part));
   return finished;
 }
 
@@ -208,8 +211,8 @@ void RestoreFiles(const Run& run) {
 
       const auto now = GetBackupListXml(!run.build.machines, OwnerOf(item));
       const std::string files = dir + "/files";
-      Unpack(archives.Of(item), files);
-      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, file);
+      const auto gaps = Unpack(archives.Of(item), files);
+      for (const auto& part : item.parts()) found |= PutBackFile(part, now, files, gaps, file);
       if (!found) throw EBackup("no_data_found", file);
       listing.data.set("state", "done");
       listing.Save();

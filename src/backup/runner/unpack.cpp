@@ -138,17 +138,17 @@ std::vector<Archive> Archives::Of(const Data& item) const {
   return archives;
 }
 
-StringList Unpack(const std::vector<Archive>& archives, const std::string& folder) {
-  StringList strangers;
+backup_extract::Gaps Unpack(const std::vector<Archive>& archives, const std::string& folder) {
+  backup_extract::Gaps gaps;
   axo_file::MkDir(folder);
   for (const Archive& archive : archives) {
     const std::string local = axo_file::ConcatPath(axo_file::SplitPath(folder).first, axo_file::Name(archive.name));
     FetchOne(archive, local, [&] {
-      strangers = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
+      gaps = backup_extract::Extractor().Do({local, archive.name, archive.backup}, folder);
     });
     axo_file::Remove(local);
   }
-  return strangers;
+  return gaps;
 }
 
 void FetchAll(const std::vector<Archive>& archives, const std::string& folder) {
@@ -161,12 +161,12 @@ std::string KeyOf(const Archive& archive) {
   return archive.name + "_" + archive.backup;
 }
 
-bool PutBack(const std::string& unpacked, const std::string& path, const std::string& target,
-             const std::string& owner) {
+bool PutBack(const std::string& unpacked, const backup_extract::Gaps& gaps, const std::string& path,
+             const std::string& target, const std::string& owner) {
   const Folder top(unpacked);
   const std::string source = axo_file::ConcatPath(unpacked, path);
   if (const Folder all = FolderBelow(top, path)) {
-    MoveOver(all, Open(target, owner, source));
+    MoveOver(all, Open(target, owner, source), gaps.unlisted, axo_file::GoodPath("/" + path).substr(1));
     return true;
   }
   const auto [above, saved_name] = axo_file::SplitPath(axo_file::GoodPath("/" + path));

@@ -243,9 +243,9 @@ TEST_F(Chain, GivesNoRightsThatAStrangerWroteIntoAListing) {
   std::ofstream out("lines");
   lines.Save(out);
   out.close();
-  const auto strangers =
+  const auto gaps =
       backup_extract::Extractor().SetAttrs(ReadListing(std::make_shared<std::ifstream>("lines")), "target", "daemon");
-  EXPECT_EQ(strangers, StringList{"/lost"});
+  EXPECT_EQ(gaps.strangers, StringList{"/lost"});
   EXPECT_EQ(Shell("stat -c '%U %a' target/program target/shared target/lost secret").text,
             "root 755\ndaemon 755\ndaemon 755\nroot 644\n");
 }

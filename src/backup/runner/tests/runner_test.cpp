@@ -131,6 +131,29 @@ TEST_F(BackupRunner, ALinkTakesNoPlaceOfThePanelsOwnFile) {
   EXPECT_EQ(InPanel("cat " + conf).text, "# his\n") << InPanel("tail -n 60 var/backuprun.log").text;
 }
 
+// The archives know nothing of the folders above what the rules name, up to "/" itself.
+TEST_F(BackupRunner, FoldersAboveWhatWasSavedStayAsTheyAre) {
+  Must("backup.plan.edit sok=ok id=some name=Some backup_type=full archiver=tgz storage=1 dlimit=9");
+  for (const char* rule :
+       {"type=files filename=/srv/own/keys", "type=user allnames=all owner='*' ft_files=on filename=/a/b"})
+    Must("backup.plan.datafilter.edit sok=ok plid=some include=on " + std::string(rule));
+  InPanel(
+      "cd /var/www/bob/data && mkdir -p a/b && echo his >a/b/file && chown -R bob: a && chmod 750 a; mkdir -p "
+      "/srv/own/keys && echo ours >/srv/own/keys/key && chmod 700 /srv/own /srv/own/keys");
+  const std::string places =
+      "stat -c '%n %a %U' / /srv /srv/own /srv/own/keys /var/www/bob/data /var/www/bob/data/a; "
+      "cat /srv/own/keys/key /var/www/bob/data/a/b/file";
+  const std::string before = InPanel(places).text;
+  EXPECT_THAT(InPanel("sbin/backuprun -m panvera --plan some backup").text, HasSubstr("<ok/>"));
+  InPanel("rm /srv/own/keys/key /var/www/bob/data/a/b/file");
+  EXPECT_THAT(Restore("files---, user-bob--").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel(places).text, before);
+  InPanel("rm -r /srv/own /var/www/bob/data/a");
+  EXPECT_THAT(Restore("files---, user-bob--").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel(places).text, str::Replace(str::Replace(before, "own 700", "own 755"), "a 750", "a 755"));
+  InPanel("rm -r /srv/own /var/www/bob/data/a");
+}
+
 TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   ASSERT_THAT(Save().text, HasSubstr("<ok/>"));
   const std::string good = Newest();

@@ -26,7 +26,7 @@ TEST(PutBack, GoesAmongTheServersFilesThroughNoCustomersLink) {
   for (const auto& c : cases) {
     Shell("rm -rf copy && cp -a unpacked copy");
     const std::string said =
-        testkit::Caught([&] { backup_runner::PutBack(here + "/copy", c.path, here + c.target, ""); });
+        testkit::Caught([&] { backup_runner::PutBack(here + "/copy", {}, c.path, here + c.target, ""); });
     EXPECT_EQ(said == "nothing", c.good) << c.target << ": " << said;
   }
   EXPECT_EQ(Shell("ls system; cat system/passwd big/new/x/in/passwd home/in/passwd; stat -c %U system big/new/x").text,
