@@ -142,26 +142,45 @@ std::string GetLastFullBackup(const std::string& plan, const std::string& date) 
   return GetLastBackup(plan, "full", date);
 }
 
-std::optional<DataListing<backup_system::Data>> BackupTypeBase::Before(const std::string& item,
-                                                                       const std::string& base) {
+const BackupTypeBase::Base* BackupTypeBase::Find(const std::string& id) {
+  if (const auto known = bases_.find(id); known != bases_.end()) return &known->second;
+  if (id.empty() || !Backup::Exists(id)) return nullptr;
+  Base& base = bases_.emplace(id, Base{Backup(id, false), {}}).first->second;
+  for (const auto& item : base.backup.GetCachedData(backup_system::SuperAuth()))
+    if (!item.get("archive").empty() && !item.GetStoragesList().empty()) base.items.emplace(item.Id(), item);
+  return &base;
+}
+
+bool BackupTypeBase::LiesOnAll(const std::string& item, const std::string& backup, const StringSet& storages) {
+  StringSet seen;
+  for (std::string id = backup; seen.insert(id).second;) {
+    const Base* base = Find(id);
+    const auto found = base ? base->items.find(item) : decltype(base->items.end())();
+    if (!base || found == base->items.end()) return false;
+    const auto has = str::Split<StringSet>(found->second.get("storages"), ",");
+    if (!std::includes(has.begin(), has.end(), storages.begin(), storages.end())) return false;
+    id = found->second.BuildsOn();
+    if (id.empty() || id == Data::Whole) return true;
+  }
+  return false;
+}
+
+std::optional<DataListing<Data>> BackupTypeBase::Before(const std::string& item, const std::string& base,
+                                                        const StringSet& storages) {
   // One that failed that night, or whose archive is lost, is compared with the last good one.
   StringSet seen;
-  for (std::string id = base; !id.empty() && seen.insert(id).second && Backup::Exists(id);) {
-    const auto known = bases_.find(id);
-    Base& at = known != bases_.end() ? known->second : bases_.emplace(id, Base{Backup(id, false), {}}).first->second;
-    if (known == bases_.end())
-      for (const auto& old : at.backup.GetCachedData(backup_system::SuperAuth()))
-        if (!old.GetStoragesList().empty()) at.archives.emplace(old.Id(), old.get("archive"));
-    if (const auto archive = at.archives.find(item); archive != at.archives.end() && !archive->second.empty())
-      return at.backup.FindListing(archive->second);
-    if (at.backup.type() == "full") break;
-    id = at.backup.Parent();
+  for (std::string id = base; seen.insert(id).second;) {
+    const Base* at = Find(id);
+    if (!at) break;
+    if (LiesOnAll(item, id, storages)) return at->backup.FindListing(at->items.at(item).get("archive"));
+    if (at->backup.type() == "full") break;
+    id = at->backup.Parent();
   }
   return {};
 }
 
-std::string BackupTypeBase::ListingBefore(const std::string& item, const std::string& base) {
-  const auto before = Before(item, base);
+std::string BackupTypeBase::ListingBefore(const std::string& item, const std::string& base, const StringSet& storages) {
+  const auto before = Before(item, base, storages);
   return before ? before->path : None;
 }
 
@@ -170,10 +189,12 @@ void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string known = listing.data.get("before");
   listing.data.drop("before");
+  listing.data.set("builds_on", Data::Whole);
   if (known == None) return;
   const auto before =
-      axo_file::Exists(known) ? std::make_optional<DataListing<Data>>(known) : Before(listing.data.Id(), base);
+      axo_file::Exists(known) ? std::make_optional<DataListing<Data>>(known) : Before(listing.data.Id(), base, {});
   if (!before) return;
+  listing.data.set("builds_on", before->data.BackupId());
   Folders folders{{}, {}, unread};
   for (const auto& part : listing.data.parts()) {
     const std::string path = part.get("basepath");

@@ -19,8 +19,10 @@ class BackupTypeBase {
   /// keep it for a whole run.
   virtual void Filter(DataListing<backup_system::Data>& listing, const std::string& plan, const std::string& base,
                       const StringList& unread = {});
-  /// What to put into an item's "before", so that Filter needn't look for it among all items of the base.
-  std::string ListingBefore(const std::string& item, const std::string& base);
+  /// What to put into an item's "before", so that Filter needn't look for it among all items of the base: the newest
+  /// listing whose archive lies on all these storages, with what it builds on. From each of them alone the item can be
+  /// restored then.
+  std::string ListingBefore(const std::string& item, const std::string& base, const StringSet& storages);
   /// Puts what is needed to restore a backup in front of the list, the full one first. Throws
   /// EBackup("no_parent_backup").
   virtual void ParentDependencies(const std::string& id, StringList* list) const;
@@ -37,9 +39,13 @@ class BackupTypeBase {
  private:
   struct Base {
     backup_system::Backup backup;
-    StringMap archives;  // of the items that can be fetched
+    std::map<std::string, backup_system::CachedData> items;  // that can be fetched
   };
-  std::optional<DataListing<backup_system::Data>> Before(const std::string& item, const std::string& base);
+  /// None when there is no such backup.
+  const Base* Find(const std::string& id);
+  bool LiesOnAll(const std::string& item, const std::string& backup, const StringSet& storages);
+  std::optional<DataListing<backup_system::Data>> Before(const std::string& item, const std::string& base,
+                                                         const StringSet& storages);
 
   std::map<std::string, Base> bases_;
 };

@@ -92,7 +92,8 @@ void BackupNode::FromXmlNode(const axo_xml::XmlNode& node) {
 }
 
 CachedData::CachedData(const axo_xml::XmlNode& node) : BackupNode(node) {
-  AddKeys({"size", "storages", "archive", "archiver", "destination", "display_name", "hide", "view_files"});
+  AddKeys(
+      {"size", "storages", "archive", "archiver", "destination", "display_name", "hide", "view_files", "builds_on"});
   FromXmlNode(node);
   // Earlier versions didn't say how both are called on the storage.
   const std::string archive = get("archive"), ending = "." + get("archiver");
@@ -144,7 +145,8 @@ axo_xml::XmlNode CachedData::AsXmlNode() const {
   const auto root = xml.SetRoot("data");
   root.AppendChild("type", type());
   for (const char* name : {"name", "owner", "partname"}) root.AppendChild(name, get(name));
-  if (has("display_name")) root.AppendChild("display_name", get("display_name"));
+  for (const char* name : {"display_name", "builds_on"})
+    if (has(name)) root.AppendChild(name, get(name));
   for (const char* name : {"destination", "size", "storages", "archive", "archiver", "hide", "view_files"})
     root.AppendChild(name, get(name));
   AddPartsToNode(root);

@@ -93,6 +93,11 @@ class CachedData : public BackupNode {
   void AddCustom(const std::string& name, const std::string& value) { custom_[name] = value; }
   const StringMap& GetCustomFields() const { return custom_; }
 
+  /// The backup whose archive of this item has to be there too; Whole when none has. Empty for one of an earlier
+  /// version, which may need all archives before it.
+  std::string BuildsOn() const { return get("builds_on"); }
+  static constexpr char Whole[] = "none";
+
   std::string display_name() const;
   bool IsHidden() const { return get("hide") == "on"; }
   /// The ids of the storages that have the archive.

@@ -68,7 +68,7 @@ class BackupRun {
   bool ClaimAll();
   bool ClaimLate(const Storage& storage);
   std::string Claimed() const;
-  bool LacksFull() const;
+  bool LacksBase(const backup_type::BackupTypeBase& kind) const;
   void Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind);
   void SaveItem(Record& record, const std::string& key);
   void WriteNote();
@@ -165,17 +165,27 @@ void BackupRun::ChooseId() {
 
 // A storage that is new, or was down that night, could restore nothing until the next full backup. One that is down now
 // has to wait, or every night would be full.
-bool BackupRun::LacksFull() const {
-  const std::string full = backup_type::GetLastFullBackup(plan_.id(), "");
-  if (full.empty()) return true;
-  const Record record(full, false);
-  return !std::all_of(claims_.begin(), claims_.end(), [&](auto& claim) { return record.IsInStorage(claim.first); });
+bool BackupRun::LacksBase(const backup_type::BackupTypeBase& kind) const {
+  StringList chain;
+  try {
+    kind.ParentDependencies(kind.GetBaseBackup(plan_.id(), ""), &chain);
+  } catch (const EBackup& e) {
+    AXO_LOG(logger, WARNING, "No backup can build on the last one: %s", e.what());
+    return true;
+  }
+  return std::any_of(chain.begin(), chain.end(), [this](const std::string& id) {
+    const Record record(id, false);
+    return std::any_of(claims_.begin(), claims_.end(),
+                       [&record](const auto& claim) { return !record.IsInStorage(claim.first); });
+  });
 }
 
 void BackupRun::Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kind) {
   const std::string server = axo_net::GetHostName();
   const Data* before = nullptr;
   int index = 0;
+  StringSet storages;
+  for (const auto& [storage, name] : claims_) storages.insert(storage);
   for (Data& data : items) {
     data.set("plantype", plan_.get("backup_type"));
     data.set("backuptype", type_);
@@ -183,7 +193,7 @@ void BackupRun::Prepare(std::list<Data>& items, backup_type::BackupTypeBase& kin
     data.set("backupdate", id_);
     data.set("plan", plan_.id());
     data.set("server", server);
-    if (!parent_.empty()) data.set("before", kind.ListingBefore(data.Id(), parent_));
+    if (!parent_.empty()) data.set("before", kind.ListingBefore(data.Id(), parent_, storages));
     data.set("state", "started");
     data.set("index", str::Str(long(index++)));
     if (before && before->type() == data.type() && before->name() == data.name()) data.set("after", before->partname());
@@ -269,7 +279,7 @@ void BackupRun::Start() {
 
     const std::string plan_type = plan_.get("backup_type");
     const auto kind = Singleton<backup_type::Types>::Instance().Create(plan_type);
-    type_ = kind->ShouldDoFullBackup(plan_.id()) || LacksFull() ? "full" : plan_type;
+    type_ = kind->ShouldDoFullBackup(plan_.id()) || LacksBase(*kind) ? "full" : plan_type;
     if (type_ != "full") parent_ = kind->GetBaseBackup(plan_.id(), "");
     Prepare(items, *kind);
 

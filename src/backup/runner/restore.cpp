@@ -171,12 +171,17 @@ class RestoreRun {
     listing.data.DropWarnings();
     listing.Save();
     if (stays) return true;
-    WriteTask(item.data, TaskOf(path));
 
     StringVector arguments{"--backup", run_["backup"], "--listkey", key};
     if (!run_["initiator"].empty()) arguments.insert(arguments.end(), {"--initiator", run_["initiator"]});
     arguments.push_back("restoreone");
-    const std::string error = ErrorOf(Child(run_, arguments));
+    std::string error;
+    try {
+      WriteTask(item.data, TaskOf(path));
+      error = ErrorOf(Child(run_, arguments));
+    } catch (const EBackup& e) {  // the others may have all that they need
+      error = Words(e);
+    }
     if (!error.empty()) AXO_LOG(logger, WARNING, "'%s' isn't restored: %s", id.c_str(), error.c_str());
     Listing after(path);
     after.data.set("state", error.empty() ? "done" : "fail");
@@ -201,7 +206,13 @@ std::string RestoreDir(const std::string& backup) {
 
 void WriteTasks(const Run& run, const StringVector& listings) {
   const RestoreRun restore(run);
-  for (const auto& path : listings) restore.WriteTask(Listing(path).data, TaskOf(path));
+  for (const auto& path : listings) {
+    try {
+      restore.WriteTask(Listing(path).data, TaskOf(path));
+    } catch (const EBackup& e) {  // without a task this one alone fails
+      AXO_LOG(logger, WARNING, "'%s' can't be restored: %s", path.c_str(), e.what());
+    }
+  }
 }
 
 void Finish(const Run& run, const std::string& dir) {

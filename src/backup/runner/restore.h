@@ -33,11 +33,15 @@ class Archives {
  public:
   /// Throws EBackup("no_parent_backup").
   explicit Archives(const std::string& backup);
-  /// What brings an item back, the oldest first.
+  /// What brings an item back, the oldest first. Throws EBackup("no_parent_backup").
   std::vector<Archive> Of(const backup_engine::backup_system::Data& item) const;
 
  private:
-  std::map<std::string, std::vector<Archive>> archives_;
+  struct Saved {
+    Archive archive;
+    std::string builds_on;
+  };
+  std::map<std::string, std::vector<Saved>> archives_;
 };
 
 /// Unpacks the archives one over another into a folder.

@@ -120,21 +120,27 @@ Archives::Archives(const std::string& backup) {
   for (const auto& id : chain)
     for (const auto& item : Record(id, false).GetCachedData(backup_system::SuperAuth()))
       if (!item.get("archive").empty())
-        archives_[item.Id()].emplace_back(id, item.get("archive"), item.get("storages"));
+        archives_[item.Id()].push_back({{id, item.get("archive"), item.get("storages")}, item.BuildsOn()});
 }
 
 std::vector<Archive> Archives::Of(const Data& item) const {
   const auto found = archives_.find(item.Id());
-  if (found == archives_.end() || found->second.back().backup != item.BackupId()) return {};
-  std::vector<Archive> archives = found->second;
-  // What is always saved whole needs no earlier archive, and what lies nowhere any more was saved again later.
+  if (found == archives_.end() || found->second.back().archive.backup != item.BackupId()) return {};
+  std::vector<Archive> archives{found->second.back().archive};
+  // What is always saved whole needs no earlier archive.
   const auto& parts = item.parts();
   const bool is_whole = std::all_of(parts.begin(), parts.end(),
                                     [](const Data& part) { return part.get("basepath").empty() || part.IsFull(); });
-  if (is_whole) archives.erase(archives.begin(), archives.end() - 1);
-  archives.erase(std::remove_if(archives.begin(), archives.end() - 1,
-                                [](const Archive& archive) { return archive.storages.empty(); }),
-                 archives.end() - 1);
+  if (is_whole) return archives;
+  std::string next = found->second.back().builds_on;
+  for (auto at = found->second.rbegin() + 1; at != found->second.rend(); ++at) {
+    // One that not all storages had was passed over; what lies nowhere any more was saved again later.
+    if (at->archive.storages.empty() || (!next.empty() && at->archive.backup != next)) continue;
+    archives.insert(archives.begin(), at->archive);
+    next = at->builds_on;
+  }
+  // With what is left, older text would pass for that of this backup.
+  if (!next.empty() && next != Data::Whole) throw EBackup("no_parent_backup", next);
   return archives;
 }
 

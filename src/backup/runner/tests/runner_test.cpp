@@ -228,7 +228,7 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   InPanel("mv /srv/far /srv/away; touch /srv/far");
   Must("backups.delete sok=ok elid='" + old + " " + storage + "'");
   EXPECT_TRUE(Soon("! pgrep -f [b]ackuprun"));
-  InPanel("rm /srv/far; mv /srv/away /srv/far");
+  InPanel("sleep 1; rm /srv/far; mv /srv/away /srv/far");  // or the next one could have the same name
   EXPECT_EQ(InPanel("ls /srv/far/" + note).code, 0);
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("ls /srv/far | grep " + old).text, "");
@@ -239,6 +239,48 @@ TEST_F(BackupRunner, WhatAStorageMissedIsMadeUpForLater) {
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(InPanel("ls /srv/far/" + now).code, 0);
   Must(plan + "1");
+}
+
+// Each storage alone has to bring back what it holds, should the server be lost.
+TEST_F(BackupRunner, ABackupBuildsOnWhatAllStoragesHave) {
+  InPanel("mkdir /srv/tiny && mount -t tmpfs -o size=3m tmpfs /srv/tiny && mkdir /srv/tiny/here");
+  const std::string storage = Texts("backup.storages.edit sok=ok type=local path=/srv/tiny/here name=tiny", "/doc/id");
+  const std::string plan = "backup.plan.edit sok=ok elid=night name=Nightly archiver=tgz storage=";
+  Must(plan + "1," + storage);
+  const std::string home = "cd /var/www/bob/data && ";
+  const auto type = [] {
+    return InPanel("sed -n 's/.*<type>\\(.*\\)<.type>.*/\\1/p' etc/.panvera-backup/backups/backup_" + Newest() +
+                   "/info | head -n 1")
+        .text;
+  };
+  const struct {
+    const char *changes, *type;
+  } nights[] = {
+      {"mkdir t; echo one >t/changed", "full\n"},
+      // His archive has no room on one of them.
+      {"echo second >t/changed; echo new >t/added; head -c 5000k /dev/urandom >t/big", "inc\n"},
+      {"rm t/big", "inc\n"},
+  };
+  for (const auto& night : nights) {
+    InPanel(home + night.changes + "; chown -R bob: t");
+    EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+    EXPECT_EQ(type(), night.type) << night.changes;
+  }
+  EXPECT_EQ(InPanel("tar tzf $(ls /srv/tiny/here/backup_" + Newest() + "/bob/user-*.tgz) | grep data/t/.").text,
+            "./var/www/bob/data/t/added\n./var/www/bob/data/t/changed\n");
+  InPanel(home + "rm -r t");
+  EXPECT_THAT(Restore("user-bob--").text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel(home + "ls t; cat t/*").text, "added\nchanged\nnew\nsecond\n");
+
+  // One that misses a whole night.
+  InPanel("mv /srv/tiny/here /srv/tiny/away; touch /srv/tiny/here");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(type(), "inc\n");
+  InPanel("rm /srv/tiny/here; mv /srv/tiny/away /srv/tiny/here");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(type(), "full\n");
+  Must(plan + "1");
+  InPanel(home + "rm -r t");
 }
 
 // Whoever saves everything gets what the modules have, not the server's disk.
