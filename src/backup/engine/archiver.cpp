@@ -124,7 +124,7 @@ void Archiver::Archive(DataListing<backup_system::Data>& listing) const {
   };
   for (const auto& [owner, bases] : owners) {
     const bool last = owners.size() == 1 || owner.empty();
-    const auto result = format->Archive(files.at(owner).path, "/", path, owner, last);
+    const auto result = format->Archive(files.at(owner).path, "/", path, owner, last, total);
     take(result, "ignored", ignored);
     take(result, "unparsed", unparsed);
   }

@@ -16,9 +16,10 @@ class ArchiverBase {
  public:
   /// Adds the files that a list names, one path a line below `basedir`, to the archive, and reads them with that user's
   /// rights. The last call for an archive compresses it. Returns the paths of two files: "ignored", what couldn't be
-  /// read (PATH, tab, message), and "unparsed", what else the program said.
+  /// read (PATH, tab, message), and "unparsed", what else the program said. One that the user halts, or that takes far
+  /// too long for so many files of `size` bytes in all, is ended: EBackup("archive_error").
   virtual axo_xml::Xml Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                               const std::string& user, bool compress) const = 0;
+                               const std::string& user, bool compress, std::uint64_t size) const = 0;
   /// Unpacks into a folder. Nothing in it gets another owner than the caller, nor rights beyond "rwx".
   virtual axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const = 0;
 
@@ -33,7 +34,7 @@ class TgzArchiver : public ArchiverBase {
  public:
   TgzArchiver();
   axo_xml::Xml Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                       const std::string& user, bool compress) const override;
+                       const std::string& user, bool compress, std::uint64_t size) const override;
   axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const override;
 
  private:

@@ -7,6 +7,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
+#include <algorithm>
 #include <fstream>
 
 namespace backup_engine::archiver {
@@ -60,7 +61,7 @@ TgzArchiver::TgzArchiver() : tar_(GetConfigureOption("gnutar")), gzip_(GetConfig
 }
 
 axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& basedir, const std::string& archive,
-                                  const std::string& user, bool compress) const {
+                                  const std::string& user, bool compress, std::uint64_t size) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const std::string ignored = (new axo_job::BTmp("ignored"))->path, unparsed = (new axo_job::BTmp("unparsed"))->path;
 
@@ -69,7 +70,8 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   std::ifstream lines(list);
   if (!lines) throw axo_file::Fail("open_r", list);
   std::ofstream zeros(names.path);
-  for (std::string line; std::getline(lines, line);) zeros << "./" << line << '\0';
+  std::uint64_t count = 0;
+  for (std::string line; std::getline(lines, line); ++count) zeros << "./" << line << '\0';
   zeros.close();
   if (!zeros) throw axo_file::Fail("write", names.path);
 
@@ -92,20 +94,24 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
                           "-"};
   AXO_DEBUG(logger, "User '%s'", user.c_str());
   const ResHandle input = Open(names.path, O_RDONLY);
+  // A slow disk needs far less. Other plans wait meanwhile, and a network disk may never answer.
+  const int patience = int(std::min<std::uint64_t>(3600 + size / 2'000'000 + count / 20, 30 * 86400));
   int tar_status = 0, gzip_status = 0;
   if (append) {
     auto tar = Program(argv, input, {}, errors);
     if (!user.empty()) tar.SetUser(user);
-    tar_status = tar.Result();
+    tar_status = tar.SetTimeout(patience).Result();
     if (compress && tar_status >= 0 && tar_status <= 1)
       gzip_status = Program({gzip_}, Open(archive, O_RDONLY), out, errors).Result();
   } else {
     axo_proc::Pipe pipe;
     auto tar = Program(argv, input, compress ? pipe.move_write_side() : out, errors);
     if (!user.empty()) tar.SetUser(user);
-    tar.Run();
+    tar.SetTimeout(patience).Run();
     if (compress) {
       auto gzip = Program({gzip_}, pipe.move_read_side(), out, errors);
+      gzip.Run();
+      tar.Result();  // first: only who waits for it ends one that was halted
       gzip_status = gzip.Result();
     }
     tar_status = tar.Result();

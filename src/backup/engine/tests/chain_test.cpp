@@ -260,15 +260,31 @@ TEST_F(Chain, UnpacksNeitherDevicesNorForeignRights) {
   EXPECT_EQ(testkit::Caught([] { Archiver("tgz").Extract("evil.tgz", "half"); }).substr(0, 20), "backup extract_error");
 }
 
+// The program that packs his files is his own process, and all plans wait for it.
+TEST_F(Chain, EndsAnArchiverThatACustomerHalts) {
+  Host host = GetHost();
+  host.path = [before = host.path](const std::string& name) {
+    return name == "gnutar" ? testkit::WorkDir() + "/halted" : before(name);
+  };
+  SetHost(host);
+  WriteFile("halted", "#!/bin/sh\nkill -STOP $$\n");
+  Shell("chmod 755 halted");
+  WriteFile("list", "mail\n");
+  const auto begin = time(nullptr);
+  EXPECT_EQ(testkit::Caught([&] { archiver::TgzArchiver().Archive("list", home, "a.tgz", "daemon", true, 0); }),
+            "backup archive_error");
+  EXPECT_LT(time(nullptr) - begin, 30);
+}
+
 TEST_F(Chain, CallsNoBrokenArchiveGood) {
   WriteFile("list", "mail\n");
   const archiver::TgzArchiver tgz;
-  EXPECT_NE(testkit::Caught([&] { tgz.Archive("list", home + "/missing", "a.tgz", "", true); }), "nothing");
+  EXPECT_NE(testkit::Caught([&] { tgz.Archive("list", home + "/missing", "a.tgz", "", true, 0); }), "nothing");
   EXPECT_FALSE(std::filesystem::exists("a.tgz"));
   // Two owners: his files first, then those that only root can read.
-  tgz.Archive("list", home, "a.tgz", "daemon", false);
+  tgz.Archive("list", home, "a.tgz", "daemon", false, 0);
   WriteFile("list", "site.bak/copy\n");
-  tgz.Archive("list", home, "a.tgz", "", true);
+  tgz.Archive("list", home, "a.tgz", "", true, 0);
   EXPECT_EQ(Shell("tar tzf a.tgz").text, "./mail\n./site.bak/copy\n");
 }
 
