@@ -20,7 +20,8 @@ class ArchiverBase {
   /// too long for so many files of `size` bytes in all, is ended: EBackup("archive_error").
   virtual axo_xml::Xml Archive(const std::string& list, const std::string& basedir, const std::string& archive,
                                const std::string& user, bool compress, std::uint64_t size) const = 0;
-  /// Unpacks into a folder. Nothing in it gets another owner than the caller, nor rights beyond "rwx".
+  /// Unpacks into a folder. Nothing in it gets another owner than the caller, nor rights beyond "rwx". Ends before the
+  /// disk is full: EBackup("no_enough_space").
   virtual axo_xml::Xml Extract(const std::string& archive, const std::string& directory) const = 0;
 
  protected:

@@ -3,6 +3,7 @@
 #include <backup/engine/helper.h>
 #include <backup/engine/tmpdir.h>
 #include <fcntl.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
@@ -155,7 +156,18 @@ axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string&
   gzip.Run();
   auto tar = Program({tar_, "-x", "-f", "-", "--no-same-owner", "--no-same-permissions", "-C", directory},
                      pipe.move_read_side(), {}, errors);
+  // However much an archive holds, the rest of the server needs room too.
+  bool full = false;
+  tar.Run();
+  for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
+    full = axo_file::IsFull(directory);
+    if (full)
+      tar.Terminate();
+    else
+      axo_proc::Sleep(pause);
+  }
   const int tar_status = tar.Result(), gzip_status = gzip.Result();
+  if (full) throw EBackup("no_enough_space", directory);
   // gzip ends with 2 when something follows the archive, which is whole then.
   if (tar_status != 0 || (gzip_status != 0 && gzip_status != 2)) {
     const std::string text = axo_file::ReadE(said.path);

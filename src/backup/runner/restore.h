@@ -20,10 +20,10 @@ void WriteTasks(const Run& run, const StringVector& listings);
 
 /// Where an archive lies.
 struct Archive {
-  std::string backup, name, storages;
+  std::string backup, name, storages, size;
 
-  Archive(const std::string& backup, const std::string& name, const std::string& storages)
-      : backup(backup), name(name), storages(storages) {}
+  Archive(const std::string& backup, const backup_engine::backup_system::CachedData& item)
+      : backup(backup), name(item.get("archive")), storages(item.get("storages")), size(item.get("size")) {}
   explicit Archive(const axo_xml::XmlNode& node);
   void AddTo(const axo_xml::XmlNode& parent) const;
 };

@@ -1,5 +1,6 @@
 #include <backup/engine/backup_type.h>
 #include <backup/engine/extractor.h>
+#include <backup/engine/fsinfo.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/storage.h>
 #include <backup/engine/unpacked.h>
@@ -10,6 +11,7 @@
 #include <libaxo/axouser.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <exception>
 #include <functional>
 
@@ -26,6 +28,9 @@ const axo_log::Module logger("backuprun", "core");
 
 // From the first storage whose copy is whole, which `use` shows.
 void FetchOne(const Archive& archive, const std::string& local, const std::function<void()>& use) {
+  const std::string folder = axo_file::SplitPath(local).first;
+  if (std::uint64_t(str::Int64(archive.size)) > fs::FreeSpaceSize(folder) / 10 * 9)  // the server needs the rest
+    throw EBackup("no_enough_space", folder);
   std::exception_ptr failure;
   for (const Storage& storage : Storages(archive.storages)) {
     try {
@@ -107,10 +112,14 @@ Folder Open(const std::string& path, const std::string& owner, const std::string
 }  // namespace
 
 Archive::Archive(const axo_xml::XmlNode& node)
-    : backup(node.GetProp("backup")), name(node.GetProp("name")), storages(node.GetProp("storages")) {}
+    : backup(node.GetProp("backup")),
+      name(node.GetProp("name")),
+      storages(node.GetProp("storages")),
+      size(node.GetProp("size")) {}
 
 void Archive::AddTo(const axo_xml::XmlNode& parent) const {
-  parent.AppendChild("archive").SetProp("backup", backup).SetProp("name", name).SetProp("storages", storages);
+  const auto node = parent.AppendChild("archive");
+  node.SetProp("backup", backup).SetProp("name", name).SetProp("storages", storages).SetProp("size", size);
 }
 
 Archives::Archives(const std::string& backup) {
@@ -119,8 +128,7 @@ Archives::Archives(const std::string& backup) {
   Singleton<backup_type::Types>::Instance().Create(record.type())->ParentDependencies(backup, &chain);
   for (const auto& id : chain)
     for (const auto& item : Record(id, false).GetCachedData(backup_system::SuperAuth()))
-      if (!item.get("archive").empty())
-        archives_[item.Id()].push_back({{id, item.get("archive"), item.get("storages")}, item.BuildsOn()});
+      if (!item.get("archive").empty()) archives_[item.Id()].push_back({{id, item}, item.BuildsOn()});
 }
 
 std::vector<Archive> Archives::Of(const Data& item) const {

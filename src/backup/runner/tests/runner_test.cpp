@@ -180,6 +180,18 @@ TEST_F(BackupRunner, WhatWasInterruptedPassesForNoBackup) {
   EXPECT_EQ(InPanel("ls /srv/kept | grep -c readme").text, InPanel("ls -d /srv/kept/backup_* | wc -l").text);
 }
 
+// A gigabyte of zeros takes no room in an archive.
+TEST_F(BackupRunner, ARestoreLeavesTheServerRoom) {
+  const std::string tmp = "tmp/.panvera-backup";
+  InPanel("head -c 200m /dev/zero >/var/www/cid/data/zeros; chown cid: /var/www/cid/data/zeros");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  InPanel("rm /var/www/cid/data/zeros; mount -t tmpfs -o size=50m,mode=700 tmpfs " + tmp + "; touch " + tmp +
+          "/.backuptmpdir");
+  Restore("user-cid--");
+  EXPECT_THAT(InPanel("tail -n 20 var/backuprun.log").text, HasSubstr("has no room for the archive"));
+  InPanel("umount " + tmp);
+}
+
 TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   InPanel(
       "mkdir /srv/small && mount -t tmpfs -o size=3m tmpfs /srv/small; head -c 5000k /dev/urandom "
