@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <vector>
 
 namespace backup_engine::backup_type {
@@ -70,6 +71,13 @@ bool IsSame(const ListRecord& a, const ListRecord& b) {
   return a.attrs() == b.attrs() && a.date() == b.date() && a.size() == b.size() && a.type() == b.type();
 }
 
+// Times are whole seconds: what changed in the one in which it was saved can have changed again since.
+bool IsSure(const ListRecord& base, std::int64_t walked) {
+  static const std::int64_t day = 86400;  // others come from a clock that was wrong
+  const std::int64_t date = str::Int64(base.date());
+  return !walked || date < walked || date > walked + day;
+}
+
 bool IsIn(const StringList& folders, const std::string& name) {
   return std::any_of(folders.begin(), folders.end(), [&name](const std::string& folder) {
     return name == folder || name.starts_with(helper::BackSlashed(folder));
@@ -78,9 +86,10 @@ bool IsIn(const StringList& folders, const std::string& name) {
 
 // How an item's folders are compared.
 struct Folders {
-  StringList all;     // if given: what lay elsewhere, such as the last dump, is none of this backup's business
-  StringList whole;   // always saved as they are
-  StringList unread;  // could not be looked into: all in there is as it was
+  StringList all;           // if given: what lay elsewhere, such as the last dump, is none of this backup's business
+  StringList whole;         // always saved as they are
+  StringList unread;        // could not be looked into: all in there is as it was
+  std::int64_t walked = 0;  // when the base's files were looked at, if known
 };
 
 void CompareListings(const ReadListing& base_listing, const ReadListing& current_listing, const Folders& folders,
@@ -98,7 +107,7 @@ void CompareListings(const ReadListing& base_listing, const ReadListing& current
     } else if (order > 0 || base->state() == "del" || IsIn(folders.whole, current->name())) {
       add(*current, "new");
     } else {
-      add(*current, IsSame(*base, *current) ? "old" : "mod");
+      add(*current, IsSame(*base, *current) && IsSure(*base, folders.walked) ? "old" : "mod");
     }
     if (order <= 0) base.Step();
     if (order >= 0) current.Step();
@@ -195,7 +204,7 @@ void BackupTypeBase::Filter(DataListing<backup_system::Data>& listing, const std
       axo_file::Exists(known) ? std::make_optional<DataListing<Data>>(known) : Before(listing.data.Id(), base, {});
   if (!before) return;
   listing.data.set("builds_on", before->data.BackupId());
-  Folders folders{{}, {}, unread};
+  Folders folders{{}, {}, unread, str::Int64(before->data.get("walked"))};
   for (const auto& part : listing.data.parts()) {
     const std::string path = part.get("basepath");
     if (path.empty()) continue;

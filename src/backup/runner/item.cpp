@@ -12,6 +12,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 
+#include <ctime>
 #include <stdexcept>
 
 namespace backup_runner {
@@ -128,6 +129,7 @@ void ItemRun::Prepare(Data& part) {
 }
 
 std::string ItemRun::ListFiles(StringList& unread) {
+  listing_.data.set("walked", str::Str(long(time(nullptr))));
   WriteListing lines;
   std::string passed, ignored_files, ignored_dirs;
   for (const Data& part : listing_.data.parts()) {

@@ -44,6 +44,7 @@ class Chain : public Engine {
     const std::string path = "tmp/item.lst";
     DataListing<Data> listing(path);
     listing.data = Item();
+    if (walked) listing.data.set("walked", std::to_string(walked));
     listing.set_listing(lines);
     listing.Save();
     kind->Filter(listing, Nightly, base, passed);
@@ -79,6 +80,7 @@ class Chain : public Engine {
 
   const std::string home = testkit::WorkDir() + "/home";
   StringList passed;
+  time_t walked = 0;
 };
 
 TEST_F(Chain, BringsBackTheHomeAsItWasAtEachBackup) {
@@ -117,6 +119,24 @@ TEST_F(Chain, SavesOnlyWhatChanged) {
   WriteFile("home/big", std::string(100, 'x'));
   const std::string archive = Save("2026-01-02_02-00-00", "inc").get("archive");
   EXPECT_EQ(Shell("tar tzf storage/2026-01-02_02-00-00/" + archive + " | grep -v '/$'").text, "." + home + "/big\n");
+}
+
+// A file can change twice in a second, before it is saved and after.
+TEST_F(Chain, SavesWhatChangedInTheSecondOfTheLastBackup) {
+  walked = time(nullptr);
+  WriteFile("home/mail", "abcd");
+  Shell("find home -exec touch -hd '-1 hour' {} +; touch -d @" + std::to_string(walked) + " home/mail");
+  Save("2026-01-01_02-00-00", "full");
+  WriteFile("home/mail", "efgh");
+  Shell("touch -d @" + std::to_string(walked) + " home/mail");
+  walked += 86400;
+  const std::string archive = Save("2026-01-02_02-00-00", "inc").get("archive");
+  Save("2026-01-03_02-00-00", "inc");
+  const auto files = [&](const std::string& id) {
+    return Shell("tar xOzf storage/" + id + "/" + archive + " ." + home + "/mail").text;
+  };
+  EXPECT_EQ(files("2026-01-02_02-00-00"), "efgh");
+  EXPECT_THAT(files("2026-01-03_02-00-00"), testing::HasSubstr("Not found")) << "once is enough";
 }
 
 // One whose archive is on no storage any more is no base: the next backup builds on what is left.
