@@ -6,6 +6,7 @@
 #include <libaxo/axojob_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <tvoapi/execute.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
@@ -277,7 +278,7 @@ void MoveInAtStart() {
   }
 }
 
-TVO_MODULE(email_movein, "email axo:services") {
+TVO_MODULE(email_movein, "email execute axo:services") {
   MoveInAtStart();
   // What waited when the server before was stopped.
   if (Mta() && Pop3() && axo_file::Exists("var/mailqueue"))
@@ -293,6 +294,7 @@ void BeginChange() {
   if (written->FindForUpdate(WrittenFor) && written->Value == mta && !axo_file::Exists(SetAside)) return;
   MoveIn();
   new axo_job::RemoveFile(SetAside);
+  tvo_api::ExecuteOnCommit("etc/features/mail/moved.sh");
   tvo_db::SetProp(WrittenFor, mta);
 }
 

@@ -370,4 +370,22 @@ TEST_F(MailTest, AServerThatIsPutBackKeepsItsDomainsAndBoxes) {
   EXPECT_TRUE(Arrives("info@back.example", "ann@back.example", "back"));
 }
 
+// As when it is replaced, and put back because the other one fails.
+TEST_F(MailTest, NobodyIsRefusedForGoodWhileTheServerIsChanged) {
+  AddDomain("early.example");
+  AddBox("ann@early.example");
+  const std::string script =
+      "PACKAGES_ON='dovecot " + server.software + "' etc/features/panvera-pkg-" + server.software + ".sh ";
+  const std::string send = "printf 'Subject: local\n\nText\n' | runuser -u ann -- sendmail ann@early.example";
+  Sh(script + "off");
+  EXPECT_NE(InPanel(send).code, 0) << "nobody would read that queue";
+  Sh(script + "on");
+  EXPECT_TRUE(Soon(Swaks("ann@early.example", "early") + " 2>&1 | grep '^<.* 4[0-9][0-9] '"));
+  Sh(send);
+  Must("email.movein");
+  EXPECT_TRUE(Holds("ann@early.example", "Subject: local"));
+  EXPECT_TRUE(Arrives("ann@early.example", "ann@early.example", "late"));
+  EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
+}
+
 }  // namespace mailkit

@@ -7,7 +7,8 @@ cd "$(dirname "$0")/.."
 # In the midst of a change of software a message would end in a queue that nobody reads.
 flock -w 3600 var/feature.lock true
 sbin/axoctl -m panvera email.movein >/dev/null
-sleep 10 # servers read their tables some seconds after a change
+sleep 5
+etc/features/mail/moved.sh # only now it takes mail for all of them
 status=0
 for envelope in var/mailqueue/*.envelope; do
   [ -e "$envelope" ] || break

@@ -132,9 +132,11 @@ exim_drop() { exim4 -Mrm "$1"; }
 postfix_drop() { postsuper -d "$1"; }
 sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
 
-# keep_queue exim|postfix|sendmail: what waits in the queue of a server that has been stopped is put aside for the next
-# one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue.
+# keep_queue exim|postfix|sendmail PROGRAM: what waits in the queue of a server that has been stopped is put aside for the
+# next one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue. So PROGRAM, by which the
+# scripts of sites would still fill it, is closed to them and tells them so; the part "on" opens it again.
 keep_queue() {
+  [ ! -e "$2" ] || chmod o-x "$2"
   install -d -m 700 var/mailqueue
   "$1_queue" >var/mailqueue/list
   while read -r id sender recipients; do
@@ -162,9 +164,16 @@ keep_queue() {
 set_aside() (
   folder=$1
   shift
+  if grep -qs "^[^#]" "$folder/owners"; then echo moving >var/email.set-aside; fi
   for table; do [ ! -e "$folder/$table" ] || mv -f "$folder/$table" "$folder/$table.old"; done
   touch var/email.set-aside
 )
+
+# is_moving: whether there are mail domains that the panel has yet to write. Until then the server must refuse nobody for
+# good, as it knows none of them. etc/features/mail/moved.sh ends that.
+is_moving() {
+  [ -s var/email.set-aside ]
+}
 
 # owners_table FILE MODE [OWNER]: whose each mail domain is. An earlier version of the panel hadn't it, and is told to write all.
 owners_table() {

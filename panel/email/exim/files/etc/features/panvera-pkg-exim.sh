@@ -10,7 +10,7 @@ socket=/etc/dovecot/conf.d/99-panvera-exim.conf
 if [ "$1" != on ]; then
   service_stop exim4
   timeout 60 exim4 -qff >&2 || true
-  keep_queue exim
+  keep_queue exim /usr/sbin/exim4
   # Dovecot doesn't start with a socket whose user is gone.
   rm -f "$socket"
   # shellcheck disable=SC2086
@@ -42,6 +42,8 @@ fi
 put etc/features/exim/dovecot.conf "$socket"
 service_reload dovecot
 restarts_freely exim4
+chmod o+x /usr/sbin/exim4
+if is_moving; then touch /etc/exim4/moving; fi
 service_restart exim4
 await listens 25
 await test -S /run/dovecot/auth-exim

@@ -10,7 +10,7 @@ if [ "$1" != on ]; then
   if postqueue -f >&2; then sleep 5; fi
   service_stop postfix@-
   service_stop postfix
-  keep_queue postfix
+  keep_queue postfix /usr/sbin/postdrop
   # Dovecot doesn't start with a socket whose user or folder is gone.
   rm -f "$socket" /etc/postfix/domainips
   [ ! -e /etc/postfix/master.cf ] || sed -i '/^smtp_[^[:space:]]*\tunix .*syslog_name=postfix-/d' /etc/postfix/master.cf
@@ -51,6 +51,11 @@ postfix check >&2
 
 put etc/features/postfix/dovecot.conf "$socket"
 service_reload dovecot
+chmod o+x /usr/sbin/postdrop
+if is_moving && [ "$(postconf -h soft_bounce)" = no ]; then
+  touch /etc/postfix/moving
+  postconf -e soft_bounce=yes
+fi
 service_restart postfix
 # That unit only stands for the instances.
 ! has_systemd || systemctl start postfix@- >&2

@@ -7,7 +7,7 @@ set -eu
 if [ "$1" != on ]; then
   service_stop sendmail
   timeout 60 sendmail -q >&2 || true
-  keep_queue sendmail
+  keep_queue sendmail /usr/libexec/sendmail/sendmail
   service_stop saslauthd
   retire_tables
   # Debian gives them to Sendmail's user. Postfix would make its maps as that user, and can't even be installed then.
@@ -37,6 +37,8 @@ put etc/features/sendmail/saslauthd /etc/default/saslauthd
 put etc/features/sendmail/sasl.conf /etc/mail/sasl/Sendmail.conf.2 640 smmta:smmsp
 service_restart saslauthd
 restarts_freely sendmail
+chmod o+x /usr/libexec/sendmail/sendmail
+if is_moving; then echo '@ yes' | makemap hash /etc/mail/moving; fi
 service_restart sendmail
 await listens 25
 await test -S /var/run/saslauthd/mux
