@@ -113,10 +113,16 @@ void DropFormerAccounts(const std::string& home) {
   }
 }
 
+// A statement that fails is logged as an error, and where there has never been an FTP server there is no such table.
 void NoteUnserved() try {
-  if (!axo_file::Exists(Unserved)) axo_file::Replace(Unserved, str::Join(Logins(), "\n"));
-} catch (const axo_err::Error& error) {  // there has never been an FTP server
-  AXO_LOG(ftp_user::logger, DEBUG, "No FTP accounts are noted: %s", error.what());
+  if (axo_file::Exists(Unserved)) return;
+  const auto cache = tvo_db::GetCache();
+  const std::string tables = cache->params().type == "sqlite"
+                                 ? "SELECT 1 FROM sqlite_master WHERE name='ftp_users'"
+                                 : "SELECT 1 FROM information_schema.tables WHERE table_name='ftp_users'";
+  if (!cache->Query(tables)->Eof()) axo_file::Replace(Unserved, str::Join(Logins(), "\n"));
+} catch (const axo_err::Error& error) {
+  AXO_LOG(ftp_user::logger, ERROR, "No FTP accounts are noted: %s", error.what());
 }
 
 void CatchUpWithOwners() try {
