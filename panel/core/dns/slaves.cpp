@@ -9,9 +9,11 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_dns.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
@@ -100,6 +102,14 @@ void SendAll(const SlaveServerTable& slave, const std::string& master) {
   SlaveTask("sync", {"--sync", slave.Title(), "--master", master}).Start(axo_task::AtCommit | axo_task::Reenter);
 }
 
+/// The same for a new address of this server, and only once at a time: it is asked for until it has come to its end.
+void SendAddress(const SlaveServerTable& slave, const std::string& master) {
+  axo_task::LongTask task("sbin/tvodns_slave", str::hex::Encode(slave.Id.AsString() + ' ' + master), "dns_sync");
+  task.SetParams({"--manager", tvo_api::GetAxoName(), "--namespace", OpenView().Name(), "--sync", slave.Title(),
+                  "--master", master});
+  task.Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
 /// Lets a panel that was set up anew be added again.
 struct ForgetPanel : axo_job::SafeJob {
   explicit ForgetPanel(std::string at) : url(std::move(at)) {}
@@ -164,7 +174,7 @@ class SlaveServers : public tvo_api::StdListAction {
     slave->Addresses = addresses;
     const std::string master = GetMasterIp();
     const bool sync = ses.Has("sync") ? ses.Checked("sync") : name.empty();
-    if (sync || slave->Master == "") slave->Master = master;
+    if (slave->Master == "") slave->Master = master;
     slave->Post();
     AllowTransfers();
     if (sync) SendAll(*slave, master);
@@ -211,8 +221,8 @@ class FollowAddresses : public tvo_api::Action {
                  told = slave->Master == master;
       if (!slave_moved && told) continue;
       if (slave_moved) slave->Addresses = present[i];
-      if (!told && slave->Master != "") SendAll(*slave, master);
-      slave->Master = master;
+      if (slave->Master == "") slave->Master = master;
+      if (slave->Master != master) SendAddress(*slave, master);
       slave->Post();
       moved |= slave_moved;
     }
@@ -238,6 +248,14 @@ void TellZones(Session& ses) {
     ses.AddChildNode("name", rows->AsString(0));
     ses.AddChildNode("dnssecstatus", rows->AsString(1));
   }
+}
+
+/// The slave was told of all zones at that address of this server. If that is cut short, it is told again.
+void EndSync(Session& ses) {
+  const auto slave = tvo_db::GetCache()->Get<SlaveServerTable>();
+  slave->Assert(ses.Param("elid"));
+  slave->Master = ses.Param("master");
+  slave->Post();
 }
 
 // This panel as a slave. Any customer of a master can make and delete a zone of any name there, so a master reaches
@@ -347,6 +365,7 @@ TVO_MODULE(dnsslaves, "dnsdomain periodic") {
   periodic::RegisterAction("slaveserver.follow", "", "SlaveFollowPeriod");
   new tvo_dns::LocalFunction("slaveserver.byns", TellSlaves);
   new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
+  new tvo_dns::LocalFunction("slaveserver.synced", EndSync);
   new EventMasterEdits;
   for (const char* function : {"domain.delete", "domain.refresh"}) new EventMasterAsks(function);
   tvo_dns::OnZoneEvent(FollowZone);

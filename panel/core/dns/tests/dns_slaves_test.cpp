@@ -145,6 +145,9 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   };
   move("192.0.2.1", "192.0.2.8");
   this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->Soon("pkill -9 tvodns_slave"));  // as by a reboot
+  EXPECT_TRUE(this->Idle());
+  this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Idle());
   this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));
   EXPECT_TRUE(this->SlaveAnswers("+short new.moved.test A", "192.0.2.9"));

@@ -223,6 +223,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
              {{"param_masterip", zone.master}, {"dnssecstatus", zone.dnssecstatus}});
     }
   }
+  local.Query("func=slaveserver.synced&elid=?&master=?", slave->id, args["master"]);
 }
 
 void Describe(axo_args::Args& args) {
