@@ -297,7 +297,13 @@ class jDropUser : public Job {
       const std::string db = row->AsString(0), owner = server_.OwnerOf(db);
       const auto inside = server_.Enter(db);
       if (row->AsInt(1) && db != "postgres" && db != "template1") {  // these used to be open to everybody
-        if (server_.IsAdministrator(owner)) continue;  // nothing becomes his: a function would run with his rights
+        if (server_.IsAdministrator(owner)) continue;
+        // These run with their owner's rights: whoever may use them would have his.
+        const std::string role = "(SELECT oid FROM pg_roles WHERE rolname = " + server_.Quote(user_) + ")";
+        HideCustomersFunctions(*inside);
+        const auto risky = inside->Query("SELECT 1 FROM pg_proc WHERE prosecdef AND proowner = " + role +
+                                         " UNION ALL SELECT 1 FROM pg_class WHERE relhasrules AND relowner = " + role);
+        if (!risky->Eof()) continue;
         inside->Query("REASSIGN OWNED BY " + Name(user_) + " TO " + Name(owner));
       }
       inside->Query("DROP OWNED BY " + Name(user_));

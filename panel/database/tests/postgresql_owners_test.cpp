@@ -13,6 +13,17 @@ TEST_F(Owners, CanGoThoughOthersHaveLetThemIn) {
   Must("db.delete su=ann elid=" + Key("guest"));
   EXPECT_FALSE(Has("guest"));
   EXPECT_EQ(As("host", "host", "SELECT * FROM made.t").text, "7\n");
+
+  // What runs with its owner's rights never becomes the host's: another guest would have them by it.
+  AddDatabase("sly", "ann");
+  ASSERT_EQ(As("host", "host", "GRANT CONNECT, CREATE ON DATABASE host TO sly").code, 0);
+  ASSERT_EQ(As("sly", "host",
+               "CREATE SCHEMA own; CREATE FUNCTION own.f(q TEXT) RETURNS VOID SECURITY DEFINER LANGUAGE plpgsql AS"
+               " 'BEGIN EXECUTE q; END'")
+                .code,
+            0);
+  Must("db.delete su=ann elid=" + Key("sly"));
+  EXPECT_EQ(As("host", "host", "SELECT pg_get_userbyid(proowner) FROM pg_proc WHERE proname = 'f'").text, "sly\n");
 }
 
 TEST_F(Owners, LeaveNothingInTheServersOwnDatabases) {
