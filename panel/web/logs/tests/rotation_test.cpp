@@ -112,6 +112,20 @@ TEST_F(Rotation, ADeletedFolderComesBackBeforeTheLogsFillTheDisk) {
   EXPECT_THAT(As("bob", "zcat " + Home("deleted.example.access.log.1.gz")), HasSubstr("/seen"));
 }
 
+TEST_F(Rotation, ALogWithoutRoomInTheHomeIsEmptiedAndNoOtherFile) {
+  AddSite("full.example");
+  const std::string log = Live("full.example.access.log");
+  Sh("echo secret >/srv/roots.file; head -c 1M /dev/urandom >>" + log);
+  // What runs as the customer can write into logrotate's output.
+  Sh("sed -i '1a \\\\tprerotate\\n\\t\\techo \"error: error copying /srv/roots.file to x: No space left on device\"\\n"
+     "\\tendscript' /etc/logrotate.d/web/full.example");
+  Sh("mount -t tmpfs -o size=64k,mode=770,uid=$(id -u bob),gid=$(id -g bob) tmpfs " + Home(""));
+  EXPECT_THAT(Night(), HasSubstr(log + " was emptied"));
+  Sh("umount " + Home(""));
+  EXPECT_EQ(Sh("stat -c %s " + log + "; cat /srv/roots.file"), "0\nsecret\n");
+  Must("webdomain.delete elid=full.example");
+}
+
 TEST_F(Rotation, AnArchiveWithAHugeNumberDoesntHoldUpTheNight) {
   AddSite("huge.example");
   ASSERT_TRUE(Visit("huge.example", "/seen"));

@@ -40,10 +40,14 @@ sed 's/^include //' "$state/$customer.conf" | xargs awk '$1 == "olddir" { print 
       -execdir sh -c 'mv -fT --backup=numbered "$1" "${1%.gz}-kept.gz"' - {} ';' </dev/null || true
   done
 
-# Tells which logs find no room in his home.
+# Tells which logs find no room in his home. What runs as him writes into the same pipe, and could name any file.
+# shellcheck disable=SC2016 # for awk
+sed 's/^include //' "$state/$customer.conf" |
+  xargs awk '$2 == "{" { gsub(/\[\*\]/, "*", $1); print $1 }' >"$state/$customer.logs"
 rotate() {
   LC_ALL=C logrotate -s "$state/$customer.state" "$state/$customer.conf" 2>&1 | tee /dev/stderr |
-    sed -n 's/^error: error copying \([^ ]*\) to .*: \(No space left on device\|Disk quota exceeded\)$/\1/p'
+    sed -n 's/^error: error copying \([^ ]*\) to .*: \(No space left on device\|Disk quota exceeded\)$/\1/p' |
+    grep -Fx -f "$state/$customer.logs" || true
 }
 
 # Such a log counts as his: it would grow until his quota is full, and his sites and his mail stand still. So his oldest
@@ -63,6 +67,6 @@ echo "$full" | awk 'NR == FNR { full["\"" $0 "\""]; next } $1 in full { $2 = "20
 chmod 600 "$state/$customer.new"
 mv "$state/$customer.new" "$state/$customer.state"
 rotate | while read -r log; do
-  : >"$log"
+  runuser -u "$customer" -- truncate -c -s 0 -- "$log" </dev/null || continue
   echo "$log was emptied: $customer has no room for it."
 done
