@@ -238,6 +238,13 @@ TEST_F(MoveOld, AnArchiveHoldsSitesMailAndDatabases) {
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   EXPECT_EQ(Sh("cd ~bob; ls -A | grep -E 'PBKP|sql|box|userimport' || true"), "") << "what served the import is gone";
 
+  // A site that the archive doesn't name lies in a folder of one that it names.
+  Must("webdomain.edit sok=ok su=bob name=inner.example home=www/bob.example/inner ipsrc=manual ipaddrs=192.0.2.1");
+  Sh("echo mine >~bob/www/bob.example/inner/index.html");
+  EXPECT_THAT(Unpack("overwrite=on"), HasSubstr("inner.example lies in its folder"));
+  EXPECT_EQ(Sh("cat ~bob/www/bob.example/inner/index.html"), "mine\n");
+  Must("webdomain.delete elid=inner.example remove_directory=on");
+
   // Replaced, each is there again; a broken archive replaces nothing, nor one whose letters can't be read here.
   Sh("echo changed >~bob/www/bob.example/index.html");
   EXPECT_THAT(Unpack("overwrite=on"), Not(testing::ContainsRegex("failed: [1-9]")));

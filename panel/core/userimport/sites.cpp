@@ -2,6 +2,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/datapass/executor.h>
+#include <tvodb/tvodb.h>
 
 #include "remote5.h"
 
@@ -37,9 +39,22 @@ void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std
   if (sites.empty()) return;
   const StringMap& here = GetLocalList("webdomain", "name", "owner");
   GetStatPtr("stat_40webdomain");
+  StringSet replaced;
+  for (const auto& site : sites) replaced.insert(InAscii(site.Text(name_field)));
   for (const auto& site : sites) {
     const std::string name = site.Text(name_field), id = InAscii(name);
     const auto known = here.find(id);
+    if (replace_ && known != here.end() && known->second == user_) {
+      const auto root = tvo_db::GetCache()->Query("SELECT docroot FROM webdomain WHERE name = ?", id)->Str();
+      const std::string inside = datapass::FindSiteWithin(tvo_db::UserByName(user_), root, replaced);
+      if (!inside.empty()) {
+        PushError(axo_err::Error("userimport", "webdomain_holds", name)
+                      .add_param("inside", str::puny::TryDecode(inside).value_or(inside)));
+        ++GetStatPtr("stat_40webdomain")->skipped;
+        skip.insert(name);
+        continue;
+      }
+    }
     if (known != here.end() && !MayMake(ses, {"webdomain",
                                               name,
                                               known->second,

@@ -7,6 +7,7 @@
 #include <libaxo/axostr_random.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/datapass/executor.h>
 #include <tvocommonbase/email_notify.h>
 #include <tvodb/tvodb.h>
 #include <web/aps/action_aps.h>
@@ -199,12 +200,16 @@ struct EventWebdomainScripts : tvo_api::Event {
   }
 
  private:
-  /// If it was committed. Its folder goes only if it came with it.
+  /// If it was committed. Its folder goes only if it came with it, and no other site has been made in there since.
   static void RemoveSite(const Session& ses) {
-    const auto root = GetCache()->Query("SELECT docroot FROM webdomain WHERE name = ?", ses.Param("name"))->Str();
-    if (root.empty()) return;
-    tvo_api::Submit("webdomain.delete", {{"elid", ses.Param("name")},
-                                         {"remove_directory", str::OnOff(root == ses.IParam("aps_new_root"))}});
+    const std::string name = ses.Param("name");
+    const auto site = GetCache()->Query(
+        "SELECT w.docroot, u.name FROM webdomain w JOIN users u ON u.id = w.users WHERE w.name = ?", name);
+    if (site->Eof()) return;
+    const std::string root = site->AsString(0);
+    const bool removes = root == ses.IParam("aps_new_root") &&
+                         datapass::FindSiteWithin(tvo_db::UserByName(site->AsString(1)), root, {name}).empty();
+    tvo_api::Submit("webdomain.delete", {{"elid", name}, {"remove_directory", str::OnOff(removes)}});
     CommitSoFar();
   }
 };
