@@ -73,7 +73,7 @@ const Field siteFields[] = {
     {"owner", "users_name"},
     {"size", "rotation_size"},
     {"arcnum", "rotation_count"},
-    {"anallang", "analyzer_lang"}};
+    {"anallang", "analyzer_lang", [](const std::string& lang) { return lang == "auto" ? Value() : lang; }}};
 
 std::string RedirectStatus(const std::string& code) {
   return code == "temp" ? "302" : code == "permanent" ? "301" : "303";

@@ -97,11 +97,15 @@ void Schedule(const Session& ses, const std::string& script, const std::string& 
 
 // ---- The form
 
-void CheckAnalyzerValues(const Session& ses, const Description& analyzer) {
+void CheckAnalyzerValues(Session& ses, const Description& analyzer) {
   static const StringSet periods = {"rotate", "every_hour", "every_day", "every_week", "every_month"};
   const std::string period = ses.Param("analyzer_period"), lang = ses.Param("analyzer_lang");
   if (!periods.contains(period)) throw axo_err::Value("analyzer_period", period);
-  if (!lang.empty() && !std::ranges::count(analyzer.langs, lang)) throw axo_err::Value("analyzer_lang", lang);
+  if (lang.empty() || std::ranges::count(analyzer.langs, lang)) return;
+  // Which languages there are differs by server and by release. No site that stands or moves in fails for that.
+  if (lang != ses.OldValue("analyzer_lang") && !ses.Checked("skip_wwwskel"))
+    throw axo_err::Value("analyzer_lang", lang);
+  ses.SetParam("analyzer_lang", "");
 }
 
 void ReportMissed(Session& ses, const std::string& site, const std::string& analyzer) {

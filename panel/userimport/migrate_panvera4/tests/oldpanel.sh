@@ -73,7 +73,7 @@ rows wwwdomain '<name>a.example</name>' '<name>пример.example</name>' '<na
 reply wwwdomain.edit,a.example '<name>a.example</name><owner>anna</owner><docroot>/var/www/anna/data/www/a</docroot>
 <ip>192.0.2.1</ip><ip6>2001:db8::1</ip6><alias>www.a.example  пример.a.example</alias><charset>cp1251</charset>
 <ssl>on</ssl><sslport>443</sslport><cert>mine</cert><php>phpfcgi</php><autosubdomain>asdsubdir</autosubdomain>
-<accesslog>rotated</accesslog><errlog>disabled</errlog><rotper>week</rotper><analper>day</analper><unknown>1</unknown>'
+<accesslog>rotated</accesslog><errlog>disabled</errlog><rotper>week</rotper><analper>day</analper><anallang>auto</anallang><unknown>1</unknown>'
 reply wwwdomain.edit,пример.example '<owner>anna</owner><docroot>/var/www/anna/data/www</docroot><charset/><cert>lost</cert>
 <ssl>on</ssl><php>phpnone</php><autosubdomain>asdnone</autosubdomain>'
 reply cert.edit,mine@anna '<certtext>CERT</certtext><keytext>KEY</keytext>'

@@ -86,8 +86,14 @@ TEST_F(Analyzers, AnAdministratorDescribesHisOwn) {
   EXPECT_THAT(Sh("cat etc/panvera.conf"),
               HasSubstr("Analyzer mine {\n\tConfPath /etc/mine/__NAME__\n\tBinPath /bin/true\n\tLang fr\n}\n"));
   Sh("printf '#!/bin/sh\\n__BIN__ __EMAIL__ __ANALYZER_PASSWD__\\n' >etc/templates/mine");
-  AddSite("mine.example", "analyzer=mine email=a@b.example analyzer_secure=on analyzer_passwd=open-sesame");
+  AddSite("mine.example",
+          "analyzer=mine email=a@b.example analyzer_lang=fr analyzer_secure=on analyzer_passwd=open-sesame");
   EXPECT_EQ(Sh("tail -1 /etc/webanalyzer.d/bob/mine.example"), "/bin/true a@b.example __ANALYZER_PASSWD__\n");
+
+  // A language that is gone costs nobody his site, nor one that only the server had from which a site moves in.
+  Must(edit + "langlist=en");
+  Edit("mine.example", "ssi=off");
+  AddSite("moved.example", "analyzer=mine analyzer_lang=fr skip_wwwskel=on");
 
   Must("webanalyzer.delete elid=mine");
   Edit("mine.example", "analyzer_secure=on");
