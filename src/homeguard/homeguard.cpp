@@ -71,6 +71,26 @@ int Judge(const char* path, int fd) {
   return astray ? -1 : fd;
 }
 
+/// Opens a file for reading without waiting for a user: nobody may ever write into his pipe, and Apache opens a
+/// .htaccess before it looks what it is. Other pipes are waited for as ever.
+int OpenToRead(const char* path, int flags, mode_t mode) {
+  const int fd = Open(path, flags | O_NONBLOCK, mode);
+  struct stat status;
+  if (fd < 0 || fstat(fd, &status)) return fd;
+  if (!S_ISFIFO(status.st_mode)) {
+    fcntl(fd, F_SETFL, flags);
+    return fd;
+  }
+  char same[32];
+  std::snprintf(same, sizeof same, "/proc/self/fd/%d", fd);
+  errno = EACCES;
+  const int pipe = status.st_uid == 0 ? Open(same, flags & ~O_NOFOLLOW) : -1;
+  const int error = errno;
+  close(fd);
+  errno = error;
+  return pipe;
+}
+
 constexpr char Locks[] = "/var/lock/apache2/lockdb";
 
 /// Apache has one file of WebDAV locks, and opens it as each user. He gets one in his home in its place: whoever spoils
@@ -146,7 +166,9 @@ int open(const char* path, int flags, ...) {
     mode = va_arg(more, mode_t);
     va_end(more);
   }
-  return IsLocks(path) ? OpenOwnLocks(path, flags) : Judge(path, Open(path, flags, mode));
+  if (IsLocks(path)) return OpenOwnLocks(path, flags);
+  const bool may_wait = (flags & (O_ACCMODE | O_NONBLOCK | O_PATH)) == O_RDONLY;
+  return Judge(path, may_wait ? OpenToRead(path, flags, mode) : Open(path, flags, mode));
 }
 
 DIR* opendir(const char* path) {

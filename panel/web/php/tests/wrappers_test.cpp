@@ -87,6 +87,13 @@ TEST_F(Wrappers, NoHtaccessHandsAScriptToAPool) {
   EXPECT_THAT(Get("http://eve.cgi/pool/who.php"), Not(HasSubstr("Run by www-data")));
 }
 
+TEST_F(Wrappers, APipeInPlaceOfAnHtaccessKeepsNoWorkerOfApaches) {
+  Put("eve.cgi", "pipe/who.php", "<?php echo 'Run by her';", "eve");
+  ASSERT_TRUE(Answers("http://eve.cgi/pipe/who.php", "Run by her"));
+  As("eve", "mkfifo " + Root("eve.cgi", "eve") + "/pipe/.htaccess");
+  EXPECT_THAT(Get("http://eve.cgi/pipe/who.php"), HasSubstr(" 403 "));
+}
+
 TEST_F(Wrappers, NeitherCgiNorHtaccessNorALinkReadsANeighboursFile) {
   const std::string secret = Root("bob.cgi") + "/secret.png";
   Edit("eve.cgi", "cgi=on");
