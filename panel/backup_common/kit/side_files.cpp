@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
 
 namespace backup2 {
@@ -131,10 +132,23 @@ bool IsAdminData(const std::string& path) {
   return str::EndsWith(path, AdminData);
 }
 
+bool IsForRootAlone(const std::string& folder) {
+  std::string path = axo_file::RealPath(folder);
+  for (bool above = false;; above = true) {
+    const axo_file::Info info(path);
+    const int mode = info.GetAttrs().mode();
+    // What is root's in /tmp can't be renamed by others.
+    const bool closed = (mode & (S_IWGRP | S_IWOTH)) == 0 || (above && (mode & S_ISVTX) != 0);
+    if (info.Owner() != 0 || !closed) return false;
+    if (path == "/") return true;
+    path.erase(std::max<size_t>(path.rfind('/'), 1));
+  }
+}
+
 std::string GetLocalBackupPath(const std::string& path) {
   const std::string folder = axo_file::SplitPath(path).first;
   for (axo_file::Dir dir(folder, axo_file::IgnoreMissed); dir.Read();)
-    if (dir.HasExt(".info")) return folder;
+    if (dir.HasExt(".info")) return IsForRootAlone(folder) ? folder : path;
   return path;
 }
 

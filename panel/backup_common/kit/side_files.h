@@ -48,7 +48,10 @@ void CheckPassword(const BackupToken& token, const std::string& user, const std:
 
 /// Whether it is the panel's own folder of backups, where each user has a folder.
 bool IsAdminData(const std::string& path);
-/// The folder of a path when side files lie there, else the path.
+/// Whether nobody else can change what lies in a folder, or put another in its place. Who writes a side file decides
+/// what a restore does as root.
+bool IsForRootAlone(const std::string& folder);
+/// The folder of a path when side files lie there that root alone can have written, else the path.
 std::string GetLocalBackupPath(const std::string& path);
 /// Makes the local folder of a backup and returns its path.
 std::string MkLocalDir(const std::string& folder, const std::string& user, const std::string& name);

@@ -52,10 +52,11 @@ class AdminImport : public backup_import::Import {
     const std::string path = backup2::GetLocalBackupPath(axo_file::RealPath(given));
     StringVector archives;
     if (axo_file::Info(path).IsDir()) {
-      backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
       StringVector infos;
       for (axo_file::Dir dir(path); dir.Read();)
         if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
+      if (!infos.empty() && !backup2::IsForRootAlone(path)) throw axo_err::Error("backup2_foreign_folder", "", path);
+      backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
       const StringSet known = backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name});
       for (axo_file::Dir dir(path); dir.Read();)
         if (!known.contains(dir.name()) && dir.Info(axo_file::NoFollow).IsFile() && !dir.HasPrefix("."))

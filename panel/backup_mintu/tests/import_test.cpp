@@ -208,6 +208,14 @@ TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
   const std::string day = str::Trim(InPanel("cd /srv/all/ann; ls -d 20*").text),
                     index = "var/backup/panvera/ann/" + day;
   InPanel("cp -r /srv/all/ann/" + day + " /srv/old; mv " + index + " /srv/index; rm -r /srv/all/ann/" + day);
+
+  // Not where a customer can have written them. Of an archive that lies there comes nothing but itself.
+  const std::string his = "/var/www/bob/data/old", load_his = "-F type=type_local -F local=" + his;
+  InPanel("cp -r /srv/old " + his + "; chown bob " + his);
+  EXPECT_THAT(Load("root", load_his), HasSubstr("Others than root"));
+  EXPECT_THAT(Load("root", load_his + "/F" + day + ".ann.tgz"), HasSubstr("an account ann already"));
+  EXPECT_NE(InPanel("rm -r " + his + "; ls " + index).code, 0);
+
   EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("<h1"));
   EXPECT_EQ(InPanel("stat -c %U /srv/old/* | sort -u").text, "root\n");  // they are still the administrator's
   EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
