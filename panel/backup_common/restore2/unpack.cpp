@@ -2,11 +2,12 @@
 
 #include <backup_common/kit/arrival.h>
 #include <libaxo/axofile/raw.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axostr.h>
-#include <libaxo/axostream.h>
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <ctime>
 #include <fstream>
@@ -23,6 +24,11 @@ constexpr std::chrono::minutes LongestEnd{15};  // when all has come
 /// What is kept of its words: he can write there too.
 constexpr size_t LongestText = 1 << 16;
 constexpr size_t MostCut = 10'000;
+constexpr size_t LongestName = 4 * PATH_MAX;  // each character as "\\ooo"
+
+/// An archive of a few kilobytes can make it say gigabytes, and no quota of his holds them.
+constexpr std::int64_t UsualWords = 64 << 20, MostWords = 4LL << 30;
+constexpr std::chrono::milliseconds Look{100};
 
 /// A name as tar shows it.
 std::string Unquoted(const std::string& text) {
@@ -54,6 +60,16 @@ struct Output {
   StringSet cut;
 };
 
+/// Of an endless line the beginning. What has no end yet isn't one.
+bool NextLine(std::istream& in, std::string& line) {
+  constexpr int end = std::char_traits<char>::eof();
+  line.clear();
+  int next;
+  while ((next = in.rdbuf()->sbumpc()) != end && next != '\n')
+    if (line.size() < LongestText) line += static_cast<char>(next);
+  return next != end;
+}
+
 Output Read(const axo_file::safe::File& words) {
   Output result;
   std::ifstream output(axo_file::ConcatPath("var", Words, words.name()));
@@ -63,7 +79,7 @@ Output Read(const axo_file::safe::File& words) {
   const auto add = [](std::string& text, const std::string& line) {
     if (text.size() + line.size() < LongestText) text += line + "\n";
   };
-  for (std::string line; axo_stream::GetLine(output, line);) {
+  for (std::string line; NextLine(output, line);) {
     if (!line.starts_with("tar: ")) {
       last = line;
       continue;
@@ -80,7 +96,7 @@ Output Read(const axo_file::safe::File& words) {
       const std::string file = ended ? last : line.substr(0, name), why = ended ? "" : line.substr(name);
       add(result.failed, file);
       const bool cut = ended || why.starts_with(": Wrote only ") || why.starts_with(": Cannot write");
-      if (cut && result.cut.size() < MostCut) result.cut.insert(Unquoted(file));
+      if (cut && file.size() <= LongestName && result.cut.size() < MostCut) result.cut.insert(Unquoted(file));
     } else if (!line.starts_with("Exiting with failure")) {
       add(result.said, line);
     }
@@ -131,7 +147,17 @@ Unpacker::Unpacker(const std::string& user, const std::string& folder, Trust tru
   tar_.SetTimeout(static_cast<int>(seconds)).SetEnv({{"LANG", "C.UTF-8"}}).RedirectInTo(pipe.move_read_side());
   tar_.RedirectOutTo(words_.fd()).RedirectErrTo(words_.fd()).Run();
   in_ = pipe.move_write_side();
-  result_ = std::async(std::launch::async, [this] { return tar_.Result(); });
+  result_ = std::async(std::launch::async, [this] { return tar_.Result(); }).share();
+  full_ = std::async(std::launch::async, [this, trust, result = result_] {
+    while (result.wait_for(Look) == std::future_status::timeout) {
+      const std::int64_t said = words_.Info().Size();
+      if (said < UsualWords) continue;
+      if ((trust == Ours || said < MostWords) && !axo_file::IsFull(axo_file::ConcatPath("var", Words))) continue;
+      kill(tar_.Pid(), SIGKILL);
+      return true;
+    }
+    return false;
+  });
 }
 
 std::string Unpacker::Finish(bool whole) {
@@ -142,6 +168,11 @@ std::string Unpacker::Finish(bool whole) {
   const int result = result_.get();
   Output output = Read(words_);
   cut_ = output.cut;
+  if (full_.get()) {
+    if (!output.last.empty()) cut_.insert(Unquoted(output.last));
+    CleanUp(true);
+    throw std::runtime_error("There is no room left on this server for the names of all these files");
+  }
   if (result == 0) return {};
   const bool killed = result < 0;
   if (whole && (killed || output.failed.empty()))

@@ -25,7 +25,7 @@ class Unpacker {
   /// Takes the members. They need no end mark.
   const ResHandle& in() const { return in_; }
   /// Ends the stream. Returns the files that aren't back, a line each. With `whole`, when all members have come, it
-  /// throws std::runtime_error if tar failed and named none.
+  /// throws std::runtime_error if tar failed and named none. So it does when the server has no room for what tar says.
   std::string Finish(bool whole = true);
   /// The last step after that: those of them that are there in part go, or may stay.
   void CleanUp(bool remove);
@@ -34,7 +34,8 @@ class Unpacker {
   const std::string user_, folder_;
   axo_file::safe::File words_;  // that tar says: they outlive a kill
   axo_proc::Execute tar_;
-  std::future<int> result_;
+  std::shared_future<int> result_;
+  std::future<bool> full_;  // whether it was killed for what it said
   StringSet cut_;
   ResHandle in_;  // goes first: then tar ends
 };

@@ -172,6 +172,21 @@ eval "kill -9 $with $pid"; wait $pid 2>/dev/null; flock var/restore2_words/* tru
   }
 }
 
+/// A customer's small archive can have one file with a long name any number of times.
+TEST_F(RestoreTest, WhatTarSaysFillsNoDisk) {
+  EXPECT_EQ(Run(R"sh(
+long=$(printf '\001%.0s' {1..250}); path=data; for i in {1..14}; do path=$path/$long; done
+mkdir -p home/$path var/restore2_words; : >home/$path/x; chown -R nobody home; save nobody C custom home data
+pack() { tar -b1 --format=gnu -cC home $1 | head -c -1024; }
+pack $path/x >one; for i in {1..200}; do cat one; done >many
+(pack data; for i in {1..150}; do cat many; done) | gzip -1 >$(echo store/nobody/custom/C*)
+mount -t tmpfs -o size=100m none var/restore2_words)sh"),
+            "");
+  Restore("--user nobody --date custom", {Place("home")});
+  EXPECT_THAT(Report(), HasSubstr("no room left on this server for"));
+  EXPECT_EQ(Run("ls var/restore2_words; umount var/restore2_words"), "");
+}
+
 /// The panel reads this file as root. Who keeps his backups on a server of his own can change them there.
 TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
   const struct {
