@@ -83,7 +83,7 @@ class Way {
     for (axo_file::Dir dir(axo_file::ConcatPath(place_, "data"), axo_file::IgnoreMissed); dir.Read();)
       if (job_.user != "root" && dir.HasPrefix("php-bin")) ours.Add("data/" + dir.name());
     const auto wanted = [&](std::string_view path) {
-      return !ours.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+      return !ours.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, date_ == "custom" ? "0" : "022"); });
     Databases(false);
@@ -93,7 +93,7 @@ class Way {
     FindPlace();
     backup2::Letters letters(place_);
     const auto wanted = [&](std::string_view path) {
-      return chosen.Has(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
+      return chosen.Has(path) && !IsIdentity(path) && !letters.HasRenamed(backup2::DecodeFileName(std::string(path)));
     };
     Try("", [&] { Files(wanted, "022"); });
     if (job_.user == "root") return;
@@ -109,6 +109,11 @@ class Way {
   }
 
  private:
+  /// What tells this machine from others. With a lost one's the storage would count as another server's.
+  bool IsIdentity(std::string_view path) const {
+    return job_.user == "root" && (path == "etc/machine-id" || path.ends_with("etc/panvera_backup2.server"));
+  }
+
   using Wanted = std::function<bool(std::string_view path)>;
 
   /// What fails is told, and the next step follows.

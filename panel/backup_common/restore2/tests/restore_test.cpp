@@ -49,10 +49,10 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
 TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {
   EXPECT_EQ(Run(R"sh(
 touch own/.system/{db.mysql.shop,db.mysql.old,metadata.xml}; mkdir -p home/data/{a,a-b} srv/etc/x
-for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo old >$f; done; chown -R nobody home
+for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts,machine-id}; do echo old >$f; done; chown -R nobody home
 save nobody F 2026-01-04 home $PWD/own/.system data; save root F 2026-01-04 srv etc
-for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts}; do echo newer >$f; done
-printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; echo 2026-01-04 root/etc/x >roots)sh"),
+for f in home/data/{a,a-b}/page srv/etc/{x/conf,hosts,machine-id}; do echo newer >$f; done
+printf '2026-01-04 data/a\n2026-01-04 .system/db.mysql.old\n' >list; printf "2026-01-04 root/etc/%s\n" x machine-id >roots)sh"),
             "");
   const auto requests = Restore("--user nobody --files list", {Place("home"), "<doc><ok/></doc>"});
   EXPECT_THAT(requests[2], HasSubstr("elid=mysql%2Eold"));
