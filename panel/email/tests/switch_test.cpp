@@ -32,8 +32,9 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     if (next == "sendmail") EXPECT_TRUE(Arrives("many@moved.example", "many@moved.example", "kept"));
     else EXPECT_NE(LinesWith("last@elsewhere.example"), "");
 
-    // Who has got it doesn't get it again because another one doesn't take it.
-    Sh("mkdir -p var/mailqueue; cd var/mailqueue; printf 'Subject: both-" + next +
+    // Who has got it doesn't get it again because another one doesn't take it. The mark is that of a Postfix that has
+    // failed, and was taken back.
+    Sh("touch /etc/postfix/moving; mkdir -p var/mailqueue; cd var/mailqueue; printf 'Subject: both-" + next +
        "\n\nText\n' >a; printf '%s\n' '<away@moved.example>' nobody@moved.example info@moved.example >a.envelope");
     ASSERT_TRUE(Soon("sbin/mailqueue.sh && test ! -e var/mailqueue"));
     EXPECT_TRUE(Holds("ann@moved.example", "Subject: both-" + next));

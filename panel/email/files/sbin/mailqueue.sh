@@ -8,7 +8,7 @@ cd "$(dirname "$0")/.."
 flock -w 3600 var/feature.lock true
 sbin/axoctl -m panvera email.movein >/dev/null
 sleep 5
-etc/features/mail/moved.sh # only now it takes mail for all of them
+etc/features/mail/moved.sh || true # only now it takes mail for all of them
 status=0
 for envelope in var/mailqueue/*.envelope; do
   [ -e "$envelope" ] || break
