@@ -1,4 +1,5 @@
 // In which order the servers are told of a change, and how they are put right when it was cut short.
+#include <core/feature/catalog/change.h>
 #include <email/backend.h>
 #include <email/private.h>
 #include <libaxo/axofile.h>
@@ -221,6 +222,12 @@ void KeepMail(const Box& box, const StringVector& aliases, const StringVector& f
   email::StoreForwards(box, forwards);
 }
 
+/// Whether "Software" is just replacing this mail server. The panel knows the next one only when it starts anew.
+bool IsGoing(const std::string& mta) {
+  return axo_file::Exists(tvo_features::UnfinishedFile) &&
+         !axo_file::Exists("etc/panvera.conf.d/panvera-pkg-" + mta + ".conf");
+}
+
 // One that can't be written doesn't keep all others without mail.
 void MoveIn() {
   AXO_LOG(logger, INFO, "All mail domains and boxes are written for '%s'", axo_cf::GetParam("MTA").c_str());
@@ -270,7 +277,8 @@ void MoveInAtStart() {
   const bool empty =
       Column("SELECT id FROM emaildomain UNION SELECT id FROM email_whitelist UNION SELECT id FROM email_blacklist")
           .empty();
-  if (mta.empty() || empty) {
+  // The last domain may have gone while the server was changed: that one still refuses nobody for good.
+  if (mta.empty() || (empty && axo_file::ReadE(SetAside).empty())) {
     tvo_db::SetProp(WrittenFor, mta);
   } else if (tvo_api::HasAction("email.movein")) {
     axo_task::LongTask task("sbin/axoctl", "email.movein", "email");
@@ -293,8 +301,10 @@ void BeginChange() {
   const auto written = GetCache()->Get<tvo_db::Props>();
   if (written->FindForUpdate(WrittenFor) && written->Value == mta && !axo_file::Exists(SetAside)) return;
   MoveIn();
-  new axo_job::RemoveFile(SetAside);
-  tvo_api::ExecuteOnCommit("etc/features/mail/moved.sh");
+  if (!IsGoing(mta)) {  // else the next one has yet to get its tables
+    new axo_job::RemoveFile(SetAside);
+    tvo_api::ExecuteOnCommit("etc/features/mail/moved.sh");
+  }
   tvo_db::SetProp(WrittenFor, mta);
 }
 

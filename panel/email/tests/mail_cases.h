@@ -386,6 +386,17 @@ TEST_F(MailTest, NobodyIsRefusedForGoodWhileTheServerIsChanged) {
   EXPECT_TRUE(Holds("ann@early.example", "Subject: local"));
   EXPECT_TRUE(Arrives("ann@early.example", "ann@early.example", "late"));
   EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
+
+  // Somebody changes a box meanwhile, and the panel that is still there writes it for the server that is going.
+  const std::string settings = "etc/panvera.conf.d/panvera-pkg-" + server.software + ".conf";
+  Sh("touch var/feature.unfinished; mv " + settings + " /tmp/settings; " + script + "off");
+  Must("email.edit sok=ok elid=ann@early.example note=changed");
+  Sh(script + "on; mv /tmp/settings " + settings + "; rm var/feature.unfinished");
+  // Whom these tables name Postfix takes, and whom they refuse Sendmail refuses.
+  const std::string other = server.software == "sendmail" ? "ann" : "nobody";
+  EXPECT_TRUE(Soon(Swaks(other + "@early.example", "early") + " 2>&1 | grep '^<.* 4[0-9][0-9] '"));
+  Must("email.movein");
+  EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
 }
 
 }  // namespace mailkit
