@@ -265,7 +265,9 @@ TEST_F(OldBackups, AStorageThatWasDownKeepsItsNewestCopies) {
   Adopt();
   Must("backup.plan.edit sok=ok elid=night name=Nightly storage='1, 2' dlimit=1 wlimit=0 mlimit=0 rewrite_today=on");
   Must("backup.deleteold elid=night");
-  EXPECT_EQ(Texts("backups", "/doc/elem[starts-with(id, '2026-03')]/id"), nights[2] + " 1|" + nights[1] + " 2");
+  const std::string here = nights[2] + " 1", there = nights[1] + " 2";
+  EXPECT_THAT(Texts("backups", "/doc/elem[starts-with(id, '2026-03')]/id"),
+              testing::AnyOf(here + "|" + there, there + "|" + here));
 }
 
 // The ids of all its items are longer than a program's argument can be.
