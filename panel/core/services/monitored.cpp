@@ -77,11 +77,8 @@ void ServMonitor::Save() {
   const auto root = xml.SetRoot("services");
   for (const auto& [name, entry] : entries_) WriteEntry(root.AppendChild("service"), entry);
   const std::string text = xml.Str();
-  try {
-    const axo_xml::XmlString readable(text);
-  } catch (const axo_err::Error&) {
-    throw axo_err::Error("monitoring", "badtext");  // such a file would end the monitor and the page for good
-  }
+  // What no document can hold stands there as this sign: such a name would find no process.
+  if (text.find("\uFFFD") != std::string::npos) throw axo_err::Error("monitoring", "badtext");
   const axo_file::Attrs attrs(0640);
   axo_file::Replace(File, text, &attrs);
 }
