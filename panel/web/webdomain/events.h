@@ -80,7 +80,6 @@ struct SslListBusyEvent : tvo_api::Event {
   void AfterExecute(Session& ses) const override;
 };
 
-/// The web servers read a certificate's files anew after this function; after a form only when it was sent.
 /// The next save would merge the site's settings into a text that was changed by hand. So that is done at once: whoever
 /// has changed it reads here what can't stay.
 struct EventMergePlain : tvo_api::Event {
@@ -88,6 +87,7 @@ struct EventMergePlain : tvo_api::Event {
   void AfterExecute(Session& ses) const override;
 };
 
+/// The web servers read a certificate's files anew after this function; after a form only when it was sent.
 class EventWebRestartOn : public tvo_api::Event {
  public:
   EventWebRestartOn(const std::string& function, bool is_form)

@@ -128,7 +128,6 @@ TEST_F(Servers, KeepBackups) {
       << "a connection that nobody uses ends";
 }
 
-// The server may be a customer's own.
 TEST_F(Servers, TellWhoseBackupsTheyKeep) {
   for (const std::string type : {"ftp", "sftp", "s3", "yandex"}) {
     SCOPED_TRACE(type);
@@ -144,6 +143,7 @@ TEST_F(Servers, TellWhoseBackupsTheyKeep) {
   }
 }
 
+// The server may be a customer's own.
 TEST_F(Servers, GiveNoNamesThatLeadElsewhere) {
   for (const auto& [type, place] : {std::pair("ftp", "ftp/odd"), {"sftp", "ssh/odd"}}) {
     const StoragePtr storage = Open(Token(type, "odd"));
