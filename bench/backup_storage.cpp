@@ -1,7 +1,7 @@
 // Storing 256 MB encrypted in a folder of this server: at most 1.1 times `openssl enc` of the same file.
-#include <backup_common/kit/storage.h>
 #include <benchmark/benchmark.h>
 #include <libaxo/axofile.h>
+#include <storage/storage.h>
 
 #include <cstdlib>
 

@@ -1,18 +1,18 @@
 #include "one.h"
 
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/private_copy.h>
 #include <backup_common/kit/removal.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <storage/names.h>
+#include <storage/token.h>
 
 #include <cstring>
 #include <iostream>

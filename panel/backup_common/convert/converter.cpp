@@ -1,7 +1,6 @@
 #include <backup_common/convert/converter.h>
 #include <backup_common/convert/objects.h>
 #include <backup_common/kit/custom.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <libaxo/axoargs.h>
@@ -13,6 +12,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/names.h>
 
 #include <stdexcept>
 

@@ -1,11 +1,11 @@
 #include "accounting.h"
 
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/names.h>
 
 #include <algorithm>
 #include <limits>

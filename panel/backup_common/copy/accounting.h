@@ -1,6 +1,6 @@
 #pragma once
-#include <backup_common/kit/storage.h>
 #include <libaxo/axoargs.h>
+#include <storage/storage.h>
 
 #include <chrono>
 #include <cstdint>

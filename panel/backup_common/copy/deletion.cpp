@@ -1,9 +1,7 @@
 #include "deletion.h"
 
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage_mark.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
@@ -11,6 +9,8 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/names.h>
+#include <storage/storage_mark.h>
 #include <unistd.h>
 
 #include <algorithm>

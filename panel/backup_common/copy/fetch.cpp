@@ -1,13 +1,13 @@
 #include "fetch.h"
 
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <storage/beside.h>
+#include <storage/names.h>
 
 #include <algorithm>
 #include <stdexcept>

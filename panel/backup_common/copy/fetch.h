@@ -1,6 +1,6 @@
 #pragma once
-#include <backup_common/kit/storage.h>
 #include <libaxo/axotypes.h>
+#include <storage/storage.h>
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #pragma once
-#include <backup_common/kit/storage.h>
 #include <libaxo/axoargs.h>
 #include <libaxo/reshandle.h>
+#include <storage/storage.h>
 
 #include <functional>
 #include <string>

@@ -1,12 +1,12 @@
 #include "node.h"
 
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <poll.h>
+#include <storage/names.h>
 #include <sys/socket.h>
 #include <unistd.h>
 

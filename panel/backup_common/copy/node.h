@@ -1,8 +1,8 @@
 #pragma once
 #include <backup_common/kit/expect.h>
-#include <backup_common/kit/storage.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axotypes.h>
+#include <storage/storage.h>
 
 #include <atomic>
 #include <cstdint>

@@ -1,9 +1,9 @@
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <storage/names.h>
 
 #include <stdexcept>
 

@@ -1,16 +1,16 @@
 #include "download.h"
 
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
-#include <backup_common/kit/storage.h>
 #include <libaxo/axoaccess.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axoxml.h>
+#include <storage/names.h>
+#include <storage/storage.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -1,14 +1,15 @@
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/private_copy.h>
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/beside.h>
+#include <storage/names.h>
+#include <storage/storage.h>
+#include <storage/token.h>
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,12 +1,12 @@
 #include <backup_common/kit/removal.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
+#include <storage/token.h>
 
 namespace backup2 {
 namespace {

@@ -1,9 +1,9 @@
 #include <backup_common/kit/settings.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/token.h>
 
 namespace backup2 {
 namespace {

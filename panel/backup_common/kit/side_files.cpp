@@ -1,12 +1,11 @@
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <fcntl.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <storage/names.h>
+#include <storage/token.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -177,13 +176,6 @@ Lock::Lock(const std::string& folder, Way way) {
 Lock::~Lock() {
   // Whoever waits for the old file sees that it has gone, and makes a new one.
   if (!path_.empty()) unlink(path_.c_str());
-}
-
-void Link(const std::string& from, const std::string& to) {
-  AXO_DEBUG(logger, "Copy from '%s' to '%s'", from.c_str(), to.c_str());
-  if (link(from.c_str(), to.c_str()) == 0) return;
-  if (axo_file::Info(from).IsSame(axo_file::Info(to, axo_file::IgnoreMissed))) return;
-  MakeBeside(to, [&](const std::string& fresh) { axo_file::CopyFile(from, fresh); });
 }
 
 void CheckLinkPath(const std::string& path) {

@@ -81,8 +81,6 @@ class Lock {
 
 // Files.
 
-/// Gives a file a second name, or copies it where that can't be.
-void Link(const std::string& from, const std::string& to);
 /// A link in the place of a file of ours is an assertion.
 void CheckLinkPath(const std::string& path);
 /// Marks a file whose transfer was given up.

@@ -1,6 +1,4 @@
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/stored.h>
-#include <backup_common/kit/token.h>
 #include <fcntl.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axoerr.h>
@@ -9,6 +7,8 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostream.h>
+#include <storage/names.h>
+#include <storage/token.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 

@@ -1,10 +1,10 @@
 // What Plesk's archives hold. Today's have one document, "backup_info_STAMP.xml", and name contents from the root on;
 // older ones have a header and a document for each domain, from whose folder its contents are named.
 #include <backup_common/convert/unpack.h>
-#include <backup_common/kit/beside.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <storage/beside.h>
 
 #include <algorithm>
 #include <iostream>

@@ -1,8 +1,8 @@
-#include <backup_common/kit/names.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <storage/names.h>
 
 #include <algorithm>
 

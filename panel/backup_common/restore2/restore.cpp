@@ -3,7 +3,6 @@
 #include <backup_common/kit/arrival.h>
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/removal.h>
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
@@ -16,6 +15,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
+#include <storage/names.h>
 
 #include <cstdint>
 #include <cstring>

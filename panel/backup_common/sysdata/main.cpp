@@ -1,7 +1,6 @@
 // sbin/backup2_sysdata: while an archive is made, puts what the panel knows in the place of a marker. ../README.md
 // shows the markers. Status 0: it lies there, or the object has gone meanwhile. Else the reason stands on standard
 // error.
-#include <backup_common/kit/names.h>
 #include <libaxo/axoargs.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoerr.h>
@@ -9,6 +8,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <sqlite3.h>
+#include <storage/names.h>
 #include <sys/stat.h>
 
 #include <iostream>

@@ -1,10 +1,10 @@
 #include "draft.h"
 
 #include <backup_common/kit/encode.h>
-#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostream.h>
+#include <storage/patience.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "listing.h"
 
 #include <backup_common/kit/encode.h>
-#include <backup_common/kit/names.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
+#include <storage/names.h>
 #include <unistd.h>
 
 #include <algorithm>

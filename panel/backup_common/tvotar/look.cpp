@@ -1,13 +1,13 @@
 #include "look.h"
 
 #include <backup_common/kit/encode.h>
-#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <fnmatch.h>
 #include <grp.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axostream.h>
 #include <libaxo/axouser.h>
+#include <storage/patience.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 

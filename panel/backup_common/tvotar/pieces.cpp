@@ -1,9 +1,9 @@
 #include "pieces.h"
 
-#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axofile_room.h>
+#include <storage/patience.h>
 
 #include <cctype>
 #include <chrono>

@@ -1,9 +1,9 @@
 #include <backup_common/kit/encode.h>
-#include <backup_common/kit/patience.h>
 #include <fcntl.h>
 #include <libaxo/axofile/raw.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axostream.h>
+#include <storage/patience.h>
 #include <unistd.h>
 
 #include <algorithm>

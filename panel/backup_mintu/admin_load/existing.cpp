@@ -1,16 +1,16 @@
 #include "existing.h"
 
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
-#include <backup_common/kit/token.h>
 #include <backup_mintu/import.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/names.h>
+#include <storage/storage.h>
+#include <storage/token.h>
 
 #include <algorithm>
 #include <stdexcept>

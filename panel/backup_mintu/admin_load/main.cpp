@@ -1,10 +1,8 @@
 // /mancgi/backup2_admin_load: an administrator brings in backups of any users.
 #include <backup_common/kit/import.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/report.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
 #include <backup_mintu/import.h>
 #include <launcher/tvomain.h>
 #include <libaxo/axoaccess.h>
@@ -15,6 +13,8 @@
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <storage/names.h>
+#include <storage/storage.h>
 #include <unistd.h>
 
 #include "existing.h"

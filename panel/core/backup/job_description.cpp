@@ -1,7 +1,7 @@
-#include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <storage/token.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>

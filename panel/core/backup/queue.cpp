@@ -1,5 +1,4 @@
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
@@ -7,6 +6,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <libaxo/db/table.h>
+#include <storage/token.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>

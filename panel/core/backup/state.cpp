@@ -1,9 +1,9 @@
 #include <backup_common/kit/run.h>
-#include <backup_common/kit/token.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <storage/token.h>
 #include <tvoapi/auth.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>

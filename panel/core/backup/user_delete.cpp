@@ -1,11 +1,11 @@
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
+#include <storage/names.h>
+#include <storage/token.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>

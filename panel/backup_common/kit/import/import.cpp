@@ -1,4 +1,3 @@
-#include <backup_common/kit/beside.h>
 #include <backup_common/kit/import.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axoclient/peer.h>
@@ -9,6 +8,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 #include <libaxo/axostream.h>
+#include <storage/beside.h>
 
 #include <algorithm>
 #include <filesystem>

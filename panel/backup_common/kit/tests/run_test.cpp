@@ -2,9 +2,9 @@
 #include <backup_common/kit/run.h>
 #include <backup_common/kit/settings.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <kit/fakepanel.h>
 #include <libaxo/axoenv.h>
+#include <storage/token.h>
 
 using testkit::ReadFile;
 using testkit::Shell;

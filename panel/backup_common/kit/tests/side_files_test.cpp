@@ -1,7 +1,8 @@
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/token.h>
 #include <kit/caught.h>
 #include <kit/testkit.h>
+#include <storage/beside.h>
+#include <storage/token.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>

@@ -1,11 +1,11 @@
 // "backup2.superlist": all backups in the panel's storage, for administrators.
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <storage/names.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/stdconfig.h>

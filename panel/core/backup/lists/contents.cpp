@@ -1,7 +1,5 @@
 #include "contents.h"
 
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/crypt.h>
 #include <backup_common/kit/encode.h>
 #include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
@@ -12,6 +10,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
+#include <storage/beside.h>
+#include <storage/crypt.h>
 
 #include <stdexcept>
 

@@ -1,6 +1,6 @@
 #pragma once
-#include <backup_common/kit/token.h>
 #include <libaxo/axotypes.h>
+#include <storage/token.h>
 #include <tvoapi/session.h>
 
 #include <functional>

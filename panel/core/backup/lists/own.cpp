@@ -1,11 +1,11 @@
 // "backup2.list": the caller's own backups, and what each of them holds.
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotask.h>
+#include <storage/names.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/xmlcache.h>

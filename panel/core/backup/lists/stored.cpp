@@ -1,9 +1,7 @@
 #include "stored.h"
 
 #include <backup_common/kit/journal.h>
-#include <backup_common/kit/names.h>
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
 #include <core/backup/pieces.h>
 #include <core/backup/state.h>
 #include <libaxo/axodate.h>
@@ -13,6 +11,8 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/names.h>
+#include <storage/storage.h>
 #include <tvoapi/stdconfig.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>

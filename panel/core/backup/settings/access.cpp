@@ -1,6 +1,5 @@
 #include "access.h"
 
-#include <backup_common/kit/storage.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
@@ -14,6 +13,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axouser.h>
+#include <storage/storage.h>
 #include <tvoapi/stdconfig.h>
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 #include "folder.h"
 
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage_mark.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
@@ -10,6 +9,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
+#include <storage/storage_mark.h>
 #include <tvoapi/action.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>

@@ -1,12 +1,12 @@
 #include "form.h"
 
-#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axoclient.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
+#include <storage/storage.h>
 #include <sys/vfs.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/stdconfig.h>

@@ -1,5 +1,5 @@
 #pragma once
-#include <backup_common/kit/token.h>
+#include <storage/token.h>
 #include <tvoapi/action_kinds.h>
 #include <tvodb/user.h>
 

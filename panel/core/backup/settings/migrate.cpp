@@ -1,9 +1,9 @@
-#include <backup_common/kit/token.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/token.h>
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/update.h>

@@ -1,4 +1,3 @@
-#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axojob.h>
@@ -6,6 +5,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotask.h>
 #include <libaxo/axotest.h>
+#include <storage/storage.h>
 #include <tvoapi/autotask.h>
 #include <tvoapi/convert.h>
 #include <tvoapi/stdconfig.h>

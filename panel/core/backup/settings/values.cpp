@@ -1,9 +1,9 @@
 #include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage.h>
 #include <core/backup/state.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
+#include <storage/storage.h>
 #include <tvoapi/convert.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>

@@ -1,6 +1,6 @@
-#include <backup_common/kit/storage_mark.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <storage/storage_mark.h>
 
 #include <algorithm>
 #include <chrono>

@@ -1,5 +1,5 @@
 #pragma once
-#include <backup_common/kit/storage.h>
+#include <storage/storage.h>
 
 #include <string>
 

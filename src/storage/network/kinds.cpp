@@ -1,9 +1,9 @@
-#include <backup_common/kit/storage/network/cloud.h>
-#include <backup_common/kit/storage/network/ftp.h>
 #include <libaxo/axorpc_dropbox.h>
 #include <libaxo/axorpc_googledrive.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axorpc_yandex.h>
+#include <storage/network/cloud.h>
+#include <storage/network/ftp.h>
 
 namespace backup2 {
 namespace {

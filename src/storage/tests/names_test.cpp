@@ -1,7 +1,7 @@
-#include <backup_common/kit/names.h>
-#include <backup_common/kit/token.h>
 #include <kit/caught.h>
 #include <kit/testkit.h>
+#include <storage/names.h>
+#include <storage/token.h>
 
 using namespace backup2;
 using testkit::Caught;

@@ -1,5 +1,5 @@
-#include <backup_common/kit/ssh.h>
 #include <libaxo/axolog.h>
+#include <storage/ssh.h>
 
 namespace backup2 {
 namespace {

@@ -1,10 +1,10 @@
-#include <backup_common/kit/patience.h>
 #include <libaxo/axoenv.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotypes.h>
+#include <storage/patience.h>
 
 #include <algorithm>
 #include <chrono>

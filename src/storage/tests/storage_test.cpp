@@ -1,6 +1,3 @@
-#include <backup_common/kit/crypt.h>
-#include <backup_common/kit/patience.h>
-#include <backup_common/kit/storage.h>
 #include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axoenv.h>
@@ -9,6 +6,9 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 #include <sched.h>
+#include <storage/crypt.h>
+#include <storage/patience.h>
+#include <storage/storage.h>
 #include <sys/mount.h>
 
 #include <filesystem>

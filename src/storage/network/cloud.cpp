@@ -1,11 +1,11 @@
-#include <backup_common/kit/storage/network/cloud.h>
-#include <backup_common/kit/storage/network/gone.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc_dropbox.h>
 #include <libaxo/axorpc_googledrive.h>
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axorpc_yandex.h>
+#include <storage/network/cloud.h>
+#include <storage/network/gone.h>
 
 #include <algorithm>
 

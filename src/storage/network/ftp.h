@@ -1,6 +1,6 @@
 #pragma once
-#include <backup_common/kit/storage.h>
 #include <libaxo/axorpc_ftp.h>
+#include <storage/storage.h>
 
 namespace backup2 {
 

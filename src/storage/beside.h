@@ -15,4 +15,7 @@ void MakeBeside(const std::string& path, Make make) {
   fresh.keep = true;
 }
 
+/// Gives a file a second name, or copies it where that can't be.
+void Link(const std::string& from, const std::string& to);
+
 }  // namespace backup2

@@ -1,8 +1,8 @@
-#include <backup_common/kit/names.h>
-#include <backup_common/kit/token.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <storage/names.h>
+#include <storage/token.h>
 
 namespace backup2 {
 namespace {

@@ -1,8 +1,3 @@
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/crypt.h>
-#include <backup_common/kit/patience.h>
-#include <backup_common/kit/ssh.h>
-#include <backup_common/kit/storage/ssh.h>
 #include <fcntl.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
@@ -10,6 +5,11 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <libaxo/axothread_state.h>
+#include <storage/beside.h>
+#include <storage/crypt.h>
+#include <storage/kinds/ssh.h>
+#include <storage/patience.h>
+#include <storage/ssh.h>
 
 #include <algorithm>
 #include <exception>

@@ -1,13 +1,12 @@
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/crypt.h>
-#include <backup_common/kit/names.h>
-#include <backup_common/kit/side_files.h>
-#include <backup_common/kit/storage/local.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
+#include <storage/beside.h>
+#include <storage/crypt.h>
+#include <storage/kinds/local.h>
+#include <storage/names.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>

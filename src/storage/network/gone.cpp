@@ -1,6 +1,6 @@
-#include <backup_common/kit/storage/network/gone.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
+#include <storage/network/gone.h>
 
 #include <algorithm>
 

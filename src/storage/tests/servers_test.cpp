@@ -1,5 +1,3 @@
-#include <backup_common/kit/ssh.h>
-#include <backup_common/kit/storage_mark.h>
 #include <kit/caught.h>
 #include <kit/ftpd.h>
 #include <kit/s3.h>
@@ -10,6 +8,8 @@
 #include <libaxo/axorpc_s3.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/ssh.h>
+#include <storage/storage_mark.h>
 
 #include <filesystem>
 #include <thread>

@@ -1,9 +1,9 @@
-#include <backup_common/kit/storage/network/ftp.h>
-#include <backup_common/kit/storage/network/gone.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/network/ftp.h>
+#include <storage/network/gone.h>
 
 #include <algorithm>
 

@@ -1,10 +1,3 @@
-#include <backup_common/kit/beside.h>
-#include <backup_common/kit/crypt.h>
-#include <backup_common/kit/names.h>
-#include <backup_common/kit/patience.h>
-#include <backup_common/kit/storage.h>
-#include <backup_common/kit/storage/local.h>
-#include <backup_common/kit/storage/ssh.h>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
@@ -13,6 +6,13 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostream.h>
+#include <storage/beside.h>
+#include <storage/crypt.h>
+#include <storage/kinds/local.h>
+#include <storage/kinds/ssh.h>
+#include <storage/names.h>
+#include <storage/patience.h>
+#include <storage/storage.h>
 #include <unistd.h>
 
 #include <algorithm>

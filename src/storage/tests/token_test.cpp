@@ -1,7 +1,7 @@
-#include <backup_common/kit/token.h>
 #include <kit/caught.h>
 #include <kit/testkit.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/token.h>
 
 using backup2::BackupToken;
 using testkit::Caught;

@@ -1,8 +1,8 @@
-#include <backup_common/kit/token.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <storage/token.h>
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
-#include <backup_common/kit/crypt.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
+#include <storage/crypt.h>
 #include <unistd.h>
 
 #include <stdexcept>
