@@ -4,14 +4,19 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
+#include <storage/kinds/local.h>
+#include <storage/network/ftp.h>
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace backup_engine::storage {
 
 namespace {
 
 const axo_log::Module logger("backup", "backup");
+
+constexpr off_t Small = 1 << 20;  // bytes
 
 bool Has(const StringList& names, const std::string& name) {
   return std::find(names.begin(), names.end(), name) != names.end();
@@ -55,7 +60,12 @@ std::string LocalStorage::Put(const std::string& source, const std::string& dest
                                  ? axo_file::ConcatPath(destination, axo_file::Name(source))
                                  : axo_file::GoodPath(destination);
   const axo_file::Attrs closed(0750);
-  axo_file::MkDir(axo_file::SplitPath(Full(stored)).first, &closed);
+  const std::string root = params_.at("path"), folder = axo_file::SplitPath(Full(stored)).first;
+  axo_file::MkDir(folder, &closed);
+  // Small ones always fit: without them nothing could be deleted there.
+  if (axo_file::Info(source).Size() > Small &&
+      (backup2::IsUsedUp(root, folder, source) || !backup2::HasRoom(folder, source)))
+    throw EBackup("no_enough_space", root);
   new axo_job::CopyFile(source, Full(stored));
   return stored;
 }
@@ -85,6 +95,38 @@ void LocalStorage::List(const std::string& path, StringList& names) {
   for (axo_file::Dir dir(full, axo_file::IgnoreMissed); dir.Read();) names.push_back(dir.name());
 }
 
+backup2::Storage& ServerStorage::Server() {
+  if (!connected_) connected_ = Connect();
+  return *connected_;
+}
+
+std::string ServerStorage::Put(const std::string& source, const std::string& destination) {
+  AXO_LOG(logger, TRACE, "%s src = %s dst = %s", "Put", source.c_str(), destination.c_str());
+  CheckSource(source);
+  const auto [dir, file] = FtpDirName(destination);
+  const std::string remote = str::Append(dir, file.empty() ? axo_file::Name(source) : file, "/");
+  if (!Server().Put(remote, source)) throw EBackup("file_was_not_put", remote);
+  return remote;
+}
+
+std::string ServerStorage::Get(const std::string& source, const std::string& destination) {
+  AXO_LOG(logger, TRACE, "%s src = %s dst = %s", "Get", source.c_str(), destination.c_str());
+  const std::string file = FtpDirName(source).file;
+  if (file.empty()) throw EBackup("get_directory", source);
+  const std::string target = LocalTarget(destination, file);
+  try {
+    Server().Get(source, target);
+  } catch (const std::runtime_error& e) {  // it is too slow, or sends more than there is room for
+    throw EBackup("storage_get", e.what());
+  }
+  return target;
+}
+
+void ServerStorage::Delete(const std::string& path) {
+  AXO_LOG(logger, TRACE, "%s del = %s", "Delete", path.c_str());
+  if (!IsWhole(path)) Server().Delete(path);
+}
+
 std::shared_ptr<axo_rpc::Ftp> FtpStorage::MakeServer() {
   if (!server_) {
     server_ = std::make_shared<axo_rpc::Ftp>(params_.at("url"), params_.at("username"), params_.at("password"), 60);
@@ -92,49 +134,26 @@ std::shared_ptr<axo_rpc::Ftp> FtpStorage::MakeServer() {
   return server_;
 }
 
-std::string FtpStorage::Put(const std::string& source, const std::string& destination) {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  CheckSource(source);
-  const auto [dir, file] = FtpDirName(destination);
-  const std::string remote = str::Append(dir, file.empty() ? axo_file::Name(source) : file, "/");
-  if (!MakeServer()->Put(source, remote)) throw EBackup("file_was_not_put", remote);
-  return remote;
+backup2::StoragePtr FtpStorage::Connect() {
+  return std::make_shared<backup2::FtpStorage>(*MakeServer());
 }
 
-std::string FtpStorage::Get(const std::string& source, const std::string& destination) {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  const std::string file = FtpDirName(source).file;
-  if (file.empty()) throw EBackup("get_directory", source);
-  const std::string target = LocalTarget(destination, file);
-  MakeServer()->Get(source, target);
-  return target;
-}
-
-bool IsThere(const std::string& path, const std::function<void(const std::string&, StringList&)>& list) {
+bool FtpStorage::IsExist(const std::string& path) {
   std::string at;
   for (const auto& name : str::Split<StringList>(path, "/")) {
     StringList names;
-    list(at, names);
+    MakeServer()->List(at, names);
     if (!Has(names, name)) return false;
     str::inpl::Append(at, name, "/");
   }
   return true;
 }
 
-bool FtpStorage::IsExist(const std::string& path) {
-  return IsThere(path, [this](const std::string& folder, StringList& names) { MakeServer()->List(folder, names); });
-}
-
-void FtpStorage::Delete(const std::string& path) {
-  AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  if (IsExist(path)) MakeServer()->Delete(path);
-}
-
 void FtpStorage::List(const std::string& path, StringList& names) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const auto [dir, file] = FtpDirName(path);
   StringList all;
-  MakeServer()->List(dir, all);
+  Server().List(all, dir);
   for (const auto& name : all)
     if (file.empty() || name == file) names.push_back(name);
 }

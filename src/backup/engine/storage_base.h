@@ -2,8 +2,8 @@
 #include <backup/engine/factory.h>
 #include <libaxo/axorpc_ftp.h>
 #include <libaxo/axotypes.h>
+#include <storage/storage.h>
 
-#include <functional>
 #include <memory>
 #include <string>
 
@@ -51,18 +51,34 @@ class LocalStorage : public StorageBase {
   std::string Full(const std::string& path) const;
 };
 
-/// One connection for the object's life.
-class FtpStorage : public StorageBase {
+/// Files on a server. How they get there and back is what all backups of the panel have in common.
+class ServerStorage : public StorageBase {
  public:
   using StorageBase::StorageBase;
   std::string Put(const std::string& source, const std::string& destination) override;
   std::string Get(const std::string& source, const std::string& destination) override;
   void Delete(const std::string& path) override;
+
+ protected:
+  /// One connection for the object's life.
+  backup2::Storage& Server();
+  virtual backup2::StoragePtr Connect() = 0;
+
+ private:
+  backup2::StoragePtr connected_;
+};
+
+class FtpStorage : public ServerStorage {
+ public:
+  using ServerStorage::ServerStorage;
   void List(const std::string& path, StringList& names) override;
   std::string Destination() const override { return params_.at("url"); }
 
   std::shared_ptr<axo_rpc::Ftp> MakeServer();
   bool IsExist(const std::string& path);
+
+ protected:
+  backup2::StoragePtr Connect() override;
 
  private:
   std::shared_ptr<axo_rpc::Ftp> server_;
@@ -84,8 +100,6 @@ DirName FtpDirName(const std::string& path);
 
 /// Throws EBackup("put_nonexist_file") or EBackup("put_directory").
 void CheckSource(const std::string& source);
-/// Looks for each folder of the path in the one above it: providers differ in what they say of a missing one.
-bool IsThere(const std::string& path, const std::function<void(const std::string& folder, StringList& names)>& list);
 /// Where a download goes: into the folder, if the destination is one.
 std::string LocalTarget(const std::string& destination, const std::string& name);
 

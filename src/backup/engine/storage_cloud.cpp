@@ -3,11 +3,9 @@
 #include <backup/engine/storage_cloud.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axolog.h>
-#include <libaxo/axostr.h>
+#include <storage/network/cloud.h>
 
 #include <algorithm>
-#include <fstream>
-#include <sstream>
 
 namespace backup_engine::storage {
 
@@ -72,53 +70,29 @@ bool CloudStorage<Client>::IsRegistered() {
 
 template <class Client>
 std::shared_ptr<Client> CloudStorage<Client>::MakeServer() {
-  if (!server_) server_ = std::make_shared<Client>(token_.empty() ? params_.at("token") : token_);
+  if (!server_) server_ = std::make_shared<Client>(Token());
   return server_;
 }
 
 template <class Client>
+backup2::StoragePtr CloudStorage<Client>::Connect() {
+  return std::make_shared<backup2::StorageTemplate<Client>>(backup2::BackupToken({}).SetParam("token", Token()));
+}
+
+template <class Client>
 std::string CloudStorage<Client>::Put(const std::string& source, const std::string& destination) {
-  AXO_LOG(logger, TRACE, "%s src = %s dst = %s", "Put", source.c_str(), destination.c_str());
   CheckSource(source);
-  const auto [dir, file] = FtpDirName(destination);
-  const std::string remote = str::Append(dir, file.empty() ? axo_file::Name(source) : file, "/");
-  std::ifstream in(source);
-  if (!in) throw axo_file::Fail("open_r", source);
-  std::istringstream zeros(std::string(axo_file::Info(source).Size() ? 0 : Provider<Client>::empty_size, '\0'));
-  std::istream& data = zeros.str().empty() ? static_cast<std::istream&>(in) : zeros;
-  if (MakeServer()->Put(remote, data) / 100 != 2) throw EBackup("file_was_not_put", remote);
-  return remote;
-}
-
-template <class Client>
-std::string CloudStorage<Client>::Get(const std::string& source, const std::string& destination) {
-  AXO_LOG(logger, TRACE, "%s src = %s dst = %s", "Get", source.c_str(), destination.c_str());
-  const std::string file = FtpDirName(source).file;
-  if (file.empty()) throw EBackup("get_directory", source);
-  const std::string target = LocalTarget(destination, file);
-  std::ofstream out(target);
-  MakeServer()->Get(source, out);
-  out.close();
-  if (!out) throw axo_file::Fail("write", target);
-  return target;
-}
-
-template <class Client>
-void CloudStorage<Client>::Delete(const std::string& path) {
-  AXO_LOG(logger, TRACE, "%s del = %s", "Delete", path.c_str());
-  if (this->IsWhole(path)) return;
-  MakeServer()->Delete(path);
-  // The client only logs a refusal. Whoever forgets the backup then leaves a customer's data there for ever.
-  if (IsThere(path, [this](const std::string& folder, StringList& names) { List(folder, names); }))
-    throw EBackup("file_was_not_deleted", path);
+  if (!Provider<Client>::empty_size || axo_file::Info(source).Size()) return ServerStorage::Put(source, destination);
+  const axo_file::Tmp zeros(source);
+  axo_file::Truncate(zeros.path, Provider<Client>::empty_size);
+  const bool is_folder = FtpDirName(destination).file.empty();
+  return ServerStorage::Put(zeros.path, is_folder ? destination + "/" + axo_file::Name(source) : destination);
 }
 
 template <class Client>
 void CloudStorage<Client>::List(const std::string& path, StringList& names) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
-  StringVector found;
-  MakeServer()->List(path, found);
-  names.insert(names.end(), found.begin(), found.end());
+  this->Server().List(names, path);
 }
 
 template class CloudStorage<axo_rpc::Dropbox>;

@@ -11,14 +11,12 @@
 namespace backup_engine::storage {
 
 template <class Client>
-class CloudStorage : public StorageBase {
+class CloudStorage : public ServerStorage {
  public:
-  using StorageBase::StorageBase;
+  using ServerStorage::ServerStorage;
   /// Puts the token in the code's place. Throws axo_err::Value for a code that the provider refuses.
   bool Init(StringMap& params) override;
   std::string Put(const std::string& source, const std::string& destination) override;
-  std::string Get(const std::string& source, const std::string& destination) override;
-  void Delete(const std::string& path) override;
   void List(const std::string& path, StringList& names) override;
   std::string Destination() const override { return {}; }
 
@@ -26,7 +24,12 @@ class CloudStorage : public StorageBase {
   static bool IsRegistered();
   std::shared_ptr<Client> MakeServer();
 
+ protected:
+  backup2::StoragePtr Connect() override;
+
  private:
+  std::string Token() const { return token_.empty() ? params_.at("token") : token_; }
+
   std::string token_;
   std::shared_ptr<Client> server_;
 };

@@ -24,21 +24,6 @@ bool IsArchive(const std::string& name) {
   return !str::EndsWith(file, ".info") && file.find_first_of("FIC") == 0;
 }
 
-/// A file system that is full to its end stops more than backups.
-bool HasRoom(const std::string& folder, const std::string& file) {
-  struct statfs system;
-  if (statfs(folder.c_str(), &system) != 0) {
-    AXO_LOG(logger, WARNING, "Cant apply limit 95 pct");
-    return true;
-  }
-  const auto available = static_cast<std::uint64_t>(system.f_bsize) * system.f_bavail >> 20;
-  const auto limit = static_cast<std::uint64_t>(static_cast<double>(available) * 0.95);
-  const auto size = static_cast<std::uint64_t>(axo_file::Info(file).Size()) >> 20;
-  AXO_DEBUG(logger, "Available limit with restriction 95 pct '%lu' mib", limit);
-  AXO_DEBUG(logger, "File size '%lu' mib", size);
-  return size <= limit;
-}
-
 /// Whether more than backups lies on the storage's disk. Then others can have filled it, and would fill it again: no
 /// backup is given up for that.
 bool IsShared(const std::string& root, const std::string& local) {
@@ -55,6 +40,24 @@ bool IsShared(const std::string& root, const std::string& local) {
 
 }  // namespace
 
+bool HasRoom(const std::string& folder, const std::string& file) {
+  struct statfs system;
+  if (statfs(folder.c_str(), &system) != 0) {
+    AXO_LOG(logger, WARNING, "Cant apply limit 95 pct");
+    return true;
+  }
+  const auto available = static_cast<std::uint64_t>(system.f_bsize) * system.f_bavail >> 20;
+  const auto limit = static_cast<std::uint64_t>(static_cast<double>(available) * 0.95);
+  const auto size = static_cast<std::uint64_t>(axo_file::Info(file).Size()) >> 20;
+  AXO_DEBUG(logger, "Available limit with restriction 95 pct '%lu' mib", limit);
+  AXO_DEBUG(logger, "File size '%lu' mib", size);
+  return size <= limit;
+}
+
+bool IsUsedUp(const std::string& root, const std::string& folder, const std::string& local) {
+  return axo_file::IsFull(folder) && IsShared(root, local);
+}
+
 LocalStorage::LocalStorage(const BackupToken& token)
     : Storage(token), root_(token.GetParam("path")), copies_(token.GetParam("copy") == "yes") {}
 
@@ -63,8 +66,7 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
   AXO_LOG(logger, INFO, "File DST - %s", stored.c_str());
   const bool plain = SkipEncrypt(name);
   const bool same = axo_file::Info(local).IsSame(axo_file::Info(stored, axo_file::IgnoreMissed));
-  // What the disk has left belongs to the rest of the server: its databases and its mail.
-  if (!same && IsArchive(name) && axo_file::IsFull(axo_file::SplitPath(stored).first) && IsShared(root_, local))
+  if (!same && IsArchive(name) && IsUsedUp(root_, axo_file::SplitPath(stored).first, local))
     throw std::runtime_error("There is no room left for backups on this server");
   // A second name needs no room.
   const bool linked = same || (!copies_ && plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);

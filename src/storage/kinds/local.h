@@ -3,6 +3,12 @@
 
 namespace backup2 {
 
+/// Whether a folder of the storage `root` has only that room left which the rest of the server needs, its databases and
+/// its mail. `local` is the file that is to be stored.
+bool IsUsedUp(const std::string& root, const std::string& folder, const std::string& local);
+/// Whether a file fits into a folder, and leaves a little.
+bool HasRoom(const std::string& folder, const std::string& file);
+
 /// A folder of this server. What is stored belongs to the user whose backup it is, and counts for his quota, but only
 /// root gets to it.
 class LocalStorage final : public Storage {

@@ -24,14 +24,20 @@ StringVector Names(T& client, const std::string& folder) {
   return names;
 }
 
-/// Some services take it for an error that there is nothing to delete.
+/// Some services take it for an error that there is nothing to delete, and some clients only log a refusal. Whoever
+/// believed it would forget files that stay for ever.
 template <class T>
 void Remove(T& client, void (T::*remove)(const std::string&), const std::string& path) {
+  const auto is_gone = [&] {
+    return IsGone([&](const std::string& folder) { return Names(client, folder); }, axo_file::GoodPath(path));
+  };
   try {
     (client.*remove)(path);
   } catch (const std::exception&) {
-    if (!IsGone([&](const std::string& folder) { return Names(client, folder); }, axo_file::GoodPath(path))) throw;
+    if (!is_gone()) throw;
+    return;
   }
+  if (!is_gone()) throw axo_err::Error("storage", "delete", path);
 }
 
 }  // namespace
@@ -81,9 +87,6 @@ void StorageTemplate<T>::RmDir(const std::string& path) {
   if (!parent) return;
   const std::string folder = axo_file::ConcatPath(root_, path);
   Remove(client_, &T::RmDir, folder + "/");
-  // Some clients only log a refusal. Whoever believed it would forget files that stay for ever.
-  if (!IsGone([&](const std::string& in) { return Names(client_, in); }, axo_file::GoodPath(folder)))
-    throw axo_err::Error("storage", "delete", path);
   const std::string above = axo_file::ConcatPath(root_, *parent);
   try {
     // Also names that List leaves out keep it.

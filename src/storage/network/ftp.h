@@ -8,6 +8,8 @@ namespace backup2 {
 class FtpStorage final : public Storage {
  public:
   explicit FtpStorage(const BackupToken& token);
+  /// The folder that a client names.
+  explicit FtpStorage(const axo_rpc::Ftp& folder) : Storage(BackupToken({})), ftp_(folder) {}
 
   void GetArch(const std::string& name, std::ostream& out) override;
   bool PutArch(const std::string& name, std::istream& in) override;

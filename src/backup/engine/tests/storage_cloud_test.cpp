@@ -76,7 +76,7 @@ TEST_F(CloudStorage, CallsNothingKeptThatTheProviderRefused) {
   EXPECT_EQ(loaded.Fetch("a.tgz", "tmp/"), "tmp/a.tgz");
   EXPECT_EQ(ReadFile("tmp/a.tgz"), "archive");
   withdrawn = true;
-  EXPECT_EQ(Caught([&] { loaded.Upload("a.tgz", "b.tgz"); }), "backup file_was_not_put");
+  EXPECT_EQ(Caught([&] { loaded.Upload("a.tgz", "b.tgz"); }), "unauthorized storage");
   EXPECT_NE(Caught([&] { loaded.Remove("a.tgz"); }), "nothing");
   withdrawn = false;
   loaded.Remove("a.tgz");
