@@ -2,6 +2,7 @@
 #include <libaxo/axoerr.h>
 #include <libaxo/axohash.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 
 #include <istream>
 
@@ -73,6 +74,15 @@ std::string Hash::Str() const {
     data_->context.reset();
   }
   return {reinterpret_cast<char*>(data_->digest), data_->length};
+}
+
+std::string Hmac(HashType type, const std::string& key, const std::string& message) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  if (!HMAC(Algorithm(type), key.data(), static_cast<int>(key.size()),
+            reinterpret_cast<const unsigned char*>(message.data()), message.size(), digest, &size))
+    throw Fail("hmac");
+  return {reinterpret_cast<const char*>(digest), size};
 }
 
 std::string md5stream(std::istream& in) {

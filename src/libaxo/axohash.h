@@ -26,6 +26,9 @@ class Hash {
   std::shared_ptr<Data> data_;
 };
 
+/// The digest of a message that only who has the key can make.
+std::string Hmac(HashType type, const std::string& key, const std::string& message);
+
 /// Digests of all that a stream still delivers; the second reads it once for both.
 std::string md5stream(std::istream& in);
 void md5sha256stream(std::istream& in, std::string& md5, std::string& sha256);

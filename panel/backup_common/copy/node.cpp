@@ -1,5 +1,6 @@
 #include "node.h"
 
+#include <backup_common/kit/seal.h>
 #include <backup_common/kit/side_files.h>
 #include <fcntl.h>
 #include <libaxo/axofile.h>
@@ -154,11 +155,13 @@ std::string NodeSide::Store(std::string path, bool last) {
     const std::string info = storage->GetFileInfo(path);
     AXO_LOG(logger, EXTINFO, "PUT result: '%s'", info.c_str());
     const Upload::File file{str::CGetWord(info), path, remove};
+    const std::string seal =
+        IsPiece(axo_file::Name(path)) ? backup2::SealOf(token_, path, path) : "";  // while it is here
     // One that was killed has left nobody who wants to know how its uploads have ended.
     if (IsOfAnotherRun(axo_file::Name(file.name), Find(key).pieces)) Forget(key);
     Add(Find(key), file, storage->Size(path), last);
     if (IsSideFile(path)) Forget(key);
-    return info;
+    return str::Append(info, seal, " ");
   } catch (...) {
     // Whoever hears of it gives the backup up. If he went on, it would lack what has come so far.
     Forget(key);

@@ -57,7 +57,8 @@ void CommandPut(const axo_args::Result& args) {
   const std::string info_file = GetArgPath(args["info-file"]);
   StringMap info = backup2::GetInfoToChange(info_file);
   AddSize(info, size);
-  if (!answer.empty()) info["key_hash"] = answer;
+  if (const std::string hash = str::GetWord(answer); !hash.empty()) info["key_hash"] = hash;
+  if (!answer.empty()) str::inpl::Append(info["seals"], answer, " ");
   if (args.Has("tvotar")) info["last-slice"] = backup2::GetPath(stored);
   if (!args.Has("convert")) {
     const axo_date::DateTime now;

@@ -1,6 +1,7 @@
 #include <backup_common/kit/journal.h>
 #include <backup_common/kit/private_copy.h>
 #include <backup_common/kit/run.h>
+#include <backup_common/kit/seal.h>
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axofile.h>
@@ -81,6 +82,7 @@ std::string EncryptedSize(const std::string& size) {
 
 void UpdateInfo(const axo_xml::XmlNode& storage, const std::string& info_file, const std::string& dir) {
   StringMap info = GetInfoToChange(info_file);
+  info.erase("seals");  // made with another password
   const std::string last = info["last-slice"];
   const BackupToken token(storage.Str());
   if (const std::string hash = token.Hash(); !hash.empty()) info["key_hash"] = hash;
@@ -107,7 +109,9 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
   AXO_LOG(logger, TRACE, "%s admin_local_dir = %s, date = %s user = %s", __func__, admin_dir.c_str(), date.c_str(),
           user.c_str());
   const StringMap info = GetInfo(GetInfoFile(admin_dir, user, date));
-  const StoragePtr storage = GetStorage(SourceToken(job));
+  const BackupToken source = SourceToken(job);
+  const StoragePtr storage = GetStorage(source);
+  const auto seals = info.find("seals");
 
   const BackupToken token(user_storage.Str());
   if (const auto base = info.find("base"); base != info.end()) {
@@ -143,6 +147,7 @@ void CopyToPrivate(const axo_xml::Xml& job, const std::string& date, const axo_x
     for (auto piece = pieces.rbegin(); piece != pieces.rend(); ++piece) {
       const std::string local = axo_file::ConcatPath(temporary.path, *piece);
       storage->Get(*piece, local);
+      if (seals != info.end()) CheckSeal(source, seals->second, stored, *piece, local);
       move.Run(local);
     }
     std::string archive = last;

@@ -1,3 +1,4 @@
+#include <backup_common/kit/seal.h>
 #include <backup_common/kit/stored.h>
 #include <fcntl.h>
 #include <libaxo/axoenv.h>
@@ -91,13 +92,14 @@ StoredBackup::StoredBackup(const std::string& local_dir, const std::string& user
 
 StoredBackup::Archive StoredBackup::Open(const std::string& date) const {
   const std::string info_file = GetInfoFile(local_dir_, user_, date);
-  Archive archive{date, {}, 0, std::make_unique<Lock>(axo_file::SplitPath(info_file).first, Lock::Shared)};
+  Archive archive{date, {}, 0, {}, std::make_unique<Lock>(axo_file::SplitPath(info_file).first, Lock::Shared)};
   StringMap info = GetInfo(info_file);
   const auto last = info.find("last-slice");
   if (last == info.end() || !info.contains("finished")) throw axo_err::Missed("backup", date);
   CheckPassword(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")), user_, date, !IsAdminData(local_dir_));
   archive.last = last->second;
   archive.size = str::Int64(info["size"]);
+  archive.seals = info["seals"];
   return archive;
 }
 
@@ -115,6 +117,12 @@ std::string StoredBackup::Fetch(const std::string& path) const {
   return axo_file::ConcatPath(folder, path);
 }
 
+std::string StoredBackup::FetchPiece(const Archive& archive, const std::string& piece) const {
+  const std::string file = Fetch(piece), backup = axo_file::ConcatPath(user_, archive.date);
+  CheckSeal(BackupToken(axo_env::GetEnv("BACKUP_TOKEN")), archive.seals, backup, piece, file);
+  return file;
+}
+
 std::string StoredBackup::FetchListing() const {
   const std::string here = GetIndexFile(local_dir_, user_, own_.date);
   // A damaged one is no reason to give up: the storage has another. It can come from there too.
@@ -126,14 +134,13 @@ std::string StoredBackup::FetchListing() const {
 }
 
 bool StoredBackup::IsSealed() const {
-  const BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
-  // Without a password nothing is decrypted, whatever its name says. And a listing from there may name the base.
-  return token.IsLocal() ||
-         (token.IsEncrypted() && IsEncrypted(own_.last) && (!base_ || IsEncrypted(base_->last)));
+  // A listing that comes from there may name the base for anything.
+  return BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal() ||
+         (!own_.seals.empty() && (!base_ || !base_->seals.empty()));
 }
 
 void StoredBackup::Probe() {
-  Fetch(GetPieces(own_.last).front());
+  FetchPiece(own_, GetPieces(own_.last).front());
 }
 
 void StoredBackup::UnpackSystem(const Choice& wanted) {
@@ -184,7 +191,7 @@ void StoredBackup::Check(const std::string& date) const {
   axo_proc::Execute test({"pigz", "-t"}, axo_proc::Execute::InPipe);
   test.SetUser("nobody").SetEnv({{"LANG", "C.UTF-8"}}).Run();
   for (const std::string& piece : GetPieces(archive.last)) {
-    const std::string file = Fetch(piece);
+    const std::string file = FetchPiece(archive, piece);
     const bool more = Feed(file, test.In(), "");
     if (!keep) axo_file::RemoveFile(file);
     if (!more) break;
@@ -218,7 +225,7 @@ void StoredBackup::PassArchive(const Archive& archive, const std::string& names,
   if (out) pass.RedirectOutTo(*out);
   pass.Run();
   for (const std::string& piece : GetPieces(archive.last)) {
-    const std::string file = Fetch(piece);
+    const std::string file = FetchPiece(archive, piece);
     const bool more = Feed(file, pass.In(), keep ? temporary_.path : "");
     if (!keep) axo_file::RemoveFile(file);  // else the files are read next, from the first piece on
     if (!more) break;

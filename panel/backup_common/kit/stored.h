@@ -69,7 +69,7 @@ class StoredBackup {
   /// Bytes in the storage, with those of the one on which it builds.
   std::int64_t Size() const { return own_.size + (base_ ? base_->size : 0); }
 
-  /// Whether nobody else can have written it: it lies in a folder of this server, or is encrypted.
+  /// Whether nobody else can have written it: it lies in a folder of this server, or each piece has a seal (seal.h).
   bool IsSealed() const;
 
   /// Fetches the first piece, which shows whether the storage answers.
@@ -83,6 +83,7 @@ class StoredBackup {
     std::string date;
     std::string last;  // its last piece, by its path in the storage
     std::int64_t size = 0;
+    std::string seals;
     std::unique_ptr<Lock> lock;
   };
 
@@ -90,6 +91,7 @@ class StoredBackup {
   /// Visits all lines of the listing, or those of the panel's own data.
   void Look(bool system, const std::function<void(const std::string& line)>& visit);
   std::string Fetch(const std::string& path) const;
+  std::string FetchPiece(const Archive& archive, const std::string& piece) const;
   std::string FetchListing() const;
   /// Without `out` they become files.
   void Pass(const Choice& wanted, const ResHandle* out, bool system);

@@ -16,6 +16,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axouser.h>
 #include <storage/names.h>
+#include <storage/token.h>
 
 #include <cstdint>
 #include <cstring>
@@ -201,6 +202,14 @@ class Way {
   }
 
   void Files(const Wanted& wanted, const std::string& umask) {
+    // With these the one who has packed them would be root. Who doesn't encrypt his backups has only the storage's
+    // word.
+    const backup2::BackupToken storage(axo_env::GetEnv("BACKUP_TOKEN"));
+    if (job_.user == "root" && storage.IsEncrypted() && !backup_.IsSealed())
+      throw std::runtime_error(
+          "Nothing tells that this backup is the server's own: it is older than the seals that the panel gives them "
+          "now, or somebody has changed it in the storage. Download the files, look at them, and put in place what is "
+          "good");
     // What one archive lacks is no reason to leave out the next.
     for (const auto& date : backup_.DatesOf([&](std::string_view line) { return wanted(StoredBackup::PathOf(line)); }))
       Try("", [&] { FilesOf(date, wanted, umask); });

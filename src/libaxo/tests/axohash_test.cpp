@@ -29,6 +29,9 @@ TEST(Hash, AgreesWithTheSystemsTools) {
     EXPECT_EQ(str::hex::Encode(Hash(c.type).Update(data.data(), 1).Update(data.substr(1))), Judge(c.tool, "data"));
   }
 
+  EXPECT_EQ(str::hex::Encode(axo_hash::Hmac(axo_hash::htSha256, "key", data)),
+            testkit::Shell("openssl dgst -sha256 -hmac key data | grep -o '[^ ]*$' | tr -d '\\n'").text);
+
   std::istringstream one(data), both(data);
   EXPECT_EQ(str::hex::Encode(axo_hash::md5stream(one)), Judge("md5sum", "data"));
   std::string md5, sha256;

@@ -187,6 +187,62 @@ mount -t tmpfs -o size=100m none var/restore2_words)sh"),
   EXPECT_EQ(Run("ls var/restore2_words; umount var/restore2_words"), "");
 }
 
+/// Who can write there and has an account here could be root after the next restore.
+TEST_F(RestoreTest, NoArchivePassesForAnotherInAnEncryptedStorage) {
+  const std::string token = "type=sftp;url=own;path=" + testkit::WorkDir() + "/store;arch_password=c2VjcmV0";
+  EXPECT_EQ(
+      Run("export PATH=$PWD/tools:$PATH BACKUP_TOKEN='" + token + R"sh('
+mkdir tools new; printf '#!/bin/sh\nfor last; do :; done; exec sh -c "$last"' >tools/ssh; chmod +x tools/ssh
+touch own/.system/metadata.xml; head -c 30000 /dev/urandom >home/data/large; mkdir -p srv/etc
+echo old | tee home/data/page >srv/etc/conf; chown -R nobody home
+mkfifo in; sbin/backup2_copy --server --date 2026-01-04 <in >ready & exec 7>in
+until [ "$(readlink /proc/$!/fd/1)" = /dev/null ]; do sleep 0.1; done
+store() { # LETTER DATE USER FOLDER ENTRY...
+  local name=$2.$3 put="sbin/backup2_copy --put --info-file new/$2.$3.info"
+  printf 'type=full\ncreated=2026-01-04 01:00:00' >new/$name.info; mkdir -p $local/$3/$2
+  sbin/tvotar --create new/$1""2026-01-04.$3.tgz --slice 20K --root $4 --save-listing new/$name.tgz --execute "$put --%c %p/%f" \
+    --backup-hook .system/ --backup-hook-execute 'echo dump of %f >%p/%f' "${@:5}" && $put --isolated --no-delete new/$name.tgz
+  mv new/$name.* $local/$3/$2
+}
+store F 2026-01-04 nobody home $PWD/own/.system data; store C custom nobody home $PWD/own/.system data
+store F 2026-01-04 root srv etc; exec 7>&-; wait; cp -r store stored; cp -r $local lists; ls store/*/*/[FC]*; echo 2026-01-04 root/etc/conf >roots)sh"),
+      "store/nobody/2026-01-04/F2026-01-04.nobody.tgz.aes.part1\n"
+      "store/nobody/2026-01-04/F2026-01-04.nobody.tgz.aes.part2\n"
+      "store/nobody/custom/C2026-01-04.nobody.tgz.aes.part1\nstore/nobody/custom/C2026-01-04.nobody.tgz.aes.part2\n"
+      "store/root/2026-01-04/F2026-01-04.root.tgz.aes\n");
+
+  const std::string storage = "<doc><storage local_dir='var/backup/panvera'>" + token +
+                              "</storage><local_dir>var/backup/panvera</local_dir></doc>";
+  const std::string his = "--user nobody --date 2026-01-04", roots = "--user root --files roots";
+  const char older[] = "sed -i /^seals=/d $local/*/*/*.info", other[] = "has something else in the place of";
+  const struct {
+    std::string what, change;
+    const char *sealed, *told, *now;
+  } cases[] = {{his, "cp store/nobody/custom/C*part1 store/nobody/2*/F*part1", "", other, "newer\n"},
+               {his, older, "sealed=off", "", "old\n"},
+               {his, "", "sealed=on", "", "old\n"},
+               {roots, "cp store/nobody/custom/C*part1 store/root/2*/F*", "", other, "newer\n"},
+               {roots, older, "", "Nothing tells that this backup", "newer\n"},
+               {roots, "", "", "", "old\n"}};
+  for (const auto& c : cases) {
+    Run("rm -r store $local var/*report*; cp -r stored store; cp -r lists $local; echo newer | tee srv/etc/conf "
+        ">home/data/page; " +
+        c.change);
+    std::string asked;
+    {
+      const testkit::FakePanel panel("tmp/panvera.adm.sock", [&](const std::string& request) {
+        const bool first = asked.empty();
+        asked += request;
+        return first ? storage : Place(c.what == his ? "home" : "srv");
+      });
+      EXPECT_EQ(Run("PATH=$PWD/tools:$PATH sbin/restore2 --report-owner boss " + c.what), "");
+    }
+    EXPECT_THAT(asked, HasSubstr(c.sealed)) << c.what << c.change;
+    EXPECT_THAT(Report(), HasSubstr(c.told)) << c.what << c.change;
+    EXPECT_EQ(Run(c.what == his ? "cat home/data/page" : "cat srv/etc/conf"), c.now) << c.what << c.change;
+  }
+}
+
 /// The panel reads this file as root. Who keeps his backups on a server of his own can change them there.
 TEST_F(RestoreTest, OnlyAPlainDocumentReachesThePanel) {
   const struct {

@@ -6,7 +6,6 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axoxml.h>
-#include <openssl/hmac.h>
 
 #include <algorithm>
 #include <ctime>
@@ -75,11 +74,7 @@ std::string Sha256(const std::string& data) {
 }
 
 std::string HMAC_Sha256(const std::string& key, const std::string& data) {
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), reinterpret_cast<const unsigned char*>(data.data()),
-       data.size(), digest, &size);
-  return {reinterpret_cast<const char*>(digest), size};
+  return axo_hash::Hmac(axo_hash::htSha256, key, data);
 }
 
 // Everything but what the signature leaves as it is.
