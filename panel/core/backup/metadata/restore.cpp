@@ -4,6 +4,7 @@
 #include <core/backup/metadata/restorer.h>
 #include <core/backup/metadata/settings.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axojob.h>
 #include <libaxo/axostr.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/userconf_file.h>
@@ -141,7 +142,10 @@ void Restore(const backup2::BackupContext& context) {
   const bool present = Has(Query().Call("user"), context.user);
   const bool rests = !present && document.GetNode(UserRecord + std::string("[@active='off']"));
   if (!present && !MakeUser(document, context.user, report)) return;
-  if (!present && !context.deleted.empty()) tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
+  if (!present && !context.deleted.empty()) {
+    tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
+    axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
+  }
   if (const XmlNode record = document.GetNode(UserRecord)) record.SetProp("norestore", "yes");
 
   Query query(context.user);
