@@ -2,6 +2,7 @@
 
 #include <backup_common/kit/side_files.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 
@@ -38,14 +39,17 @@ void Upload::PutLast() {
 
 void Upload::Put() {
   const auto [folder, name] = axo_file::SplitPath(file_.name);
+  const auto put = [&, &folder = folder] {
+    auto storage = std::exchange(storage_, nullptr);  // a connection that broke is of no use
+    if (!storage) storage = backup2::GetStorage(node_.token());
+    storage->MkDir(folder);
+    while (!storage->Put(file_.name, file_.local)) node_.MakeRoom();
+    storage_ = storage;
+  };
+  // Else a full disk would hold up the night by minutes for each user.
+  const auto is_full = [this] { return node_.token().IsLocal() && axo_file::IsFull(node_.token().GetParam("path")); };
   try {
-    Retry("Cant upload", name, [&] {
-      auto storage = std::exchange(storage_, nullptr);  // a connection that broke is of no use
-      if (!storage) storage = backup2::GetStorage(node_.token());
-      storage->MkDir(folder);
-      while (!storage->Put(file_.name, file_.local)) node_.MakeRoom();
-      storage_ = storage;
-    });
+    Retry("Cant upload", name, put, is_full);
     RemoveLocal();
     failed_ = false;
   } catch (...) {
