@@ -8,6 +8,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
+#include <libaxo/axouser.h>
 #include <storage/names.h>
 #include <storage/storage.h>
 #include <storage/token.h>
@@ -29,6 +30,7 @@ class Takeover {
   explicit Takeover(const PutParams& params)
       : folder_(params.folder),
         caller_(params.caller),
+        same_users_(params.same_users),
         settings_("panvera", "", ""),
         storage_(OpenStorage()),
         local_("type=local") {
@@ -58,7 +60,9 @@ class Takeover {
     backup2::BackupToken given(token == settings_.storage().end() ? "" : token->second);
     given.DropParam("arch_password");  // they are encrypted already
     given.SetParam("copy", "yes");     // the administrator keeps his own files
-    return backup2::GetStorage(given);
+    const backup2::StoragePtr storage = backup2::GetStorage(given);
+    storage->CheckServer();
+    return storage;
   }
 
   void TakeFiles(const std::string& name, const StringMap& info, bool put) {
@@ -73,6 +77,9 @@ class Takeover {
       trouble = "The panel has a backup of " + user + " from " + date + " already";
       put = false;
     }
+    // A customer sees all backups of his name, and these may be somebody else's.
+    const bool is_taken = put && !same_users_ && user != "root" && !info.contains("deleted") && axo_user::Exists(user);
+    if (is_taken) put = false;
 
     std::string archive = slice;
     StringVector pieces = {slice};
@@ -95,6 +102,7 @@ class Takeover {
     if (archive.starts_with('C')) listing.replace(0, std::min<size_t>(listing.size(), 10), "custom");
     const bool listed = Has(listing);
     if (listed) Put(place, listing, put);
+    if (is_taken) throw axo_err::Error("account_taken", "", user);
     if (!trouble.empty()) throw std::runtime_error(trouble);
     if (!put) return;
     backup2::MkLocalDir(settings_.local_dir(), user, date);
@@ -118,6 +126,7 @@ class Takeover {
   }
 
   const std::string folder_, caller_;
+  const bool same_users_;
   const backup2::Settings settings_;
   const backup2::StoragePtr storage_;
   backup2::BackupToken local_;

@@ -57,7 +57,8 @@ class AdminImport : public backup_import::Import {
         if (backup2::IsInfoFile(dir)) infos.push_back(dir.name());
       if (!infos.empty() && !backup2::IsForRootAlone(path)) throw axo_err::Error("backup2_foreign_folder", "", path);
       backup2::SaveFileReport(cgi_.auth().name, cgi_.auth().name, "", 0);  // begins it
-      const StringSet known = backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name});
+      const StringSet known =
+          backup_import::PutBackups(infos, {path, cgi_.Param("local_password"), cgi_.auth().name, AreSame()});
       for (axo_file::Dir dir(path); dir.Read();)
         if (!known.contains(dir.name()) && dir.Info(axo_file::NoFollow).IsFile() && !dir.HasPrefix("."))
           archives.push_back(dir.FullName());
@@ -116,6 +117,12 @@ class AdminImport : public backup_import::Import {
       }
   }
 
+  /// Whether the caller knows that the users who are here are those of the backups.
+  bool AreSame() const {
+    const std::string mode = cgi_.Param("overwrite_mode");
+    return mode == "append" || mode == "replace";
+  }
+
   /// An archive can name anybody as its owner, also root. He may be nobody yet, or a hosting user whom the caller has
   /// chosen to take for the same one.
   void CheckUser(std::string& name) {
@@ -124,8 +131,7 @@ class AdminImport : public backup_import::Import {
     // Somebody of that name was in an archive before this one, and isn't made yet.
     if (!taken_.insert(name).second) throw axo_err::Error("account_taken", "", name);
     if (Opens("user.edit", name)) {
-      const std::string mode = cgi_.Param("overwrite_mode");
-      if (mode == "append" || mode == "replace") return;
+      if (AreSame()) return;
       throw axo_err::Error("account_taken", "", name);
     }
     if (axo_user::Exists(name) || Opens("admin.edit", name) || Opens("reseller.edit", name))

@@ -216,17 +216,23 @@ TEST_F(BackupImportTest, BackupsOfThisPanelAreTakenOverAsTheyAre) {
   EXPECT_THAT(Load("root", load_his + "/F" + day + ".ann.tgz"), HasSubstr("an account ann already"));
   EXPECT_NE(InPanel("rm -r " + his + "; ls " + index).code, 0);
 
-  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("<h1"));
+  // Somebody else of that name would see them in his list.
+  const std::string load = "-F type=type_local -F local=/srv/old";
+  Load("root", load);
+  EXPECT_THAT(Must("backup2.report"), HasSubstr("an account ann already"));
+  EXPECT_NE(InPanel("ls " + index).code, 0);
+
+  EXPECT_THAT(Load("root", load + " -F overwrite_mode=append"), HasSubstr("<h1"));
   EXPECT_EQ(InPanel("stat -c %U /srv/old/* | sort -u").text, "root\n");  // they are still the administrator's
   EXPECT_EQ(InPanel("diff -r /srv/old /srv/all/ann/" + day + "; diff -r -x .backup.inuse /srv/index " + index).text,
             "");
   InPanel("rm -f /var/www/ann/data/a.txt; sbin/restore2 --user ann --report-owner root --date " + day);
   EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "hers\n");
 
-  Load("root", "-F type=type_local -F local=/srv/old");
+  Load("root", load);
   EXPECT_THAT(Must("backup2.report"), HasSubstr("has a backup of ann from " + day + " already"));
   InPanel("printf '\\nkey_hash=other' >>/srv/old/*.info");
-  EXPECT_THAT(Load("root", "-F type=type_local -F local=/srv/old"), HasSubstr("another archive password"));
+  EXPECT_THAT(Load("root", load), HasSubstr("another archive password"));
 }
 
 }  // namespace
