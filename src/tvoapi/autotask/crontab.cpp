@@ -1,10 +1,15 @@
+#include <fcntl.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
+#include <sys/stat.h>
 #include <tvoapi/autotask/crontab.h>
 
+#include <ctime>
 #include <istream>
 #include <iterator>
+#include <mutex>
 #include <string_view>
+#include <utility>
 
 namespace tvo_api::task {
 namespace {
@@ -28,6 +33,42 @@ std::string CutLines(std::istream& table) {
   }
   return text;
 }
+
+/// cron looks for changes once a minute, and compares whole seconds: a table that changes again in the second in which
+/// it was read would stay as it was then. So each change gets a second of its own.
+class OwnSecond {
+ public:
+  explicit OwnSecond(const std::string& user)
+      : section_(alone_), table_(Folder + ("/" + (user.empty() ? "root" : user))) {}
+  ~OwnSecond() {
+    folder_.Part();
+    table_.Part();
+  }
+
+ private:
+  static constexpr char Folder[] = "/var/spool/cron/crontabs";  // other systems have it elsewhere
+
+  struct Place {
+    explicit Place(std::string name) : path(std::move(name)), before(Time()) {}
+    timespec Time() const {
+      struct stat status {};
+      lstat(path.c_str(), &status);
+      return status.st_mtim;
+    }
+    void Part() const {
+      const timespec now = Time();
+      if (now.tv_sec > before.tv_sec || (now.tv_sec == before.tv_sec && now.tv_nsec == before.tv_nsec)) return;
+      const timespec times[] = {{0, UTIME_OMIT}, {before.tv_sec + 1, 0}};
+      utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+    }
+    const std::string path;
+    const timespec before;
+  };
+
+  inline static std::mutex alone_;
+  const std::lock_guard<std::mutex> section_;
+  const Place folder_{Folder}, table_;
+};
 
 Crontab Read(const std::string& user, const std::string& what) {
   Crontab result;
@@ -60,6 +101,7 @@ Crontab WriteCrontab(const std::string& user, std::string text) {
   // Not through a pipe: when the panel is killed, the program would take what has come so far for the whole table.
   const axo_file::Tmp table("tmp/crontab");
   axo_file::Write(table.path, text);
+  const OwnSecond second(user);
   axo_proc::Execute program(Program(user, "- <" + axo_proc::Escape(table.path)), axo_proc::Execute::OutAndErr);
   Crontab result;
   result.errors = program.Str();
@@ -68,6 +110,7 @@ Crontab WriteCrontab(const std::string& user, std::string text) {
 }
 
 Crontab RemoveCrontab(const std::string& user) {
+  const OwnSecond second(user);
   axo_proc::Execute program(Program(user, "-r"), axo_proc::Execute::OutAndErr);
   Crontab result;
   result.errors = program.Str();

@@ -3,6 +3,8 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axoxml.h>
 
+#include <set>
+
 #include "kit/service.h"
 
 namespace {
@@ -155,6 +157,18 @@ TEST_F(SystemPages, UsageIsSummedOverUsers) {
 TEST_F(SystemPages, TheFileManagerLearnsWhoAsks) {
   EXPECT_EQ(Text(Ask("file.authinfo auth_user=zoe"), "/doc/username"), "zoe");
   EXPECT_FALSE(Ask("file.authinfo").GetNode("/doc/username"));
+}
+
+/// It compares whole seconds, and looks once a minute.
+TEST_F(SystemPages, CronSeesEachOfManyChangesInOneSecond) {
+  std::set<std::string> seen;
+  for (const std::string hour : {"1", "2", "3", "4"}) {
+    Must("scheduler.edit su=alice sok=ok command=true run_every=every_day time_min=4 time_hour=" + hour);
+    seen.insert(InPanel("stat -c %Y /var/spool/cron/crontabs/alice").text);
+    seen.insert(InPanel("stat -c 'in %Y' /var/spool/cron/crontabs").text);
+  }
+  EXPECT_EQ(seen.size(), 8u);
+  InPanel("crontab -r -u alice");
 }
 
 TEST_F(SystemPages, JobsOfTheUserComeBackFromABackup) {
