@@ -160,7 +160,7 @@ void Restore(const backup2::BackupContext& context) {
   // At last, for his sites need jobs. One whose first restore was killed is present, and has no file.
   const bool has_file = axo_file::Exists(user_cf::UserConf::PathOf(context.user));
   if (query.all_rights && (!present || (context.type.empty() && !has_file)))
-    RestoreOwnFile(document, context.user, report);
+    RestoreOwnFile(document, context.user, query.sealed, report);
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");
 }
 

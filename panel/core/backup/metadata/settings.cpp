@@ -120,7 +120,7 @@ void SaveOwnFile(const XmlNode& root, const std::string& user) {
     if (groups->members.Find(user)) root.AppendChild(OwnGroup, groups->Name.Str());
 }
 
-void RestoreOwnFile(const Xml& document, const std::string& user, backup2::BackupReport& report) {
+void RestoreOwnFile(const Xml& document, const std::string& user, bool sealed, backup2::BackupReport& report) {
   if (const std::string text = str::base64::Decode(Text(document, std::string("/doc/") + OwnFile)); !text.empty()) {
     const std::string path = user_cf::UserConf::PathOf(user);
     const axo_file::Attrs closed(0700);
@@ -130,6 +130,9 @@ void RestoreOwnFile(const Xml& document, const std::string& user, backup2::Backu
   for (const auto& group : document.GetNodes(std::string("/doc/") + OwnGroup))
     report.SaveMetadataReport(Query().Call("userrights.group.users.resume", {{"plid", group.Str()}, {"elid", user}}),
                               group.Str(), "userrights.group");
+  const bool has_rights =
+      document.GetNode(std::string("/doc/") + OwnGroup) || user_cf::CursorByUser<user_cf::TableRights>(user)->First();
+  if (!sealed && has_rights) AddError(report, user, "userrights", "backup2_rights_unsealed");
 }
 
 }  // namespace tvopriv_action_metadata

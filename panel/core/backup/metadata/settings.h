@@ -14,7 +14,8 @@ void RestoreSettings(const axo_xml::XmlNode& node, Query& query);
 /// Adds the user's own file, which says what he may open, and his groups, which say it too.
 void SaveOwnFile(const axo_xml::XmlNode& root, const std::string& user);
 
-/// For one who has just been made from a document of the panel's own: a page that was closed to him stays closed.
-void RestoreOwnFile(const axo_xml::Xml& document, const std::string& user, backup2::BackupReport& report);
+/// For one who has just been made from a document of the panel's own: a page that was closed to him stays closed. What
+/// others could have changed meanwhile is named, to be looked at.
+void RestoreOwnFile(const axo_xml::Xml& document, const std::string& user, bool sealed, backup2::BackupReport& report);
 
 }  // namespace tvopriv_action_metadata

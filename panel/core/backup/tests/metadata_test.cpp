@@ -32,8 +32,8 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
       {"eve", evil("admin.edit")},
       {"eve", evil("admin.edit&amp;su=root")},
       {"eve", "<list name='admin'>" + evil("admin.edit") + "</list>"},
-      {"eve", "<elem name='virusdie.usersettings' norestore='yes'><param name='elid'>eve</param></elem>" +
-                  evil("admin.edit")},
+      {"eve",
+       "<elem name='virusdie.usersettings' norestore='yes'><param name='elid'>eve</param></elem>" + evil("admin.edit")},
       {"root", evil("admin.edit")},  // these aren't hosting users
       {"root", record("root") + evil("admin.edit")},
       {"boss", evil("admin.edit")},
@@ -52,8 +52,9 @@ TEST_F(MetadataTest, NoDocumentHasMoreRightsThanItsUser) {
 
   // Nor does it change the password for somebody who doesn't know the present one.
   const std::string password = InPanel("getent shadow eve").text;
-  InPanel("echo '<doc><elem name=\"authenticate.system.setpass\"><param name=\"password\">evil-secret</param></elem>"
-          "</doc>' >tmp/evil.xml");
+  InPanel(
+      "echo '<doc><elem name=\"authenticate.system.setpass\"><param name=\"password\">evil-secret</param></elem>"
+      "</doc>' >tmp/evil.xml");
   Restore("eve", "tmp/evil.xml");
   EXPECT_EQ(InPanel("getent shadow eve").text, password);
 }
@@ -92,10 +93,13 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
   Must("backup2.metadata command=dump user=joe filename=tmp/joe.xml");
   for (const bool ours : {true, false}) {
     Must("user.delete elid=joe");
+    InPanel("rm -f var/backup2_restore_report.root.xml");
     Must("backup2.metadata command=restore report_owner=root user=joe filename=tmp/joe.xml ours=" +
          std::string(ours ? "on" : "off"));
-    for (const std::string page : {"scheduler", "file"})
-      EXPECT_EQ(Call(page + " su=joe").code != 0, ours) << page;
+    // Where it lay he could have given himself more.
+    EXPECT_EQ(InPanel("cat var/backup2_restore_report.root.xml").text.find("rights_unsealed") != std::string::npos,
+              ours);
+    for (const std::string page : {"scheduler", "file"}) EXPECT_EQ(Call(page + " su=joe").code != 0, ours) << page;
   }
 }
 
