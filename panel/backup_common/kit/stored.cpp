@@ -134,8 +134,9 @@ std::string StoredBackup::FetchListing() const {
 }
 
 bool StoredBackup::IsSealed() const {
+  const BackupToken token(axo_env::GetEnv("BACKUP_TOKEN"));
   // A listing that comes from there may name the base for anything.
-  return BackupToken(axo_env::GetEnv("BACKUP_TOKEN")).IsLocal() ||
+  return (token.IsLocal() && IsForRootAlone(token.GetParam("path"))) ||
          (!own_.seals.empty() && (!base_ || !base_->seals.empty()));
 }
 

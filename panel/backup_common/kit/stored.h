@@ -69,7 +69,8 @@ class StoredBackup {
   /// Bytes in the storage, with those of the one on which it builds.
   std::int64_t Size() const { return own_.size + (base_ ? base_->size : 0); }
 
-  /// Whether nobody else can have written it: it lies in a folder of this server, or each piece has a seal (seal.h).
+  /// Whether nobody else can have written it: it lies in a folder of this server that is root's alone, or each piece
+  /// has a seal (seal.h).
   bool IsSealed() const;
 
   /// Fetches the first piece, which shows whether the storage answers.
