@@ -12,6 +12,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvocommonbase/fileoperations.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -286,11 +287,24 @@ void MoveInAtStart() {
   }
 }
 
+/// Hands on what waited when the server before was stopped.
+void HandOnMail() {
+  if (axo_file::Exists("var/mailqueue"))
+    axo_task::LongTask("sbin/mailqueue.sh", "mailqueue", "email").Start(axo_task::AtCommit | axo_task::Reenter);
+}
+
+/// For what couldn't be handed on at the start, for lack of room perhaps.
+struct ActionHandOn : tvo_api::Action {
+  ActionHandOn() : Action("email.handon", axo_access::AccessAdmin) {}
+  void Execute(Session& ses) const override {
+    HandOnMail();
+    ses.Ok();
+  }
+};
+
 TVO_MODULE(email_movein, "email execute axo:services") {
   MoveInAtStart();
-  // What waited when the server before was stopped.
-  if (Mta() && Pop3() && axo_file::Exists("var/mailqueue"))
-    axo_task::LongTask("sbin/mailqueue.sh", "mailqueue", "email").Start(axo_task::AtCommit | axo_task::Reenter);
+  if (Mta() && Pop3()) HandOnMail();
 }
 
 }  // namespace
@@ -376,8 +390,12 @@ void ChangeBox(const Box& box, const BoxChange& change) {
   Note(box);
   ChangeLines([&] { Mta()->UpdateEmail(box); }, [&] { RewriteAddresses(box); });
   if (MayLogIn(box)) {
-    if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
-    if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
+    ChangeLines(
+        [&] {
+          if (change.size || (change.password && !PwdInterface())) Pop3()->Update(box);
+          if (change.password && PwdInterface()) PwdInterface()->Update(GetEmailName(box), box->Passwd);
+        },
+        [&] { RewriteLogin(box); });
   }
   if (change.password) Pop3()->EndSessions(box);   // somebody else may have had the old one
   Mta()->SetAliases(box, change.dropped_aliases);  // last: UpdateEmail may have wiped forwards and responder
@@ -422,6 +440,9 @@ void MakeRepairs() {
     Mta()->Flush();
   });
   new ActionMoveIn;
+  new ActionHandOn;
+  axo_cf::AddParam("EmailHandOnPeriod", "10");
+  periodic::RegisterAction("email.handon", "", "EmailHandOnPeriod");
 }
 
 }  // namespace tvopriv_email

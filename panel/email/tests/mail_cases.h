@@ -306,6 +306,8 @@ TEST_F(MailTest, WhoseLinesAreMissingCanBeSuspendedAndGetsThemBack) {
   Must("email.suspend elid=ann@lost.example");
   lose();
   for (const char* resume : {"user.resume elid=leo", "email.resume elid=ann@lost.example"}) Must(resume);
+  Sh("sed -i 's/^ben@lost/#&/' /etc/dovecot/dovecot.passwd");
+  Must("email.edit sok=ok elid=ben@lost.example maxsize=7 passwd=" + std::string(Password));
   EXPECT_TRUE(Arrives("info@lost.example", "ann@lost.example", "back"));
   EXPECT_TRUE(Arrives("ben@lost.example", "ben@lost.example", "too"));
 }
