@@ -20,7 +20,7 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     const std::string box = "cd ~ann/email/moved.example/ann; ", before = next == "postfix" ? "sendmail" : "postfix";
     Sh(box + "mv .maildir kept; touch .maildir; printf 'Subject: held-" + next +
        "\n\nText\n' | sendmail -f bob@outside.example ann@moved.example");
-    EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "<bob@outside.example> ann@moved.example"));
+    EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "<bob@outside.example>\tann@moved.example"));
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");
     Sh(box + "rm .maildir; mv kept .maildir");

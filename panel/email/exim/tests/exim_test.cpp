@@ -49,6 +49,25 @@ TEST_F(MailTest, MailThatDovecotDidNotTakeIsTriedAgainWithinAMinute) {
   EXPECT_TRUE(Soon("ps -o args $(cat /run/exim4/exim.pid)", " -q1m"));
 }
 
+// No other program reads that queue, and a delivery that fails leaves its message there.
+TEST_F(MailTest, WhatIsBeingDeliveredWhenTheServerIsChangedIsHandedOn) {
+  AddDomain("held.example");
+  AddBox("ann@held.example");
+  ASSERT_TRUE(Settled());
+  ASSERT_TRUE(Soon(LogsIn("ann@held.example")));
+  Sh("cd /run/dovecot; mv lmtp away; systemd-run -q --unit=silent python3 -c \"import socket, time; "
+     "s = socket.socket(socket.AF_UNIX); s.bind('/run/dovecot/lmtp'); s.listen(); time.sleep(300)\"");
+  ASSERT_TRUE(Soon("chmod 666 /run/dovecot/lmtp"));
+  Sh("printf 'Subject: held\n\nText\n' | sendmail -f '\"a b\"@outside.example' ann@held.example");
+  ASSERT_TRUE(Soon("sleep 2; ps -C exim4 -o args", "exim4 -Mc"));
+  const std::string script = "PACKAGES_ON='dovecot exim' etc/features/panvera-pkg-exim.sh ";
+  Sh(script + "off");
+  EXPECT_EQ(Sh("cat var/mailqueue/*.envelope"), "<\"a b\"@outside.example>\nann@held.example\n");
+  Sh("systemctl stop silent; mv /run/dovecot/away /run/dovecot/lmtp; " + script + "on");
+  Must("email.handon");
+  EXPECT_TRUE(Holds("ann@held.example", "Subject: held"));
+}
+
 TEST_F(MailTest, AWebmailOnTheServerLogsInWithoutTls) {
   AddDomain("web.example");
   AddBox("ann@web.example");

@@ -98,25 +98,32 @@ sendmail_configure() (
   text=$(m4 "/etc/mail/$1.mc") && printf '%s\n' "$text" | put - "/etc/mail/$1.cf" 644 root:smmsp
 )
 
-# exim_queue, postfix_queue, sendmail_queue: print a line for each message: its name in the queue, the sender in "<>", and
-# the recipients that still wait for it.
+# exim_queue, postfix_queue, sendmail_queue: print a line for each message, with tabs between its name in the queue, the
+# sender in "<>", and the recipients that still wait for it. A quoted address may have blanks.
 exim_queue() {
-  exim4 -bp | awk '/^ *[0-9]+[smhdwy] / { if (line) print line; line = $3 " " $4; next }
-    NF == 1 { line = line " " $1 } END { if (line) print line }'
+  exim4 -bp | awk '{ gsub(/\t/, " ") }
+    /^ *[0-9]+[smhdwy] / { if (line) print line; match($0, /<.*>/); line = $3 "\t" substr($0, RSTART, RLENGTH); next }
+    /^         / { line = line "\t" substr($0, 11) } END { if (line) print line }'
 }
 
 postfix_queue() {
-  postqueue -p 2>/dev/null | awk '/^[0-9A-Za-z]+[*!#]? +[0-9]+ / {
-      if (line) print line; sub(/[*!#]$/, "", $1); line = $1 " <" ($7 == "MAILER-DAEMON" ? "" : $7) ">"; next }
-    /^ +[^ (]/ && NF == 1 { line = line " " $1 } END { if (line) print line }'
+  postqueue -p 2>/dev/null | awk '{ gsub(/\t/, " ") }
+    /^[0-9A-Za-z]+[*!#]? +[0-9]+ / {
+      if (line) print line; line = $1; sub(/[*!#]$/, "", line)
+      for (i = 0; i < 6; ++i) sub(/^[^ ]+ +/, "") # the name, the size and the time
+      line = line "\t<" ($0 == "MAILER-DAEMON" ? "" : $0) ">"; next }
+    /^ +[^ (]/ { sub(/^ +/, ""); line = line "\t" $0 } END { if (line) print line }'
 }
 
-# A box stands in Sendmail's queue with a backslash before the at sign, and Exim would take that for no address.
+# A box stands in Sendmail's queue with a backslash before the at sign, and Exim would take that for no address. What
+# a script has sent may have its recipients as they stand in the letter: "Doe, Ann" <ann@...>.
 sendmail_queue() {
   find /var/spool/mqueue /var/spool/mqueue-client -name 'qf*' | while read -r file; do
-    awk -v line="$file" '/^S/ { sender = substr($0, 2); gsub(/[<>]/, "", sender)
-        line = line " <" (sender == "MAILER-DAEMON" ? "" : sender) ">" }
-      /^R/ { sub(/^R([A-Za-z]*:)?/, ""); gsub(/[<>]/, ""); sub(/\\@/, "@"); line = line " " $0 }
+    awk -v line="$file" '
+      function bare(address) { return match(address, /<[^<>]*>$/) ? substr(address, RSTART + 1, RLENGTH - 2) : address }
+      { gsub(/\t/, " ") }
+      /^S/ { sender = bare(substr($0, 2)); line = line "\t<" (sender == "MAILER-DAEMON" ? "" : sender) ">" }
+      /^R/ { sub(/^R([A-Za-z]*:)?/, ""); sub(/\\@/, "@"); line = line "\t" bare($0) }
       END { print line }' "$file"
   done
 }
@@ -136,20 +143,27 @@ sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
 # next one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue. So PROGRAM, by which the
 # scripts of sites would still fill it, is closed to them and tells them so; the part "on" opens it again.
 keep_queue() {
-  [ ! -e "$2" ] || chmod o-x "$2"
+  if [ -e "$2" ]; then
+    chmod o-x "$2"
+    # Deliveries outlast their server. What one of them holds can't be read, and would be left behind if it fails. They
+    # get ten seconds, for the other host may have the message already.
+    start-stop-daemon --stop --quiet --oknodo --exec "$2" --retry -0/10/TERM/5/KILL/5
+  fi
   install -d -m 700 var/mailqueue
   "$1_queue" >var/mailqueue/list
-  while read -r id sender recipients; do
+  while IFS=$(printf '\t') read -r id sender recipients; do
     [ -n "$recipients" ] || continue
-    # Not every server says that the disk is full, but cat does.
-    { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } | cat >var/mailqueue/message
+    # Not every server says that the disk is full, but sed does. What a script has sent may still name who is to stay
+    # unseen.
+    { "$1_message" "$id" </dev/null || echo "$id" >var/mailqueue/failed; } |
+      LC_ALL=C sed '0,/^$/ { /^[ \t]/!h; x; /^bcc:/I { x; d }; x }' >var/mailqueue/message
     if [ -e var/mailqueue/failed ]; then # it has just been delivered, or can't be read
       rm var/mailqueue/failed
       continue
     fi
     # After a kill the same message takes the same place, and isn't sent twice.
     file=var/mailqueue/$({ echo "$id"; cat var/mailqueue/message; } | sha1sum | cut -c 1-40)
-    { echo "$sender"; echo "$recipients" | tr ' ' '\n'; } >var/mailqueue/envelope
+    printf '%s\t%s\n' "$sender" "$recipients" | tr '\t' '\n' >var/mailqueue/envelope
     sync var/mailqueue/message var/mailqueue/envelope
     mv var/mailqueue/message "$file"
     mv var/mailqueue/envelope "$file.envelope"
