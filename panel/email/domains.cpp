@@ -2,15 +2,18 @@
 #include <email/backend.h>
 #include <email/claims.h>
 #include <email/private.h>
+#include <libaxo/axoclient.h>
 #include <libaxo/axofile_safe.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvoapi/problems.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
+#include <tvocommonbase/lost_addresses.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvodb/limit.h>
@@ -97,10 +100,10 @@ void SetDefAction(const Session& ses, const Domain& domain) {
 
 void SetAddress(const Session& ses, const Domain& domain) {
   std::string ip = Sent(ses, "ipsrc", domain->IpSrc);
+  if (test::Ip(ip) && domain->IpSrc == ip) return;  // the server may have lost it only for a while
   const StringVector addresses = Addresses();
   if (!test::Ip(ip) || std::ranges::find(addresses, ip) == addresses.end()) {
-    // The server may have lost the one that the domain had, and a backup may come from another server.
-    if (!ip.empty() && domain->IpSrc != ip && !ses.Checked("backup2")) throw axo_err::Value("ipsrc", ip, "mail_ip", "");
+    if (!ip.empty() && !ses.Checked("backup2")) throw axo_err::Value("ipsrc", ip, "mail_ip", "");
     ip = DefaultAddress();
   }
   domain->IpSrc = ip;
@@ -259,6 +262,8 @@ void ActionDomains::Get(Session& ses, const std::string& elid) const {
   ses.NewNode("elid", domain->Name);
   ses.NewNode("owner", owner);
   OfferCertificates(ses, owner);
+  if (std::string ip = domain->IpSrc; test::Ip(ip) && !std::ranges::count(Addresses(), ip))
+    ses.xml.GetNode("/doc/slist[@name='ipsrc']").AppendChild("val", ip);
   for (const char* field :
        {"name", "defaction", "redirval", "ipsrc", "active", "int_suspend", "secure", "secure_alias", "ssl_name"})
     ses.NewNode(field, domain->FieldByName(field)->AsString());
@@ -319,10 +324,39 @@ void ActionDomains::Switch(Session& ses, const std::string& name, bool active) {
   if (changes) SwitchDomain(domain);
 }
 
+const std::string LostAddresses = "emaildomain.lostaddresses";
+
+StringVector DomainsWithoutAddress() {
+  return tvo_api::WithLostAddress("SELECT name, ipsrc FROM emaildomain ORDER BY name");
+}
+
+/// Gives each of the domains the server's first address. By itself it only sees whether the lost ones are back.
+struct SolveLostAddresses : tvo_api::Problem {
+  SolveLostAddresses() : Problem(LostAddresses, axo_access::AccessAdmin) {}
+  bool Solve(Session& ses, const std::string&, const tvo_api::ProblemParams&) const override {
+    const StringVector lost = DomainsWithoutAddress();
+    if (ses.Checked("autosolve") || lost.empty()) return lost.empty();
+    for (const std::string& name : lost) {
+      try {
+        axo_client::Local("panvera", "email")
+            .Query("func=emaildomain.edit", {{"sok", "ok"}, {"elid", name}, {"ipsrc", ""}});
+      } catch (const axo_err::Error& error) {  // the others get theirs all the same
+        AXO_LOG(logger, ERROR, "'%s' keeps its lost address: %s", name.c_str(), error.what());
+      }
+    }
+    return DomainsWithoutAddress().empty();
+  }
+};
+
+TVO_MODULE(email_lostaddresses, "email problems") {
+  if (tvo_api::HasAction(LostAddresses)) tvo_api::ReportLostAddresses(LostAddresses, DomainsWithoutAddress());
+}
+
 }  // namespace
 
 void MakeDomains() {
   new ActionDomains;
+  new SolveLostAddresses;
   new Guard("emaildomain.edit", PrepareForm);
   GuardGroups("emaildomain",
               [](const Session& ses, const std::string& name) { return VisibleDomain(ses, name)->Name.AsString(); });

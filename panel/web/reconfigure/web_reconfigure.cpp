@@ -12,7 +12,7 @@
 #include <tvoapi/ses_connection.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
-#include <tvocommonbase/network.h>
+#include <tvocommonbase/lost_addresses.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
@@ -41,17 +41,10 @@ StringVector Texts(const axo_xml::Xml& reply, const std::string& path) {
 
 const std::string LostAddresses = "webdomain.lostaddresses";
 
-/// Sites at an address that the server no longer has.
 StringVector SitesWithoutAddress() {
-  StringVector own, sites;
-  tvo_api::GetIpAddrList(own);
-  StringSet known;
-  for (auto row = tvo_db::GetCache()->Query("SELECT w.name, i.value FROM webdomain w INNER JOIN webdomain_ipaddr i ON "
-                                            "i.webdomain=w.id WHERE w.dropped_down<>'on' ORDER BY w.name");
-       !row->Eof(); row->Next())
-    if (!std::ranges::count(own, row->AsString(1)) && known.insert(row->AsString(0)).second)
-      sites.push_back(row->AsString(0));
-  return sites;
+  return tvo_api::WithLostAddress(
+      "SELECT w.name, i.value FROM webdomain w INNER JOIN webdomain_ipaddr i ON i.webdomain=w.id WHERE "
+      "w.dropped_down<>'on' ORDER BY w.name");
 }
 
 // ---- What a site has besides its own settings
@@ -268,18 +261,7 @@ struct SolveLostAddresses : tvo_api::Problem {
 };
 
 TVO_MODULE(weblostaddresses, "webreconfigure problems") {
-  const StringVector sites = SitesWithoutAddress();
-  if (sites.empty()) {
-    tvo_api::DeleteProblem(LostAddresses, "sites");
-    return;
-  }
-  std::string names;
-  for (size_t i = 0; i < sites.size() && i < 20; ++i) str::inpl::Append(names, str::puny::Decode(sites[i]), ", ");
-  if (sites.size() > 20) names += ", ...";
-  tvo_api::RegisterProblem(LostAddresses, "sites", tvo_api::ProblemError, 60)
-      .add_param("sites", names)
-      .add_param("count", str::Str(static_cast<long>(sites.size())))
-      .Post();
+  tvo_api::ReportLostAddresses(LostAddresses, SitesWithoutAddress());
 }
 
 TVO_MODULE(webreconfigure, "webdomain") {

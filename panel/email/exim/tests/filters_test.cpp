@@ -71,6 +71,12 @@ TEST_F(FilterTest, ADomainWhoseAddressTheServerHasLostSendsFromAnother) {
   Sh("ip addr del 198.51.100.7/24 dev eth0");
   EXPECT_TRUE(Delivered(peer("free"), "198.51.100.1"));
   Must("emaildomain.edit sok=ok elid=gone.example");
+  EXPECT_THAT(Must("-o xml emaildomain.edit elid=gone.example"),
+              testing::AllOf(HasSubstr("<ipsrc>198.51.100.7<"), HasSubstr("<val>198.51.100.7<")))
+      << "it may only be late";
+  Restart();
+  EXPECT_THAT(Must("problems"), HasSubstr("reach them: gone.example"));
+  Must("problems.solve 'elid=emaildomain.lostaddresses sites'");
   EXPECT_THAT(Must("emaildomain.edit elid=gone.example"), Not(HasSubstr("ipsrc: 198.51.100.7")));
   EXPECT_EQ(InPanel("grep gone.example /etc/exim4/domainips").text, "");
 }

@@ -1,0 +1,40 @@
+#include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
+#include <tvoapi/problems.h>
+#include <tvocommonbase/lost_addresses.h>
+#include <tvocommonbase/network.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+
+namespace tvo_api {
+
+StringVector WithLostAddress(const std::string& query) {
+  StringVector own, domains;
+  GetIpAddrList(own);
+  for (auto row = tvo_db::GetCache()->Query(query); !row->Eof(); row->Next()) {
+    const std::string name = row->AsString(0), ip = row->AsString(1);
+    if (ip.empty() || std::ranges::count(own, ip)) continue;
+    if (domains.empty() || domains.back() != name) domains.push_back(name);
+  }
+  return domains;
+}
+
+void ReportLostAddresses(const std::string& type, const StringVector& domains) {
+  constexpr size_t MostToName = 20;
+  const std::string id = "sites";
+  if (domains.empty()) {
+    DeleteProblem(type, id);
+    return;
+  }
+  std::string names;
+  for (size_t i = 0; i < domains.size() && i < MostToName; ++i)
+    str::inpl::Append(names, str::puny::Decode(domains[i]), ", ");
+  if (domains.size() > MostToName) names += ", ...";
+  RegisterProblem(type, id, ProblemError, 60)
+      .add_param("names", names)
+      .add_param("count", str::Str(static_cast<long>(domains.size())))
+      .Post();
+}
+
+}  // namespace tvo_api
