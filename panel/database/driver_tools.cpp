@@ -51,8 +51,8 @@ Failure Restart(const std::string& type, const std::string& container) {
   return restart.Result() == 0 ? Failure() : output;
 }
 
-/// What a server says against its files; nothing when it would start with them. An administrator's own mistake there would
-/// leave it down, however good the panel's change is.
+/// What a server says against its files; nothing when it would start with them. An administrator's own mistake there
+/// would leave it down, however good the panel's change is.
 Failure Refusal(const std::string& type, const std::string& container) {
   const std::string test = container.empty() ? axo_cf::GetPath(type + "_test") : "";
   if (test.empty()) return {};
@@ -81,6 +81,21 @@ std::string ReadAt(const ResHandle& file, std::int64_t offset, std::size_t size)
   if (got < 0) throw axo_err::System("pread", errno);
   text.resize(got);
   return text;
+}
+
+/// Unless it succeeds.
+template <class End>
+void KeepNotesUnless(const End& end) noexcept {
+  try {
+    try {
+      return end();
+    } catch (const std::exception& error) {
+      AXO_LOG(logger, WARNING, "A database server has yet to follow a change: %s", error.what());
+    }
+    tvopriv_action_database::KeepNotes();
+  } catch (...) {
+    AXO_LOG(logger, ERROR, "%s", "A database server doesn't follow a change, and no note of it could be kept");
+  }
 }
 
 void Feed(std::ostream& client, const ResHandle& dump, DumpFilter& filter) {
@@ -138,16 +153,11 @@ void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Bas
 }
 
 void ServerJob::Commit() noexcept {
-  try {
-    try {
-      return onCommit();
-    } catch (const std::exception& error) {
-      AXO_LOG(logger, WARNING, "A database server has yet to follow a change: %s", error.what());
-    }
-    tvopriv_action_database::KeepNotes();
-  } catch (...) {
-    AXO_LOG(logger, ERROR, "%s", "A database server doesn't follow a change, and no note of it could be kept");
-  }
+  KeepNotesUnless([this] { onCommit(); });
+}
+
+void ServerJob::Rollback() noexcept {
+  KeepNotesUnless([this] { onRollback(); });
 }
 
 void SettingJob::Check(const std::string& name, const std::string& value) {

@@ -30,10 +30,11 @@ StringSet Column(const axo_db::QueryPtr& rows);
 /// For a driver's module: enters its factory, and the repair of a change of settings that a killed panel left.
 void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Base> factory);
 
-/// A driver's change. When it fails although the panel's rows are committed, it is made up for later.
+/// A driver's change. When its end fails, as with a server that was restarted meanwhile, it is made up for later.
 class ServerJob : public axo_job::SafeJob {
  public:
   void Commit() noexcept override;
+  void Rollback() noexcept override;
 };
 
 /// One change of a server's settings file, and the restart that brings it into effect.

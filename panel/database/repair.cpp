@@ -11,6 +11,7 @@
 
 #include "accounts.h"
 #include "local_files.h"
+#include "restore.h"
 
 namespace tvopriv_action_database {
 namespace {
@@ -37,9 +38,9 @@ void On(const char* kind, Repair repair) {
 }
 
 /// Null when there is none.
-DatabaseCursor Row(const ServerCursor& server, const std::string& name) {
+DatabaseCursor Row(const ServerCursor& server, const std::string& name, bool for_update = false) {
   const auto database = tvo_db::GetCache()->Get<DbAssign>();
-  return database->FindByName(name, server->Id.AsString()) ? database : nullptr;
+  return database->FindByName(name, server->Id.AsString(), for_update) ? database : nullptr;
 }
 
 bool IsRecorded(const ServerCursor& server, const std::string& user) {
@@ -52,10 +53,13 @@ void SwitchAsOwner(const Driver& driver, const DatabaseCursor& database) {
 
 void RepairDatabase(const ServerCursor& server, const std::string& name, StringMap& facts) {
   const auto driver = Connect(server);
-  if (const auto database = Row(server, name)) return SwitchAsOwner(driver, database);
+  const bool exists = driver->DatabaseExists(name);
+  // A note can be old, and somebody be making a new one of this name: a restore holds the name, all else the row.
+  RefuseWhileRestored(server->Id.AsString(), name);
+  if (const auto database = Row(server, name, true)) return SwitchAsOwner(driver, database);
   const StringSet own = str::Split<StringSet>(facts["users"], " ");
   StringSet left;
-  if (driver->DatabaseExists(name)) {
+  if (exists) {
     driver->GetDatabaseUsers(name, left);
     driver->DropDatabaseAndUsers(name, own);
   }
@@ -95,7 +99,8 @@ void RepairRestore(const ServerCursor& server, const std::string& name, StringMa
   const auto driver = Connect(server);
   const std::string aside = facts["aside"], loader = facts["loader"];
   if (!driver->DatabaseExists(aside)) return;
-  if (driver->UserExists(loader)) {
+  // One that is recorded keeps the new database.
+  if (driver->UserExists(loader) && !IsRecorded(server, loader)) {
     if (driver->DatabaseExists(name)) driver->DropDatabaseAndUsers(name, {});
     driver->DropUser(name, loader);
     axo_job::Commit();  // the name has to be free now

@@ -46,8 +46,8 @@ DbAssign::DbAssign()
   KeepFromForms({&Id, &Unaccounted, &Owner, &Server});
 }
 
-bool DbAssign::FindByName(const std::string& name, const std::string& server_id) {
-  return DbFind(OnServer(name, server_id));
+bool DbAssign::FindByName(const std::string& name, const std::string& server_id, bool for_update) {
+  return DbFind(OnServer(name, server_id), for_update);
 }
 
 void DbAssign::AssertByName(const std::string& name, const std::string& server_id) {

@@ -28,7 +28,7 @@ class DbAssign : public axo_db::IdTable {
  public:
   DbAssign();
 
-  bool FindByName(const std::string& name, const std::string& server_id);
+  bool FindByName(const std::string& name, const std::string& server_id, bool for_update = false);
   /// Throws Missed("db_assign", name).
   void AssertByName(const std::string& name, const std::string& server_id);
   /// Its owner and administrators; no reseller.

@@ -428,6 +428,8 @@ namespace dbms {
 
 PostgreSQL::PostgreSQL(const axo_db::ConnectionParams& params) : Interface(params) {
   HideCustomersFunctions(*connection_);
+  // It is idle while a client program works. Older servers don't have this setting.
+  connection_->Query("SELECT set_config(name, '0', false) FROM pg_settings WHERE name = 'idle_session_timeout'");
 }
 
 PostgreSQL::Server PostgreSQL::server() const {

@@ -147,9 +147,41 @@ TEST_F(Dumps, ALongRestoreHoldsUpNobodyAndIsTakenBackAfterAKill) {
   Must("user.suspend elid=ann");
   EXPECT_FALSE(GetsIn("slow", mysql ? "" : "postgres"));
   Must("user.resume elid=ann");
+  // What is left of an earlier one can be long in going, and takes no new one of its name along.
+  StartEndlessRestore("again");
+  ASSERT_TRUE(Soon(Server::root + testkit::Quote(Server::list), "again"));
+  InPanel("echo 'database 1%2Fagain' >var/unfinished/1");
+  Must("db.unfinished");
+  EXPECT_TRUE(Has("again"));
   InPanel("kill -9 $(cat var/panvera.pid) && rm var/panvera.pid");
   Restart();
   EXPECT_EQ(Number("slow"), "7\n");
+  EXPECT_FALSE(Has("again"));
+  ExpectNoLeftovers();
+}
+
+/// Many administrators have a server end idle connections soon, and the panel's is idle while a client program works.
+TEST_F(Dumps, MayTakeLongerThanTheServerKeepsIdleConnections) {
+  AddFilled("large");
+  const auto limit = [](const std::string& time) {
+    AsRoot(mysql ? "SET GLOBAL wait_timeout = " + time : "ALTER SYSTEM SET idle_session_timeout = '" + time + "s'");
+    if (!mysql) AsRoot("SELECT pg_reload_conf()");
+  };
+  limit("1");
+  const std::string wait = std::string("SELECT ") + (mysql ? "SLEEP" : "pg_sleep") + "(3);";
+  Must(Restore("large", wait + "CREATE TABLE t (n INT); INSERT INTO t VALUES (8);"));
+  limit(mysql ? "28800" : "0");
+  EXPECT_EQ(Number("large"), "8\n");
+  ExpectNoLeftovers();
+}
+
+TEST_F(Dumps, ARestoreIsTakenBackThoughItsServerWasRestarted) {
+  AddFilled("crashed");
+  StartEndlessRestore("crashed");
+  InPanel("systemctl restart " + std::string(mysql ? "mariadb" : "postgresql@15-main"));
+  ASSERT_TRUE(Soon("! pgrep -f '[t]ype=db su=ann'"));
+  Must("db.unfinished");
+  EXPECT_EQ(Number("crashed"), "7\n");
   ExpectNoLeftovers();
 }
 
