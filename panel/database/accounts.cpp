@@ -99,6 +99,17 @@ StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::
   return own;
 }
 
+StringSet FormerUsers(const Driver& driver, const DatabaseCursor& database) {
+  const auto server = ServerOf(database);
+  const std::string name = database->Name, owner_id = database->Owner.AsString();
+  if (driver->HasMultiuserAccess()) return OwnUsers(driver, database);
+  const StringSet busy = OwnUsers(driver, server, owner_id, DatabasesOf(owner_id, server->Id.AsString()));
+  StringSet idle = AccountsOf(owner_id, server);
+  std::erase_if(idle, [&](const auto& user) { return busy.contains(user) || !driver->UserExists(user); });
+  if (idle.contains(name)) return {name};
+  return idle.size() == 1 ? idle : StringSet();
+}
+
 Rights RightsOf(const Driver& driver, const std::string& database, const std::string& user) {
   Rights rights;
   driver->GetPermissions(database, user, rights.privileges, rights.remote, rights.hosts);
@@ -156,7 +167,7 @@ void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const Str
 void DropDatabase(const Driver& driver, const DatabaseCursor& database) {
   const std::string name = database->Name, server_id = database->Server.AsString();
   RefuseWhileRestored(server_id, name);
-  const StringSet own = OwnUsers(driver, database);
+  const StringSet own = driver->DatabaseExists(name) ? OwnUsers(driver, database) : FormerUsers(driver, database);
   NoteDatabase(server_id, name, own);
   LeaveOthers(driver, database, own);
   driver->DropDatabaseAndUsers(name, own);

@@ -31,6 +31,9 @@ void LeaveOthers(const Driver& driver, const DatabaseCursor& database, const Str
 bool IsOwnAccount(const DatabaseCursor& database, const std::string& user);
 /// The database's users that are its owner's.
 StringSet OwnUsers(const Driver& driver, const DatabaseCursor& database);
+/// Those that it had before the server lost it. PostgreSQL doesn't tell: there it is the owner's account without any
+/// database, and of several the one of the database's name.
+StringSet FormerUsers(const Driver& driver, const DatabaseCursor& database);
 /// The owner's accounts that have rights on any of these databases of his.
 StringSet OwnUsers(const Driver& driver, const ServerCursor& server, const std::string& owner_id,
                    const StringSet& databases);

@@ -80,6 +80,20 @@ void RecordLoader(const Driver& driver, const DatabaseCursor& database, const db
   new jDropUserPassword(driver, server_id, loader.dbuser);
 }
 
+/// One that the server has lost: empty, and with the rights that its users had.
+void MakeAgain(const Driver& driver, const DatabaseCursor& database) {
+  const std::string name = database->Name;
+  std::map<std::string, Rights> former;
+  for (const auto& user : FormerUsers(driver, database)) {
+    former[user] = RightsOf(driver, name, user);
+    // A new database revokes them for good, and this is undone when its restore fails.
+    if (driver->HasUserPermissions()) driver->SetPermissions(name, user, {}, false, {});
+  }
+  driver->CreateDatabase(name, BestCharset(driver));
+  for (const auto& [user, rights] : former)
+    driver->SetPermissions(name, user, rights.privileges, rights.remote, rights.hosts);
+}
+
 void Replace(const Driver& driver, const DatabaseCursor& database, dbms::RestoreParams& loader, bool keep_users) {
   const std::string name = database->Name, server_id = database->Server.AsString();
   const StringSet own = OwnUsers(driver, database);
@@ -152,11 +166,11 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
   new jHold(server_id, name);
   const auto driver = Connect(server);
-  const bool exists = known && driver->DatabaseExists(name);
-  if (!exists) CheckNewDatabaseName(driver, name, server_id);
+  if (!known) CheckNewDatabaseName(driver, name, server_id);
 
   auto loader = Loader(owner->Name, name, path);
-  if (exists) {
+  if (known) {
+    if (!driver->DatabaseExists(name)) MakeAgain(driver, database);
     Replace(driver, database, loader, keep_users);
   } else {
     database = Add(driver, server, owner, loader);

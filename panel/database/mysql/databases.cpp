@@ -199,7 +199,7 @@ class jDropDatabase : public Job {
     RevokeAll(server_, name_, "");
     // Somebody may read it from another database. Then it goes later.
     server_.Query("SET lock_wait_timeout = 10");
-    const std::string drop = "DROP DATABASE " + Name(name_);
+    const std::string drop = "DROP DATABASE IF EXISTS " + Name(name_);
     try {
       server_.Query(drop);
     } catch (const axo_db::Fail&) {

@@ -88,7 +88,7 @@ class dbms::PostgreSQL::Server {
     // An owner can declare his database a template, which can't be dropped.
     Query("UPDATE pg_database SET datallowconn = 'false', datistemplate = 'false' WHERE datname = " + Quote(db));
     Disconnect("datname", db);
-    Query("DROP DATABASE " + Name(db));
+    Query("DROP DATABASE IF EXISTS " + Name(db));
   }
 
   /// Takes from others than their owners what they may do with databases, where `goes` says so; without CONNECT no
@@ -458,7 +458,8 @@ void PostgreSQL::DropDatabaseAndUsers(const std::string& name, const StringSet& 
   const std::string owner = server().OwnerOf(name);
   // The database first: only then does its owner own nothing.
   new pg_job::jDropDatabase(server(), name);
-  if (!owner.empty() && owner != params_.user) new pg_job::jDropUser(server(), name, owner, !own.contains(owner));
+  for (const auto& user : owner.empty() ? own : StringSet{owner})
+    if (user != params_.user) new pg_job::jDropUser(server(), name, user, !own.contains(user));
 }
 
 void PostgreSQL::CreateUser(const std::string& name, const std::string& password, bool) const {

@@ -102,6 +102,29 @@ TEST_F(Dumps, ABadOneLeavesTheOldDatabaseWhole) {
   ExpectNoLeftovers();
 }
 
+/// Owners can drop theirs with a statement of their own, and a disk can take all.
+TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
+  AddFilled("lost");
+  const std::string drop = "DROP DATABASE lost", where = mysql ? "lost" : "postgres";
+  const std::string item = " user=ann filename=" + home + "/l elid=" + (mysql ? "mysql.lost" : "postgresql.lost");
+  Must("backup2.db command=dump" + item);
+  Must("backup2.metadata command=dump user=ann filename=tmp/ann.xml");
+  ASSERT_EQ(As("lost", where, drop).code, 0);
+  EXPECT_TRUE(Refused(Restore("lost", "this is no SQL;"), "could not be loaded"));
+  Must("backup2.db command=restore" + item);
+  EXPECT_EQ(Number("lost"), "7\n");
+
+  ASSERT_EQ(As("lost", where, drop).code, 0);
+  Must("db.delete elid=" + Key("lost"));
+  EXPECT_FALSE(Has("lost"));
+  AddDatabase("lost", "ann");
+  AsRoot(drop);
+  AsRoot("DROP USER lost" + std::string(mysql ? "@localhost" : ""));
+  Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml");
+  EXPECT_TRUE(GetsIn("lost", "lost"));
+  ExpectNoLeftovers();
+}
+
 /// An import that fails can leave a database without its tables. The next one brings them, and touches no others.
 TEST_F(Dumps, AnImportFillsOnlyAnEmptyDatabase) {
   AddFilled("full");

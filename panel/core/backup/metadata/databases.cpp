@@ -85,6 +85,11 @@ class DBRestorer : public BaseRestorer {
     }
     const std::string id = name + "->" + server;
     if (id != elid) exists = RestoreObjectExist(query.Call("db"), id);
+    // One that its server has lost, perhaps with all accounts, is made anew.
+    if (exists && query.Call("db.users", {{"elid", id}}).GetNode("/doc/error[@type='missed' and @object='elid']")) {
+      query.Call("db.delete", {{"elid", id}});
+      exists = false;
+    }
 
     const Xml form = query.Call("db.edit", {{"server", server}});
     Children children;
