@@ -177,6 +177,12 @@ std::string Change(const Session& ses, const Place& place, const std::string& ol
     place.driver->SetPassword(user, password, ses.Checked("hash"));
     if (IsPassed(place.server_id, user)) EndHandOver(place.driver, place.database, user);
     StorePassword(ses, place, user);
+  } else if (user != old_name && place.driver->UserRenameRequirePasswd() &&
+             place.driver->GetPasswordHash(user).empty()) {
+    // The hash held the old name, so the server has cleared it.
+    const std::string stored = GetUserPassword(place.server_id, user);
+    if (stored.empty()) throw axo_err::Error("required", "password", "");
+    place.driver->SetPassword(user, stored, false);
   }
   return user;
 }

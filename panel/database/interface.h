@@ -153,6 +153,7 @@ class Interface {
 
   /// Whether a database can have several users.
   virtual bool HasMultiuserAccess() const { return true; }
+  /// Whether a renamed account may have lost its password.
   virtual bool UserRenameRequirePasswd() const { return false; }
   /// Whether privileges can be given one by one.
   virtual bool HasUserPermissions() const { return false; }

@@ -104,7 +104,7 @@ namespace dbms {
 
 void PostgreSQL::DumpTo(const std::string&, const std::string& db, const ResHandle& file, const std::string&) const {
   StringVector command = Client("pg_dump", "dump_error", params_.host, params_.user);
-  command.insert(command.end(), {"--no-owner", "--no-privileges"});
+  command.push_back("--no-owner");
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("PGDumpOptions"))) command.push_back(option);
   tvopriv_dbms::WriteDump(Execute(command, 0).SetEnv("PGPASSWORD", params_.password).SetEnv("PGDATABASE", db), file);
 }

@@ -219,6 +219,11 @@ class jPassSettings : public Job {
     };
     server_.Query("UPDATE pg_db_role_setting SET setdatabase = " + oid(to_) + " WHERE setdatabase = " + oid(from_) +
                   " AND setrole NOT IN (SELECT setrole FROM pg_db_role_setting WHERE setdatabase = " + oid(to_) + ")");
+    for (auto row = server_.Query("SELECT privilege_type, rolname FROM pg_database CROSS JOIN aclexplode(datacl)"
+                                  " JOIN pg_roles ON pg_roles.oid = grantee WHERE grantee <> datdba AND datname = " +
+                                  server_.Quote(from_));
+         !row->Eof(); row->Next())
+      server_.Query("GRANT " + row->AsString(0) + " ON DATABASE " + Name(to_) + " TO " + Name(row->AsString(1)));
   }
 
   std::string from_, to_;

@@ -56,6 +56,29 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_FALSE(GetsIn("mine", "given"));
 }
 
+TEST_F(Owners, KeepWhomTheyHaveLetInAfterARestore) {
+  for (const char* name : {"open", "report"}) AddDatabase(name, "ann");
+  ASSERT_EQ(As("open", "open",
+               "CREATE TABLE t (a INT); INSERT INTO t VALUES (7); GRANT SELECT ON t TO report;"
+               "GRANT CONNECT ON DATABASE open TO report")
+                .code,
+            0);
+  Must("db.dump name=open backuptmpdir=/var/www/ann/data server=PostgreSQL");
+  Must("db.restore type=db su=ann server=PostgreSQL name=open path=/var/www/ann/data/open.sql");
+  EXPECT_EQ(As("report", "open", "SELECT a FROM t").text, "7\n");
+  EXPECT_NE(As("report", "open", "DELETE FROM t").code, 0);
+  Must("db.delete su=ann elid=" + Key("report"));
+  EXPECT_FALSE(Has("report"));
+}
+
+/// An older server's hash holds the account's name.
+TEST_F(Owners, RenameAnAccountThatKeepsItsPassword) {
+  AddDatabase("aged", "ann");
+  AsRoot("SET password_encryption = md5; ALTER USER aged PASSWORD 'aged-secret'");
+  Must(User("aged", "su=ann elid=aged username=anew"));
+  EXPECT_EQ(InPanel(Server::Client("anew", "aged-secret", "aged", "localhost") + "'SELECT 7'").text, "7\n");
+}
+
 TEST_F(Owners, ACustomersProgramAtTheServersPortIsNotToldThePassword) {
   AddDatabase("bait", "ann");
   InPanel("systemctl stop postgresql@15-main");
