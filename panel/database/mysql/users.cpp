@@ -271,7 +271,11 @@ void MySQL::ReleaseUser(const std::string& user, const StringSet& databases, boo
   for (const auto& db : my_job::DefinedBy(server_, user)) {
     if (databases.contains(db)) continue;
     if (drop_views) {
-      server_.Disconnect("", db);  // who reads a view keeps it from being dropped
+      // Who reads there keeps it from being changed, also while he has another database open.
+      StringSet readers;
+      GetDatabaseUsers(db, readers);
+      for (const auto& reader : readers) server_.Disconnect(reader);
+      server_.Disconnect("", db);
       for (const auto& object : ListObjects(server_, db))
         if (object.user == user && object.kind == "VIEW")
           server_.Query("DROP VIEW IF EXISTS " + Name(db) + "." + Name(object.name));

@@ -37,8 +37,9 @@ TEST_F(Owners, ALockKeepsNobodyWaitingForTheEndOfADatabase) {
   AddDatabase("locked", "ann");
   Must("db.edit sok=ok su=ann name=beside user=locked server=MySQL");
   As("locked", "locked", "CREATE TABLE t (a INT)");
-  InPanel("(setsid mariadb -ulocked -plocked-secret beside -e 'BEGIN; SELECT * FROM locked.t; SELECT SLEEP(60)'"
-          " >/dev/null 2>&1 &) ; sleep 1");
+  InPanel(
+      "(setsid mariadb -ulocked -plocked-secret beside -e 'BEGIN; SELECT * FROM locked.t; SELECT SLEEP(60)'"
+      " >/dev/null 2>&1 &) ; sleep 1");
   EXPECT_EQ(InPanel("timeout 30 sbin/axoctl -m panvera db.delete su=ann elid=" + Key("locked")).code, 0);
   AsRoot("KILL USER locked");
   Must("db.unfinished");
@@ -95,9 +96,16 @@ TEST_F(Owners, PassADatabaseWithoutTheRightsOfOthers) {
   EXPECT_EQ(as("given", read), "7\n");
   EXPECT_THAT(as("given", "SELECT a FROM theirs.t"), HasSubstr("denied"));
   // With the old password ann can let herself in again, until eve gives it another one.
-  EXPECT_EQ(as("mine", "GRANT CREATE VIEW, SELECT ON mine.* TO given@localhost"), "");
-  EXPECT_EQ(as("given", "CREATE VIEW mine.w AS SELECT a FROM given.t; GRANT SELECT ON given.t TO mine@localhost"), "");
+  EXPECT_EQ(as("mine", "CREATE TABLE mine.t (a INT); GRANT CREATE VIEW, SELECT, TRIGGER ON mine.* TO given@localhost"),
+            "");
+  EXPECT_EQ(as("given",
+               "CREATE VIEW mine.w AS SELECT a FROM given.t; GRANT SELECT ON given.t TO mine@localhost;"
+               "CREATE TRIGGER mine.g BEFORE INSERT ON mine.t FOR EACH ROW SET NEW.a = 1"),
+            "");
   EXPECT_EQ(as("mine", read + "; SELECT a FROM mine.w"), "7\n7\n");
+  InPanel(
+      "(setsid mariadb -umine -pmine-secret -e 'BEGIN; SELECT * FROM mine.t; SELECT SLEEP(60)' >/dev/null 2>&1 &);"
+      "sleep 1");
   Must(User("given", "su=eve elid=given password=given-secret"));
   for (const char* other : {"mine", "theirs"}) EXPECT_THAT(as(other, read), HasSubstr("denied")) << other;
   EXPECT_EQ(as("mine", "GRANT EXECUTE, SELECT ON mine.* TO given@localhost"), "");
