@@ -197,6 +197,8 @@ void ActionDbUsers::List(Session& ses) const {
   if (ses.auth.level() < axo_access::Admin) CheckUserAccess(ses, DatabaseByKey(ses.Param("elid")));
   const auto driver = Connect(server);
   if (!driver->DatabaseExists(database)) throw axo_err::Missed("elid", database);
+  // Its users are with the old database then, and a backup that found none would lock its site out one day.
+  RefuseWhileRestored(server->Id.AsString(), database);
   StringSet users;
   driver->GetDatabaseUsers(database, users);
 

@@ -1,5 +1,6 @@
 #include <core/backup/backup_action.h>
 #include <libaxo/axojob_safe.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
@@ -57,8 +58,16 @@ class EventBackupList : public tvo_api::Event {
     std::string name, owner, owner_id;
   };
 
+  /// A server may just be starting, and a backup without accounts would lock its sites out. A restore asks again for
+  /// each of its items, with a filter, and doesn't wait.
+  static Driver Await(const ServerCursor& server, int attempts) {
+    Driver driver;
+    while (!(driver = ConnectIfPossible(server)) && --attempts > 0) axo_proc::Sleep(5000);
+    return driver;
+  }
+
   static void AddServer(Session& ses, const ServerCursor& server, const std::vector<Item>& items) {
-    const Driver driver = ses.Checked("alldata") ? ConnectIfPossible(server) : nullptr;
+    const Driver driver = !ses.Checked("alldata") ? nullptr : Await(server, ses.Checked("filter") ? 1 : 6);
     StringSet names;
     for (const auto& item : items) names.insert(item.name);
     auto users = driver ? UsersOf(driver, names) : std::map<std::string, StringSet>();
