@@ -206,7 +206,8 @@ class jRenameDatabase : public Job {
   std::string from_, to_;
 };
 
-/// What ALTER DATABASE has set, as the search_path without which a site may not find its tables. No dump holds it.
+/// What ALTER DATABASE has set, as the search_path without which a site may not find its tables, and who was let in. No
+/// dump holds it.
 class jPassSettings : public Job {
  public:
   jPassSettings(Server server, std::string from, std::string to)

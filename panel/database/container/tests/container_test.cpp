@@ -149,6 +149,17 @@ TEST_F(Container, IsRebuiltForAnotherNameOrAddress) {
   EXPECT_TRUE(ShopWorksFromOutside());
 }
 
+TEST_F(Container, StartsBeforeItsAddressIsThere) {
+  InPanel("ip addr add 192.0.2.9/24 dev eth0");
+  Must("db.server.edit sok=ok elid=crate remote_access=on ip_select=192.0.2.9");
+  InPanel("ip addr del 192.0.2.9/24 dev eth0; systemctl restart docker");
+  EXPECT_EQ(Containers(), "crate 192.0.2.9:3310->3306/tcp\n");
+  InPanel("ip addr add 192.0.2.9/24 dev eth0");
+  EXPECT_TRUE(Soon(Shop("SELECT n FROM t", "192.0.2.9"), "7"));
+  Must("db.server.edit sok=ok elid=crate remote_access=on ip_select=192.0.2.1");
+  InPanel("ip addr del 192.0.2.9/24 dev eth0");
+}
+
 TEST_F(Container, IsPutBackAfterAKill) {
   InPanel(
       "(setsid sbin/axoctl -m panvera db.server.edit sok=ok elid=crate name=half remote_access=off >/dev/null 2>&1 &)");

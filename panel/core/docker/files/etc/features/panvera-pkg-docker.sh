@@ -18,6 +18,9 @@ elif getent passwd 999 | cut -d: -f6 | grep -q "/$holder/data\$"; then
   exit 1
 fi
 
+# With the next start: what an administrator has set in /etc/default/docker counts more.
+printf '[Service]\nEnvironment="DOCKER_OPTS=--userland-proxy-path=%s/sbin/dockerproxy.sh"\n' "$PWD" |
+  put - /etc/systemd/system/docker.service.d/panvera-address.conf
 # An engine that runs is left alone: a restart would stop all of its containers.
 docker info >/dev/null 2>&1 || service_restart docker
 ! has_systemd || systemctl -q enable docker
