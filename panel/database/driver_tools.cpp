@@ -85,14 +85,14 @@ std::string ReadAt(const ResHandle& file, std::int64_t offset, std::size_t size)
 
 /// Unless it succeeds.
 template <class End>
-void KeepNotesUnless(const End& end) noexcept {
+void KeepNotesUnless(const End& end, void (*keep)()) noexcept {
   try {
     try {
       return end();
     } catch (const std::exception& error) {
       AXO_LOG(logger, WARNING, "A database server has yet to follow a change: %s", error.what());
     }
-    tvopriv_action_database::KeepNotes();
+    keep();
   } catch (...) {
     AXO_LOG(logger, ERROR, "%s", "A database server doesn't follow a change, and no note of it could be kept");
   }
@@ -153,11 +153,11 @@ void RegisterDriver(const std::string& type, std::shared_ptr<dbms::Provider::Bas
 }
 
 void ServerJob::Commit() noexcept {
-  KeepNotesUnless([this] { onCommit(); });
+  KeepNotesUnless([this] { onCommit(); }, &tvopriv_action_database::KeepNotes);
 }
 
 void ServerJob::Rollback() noexcept {
-  KeepNotesUnless([this] { onRollback(); });
+  KeepNotesUnless([this] { onRollback(); }, &tvopriv_action_database::KeepNotesOfFailure);
 }
 
 void SettingJob::Check(const std::string& name, const std::string& value) {

@@ -192,6 +192,11 @@ void KeepNotes() {
   tvo_api::KeepUnfinished(Kinds);
 }
 
+// That of a repair which fails stays anyway. A second one would double them with each attempt.
+void KeepNotesOfFailure() {
+  if (!tvo_api::IsRepairing()) KeepNotes();
+}
+
 void NoteDatabase(const std::string& server_id, const std::string& name, const StringSet& own_users) {
   Note(Database, server_id, name, own_users.empty() ? StringMap() : StringMap{{"users", str::Join(own_users, " ")}});
 }

@@ -35,6 +35,8 @@ void NoteServerPassword(const ServerCursor& server);
 /// For a job that fails after the panel has committed: the notes of its request stay, and are worked off once the
 /// server does what it is told.
 void KeepNotes();
+/// The same for a change that perhaps couldn't be taken back, as when the server was restarted meanwhile.
+void KeepNotesOfFailure();
 
 /// For the module's constructor.
 void RegisterRepairs();

@@ -1,6 +1,7 @@
 #include <database/mysql/guest.h>
 #include <database/mysql/mysql.h>
 #include <database/mysql/sql_text.h>
+#include <database/repair.h>
 
 #include <sstream>
 
@@ -112,7 +113,12 @@ class jRenameDatabase : public Job {
  public:
   jRenameDatabase(const Server& server, std::string from, std::string to)
       : Job(server), from_(std::move(from)), to_(std::move(to)) {
-    Execute(from_, to_);
+    try {
+      Execute(from_, to_);
+    } catch (const std::exception&) {
+      tvopriv_action_database::KeepNotesOfFailure();  // the undo may have failed too
+      throw;
+    }
   }
 
  private:
