@@ -38,10 +38,16 @@ const std::string Manager = "panvera", System = ".system", Metadata = "metadata.
 constexpr std::int64_t LargestReason = 16 << 10;
 constexpr std::size_t LongestList = 1 << 20;  // of missing files; nobody reads more
 
+/// One whose answer is cut off is asked again: the panel is restarted, and each of these questions may come twice.
 axo_client::Result Ask(const std::string& query, const StringMap& params) {
-  axo_client::Local panel(Manager, "backup2");
-  panel.WaitLocked(true);
-  return panel.Query(query, params);
+  for (int tries = 3;; --tries) try {
+      axo_client::Local panel(Manager, "backup2");
+      panel.WaitLocked(true);
+      return panel.Query(query, params);
+    } catch (const axo_err::Error& error) {
+      if (error.type() != "xml" || error.object() != "read" || !tries) throw;
+      AXO_LOG(logger, WARNING, "The panel has ended without an answer to '%s'", query.c_str());
+    }
 }
 
 /// One backup on its way back.
@@ -182,6 +188,7 @@ class Way {
   /// All of it, or the object that `more` names.
   void RestoreMetadata(StringMap more) const {
     more.insert({{"user", job_.name},
+                 {"fresh", str::OnOff(!has_files_)},
                  {"ours", str::OnOff(ours_)},
                  {"sealed", str::OnOff(backup_.IsSealed())},
                  {"keep", str::OnOff(keeps_)},

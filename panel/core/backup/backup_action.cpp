@@ -25,6 +25,7 @@ BackupContext::BackupContext(const tvo_api::Session& ses)
       reseller_owner(ses.Param("reseller_owner")),
       report_owner(ses.Param("report_owner")),
       deleted(ses.Param("deleted")),
+      fresh(ses.Checked("fresh")),
       ours(ses.Checked("ours")),
       sealed(ses.Checked("sealed")),
       keep(ses.Checked("keep")) {

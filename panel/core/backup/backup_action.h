@@ -18,6 +18,7 @@ struct BackupContext {
   std::string reseller_owner;
   std::string report_owner;
   std::string deleted;  // when he was deleted, if he comes back: see DeletedToCreatedInfo
+  bool fresh = false;   // he wasn't here when his restore began, whatever has become of it since
   bool ours = false;    // the panel has saved it itself: no customer has written it
   bool sealed = false;  // nor anybody else where it was kept
   bool keep = false;    // who is here gets only what is missing

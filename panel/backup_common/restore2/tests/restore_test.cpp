@@ -46,8 +46,10 @@ printf '\ndeleted=2026-01-06 10:00:00\n' >>$local/nobody/2026-01-05/2026-01-05.n
   EXPECT_THAT(Report(), testing::AllOf(HasSubstr("finalized=\"yes\""), testing::Not(HasSubstr("elem"))));
 
   Run("chmod 777 store; sed -i /^deleted=/d $local/nobody/*/*.info");  // as some network disks are
-  EXPECT_THAT(Restore("--user nobody --date 2026-01-05", {"<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"})[1],
-              HasSubstr("sealed=off"));
+  // The panel is restarted under its first answer.
+  EXPECT_THAT(
+      Restore("--user nobody --date 2026-01-05", {"", "<doc><ok/></doc>", Place("home"), "<doc><ok/></doc>"})[2],
+      HasSubstr("sealed=off"));
 }
 
 TEST_F(RestoreTest, OnlyWhatWasChosenIsReplaced) {

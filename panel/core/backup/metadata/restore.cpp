@@ -139,10 +139,10 @@ void Restore(const backup2::BackupContext& context) {
   backup2::Convert(document, tvo_api::ManagerInfo('b'));
 
   // Into a hosting user: nobody else's name may give a document his rights. One who is there stays as he is.
-  const bool present = Has(Query().Call("user"), context.user);
-  const bool rests = !present && document.GetNode(UserRecord + std::string("[@active='off']"));
+  const bool present = Has(Query().Call("user"), context.user), fresh = !present || context.fresh;
+  const bool rests = fresh && document.GetNode(UserRecord + std::string("[@active='off']"));
   if (!present && !MakeUser(document, context.user, report)) return;
-  if (!present && !context.deleted.empty()) {
+  if (fresh && !context.deleted.empty()) {
     tvopriv_action_backup2::DeletedToCreatedInfo(context.user, context.deleted);
     axo_job::Commit();  // he is there, whatever becomes of the rest: else he would pass for the next one with his name
   }
@@ -159,7 +159,7 @@ void Restore(const backup2::BackupContext& context) {
     RestoreOne(document, context, query, report);
   // At last, for his sites need jobs. One whose first restore was killed is present, and has no file.
   const bool has_file = axo_file::Exists(user_cf::UserConf::PathOf(context.user));
-  if (query.all_rights && (!present || (context.type.empty() && !has_file)))
+  if (query.all_rights && (fresh || (context.type.empty() && !has_file)))
     RestoreOwnFile(document, context.user, query.sealed, report);
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");
 }

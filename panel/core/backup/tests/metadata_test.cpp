@@ -101,6 +101,12 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
               ours);
     for (const std::string page : {"scheduler", "file"}) EXPECT_EQ(Call(page + " su=joe").code != 0, ours) << page;
   }
+
+  // Nor when the panel was restarted under the restore that has made him.
+  for (const char* step : {"user.suspend elid=", "backup2.metadata command=dump filename=tmp/joe.xml user=",
+                           "user.resume elid=", "backup2.metadata command=restore fresh=on filename=tmp/joe.xml user="})
+    Must(std::string(step) + "joe");
+  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT active FROM users WHERE name = 'joe'\"").text, "off\n");
 }
 
 /// Where the panel keeps it.
