@@ -139,7 +139,11 @@ void Restore(const backup2::BackupContext& context) {
   backup2::Convert(document, tvo_api::ManagerInfo('b'));
 
   // Into a hosting user: nobody else's name may give a document his rights. One who is there stays as he is.
-  const bool present = Has(Query().Call("user"), context.user), fresh = !present || context.fresh;
+  const bool present = Has(Query().Call("user"), context.user);
+  // One whose first restore was killed is present, and has no file of his own, which comes at last.
+  const bool has_file = axo_file::Exists(user_cf::UserConf::PathOf(context.user));
+  const bool cut_off = context.ours && !context.keep && context.type.empty() && !has_file && HasOwnFile(document);
+  const bool fresh = !present || context.fresh || cut_off;
   const bool rests = fresh && document.GetNode(UserRecord + std::string("[@active='off']"));
   if (!present && !MakeUser(document, context.user, report)) return;
   if (fresh && !context.deleted.empty()) {
@@ -157,8 +161,7 @@ void Restore(const backup2::BackupContext& context) {
     RestoreAll(document, query, report, present && context.keep);
   else
     RestoreOne(document, context, query, report);
-  // At last, for his sites need jobs. One whose first restore was killed is present, and has no file.
-  const bool has_file = axo_file::Exists(user_cf::UserConf::PathOf(context.user));
+  // At last, for his sites need jobs.
   if (query.all_rights && (fresh || (context.type.empty() && !has_file)))
     RestoreOwnFile(document, context.user, query.sealed, report);
   if (rests) report.SaveMetadataReport(Query().Call("user.suspend", {{"elid", context.user}}), context.user, "user");

@@ -120,6 +120,10 @@ void SaveOwnFile(const XmlNode& root, const std::string& user) {
     if (groups->members.Find(user)) root.AppendChild(OwnGroup, groups->Name.Str());
 }
 
+bool HasOwnFile(const Xml& document) {
+  return bool(document.GetNode(std::string("/doc/") + OwnFile));
+}
+
 void RestoreOwnFile(const Xml& document, const std::string& user, bool sealed, backup2::BackupReport& report) {
   if (const std::string text = str::base64::Decode(Text(document, std::string("/doc/") + OwnFile)); !text.empty()) {
     const std::string path = user_cf::UserConf::PathOf(user);

@@ -13,6 +13,7 @@ void RestoreSettings(const axo_xml::XmlNode& node, Query& query);
 
 /// Adds the user's own file, which says what he may open, and his groups, which say it too.
 void SaveOwnFile(const axo_xml::XmlNode& root, const std::string& user);
+bool HasOwnFile(const axo_xml::Xml& document);
 
 /// For one who has just been made from a document of the panel's own: a page that was closed to him stays closed. What
 /// others could have changed meanwhile is named, to be looked at.

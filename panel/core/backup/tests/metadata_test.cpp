@@ -102,11 +102,16 @@ TEST_F(MetadataTest, WhatWasClosedToAUserStaysClosed) {
     for (const std::string page : {"scheduler", "file"}) EXPECT_EQ(Call(page + " su=joe").code != 0, ours) << page;
   }
 
-  // Nor when the panel was restarted under the restore that has made him.
-  for (const char* step : {"user.suspend elid=", "backup2.metadata command=dump filename=tmp/joe.xml user=",
-                           "user.resume elid=", "backup2.metadata command=restore fresh=on filename=tmp/joe.xml user="})
-    Must(std::string(step) + "joe");
-  EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT active FROM users WHERE name = 'joe'\"").text, "off\n");
+  // Nor when the restore that has made him was cut off, with the panel or alone.
+  Must("userrights.suspend plid=joe elid=scheduler");
+  Must("user.suspend elid=joe");
+  Must("backup2.metadata command=dump user=joe filename=tmp/joe.xml");
+  for (const std::string again : {"fresh=on", "ours=on"}) {
+    Must("user.resume elid=joe");
+    if (again == "ours=on") InPanel("rm var/userconf/panvera.joe");
+    Must("backup2.metadata command=restore user=joe filename=tmp/joe.xml " + again);
+    EXPECT_EQ(InPanel("sqlite3 etc/panvera.db \"SELECT active FROM users WHERE name = 'joe'\"").text, "off\n") << again;
+  }
 }
 
 /// Where the panel keeps it.
