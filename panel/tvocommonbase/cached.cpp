@@ -30,7 +30,7 @@ File& GetFile(const std::string& path) {
 
 void File::Load(const std::string& path) {
   if (loaded) return;
-  for (std::string text = axo_file::Exists(path) ? axo_file::Read(path) : ""; !text.empty();) {
+  for (std::string text = axo_file::ReadAny(path); !text.empty();) {
     std::string line = str::GetWord(text, "\n");
     const std::string key = str::GetWord(line, "\t");
     if (key.empty() || line.empty()) continue;

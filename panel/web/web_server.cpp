@@ -216,7 +216,7 @@ std::string WebServer::ReadConfig(Session& ses) const {
   if (is_handed && !axo_file::Exists(live)) return ForNewOwner(ses, axo_file::ReadE(KeptFile(name, ses.Param("name"))));
   if (BulkChange::IsOn() && !BulkChange::IsTakingAway() && !axo_file::Exists(live))
     return ses.Checked("without_kept") ? "" : axo_file::ReadE(KeptFile(name, ses.Param("name")));
-  const std::string text = axo_file::Exists(live) ? axo_file::Read(live) : "";
+  const std::string text = axo_file::ReadAny(live);
   return text.starts_with(StandInMark) ? "" : text;
 }
 

@@ -51,6 +51,8 @@ std::string ReadLink(const std::string& path);
 // Whole files.
 
 std::string Read(const std::string& path);
+/// Empty when there is none; one that is there and can't be read is an error.
+std::string ReadAny(const std::string& path);
 /// Empty when it is missing or can't be read.
 std::string ReadE(const std::string& path) noexcept;
 

@@ -17,7 +17,7 @@ std::string ListPath() {
 // The names of all fixes made here, one a line.
 std::string& Applied() {
   // A list that can't be read must not look empty: all repairs would be made again.
-  static std::string list = axo_file::Exists(ListPath()) ? axo_file::Read(ListPath()) : "";
+  static std::string list = axo_file::ReadAny(ListPath());
   return list;
 }
 

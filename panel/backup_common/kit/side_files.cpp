@@ -75,7 +75,7 @@ StringMap GetInfo(const std::string& path) {
 
 StringMap GetInfoToChange(const std::string& path) {
   CheckLinkPath(path);
-  return ParseInfo(axo_file::Exists(path) ? axo_file::Read(path) : "");
+  return ParseInfo(axo_file::ReadAny(path));
 }
 
 void SetInfo(const std::string& path, const StringMap& info) {

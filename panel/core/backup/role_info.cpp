@@ -15,7 +15,7 @@ const std::string Data = "data";
 /// Adds the lines of a file of ours. A missing file has none.
 void AddExcluded(tvo_api::Session& ses, const std::string& name, const std::string& path, bool relative) {
   ses.NewNode(name);
-  for (std::string text = axo_file::Exists(path) ? axo_file::Read(path) : ""; !text.empty();) {
+  for (std::string text = axo_file::ReadAny(path); !text.empty();) {
     std::string line = str::GetWord(text, '\n');
     if (relative) line.erase(0, std::min(line.find_first_not_of('/'), line.size()));
     ses.AddChildNode("exclude", str::Trim(line));

@@ -21,7 +21,7 @@ const std::string AdminData = "var/backup/panvera";
 void NoteDeleted(const std::string& user, const std::string& now) {
   if (!axo_file::Exists(AdminData)) return;
   const std::string note = axo_file::ConcatPath(AdminData, DeletedNote);
-  auto users = str::Split<StringMap>(axo_file::Exists(note) ? axo_file::Read(note) : "", "\n");
+  auto users = str::Split<StringMap>(axo_file::ReadAny(note), "\n");
   users[user] = now;
   const axo_file::Attrs closed(0600);
   new axo_job::CreateFile(note, str::Join(users, "\n"), &closed);

@@ -221,7 +221,7 @@ void SetUpAgain() {
   const tvo_api::Fix fix("software_set_up_again_2026_12_28e", true);
   if (!fix) return;
   const Catalog catalog;
-  std::string unfinished = axo_file::Exists(UnfinishedFile) ? axo_file::Read(UnfinishedFile) : "";
+  std::string unfinished = axo_file::ReadAny(UnfinishedFile);
   for (const auto& package : catalog.Packages())
     if (axo_file::Exists(SwitchFile(package))) unfinished += "=" + package.sysname + "\n";
   if (!unfinished.empty()) axo_file::Replace(UnfinishedFile, unfinished);

@@ -34,7 +34,7 @@ std::optional<std::string> Replaced(std::string text, const std::string& start, 
 /// The same for one of the panel's own files, which gets a line that it lacks, and goes with its last one.
 void SetLine(const std::string& file, const std::string& start, const std::string& line) {
   web::LockConfig();
-  const std::string old = axo_file::Exists(file) ? axo_file::Read(file) : "";
+  const std::string old = axo_file::ReadAny(file);
   const std::string text = Replaced(old, start, line).value_or(line.empty() ? old : old + line + "\n");
   if (text == old) return;
   if (text.empty()) {
@@ -49,7 +49,7 @@ void SetHashSize(const std::string& directive, int size) {
   const std::string start = directive + " ", line = start + str::Str(size) + ";";
   // nginx refuses a second such line, so one in its main file is changed there.
   const std::string main = axo_file::RealPath(web::GetValidConfPath("nginx-conf"));
-  if (const auto text = Replaced(axo_file::Exists(main) ? axo_file::Read(main) : "", start, line)) {
+  if (const auto text = Replaced(axo_file::ReadAny(main), start, line)) {
     const auto attrs = axo_file::Info(main).GetAttrs();
     new axo_job::CreateFile(main, *text, &attrs);
   } else {

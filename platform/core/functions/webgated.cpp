@@ -64,7 +64,7 @@ std::vector<Block> Blocks(const std::string& text) {
 }
 
 std::string Load() {
-  const std::string text = axo_file::Exists(Path) ? axo_file::Read(Path) : "";
+  const std::string text = axo_file::ReadAny(Path);
   return Blocks(text).empty() ? text + Initial : text;
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 /// BIND may be told to read its zones at any moment, so the file is never missing or half written.
 void Install(const std::string& path, const std::string& text, const axo_file::Attrs& attrs) {
-  const std::string before = axo_file::Exists(path) ? axo_file::Read(path) : "";
+  const std::string before = axo_file::ReadAny(path);
   axo_file::Replace(path, text, &attrs);
   OnRollback([=] {
     if (before.empty()) return axo_file::RemoveFile(path);

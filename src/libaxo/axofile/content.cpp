@@ -31,9 +31,13 @@ std::string Read(const std::string& path) {
   return content;
 }
 
+std::string ReadAny(const std::string& path) {
+  return Exists(path) ? Read(path) : "";
+}
+
 std::string ReadE(const std::string& path) noexcept {
   try {
-    return Exists(path) ? Read(path) : "";
+    return ReadAny(path);
   } catch (...) {
     return "";
   }

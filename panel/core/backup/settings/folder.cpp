@@ -43,7 +43,7 @@ ServerMark ThisServer() {
   const std::string path = "etc/panvera_backup2.server", machine = Machine();
   static std::mutex alone;
   const std::lock_guard section(alone);
-  const std::string known = axo_file::Exists(path) ? axo_file::Read(path) : "", id = str::CGetWord(known, '\n');
+  const std::string known = axo_file::ReadAny(path), id = str::CGetWord(known, '\n');
   if (!id.empty() && known == id + machine) return {id, axo_net::GetHostName()};
   const std::string fresh = str::hex::Encode(str::Random(16));
   axo_file::Replace(path, fresh + machine);
