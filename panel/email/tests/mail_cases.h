@@ -393,12 +393,14 @@ TEST_F(MailTest, NobodyIsRefusedForGoodWhileTheServerIsChanged) {
   const std::string settings = "etc/panvera.conf.d/panvera-pkg-" + server.software + ".conf";
   Sh("touch var/feature.unfinished; mv " + settings + " /tmp/settings; " + script + "off");
   Must("email.edit sok=ok elid=ann@early.example note=changed");
+  Sh("for f in /etc/exim4/domains /etc/mail/local-host-names; do [ ! -e $f ] || echo deleted-since.example >>$f; done");
   Sh(script + "on; mv /tmp/settings " + settings + "; rm var/feature.unfinished");
   // Whom these tables name Postfix takes, and whom they refuse Sendmail refuses.
   const std::string other = server.software == "sendmail" ? "ann" : "nobody";
   EXPECT_TRUE(Soon(Swaks(other + "@early.example", "early") + " 2>&1 | grep '^<.* 4[0-9][0-9] '"));
   Must("email.movein");
   EXPECT_TRUE(Soon(Refusal("nobody@early.example"), "No such user"));
+  EXPECT_EQ(LinesWith("deleted-since.example"), "");
 }
 
 }  // namespace mailkit

@@ -183,6 +183,12 @@ set_aside() (
   touch var/email.set-aside
 )
 
+# written_since SYSNAME FOLDER: whether the panel, which knew no other server yet, has written tables for this one after it
+# was switched off. Domains that were deleted under the next server would still stand there.
+written_since() {
+  [ ! -e "etc/panvera.conf.d/panvera-pkg-$1.conf" ] && grep -qs "^[^#]" "$2/owners"
+}
+
 # is_moving: whether there are mail domains that the panel has yet to write. Until then the server must refuse nobody for
 # good, as it knows none of them. etc/features/mail/moved.sh ends that.
 is_moving() {
@@ -195,8 +201,9 @@ owners_table() {
   put_once /dev/null "$@"
 }
 
-# make_tables: the tables in /etc/mail, which Postfix and Sendmail have in common.
+# make_tables SYSNAME: the tables in /etc/mail, which Postfix and Sendmail have in common.
 make_tables() {
+  if written_since "$1" /etc/mail; then retire_tables; fi
   # Debian's Sendmail makes it a link to /etc/aliases. That file stays the administrator's.
   [ ! -L /etc/mail/aliases ] || rm /etc/mail/aliases
   for table in /etc/aliases /etc/mail/local-host-names; do put_once /dev/null "$table"; done

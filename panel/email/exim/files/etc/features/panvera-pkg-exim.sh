@@ -21,6 +21,8 @@ fi
 default_certificate
 put_once "$mail_cert" /etc/exim4/exim.crt
 put_once "$mail_key" /etc/exim4/exim.key 640 root:Debian-exim
+# shellcheck disable=SC2086
+if written_since exim /etc/exim4; then set_aside /etc/exim4 $tables; fi
 owners_table /etc/exim4/owners 640 root:Debian-exim
 for table in $tables dnsbllist; do
   put_once /dev/null "/etc/exim4/$table" 640 root:Debian-exim

@@ -19,7 +19,7 @@ if [ "$1" != on ]; then
 fi
 
 default_certificate
-make_tables
+make_tables postfix
 put_once /dev/null /etc/postfix/domainips
 put_once /usr/share/postfix/main.cf.debian /etc/postfix/main.cf
 for file in main.cf master.cf; do keep_copy "/etc/postfix/$file"; done

@@ -19,7 +19,7 @@ fi
 default_certificate
 put_once "$mail_cert" /etc/mail/server.crt
 put_once "$mail_key" /etc/mail/server.key 600
-make_tables
+make_tables sendmail
 for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
 put etc/features/sendmail/deliver.sh /etc/mail/deliver.sh 755
 sendmail_configure sendmail
