@@ -167,7 +167,7 @@ save nobody F 2026-01-04 home data; look home >before)sh"),
 rm "$file"; sbin/restore2 --report-owner boss $all & pid=$!
 for i in {1..2000}; do [ ! -s "$file" ] || break; sleep 0.01; done
 eval "kill -9 $with $pid"; wait $pid 2>/dev/null; flock var/restore2_words/* true
-[ $(stat -c %s "$file") -lt 1000000 ] || echo "It was too late"; rm -r $local/.backup2*
+[ $(stat -c %s "$file") -lt 1000000 ] || echo "It was too late"; until rm -r $local/.backup2* 2>/dev/null; do sleep 0.1; done
 )sh" + c.then),
                 "");
     }
