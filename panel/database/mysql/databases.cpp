@@ -46,6 +46,19 @@ void MoveTables(const Server& server, const std::string& from, const std::string
   if (!moves.empty()) server.Query("RENAME TABLE " + moves);
 }
 
+/// Columns that take their defaults from a sequence name its database. `from` is the one where both were before.
+void MoveDefaults(const Server& server, const std::string& from, const std::string& db) {
+  const auto tables = server.Query("SHOW FULL TABLES IN " + Name(db) + " WHERE Table_type = 'SEQUENCE'");
+  const std::string before = " DEFAULT nextval(" + Name(from) + ".", after = " DEFAULT nextval(" + Name(db) + ".";
+  for (const auto& table : tables->Eof() ? StringVector() : Tables(server, db)) {
+    std::istringstream lines(server.Query("SHOW CREATE TABLE " + Name(db) + table)->AsString(1));
+    for (std::string line; std::getline(lines, line);)
+      if (line.find(before) != std::string::npos)
+        server.Query("ALTER TABLE " + Name(db) + table + " MODIFY " +
+                     str::Replace(line.substr(0, line.find_last_not_of(',') + 1), before, after));
+  }
+}
+
 /// On single tables and routines.
 void MoveGrants(const Server& server, const std::string& from, const std::string& to) {
   bool moved = false;
@@ -146,6 +159,7 @@ class jRenameDatabase : public Job {
       triggers_dropped = true;
       DropTriggers(server_, from);  // a table that has one can't leave its database
       MoveTables(server_, from, to);
+      MoveDefaults(server_, from, to);
       MoveRights(server_, from, to);
       rights_moved = true;
       CreateObjects(server_, to, objects, from);
@@ -155,6 +169,7 @@ class jRenameDatabase : public Job {
       if (rights_moved) MoveRights(server_, to, from);
       DropTriggers(server_, to);
       MoveTables(server_, to, from);
+      MoveDefaults(server_, to, from);
       if (triggers_dropped) CreateObjects(server_, from, triggers);
       server_.Query("DROP DATABASE " + Name(to));
       throw;

@@ -156,9 +156,10 @@ void MySQL::DumpTo(const std::string& owner, const std::string& db, const ResHan
       !(routines.empty() && lost.empty()) && dprintf(file, "%s", text.c_str()) < 0)
     throw axo_file::Fail("write", db);
 
-  // One moment of all tables, without locking them: the site goes on.
+  // One moment of all tables, without locking them: the site goes on. Nor are they locked one by one when they are
+  // loaded, for defaults come from sequences too.
   StringVector dump = Client("mysqldump", "dump_error", options.path, params_);
-  dump.insert(dump.end(), {"--single-transaction", "--events", "--no-tablespaces", AnyRowFits});
+  dump.insert(dump.end(), {"--single-transaction", "--skip-add-locks", "--events", "--no-tablespaces", AnyRowFits});
   for (const auto& option : tvopriv_dbms::SplitArguments(axo_cf::GetParam("MySQLDumpOptions"))) dump.push_back(option);
   for (const auto& [view, unused] : lost) {
     AXO_LOG(logger, WARNING, "The dump of '%s' lacks the view '%s', which names what is gone or not the owner's",

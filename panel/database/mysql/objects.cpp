@@ -181,13 +181,20 @@ StandIns::StandIns(const Server& server, const std::string& db, const Objects& o
 void StandIns::Add(const std::string& db, const std::string& user, const std::string& host) {
   const auto accounts = server_.Accounts(user);
   if (std::ranges::find(accounts, host, &Account::host) != accounts.end()) return;
-  if (users_.insert(user).second) server_.DropStandIns(user);  // of a panel that was killed
-  server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs({.hash = StandInHash}));
+  const std::lock_guard lock(mutex_);
+  if (users_.insert(user).second && ++in_use_[{server_.params().host, user}] == 1)
+    server_.DropStandIns(user);  // of a panel that was killed
+  if (server_
+          .Query("SELECT 1 FROM mysql.user WHERE User = " + server_.Quote(user) + " AND Host = " + server_.Quote(host))
+          ->Eof())
+    server_.Query("CREATE USER " + server_.Who(user, host) + server_.IdentifiedAs({.hash = StandInHash}));
   server_.Query("GRANT SELECT, CREATE VIEW, SHOW VIEW, DROP, EXECUTE ON " + Name(Pattern(db)) + ".* TO " +
                 server_.Who(user, host));
 }
 
 void StandIns::Drop() noexcept {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(users_, [this](const auto& user) { return --in_use_[{server_.params().host, user}] > 0; });
   try {
     for (const auto& user : users_) server_.DropStandIns(user);
   } catch (const std::exception& error) {

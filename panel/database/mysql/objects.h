@@ -2,6 +2,8 @@
 #include <database/mysql/server.h>
 
 #include <functional>
+#include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -41,6 +43,10 @@ class StandIns {
  private:
   void Add(const std::string& db, const std::string& user, const std::string& host);
   void Drop() noexcept;
+
+  // Dumps run side by side, and their views can lack the same definer.
+  static inline std::mutex mutex_;
+  static inline std::map<std::pair<std::string, std::string>, int> in_use_;  // by server and user
 
   const Server& server_;
   StringSet users_;

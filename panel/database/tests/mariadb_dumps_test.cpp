@@ -102,3 +102,35 @@ TEST_F(Dumps, BringBackViewsOfAllThatTheOwnerMayRead) {
   EXPECT_EQ(As("front", "shopfront", "SELECT m, w.n FROM v JOIN w").text, "10\t5\n");
   ExpectNoLeftovers();
 }
+
+TEST_F(Dumps, SequencesGiveDefaultsAfterARenamingAndARestore) {
+  AddFilled("counted");
+  ASSERT_EQ(As("counted", "counted", "CREATE SEQUENCE s; ALTER TABLE t ADD id INT DEFAULT NEXTVAL(s)").code, 0);
+  Must("db.edit sok=ok elid=" + Key("counted") + " name=numbered");
+  EXPECT_EQ(As("counted", "numbered", "INSERT INTO t (n) VALUES (8)").text, "");
+  Must("db.dump name=numbered backuptmpdir=/tmp server=MySQL");
+  Must(Restore("numbered", InPanel("cat /tmp/numbered.sql").text));
+  EXPECT_EQ(As("counted", "numbered", "INSERT INTO t (n) VALUES (9); SELECT COUNT(DISTINCT id) FROM t").text, "3\n");
+}
+
+TEST_F(Dumps, RunSideBySideThoughADefinerIsMissingInBoth) {
+  AsRoot("CREATE USER ghost@localhost; GRANT ALL ON *.* TO ghost@localhost");
+  for (const std::string db : {"left", "right"}) {
+    AddFilled(db);
+    AsRoot("USE `" + db +
+           "`; CREATE DEFINER=ghost@localhost FUNCTION f(x INT) RETURNS INT RETURN x;"
+           "CREATE DEFINER=ghost@localhost VIEW v AS SELECT f(n) AS n FROM t");
+  }
+  AsRoot("DROP USER ghost@localhost");
+  InPanel(
+      "printf '%s\\n' '#!/bin/sh' 'case \"$*\" in *left) sleep 3 ;; esac' 'exec mysqldump \"$@\"' >/tmp/program"
+      " && chmod +x /tmp/program");
+  Must("pathlist.edit sok=ok elid=mysqldump value=/tmp/program");
+  const std::string dump = "db.dump backuptmpdir=/tmp server=MySQL name=";
+  InPanel("(setsid sbin/axoctl -m panvera " + dump + "left >/tmp/said 2>&1 &); sleep 1");
+  Must(dump + "right");
+  EXPECT_TRUE(Soon("grep -q . /tmp/said"));
+  EXPECT_EQ(InPanel("cat /tmp/said").text, "path: /tmp/left.sql\n");
+  Must("pathlist.edit sok=ok elid=mysqldump value=");
+  EXPECT_FALSE(Has("ghost"));
+}

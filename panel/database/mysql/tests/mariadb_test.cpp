@@ -166,7 +166,7 @@ TEST_F(MariaDb, ADumpComesBackWholeAlsoWhileItsUserIsSuspended) {
 
   const std::string before = State();
   const std::string whole = InPanel("cat " + Home + "shop.sql").text;
-  for (const std::string& bad : {std::string("garbage"), std::string(), whole.substr(0, whole.find("LOCK TABLES")),
+  for (const std::string& bad : {std::string("garbage"), std::string(), whole.substr(0, whole.find("INSERT INTO")),
                                  std::string("\\! touch /tmp/ran\nSELECT 1;"), std::string("system touch /tmp/ran\n"),
                                  std::string("USE mysql; SELECT 1;")}) {
     Put("bad.sql", bad);
