@@ -9,6 +9,7 @@
 #include <libaxo/axojob.h>
 #include <libaxo/axonet_dns.h>
 #include <libaxo/axonet_host.h>
+#include <libaxo/axoproc.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
@@ -19,6 +20,8 @@
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
+#include <chrono>
+#include <mutex>
 
 #include "dns_common.h"
 
@@ -211,6 +214,7 @@ class FollowAddresses : public tvo_api::Action {
     const auto slaves = AllSlaves();
     if (slaves.empty()) return;
     const std::string master = GetMasterIp();
+    const bool stays = IsSeenAgain(master);
     StringVector present;  // looked up before the first row is written
     for (const auto& slave : slaves) present.push_back(AddressesOf(HostOf(slave->Url)));
     bool moved = false;
@@ -218,15 +222,25 @@ class FollowAddresses : public tvo_api::Action {
       const auto& slave = slaves[i];
       const auto sorted = [](const std::string& list) { return str::Split<StringSet>(list, " "); };
       const bool slave_moved = !present[i].empty() && sorted(slave->Addresses) != sorted(present[i]),
-                 told = slave->Master == master;
-      if (!slave_moved && told) continue;
+                 master_moved = slave->Master != master && stays;
+      if (!slave_moved && !master_moved) continue;
       if (slave_moved) slave->Addresses = present[i];
       if (slave->Master == "") slave->Master = master;
-      if (slave->Master != master) SendAddress(*slave, master);
+      if (master_moved && slave->Master != master) SendAddress(*slave, master);
       slave->Post();
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
+  }
+
+ private:
+  /// After a boot the server's own address can come later than that of a bridge or a VPN: one that is seen for the
+  /// first time may be gone at the next look.
+  static bool IsSeenAgain(const std::string& address) {
+    static std::mutex mutex;
+    static std::string last;
+    const std::lock_guard lock(mutex);
+    return std::exchange(last, address) == address;
   }
 };
 
@@ -235,7 +249,7 @@ class FollowAddresses : public tvo_api::Action {
 void TellSlaves(Session& ses) {
   for (const auto& slave : AllSlaves()) {
     ses.NewElem();
-    for (const char* column : {"id", "url", "username", "password"})
+    for (const char* column : {"id", "url", "username", "password", "master"})
       ses.AddChildNode(column, slave->FieldByName(column)->AsString());
   }
 }
@@ -281,31 +295,93 @@ bool IsMastersZone(const Session& ses, const std::string& name) {
   return std::ranges::find_first_of(masters, own) != masters.end();
 }
 
-/// Whether the master's server has got another address: none of the old ones answers for the zone any more. A customer
-/// who makes a zone of that name elsewhere, while its master is down for a moment, doesn't say so.
+/// Whether the server answers for the zone. Over UDP too, for anybody can hold all its places for TCP.
+bool Answers(const std::string& server, const std::string& zone) {
+  axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+answer"},
+                        axo_proc::Execute::OutPipe);
+  const auto lines = str::Split<StringVector>(dig.Str(), "\n");
+  if (std::ranges::any_of(lines, [](const std::string& line) { return !line.starts_with(';'); })) return true;
+  try {
+    std::list<axo_net::DomainRecord> records;
+    return axo_net::GetDomainRecords(server, zone, axo_net::DomainRecordType::Soa, records);
+  } catch (const axo_err::Error&) {  // an answer, if a strange one
+    return true;
+  }
+}
+
+/// Whether none of these servers answers for the zone any more. They have many zones, and each look takes long, so what
+/// was found holds for all of them for a minute.
+bool HaveGone(const StringVector& servers, const std::string& zone, bool look_twice) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::minutes Pause(1);
+  static std::mutex mutex;
+  static std::map<std::pair<std::string, bool>, steady_clock::time_point> found;
+  const std::pair key(str::Join(servers, " "), look_twice);
+  const auto answers = [&](const std::string& server) { return Answers(server, zone); };
+  {
+    const std::lock_guard lock(mutex);
+    if (const auto last = found.find(key); last != found.end() && steady_clock::now() - last->second < Pause)
+      return true;
+  }
+  if (std::ranges::any_of(servers, answers)) return false;
+  if (look_twice) {  // it may be restarting
+    axo_proc::Sleep(std::chrono::milliseconds(Pause).count());
+    if (std::ranges::any_of(servers, answers)) return false;
+  }
+  const std::lock_guard lock(mutex);
+  found[key] = steady_clock::now();
+  return true;
+}
+
+/// Whether the zone is the master's although it has another address now. It says by which one it is known here, or an
+/// administrator there sends all its zones; and nobody answers at the old one. A customer who makes or deletes a zone
+/// of that name elsewhere, while its master is down, has neither.
 bool HasMoved(const Session& ses, const std::string& name) {
-  if (!ses.Checked("master_moved") || !OwnDomain(ses, name)->IsSlave()) return false;
+  const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
   auto view = OpenView();
-  if (!view.SelectZone(name)) return false;
+  if (!domain->FindByName(name) || !domain->IsSlave() || !view.SelectZone(name)) return false;
   const StringVector masters = view.GetMasterIP();
-  for (const std::string& master : masters) try {
-      std::list<axo_net::DomainRecord> records;
-      if (axo_net::GetDomainRecords(master, name, axo_net::DomainRecordType::Soa, records)) return false;
-    } catch (const axo_err::Error&) {  // an answer, if a strange one
-      return false;
-    }
-  AXO_LOG(logger, INFO, "The master of '%s' has moved from '%s' to '%s'", name.c_str(), str::Join(masters, " ").c_str(),
-          ses.Param("masterip").c_str());
-  return !masters.empty();
+  const bool known = std::ranges::count(masters, ses.Param("known_master")) > 0;
+  if (masters.empty() || (!known && !ses.Checked("master_moved")) || !HaveGone(masters, domain->Name, !known))
+    return false;
+  AXO_LOG(logger, INFO, "The master of '%s' is no longer at '%s'", name.c_str(), str::Join(masters, " ").c_str());
+  return true;
+}
+
+bool BelongsToMaster(const Session& ses, const std::string& name) {
+  return IsMastersZone(ses, name) || HasMoved(ses, name);
+}
+
+/// Whether the zone's owner has given that name away.
+bool Delegates(const std::string& zone, const std::string& name) try {
+  for (auto records = OpenView().GetZone(zone); !records.Eof(); records.Next())
+    if (const auto record = records.Current(); record.Type() == "NS" && record.Name() == name + '.') return true;
+  return false;
+} catch (const tvo_dns::Fail&) {  // it has yet to come from its master
+  return false;
+}
+
+/// A new zone takes its names out of the one above it, which may be somebody else's: this server would answer from the
+/// new one.
+void CheckZoneAbove(const Session& ses, std::string name) {
+  const auto zone = tvo_db::GetCache()->Get<dns_db::DomainTable>();
+  if (axo_cf::FindOption("InsecureDomain") || !test::Domain(name) || zone->FindByName(name)) return;
+  std::string above = name;
+  for (str::GetWord(above, '.'); above.find('.') != above.npos; str::GetWord(above, '.')) {
+    if (!zone->FindByName(above)) continue;
+    if (BelongsToMaster(ses, above) || Delegates(above, name)) return;
+    throw axo_err::Access("domain", Readable(above));
+  }
 }
 
 struct EventMasterEdits : tvo_api::Event {
   EventMasterEdits() : Event("domain.edit", "tvodns_slave", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
+    if (!IsFromMaster(ses)) return;
     const std::string name = ses.Param("elid");
-    if (IsFromMaster(ses) && !name.empty() && !IsMastersZone(ses, name) && !HasMoved(ses, name))
-      throw axo_err::Access("domain", Readable(name));
+    if (name.empty()) return CheckZoneAbove(ses, ses.Param("name"));
+    if (!BelongsToMaster(ses, name)) throw axo_err::Access("domain", Readable(name));
   }
 
   void AfterExecute(Session& ses) const override {
@@ -321,7 +397,8 @@ struct EventMasterAsks : tvo_api::Event {
   explicit EventMasterAsks(const char* function) : Event(function, "tvodns_slave", Before, "") {}
 
   void BeforeExecute(Session& ses) const override {
-    if (IsFromMaster(ses) && !IsMastersZone(ses, ses.Param("elid"))) throw axo_err::Missed("domain", ses.Param("elid"));
+    if (IsFromMaster(ses) && !BelongsToMaster(ses, ses.Param("elid")))
+      throw axo_err::Missed("domain", ses.Param("elid"));
   }
 };
 

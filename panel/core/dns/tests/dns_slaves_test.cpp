@@ -76,6 +76,16 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   EXPECT_TRUE(this->Idle());
   EXPECT_TRUE(this->SlaveAnswers("+short theirs.test A", "192.0.2.2"));
 
+  // Nor take a name out of it, unless it is given away there.
+  this->AddZone("www.theirs.test", "bob");
+  EXPECT_TRUE(this->Idle());
+  EXPECT_TRUE(this->SlaveAnswers("+short www.theirs.test A", "192.0.2.2"));
+  ASSERT_EQ(
+      this->InPanel(this->OnSlave("domain.record.edit sok=ok plid=theirs.test rtype=ns name=shop domain=ns.x.")).code,
+      0);
+  this->AddZone("shop.theirs.test", "bob");
+  EXPECT_TRUE(this->SlaveAnswers("+short shop.theirs.test A", "192.0.2.1"));
+
   // Nor by what he imports, and he can't take away another one's copy.
   this->AddZone("anns.test", "ann");
   EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));
@@ -92,7 +102,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
 
   // Nor does a server from which somebody moves in, though its name also stands for another master's address.
   ASSERT_EQ(this->InPanel(this->OnSlave("domain.edit sok=ok name=far.test dtype=slave masterip=192.0.2.9")).code, 0);
-  this->InPanel("printf '127.0.0.1 old.test\\n192.0.2.9 old.test\\n' >>/etc/hosts");
+  this->InPanel(
+      "for ip in 127.0.0.1 192.0.2.9 2001:db8::9; do echo $ip old.test; done >>/etc/hosts; "
+      "ip route add unreachable 192.0.2.9; ip route add unreachable 2001:db8::9");
   const testkit::Service old(
       [](const testkit::Service::Request& request) {
         const std::string asked = request.target + "&" + request.body + "&";
@@ -112,6 +124,9 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
             "masterip=127.0.0.1\n");
   EXPECT_THAT(this->InPanel(this->OnSlave("domain.edit elid=far.test")).text, HasSubstr("dtype: slave"));
 
+  EXPECT_TRUE(this->Idle());
+  this->Must("domain.delete elid=far.test");
+
   // Whoever listens at another port doesn't get the stored password.
   this->Must("admin.edit sok=ok name=rad passwd=rad-secret");
   EXPECT_TRUE(this->Refused("slaveserver.edit su=rad sok=ok url=https://192.0.2.2:8443/panvera elid=root@" + Url,
@@ -129,9 +144,10 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
 TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   const std::string slave = "slaveserver.edit sok=ok username=root url=" + Url + " password=" + this->RootPassword;
   this->Call(slave);  // it may be there
-  for (const char* zone : {"moved.test", "other.test"}) this->AddZone(zone, "ann");
+  for (const char* zone : {"moved.test", "other.test", "gone.test"}) this->AddZone(zone, "ann");
   ASSERT_TRUE(this->SlaveAnswers("+short www.moved.test A", "192.0.2.1"));
   ASSERT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
+  ASSERT_TRUE(this->SlaveAnswers("+short www.gone.test A", "192.0.2.1"));
 
   // While the master answers, nobody else takes its zone.
   const std::string take = this->OnSlave(
@@ -140,10 +156,18 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
 
   const auto move = [](const std::string& from, const std::string& to) {
     const auto moved = Slaves<TypeParam>::InPanel("ip addr del " + from + "/24 dev eth0; ip addr add " + to +
-                                                  "/24 dev eth0; ip route replace default via 192.0.2.2 || true");
+                                                  "/24 dev eth0; ip route replace default via "
+                                                  "192.0.2.2; ip -n outside route del unreachable " +
+                                                  to + "; ip -n outside route add unreachable " + from);
     ASSERT_EQ(moved.code, 0) << moved.text;
   };
+  ASSERT_TRUE(this->Idle());
   move("192.0.2.1", "192.0.2.8");
+  this->Must("domain.delete elid=gone.test");
+  EXPECT_TRUE(this->SlaveAnswers("gone.test SOA", "REFUSED"));
+  EXPECT_TRUE(this->Idle());
+  this->Must("slaveserver.follow");  // it may have been another one's for a moment
+  EXPECT_EQ(this->InPanel("pgrep tvodns_slave").text, "");
   this->Must("slaveserver.follow");
   EXPECT_TRUE(this->Soon("pkill -9 tvodns_slave"));  // as by a reboot
   EXPECT_TRUE(this->Idle());

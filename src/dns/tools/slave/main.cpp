@@ -28,22 +28,24 @@ constexpr int FirstWait = 5000, WaitStep = 500;  // milliseconds
 
 struct SlaveInfo {
   explicit SlaveInfo(const axo_xml::XmlNode& row)
-      : client(row.Text("url")), id(row.Text("id")), user(row.Text("username")) {
+      : client(row.Text("url")), id(row.Text("id")), user(row.Text("username")), master(row.Text("master")) {
     client.AddParam("authinfo", user + ':' + row.Text("password"));
     client.AddParam("tvodns_slave", "on");
+    client.AddParam("known_master", master);
     client.UnavailableTimeout(3600);
   }
 
   axo_client::Remote client;
   std::string id;  // empty once it has failed
   std::string user;
+  std::string master;  // by which address it knows this server
 };
 using Slaves = std::list<SlaveInfo>;
 
 /// A zone as the slaves are told of it.
 struct Zone {
   std::string domain, master, dnssecstatus;
-  bool may_have_moved = false;  // an administrator's order, or a new address of this server, and no customer's zone
+  bool may_have_moved = false;  // an administrator has all zones sent, as from a server that was set up anew
 };
 
 Slaves LoadSlaves(axo_client::Client& local, const std::string& name_space) {
@@ -212,7 +214,7 @@ void Sync(axo_client::Client& local, const axo_args::Args& args) {
 
   const auto zones = local.Query("func=slaveserver.domainbyns&namespace=?", args["namespace"]);
   for (const auto& row : zones.elems()) {
-    const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus"), true};
+    const Zone zone{row.Text("name"), args["master"], row.Text("dnssecstatus"), slave->master == args["master"]};
     try {
       SetStatus(zone.domain, SlaveStatus::InProgress, slave->id);
       CreateOrChange(*slave, zone);
