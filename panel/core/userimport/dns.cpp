@@ -4,6 +4,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 
+#include <algorithm>
 #include <list>
 #include <optional>
 
@@ -217,7 +218,10 @@ void ImportCommonTools::PlanZones(Session& ses, const axo_xml::XPath& domains,
   const auto secondaries = std::make_shared<Secondaries>(old_server);
   GetStatPtr("stat_20domain");
   kept_zones_.clear();
-  for (const auto& domain : domains) {
+  // The upper ones first: nobody here takes a zone below one that is still the old server's.
+  std::vector<XmlNode> ordered(domains.begin(), domains.end());
+  std::ranges::stable_sort(ordered, {}, [&](const XmlNode& domain) { return std::ranges::count(key_of(domain), '.'); });
+  for (const auto& domain : ordered) {
     const std::string key = key_of(domain), name = domain.Text("name");
     const auto here = known.find(key);
     const bool is_copy = here != known.end() && here->second.empty() && !old_server.empty() &&
