@@ -152,6 +152,10 @@ bool SendDomainRecord(const tvo_api::Session& ses, const std::string& rkey, cons
 /// The keys of those that Cloudflare takes.
 axo_xml::XPath GetRecordElems(const tvo_api::Session& ses, const std::string& domain);
 
+/// Notes for Cloudflare what has become of a record, which `record` describes as GetRecordForm does. It is told after
+/// the commit, in the background, until it answers. Without a key the record is gone.
+void NoteChange(const CFDomainCur& domain, const std::string& key, const std::string& former, const StringMap& record);
+
 // Records of the panel's own zone, changed as `user`. The type is that of the function.
 void DNSRecord(const RecordData& data, const std::string& user, const std::string& func);
 void CreateARecord(RecordData data, const std::string& user);

@@ -130,7 +130,8 @@ CFRecordChange::CFRecordChange()
       WebDomain(this, "webdomain", "webdomain", ReferenceType::Cascade),
       Rkey(this, "rkey"),
       Former(this, "former"),
-      Fields(this, "fields") {}
+      Fields(this, "fields"),
+      Noted(this, "noted") {}
 
 CFPageRules::CFPageRules()
     : IdTable("cloudflare_page_rule"),

@@ -112,6 +112,7 @@ class CFRecordChange : public axo_db::IdTable {
   axo_db::TextField Rkey;    // the record's key in the panel's own list; empty when it was deleted
   axo_db::TextField Former;  // the one that it had before
   axo_db::TextField Fields;  // of "cloudflare.records.edit", or "delete", as a query text
+  axo_db::LongField Noted;   // when, in seconds since the epoch
 };
 
 class CFPageRules : public axo_db::IdTable {

@@ -32,7 +32,13 @@ StringSet ReadZones() {
   return zones;
 }
 
+/// A domain whose site has another owner now. Where Cloudflare's name servers answer for it, changes of its zone no
+/// longer get there, and he has to know.
 void Forget(const cloudflare_db::CFDomainCur& domain) {
+  const std::string name = domain->Name;
+  const auto owner =
+      GetCache()->Query("SELECT u.name FROM webdomain w JOIN users u ON u.id=w.users WHERE w.name=?", name);
+  if (domain->Type == "full" && domain->Status != "off" && !owner->Eof()) ReportRemovedDomain(owner->AsString(0), name);
   cloudflare_db::CleenUpTablesOnDelete(domain);
   domain->Delete();
 }

@@ -13,6 +13,7 @@
 #include <tvodb/user.h>
 
 #include <chrono>
+#include <ctime>
 #include <mutex>
 
 namespace cloudflare_common {
@@ -83,6 +84,7 @@ bool IsTaken(StringMap& record) {
   return false;
 }
 
+constexpr long Day = 24 * 60 * 60;
 constexpr std::chrono::seconds Patience(30);
 std::timed_mutex telling;  // held while Cloudflare is told of a change
 
@@ -101,6 +103,29 @@ void SendChange(const std::string& former, StringMap& record) {
   }
 }
 
+/// Whether Cloudflare stumbles over just this change: it has done so for a day, and yet answers for the zone.
+bool IsStuck(const CFRecordChange& change, StringMap& record) try {
+  if (std::time(nullptr) - change.Noted < Day) return false;
+  tvo_api::Submit("cloudflare.records.refresh", {{"plid", record["plid"]}, {"su", record["su"]}});
+  return true;
+} catch (const axo_thread::Aborted&) {
+  throw;
+} catch (const axo_err::Error&) {
+  return false;
+}
+
+/// Tells the owner. What Cloudflare has kept of the record goes by its new key from now on: the next change is to
+/// change or delete just that.
+void GiveUp(const CFRecordChange& change, const std::string& zone, const axo_err::Error& error) {
+  const std::string key = change.Rkey == "" ? change.Former : change.Rkey;
+  if (const auto domain = GetCache()->Get<cloudflare_db::CFDomain>(); domain->FindByName(zone))
+    cloudflare_common::LogRefusedRecord(domain, key, error);
+  const auto kept = GetCache()->Get<cloudflare_db::CFDomainRecords>();
+  if (key == change.Former || kept->FindByRkey(key) || !kept->FindByRkey(change.Former)) return;
+  kept->Rkey = key;
+  kept->Post();
+}
+
 /// Whether there was a change, and Cloudflare could be reached. Sites whose changes it refuses for the moment are added
 /// to those that wait: the next change is one of another site.
 bool TellNext(std::string& waiting) {
@@ -117,14 +142,16 @@ bool TellNext(std::string& waiting) {
   } catch (const axo_thread::Aborted&) {  // the panel ends
     throw;
   } catch (const axo_err::Error& error) {
-    const std::string key = deleted ? change->Former : change->Rkey;
-    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s", key.c_str(), error.what());
+    AXO_LOG(logger, WARNING, "Cloudflare isn't told of the record '%s': %s",
+            (deleted ? change->Former : change->Rkey).AsString().c_str(), error.what());
     if (error.type() == cloudflare_common::Unreachable) {
-      str::inpl::Append(waiting, change->WebDomain.AsString(), ",");
-      return error.object() == cloudflare_common::UnreachableNow;
+      const bool answers = error.object() == cloudflare_common::UnreachableNow;
+      if (!answers || !IsStuck(*change, record)) {
+        str::inpl::Append(waiting, change->WebDomain.AsString(), ",");
+        return answers;
+      }
     }
-    if (const auto domain = GetCache()->Get<cloudflare_db::CFDomain>(); domain->FindByName(record["plid"]))
-      cloudflare_common::LogRefusedRecord(domain, key, error);
+    GiveUp(*change, record["plid"], error);
   }
   change->Delete();
   return true;
@@ -148,20 +175,6 @@ struct Tell : axo_job::SafeJob {
   void onCommit() override { TellOfRecords(); }
 };
 
-/// Notes for Cloudflare what has become of a record. Without a key it is gone.
-void Note(const CFDomainCur& domain, const std::string& key, const std::string& former, const StringMap& record) {
-  std::string fields;
-  cloudflare_common::ParamsToQuery(record, fields);
-  const auto change = GetCache()->Get<CFRecordChange>();
-  change->New();
-  change->WebDomain = domain->WebDomain;
-  change->Rkey = key;
-  change->Former = former;
-  change->Fields = fields;
-  change->Post();
-  new Tell;
-}
-
 struct EventCFRecordEdit : tvo_api::Event {
   EventCFRecordEdit() : Event("domain.record.edit", "cf_record_edit", After, "") {}
 
@@ -181,7 +194,7 @@ struct EventCFRecordEdit : tvo_api::Event {
       return;
     }
     record["su"] = Owner(domain);
-    Note(domain, key, former, record);
+    cloudflare_common::NoteChange(domain, key, former, record);
   }
 };
 
@@ -216,7 +229,8 @@ struct EventCFRecordDelete : tvo_api::Event {
     if (!ses.conn.isInternal()) return;
     const std::string zone = ses.Param("plid"), key = ses.Param("elid");
     if (const auto domain = Mirrored(zone))
-      Note(domain, "", key, {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", Owner(domain)}});
+      cloudflare_common::NoteChange(
+          domain, "", key, {{"plid", zone}, {"elid", axo_session::AppendElid("", key)}, {"su", Owner(domain)}});
   }
 };
 
@@ -236,6 +250,25 @@ struct EventCFRecordsDelete : tvo_api::Event {
 };
 
 }  // namespace
+
+}  // namespace tvopriv_cloudflare
+
+void cloudflare_common::NoteChange(const CFDomainCur& domain, const std::string& key, const std::string& former,
+                                   const StringMap& record) {
+  std::string fields;
+  ParamsToQuery(record, fields);
+  const auto change = tvo_db::GetCache()->Get<cloudflare_db::CFRecordChange>();
+  change->New();
+  change->WebDomain = domain->WebDomain;
+  change->Rkey = key;
+  change->Former = former;
+  change->Fields = fields;
+  change->Noted = std::time(nullptr);
+  change->Post();
+  new tvopriv_cloudflare::Tell;
+}
+
+namespace tvopriv_cloudflare {
 
 void TellOfRecords() {
   try {

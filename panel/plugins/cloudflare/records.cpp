@@ -45,6 +45,12 @@ std::string Content(const std::string& type, const std::string& name, const std:
   return record ? record->addr : content;
 }
 
+/// Whether it is sent with the changes.
+bool IsNoted(const CFDomainCur& domain, const std::string& rkey) {
+  return tvo_db::GetCache()->Get<cloudflare_db::CFRecordChange>()->DbFind("webdomain=? AND rkey=?",
+                                                                          domain->WebDomain.AsString(), rkey);
+}
+
 /// Whether Cloudflare has just this record. It has times of its own for those before which it stands.
 bool IsThere(const std::string& rkey, const std::string& ttl) {
   const auto records = tvo_db::GetCache()->Get<cloudflare_db::CFDomainRecords>();
@@ -203,14 +209,20 @@ bool SendDomainRecord(const Session& ses, const std::string& rkey, const std::st
   if (!GetRecordForm(ses, rkey, domain, rkey, params)) return false;
   // A zone whose records were sent in part goes on where it was.
   if (params.contains("elid") && IsThere(rkey, params["ttl"])) return true;
+  const auto row = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>();
+  const bool known = row->FindByName(domain);
+  if (known && IsNoted(row, rkey)) return true;
   params["su"] = ses.auth.level() > axo_access::User ? ses.Param("owner") : ses.auth.name();
   try {
     tvo_api::Submit(ses, "cloudflare.records.edit", params);
   } catch (const axo_err::Error& error) {
-    if (error.type() == Unreachable) throw;  // nor would it take the next one
+    if (error.type() == Unreachable) {
+      // It may stumble over just this record: the next round passes that by.
+      if (known && error.object() == UnreachableNow) NoteChange(row, rkey, rkey, params);
+      throw;  // nor would it take the next one
+    }
     AXO_LOG(logger, WARNING, "Cloudflare doesn't take the record '%s': %s", rkey.c_str(), error.what());
-    if (const auto row = tvo_db::GetCache()->Get<cloudflare_db::CFDomain>(); row->FindByName(domain))
-      LogRefusedRecord(row, rkey, error);
+    if (known) LogRefusedRecord(row, rkey, error);
   }
   return true;
 }

@@ -24,6 +24,13 @@ class Pages : public cloudflaretest::Test {
     return text;
   }
 
+  /// How many tell that a domain still leads to Cloudflare.
+  static size_t Notices() {
+    StringSet ids;
+    tvo_api::GetProblems("cf_removed_domain", ids);
+    return ids.size();
+  }
+
   int bob;
 };
 
@@ -116,7 +123,9 @@ TEST_F(Pages, ListsTheDomainsThatCanBeServed) {
   site->User = eve;
   site->Post();
   panelkit::Commit();
+  const size_t notices = Notices();
   EXPECT_EQ(List(Call("eve", "cloudflare")), "name=shop.example active=off |");
+  EXPECT_EQ(Notices(), notices + 2) << "the world still asks Cloudflare for it";
   EXPECT_EQ(Rows("SELECT status, zone_id, type FROM cloudflare_domain WHERE name='shop.example'"), "off  |");
   EXPECT_EQ(List(Call("bob", "cloudflare")), "name=a.co.example active=off |");
 }
@@ -132,18 +141,14 @@ TEST_F(Pages, ANoticeIsShownOnce) {
 }
 
 TEST_F(Pages, ARemovedDomainIsReportedOnceItIsGone) {
-  const auto notices = [] {
-    StringSet ids;
-    tvo_api::GetProblems("cf_removed_domain", ids);
-    return ids.size();
-  };
-  tvopriv_cloudflare::ReportRemovedDomain("bob", "shop.example");
+  const size_t notices = Notices();
+  tvopriv_cloudflare::ReportRemovedDomain("bob", "gone.example");
   axo_job::Rollback();
-  EXPECT_EQ(notices(), 0u);
-  for (const char* domain : {"shop.example", "xn--bcher-kva.example"})
+  EXPECT_EQ(Notices(), notices);
+  for (const char* domain : {"gone.example", "xn--bcher-kva.example"})
     tvopriv_cloudflare::ReportRemovedDomain("bob", domain);
   panelkit::Commit();
-  EXPECT_EQ(notices(), 4u);  // for the administrators and for the owner
+  EXPECT_EQ(Notices(), notices + 4);  // for the administrators and for the owner
 }
 
 TEST_F(Pages, AResellerSeesTheDomainsOfHisUsers) {

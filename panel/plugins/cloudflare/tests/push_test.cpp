@@ -98,6 +98,12 @@ class PushTest : public cloudflaretest::Test {
     axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
     panelkit::Commit();
   }
+  /// As the periodic call does.
+  static void Tell() {
+    tvopriv_cloudflare::TellOfRecords();
+    axo_thread::GetAutoThreadList().Wait(tvopriv_cloudflare::RecordsThread);
+    panelkit::Commit();
+  }
 
   const std::string Path = "zones/z1/dns_records";
 };
@@ -166,6 +172,25 @@ TEST_F(PushTest, AChangeThatIsRefusedForTheMomentIsSentAgain) {
   EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_record_change"), "x|");
 }
 
+TEST_F(PushTest, ARecordOverWhichCloudflareStumblesHoldsUpTheOthersForADay) {
+  Call("bob", "cloudflare.records.refresh", "plid=shop.example");
+  service.hard = "192.0.2.66";
+  Move("192.0.2.1", "192.0.2.66");
+  Move("192.0.2.66", "192.0.2.7");
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.1 true|");
+  tvo_db::GetCache()->Query("UPDATE cloudflare_record_change SET noted=noted-90000");
+  tvo_db::GetCache()->ClearCache("cloudflare_record_change");
+  panelkit::Commit();
+  service.busy = "GET";  // then it isn't about that record
+  Tell();
+  EXPECT_EQ(Rows("SELECT result FROM cloudflare_log"), "");
+  service.busy = "";
+  Tell();
+  EXPECT_EQ(There(), "a.shop.example 192.0.2.7 true|");
+  EXPECT_EQ(Rows("SELECT result, details FROM cloudflare_log"),
+            "error a.shop.example. A  192.0.2.66: HTTP 500: Internal error|");
+}
+
 TEST_F(PushTest, AChangedRecordThatWasDeletedThereIsMadeAnew) {
   Call("bob", "cloudflare.records.refresh", "plid=shop.example");
   service.lists[Path] = Json::arrayValue;
@@ -219,6 +244,10 @@ TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
     EXPECT_EQ(Rows(state), "pending z1 on|");
   }
   service.busy = "";
+  service.hard = "sip.example";  // one record doesn't keep the zone from being served
+  EXPECT_EQ(Rows("SELECT rkey FROM cloudflare_record_change"), "b.shop.example. A  192.0.2.2|");
+  Call("bob", "cloudflare.refresh");
+  EXPECT_EQ(Rows(state), "pending z1 on|");
   for (const char* expected : {"PATCH", ""}) {
     service.asked.clear();
     Call("bob", "cloudflare.refresh");
@@ -226,7 +255,9 @@ TEST_F(PushTest, AZoneThatBeginsToBeServedGetsItsRecordsOnce) {
     EXPECT_THAT(service.asked, *expected ? testing::Matcher<std::string>(HasSubstr(expected))
                                          : testing::Matcher<std::string>(Not(HasSubstr("PATCH"))));
   }
-  EXPECT_THAT(There(), HasSubstr("b.shop.example 192.0.2.2"));
+  service.hard = "";
+  Tell();
+  EXPECT_THAT(There(), testing::AllOf(HasSubstr("b.shop.example 192.0.2.2"), HasSubstr("_sip._tcp.shop.example")));
 }
 
 TEST_F(PushTest, NoZoneIsDeletedOrForgottenByARefresh) {

@@ -23,6 +23,7 @@ class Cloudflare {
   std::map<std::string, Json::Value> lists;  // by their paths: "zones", "zones/ID/dns_records" ...
   std::string asked;                         // "METHOD PATH BODY", a line for each call
   std::string refused;                       // a text with which nothing is created
+  std::string hard;                          // one over which it stumbles
   std::string silent;                        // a method that gets no answer
   std::string busy;                          // one that is refused for the moment
   std::string gateway;                       // its answer, when it isn't to be a good one
@@ -57,6 +58,7 @@ class Cloudflare {
     asked += request.method + " " + request.target + " " + request.body + "\n";
     if (request.method == silent) throw std::runtime_error("silent");
     if (request.method == busy) return busy == "GET" ? Reply{"<html>", 502} : Bad(429, 971, "Rate limited");
+    if (!hard.empty() && request.body.find(hard) != std::string::npos) return Bad(500, 1000, "Internal error");
     if (path == "/host-gw.html") return Gateway(request.body);
     const auto header = [&](const char* name) {
       const auto found = request.headers.find(name);
