@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <mutex>
 
 #include "dns_common.h"
@@ -62,6 +63,24 @@ void FollowZone(const tvo_dns::ZoneEvent& event) {
   }
   // Not the signer's queue: a slave that doesn't answer must not hold up signatures.
   SlaveTask("slave_" + event.name, arguments).Start(axo_task::Now | axo_task::Reenter);
+}
+
+/// Sends the zones again whose tool was ended before its time, as by a reboot while a slave was down: it tries for an
+/// hour at most.
+void SendInterrupted() {
+  constexpr std::time_t Patience = 2 * 60 * 60;
+  for (axo_file::Dir zones(StatusFolder, axo_file::IgnoreMissed); zones.Read();) {
+    bool interrupted = false;
+    if (zones.Info(true).IsDir())
+      for (axo_file::Dir slaves(zones.FullName(), axo_file::IgnoreMissed); slaves.Read();)
+        interrupted |= axo_file::ReadE(slaves.FullName()) == "1" &&
+                       std::time(nullptr) - slaves.Info(axo_file::IgnoreMissed).Time() > Patience;
+    if (!interrupted) continue;
+    const std::string name = str::Replace(zones.name(), "%2F", "/");
+    auto view = OpenView();
+    const auto what = view.SelectZone(name) ? tvo_dns::ZoneEvent::Created : tvo_dns::ZoneEvent::Deleted;
+    FollowZone({what, view.Name(), name, false});
+  }
 }
 
 /// "https://[2001:db8::2]:1500/panvera" has "2001:db8::2"; empty for what is no panel's address.
@@ -231,6 +250,7 @@ class FollowAddresses : public tvo_api::Action {
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
+    SendInterrupted();
   }
 
  private:

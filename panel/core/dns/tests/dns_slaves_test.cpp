@@ -175,6 +175,12 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   EXPECT_TRUE(this->Idle());
   this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));
   EXPECT_TRUE(this->SlaveAnswers("+short new.moved.test A", "192.0.2.9"));
+
+  // A reboot while the slave was down: it has never heard of this zone.
+  ASSERT_EQ(this->InPanel(this->OnSlave("domain.delete elid=other.test")).code, 0);
+  ASSERT_EQ(this->InPanel("cd var/slavestatus/other.test && echo -n 1 >$(ls) && touch -d '3 hours ago' *").code, 0);
+  this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
   move("192.0.2.8", "192.0.2.1");
 }
 
