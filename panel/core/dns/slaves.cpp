@@ -271,6 +271,7 @@ void TellSlaves(Session& ses) {
     ses.NewElem();
     for (const char* column : {"id", "url", "username", "password", "master"})
       ses.AddChildNode(column, slave->FieldByName(column)->AsString());
+    ses.AddChildNode("present_master", GetMasterIp());
   }
 }
 
@@ -305,14 +306,17 @@ std::string Caller(const Session& ses) {
 
 bool IsMastersZone(const Session& ses, const std::string& name) {
   const auto domain = tvo_db::GetCache()->Get<dns_db::DomainTable>();
-  if (!domain->FindByName(name) || !domain->IsSlave()) return false;
-  const StringVector own = Words(Caller(ses) + ' ' + ses.Param("masterip"));
-  const std::string origin = domain->Origin;
-  if (!origin.empty() && std::ranges::count(own, origin)) return true;
   auto view = OpenView();
-  if (!view.SelectZone(name)) return false;
+  if (!domain->FindByName(name) || !domain->IsSlave() || !view.SelectZone(name)) return false;
   const StringVector masters = view.GetMasterIP();
-  return std::ranges::find_first_of(masters, own) != masters.end();
+  const auto is_master = [&](const std::string& address) { return std::ranges::count(masters, address) > 0; };
+  StringVector own = Words(ses.Param("masterip"));
+  if (std::ranges::any_of(own, is_master)) return true;
+  // Several masters can call from one address, as from behind a router.
+  const std::string known = ses.Param("known_master"), origin = domain->Origin;
+  if (!known.empty() && !is_master(known)) return false;
+  own.push_back(Caller(ses));
+  return std::ranges::any_of(own, is_master) || (!origin.empty() && std::ranges::count(own, origin));
 }
 
 /// Whether the server answers for the zone. Over UDP too, for anybody can hold all its places for TCP.

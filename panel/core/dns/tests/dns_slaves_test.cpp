@@ -86,6 +86,16 @@ TYPED_TEST(Slaves, GetEachZoneAndEachChangeAndNobodyElseDoes) {
   this->AddZone("shop.theirs.test", "bob");
   EXPECT_TRUE(this->SlaveAnswers("+short shop.theirs.test A", "192.0.2.1"));
 
+  // Nor another master's copy, though that calls from the same address, as from behind a router.
+  const std::string other = "&func=domain.edit&sok=ok&dtype=slave&name=near.test&tvodns_slave=on&masterip=192.0.2.9";
+  ASSERT_EQ(this->InPanel("curl -ks '" + Url + "?authinfo=root:" + this->RootPassword + other + "'").code, 0);
+  this->AddZone("near.test", "bob");
+  EXPECT_TRUE(this->Idle());
+  this->Must("domain.delete elid=near.test");
+  EXPECT_TRUE(this->Idle());
+  EXPECT_THAT(this->InPanel("grep near.test /etc/netns/outside/bind/named.conf.local").text,
+              HasSubstr("{ 192.0.2.9; }"));
+
   // Nor by what he imports, and he can't take away another one's copy.
   this->AddZone("anns.test", "ann");
   EXPECT_TRUE(this->SlaveAnswers("+short www.anns.test A", "192.0.2.1"));

@@ -28,7 +28,11 @@ constexpr int FirstWait = 5000, WaitStep = 500;  // milliseconds
 
 struct SlaveInfo {
   explicit SlaveInfo(const axo_xml::XmlNode& row)
-      : client(row.Text("url")), id(row.Text("id")), user(row.Text("username")), master(row.Text("master")) {
+      : client(row.Text("url")),
+        id(row.Text("id")),
+        user(row.Text("username")),
+        master(row.Text("master")),
+        present_master(row.Text("present_master")) {
     client.AddParam("authinfo", user + ':' + row.Text("password"));
     client.AddParam("tvodns_slave", "on");
     client.AddParam("known_master", master);
@@ -38,7 +42,8 @@ struct SlaveInfo {
   axo_client::Remote client;
   std::string id;  // empty once it has failed
   std::string user;
-  std::string master;  // by which address it knows this server
+  std::string master;          // by which address it knows this server
+  std::string present_master;  // which one that has now
 };
 using Slaves = std::list<SlaveInfo>;
 
@@ -109,7 +114,7 @@ void WaitForThread(axo_client::Client& client, const std::string& thread) {
 /// False when the slave refuses that too.
 bool CreateAgain(SlaveInfo& slave, const Zone& zone, bool delete_first) {
   try {
-    if (delete_first) slave.client.Query("func=domain.delete&elid=?", zone.domain);
+    if (delete_first) slave.client.Query("func=domain.delete&elid=?&masterip=?", zone.domain, zone.master);
   } catch (const std::exception& error) {
     AXO_LOG(logger, EXTINFO, "Nothing to delete: %s", error.what());
   }
@@ -126,7 +131,8 @@ void DoRefresh(axo_client::Client& local, Slaves& slaves, const Zone& zone) {
   for (SlaveInfo& slave : slaves) {
     if (slave.id.empty()) continue;
     try {
-      slave.client.Query("func=domain.refresh&elid=?&dnssecstatus=?", zone.domain, zone.dnssecstatus);
+      slave.client.Query("func=domain.refresh&elid=?&dnssecstatus=?&masterip=?", zone.domain, zone.dnssecstatus,
+                         zone.master);
     } catch (const axo_err::Error& error) {
       if (CreateAgain(slave, zone, error.type() == "missed")) continue;
       Report(local, "refresh", slave.client.url(), zone.domain, slave.id, error.what());
@@ -193,7 +199,7 @@ void Delete(axo_client::Client& local, Slaves& slaves, const std::string& domain
   for (SlaveInfo& slave : slaves) {
     try {
       axo_file::Remove(tvo_dns::SlaveStatusDir(domain));
-      slave.client.Query("func=domain.delete&elid=?", domain);
+      slave.client.Query("func=domain.delete&elid=?&masterip=?", domain, slave.present_master);
     } catch (const axo_err::Error& error) {
       if (error.type() != "missed") Report(local, "delete", slave.client.url(), domain, slave.id, error.what());
     }
