@@ -2,6 +2,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/stdconfig.h>
+#include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -229,6 +230,11 @@ void CreateAutoTXTRecords_s(Session& ses) {
   StringSet addresses;
   for (const std::string& word : Words(ses.Param("email_ips"))) addresses.insert(NormalAddress(word));
   AddToSpf(records, domain, addresses);
+  // Whoever gets an address that the server has lost must not send in the domain's name.
+  StringVector server;
+  tvo_api::GetIpAddrList(server);
+  if (std::string before = ses.Param("old_ips"); test::Ip(before) && !std::ranges::count(server, before))
+    DropFromSpf(records, domain, before);
   SesAddAutoDomain(ses, records.zone(), domain + '-' + ses.Param("email_ips"));
   SesAddAutoDomain(ses, records.zone(), EmailAutoRecordsName(domain));
 

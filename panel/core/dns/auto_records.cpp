@@ -2,6 +2,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action.h>
 #include <tvocommonbase/network.h>
+#include <tvodb/tvodb.h>
 
 #include <algorithm>
 
@@ -21,6 +22,15 @@ void Trace(const char* step, const std::string& owner, const std::string& zone, 
            const std::string& ips) {
   AXO_LOG(logger, TRACE, "%s owner = '%s', name = '%s', record = '%s', ips = '%s'", step, owner.c_str(), zone.c_str(),
           name.c_str(), ips.c_str());
+}
+
+void Move(ZoneRecords& records, const std::string& name, const StringSet& before, StringSet lacking) {
+  const auto is_old = [&](const ZoneRecords::Row& row) { return before.contains(row.value); };
+  auto stale = records.Find(name, {"A", "AAAA"});
+  if (std::ranges::none_of(stale, is_old)) return;  // its owner has led it elsewhere, as to a CDN
+  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0 || !is_old(row); });
+  for (const std::string& address : lacking) records.Add(name, AddressType(address), address);
+  records.Delete(stale);
 }
 
 }  // namespace
@@ -155,16 +165,13 @@ void CreateAutoRecords_s(Session& ses) {
 
 void MoveAutoRecords_s(Session& ses) {
   ZoneRecords records(ses);
-  const std::string name = ses.Param("web_record") + '.';
-  const StringSet before = NormalAddresses(ses.Param("old_ips"));
-  StringSet lacking = NormalAddresses(ses.Param("web_ips"));
-  const auto is_old = [&](const ZoneRecords::Row& row) { return before.contains(row.value); };
-
-  auto stale = records.Find(name, {"A", "AAAA"});
-  if (std::ranges::none_of(stale, is_old)) return;  // its owner has led it elsewhere, as to a CDN
-  std::erase_if(stale, [&](const ZoneRecords::Row& row) { return lacking.erase(row.value) > 0 || !is_old(row); });
-  for (const std::string& address : lacking) records.Add(name, AddressType(address), address);
-  records.Delete(stale);
+  const StringSet before = NormalAddresses(ses.Param("old_ips")), after = NormalAddresses(ses.Param("web_ips"));
+  const std::string name = ses.Param("web_record");
+  Move(records, name + '.', before, after);
+  if (name != records.zone()) return;
+  // The zone has these from the beginning, and unless a site has the name nothing else brings them along.
+  for (const std::string& host : {"www." + name, "ftp." + name})
+    if (!tvo_db::GetCache()->Get<AutoDomain>()->DbFind("name=?", host)) Move(records, host + '.', before, after);
 }
 
 void DeleteAutoRecords_s(Session& ses) {

@@ -94,6 +94,23 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   for (const char* gone : {"us.corp.example TXT", "_dmarc.us.corp.example TXT"}) EXPECT_TRUE(Answers(gone, ""));
 }
 
+TEST_F(Automatic, AllRecordsLeaveAnAddressThatTheServerHasLost) {
+  InPanel("ip addr add 192.0.2.9/24 dev eth0");
+  Must(Site("su=ann name=moves.example ipaddrs=192.0.2.9"));
+  Must(Mail("su=ann name=moves.example ipsrc=192.0.2.9"));
+  EXPECT_TRUE(Answers("ftp.moves.example A", "192.0.2.9"));
+  InPanel("ip addr del 192.0.2.9/24 dev eth0");
+  Restart();
+  for (const std::string problem : {"emaildomain.lostaddresses sites", "webdomain.lostaddresses sites"}) {
+    EXPECT_THAT(Must("problems"), HasSubstr(problem));
+    Call("problems.solve autosolve=on 'elid=" + problem + "'");  // it may only be late
+    EXPECT_THAT(Must("domain.record elid=moves.example"), HasSubstr("192.0.2.9"));
+    Must("problems.solve 'elid=" + problem + "'");
+  }
+  EXPECT_THAT(Must("domain.record elid=moves.example"), Not(HasSubstr("192.0.2.9")));
+  EXPECT_TRUE(Soon(Dig("+short mail.moves.example A"), "192.0.2."));
+}
+
 TEST_F(Automatic, AZoneThatIsMadeAgainGetsItsMailDomainsKeyBack) {
   const std::string key = Dig("+short dkim._domainkey.again.example TXT");
   AddZone("again.example", "ann");
