@@ -9,10 +9,11 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
   AddDomain("moved.example");
   AddBox("ann@moved.example");
   AddBox("away@moved.example", "aliases=info forward=ann@moved.example dontsave=on");
+  AddBox("one@moved.example");
+  AddBox("both@moved.example", "forward=one@moved.example");
   std::string far;  // more than Sendmail has room for
   for (int i = 0; i < 300; ++i) far += "somebody-" + std::to_string(i) + "@elsewhere.example,";
   AddBox("many@moved.example", "dontsave=on forward=" + far + "last@elsewhere.example");
-  Sh("rm -f /etc/aliases /etc/aliases.db");  // as on a server that has begun with Sendmail, which makes its own
   for (const std::string next : {"sendmail", "postfix"}) {
     const std::string waiting = next + "@elsewhere.example";
     Sh("printf 'Subject: waits\n\nText\n' | sendmail -f ann@moved.example " + waiting);
@@ -21,10 +22,19 @@ TEST_F(MailTest, DomainsAndBoxesMoveFromPostfixToSendmailAndBack) {
     Sh(box + "mv .maildir kept; touch .maildir; printf 'Subject: held-" + next +
        "\n\nText\n' | sendmail -f bob@outside.example ann@moved.example");
     EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "<bob@outside.example>\tann@moved.example"));
+    const std::string once = "Subject: once-" + next;
+    Sh("systemctl stop dovecot; printf '" + once + "\n\nText\n' | sendmail -f bob@outside.example both@moved.example");
+    EXPECT_TRUE(Soon(". etc/features/mail.sh; " + before + "_queue", "one@moved.example"));
+    // As on a server that has begun with Sendmail, which makes its own.
+    if (next == "sendmail") Sh("rm -f /etc/aliases /etc/aliases.db");
     Software("+" + next + (next == "postfix" ? " -sendmail" : " -postfix"));
     Must("email.movein");
     Sh(box + "rm .maildir; mv kept .maildir");
     EXPECT_TRUE(Holds("ann@moved.example", "Subject: held-" + next));
+    for (const char* box : {"both@moved.example", "one@moved.example"}) {
+      EXPECT_TRUE(Holds(box, once));
+      EXPECT_EQ(Sh(Inbox(box) + " | grep -c '^" + once + "'"), "1\n") << box;
+    }
     EXPECT_TRUE(Arrives("info@moved.example", "ann@moved.example", next));
     EXPECT_TRUE(Soon(Refusal("nobody@moved.example"), "No such user")) << next;
     EXPECT_TRUE(Soon("mailq", waiting)) << "what waited in the other's queue";

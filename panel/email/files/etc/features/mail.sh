@@ -106,13 +106,19 @@ exim_queue() {
     /^         / { line = line "\t" substr($0, 11) } END { if (line) print line }'
 }
 
+# Forwards and responders of a box BOX@DOMAIN are BOX+DOMAIN at the server's own name, which says nothing to others.
 postfix_queue() {
-  postqueue -p 2>/dev/null | awk '{ gsub(/\t/, " ") }
+  postqueue -p 2>/dev/null | awk -v own="@$(postconf -h panvera_host)" '{ gsub(/\t/, " ") }
     /^[0-9A-Za-z]+[*!#]? +[0-9]+ / {
       if (line) print line; line = $1; sub(/[*!#]$/, "", line)
       for (i = 0; i < 6; ++i) sub(/^[^ ]+ +/, "") # the name, the size and the time
       line = line "\t<" ($0 == "MAILER-DAEMON" ? "" : $0) ">"; next }
-    /^ +[^ (]/ { sub(/^ +/, ""); line = line "\t" $0 } END { if (line) print line }'
+    /^ +[^ (]/ {
+      sub(/^ +/, ""); at = length($0) - length(own)
+      if (substr($0, at + 1) == own && match($0, /[+][^+@]+[.][^+@]+@/))
+        $0 = substr($0, 1, RSTART - 1) "@" substr($0, RSTART + 1, at - RSTART)
+      line = line "\t" $0 }
+    END { if (line) print line }'
 }
 
 # A box stands in Sendmail's queue with a backslash before the at sign, and Exim would take that for no address. What
@@ -138,6 +144,12 @@ sendmail_message() {
 exim_drop() { exim4 -Mrm "$1"; }
 postfix_drop() { postsuper -d "$1"; }
 sendmail_drop() { rm "$1" "$(dirname "$1")/df${1##*/qf}"; }
+
+# wake_dovecot: starts it if it is down. What waits only for a box is to reach it by the server that is going: the next
+# one would forward it a second time.
+wake_dovecot() {
+  service dovecot status >/dev/null 2>&1 || { service_reload dovecot && await listens 143; } || true
+} >&2
 
 # keep_queue exim|postfix|sendmail PROGRAM: what waits in the queue of a server that has been stopped is put aside for the
 # next one, which gets it from sbin/mailqueue.sh. No other program would ever read that queue. So PROGRAM, by which the

@@ -9,7 +9,9 @@ socket=/etc/dovecot/conf.d/99-panvera-exim.conf
 
 if [ "$1" != on ]; then
   service_stop exim4
-  timeout 60 exim4 -qff >&2 || true
+  wake_dovecot
+  # The boxes first: a host that doesn't answer can take all of a minute.
+  for run in -qffl -qff; do timeout 60 exim4 $run >&2 || true; done
   keep_queue exim /usr/sbin/exim4
   # Dovecot doesn't start with a socket whose user is gone.
   rm -f "$socket"

@@ -7,6 +7,7 @@ set -eu
 socket=/etc/dovecot/conf.d/99-panvera-postfix.conf
 
 if [ "$1" != on ]; then
+  wake_dovecot
   if postqueue -f >&2; then sleep 5; fi
   service_stop postfix@-
   service_stop postfix

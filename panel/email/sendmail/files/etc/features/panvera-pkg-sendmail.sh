@@ -6,6 +6,7 @@ set -eu
 
 if [ "$1" != on ]; then
   service_stop sendmail
+  wake_dovecot
   timeout 60 sendmail -q >&2 || true
   keep_queue sendmail /usr/libexec/sendmail/sendmail
   service_stop saslauthd
