@@ -5,6 +5,7 @@
 #include <tvoapi/action.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/common_functions.h>
 #include <tvodb/tvodb.h>
 
 namespace plugin_letsencrypt {
@@ -52,7 +53,8 @@ void UpdateLETable(const std::string& statement) {
 
 void CreateSelfsigned(tvo_api::Session& ses, const std::string& owner, const std::string& name,
                       const std::string& email, const std::string& domain) {
-  StringMap cert = {{"su", owner}, {"crttype", "selfsigned"}, {"domain", domain}, {"email", email}, {"name", name}};
+  StringMap cert = {{"su", owner},    {"crttype", "selfsigned"}, {"domain", domain},
+                    {"email", email}, {"name", name},            {"end_date", sslcert::SelfsignedEndDate()}};
   for (const char* unknown : {"code", "state", "city", "org", "department"}) cert[unknown] = "XX";
   tvo_api::Submit(ses, "sslcert.add", cert);
 }

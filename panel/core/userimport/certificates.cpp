@@ -2,6 +2,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvocommonbase/common_functions.h>
 
 #include "remote5.h"
 
@@ -38,6 +39,7 @@ void ImportAxo4Tools::PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet&
       params["crttype"] = "selfsigned";
       params["name"] = name;
       params["domain"] = InAscii(name);
+      params["end_date"] = sslcert::SelfsignedEndDate();
       params["code"] = "US";
       for (const char* field : {"city", "department", "org", "state"}) params[field] = name.substr(0, 64);
     }
