@@ -90,8 +90,11 @@ TEST_F(Neighbours, ADomainIsHandedOverWithMailRulesAndCertificate) {
      "runuser -u giver -- ln -s ~heir/email/heir.example/box/.maildir .Heirs && runuser -u giver -- ln -s .Sorted "
      ".Same");
 
+  Sh("sed -i '/^other@pass/d' /etc/dovecot/dovecot.passwd");
+
   HandOver("pass.example", "giver", "heir");
   ASSERT_EQ(End(), "done") << Newest("error");
+  EXPECT_TRUE(Soon(LogsIn("other@pass.example"))) << "with its line missing before";
   EXPECT_THAT(Newest("error"), HasSubstr("box/.maildir/.Heirs, email/pass.example/box/.maildir/.Other"));
   EXPECT_EQ(Sh("find ~heir/email -type l"), Sh("ls -d ~heir/email/pass.example/box/.maildir/.Same"));
   ASSERT_TRUE(Settled());

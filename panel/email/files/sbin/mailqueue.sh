@@ -1,7 +1,7 @@
 #!/bin/sh
 # Hands to the mail server what waited in the queue of the one before; keep_queue in etc/features/mail.sh has put it into
 # var/mailqueue. The panel starts this as a long task once it has written all domains and boxes for the new server: mail
-# for one that it doesn't know would go back. What it doesn't take is tried again at the panel's next start.
+# for one that it doesn't know would go back. What it doesn't take is tried again every ten minutes.
 set -eu
 cd "$(dirname "$0")/.."
 # In the midst of a change of software a message would end in a queue that nobody reads.
