@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -21,6 +22,14 @@ bool AnyAlias(const std::string& condition) {
   return !tvo_db::GetCache()->Query(aliases + condition + " LIMIT 1")->Eof();
 }
 
+/// "b.example" and "example" above "a.b.example".
+StringVector NamesAbove(const std::string& name) {
+  StringVector names;
+  for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
+    names.push_back(name.substr(dot + 1));
+  return names;
+}
+
 // Apache takes the first host that matches: one user's "*.a.example" would answer for another's "b.a.example".
 bool MeetsStrangersWildcard(const std::string& name, const UserCursor& owner) {
   const std::string strangers = " AND w.users<>" + owner->Id;
@@ -39,12 +48,20 @@ bool HasStrangersDomain(const std::string& name, const UserCursor& owner) {
   });
 }
 
+/// Whether the nearest zone in which the name lies is somebody else's. Its records may lead here, as "mail" and "ftp"
+/// do. A user with domains hears of it from those, one without isn't asked about them.
+bool LiesInStrangersZone(const std::string& name, const UserCursor& owner) {
+  if (!tvo_api::HasAction("domain") || axo_cf::FindOption("InsecureDomain")) return false;
+  StringVector names = NamesAbove(name);
+  names.push_back(name);
+  const auto zone = tvo_db::GetCache()->Query(
+      Sql("SELECT users FROM domain WHERE name IN (?) ORDER BY LENGTH(name) DESC LIMIT 1", names));
+  return !zone->Eof() && !zone->IsNull(0) && zone->AsString(0) != owner->Id.AsString();
+}
+
 /// A site below another one gets the cookies that are meant for that one's whole domain.
 bool IsBelowStrangersSite(const std::string& name, const UserCursor& owner) {
-  StringVector above;
-  for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
-    above.push_back(name.substr(dot + 1));
-  return AnyAlias(Sql("a.name IN (?)", above) + " AND w.users<>" + owner->Id);
+  return AnyAlias(Sql("a.name IN (?)", NamesAbove(name)) + " AND w.users<>" + owner->Id);
 }
 
 }  // namespace
@@ -61,7 +78,7 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     if (tvo_api::IsServersName(name))
       throw axo_err::Error("web", test::Const<test::Ip>(name) ? "address_name" : "servers_name", name);
     if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
-    if (HasStrangersDomain(name, owner) || IsBelowStrangersSite(name, owner))
+    if (HasStrangersDomain(name, owner) || LiesInStrangersZone(name, owner) || IsBelowStrangersSite(name, owner))
       throw axo_err::Access("domain", str::puny::Decode(name));
   }
 }

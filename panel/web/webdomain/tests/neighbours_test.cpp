@@ -37,6 +37,13 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   AddSite("portal.example", "secure=on 'aliases=news.example blog.example mail.example'");
   EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=login.portal.example").text,
               HasSubstr("another account"));
+  // Who may have no domains isn't asked about them, but can't take their names either.
+  AddUser("nan", "limit_domains=0 limit_webdomains=");
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=ftp.hers.example").text,
+              HasSubstr("another account"));
+  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=www.nan.example");
+  Must(add + "name=eves.hers.example owner=eve");
+  Must("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=www.eves.hers.example");
   AddSite("hers.example", "", "eve");
   ASSERT_TRUE(Answers("http://news.example/", "<h1>portal.example"));
   EXPECT_THAT(Get("http://www.shop.example/"), HasSubstr("<h1>shop.example"));
