@@ -4,6 +4,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/network.h>
+#include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 #include <web/webdomain/action_webdomain.h>
 #include <web/webdomain/events.h>
@@ -55,8 +56,11 @@ bool LiesInStrangersZone(const std::string& name, const UserCursor& owner) {
   StringVector names = NamesAbove(name);
   names.push_back(name);
   const auto zone = tvo_db::GetCache()->Query(
-      Sql("SELECT users FROM domain WHERE name IN (?) ORDER BY LENGTH(name) DESC LIMIT 1", names));
-  return !zone->Eof() && !zone->IsNull(0) && zone->AsString(0) != owner->Id.AsString();
+      Sql("SELECT users, dtype FROM domain WHERE name IN (?) ORDER BY LENGTH(name) DESC LIMIT 1", names));
+  if (zone->Eof()) return false;
+  if (!zone->IsNull(0)) return zone->AsString(0) != owner->Id.AsString();
+  // The administrators have those of customers who may have none, and copies of other servers' zones.
+  return zone->AsString(1) == "master" && tvo_limit::GetLimit(owner, "domains") != "0";
 }
 
 /// A site below another one gets the cookies that are meant for that one's whole domain.

@@ -42,6 +42,10 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   EXPECT_THAT(Call("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=ftp.hers.example").text,
               HasSubstr("another account"));
   Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=www.nan.example");
+  Must(add + "name=hoster.example owner_admins=on");
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=hoster.example").text,
+              HasSubstr("another account"));
+  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=hoster.example");  // perhaps it was made for him
   Must(add + "name=eves.hers.example owner=eve");
   Must("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=www.eves.hers.example");
   AddSite("hers.example", "", "eve");
