@@ -215,6 +215,10 @@ void NoteRestore(const Driver& driver, const std::string& server_id, const std::
   Note(Restore, server_id, name, facts);
 }
 
+bool AwaitsOldDatabase(const std::string& server_id, const std::string& name) {
+  return tvo_api::AwaitingRepair(Restore).contains(server_id + "/" + name);
+}
+
 void NoteHandOver(const std::string& server_id, const std::string& owner_id, const StringSet& databases,
                   const StringSet& accounts) {
   Note(Passed, server_id, owner_id,

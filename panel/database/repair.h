@@ -20,6 +20,8 @@ void NoteHandOver(const std::string& server_id, const std::string& owner_id, con
 /// to commit, the old one comes back.
 void NoteRestore(const Driver& driver, const std::string& server_id, const std::string& name, const std::string& aside,
                  const std::string& loader);
+/// Whether the old database is yet to come back after such a restore, which had failed together with its server.
+bool AwaitsOldDatabase(const std::string& server_id, const std::string& name);
 
 /// For an account that is made for a database, or joins or leaves it. One that isn't recorded is dropped, and so is one
 /// that is left without a database.

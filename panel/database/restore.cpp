@@ -164,6 +164,8 @@ void RestoreDatabase(const ServerCursor& server, const OwnerCursor& owner, const
   auto database = tvo_db::GetCache()->Get<DbAssign>();
   const bool known = database->FindByName(name, server_id);
   if (known && database->Owner.AsString() != owner->Id.AsString()) throw axo_err::Error("dbms", "db_exists", name);
+  // Else the old database would come back in place of this one.
+  if (AwaitsOldDatabase(server_id, name)) throw axo_err::Error("dbms", "restoring", name);
   new jHold(server_id, name);
   const auto driver = Connect(server);
   if (!known) CheckNewDatabaseName(driver, name, server_id);
