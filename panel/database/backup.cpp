@@ -178,8 +178,12 @@ class Backup : public backup2::BackupAction {
 
   void Restore(backup2::BackupContext& context) const override {
     const auto database = Find(context);
+    const auto driver = Connect(ServerOf(database));
+    const bool exists = driver->DatabaseExists(database->Name);
     // An import that has failed leaves them empty.
-    if (context.keep && HasContent(database)) return;
+    if (context.keep && exists && !driver->IsEmpty(database->Name)) return;
+    // Then it is made with the users that it has in the backup, and we are asked again.
+    if (!exists && FormerUsers(driver, database).empty()) throw axo_err::Missed("database", database->Name);
     RestoreDatabase(ServerOf(database), tvo_db::UserByName(context.user), database->Name, context.filename, true);
   }
 
@@ -191,11 +195,6 @@ class Backup : public backup2::BackupAction {
         " FROM db_assign JOIN db_server ON db_assign.db_server=db_server.id JOIN users ON db_assign.users=users.id "
         "WHERE users.name=?",
         user);
-  }
-
-  static bool HasContent(const DatabaseCursor& database) {
-    const auto driver = Connect(ServerOf(database));
-    return driver->DatabaseExists(database->Name) && !driver->IsEmpty(database->Name);
   }
 
   static DatabaseCursor Find(const backup2::BackupContext& context) {

@@ -120,6 +120,7 @@ TEST_F(Dumps, ADatabaseThatTheServerHasLostComesBackWithItsUser) {
   AddDatabase("lost", "ann");
   AsRoot(drop);
   AsRoot("DROP USER lost" + std::string(mysql ? "@localhost" : ""));
+  EXPECT_TRUE(Refused("-o xml backup2.db command=restore" + item, "missed"));
   Must("backup2.metadata command=restore report_owner=root user=ann filename=tmp/ann.xml");
   EXPECT_TRUE(GetsIn("lost", "lost"));
   ExpectNoLeftovers();
