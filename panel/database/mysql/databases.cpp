@@ -126,12 +126,7 @@ class jRenameDatabase : public Job {
  public:
   jRenameDatabase(const Server& server, std::string from, std::string to)
       : Job(server), from_(std::move(from)), to_(std::move(to)) {
-    try {
-      Execute(from_, to_);
-    } catch (const std::exception&) {
-      tvopriv_action_database::KeepNotesOfFailure();  // the undo may have failed too
-      throw;
-    }
+    Execute(from_, to_);
   }
 
  private:
@@ -165,13 +160,18 @@ class jRenameDatabase : public Job {
       CreateObjects(server_, to, objects, from);
       server_.Query("DROP DATABASE " + Name(from));
     } catch (const std::exception&) {
-      server_.Query("SET lock_wait_timeout = 600");  // what can't be put back now is lost
-      if (rights_moved) MoveRights(server_, to, from);
-      DropTriggers(server_, to);
-      MoveTables(server_, to, from);
-      MoveDefaults(server_, to, from);
-      if (triggers_dropped) CreateObjects(server_, from, triggers);
-      server_.Query("DROP DATABASE " + Name(to));
+      try {
+        server_.Query("SET lock_wait_timeout = 600");
+        if (rights_moved) MoveRights(server_, to, from);
+        DropTriggers(server_, to);
+        MoveTables(server_, to, from);
+        MoveDefaults(server_, to, from);
+        if (triggers_dropped) CreateObjects(server_, from, triggers);
+        server_.Query("DROP DATABASE " + Name(to));
+      } catch (const std::exception& error) {
+        AXO_LOG(tvopriv_dbms::logger, ERROR, "'%s' is half renamed: %s", from.c_str(), error.what());
+        tvopriv_action_database::KeepNotesOfFailure();
+      }
       throw;
     }
   }
