@@ -36,11 +36,10 @@ ServerCursor ServerOf(const DatabaseCursor& database);
 axo_db::ConnectionParams ConnectionOf(const ServerCursor& server);
 
 /// A new connection as the server's administrator. Throws Missed("dbm", type) when there is no such driver,
-/// Missed("db_server", name), and what the server answers.
+/// and what the server answers.
 Driver Connect(const ServerCursor& server);
-Driver Connect(const std::string& server_name);
-/// For what is also about other servers: null for one that doesn't answer. One that lets us wait isn't asked again for a
-/// minute.
+/// For what is also about other servers: null for one that doesn't answer. One that lets us wait isn't asked again for
+/// a minute.
 Driver ConnectIfPossible(const ServerCursor& server);
 
 /// A MySQL server that doesn't listen to other hosts: forms don't offer access from there.
@@ -102,5 +101,10 @@ class CheckDBAddr : public tvo_api::CheckValue {
 /// Sends the request once more, to another function and as a request of its own, for the same user.
 void LocalCall(axo_client::Local& core, const tvo_api::BaseConnection& connection, const tvo_api::Authen& who,
                const std::string& func);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Connect by the server's name. Throws Missed("db_server", name) too.
+Driver Connect(const std::string& server_name);
 
 }  // namespace tvopriv_action_database

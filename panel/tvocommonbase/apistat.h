@@ -10,7 +10,6 @@ class Session;
 namespace apistat {
 
 void ModuleUse(const std::string& module);
-void ModulePartUse(const std::string& module, const std::string& part);
 void ModuleProperty(const std::string& module, const std::string& property);
 void ModuleInterface(const std::string& module, const std::string& interface);
 void ConfOptionUse(const std::string& option);
@@ -25,6 +24,10 @@ void FormCheckboxUse(const std::string& form, const std::string& checkbox);
 
 void ConfOptionCheck(const std::string& option);
 void ConfParamCheck(const std::string& param);
+
+// For modules outside: nothing in this repository calls these.
+
+void ModulePartUse(const std::string& module, const std::string& part);
 void ConfPathCheck(const std::string& path);
 void ApiFeatureCheck(const std::string& feature);
 void FormFieldCheck(const tvo_api::Session& ses, const std::string& form, const std::string& field);

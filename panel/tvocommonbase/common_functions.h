@@ -22,6 +22,9 @@ void SetNodeAndParam(tvo_api::Session& ses, const std::string& name, const std::
 
 /// Switches backups on in all presets of an installation from before there was that choice.
 void FixPresetBackup();
+
+// For modules outside: nothing in this repository calls these.
+
 /// Names "mail." as the host of each secure mail domain, in an installation from before there was that choice.
 void FixEmailDomainSecureAlias();
 

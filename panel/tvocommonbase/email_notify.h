@@ -36,8 +36,6 @@ void Send(const std::string& title, const std::string& body, const std::string& 
 void SendTXTMessage(const std::string& title, const std::string& text, const std::string& user);
 void SendCustomHTMLMessage(const std::string& title, const std::string& body, const std::string& user,
                            std::string address);
-void SendHTMLMessage(const std::string& section, const std::string& key, StringMap& params, const std::string& user,
-                     std::string address);
 
 // Parts of a notice. A value for "__name__" is given under just that key.
 std::string GetTitleFromXMl(const std::string& section, const std::string& key, const std::string& user);
@@ -50,6 +48,11 @@ void GetParamMap(const axo_xml::XmlNode& node, StringMap& params);
 std::string GetCustomMessageBody(const std::string& content);
 /// Takes away the line with the paragraph "url_node", for notices that have no address to show.
 void RemoveUrlNode(std::string& body);
+
+// For modules outside: nothing in this repository calls these.
+
+void SendHTMLMessage(const std::string& section, const std::string& key, StringMap& params, const std::string& user,
+                     std::string address);
 
 }  // namespace tvo_api::email_notify
 

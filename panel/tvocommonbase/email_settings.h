@@ -17,6 +17,11 @@ struct EmailParams {
   std::string imap_ssl_port;
 };
 
+/// "110" is "dword:0000006e".
+std::string GetDwordValue(const std::string& number);
+
+// For modules outside: nothing in this repository calls these.
+
 /// An autoconfig document.
 std::string GetThunderbird(const EmailParams& params);
 
@@ -26,8 +31,5 @@ std::string GetOutlookPOP(const EmailParams& params, const std::string& client);
 std::string GetOutlookPOPSSL(const EmailParams& params, const std::string& client);
 std::string GetOutlookIMAP(const EmailParams& params, const std::string& client);
 std::string GetOutlookIMAPSSL(const EmailParams& params, const std::string& client);
-
-/// "110" is "dword:0000006e".
-std::string GetDwordValue(const std::string& number);
 
 }  // namespace email_settings

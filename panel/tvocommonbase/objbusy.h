@@ -44,17 +44,11 @@ class BusyEvent : public tvo_api::Event {
 
 // Questions. An error in an answer reaches the asker.
 
-bool IsBusy(BusyObjectType type, const std::string& name);
-/// How many objects of each kind, and the same for each role.
-void GetOccupy(BusyObjectType type, const std::string& name, std::map<std::string, long>& occupy);
-void GetOccupyRoles(BusyObjectType type, const std::string& name,
-                    std::map<std::string, std::map<std::string, long>>& roles);
 void GetDetailedOccupy(BusyObjectType type, const std::string& name, std::list<ObjectDesc>& objects);
 /// Throws an error "objbusy" when somebody uses the domain for a purpose of his own.
 void CheckIfSpecialDomain(const std::string& domain, const std::string& lang);
 
-/// The answers in words: the kinds, and the objects with their owners.
-std::string Localize(const std::map<std::string, long>& occupy, const std::string& lang);
+/// The answer in words: the objects with their owners.
 std::string Localize(const std::list<ObjectDesc>& objects, const std::string& lang);
 
 /// Empty when there is no such user.
@@ -64,5 +58,15 @@ std::string TryPunyDecode(const std::string& name);
 
 /// The parameters of the question that say what it is about.
 std::string BQuery(BusyObjectType type, const std::string& name);
+
+// For modules outside: nothing in this repository calls these.
+
+bool IsBusy(BusyObjectType type, const std::string& name);
+/// How many objects of each kind, and the same for each role.
+void GetOccupy(BusyObjectType type, const std::string& name, std::map<std::string, long>& occupy);
+void GetOccupyRoles(BusyObjectType type, const std::string& name,
+                    std::map<std::string, std::map<std::string, long>>& roles);
+/// The answer of GetOccupy in words.
+std::string Localize(const std::map<std::string, long>& occupy, const std::string& lang);
 
 }  // namespace objbusy

@@ -66,7 +66,6 @@ void SetLimits(const PresetCursor& preset, tvo_api::Session& ses);
 
 /// To be called once a new object is stored: throws when the user, or one of his owners, has more than he may.
 void CheckLimit(const UserCursor& user, const std::string& name);
-void CheckLimits(const UserCursor& user);
 
 struct Usages {
   std::int64_t used = 0;
@@ -77,5 +76,10 @@ using UserUsages = std::map<std::string, Usages>;
 using UserOptions = std::map<std::string, bool>;
 /// All that a user has, and all rights that are granted or not.
 void GetLimits(const UserCursor& user, UserUsages& usages, UserOptions& options);
+
+// For modules outside: nothing in this repository calls these.
+
+/// CheckLimit for all that a user may have.
+void CheckLimits(const UserCursor& user);
 
 }  // namespace tvo_limit

@@ -24,8 +24,6 @@ template <class... Args>
 std::string Sql(const std::string& condition, const Args&... args) {
   return GetCache()->Sql(condition, args...);
 }
-/// The value as an SQL literal with its quotes.
-std::string Escape(const std::string& value);
 
 // -- Settings of the installation, by name. An empty value removes the whole entry.
 
@@ -67,16 +65,21 @@ void UpdateToCryptoField(const std::string& table, const std::string& column, co
 
 /// A random password of the characters that the administrator has chosen.
 std::string GenPasswd(int length);
-/// First and last second of a named period such as "lastweek", as seconds since the epoch.
-std::pair<std::string, std::string> GetPeriodStamp(const std::string& period);
-/// The same for the dates of a report's form; false when it has none.
-bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix,
-                       std::pair<std::string, std::string>& stamps);
 
 /// Whether a file has changed since the last time it was asked about, and whether an item is older than so many
 /// minutes. A yes is remembered as up to date, so the caller must renew then what he keeps of it; `id` names the entry.
 bool FileIsChanged(const std::string& path, std::string& id);
 bool IsInvalid(const std::string& name, int minutes, std::string& id);
+
+// For modules outside: nothing in this repository calls these.
+
+/// The value as an SQL literal with its quotes.
+std::string Escape(const std::string& value);
+/// First and last second of a named period such as "lastweek", as seconds since the epoch.
+std::pair<std::string, std::string> GetPeriodStamp(const std::string& period);
+/// The same for the dates of a report's form; false when it has none.
+bool GetSesReportStamp(const tvo_api::Session& ses, const std::string& prefix,
+                       std::pair<std::string, std::string>& stamps);
 
 }  // namespace tvo_db
 

@@ -17,6 +17,8 @@ class AxoOptionSet {
   StringSet names_;
 };
 
+// For modules outside: nothing in this repository calls these.
+
 /// A database server of that type in the panel's list, rather one on this machine. Empty when there is none.
 std::string GetServerNameByType(const axo_xml::Xml& servers, const std::string& type);
 

@@ -28,8 +28,6 @@ std::string GetValidConfParam(const std::string& name);
 std::string GetConfigPath(tvo_api::Session& ses, const std::string& folder);
 std::string GetApacheConfigPath(tvo_api::Session& ses, const std::string& folder);
 std::string GetNginxConfigPath(tvo_api::Session& ses, const std::string& folder);
-std::string GetApacheConfigPath(tvo_api::Session& ses);
-std::string GetNginxConfigPath(tvo_api::Session& ses);
 
 // -- The file with a site's real configuration: the one that the server reads, or the parked one when the parameter
 // `active` is there and not "on". The internal parameter `owner` is the owner's id; without his row: axo_err::Missed.
@@ -103,5 +101,11 @@ std::string QuotePath(const std::string& path);
 
 /// Removes what file jobs had set aside below a folder when the panel was killed.
 void GarbageCollect(const std::string& folder);
+
+// For modules outside: nothing in this repository calls these.
+
+// GetConfigPath in the server's own folder.
+std::string GetApacheConfigPath(tvo_api::Session& ses);
+std::string GetNginxConfigPath(tvo_api::Session& ses);
 
 }  // namespace web

@@ -44,8 +44,6 @@ std::string Id();
 
 /// The size in bytes at which the log begins a new file.
 std::uint64_t MaxLogSize();
-/// Moves a log file's content into a backup, which is compressed a minute later. Returns the backup's path.
-std::string Rotate(const std::string& path);
 
 /// The calling thread keeps its own lines too, the newest 4 MiB of them.
 void StartThreadLog();
@@ -56,6 +54,11 @@ void AddBinary(const std::string& name, Level level);
 void GetBinarysList(StringList& list);
 void GetModulesList(const std::string& binary, StringList& list);
 void GetModulesList(StringList& list);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Moves a log file's content into a backup, which is compressed a minute later. Returns the backup's path.
+std::string Rotate(const std::string& path);
 
 }  // namespace axo_log
 

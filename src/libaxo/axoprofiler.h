@@ -49,12 +49,14 @@ class Task {
 /// var/long_NAME.log. 0, the initial value, means never.
 void SetMaxUsageTime(std::int64_t microseconds);
 
-/// The calling thread's own statistics.
-Usage& GetUsageInfo();
-
 /// Statistics as one line of text, and back. Reading replaces entries, adding sums them up.
 std::string Str(const Usage& usage);
 void ParseLine(const std::string& line, Usage& usage);
 void AddUsageStat(Usage& to, const Usage& from);
+
+// For modules outside: nothing in this repository calls these.
+
+/// The calling thread's own statistics.
+Usage& GetUsageInfo();
 
 }  // namespace axo_profiler

@@ -107,6 +107,8 @@ class Args {
   std::map<ArgRelationshipPair, std::vector<ArgRelationshipPair>> relationships_;
 };
 
+// For modules outside: nothing in this repository calls these.
+
 /// Writes the command line to the log, in one line or a line for each word.
 void Dump(int argc, const char* const* argv, bool joined);
 

@@ -49,6 +49,8 @@ std::string GetExtByToken(const BackupToken& token);
 std::string EscapeKey(std::string text);
 std::string UnescapeKey(std::string text);
 
+// For modules outside: nothing in this repository calls these.
+
 /// A local storage lies on no other node: the map stays as it is.
 void GetLocalTokenNodes(const BackupToken& token, StringMap& nodes);
 

@@ -150,9 +150,6 @@ const Action& GetAction(const std::string& name);
 /// Deletes a function.
 void DropAction(const std::string& name);
 
-/// Lets every call inside the process pass the rights that are kept in the database.
-void SetAllowAllInternalCalls();
-
 // Calls inside the process: with the same gates and hooks as a request, in the caller's thread and transaction. They
 // return the reply. Errors are thrown, with the messages of the functions that they passed.
 //
@@ -189,5 +186,10 @@ axo_xml::Xml InternalCall(const std::string& func, const StringMap& params);
 
 /// The address of a function that the configuration says is served elsewhere.
 std::string ExtAction(const std::string& name);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Lets every call inside the process pass the rights that are kept in the database.
+void SetAllowAllInternalCalls();
 
 }  // namespace tvo_api

@@ -24,6 +24,8 @@ void DbTuneForm(Session& ses, const std::shared_ptr<axo_db::CustomTable>& table)
 void DbGetProps(Session& ses, const std::shared_ptr<axo_db::CustomTable>& table);
 void DbSetProps(Session& ses, const std::shared_ptr<axo_db::CustomTable>& table);
 
+// For modules outside: nothing in this repository calls these.
+
 /// The database that reports read.
 class ReportSource {
  public:

@@ -81,10 +81,6 @@ enum AccessPolicy : int {
 AccessPolicy GetGlobalAccessPolicy();
 void SetGlobalAccessPolicy(AccessPolicy policy);
 
-/// Whether the subject may do what no rule forbids. It can be set only while each subject has a policy of its own.
-bool GetAccessPolicy(const std::string& subject);
-void SetAccessPolicy(const std::string& user, bool allow);
-
 /// The subject's own rule, else what its groups allow, else its policy.
 AccessRule GetFuncAccess(const std::string& subject, const std::string& func);
 /// A default rule removes the stored one.
@@ -94,13 +90,6 @@ void SetFuncAccess(const std::string& subject, const std::string& func, const Ac
 bool GetSuperAccess(const std::string& subject);
 void SetSuperAccess(const std::string& subject, bool on);
 
-/// Fields have no rules in the database: everything is allowed.
-struct FieldAccessList {
-  AccessRule access;
-};
-void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
-void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, const AccessRule& rule);
-
 /// The subject's number; empty when it has no record and none is to be made. A group is named without its "#" here and
 /// below.
 std::string CheckUser(const std::string& name, bool create);
@@ -108,6 +97,20 @@ std::string CheckGroup(const std::string& group, bool create);
 
 /// The groups of a subject, with their "#".
 StringVector GetGroups(const std::string& subject);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Whether the subject may do what no rule forbids. It can be set only while each subject has a policy of its own.
+bool GetAccessPolicy(const std::string& subject);
+void SetAccessPolicy(const std::string& user, bool allow);
+
+/// Fields have no rules in the database: everything is allowed.
+struct FieldAccessList {
+  AccessRule access;
+};
+void GetFieldAccess(const std::string& user, int level, const std::string& func, FieldAccessList& list);
+void SetFieldAccess(const std::string& user, const std::string& func, const std::string& field, const AccessRule& rule);
+
 void GroupAdd(const std::string& group, int level);
 void GroupDelete(const std::string& group);
 void GroupRename(const std::string& group, const std::string& new_name);

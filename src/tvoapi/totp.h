@@ -39,6 +39,8 @@ std::string GetHashPassword(const std::string& user, const std::string& secret);
 /// count, too, as clocks differ. 0 for a wrong code and for a bad secret.
 int FindStep(const std::string& secret, const std::string& code);
 
+// For modules outside: nothing in this repository calls these.
+
 /// Whether the request needn't wait for a code.
 bool IsConfirm(const Session& ses);
 

@@ -9,9 +9,6 @@ namespace tvo_api {
 std::string GetAxoName();
 void SetAxoName(const std::string& name);
 
-std::string GetCopyright();
-void SetCopyright(const std::string& text);
-
 std::string GetSessionCookieName();
 std::string GetLangCookieName();
 
@@ -26,6 +23,11 @@ std::string CompileTime(const char* built);
 
 /// The name that people know a manager by. An empty name stands for this process's one.
 std::string GetFullAxoName(std::string name);
+
+// For modules outside: nothing in this repository calls these.
+
+std::string GetCopyright();
+void SetCopyright(const std::string& text);
 
 }  // namespace tvo_api
 

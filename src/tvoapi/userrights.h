@@ -69,7 +69,10 @@ class HiddenUsers {
 /// Functions that belong to another one without standing on its toolbar, as the steps of a wizard: a right that spreads
 /// from that function reaches them too. Groups change only while modules are made.
 void AddActionToGroup(const std::string& action, const std::string& group);
-void DropActionFromGroup(const std::string& action, const std::string& group);
 const StringList& GetActionGroup(const std::string& group);
+
+// For modules outside: nothing in this repository calls these.
+
+void DropActionFromGroup(const std::string& action, const std::string& group);
 
 }  // namespace tvo_api

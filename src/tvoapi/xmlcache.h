@@ -54,11 +54,14 @@ class Messages {
 void GetLangs(StringSet& langs);
 void GetAllLangs(StringSet& langs);
 std::string GetDefaultLang();
-void SetDefaultLang(const std::string& lang);
 
 /// Names that modules announce while they start, such as software that they found: pages depend on them.
 void AddFeature(const std::string& name);
 bool HasFeature(const std::string& name);
+
+// For modules outside: nothing in this repository calls these.
+
+void SetDefaultLang(const std::string& lang);
 std::string GetFeatureHash();
 
 }  // namespace tvo_api

@@ -85,9 +85,12 @@ class Lock {
 void CheckLinkPath(const std::string& path);
 /// Marks a file whose transfer was given up.
 void CreateAttemptsFile(const std::string& path);
+
+// For modules outside: nothing in this repository calls these.
+
 /// Writes a file that looks an hour old.
 void WriteSystemFile(const std::string& path, const std::string& content);
-/// Full backups need nothing copied.
+/// Does nothing: full backups need nothing copied.
 void CopyFullIndexes(const std::string& a, const std::string& b, const std::string& c);
 
 }  // namespace backup2

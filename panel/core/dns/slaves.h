@@ -12,7 +12,10 @@ StringMap SlaveUrls();
 
 /// The status on each of these; grouped, those with each status, with ", " between them.
 StringMap StatusOnSlaves(const std::string& zone, const StringMap& urls, bool grouped);
-/// The same for each zone that has one.
+
+// For modules outside: nothing in this repository calls these.
+
+/// StatusOnSlaves for each zone that has one.
 void GetStatusOnSlaves(std::map<std::string, StringMap>& zones, bool grouped);
 
 }  // namespace tvopriv_action_dns

@@ -17,13 +17,15 @@ class Processes {
   mutable std::optional<StringSet> names_;
 };
 
-int CheckStateByBinList(const std::string& binpath);
-
 /// The state of a service by its row. One that has none gets it from the catalogue, and is put under monitoring if it
 /// runs and the catalogue asks for that. Adds the names that it hides to `excluded`.
 ///
 /// Without `check` nobody looks at processes, and Running only means that the panel could.
 int CheckXmlAndDb(const std::string& name, axo_xml::Xml& catalogue, StringSet& excluded, axo_thread::SafeLock& lock,
                   bool check, const Processes& processes = {});
+
+// For modules outside: nothing in this repository calls these.
+
+int CheckStateByBinList(const std::string& binpath);
 
 }  // namespace services

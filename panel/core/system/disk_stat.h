@@ -27,6 +27,9 @@ class StatDisk {
 
   /// The folder may be a link. Links inside it count nothing and lead nowhere.
   std::int64_t GetFolderSize(const std::string& path);
+
+  // For modules outside: nothing in this repository calls these.
+
   std::int64_t GetRealFileSize(const std::string& path);
   /// Of the file system on which the path lies.
   std::int64_t GetDiskFreeSize(const std::string& path);

@@ -86,6 +86,8 @@ class MySQL : public Interface {
 
 namespace my_job {
 
+// For modules outside: nothing in this repository calls these.
+
 /// Has the server of that name set up again, as its form's check box does.
 void Reinstall(const std::string& server);
 

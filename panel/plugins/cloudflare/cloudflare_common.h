@@ -55,7 +55,6 @@ void ParamsToQuery(const StringMap& params, std::string& query);
 int SendCommand(const CFUserCur& user, const std::string& method, const std::string& url, const std::string& body,
                 Json::Value& answer);
 int SendZoneQuery(const CFUserCur& user, const std::string& url, std::stringstream& reply);
-int SendZoneQuery(const CFUserCur& user, const StringMap& params, std::stringstream& reply);
 void ExecuteZoneCommand(const CFUserCur& user, const CFDomainCur& domain, const std::string& what,
                         std::stringstream& reply);
 
@@ -108,7 +107,6 @@ void GetCFUserData(const CFUserCur& user, const std::stringstream& reply);
 void SimpleZoneRequest(const CFUserCur& user, const CFDomainCur& domain, const std::string& act,
                        std::stringstream& reply);
 void FullZoneSet(const CFUserCur& user, const CFDomainCur& domain, std::stringstream& reply);
-void ZoneLookup(const CFUserCur& user, const CFDomainCur& domain, std::stringstream& reply);
 void ZoneSet(const CFUserCur& user, const CFDomainCur& domain, std::stringstream& reply);
 /// False when the gateway refuses; the log tells why.
 bool DeleteZone(const CFUserCur& user, const CFDomainCur& domain);
@@ -216,5 +214,10 @@ enum class ConfigAct : int { AddApache = 1, RemoveApache = 2, AddNginx = 4, Remo
 /// refuses that configuration, the former one stays, and the administrators get a notice. It can wait for other changes
 /// of the servers, so call it before the first row is written.
 void ConfigRemoteIp(ConfigAct act);
+
+// For modules outside: nothing in this repository calls these.
+
+int SendZoneQuery(const CFUserCur& user, const StringMap& params, std::stringstream& reply);
+void ZoneLookup(const CFUserCur& user, const CFDomainCur& domain, std::stringstream& reply);
 
 }  // namespace cloudflare_common

@@ -24,9 +24,6 @@ void PresetsAndUsers(const axo_xml::Xml& store);
 void EmailStore(const axo_xml::Xml& store, const OldPanel& old);
 
 void AdminStore(const axo_xml::Xml& store);
-/// Whether a row of that name is among the nodes; the second asks for an active one.
-bool UserExists(const axo_xml::XPath& nodes, const std::string& name);
-bool AdminExists(const axo_xml::XPath& nodes, const std::string& name);
 
 /// Also gives root's database client the old panel's password of a local MySQL server, unless it has one.
 void DatabaseServers(const axo_xml::Xml& store);
@@ -51,5 +48,11 @@ void DeleteFirewallRules();
 
 void BrandStore(const axo_xml::Xml& store);
 void BackupPlans(const axo_xml::Xml& store);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Whether a row of that name is among the nodes; the second asks for an active one.
+bool UserExists(const axo_xml::XPath& nodes, const std::string& name);
+bool AdminExists(const axo_xml::XPath& nodes, const std::string& name);
 
 }  // namespace migrate

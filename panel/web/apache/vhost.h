@@ -76,9 +76,7 @@ StringSet Roots(const tvo_api::Session& ses, const std::string& mode, const std:
 /// `listen_on_ssl` as they stand in the site's file. A virtual host is found by that text.
 void FillSiteValues(tvo_api::Session& ses, axo_template::ParserTemplate& parser);
 
-/// The text of the site's real file, the parked one when the request says that it is not active; empty without one.
-std::string ReadConfig(tvo_api::Session& ses, const std::string& site);
-/// Leaves the path of that file for the site `elid` in the internal parameter apache_path_filled.
+/// Leaves the path of the real file for the site `elid` in the internal parameter apache_path_filled.
 void GetApacheConfigPath(tvo_api::Session& ses);
 
 /// Whether a name lies below a domain, at any depth.
@@ -86,5 +84,10 @@ bool IsSubOf(const std::string& sub, const std::string& domain);
 
 /// The place for limits of a site's processes, on systems that have such. `in_apache`: its PHP runs inside the server.
 void ConfigureResources(axo_template::ParserTemplate& parser, const std::string& preset, bool in_apache);
+
+// For modules outside: nothing in this repository calls these.
+
+/// The text of the site's real file, the parked one when the request says that it is not active; empty without one.
+std::string ReadConfig(tvo_api::Session& ses, const std::string& site);
 
 }  // namespace tvopriv_template_apache

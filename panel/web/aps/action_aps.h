@@ -64,8 +64,6 @@ void CommitSoFar();
 /// Deletes one of the owner's databases (type "db") or one of its users. What isn't there is passed over.
 void CleenUpDBData(const Session& ses, const std::string& type, const std::string& owner, const std::string& db,
                    const std::string& user);
-/// The same for what the parameters "newdb", "newuser" and "db_for_user" name.
-void CheckAndCleen(const Session& ses, const std::string& owner);
 
 // -- user_catalog.cpp
 
@@ -78,5 +76,10 @@ void GoTo(Session& ses, const std::string& func, const std::string& elid, const 
 
 void AddSiteEvents();
 void AddBackup();
+
+// For modules outside: nothing in this repository calls these.
+
+/// CleenUpDBData for what the parameters "newdb", "newuser" and "db_for_user" name.
+void CheckAndCleen(const Session& ses, const std::string& owner);
 
 }  // namespace tvopriv_action_aps

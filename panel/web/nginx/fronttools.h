@@ -14,10 +14,6 @@ namespace fronttools {
 /// Its test enlarges nginx's table of names when that is all that is wrong.
 extern const web::WebServer Nginx;
 
-/// As those of Nginx.
-std::string WriteTmpFile(const std::string& content, const std::string& site);
-void FinishProcessNginx(const std::string& tmp, const std::string& target);
-
 /// Gives a user his PHP-FPM pool, the parked one if he has one, and parks it again. Both are harmless twice; PHP-FPM is
 /// reloaded after the commit.
 void SetupPhpFpm(const std::string& user);
@@ -45,5 +41,11 @@ bool FollowUploads(const std::string& site);
 /// when there is no chain any more, and queues a reload. Nothing for a missing file.
 void ChangeSSLChainCertificate(tvo_api::Session& ses, const std::shared_ptr<tvo_db::User>& owner,
                                const std::string& file);
+
+// For modules outside: nothing in this repository calls these.
+
+/// As those of Nginx.
+std::string WriteTmpFile(const std::string& content, const std::string& site);
+void FinishProcessNginx(const std::string& tmp, const std::string& target);
 
 }  // namespace fronttools

@@ -11,8 +11,6 @@
 /// Who changes a file that PHP-FPM reads calls web::LockConfig first. An unknown version throws axo_err::Missed.
 namespace php {
 
-/// The folder of pools. That of the system's PHP is made if it is missing, as a job.
-std::string GetFPMPath(const std::string& version);
 /// The user's active pool, or else his parked one, which is made if it is missing, as a job.
 std::string GetUserFPMPath(const UserCursor& user, const std::string& version);
 /// The two places, whether a file is there or not.
@@ -54,6 +52,11 @@ void CheckDeconfigureOrReloadFpmPool(const std::string& version);
 
 /// Sets the entry of each directive to the value that the server gives all pools: PHP's own, or that of `fpm_ini`.
 void ProcessFPMAdminConf(const std::string& version, const std::string& fpm_ini, StringMap& values);
+
+// For modules outside: nothing in this repository calls these.
+
+/// The folder of pools. That of the system's PHP is made if it is missing, as a job.
+std::string GetFPMPath(const std::string& version);
 
 }  // namespace php
 

@@ -29,9 +29,12 @@ class LimitProcessor {
 /// When the month, the week (on Monday) or the day of a time began. Throws EBackup("bad_period").
 int DropToPeriod(Period period, int time);
 
-const char* action(Action action);
 const char* period(Period period);
 int dt2ts(const std::string& text);
 std::string ts2dt(int time);
+
+// For modules outside: nothing in this repository calls these.
+
+const char* action(Action action);
 
 }  // namespace backup_engine::backup_limit

@@ -75,10 +75,13 @@ using Types = factory::Factory<BackupTypeBase>;
 /// Compares two listings and writes the new one, with the states of all its lines. What is gone stays in it as "del".
 void RemoveUnmodified(const ReadListing& base, const ReadListing& current, WriteListing* out);
 
-bool hasFullBackup(const std::string& plan);
 /// The newest one of the plan before that time. Empty texts stand for any type and for no limit; empty when there is
 /// none.
 std::string GetLastBackup(const std::string& plan, const std::string& type, const std::string& date);
 std::string GetLastFullBackup(const std::string& plan, const std::string& date);
+
+// For modules outside: nothing in this repository calls these.
+
+bool hasFullBackup(const std::string& plan);
 
 }  // namespace backup_engine::backup_type

@@ -68,12 +68,9 @@ void FillTrees(const std::list<Filter>& rules, Node& paths, Node& names, Node& p
 // Each looks at a node, what is below it and what is beside it; none is an empty tree.
 
 bool Includes(const Node* tree, const std::string& path);
-bool Excludes(const Node* tree, const std::string& path);
 /// Whether a rule fits the end of the path.
 bool Includes2(const Node* tree, const std::string& path);
-bool Excludes2(const Node* tree, const std::string& path);
 const Node* FindInclude(const Node* tree);
-const Node* FindExclude(const Node* tree);
 
 /// A rule's path for exactly this file, whatever its name holds.
 std::string Literal(const std::string& path);
@@ -81,5 +78,12 @@ std::string Literal(const std::string& path);
 bool match(const std::string& text, const std::string& pattern);
 bool contains_glob(const std::string& text);
 std::size_t count_symbol(const std::string& text, const std::string& what);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Includes, Includes2 and FindInclude for the rules that leave something out.
+bool Excludes(const Node* tree, const std::string& path);
+bool Excludes2(const Node* tree, const std::string& path);
+const Node* FindExclude(const Node* tree);
 
 }  // namespace backup_engine::filter

@@ -12,9 +12,6 @@ namespace backup_engine {
 std::string axoname();
 /// The folder of plans, storages and backups, relative to the installation.
 std::string settings_directory();
-/// Both do nothing: name and folder follow from the host.
-void set_axoname(const std::string& name);
-void set_settings_directory(const std::string& path);
 
 /// The path of that name from the configuration, else the parameter.
 std::string GetConfigureOption(const std::string& name);
@@ -27,8 +24,6 @@ std::string NoBackSlashed(const std::string& path);
 /// The folders that both paths begin with, with a slash at the end.
 std::string GetCommonPath(std::string a, std::string b);
 
-/// How often the pattern stands in the text; overlapping ones count.
-std::size_t count_symbol(const std::string& text, const std::string& pattern);
 /// Whether the text has a "*", "?" or "[" without a backslash before it.
 bool contains_glob(const std::string& text);
 
@@ -36,11 +31,6 @@ std::string space2under(const std::string& text);
 std::string colon2dash(const std::string& text);
 /// PLAN.ID without blanks in the plan.
 std::string BackupName(const std::string& plan, const std::string& backup);
-/// Seconds since 1970 as local date and time.
-std::string ts2date(const std::string& seconds);
-
-/// For looking at what a program has made so far: waits until somebody removes the file "sleepfile".
-void Sleep();
 
 axo_xml::Xml node2xml(const axo_xml::XmlNode& node);
 /// What a listing's head can hold of other programs' messages: customers choose the names in them, and how many.
@@ -56,8 +46,11 @@ void FillCallbackParams(const axo_xml::Xml& item, StringMap& params);
 /// Files and folders as one text.
 class Settings {
  public:
-  void Add(const std::string& folder, const std::string& entry);
   static std::string GetAbsolutePath(const std::string& path);
+
+  // For modules outside: nothing in this repository calls these.
+
+  void Add(const std::string& folder, const std::string& entry);
   /// A tar.gz in Base64. Throws EBackup("archive_error") when an entry can't be packed.
   std::string Str() const;
   /// Writes the names of all files into the debug log.
@@ -72,4 +65,20 @@ class FileDebugger : public filter::FileProcessor {
   bool operator()(const std::string& path, const axo_file::Info& info) const override;
 };
 
+// For modules outside: nothing in this repository calls these.
+
+/// Both do nothing: name and folder follow from the host.
+void set_axoname(const std::string& name);
+void set_settings_directory(const std::string& path);
+
+namespace helper {
+
+/// How often the pattern stands in the text; overlapping ones count.
+std::size_t count_symbol(const std::string& text, const std::string& pattern);
+/// Seconds since 1970 as local date and time.
+std::string ts2date(const std::string& seconds);
+/// For looking at what a program has made so far: waits until somebody removes the file "sleepfile".
+void Sleep();
+
+}  // namespace helper
 }  // namespace backup_engine

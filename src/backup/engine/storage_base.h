@@ -75,6 +75,9 @@ class FtpStorage : public ServerStorage {
   std::string Destination() const override { return params_.at("url"); }
 
   std::shared_ptr<axo_rpc::Ftp> MakeServer();
+
+  // For modules outside: nothing in this repository calls these.
+
   bool IsExist(const std::string& path);
 
  protected:

@@ -22,6 +22,9 @@ class CloudStorage : public ServerStorage {
 
   /// Whether the panel is registered with the provider and has the page that shows his codes. Otherwise none is good.
   static bool IsRegistered();
+
+  // For modules outside: nothing in this repository calls these.
+
   std::shared_ptr<Client> MakeServer();
 
  protected:

@@ -25,9 +25,8 @@ bool IsServersOwn(const backup_engine::Filter& rule);
 /// Whether a plan saves some of that. Nobody else may lead it to another storage.
 bool SavesServersOwn(const backup_engine::Plan& plan);
 
-// The plan by which somebody saves his own data at once: "-user-bob". Both throw EBackup("no_such_level").
+// The plan by which somebody saves his own data at once: "-user-bob". Throws EBackup("no_such_level").
 std::string PlanIdFromAuth(const backup_engine::backup_system::Auth& auth);
-backup_engine::backup_system::Auth AuthFromPlanId(std::string id);
 
 void ParamsFromSes(const tvo_api::Session& ses, StringMap& params);
 /// What the request says of a storage of that kind: the fields of the page "backups.storage.KIND".
@@ -66,5 +65,10 @@ void RefuseSecond(const std::string& program, const std::string& id, const std::
 void AddInitiator(const tvo_api::Session& ses, StringVector& params);
 /// Tells the user that a task has begun. Administrators get a link to it, others the notice NAME_user.
 axo_session::BaseSession::Banner TaskBanner(tvo_api::Session& ses, const std::string& name);
+
+// For modules outside: nothing in this repository calls these.
+
+/// PlanIdFromAuth the other way round.
+backup_engine::backup_system::Auth AuthFromPlanId(std::string id);
 
 }  // namespace backup_pages

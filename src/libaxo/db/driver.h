@@ -106,8 +106,6 @@ std::string RuleName(const std::string& table, const std::string& columns);
 
 /// A name between quotes, which are doubled inside it.
 std::string QuoteName(const std::string& name, char quote = '"');
-/// Names joined with ",", each between quotes.
-std::string QuoteNames(const std::string& names, char quote = '"');
 
 /// "host:port", "[address]:port" or a host alone; an IPv6 address needs the brackets when a port follows.
 struct HostPort {
@@ -115,5 +113,10 @@ struct HostPort {
   int port = 0;  // none given
 };
 HostPort SplitHost(const std::string& host);
+
+// For modules outside: nothing in this repository calls these.
+
+/// Names joined with ",", each between quotes.
+std::string QuoteNames(const std::string& names, char quote = '"');
 
 }  // namespace axo_db

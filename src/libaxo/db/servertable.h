@@ -74,6 +74,8 @@ class ServerTable {
 /// The name under which a server's index is kept. It tells all about the index, so that one that changes gets another.
 std::string IndexName(const std::string& table, const std::string& columns, bool unique);
 
+// For modules outside: nothing in this repository calls these.
+
 /// Columns of the index with that name, joined with ","; empty when the description has none such.
 std::string IndexColumns(const TableDesc& table, const std::string& name);
 

@@ -22,9 +22,6 @@ enum InitFlags : int {
 /// of addresses, with blanks between them; the first one is what requests mean that name none.
 void Init(const std::string& types, int flags);
 
-/// Records the server's own addresses as ranges of that type; the pool never binds or unbinds them. Fails when it knows
-/// one of them already.
-void RegisterLocal(const std::string& type);
 /// 1 when addresses come from Numarel, 0 when from the pool's own ranges.
 int GetCurrentType();
 /// Takes over the addresses of the previous version's "zonabel", and gives those of the map to their domains. What
@@ -87,11 +84,8 @@ std::string AllocIp(int family, const std::string& domain, const std::string& ty
                     bool bind);
 void AllocIpBlock(const std::string& prefered, int family, const std::string& domain,
                   std::vector<std::string>* addresses, const std::string& type, bool bind);
-std::string AllocIpPrefNet(const std::string& prefered, const std::string& domain, const std::string& type, bool bind);
 void FreeIp(const std::string& address, bool unbind);
 
-/// Empty when it is free or unknown.
-std::string GetDomain(const std::string& address);
 void SetDomain(const std::string& address, const std::string& domain);
 /// Of the range with this address. Throws axo_err::Missed.
 void NetworkInfo(const std::string& address, std::string& netmask, std::string& gateway);
@@ -99,5 +93,14 @@ void NetworkInfo(const std::string& address, std::string& netmask, std::string& 
 using StringPairList = std::list<std::pair<std::string, std::string>>;
 /// The ranges with free addresses, and the type of each.
 StringPairList GetAvailableNetworks();
+
+// For modules outside: nothing in this repository calls these.
+
+/// Records the server's own addresses as ranges of that type; the pool never binds or unbinds them. Fails when it knows
+/// one of them already.
+void RegisterLocal(const std::string& type);
+std::string AllocIpPrefNet(const std::string& prefered, const std::string& domain, const std::string& type, bool bind);
+/// Empty when it is free or unknown.
+std::string GetDomain(const std::string& address);
 
 }  // namespace axo_ipdb

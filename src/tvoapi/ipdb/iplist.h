@@ -48,6 +48,9 @@ class aIpList : public tvo_api::TableIdListAction<IpAliasTable> {
   static int BuildFamilySelect(tvo_api::Session& ses, const std::string& types, bool several, bool depend);
   /// Throws the error that says where to get more addresses.
   [[noreturn]] static void NoIp(bool has_rows);
+
+  // For modules outside: nothing in this repository calls these.
+
   static void DeleteAllIpForOwner(axo_db::Cache& cache, int owner, const Deleter& deleter);
   /// Fills in net mask and gateway where one was never stored.
   static void AddNetworkInfo(axo_db::Cache& cache);
