@@ -35,6 +35,19 @@ class DomainsLimit : public tvo_limit::Limit, public tvo_limit::CountsAll {
   }
 };
 
+/// Only files of the panel's move to the other name server: a zone that was made by hand or by an earlier panel, and
+/// has never been changed since, gets one before.
+void TakeOver(const std::string& name) {
+  auto view = OpenView();
+  if (!view.SelectZone(name)) return;
+  try {
+    view.GetZone(name).Commit();
+  } catch (const tvo_dns::Fail& error) {
+    AXO_LOG(logger, WARNING, "The zone '%s' has a fault: %s", name.c_str(), error.what());
+    throw axo_err::Error("dns", "zone_stays", Readable(name));
+  }
+}
+
 /// Zones move from one name server to the other, but their keys can't.
 struct EventServerChange : tvo_api::Event {
   EventServerChange() : Event("feature.edit", "dns_signed_zones", After, "") {}
@@ -45,6 +58,7 @@ struct EventServerChange : tvo_api::Event {
     if (wanted == tvo_features::TurnOff || wanted == ses.OldValue("packagegroup_dns")) return;
     const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status<>'off' LIMIT 1");
     if (!names.empty()) throw axo_err::Error("dns", "signed_zones", Readable(names.front()));
+    for (const std::string& name : ZoneNames("SELECT name FROM domain WHERE dtype='master'")) TakeOver(name);
   }
 };
 

@@ -186,8 +186,13 @@ TEST_F(Zones, TheyMoveToTheOtherServerAndBackAndKeepItInstalled) {
   Must("domain.edit sok=ok name=fetched.test dtype=slave master=192.0.2.2");
   Must("dnsparam sok=ok nsips=192.0.2.2");
   EXPECT_TRUE(Refused("feature.suspend elid=dns", ".arpa"));
+  Shell(R"(printf '$TTL 1h\n@ IN SOA ns root 7 1h 15m 2w 1h\n  NS ns\nns A 192.0.2.1\n' >/etc/bind/db.old
+echo 'zone "old.test" { type master; file "/etc/bind/db.old"; };' >>/etc/bind/named.conf.local && rndc reconfig)");
+  Must("load_dns_zone name=old.test type=master owner=bob");
   for (const std::string server : {"pdns", "bind"}) {
-    Software("+" + server);
+    Must("feature.edit sok=ok elid=dns packagegroup_dns=" + server);
+    EXPECT_TRUE(Soon("test -e etc/panvera.conf.d/panvera-pkg-" + server + ".conf && ! pgrep -f 'sbin/[f]eature'"));
+    EXPECT_TRUE(Answers("ns.old.test A", "192.0.2.1"));
     Must(Record("kept.test", "rtype=txt name=on value=" + server));
     EXPECT_TRUE(Answers("on.kept.test TXT", server == "pdns" ? "\"pdns\"" : "\"bind\"|\"pdns\""));
     EXPECT_TRUE(Soon(Dig("0/25.2.0.192.in-addr.arpa SOA"), "ANSWER: 1"));
