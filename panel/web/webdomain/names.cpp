@@ -11,7 +11,6 @@
 #include <web/webdomain/request.h>
 
 #include <algorithm>
-#include <array>
 
 namespace tvopriv_action_webdomain {
 namespace {
@@ -41,12 +40,20 @@ bool MeetsStrangersWildcard(const std::string& name, const UserCursor& owner) {
   return AnyAlias(Sql("a.name IN (?)", wildcards) + strangers);
 }
 
-/// Whoever has a zone or the mail of a name counts on what this server answers under it.
-bool HasStrangersDomain(const std::string& name, const UserCursor& owner) {
-  return std::ranges::any_of(std::array{"domain", "emaildomain"}, [&](const std::string& kind) {
-    const std::string strangers = Sql(" WHERE name=? AND users<>?", name, owner->Id);
-    return tvo_api::HasAction(kind) && !tvo_db::GetCache()->Query("SELECT 1 FROM " + kind + strangers)->Eof();
-  });
+/// Whoever has a zone counts on what this server answers under its name.
+bool HasStrangersZone(const std::string& name, const UserCursor& owner) {
+  return tvo_api::HasAction("domain") &&
+         !tvo_db::GetCache()->Query(Sql("SELECT 1 FROM domain WHERE name=? AND users<>?", name, owner->Id))->Eof();
+}
+
+/// The same for mail, and below its domain too: with its DNS and its site elsewhere, "mail" and "imap" still lead here.
+bool LiesInStrangersMailDomain(const std::string& name, const UserCursor& owner) {
+  if (!tvo_api::HasAction("emaildomain")) return false;
+  StringVector names = NamesAbove(name);
+  names.push_back(name);
+  const auto nearest = tvo_db::GetCache()->Query(
+      Sql("SELECT users FROM emaildomain WHERE name IN (?) ORDER BY LENGTH(name) DESC LIMIT 1", names));
+  return !nearest->Eof() && nearest->AsString(0) != owner->Id.AsString();
 }
 
 /// Whether the nearest zone in which the name lies is somebody else's. Its records may lead here, as "mail" and "ftp"
@@ -82,7 +89,8 @@ void ActionWebDomain::CheckNames(const Session& ses, const std::string& id, cons
     if (tvo_api::IsServersName(name))
       throw axo_err::Error("web", test::Const<test::Ip>(name) ? "address_name" : "servers_name", name);
     if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
-    if (HasStrangersDomain(name, owner) || LiesInStrangersZone(name, owner) || IsBelowStrangersSite(name, owner))
+    if (HasStrangersZone(name, owner) || LiesInStrangersZone(name, owner) || LiesInStrangersMailDomain(name, owner) ||
+        IsBelowStrangersSite(name, owner))
       throw axo_err::Access("domain", str::puny::Decode(name));
   }
 }
