@@ -17,7 +17,7 @@
 #include <tvodb/tvodb.h>
 #include <web/webdomain/docroot.h>
 
-#include <array>
+#include <vector>
 
 namespace tvopriv_web_access {
 namespace {
@@ -87,10 +87,15 @@ void ObtainServedFile(const UserCursor& owner, const std::string& key) {
   new axo_job::CreateFile(path, AllLines(key), &attrs);
 }
 
+/// What the owner makes of his file must not cost the panel's memory. A larger one is written anew, and never read.
+bool IsLarge(const axo_file::Info& file) {
+  return !file.IsMissed() && file.Size() > 1 << 20;
+}
+
 void ObtainFileInHome(const UserCursor& owner, const std::string& key) {
   const auto [parent, name] = axo_file::SplitPath(PasswordFile(owner, key));
   const auto folder = safe_file::JobCreateOddDirAbs(owner, parent, sites::OwnedBy(owner, 0751));
-  if (folder.Info(name).IsMissed())
+  if (const auto old = folder.Info(name); old.IsMissed() || IsLarge(old))
     new axo_job::safe::CreateFile(folder, name, AllLines(key), sites::OwnedBy(owner, 0644));
 }
 
@@ -100,6 +105,16 @@ Cursor<Passwd> OpenPasswords(const UserCursor& owner, const std::string& path) {
 
 Cursor<Passwd> OpenServed(const std::string& key) {
   return PasswdConf::Get<Passwd>(ServedFile(key), false);
+}
+
+/// Those of both files whose lines are changed one by one.
+std::vector<Cursor<Passwd>> OpenBoth(const UserCursor& owner, const std::string& key) {
+  std::vector<Cursor<Passwd>> files;
+  if (axo_file::Exists(ServedFile(key))) files.push_back(OpenServed(key));
+  const std::string path = PasswordFile(owner, key);
+  if (axo_file::Exists(path) && !IsLarge(axo_file::safe::Info(owner->GetHome(), owner->GetHomeRelPath(path))))
+    files.push_back(OpenPasswords(owner, path));
+  return files;
 }
 
 UserCursor Owner(const Session& ses) {
@@ -156,11 +171,12 @@ struct EventAccessDelete : Event {
 
 // ---- Their users
 
-/// Both files of the folder `plid`, in which the lines of these users are about to change.
-std::array<Cursor<Passwd>, 2> BeginChange(Session& ses, const StringSet& names) {
-  for (const auto& name : names) tvo_api::NoteUnfinished(LineNote, name + ":" + ses.Param("plid"));
-  const std::string key = ses.Param("plid"), in_home = AccessConfigPath(ses, key, true);
-  return {OpenPasswords(Owner(ses), in_home), OpenServed(key)};
+/// The files of the folder `plid`, in which the lines of these users are about to change.
+std::vector<Cursor<Passwd>> BeginChange(Session& ses, const StringSet& names) {
+  const std::string key = ses.Param("plid");
+  for (const auto& name : names) tvo_api::NoteUnfinished(LineNote, name + ":" + key);
+  AccessConfigPath(ses, key, true);
+  return OpenBoth(Owner(ses), key);
 }
 
 std::string Hash(const Session& ses) {
@@ -212,16 +228,12 @@ void RepairLine(std::string key, StringMap) {
   const auto site = tvo_db::GetCache()->Get<sites::Domain>();
   if (!site->Name.Lookup(str::puny::Encode(str::GetWord(path, '/')))) return;
   const UserCursor owner = sites::GetOwner(site);
-  const std::string file = PasswordFile(owner, key);
   const auto user = tvo_db::GetCache()->Query(
       "SELECT u.pwhash FROM webdomain_access_users AS u JOIN webdomain_access_dir AS d ON u.webdomain_access_dir = "
       "d.id WHERE u.active = 'on' AND u.pwhash <> '' AND d.webdomain = ? AND d.path = ? AND u.name = ?",
       site->Id, "/" + path, name);
-  const auto repair = [&](const Cursor<Passwd>& lines) {
+  for (const auto& lines : OpenBoth(owner, key))
     user->Eof() ? DropLine(*lines, name) : PutLine(*lines, name, name, user->AsString(0));
-  };
-  if (axo_file::Exists(ServedFile(key))) repair(OpenServed(key));
-  if (axo_file::Exists(file)) repair(OpenPasswords(owner, file));
 }
 
 // ---- Reading back

@@ -91,11 +91,12 @@ ConfRef BaseCachedConfig::Open(const axo_file::safe::Folder& folder, const std::
 
   const axo_thread::SafeSection section(data_->lock);
   const std::time_t now = time(nullptr);
-  if (now - data_->swept > KeepIdle / 10) {
+  // A user can have any number of large files, so his aren't kept.
+  if (folder || now - data_->swept > KeepIdle / 10) {
     data_->swept = now;
     std::erase_if(data_->files, [&](const auto& item) {
       const std::time_t used = item.second.use_count() == 1 ? item.second->Used() : 0;
-      return used && now - used > KeepIdle;
+      return used && (item.second->place().IsUsers() || now - used > KeepIdle);
     });
   }
   auto& file = data_->files[key];

@@ -17,8 +17,8 @@ namespace raw = axo_file::raw;
 namespace conf {
 namespace {
 
-// A file of holes costs its owner nothing, and would take all our memory.
-constexpr size_t LargestUserFile = 16 << 20;
+// A file of short lines takes a hundred times its size of our memory.
+constexpr size_t LargestUserFile = 1 << 20;
 
 std::int64_t Nanoseconds(const timespec& time) {
   return time.tv_sec * 1'000'000'000 + time.tv_nsec;

@@ -23,6 +23,7 @@ class Place {
   Place(axo_file::safe::Folder folder, std::string path) : folder_(std::move(folder)), path_(std::move(path)) {}
 
   const std::string& path() const { return path_; }
+  bool IsUsers() const { return bool(folder_); }
   std::string RealPath() const;
   /// False when the folder was removed or moved since it was opened.
   bool IsAt(const std::string& real_path) const;

@@ -92,6 +92,11 @@ TEST_F(SiteLists, ThePasswordFileFollowsTheUsers) {
         name);
   EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("cat:$"), HasSubstr("dan:$")));
 
+  // What he makes of his own copy costs the panel no memory.
+  As("bob", "for file in ~/etc/access.users.example.*; do yes x: | head -c 2M >$file; done");
+  Must("webdomain.diraccess.user.edit sok=ok elid=ben pwhash=second" + of);
+  EXPECT_THAT(Passwords("users.example"), AllOf(HasSubstr("ben:second\n"), Not(HasSubstr("x:\nben"))));
+
   // Lost files come back with the site's next save, but not who was shut out.
   Must("webdomain.diraccess.user.suspend elid=dan su=bob plid=users.example/more");
   const std::string served = "/var/lib/panvera-passwords/access.users.example.*";
