@@ -8,9 +8,9 @@ namespace tvo_api {
 /// "for_admin=on", which counts from nobody else; for what a customer has started they leave it out.
 bool AnswersForAdmin(const Session& ses);
 
-/// Whether the request may give away names of the server or below another customer's: an administrator's own one may,
-/// and one that brings back what the panel has saved itself, with "given_names=on". A customer's own archive has no
-/// right to them, whoever restores it.
+/// Whether the request may give away names of the server or below another customer's, or a port: an administrator's own
+/// one may, and one that brings back what the panel has saved itself, with "given_names=on". A customer's own archive
+/// has no right to them, whoever restores it.
 bool MayGiveNames(const Session& ses);
 
 }  // namespace tvo_api

@@ -3,6 +3,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/connection.h>
+#include <tvocommonbase/caller.h>
 #include <web/php/php.h>
 #include <web/webdomain/description.h>
 #include <web/webdomain/limits.h>
@@ -226,6 +227,9 @@ void CompleteRequest(Session& ses, const SiteCursor& site, const UserCursor& own
   CompleteName(ses, site);
   CompleteAliases(ses, site);
   CompleteFields(ses, site, owner);
+  // What comes back or moves in is not lost for a port that only an administrator gives.
+  if (ses.Checked("skip_wwwskel") && !tvo_api::MayGiveNames(ses))
+    ses.SetParam("ssl_port", site->Eof() ? DefaultValue("ssl_port") : site->SslPort.AsString());
   if (!ses.Has("ipaddrs")) ses.SetParam("ipaddrs", ses.OldValue("ipaddrs"));
   ses.SetParam("owner", owner->Name);
   // A box that these hide asks no web server for its feature. What is on must be served; the limits say who may.

@@ -3,6 +3,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/caller.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/tvodb.h>
@@ -12,6 +13,7 @@
 #include <web/webdomain/description.h>
 #include <web/webdomain/docroot.h>
 #include <web/webdomain/limits.h>
+#include <web/webdomain/request.h>
 
 #include <algorithm>
 
@@ -154,15 +156,16 @@ void StoreAddresses(Session& ses, const SiteCursor& site, const std::string& lis
   ses.SetIParam("listen_ips", str::Join(addresses, " "));
   ActionWebDomain::CheckSslPort(site, before, addresses, old_port);
 
-  // Any user can occupy a high port before the web server has opened it, which then fails to reload, for everybody.
-  // That the server has lost an address is nothing that he has asked for.
+  // Any user can occupy a high port before the web server has opened it, which then fails to reload, for everybody. And
+  // a mail server that is just being started anew would not get its own back. That the server has lost an address is
+  // nothing that he has asked for.
   const std::string port = site->SslPort;
   StringVector server;
   tvo_api::GetIpAddrList(server);
   const bool moved = std::ranges::any_of(before, [&](const auto& ip) { return !std::ranges::count(server, ip); });
   const bool held = port == old_port && (moved || std::ranges::includes(before, addresses));
-  if (site->Secure && !held && str::Int(port) >= 1024 && ses.auth.level() < axo_access::Admin)
-    throw axo_err::Value("ssl_port", port, "site_high_port", "");
+  if (site->Secure && !held && port != DefaultValue("ssl_port") && !tvo_api::MayGiveNames(ses))
+    throw axo_err::Value("ssl_port", port, "site_own_port", "");
 }
 
 // An address has one site that answers for unknown names.

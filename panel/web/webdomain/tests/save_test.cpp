@@ -192,6 +192,17 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   EXPECT_THAT(File("port.example"), Not(testing::ContainsRegex("127.0.0.1|http2")));
 }
 
+TEST_F(Save, OnlyAnAdministratorGivesAnotherPortThan443) {
+  // A mail server may just be down.
+  EXPECT_EQ(Refusal("su=bob name=smtp.example ipaddrs=192.0.2.1 secure=on ssl_port=25"), "value/ssl_port");
+  // From a backup a site comes back all the same.
+  const std::string restore = "webdomain.edit sok=ok su=bob ipaddrs=192.0.2.1 secure=on ssl_port=8447 skip_wwwskel=on ";
+  Must(restore + "name=own443.example");
+  EXPECT_THAT(Form("own443.example"), HasSubstr("ssl_port: 443"));
+  Must(restore + "name=own8447.example for_admin=on given_names=on");
+  EXPECT_THAT(Form("own8447.example"), HasSubstr("ssl_port: 8447"));
+}
+
 TEST_F(Save, NewSitesGoToTheAddressWithTheFewest) {
   AddSite("crowd.example");
   AddSite("crowd2.example");
