@@ -215,9 +215,11 @@ class ActionDatabase::LocalUpload : public Child<tvo_api::FormAction> {
   }
 
   static void FillTree(axo_xml::XmlNode tree, const Folder& folder, const std::string& path) {
-    for (auto dir = folder.GetDir(); dir.Read();) {
+    int room = 10'000;  // he can have millions, and each takes a kilobyte or more in the page
+    for (auto dir = folder.GetDir(); room && dir.Read();) {
       const auto info = dir.Info();
       if (!IsShown(info)) continue;
+      --room;
       const std::string full = axo_file::ConcatPath(path, dir.name());
       auto entry = tree.AppendChild("val", dir.name());
       entry.SetProp("key", str::hex::Encode(full));

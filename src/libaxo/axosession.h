@@ -106,7 +106,7 @@ class BaseSession {
   /// A notice above the list or form; the message of that id is its text.
   Banner NewBanner(const std::string& id, int level);
 
-  /// Adds a tree of the directories below a path, in which a form field lets the user pick one.
+  /// Adds a tree of the directories below a path, in which a form field lets the user pick one: 10,000 at most.
   /// Depth 0 lists one level. Throws axo_file::Fail when the path can't be opened.
   void BuildTree(const std::string& name, const std::string& path, uint64_t depth);
 

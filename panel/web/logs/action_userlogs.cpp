@@ -28,6 +28,7 @@ using UserCursor = std::shared_ptr<tvo_db::User>;
 constexpr axo_access::AccessMask UsersOnly = 0x10000, AdminsAndUsers = axo_access::AccessAdmin | UsersOnly;
 constexpr long Mebibyte = 1 << 20;
 constexpr int MostRows = 10000;  // his folder can have a million files, and a reply with them would take gigabytes
+constexpr size_t MostFiles = 100'000;  // as many archives still are counted
 
 /// How much of a log's end may be shown.
 long GetMaxFileSize() {
@@ -97,7 +98,7 @@ Files GetUserLogs(const tvo_db::User& user) {
   Files files;
   const Folder logs = OpenLogs(user);
   if (!logs) return files;
-  for (auto dir = logs.GetDir(); dir.Read();)
+  for (auto dir = logs.GetDir(); files.size() < MostFiles && dir.Read();)
     if (const auto file = Describe(user, logs, dir.name(), logs.Info(dir.name()))) files.emplace(file->name, *file);
   return files;
 }

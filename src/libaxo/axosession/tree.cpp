@@ -13,15 +13,19 @@ using axo_file::safe::Folder;
 // The last name first. A link to a folder is none.
 using Names = std::set<std::string, std::greater<>>;
 
-Names Folders(const Folder& folder, bool one = false) {
+// A user can have millions of them, and each takes some kilobytes in a page.
+constexpr size_t MostFolders = 10'000;
+
+Names Folders(const Folder& folder, size_t most) {
   Names names;
-  for (auto dir = folder.GetDir(); dir.Read() && !(one && !names.empty());)
+  for (auto dir = folder.GetDir(); names.size() < most && dir.Read();)
     if (dir.Info().IsDir()) names.insert(dir.name());
   return names;
 }
 
+/// `room` is for how many more folders than `names` the tree has room.
 void Fill(const axo_xml::XmlNode& parent, const Folder& folder, const std::string& path, const Names& names,
-          uint64_t depth) {
+          uint64_t depth, size_t& room) {
   for (const auto& name : names) {
     const std::string full = path + "/" + name;
     auto val = parent.AppendChild("val", name);
@@ -32,10 +36,13 @@ void Fill(const axo_xml::XmlNode& parent, const Folder& folder, const std::strin
     try {
       const auto inside = folder.GetFolder(name);
       if (!inside) continue;
-      const auto below = Folders(inside, depth == 0);
+      const bool shown = depth && room;
+      const auto below = Folders(inside, shown ? room : 1);
       if (below.empty()) continue;
       val.SetProp("collapsed", "yes");
-      if (depth) Fill(val.AppendChild("tlist"), inside, full, below, depth - 1);
+      if (!shown) continue;
+      room -= below.size();
+      Fill(val.AppendChild("tlist"), inside, full, below, depth - 1, room);
     } catch (const axo_file::Fail&) {
       // Its owner moved it away meanwhile, or it can't be read: it is listed without what is in it.
     }
@@ -53,7 +60,9 @@ axo_xml::XmlNode GetSortNode(const axo_xml::XmlNode& parent, const std::string& 
 void FillTree(const axo_xml::XmlNode& parent, const std::string& path, uint64_t depth) {
   const Folder folder(path);
   const std::string base = path.substr(0, path.find_last_not_of('/') + 1);
-  Fill(parent, folder, base, Folders(folder), depth);
+  const auto names = Folders(folder, MostFolders);
+  size_t room = MostFolders - names.size();
+  Fill(parent, folder, base, names, depth, room);
 }
 
 void BaseSession::BuildTree(const std::string& name, const std::string& path, uint64_t depth) {

@@ -214,6 +214,10 @@ TEST(SessionTree, ListsFolders) {
   EXPECT_EQ(Body(deep), "<doc><tlist name=\"dir\"><val" + key("srv/b") + ">/<tlist><val" + key("srv/b/in") +
                             " collapsed=\"yes\">in<tlist><val" + key("srv/b/in/deep") +
                             ">deep</val></tlist></val></tlist></val></tlist></doc>");
+  testkit::Shell("mkdir srv/c/many && cd srv/c/many && seq 10001 | xargs mkdir");
+  BaseSession large;
+  large.BuildTree("dir", "srv/", 2);
+  EXPECT_EQ(large.xml.GetNodes("//val").size(), 10000U);
   EXPECT_THROW(deep.BuildTree("dir", "srv/none", 0), axo_err::Error);
   EXPECT_THROW(deep.BuildTree("dir", "", 0), std::out_of_range);
 }

@@ -112,8 +112,9 @@ void PathTree::ReBuild(const std::string& name, const std::string& path) {
 }
 
 void PathTree::Fill(const XmlNode& list, const Folder& folder, const std::string& path) const {
+  constexpr size_t most = 10'000;  // a user can have millions, and each takes a kilobyte or more in the page
   std::vector<XmlNode> rows;
-  for (auto dir = folder.GetDir(); dir.Read();) {
+  for (auto dir = folder.GetDir(); rows.size() < most && dir.Read();) {
     const auto info = dir.Info();
     if (!info.IsDir() && !info.IsFile()) continue;
     const std::string full = axo_file::ConcatPath(path, dir.name());
