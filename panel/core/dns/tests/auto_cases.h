@@ -77,6 +77,11 @@ TEST_F(Automatic, AMailDomainGetsItsRecordsAndLeavesTheOwners) {
   EXPECT_TRUE(Answers("mail.eu.corp.example AAAA", "2001:db8::1"));
   EXPECT_TRUE(Answers("mail.eu.corp.example A", ""));
 
+  // With its zone elsewhere, its names still lead here, and are for no stranger's site.
+  Must(Mail("su=ann name=far.example ipsrc=192.0.2.1"));
+  Must("domain.delete su=ann elid=far.example");
+  EXPECT_THAT(Call(Site("su=bob name=mail.far.example ipaddrs=192.0.2.1")).text, HasSubstr("another account"));
+
   Must("emaildomain.delete su=ann elid=eu.corp.example");
   EXPECT_TRUE(Answers("eu.corp.example TXT", "\"v=spf1 include:relay.example -all\"|" + verify));
   for (const char* gone : {"mail.eu.corp.example AAAA", "s._domainkey.eu.corp.example TXT"})
