@@ -173,6 +173,15 @@ void TellSettings(Session& ses) {
   ses.NewNode("zsk_period", param.zsk_period);
 }
 
+/// Without "elid" it only names them.
+void TakeOver(Session& ses) {
+  LockZones();
+  for (const auto& zone : SignedElsewhere()) {
+    if (!ses.Has("elid")) ses.NewNode("zone", zone->Id.AsString());
+    if (zone->Id == ses.Param("elid")) TakeSigningOver(zone);
+  }
+}
+
 }  // namespace
 
 void AddDnssecFunctions() {
@@ -189,6 +198,7 @@ void AddDnssecFunctions() {
       {"dnssec.banner.delete", [](Session& ses) { ZoneById(ses)->DelBanner(ses.Param("banner_type")); }},
       {"dnssec.rollback", Rollback},
       {"dnssec.ds.report", ReportDs},
+      {"dnssec.takeover", TakeOver},
       {"dnssec.notify", [](Session&) {}}};  // who knows the users hangs on it
   for (const auto& change : changes)
     new LocalFunction(change.first, [body = change.second](Session& ses) {

@@ -1,4 +1,5 @@
-// Keys on their way into a backup and out of it. What comes back is a customer's text, and root's tools will read it.
+// Keys on their way into a backup and out of it, or from one name server to the next. What comes out of a backup is a
+// customer's text, and root's tools will read it.
 #include <dns/change.h>
 #include <dns/dns.h>
 #include <dns/signing.h>
@@ -190,10 +191,29 @@ void RestoreRecord(const ZoneId& id, const SignedZone& zone, StringMap& piece) {
   record->Post();
 }
 
-}  // namespace
+/// PowerDNS's own store, which stays when the server goes.
+std::shared_ptr<axo_db::Connection> PdnsKeys() {
+  static const std::string path = "/var/lib/powerdns/dnssec/keys.sqlite3";
+  if (!axo_file::Exists(path)) throw axo_err::Missed("file", path);
+  return axo_db::Connect({.type = "sqlite", .db = path});
+}
 
-void View::GetDnssecData(DnssecData& data) const {
-  const ZoneId& id = Selected();
+void ForgetPdnsKeys(const std::string& zone) {
+  if (zone.empty()) return;
+  const auto keys = PdnsKeys();
+  for (const char* table : {"cryptokeys", "domainmetadata"})
+    keys->Query("DELETE FROM " + std::string(table) + " WHERE domain=?", zone);
+}
+
+std::string Secret(const ZoneId& id, const DnssecKeyTable& key) {
+  if (!id.server->SignsItself()) return axo_file::Read(id.KeyFolder() + '/' + key.Identifier + ".private");
+  if (id.server == &CurrentServer()) return Order({"pdnsutil", "export-zone-key", id.name, key.Identifier});
+  return PdnsKeys()
+      ->Query("SELECT content FROM cryptokeys WHERE id=? AND domain=?", int(str::Int(key.Identifier)), id.name)
+      ->Str();
+}
+
+void Collect(const ZoneId& id, DnssecData& data) {
   const DnssecParam param = Connect("").GetDnssecParam();
   data = {.params = {{"server", id.server->kind}}};
   data.settings["ksk"] = {
@@ -216,12 +236,62 @@ void View::GetDnssecData(DnssecData& data) const {
     fields.merge(Columns(*key, KeyFlags));
     fields.merge(Columns(*key, KeyNumbers));
     fields["public_key"] = DnskeyLine(id, *record);
-    fields["private_key"] =
-        PrivateKey(id.server->SignsItself() ? Order({"pdnsutil", "export-zone-key", id.name, key->Identifier})
-                                            : axo_file::Read(id.KeyFolder() + '/' + key->Identifier + ".private"));
+    fields["private_key"] = PrivateKey(Secret(id, *key));
   }
   for (const auto& banner : Rows<DnssecBannerTable>(zone->Own()))
     data.banners[banner->Banner] = Columns(*banner, {"banner", "datetime"});
+}
+
+/// The zone on the name server that has signed it, if that is another one than now.
+std::optional<ZoneId> Elsewhere(const DnssecDomainTable& zone) {
+  for (const char* kind : {"named", "pdns"}) {
+    const ZoneId id{&FindServer(kind), zone.ViewName, zone.Domain};
+    if (id.server != &CurrentServer() && zone.OriginalFile == id.MasterFile()) return id;
+  }
+  return {};
+}
+
+}  // namespace
+
+std::vector<SignedZone> SignedElsewhere() {
+  auto zones = Rows<DnssecDomainTable>("status<>'off' AND type='master'");
+  std::erase_if(zones, [](const SignedZone& zone) { return !Elsewhere(*zone); });
+  return zones;
+}
+
+void TakeSigningOver(const SignedZone& zone) {
+  const auto before = Elsewhere(*zone);
+  if (!before) return;
+  DnssecData data;
+  Collect(*before, data);
+  for (const auto& key : Rows<DnssecKeyTable>(zone->Own())) key->Delete();
+  const Server& server = CurrentServer();
+  if (server.SignsItself()) ForgetPdnsKeys(before->name);  // of an earlier time
+
+  View view = Connect("").DefaultView();
+  view.Assert(before->name);
+  const std::string owner = zone->User;
+  const auto bring = [&](const std::string& kind, StringMap piece) {
+    piece["elid"] = kind;
+    view.SetDnssecData(piece, owner);
+  };
+  data.params["server"] = server.kind;
+  bring("params", data.params);
+  for (const auto& [place, key] : data.keys) bring("key", key);
+  for (const auto& [place, record] : data.records) bring("record", record);
+  for (const auto& [name, banner] : data.banners) bring("banner", banner);
+  view.Resign(view.Name(), {});
+
+  // Whoever has a zone of that name later must not get these keys with it.
+  Change::Get().AtCommit("forget the old keys of '" + before->name + "'", [before] {
+    if (before->server->SignsItself()) return ForgetPdnsKeys(before->name);
+    axo_file::Remove(before->KeyFolder());
+    axo_file::RemoveFile(before->SignedFile());
+  });
+}
+
+void View::GetDnssecData(DnssecData& data) const {
+  Collect(Selected(), data);
 }
 
 void View::SetDnssecData(const StringMap& given, const std::string& owner) {

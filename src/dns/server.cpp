@@ -140,13 +140,16 @@ axo_file::Attrs Server::FolderAttrs() const {
   return axo_file::Attrs(0750, 0, axo_user::GroupGid(group));
 }
 
-const Server& CurrentServer() {
+const Server& FindServer(const std::string& kind) {
   static const Bind bind;
   static const PowerDns power_dns;
-  const std::string kind = axo_cf::GetParam("DNS");
   if (kind == "named") return bind;
   if (kind == "pdns") return power_dns;
   throw Fail("no_server", kind);
+}
+
+const Server& CurrentServer() {
+  return FindServer(axo_cf::GetParam("DNS"));
 }
 
 std::string ZoneId::MasterFile() const {

@@ -51,7 +51,9 @@ struct Server {
 /// Runs a name server's tool, and returns what it printed. Throws Fail("server") with that.
 std::string Order(StringVector argv);
 
-/// The one that the parameter DNS names. Throws Fail("no_server").
+/// By its kind. Throws Fail("no_server").
+const Server& FindServer(const std::string& kind);
+/// The one that the parameter DNS names.
 const Server& CurrentServer();
 
 /// A zone, and where its files belong.

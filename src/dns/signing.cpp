@@ -37,6 +37,10 @@ void ScheduleUpkeep() {
         axo_file::GetCurrentDir() + "/sbin/tvodns_dnssec --driver " + kind + " --manager " + tvo_api::GetAxoName();
     if (axo_cf::FindOption("DNSSEC") && axo_cf::GetParam("DNS") == kind) {
       tvo_api::task::Schedule(command, tvo_api::task::Daily(), "Renew the keys and signatures of domains");
+      if (!SignedElsewhere().empty())
+        axo_task::LongTask("sbin/tvodns_dnssec", "upkeep", "dns_upkeep")
+            .SetParams({"--driver", kind, "--manager", tvo_api::GetAxoName()})
+            .Start(axo_task::Now | axo_task::Reenter);
     } else {
       tvo_api::task::Remove(command);
     }

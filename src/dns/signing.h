@@ -4,6 +4,7 @@
 #include <libaxo/axotask.h>
 
 #include <memory>
+#include <vector>
 
 /// The panel's side of signing. Keys are made and zones are signed by the programs of tools/, which report back.
 namespace tvo_dns {
@@ -24,6 +25,12 @@ SignedZone StoreSigned(const ZoneId& id, const std::string& owner, const std::st
 bool NeedsSigner(const ZoneId& id);
 /// Starts it, with axo_task::Now or AtCommit. An empty record has nothing undone.
 void StartResign(const ZoneId& id, const StringMap& record, axo_task::StartMode when);
+
+/// Zones whose signing another name server had, before the present one took its place. They are served unsigned until it
+/// has their keys, though their parents vouch for those.
+std::vector<SignedZone> SignedElsewhere();
+/// Gives such a zone's keys to the present name server, and has it signed.
+void TakeSigningOver(const SignedZone& zone);
 
 /// Takes the zone's keys out of the tables and, with the commit, from the name server.
 void DropKeys(const ZoneId& id, const SignedZone& zone);

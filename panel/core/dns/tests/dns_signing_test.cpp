@@ -82,4 +82,24 @@ TYPED_TEST(Signing, TheServerSwitchesToRsaAndThenAllOff) {
   EXPECT_THAT(this->InPanel("crontab -l").text, Not(HasSubstr("tvodns_dnssec")));
 }
 
+struct Successor : dnskit::Signed<dnskit::Bind> {
+  static void SetUpTestSuite() {
+    SignWith({.installed = dnskit::Debs, .offered = "bind9 pdns-server pdns-backend-bind"});
+  }
+};
+
+TEST_F(Successor, SignsWithTheSameKeys) {
+  AddChain("top.test", "sub.top.test");
+  ASSERT_TRUE(Validates("top.test", "www.sub.top.test"));
+  const std::string keys = Dig("+short sub.top.test DNSKEY") + " | sort", before = InPanel(keys).text;
+  for (const char* change : {"-bind +pdns", "-pdns +bind"}) {
+    Software(change);
+    EXPECT_TRUE(Validates("top.test", "www.sub.top.test")) << change << InPanel("tail var/dnssec.log").text;
+    EXPECT_EQ(InPanel(keys).text, before);
+    EXPECT_TRUE(Idle() && Soon("! pgrep -f sbin/[t]vodns_dnssec"));
+  }
+  EXPECT_EQ(Upkeep(), 0);
+  EXPECT_EQ(InPanel("sqlite3 /var/lib/powerdns/dnssec/keys.sqlite3 'SELECT domain FROM cryptokeys'").text, "");
+}
+
 }  // namespace

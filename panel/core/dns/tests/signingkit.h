@@ -11,8 +11,10 @@ namespace dnskit {
 template <class Server>
 class Signed : public DnsTest {
  protected:
-  static void SetUpTestSuite() {
-    if (!NameServer(Server::package)) return;
+  static void SetUpTestSuite() { SignWith({.installed = Debs}); }
+
+  static void SignWith(const testkit::Packages& packages) {
+    if (!NameServer(Server::package, packages)) return;
     InPanel("echo 'DnssecResolver 192.0.2.1' >>etc/panvera.conf");
     Must("dnsparam sok=ok usednssec=on");
   }

@@ -1,5 +1,6 @@
 // sbin/tvodns_dnssec looks after all signed zones, once a day: it replaces keys whose time is over, looks whether the
-// parents have their DS records, and renews BIND's signatures. A zone that fails keeps no other from its turn.
+// parents have their DS records, and renews BIND's signatures. It also runs when the name server is another one. A zone
+// that fails keeps no other from its turn.
 #include <dns/tools/schedule.h>
 #include <dns/tools/tvodns_dnssec.h>
 #include <launcher/tvomain.h>
@@ -50,6 +51,7 @@ class Upkeep {
 
   /// False when a zone has failed.
   bool Run() {
+    TakeOver();
     ForEach("1=1", "Rollover failed", [this](const Name& name) { WalkKeys(name); });
     ForEach(
         "domain.status<>'queue' AND (domain.published = 'off' OR EXISTS (SELECT 1 FROM core_dnssec_key k WHERE "
@@ -79,6 +81,19 @@ class Upkeep {
         work(name);
       } catch (const std::exception&) {
         AXO_LOG(dns_logger, ERROR, "%s for domain '%s'", failure, name.domain.c_str());
+        good_ = false;
+      }
+    }
+  }
+
+  /// From a name server that was in use before this one. Each zone has a request of its own, for there can be
+  /// thousands.
+  void TakeOver() {
+    for (const auto& zone : client_.Query("func=dnssec.takeover").xml.GetNodes("/doc/zone")) {
+      try {
+        client_.Query("func=dnssec.takeover&elid=?", zone.Str());
+      } catch (const std::exception& error) {
+        AXO_LOG(dns_logger, ERROR, "The keys of zone %s were left behind: %s", zone.Str().c_str(), error.what());
         good_ = false;
       }
     }
