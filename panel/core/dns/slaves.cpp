@@ -319,42 +319,51 @@ bool IsMastersZone(const Session& ses, const std::string& name) {
   return std::ranges::any_of(own, is_master) || (!origin.empty() && std::ranges::count(own, origin));
 }
 
-/// Whether the server answers for the zone. Over UDP too, for anybody can hold all its places for TCP.
-bool Answers(const std::string& server, const std::string& zone) {
-  axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+answer"},
+enum class Reply { Has, Lacks, None };
+
+/// What a name server says of a zone. Over UDP first, for anybody can hold all its places for TCP. One that has trouble
+/// with the zone has it.
+Reply Ask(const std::string& server, const std::string& zone) {
+  axo_proc::Execute dig({"dig", "@" + server, "-q", zone, "-t", "SOA", "+time=2", "+noall", "+comments", "+answer"},
                         axo_proc::Execute::OutPipe);
-  const auto lines = str::Split<StringVector>(dig.Str(), "\n");
-  if (std::ranges::any_of(lines, [](const std::string& line) { return !line.starts_with(';'); })) return true;
+  const std::string text = dig.Str();
+  const auto says = [&text](const char* status) { return text.find(std::string("status: ") + status) != text.npos; };
+  if (says("REFUSED") || says("NXDOMAIN") || (says("NOERROR") && text.find("\tSOA\t") == text.npos))
+    return Reply::Lacks;
+  if (says("")) return Reply::Has;
   try {
     std::list<axo_net::DomainRecord> records;
-    return axo_net::GetDomainRecords(server, zone, axo_net::DomainRecordType::Soa, records);
+    const bool found = axo_net::GetDomainRecords(server, zone, axo_net::DomainRecordType::Soa, records);
+    return found ? Reply::Has : Reply::None;
   } catch (const axo_err::Error&) {  // an answer, if a strange one
-    return true;
+    return Reply::Has;
   }
 }
 
-/// Whether none of these servers answers for the zone any more. They have many zones, and each look takes long, so what
-/// was found holds for all of them for a minute.
+/// Whether none of these servers has the zone any more. They have many, and to wait for one that is silent takes long:
+/// that it is holds for all its zones for a minute.
 bool HaveGone(const StringVector& servers, const std::string& zone, bool look_twice) {
   using std::chrono::steady_clock;
   constexpr std::chrono::minutes Pause(1);
   static std::mutex mutex;
-  static std::map<std::pair<std::string, bool>, steady_clock::time_point> found;
+  static std::map<std::pair<std::string, bool>, steady_clock::time_point> silent;
   const std::pair key(str::Join(servers, " "), look_twice);
-  const auto answers = [&](const std::string& server) { return Answers(server, zone); };
   {
     const std::lock_guard lock(mutex);
-    if (const auto last = found.find(key); last != found.end() && steady_clock::now() - last->second < Pause)
+    if (const auto last = silent.find(key); last != silent.end() && steady_clock::now() - last->second < Pause)
       return true;
   }
-  if (std::ranges::any_of(servers, answers)) return false;
-  if (look_twice) {  // it may be restarting
-    axo_proc::Sleep(std::chrono::milliseconds(Pause).count());
-    if (std::ranges::any_of(servers, answers)) return false;
+  for (int looks = look_twice ? 2 : 1;; axo_proc::Sleep(std::chrono::milliseconds(Pause).count())) {
+    std::vector<Reply> replies;
+    for (const std::string& server : servers) replies.push_back(Ask(server, zone));
+    if (std::ranges::count(replies, Reply::Has)) return false;
+    if (!std::ranges::count(replies, Reply::None)) return true;
+    if (--looks > 0) continue;  // it may be restarting
+    if (std::ranges::count(replies, Reply::Lacks)) return true;
+    const std::lock_guard lock(mutex);
+    silent[key] = steady_clock::now();
+    return true;
   }
-  const std::lock_guard lock(mutex);
-  found[key] = steady_clock::now();
-  return true;
 }
 
 /// Whether the zone is the master's although it has another address now. It says by which one it is known here, or an
@@ -417,13 +426,17 @@ struct EventMasterEdits : tvo_api::Event {
 };
 
 /// What isn't the master's is missing to it. Else it would delete that zone, or take it for a fresh copy of its own.
+/// Once the master has moved, a copy can't be fetched anew: it is deleted, and made again with the new address.
 struct EventMasterAsks : tvo_api::Event {
-  explicit EventMasterAsks(const char* function) : Event(function, "tvodns_slave", Before, "") {}
+  using Check = bool (*)(const Session& ses, const std::string& name);
+  EventMasterAsks(const char* function, Check may) : Event(function, "tvodns_slave", Before, ""), may_(may) {}
 
   void BeforeExecute(Session& ses) const override {
-    if (IsFromMaster(ses) && !BelongsToMaster(ses, ses.Param("elid")))
-      throw axo_err::Missed("domain", ses.Param("elid"));
+    if (IsFromMaster(ses) && !may_(ses, ses.Param("elid"))) throw axo_err::Missed("domain", ses.Param("elid"));
   }
+
+ private:
+  const Check may_;
 };
 
 // The list that earlier versions kept.
@@ -468,7 +481,8 @@ TVO_MODULE(dnsslaves, "dnsdomain periodic") {
   new tvo_dns::LocalFunction("slaveserver.domainbyns", TellZones);
   new tvo_dns::LocalFunction("slaveserver.synced", EndSync);
   new EventMasterEdits;
-  for (const char* function : {"domain.delete", "domain.refresh"}) new EventMasterAsks(function);
+  new EventMasterAsks("domain.delete", BelongsToMaster);
+  new EventMasterAsks("domain.refresh", IsMastersZone);
   tvo_dns::OnZoneEvent(FollowZone);
 }
 
