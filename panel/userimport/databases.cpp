@@ -80,12 +80,8 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
     AXO_LOG(logger, NOTE, "Skipping existing database '%s' (owner '%s')", name.c_str(), known->owner.c_str());
     return Tell("db_alien", {{"value", name}}, "");
   }
-  // One without any login is what a killed run has left.
   const bool stays = known && !Checked("overwrite");
-  if (stays && !known->users.empty()) {
-    AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
-    return;
-  }
+  if (stays) AXO_LOG(logger, NOTE, "Skipping existing database '%s'", name.c_str());
 
   const auto attempt = [&](const char* step, const char* problem, const std::function<void()>& work) {
     try {
@@ -116,7 +112,9 @@ void Import4::ImportDatabase(Local& local, const Database& database, const Login
 
   StringSet& users = local.server_users[server];
   for (auto [user, params] : logins) {
-    Complete(params, user, users.contains(user), known && known->users.contains(user));
+    const bool is_in_database = known && known->users.contains(user);
+    if (stays && is_in_database) continue;
+    Complete(params, user, users.contains(user), is_in_database);
     params.insert({{"sok", "ok"}, {"userimport_import", "on"}, {"su", username_}, {"plid", key}});
     try {
       Here("func=db.users.edit", params);

@@ -65,6 +65,7 @@ struct UserImport : testkit::Secluded {
       if (call.starts_with("func=db&"))
         return "<doc><elem><name>taken</name><pair>taken->MySQL</pair><owner>bob</owner><server>MySQL</server></elem>"
                "<elem><name>own</name><pair>own->MySQL</pair><owner>amy</owner><server>MySQL</server></elem></doc>";
+      if (call.starts_with("func=db.users&")) return "<doc><elem><name>eve</name></elem></doc>";
       return "<doc><ok/></doc>";
     });
     return testkit::Shell("sbin/userimport var/params");
@@ -116,6 +117,7 @@ TEST_F(UserImport, BringsDatabasesOfThePreviousVersion) {
   for (const char* part :
        {"&hash=on&", "&name=*&", "&password=*AB&", "&plid=shop->MySQL&", "&select=on&", "&drop=off&", "&username=amy"})
     EXPECT_THAT(user, HasSubstr(part));
+  EXPECT_THAT(user, HasSubstr("&plid=own->MySQL&")) << "it lacks this login";
   EXPECT_THAT(Here("func=problems.register"), AllOf(HasSubstr("msg_object=db_alien"), HasSubstr("param_value=taken")));
 
   // Shell access comes and goes with the whole form, and then the account rests again.
