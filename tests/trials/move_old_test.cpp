@@ -78,7 +78,7 @@ const StringMap OldPanel = {
      "<domain>carl.example</domain><alias>www.carl.example</alias><admin>a@carl.example</admin><php>phpfcgi</php>"
      "<ssl/><sslport>443</sslport><cert>carl.example</cert><accesslog>rotated</accesslog><errlog>enabled</errlog>"},
     {"cert", "<elem><name>carl.example</name></elem>"},
-    {"cert.edit carl.example", "<elid>carl.example</elid>"},
+    {"cert.edit carl.example", "<elid>carl.example</elid><certtext>CERT</certtext><keytext>KEY</keytext>"},
     // The second one reaches for a neighbour's site.
     {"wwwredirect", "<elem><name>/old</name></elem><elem><name>/theft</name></elem>"},
     {"wwwredirect.edit /old", "<domain>carl.example</domain><code>seeother</code><url>https://far.example/new</url>"},
@@ -123,7 +123,10 @@ std::string RequestTo(const testkit::Service& source, const std::string& more) {
 TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
   const std::string hash = str::Trim(Sh("openssl passwd -1 -salt abcdefgh carl-secret"));
   StringMap asked, panel = OldPanel;
+  Sh("openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=carl.example -keyout /tmp/key -out /tmp/crt");
   for (auto& [func, answer] : panel) str::inpl::Replace(answer, "$1$abcdefgh$HASH", hash);
+  str::inpl::Replace(panel["cert.edit carl.example"], "CERT", Sh("cat /tmp/crt"));
+  str::inpl::Replace(panel["cert.edit carl.example"], "KEY", Sh("cat /tmp/key"));
   const testkit::Service old([&](const auto& request) { return Answer(panel, request, asked); },
                              {.system = system().Pid()});
   const std::string import = RequestTo(old, "itype=panvera4_remote userlist=carl overwrite_mode=");
@@ -151,6 +154,7 @@ TEST_F(MoveOld, AServersCustomersKeepWhatTheyHave) {
       {"dig @127.0.0.1 +short txt carl.example", "ip4:192.0.2.1"},
       {"dig @127.0.0.1 +short ns carl.example", "ns1.own.example."},
       {"crontab -l -u carl", "date +"},
+      {"sbin/axoctl -m panvera -o xml sslcert su=carl", "<letsencrypt>on"},
   };
   for (const auto& [line, text] : seen) EXPECT_TRUE(Soon(line, text)) << line;
   EXPECT_THAT(Must("webdomain.redirect elid=ann.example"), Not(HasSubstr("thief")));

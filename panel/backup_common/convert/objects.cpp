@@ -1,4 +1,5 @@
 #include <backup_common/convert/objects.h>
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axocrypto.h>
 #include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
@@ -213,13 +214,7 @@ void AddCertificate(const XmlNode& certificates, const XmlNode& requests, const 
 }
 
 void AddRenewal(const XmlNode& certificates, const Site& site, const std::string& certificate) {
-  try {
-    const auto issued = axo_crypto::x509::Decode(certificate);
-    constexpr long day = 24 * 3600;
-    if ((long(issued.GetNotAfter()) - long(issued.GetNotBefore())) / day > 90) return;
-  } catch (const axo_err::Error&) {  // the panel refuses it too
-    return;
-  }
+  if (!backup2::IsFree(certificate)) return;
   StringVector names{site.name};
   for (const std::string& alias : str::Split<StringVector>(site.aliases, " ")) names.push_back(alias);
   for (std::string& name : names) name = str::puny::TryEncode(name).value_or(name);

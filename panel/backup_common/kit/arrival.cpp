@@ -1,5 +1,7 @@
 #include <backup_common/kit/arrival.h>
 #include <fcntl.h>
+#include <libaxo/axocrypto.h>
+#include <libaxo/axodate.h>
 #include <libaxo/axoerr.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
@@ -25,6 +27,16 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
 }
 
 }  // namespace
+
+bool IsFree(const std::string& certificate) {
+  try {
+    const auto issued = axo_crypto::x509::Decode(certificate);
+    constexpr long day = 24 * 3600;
+    return (long(issued.GetNotAfter()) - long(issued.GetNotBefore())) / day <= 90;
+  } catch (const axo_err::Error&) {  // the panel refuses it too
+    return false;
+  }
+}
 
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files) {
   constexpr size_t most = 500;  // that one command takes

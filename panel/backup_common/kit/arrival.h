@@ -5,8 +5,12 @@
 #include <ctime>
 #include <string>
 
-/// What every road by which files come into a home has to mind.
+/// What every road has to mind by which customers and their files come in.
 namespace backup2 {
+
+/// Whether a certificate is one of the free ones, which are valid for 90 days at most: whoever brings it has to have it
+/// renewed too.
+bool IsFree(const std::string& certificate);
 
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
 /// relative to the folder.

@@ -1,7 +1,9 @@
 // Certificates and signing requests.
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/action.h>
 #include <tvocommonbase/common_functions.h>
 
 #include "remote5.h"
@@ -23,6 +25,7 @@ StringMap DeletedBy(const Session& ses, const std::string& user, const std::stri
 
 void ImportAxo4Tools::PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet& known) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
+  free_.clear();
   if (certs.empty()) return;
   const StringSet here = OwnCertificates();
   GetStatPtr("stat_30ssl");
@@ -43,8 +46,22 @@ void ImportAxo4Tools::PrepareSSL(Session& ses, axo_xml::XPath& certs, StringSet&
       params["code"] = "US";
       for (const char* field : {"city", "department", "org", "state"}) params[field] = name.substr(0, 64);
     }
+    if (params["crttype"] == "existing" && backup2::IsFree(text)) free_.insert(name);
     Call(ses, "stat_30ssl", "sslcert.add", params, "cert_create", name);
   }
+}
+
+void ImportAxo4Tools::PlanRenewal(Session& ses, const std::string& cert, const std::string& site,
+                                  const std::string& aliases) {
+  const char func[] = "letsencrypt.backup.set";
+  if (!free_.erase(cert) || !tvo_api::HasAction(func)) return;
+  StringVector names{site};
+  for (const std::string& alias : str::Split<StringVector>(aliases, " ")) names.push_back(alias);
+  for (std::string& name : names) name = InAscii(name);
+  const StringMap params = {{"sok", "ok"},         {"cert_name", cert}, {"domain_name", names.front()},
+                            {"kind", "webdomain"}, {"verified", "on"},  {"aliases", str::Join(names, " ")},
+                            {"can_renew", "on"}};
+  Call(ses, nullptr, func, params, "no_renewal", cert);
 }
 
 StringSet ImportCommonTools::OwnCertificates() const {

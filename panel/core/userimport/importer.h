@@ -232,6 +232,12 @@ class ImportAxo4Tools : public virtual ImportCommonTools {
     std::string address, name, domain, members;
   };
   static void AddGroup(const axo_xml::XmlNode& boxes, const char* element, const Group& group);
+
+ private:
+  /// Has a free certificate renewed, for the names that the site has.
+  void PlanRenewal(Session& ses, const std::string& cert, const std::string& site, const std::string& aliases);
+
+  StringSet free_;  // certificates of the current user's that this run stores
 };
 
 /// What importers from another server add: its panel.

@@ -228,6 +228,7 @@ void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const Stri
     if (!SetPhpMode(params, site, modes, name)) PushError(axo_err::Error("userimport", "no_php", name));
     SetLogParams(params, site, analyzers);
     Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+    if (secure) PlanRenewal(ses, params["ssl_cert"], name, aliases);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "sites.h"
 
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
@@ -89,7 +90,8 @@ class Collector {
         aliasRows_(AddData(store, "db", "webdomain_alias")),
         restore_(AddData(store, "func", "webreconfigure.restore")),
         errorPages_(AddData(store, "func", "webdomain.error.edit")),
-        redirects_(AddData(store, "func", "webdomain.redirect.edit")) {}
+        redirects_(AddData(store, "func", "webdomain.redirect.edit")),
+        renewals_(AddData(store, "func", "letsencrypt.backup.set")) {}
 
   void Site(const std::string& listed) {
     const std::string name = str::puny::Encode(listed);
@@ -118,8 +120,15 @@ class Collector {
     for (const auto& [site, list] : addresses_)
       for (const auto& address : str::Split<StringVector>(list, " ")) BelongingTo(site, addressRows_, "value", address);
     restore_.AppendChild("elem").AppendChild("backupdir_apache", migrate4::HostsDir);
+    for (auto renewal = renewals_.FirstChild(); renewal; renewal = renewal.Next()) {
+      std::string names = renewal.Text("domain_name");
+      for (const auto& alias : str::Split<StringVector>(aliases_[names], " "))
+        str::inpl::Append(names, str::puny::Encode(alias), " ");
+      renewal.AppendChild("aliases", names);
+    }
 
     if (!certificates_.FirstChild()) certificates_.Unlink();
+    if (!renewals_.FirstChild()) renewals_.Unlink();
     if (aliases_.empty()) aliasRows_.Unlink();
     if (addresses_.empty()) addressRows_.Unlink();
     if (!sites_.FirstChild())
@@ -162,12 +171,22 @@ class Collector {
         row.AppendChild("crtname", name);
         row.AppendChild("crt", old.Text("certtext"));
         row.AppendChild("key", old.Text("keytext"));
+        if (backup2::IsFree(old.Text("certtext"))) Renew(site.Text("name"), owner, name);
       }
     }
     if (known->second) return;
     used.SetContent("selfsigned");
     OutLogError("The certificate '%s' of the web domain '%s' can't be read: the domain gets a self-signed one",
                 name.c_str(), site.Text("name").c_str());
+  }
+
+  void Renew(const std::string& site, const std::string& owner, const std::string& certificate) {
+    const auto row = renewals_.AppendChild("elem");
+    row.AppendChild("user_name", owner);
+    row.AppendChild("cert_name", certificate);
+    row.AppendChild("domain_name", site);
+    row.AppendChild("kind", "webdomain");
+    for (const char* field : {"verified", "can_renew"}) row.AppendChild(field, "on");
   }
 
   void ErrorPages(const std::string& listed, const std::string& site) {
@@ -191,7 +210,7 @@ class Collector {
   }
 
   // In the order in which the import makes them: the web servers are set up once the sites have all that is theirs.
-  const axo_xml::XmlNode certificates_, sites_, addressRows_, aliasRows_, restore_, errorPages_, redirects_;
+  const axo_xml::XmlNode certificates_, sites_, addressRows_, aliasRows_, restore_, errorPages_, redirects_, renewals_;
   StringMap aliases_, addresses_;
   StringSet charsets_;
   std::map<std::pair<std::string, std::string>, bool> hasCertificate_;
