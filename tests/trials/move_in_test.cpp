@@ -95,10 +95,11 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
      "printf 'Subject: letter\\n\\nfrom home\\n' >/tmp/letter && "
      "curl -sSk -T /tmp/letter -u box@amy.example:amy-secret imaps://192.0.2.1/INBOX && "
      "su -s /bin/sh amy -c 'cd && echo my page >www/elsewhere/own.txt'");
+  Call("domain.edit", "su=amy&name=a.alone.example&ip=192.0.2.7");  // the new server has a copy of the zone above it
   const std::string before = Must("-o xml user.edit elid=amy");
 
   const std::string made = Import("amy");
-  for (const char* line : {"Users: made: 1,", "Domains: made: 3,", "Certificates: made: 2,", "Sites: made: 2,",
+  for (const char* line : {"Users: made: 1,", "Domains: made: 4,", "Certificates: made: 2,", "Sites: made: 2,",
                            "Mailboxes: made: 2,", "FTP accounts: made: 2,", "Jobs: made: 3,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   // There is no PostgreSQL here. All else came.

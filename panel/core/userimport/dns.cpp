@@ -304,6 +304,14 @@ std::string Replaced(const std::string& type, const XmlNode& record) {
   return types + " and name=" + EscapePropValue(record.Text("name"));
 }
 
+/// The one that is the same.
+std::string Same(const std::string& type, const XmlNode& record) {
+  const std::string target = record.Text(type == "a" ? "ip" : type == "txt" ? "value" : "domain");
+  const std::string key = record.Text("name") + " " + str::Upper(type) + " " + record.Text("priority") + " " + target;
+  const std::string ttl = record.Text("ttl");
+  return "rkey=" + EscapePropValue(key) + (ttl.empty() ? "" : " and ttl=" + EscapePropValue(ttl));
+}
+
 }  // namespace
 
 void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records, const SourceAddresses& addresses_of) {
@@ -341,8 +349,12 @@ void ImportCommonTools::PlanRecords(Session& ses, const axo_xml::XPath& records,
     // The mail domain's key is here, and signs by now.
     if (type == "txt" && name.find("._domainkey.") != std::string::npos && zone.Has(Replaced(type, record))) continue;
 
-    // What stood in the user's zone before this import stays.
+    // What stood in the user's zone before this import stays, also an alias, which stands alone under its name.
+    const std::string same_name = "name=" + EscapePropValue(record.Text("name"));
+    if (kept_zones_.contains(domain) && zone.Has(type == "cname" ? same_name : same_name + " and rtype='cname'"))
+      continue;
     if (exclude_records_.contains(type) && !kept_zones_.contains(domain)) {
+      if (!zone.Take(Same(type, record)).empty()) continue;
       AXO_DEBUG(logger, "find exclude record type %s", type.c_str());
       const std::string which = Replaced(type, record);
       AXO_DEBUG(logger, "xpath ready %s", which.c_str());

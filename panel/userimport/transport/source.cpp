@@ -8,6 +8,8 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
 
+#include <mutex>
+
 namespace userimport {
 namespace {
 
@@ -84,6 +86,21 @@ void MakeKey(const Login& login, const std::string& key) {
     throw axo_err::Error("userimport", "newsessionkey", login.user);
 }
 
+/// Sessions that were opened by key, by the log-in without anything secret. Each costs a log-in by SSH, and a wizard's
+/// pages ask for one after the other.
+struct Opened {
+  std::mutex lock;
+  StringMap ids;
+};
+
+bool IsOpen(const std::string& url, const std::string& id) {
+  try {
+    return Door(url).Query("func=whoami&auth=?", id).xml.GetRoot().GetProp("func") == "whoami";
+  } catch (const axo_err::Error&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 std::string HostOf(std::string url) {
@@ -104,17 +121,28 @@ axo_rpc::SSH Shell(const Login& login) {
 
 std::string OpenSession(const Login& login) {
   AXO_LOG(logger, INFO, "Authorizing on remote host");
+  static Opened opened;
+  const std::string place =
+      str::Join(StringVector{login.type, login.url, login.host, str::Str(login.ssh_port), login.user}, "\n");
   StringMap params = {{"username", login.user}};
   try {
     if (login.key.empty()) {
       params["password"] = login.password;
     } else {
+      std::unique_lock lock(opened.lock);
+      const std::string known = opened.ids[place];
+      lock.unlock();
+      if (!known.empty() && IsOpen(login.url, known)) return known;
       MakeKey(login, params["key"] = NewKey());
     }
     auto panel = Door(login.url);
     std::string id = panel.Query("func=auth", params).value("auth");
     if (id.empty()) throw axo_err::Access("auth", login.user);
     RequireNoCode(panel, id, login.user);
+    if (!login.key.empty()) {
+      const std::lock_guard lock(opened.lock);
+      opened.ids[place] = id;
+    }
     return id;
   } catch (const axo_err::Error& error) {  // it is in the log, and only these two tell what to do
     if (error.object() == "peer_key" || error.object() == "second_factor") throw;
