@@ -80,6 +80,10 @@ class Way {
         backup2::SaveFileReport(job_.user, job_.owner,
                                 std::string("The panel's data and the databases: ") + error.what(), 1);
       }
+      if (job_.same_domain && Place() && IsStrangers())
+        throw std::runtime_error("The account " + job_.name +
+                                 " here has none of the backup's domains and may be somebody else's: it stays as it "
+                                 "is. If it is the same customer's, please import this backup alone");
       FindStanding();
       if (axo_file::Exists(InSystem(Metadata))) Try("The panel's data", [this] { RestoreMetadata(Deleted()); });
     }
@@ -134,15 +138,36 @@ class Way {
     }
   }
 
-  StringSet HisDatabases() const {
+  /// What the user who is here has in a list of the panel.
+  StringSet His(const std::string& list, const char* owner) const {
     StringSet names;
     try {
-      for (const auto& row : Ask("func=db&filter=off", {}).elems())
-        if (row.Text("owner") == job_.name) names.insert(row.Text("name"));
+      for (const auto& row : Ask("func=" + list + "&filter=off", {}).elems()) {
+        if (row.Text(owner) != job_.name) continue;
+        const auto name = row.FindNode("name");
+        names.insert({name.Str(), name.GetProp("orig")});
+      }
     } catch (const axo_err::Error& error) {
       if (error.object() != "function") throw;  // else this server has none
     }
     return names;
+  }
+
+  /// Whether the backup has domains, and none that the user has who is here.
+  bool IsStrangers() const {
+    if (!axo_file::Exists(InSystem(Metadata))) return false;
+    const axo_xml::XmlFile document(Document());
+    const std::pair<const char*, const char*> lists[] = {
+        {"domain", "user"}, {"webdomain", "owner"}, {"emaildomain", "owner"}};
+    bool any = false;
+    for (const auto& [list, owner] : lists) {
+      const StringSet his = His(list, owner);
+      for (const auto& name : document.GetNodes("/doc/list[@name='" + std::string(list) + "']/elem/@elid")) {
+        if (his.contains(name.Str())) return false;
+        any = true;
+      }
+    }
+    return any;
   }
 
   /// Why the archive of that day may replace nothing that is here; empty when it is whole. Where nothing is or nothing
@@ -161,7 +186,7 @@ class Way {
   void FindStanding() {
     bool any = false;
     for (axo_file::Dir dir(InSystem(""), axo_file::IgnoreMissed); dir.Read();) any |= dir.HasPrefix("db.");
-    if (any && !Damage(date_).empty()) standing_ = HisDatabases();
+    if (any && !Damage(date_).empty()) standing_ = His("db", "owner");
   }
 
   std::string InSystem(const std::string& name) const { return axo_file::ConcatPath(backup_.folder(), System, name); }

@@ -173,11 +173,16 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   EXPECT_EQ(InPanel("cat /var/www/ann/data/a.txt").text, "changed\n");
 
   // A folder: what is no backup of somebody who may have one stands in the report, and the others come.
-  InPanel("rm /var/www/ann/data/a.txt; cp /srv/ann.tgz /srv/in");
+  InPanel(
+      "rm /var/www/ann/data/a.txt; cd /srv/in; cp /srv/ann.tgz .; mkdir .system; cat >.system/metadata.xml <<<"
+      "'<doc><elem name=\"user.edit\" elid=\"bob\"><param name=\"name\">bob</param></elem><list name=\"webdomain\">"
+      "<elem name=\"webdomain.edit\" elid=\"far.example\"/></list></doc>'; tar czf bob.tgz .system; rm -r .system");
   EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
   EXPECT_TRUE(Soon("cat /var/www/ann/data/a.txt", "hers"));
-  EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text, AllOf(HasSubstr("eve"), HasSubstr("root")));
-  EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "finalized"));
+  EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text,
+              AllOf(HasSubstr("eve"), HasSubstr("root"), HasSubstr("bob here has none of the backup's domains")));
+  EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\nbob.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
   EXPECT_EQ(Left(), "");
 }
 

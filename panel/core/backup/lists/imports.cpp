@@ -27,16 +27,19 @@ using tvo_api::Session;
 
 const std::string Tree = "local_tree", OldArchive = "panvera4_arc";
 
-/// `present` is what becomes of one who is here when it begins.
-void ImportCustom(const Session& ses, std::string user, const std::string& present) {
+/// `present` are the arguments for what becomes of one who is here when it begins.
+void ImportCustom(const Session& ses, std::string user, const StringVector& present) {
   if (!IsCustomer(ses, user)) CheckNewName("restore_user", user);  // an archive can call its owner "root"
-  StartRestore(ses, {user, user, {"--date", "custom"}, {}, {"--present", present}, "import"});
+  StartRestore(ses, {user, user, {"--date", "custom"}, {}, present, "import"});
 }
 
 /// One who is being restored already is in the report: the others needn't wait for him.
 void ImportAll(const Session& ses, std::string users) {
   const StringMap ways = {{"append", "completed"}, {"replace", "replaced"}};
   const auto chosen = ways.find(ses.Param("overwrite_mode"));
+  StringVector present = {"--present", chosen == ways.end() ? "left" : chosen->second};
+  // One answer for many can't say of each who he is.
+  if (users.find(',') != std::string::npos) present.emplace_back("--same-domain");
   StringVector busy;
   bool started = false;
   while (!users.empty()) {
@@ -45,7 +48,7 @@ void ImportAll(const Session& ses, std::string users) {
       busy.push_back(user);
       continue;
     }
-    ImportCustom(ses, user, chosen == ways.end() ? "left" : chosen->second);
+    ImportCustom(ses, user, present);
     started = true;
   }
   for (const std::string& user : busy) {
@@ -95,7 +98,7 @@ class ActionImport : public tvo_api::FormAction {
   void New(Session& ses) const override {
     backup2::ThrowReported(ses);
     if (ses.Param("type") == OldArchive) return HandOver(ses, OldArchive, {{"path", ArchivePath(ses)}});
-    ImportCustom(ses, ses.auth.name(), "replaced");
+    ImportCustom(ses, ses.auth.name(), {"--present", "replaced"});
     ses.Ok(Session::OkList, HasLocalDir(ses.auth) ? "func=backup2.list" : "func=desktop");
   }
 
