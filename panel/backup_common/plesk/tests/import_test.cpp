@@ -54,8 +54,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
       "amy", "old",
       "cd clients/jdoe/domains; mv main.test next.test; cd next.test; mv main.test.xml next.test.xml;"
       "sed -i "
-      "'s/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/"
-      "\\(shop_user\\|main_sys\\)/&2/;"
+      "'s/main.test/next.test/g;s/other.test/more.test/;s/name=.shop_1/&2/;s/name=.designer/&2/;s/main_sys/&2/;"
       "0,/<properties>/s||&<status><disabled-by name=\"admin\"/></status>|;"
       // No web server's settings can hold that name.
       "s|<phosting www-root=.shop.next.test.|&><preferences><pdir name=\"a\\&quot;b\"/></preferences></phosting><x|'"
@@ -66,6 +65,7 @@ TEST_F(PleskImportTest, ACustomerGoesOnHere) {
   EXPECT_TRUE(
       Soon("curl -sSk -m 20 --ssl-reqd -u info@next.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old"));
   EXPECT_EQ(Sh("curl" + here + "-o /dev/null -w '%{http_code}' http://shop.next.test/"), "503");
+  EXPECT_EQ(Sh("mariadb -N shop_12 -e 'SELECT * FROM goods'"), "green tea\n") << "its login's name is taken here";
   if (HasFailure()) std::cerr << report << InPanel("tail -n 30 var/backup2_*.log").text;
 }
 

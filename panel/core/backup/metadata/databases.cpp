@@ -99,7 +99,14 @@ class DBRestorer : public BaseRestorer {
     if (exists) query.params["elid"] = id;
     query.params["sok"] = "ok";
     query.params["plid"] = plid;
-    const Xml reply = query.Call(func);
+    const StringMap params = query.params;
+    Xml reply = query.Call(func);
+    // Somebody else has the login's name by now. That costs the login, which its own turn tells, not the database.
+    if (reply.GetNode("/doc/error[@type='exists' and @object='username']")) {
+      query.params = params;
+      for (const char* field : {"user", "username"}) query.params.erase(field);
+      reply = query.Call(func);
+    }
     report.SaveMetadataReport(reply, id, func);
     if (reply.GetNode("/doc/error")) return false;
     RestoreChildren(children, id, plid, report);
