@@ -1,7 +1,9 @@
 // What mail has to do with its owners, and with the rest of the server.
 #include <core/feature/catalog/in_use.h>
 #include <email/private.h>
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
+#include <tvoapi/stdconfig.h>
 #include <tvocommonbase/default_user.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvocommonbase/user_events.h>
@@ -96,6 +98,27 @@ class EventBusy : public objbusy::BusyEvent {
   }
 };
 
+/// The file manager deletes a folder without knowing what it is for. So its question tells where the mail lies.
+struct EventFileList : tvo_api::Event {
+  EventFileList() : Event("file", "email", After, "") {}
+
+  void AfterExecute(Session& ses) const override {
+    const auto word = [&ses](const char* name) {
+      return ses.xml.GetNode("/doc/messages/msg[@name='" + std::string(name) + "']");
+    };
+    const auto question = word("msg_confirm_delete"), hint = word("holds_mail"), listed = ses.xml.GetNode("/doc/plid");
+    if (!question || !hint || !listed) return;
+    const bool own = ses.auth.level() == axo_access::User;  // his paths begin at his home
+    const std::string homes = "SELECT DISTINCT u.home FROM users u JOIN emaildomain d ON d.users=u.id";
+    for (const auto& home : own ? Column(homes + " WHERE u.name=?", ses.auth.name()) : Column(homes)) {
+      const std::string top = own ? "/" : axo_file::GoodPath(home), mail = axo_cf::GetPath("MailHomeDir");
+      if (listed.Str() != top && !(listed.Str() + "/").starts_with(axo_file::ConcatPath(top, mail) + "/")) continue;
+      question.SetContent(question.Str() + " " + str::Replace(hint.Str(), "__value__", mail));
+      return;
+    }
+  }
+};
+
 StringVector DomainNames() {
   return Column("SELECT name_idn FROM emaildomain ORDER BY name_idn");
 }
@@ -111,6 +134,7 @@ void MakeAccountHooks() {
   new EventUserSuspend;
   new EventUserResume;
   new EventBusy;
+  new EventFileList;
   new common_user_space_events::EventEmailBoxFreeSpaceNotify("free_space_notify", "free_space_notify.email",
                                                              tvo_api::Event::After, "");
   tvo_features::KeepWhileInUse({"exim", "postfix", "sendmail"}, DomainNames);

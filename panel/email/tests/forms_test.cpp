@@ -200,6 +200,14 @@ TEST_F(MailTest, ACustomerMakesHisMailInTheBrowser) {
   browser.Press("form.sheet button.main");
   EXPECT_THAT(browser.Text("tbody"), HasSubstr("0 / 20"));
   EXPECT_TRUE(Arrives("info@xn--bcher-kva.example", "eve@xn--bcher-kva.example", "hello"));
+  Sh("runuser -u eve -- mkdir -p ~eve/emails/kept");
+  for (const auto& [folder, told] : {std::pair{"", true}, {"email", true}, {"emails", false}}) {
+    browser.Open(panel + "?func=file&elid=" + folder);
+    EXPECT_EQ(
+        browser.Eval("document.querySelector('.do-delete').dataset.confirm").find("All mail") != std::string::npos,
+        told)
+        << folder;
+  }
   for (const std::string list : {"emaildomain", "email"}) {
     browser.Open(panel + "?func=" + list + ".filter");
     browser.Type("[name=name]", "e");
