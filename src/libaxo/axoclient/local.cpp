@@ -46,7 +46,7 @@ bool StartManager(const std::string& name) {
   if (pid < 0) throw axo_err::System("fork", errno);
   if (pid == 0) {
     close_range(3, ~0U, 0);
-    setpgid(0, 0);
+    setsid();  // what it starts for customers must not reach the terminal of this process
     if (fork() == 0) {
       // Ignored and blocked signals are inherited, and the core waits for children of its own.
       signal(SIGCHLD, SIG_DFL);

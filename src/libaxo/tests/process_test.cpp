@@ -5,6 +5,7 @@
 #include <libaxo/axoproc.h>
 #include <libaxo/axothread.h>
 #include <libaxo/axothread_state.h>
+#include <pty.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -100,6 +101,23 @@ TEST(Execute, AUserWhoHaltsHisProgramHoldsUpNobody) {
   halted.SetUser("nobody");
   EXPECT_LT(Seconds([&] { EXPECT_EQ(halted.Str(), "begun\n"); }), 30);
   EXPECT_EQ(halted.Result(), -1);
+}
+
+// Root's shell would run what it typed there.
+TEST(Execute, AUsersProgramDoesNotReachTheTerminalOfRoot) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root becomes somebody else";
+  int terminal = -1;
+  const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
+  if (child == 0) {
+    const auto reaches = [](const std::string& user) {
+      return Execute("exec 2>/dev/null 3<>/dev/tty", 0).SetUser(user).Result() == 0;
+    };
+    _exit(reaches("") && !reaches("nobody") ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  close(terminal);
 }
 
 TEST(Execute, FeedsAFilterWithMoreThanThePipesHold) {

@@ -4,9 +4,11 @@
 // FOLDER is the present one. libaxo starts a user's programs by it: whoever started it waits until it runs, and it is
 // root's for so long, so the user can't halt it and what waits with it.
 #include <errno.h>
+#include <fcntl.h>
 #include <grp.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -20,6 +22,14 @@ bool BecomeUser(uid_t uid, gid_t gid, char* list) {
   for (char* end; *list && count < MostGroups; list = *end ? end + 1 : end)
     groups[count++] = static_cast<gid_t>(strtoul(list, &end, 10));
   return !setgroups(count, groups) && !setgid(gid) && !setuid(uid);
+}
+
+/// Root may have started all this from a terminal. Its shell would obey what the user's program types into that.
+void LeaveTerminal() {
+  const int terminal = open("/dev/tty", O_RDWR | O_NOCTTY | O_CLOEXEC);
+  if (terminal < 0) return;
+  ioctl(terminal, TIOCNOTTY);
+  close(terminal);
 }
 
 int Fail(const char* program, const char* step) {
@@ -36,6 +46,7 @@ int main(int argc, char** argv) {
   if (argc < 7) return 1;
   const char *const folder = argv[4], *const program = argv[5];
   const auto number = [](const char* text) { return static_cast<unsigned>(strtoul(text, nullptr, 10)); };
+  LeaveTerminal();
   if (!BecomeUser(number(argv[1]), number(argv[2]), argv[3])) return Fail(program, "change the user");
   if (*folder && chdir(folder)) return Fail(program, "enter the working directory");
   execv(program, argv + 6);
