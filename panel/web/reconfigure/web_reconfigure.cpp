@@ -10,8 +10,10 @@
 #include <tvoapi/action_group.h>
 #include <tvoapi/problems.h>
 #include <tvoapi/ses_connection.h>
+#include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
+#include <tvoapi/xmlcache.h>
 #include <tvocommonbase/lost_addresses.h>
 #include <tvocommonbase/safethread.h>
 #include <tvodb/tvodb.h>
@@ -45,6 +47,19 @@ StringVector SitesWithoutAddress() {
   return tvo_api::WithLostAddress(
       "SELECT w.name, i.value FROM webdomain w INNER JOIN webdomain_ipaddr i ON i.webdomain=w.id WHERE "
       "w.dropped_down<>'on' ORDER BY w.name");
+}
+
+/// Those whose file nginx lacks: a purge of its package takes all that is in its folder.
+StringVector SitesWithoutFile() {
+  StringVector sites;
+  if (!tvo_api::HasFeature("nginx")) return sites;
+  for (auto row = tvo_db::GetCache()->Query("SELECT w.name, u.name FROM webdomain w INNER JOIN users u ON u.id=w.users "
+                                            "WHERE w.dropped_down<>'on' ORDER BY w.name");
+       !row->Eof(); row->Next())
+    if (!axo_file::Exists(
+            axo_file::ConcatPath(axo_cf::GetPath("nginx-vhosts"), row->AsString(1), row->AsString(0) + ".conf")))
+      sites.push_back(row->AsString(0));
+  return sites;
 }
 
 // ---- What a site has besides its own settings
@@ -184,6 +199,8 @@ class ActionWebReconfigureRestore : public tvo_api::Action {
       for (const auto& site : list("off")) sites.push_back(site);
     else if (ses.Checked(LostAddresses))
       for (const auto& site : SitesWithoutAddress()) sites.push_back(site);
+    else
+      for (const auto& site : SitesWithoutFile()) sites.push_back(site);
 
     AXO_LOG(logger, INFO, "%s", "Configuring webservers");
     core.Query("func=webreconfigure.webserver", StringMap{{"listen_default", "on"}, {"out", "devel"}});

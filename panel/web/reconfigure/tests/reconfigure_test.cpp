@@ -78,6 +78,12 @@ TEST_F(Reconfigure, ANewVersionSavesTheSitesThatStandOnceMore) {
   ExpectAllServed();
 }
 
+TEST_F(Reconfigure, SitesWhoseFilesWentWithThePackageOfNginxComeBack) {
+  Sh("rm -r /etc/nginx/vhosts/* /etc/nginx/vhosts-resources/*");
+  EXPECT_THAT(Must("webreconfigure.restore"), Not(HasSubstr("bad_domains")));
+  ExpectAllServed();
+}
+
 TEST_F(Reconfigure, SitesWhoseAddressIsGoneGetAnotherOneOnlyWhenAsked) {
   Sh("ip addr add 192.0.2.9/24 dev eth0");
   AddSite("gone.example", "secure=on ssl_port=8443 ipaddrs=192.0.2.9");
