@@ -13,6 +13,7 @@
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
+#include <tvoapi/problems.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
 #include <tvoapi/xmlcache.h>
@@ -22,6 +23,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <map>
 #include <mutex>
 
 #include "dns_common.h"
@@ -65,21 +67,45 @@ void FollowZone(const tvo_dns::ZoneEvent& event) {
   SlaveTask("slave_" + event.name, arguments).Start(axo_task::Now | axo_task::Reenter);
 }
 
-/// Sends the zones again whose tool was ended before its time, as by a reboot while a slave was down: it tries for an
-/// hour at most.
-void SendInterrupted() {
+/// Sends the zones again that a slave lacks, those first that wait longest. It refuses one that it has itself, as does
+/// the old server of a customer who has moved in, until he is deleted there. And the tool can be ended before its time,
+/// as by a reboot while a slave was down: it tries for an hour at most.
+void SendMissed() {
   constexpr std::time_t Patience = 2 * 60 * 60;
+  size_t most = 50;  // at once
+  std::multimap<std::time_t, std::string> missed;
   for (axo_file::Dir zones(StatusFolder, axo_file::IgnoreMissed); zones.Read();) {
-    bool interrupted = false;
+    std::time_t since = std::time(nullptr) - Patience;
+    bool lacks = false;
     if (zones.Info(true).IsDir())
-      for (axo_file::Dir slaves(zones.FullName(), axo_file::IgnoreMissed); slaves.Read();)
-        interrupted |= axo_file::ReadE(slaves.FullName()) == "1" &&
-                       std::time(nullptr) - slaves.Info(axo_file::IgnoreMissed).Time() > Patience;
-    if (!interrupted) continue;
-    const std::string name = str::Replace(zones.name(), "%2F", "/");
+      for (axo_file::Dir slaves(zones.FullName(), axo_file::IgnoreMissed); slaves.Read();) {
+        const std::string status = axo_file::ReadE(slaves.FullName());
+        const std::time_t time = slaves.Info(axo_file::IgnoreMissed).Time();
+        if ((status != "1" && status != "2") || time >= since) continue;
+        since = time;
+        lacks = true;
+      }
+    if (lacks) missed.emplace(since, str::Replace(zones.name(), "%2F", "/"));
+  }
+  for (const auto& [since, name] : missed) {
+    if (most-- == 0) break;
     auto view = OpenView();
     const auto what = view.SelectZone(name) ? tvo_dns::ZoneEvent::Created : tvo_dns::ZoneEvent::Deleted;
     FollowZone({what, view.Name(), name, false});
+  }
+}
+
+/// A slave that has got a zone after all is no problem any more.
+void DropSolved() {
+  const char problem[] = "tvodns_slave";
+  StringSet ids;
+  tvo_api::GetProblems(problem, ids);
+  for (const std::string& id : ids) {
+    std::string slave = id;
+    const std::string zone = str::GetWord(slave, '#');
+    if (!IsNumber(slave) || !OpenView().SelectZone(zone)) continue;
+    const std::string status = axo_file::ReadE(axo_file::ConcatPath(tvo_dns::SlaveStatusDir(zone), slave));
+    if (status.empty() || status == "0") tvo_api::DeleteProblem(problem, id);
   }
 }
 
@@ -250,7 +276,8 @@ class FollowAddresses : public tvo_api::Action {
       moved |= slave_moved;
     }
     if (moved) AllowTransfers();
-    SendInterrupted();
+    DropSolved();
+    SendMissed();
   }
 
  private:

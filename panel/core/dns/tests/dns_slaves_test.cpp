@@ -186,11 +186,15 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
   this->Must(this->Record("moved.test", "rtype=a name=new ip=192.0.2.9"));
   EXPECT_TRUE(this->SlaveAnswers("+short new.moved.test A", "192.0.2.9"));
 
-  // A reboot while the slave was down: it has never heard of this zone.
-  ASSERT_EQ(this->InPanel(this->OnSlave("domain.delete elid=other.test")).code, 0);
-  ASSERT_EQ(this->InPanel("cd var/slavestatus/other.test && echo -n 1 >$(ls) && touch -d '3 hours ago' *").code, 0);
-  this->Must("slaveserver.follow");
-  EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1"));
+  // A reboot while the slave was down: it has never heard of this zone. Or it had one of its own.
+  for (const std::string status : {"1", "2"}) {
+    ASSERT_EQ(this->InPanel(this->OnSlave("domain.delete elid=other.test")).code, 0);
+    const std::string note = "cd var/slavestatus/other.test && echo -n " + status + " >$(ls) && touch -d '3 hours ago' *";
+    ASSERT_EQ(this->InPanel(note).code, 0);
+    this->Must("slaveserver.follow");
+    EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1")) << status;
+    EXPECT_TRUE(this->Idle());
+  }
   move("192.0.2.8", "192.0.2.1");
 }
 
