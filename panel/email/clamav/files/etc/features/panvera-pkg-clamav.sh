@@ -17,7 +17,7 @@ if [ "$1" != on ]; then
   milter_hook 10-clamav
   reload_mta
   for unit in clamav-daemon.path clamav-milter clamav-daemon clamav-daemon.socket clamav-freshclam; do service_stop $unit; done
-  rm -f /etc/systemd/system/clamav-daemon.path $socket_unit
+  rm -f /etc/systemd/system/clamav-daemon.path /etc/systemd/system/clamav-milter.service $socket_unit
   exit
 fi
 
@@ -64,6 +64,7 @@ else
   take_over $ours/clamav-milter.conf /etc/clamav/clamav-milter.conf
   socket=$(filter_socket clamav clamav)
   sed -i "s|^MilterSocket .*|MilterSocket $socket|" /etc/clamav/clamav-milter.conf
+  put $ours/clamav-milter.service /etc/systemd/system/clamav-milter.service
   restarts_freely clamav-milter
   service_restart clamav-milter
   await test -S "$socket"
