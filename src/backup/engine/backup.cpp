@@ -367,6 +367,14 @@ bool Backup::IsInStorage(const std::string& storage) const {
   return Look(SuperAuth()).sizes.contains(storage);
 }
 
+bool Backup::IsAmong(const StringSet& names) const {
+  if (names.contains(Prefix() + id_)) return true;
+  // Earlier versions gave it no folder.
+  return std::any_of(Items().begin(), Items().end(), [&names](const CachedData& item) {
+    return names.contains(str::CGetWord(item.get("archive"), '/'));
+  });
+}
+
 void Backup::FillNamesForIds(const Auth& auth, const StringList& ids, StringMap& names) const {
   const StringSet wanted(ids.begin(), ids.end());
   for (const CachedData& item : Items())

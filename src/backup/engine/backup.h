@@ -91,6 +91,9 @@ class Backup {
 
   bool IsExistOnAnyStorage() const;
   bool IsInStorage(const std::string& storage) const;
+  /// Whether one of the names at a storage's top is that of this backup. The record may be wrong: a disk that isn't
+  /// mounted has nothing.
+  bool IsAmong(const StringSet& names) const;
   /// The archives there are gone, or about to go.
   void RemoveStorage(const std::string& storage);
 

@@ -200,6 +200,18 @@ StringSet Needed(const std::string& storage, const StringVector& backups) {
   return needed;
 }
 
+/// What lies at a storage's top. A disk that isn't mounted has nothing: what was forgotten today would lie there for
+/// ever tomorrow.
+StringSet Stored(const backup_engine::Storage& storage) {
+  StringList names;
+  try {
+    storage.Listing("/", names);
+  } catch (const axo_err::Error& error) {
+    AXO_LOG(logger, WARNING, "Old backups stay on storage %s: %s", storage.id().c_str(), error.what());
+  }
+  return {names.begin(), names.end()};
+}
+
 /// Deletes what a plan no longer keeps.
 struct DeleteOld : tvo_api::GroupAction {
   DeleteOld() : GroupAction("backup.deleteold", Admins) {}
@@ -224,9 +236,10 @@ struct DeleteOld : tvo_api::GroupAction {
     StringVector ids;
     for (const auto& backup : backups) ids.push_back(backup.id);
     for (const auto& storage : Storages(plan.get("storage"))) {
-      const StringSet needed = Needed(storage.id(), ids);
+      const StringSet needed = Needed(storage.id(), ids), there = Stored(storage);
       for (const auto& backup : backups)
-        if (backup.action == limit::Delete && !needed.contains(backup.id))
+        if (backup.action == limit::Delete && !needed.contains(backup.id) && Backup::Exists(backup.id) &&
+            Backup(backup.id, false).IsAmong(there))
           DeleteBackup(ses, backup.id, storage.id(), true);
     }
   }

@@ -82,8 +82,9 @@ class BackupRun {
   const Storages storages_;
   std::string id_, type_, parent_;
   std::size_t all_ = 0;
-  std::map<std::string, time_t> down_;  // storages, and when they failed last
-  StringMap claims_;                    // the others, and the file that keeps the backup's name there
+  std::map<std::string, time_t> down_;       // storages, and when they failed last
+  StringMap claims_;                         // the others, and the file that keeps the backup's name there
+  std::map<std::string, StringSet> stored_;  // what lay there before
   axo_file::Lock mark_;
   int patience_ = 10;
 };
@@ -96,6 +97,7 @@ bool BackupRun::Claim(const Storage& storage) {
   StringList names;
   storage.Listing("/", names);
   if (std::find(names.begin(), names.end(), folder) != names.end()) return false;
+  stored_[storage.id()] = StringSet(names.begin(), names.end());
   storage.Upload(claim.path, folder + "/");
   names.clear();
   storage.Listing(folder + "/", names);
@@ -163,8 +165,9 @@ void BackupRun::ChooseId() {
   }
 }
 
-// A storage that is new, or was down that night, could restore nothing until the next full backup. One that is down now
-// has to wait, or every night would be full.
+// A storage that is new, or was down that night, could restore nothing until the next full backup. Neither could one
+// whose disk wasn't mounted then, or isn't now, though our records say otherwise. One that is down now has to wait, or
+// every night would be full.
 bool BackupRun::LacksBase(const backup_type::BackupTypeBase& kind) const {
   StringList chain;
   try {
@@ -175,8 +178,9 @@ bool BackupRun::LacksBase(const backup_type::BackupTypeBase& kind) const {
   }
   return std::any_of(chain.begin(), chain.end(), [this](const std::string& id) {
     const Record record(id, false);
-    return std::any_of(claims_.begin(), claims_.end(),
-                       [&record](const auto& claim) { return !record.IsInStorage(claim.first); });
+    return std::any_of(claims_.begin(), claims_.end(), [&](const auto& claim) {
+      return !record.IsInStorage(claim.first) || !record.IsAmong(stored_.at(claim.first));
+    });
   });
 }
 

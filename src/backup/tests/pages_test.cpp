@@ -76,7 +76,9 @@ struct OldBackups : testkit::PanelTest {
 
   /// Lays the backups that a test has made into the panel.
   static void Adopt() {
-    InPanel("cp -a " + testkit::WorkDir() + "/etc/.panvera-backup/backups/. etc/.panvera-backup/backups/");
+    InPanel("cp -a " + testkit::WorkDir() +
+            "/etc/.panvera-backup/backups/. etc/.panvera-backup/backups/; cd etc/.panvera-backup/backups; mkdir -p "
+            "$(printf '/srv/here/%s /srv/there/%s ' $(ls -d backup_* | sed p))");
     std::filesystem::remove_all("etc/.panvera-backup");
   }
 

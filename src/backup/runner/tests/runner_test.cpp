@@ -291,6 +291,16 @@ TEST_F(BackupRunner, ABackupBuildsOnWhatAllStoragesHave) {
   InPanel("rm /srv/tiny/here; mv /srv/tiny/away /srv/tiny/here");
   EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
   EXPECT_EQ(type(), "full\n");
+
+  // A disk that isn't mounted for a night, and hides what was stored in its place when it is back.
+  for (const char* disk : {"mount -t tmpfs none /srv/tiny/here", "umount /srv/tiny/here"}) {
+    EXPECT_TRUE(Soon("! pgrep -f [b]ackuprun"));  // it deletes old ones
+    InPanel(disk);
+    EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+    EXPECT_EQ(type(), "full\n") << disk;
+  }
+  EXPECT_TRUE(Soon("cd etc/.panvera-backup/backups; for b in /srv/tiny/here/backup_*; do ls ${b##*/} || exit 1; done"))
+      << "nobody would ever delete what isn't known any more";
   Must(plan + "1");
   InPanel(home + "rm -r t");
 }
