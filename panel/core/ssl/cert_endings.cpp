@@ -4,7 +4,9 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
+#include <tvoapi/emailnotify.h>
 #include <tvoapi/problems.h>
+#include <tvoapi/send_email.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/email_notify.h>
@@ -66,6 +68,7 @@ void AddServers(Endings& found) {
 
 /// False when he couldn't be told, and the next day is to try again.
 bool Tell(const std::string& owner, const std::string& name, const Ending& ending) try {
+  if (!tvo_api::CanSendEmail() || tvo_api::GetVerifiedEmail(owner).empty()) return false;
   const tvo_api::Messages texts(notify::GetUserLanguage(owner), "sslcert_ending", false);
   std::string text = texts.Msg("body");
   for (const auto& [place, value] : StringMap{{"__name__", name}, {"__end__", ending.end}, {"__uses__", ending.uses}})
