@@ -100,6 +100,11 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   }
   EXPECT_EQ(Upkeep(), 0);
   EXPECT_EQ(InPanel("sqlite3 /var/lib/powerdns/dnssec/keys.sqlite3 'SELECT domain FROM cryptokeys'").text, "");
+
+  // A purge of the server's package leaves only the zones' files.
+  InPanel("echo '// As it comes' >/etc/bind/named.conf.local");
+  Software("+bind");
+  EXPECT_TRUE(Validates("top.test", "www.sub.top.test"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@ set -eu
 [ "$1" = on ] || { service_stop named; exit; }
 
 take_zones bind pdns
+state_zones bind
 
 # As it comes, BIND hands whole zones to anybody.
 options=/etc/bind/named.conf.options

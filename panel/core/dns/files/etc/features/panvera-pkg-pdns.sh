@@ -10,6 +10,7 @@ has_systemd || pdns_control quit >/dev/null 2>&1 || true
 [ "$1" = on ] || { service_stop pdns; exit; }
 
 take_zones pdns bind
+state_zones pdns
 put_once etc/features/dns/pdns.conf /etc/powerdns/pdns.d/panvera.conf 640 root:pdns
 put_once etc/features/dns/pdns-transfers.conf /etc/powerdns/pdns.d/panvera-transfers.conf 640 root:pdns
 
