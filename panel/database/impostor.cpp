@@ -54,8 +54,6 @@ bool IsCustomers(uid_t account) {
          !tvo_db::GetCache()->Query("SELECT 1 FROM users WHERE level=16 AND uid=?", static_cast<int>(account))->Eof();
 }
 
-}  // namespace
-
 void RefuseImpostors(const axo_db::ConnectionParams& server) {
   auto [host, port] = axo_db::SplitHost(server.host);
   if (host == "0.0.0.0") host = "127.0.0.1";  // a container that listens on every address
@@ -72,6 +70,13 @@ void RefuseImpostors(const axo_db::ConnectionParams& server) {
     if (IsCustomers(account))
       throw axo_db::Fail("connect", server.host,
                          "A program of '" + axo_user::NameByUid(account) + "' has taken the server's port");
+}
+
+}  // namespace
+
+std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server) {
+  RefuseImpostors(server);
+  return axo_db::Connect(server);
 }
 
 }  // namespace tvopriv_dbms

@@ -1,10 +1,13 @@
 #pragma once
 #include <libaxo/db/connection.h>
 
+#include <memory>
+
 namespace tvopriv_dbms {
 
-/// To be called before the password is sent. A server on this machine that is down leaves its port to any program of a
-/// customer, which could ask for it in clear. Throws axo_db::Fail("connect") when such a one listens there, or nobody.
-void RefuseImpostors(const axo_db::ConnectionParams& server);
+/// Connects to a customers' server; nobody else may send its password. One on this machine that is down, if only for a
+/// restart in the middle of a request, leaves its port to any program of a customer, which could ask for that in clear.
+/// Throws axo_db::Fail("connect") when such a one listens there, or nobody.
+std::shared_ptr<axo_db::Connection> Reach(const axo_db::ConnectionParams& server);
 
 }  // namespace tvopriv_dbms

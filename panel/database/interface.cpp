@@ -77,8 +77,7 @@ std::string TemporaryPassword() {
 }
 
 Interface::Interface(const axo_db::ConnectionParams& params) : params_(params) {
-  tvopriv_dbms::RefuseImpostors(params);
-  connection_ = axo_db::Connect(params);
+  connection_ = tvopriv_dbms::Reach(params);
   // That is how a container is recorded which listens on every address.
   constexpr std::string_view any = "0.0.0.0:";
   if (params_.host.starts_with(any)) params_.host.replace(0, any.size(), "127.0.0.1:");

@@ -1,3 +1,4 @@
+#include <database/impostor.h>
 #include <database/interface.h>
 #include <database/mysql/guest.h>
 #include <tvodb/tvodb.h>
@@ -46,7 +47,7 @@ void Guest::Make(const StringSet& databases, Task task, const std::string& name)
   for (const auto& database : task == Look ? StringSet() : databases)
     owners.merge(Recorded(server_, "db_assign.users", "db_assign", "db_assign.name", database));
   for (const auto& owner : owners) ShowOthers(server_, owner, login.user);
-  guest_ = std::make_unique<Server>(axo_db::Connect(login), login);
+  guest_ = std::make_unique<Server>(tvopriv_dbms::Reach(login), login);
   // Whoever can take his change back doesn't wait a day for a site's lock.
   guest_->Query("SET lock_wait_timeout = " + server_.Query("SELECT @@lock_wait_timeout")->Str());
 }

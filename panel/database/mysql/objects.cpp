@@ -1,3 +1,4 @@
+#include <database/impostor.h>
 #include <database/mysql/guest.h>
 #include <database/mysql/objects.h>
 #include <database/mysql/sql_text.h>
@@ -78,7 +79,7 @@ void CreateAsDefiner(const Server& server, const Server& guest, const std::strin
   try {
     server.Query("GRANT EXECUTE ON PROCEDURE " + procedure + " TO " + DefinerOf(view));
     // The view's functions can change the connection's settings, so it is one of its own.
-    axo_db::Connect(server.params())->Query("CALL " + procedure + "()");
+    tvopriv_dbms::Reach(server.params())->Query("CALL " + procedure + "()");
   } catch (const axo_err::Error& error) {
     AXO_LOG(logger, WARNING, "The view '%s' runs with its invoker's rights from now on: %s", view.name.c_str(),
             error.what());

@@ -1,4 +1,5 @@
 #include <database/driver_tools.h>
+#include <database/impostor.h>
 #include <database/postgresql/hba.h>
 #include <database/postgresql/postgresql.h>
 #include <libaxo/db/driver.h>
@@ -44,14 +45,14 @@ class dbms::PostgreSQL::Server {
   /// For work at the end of a request, in which the server may have been restarted.
   void Revive() {
     if (connection_->IsAlive()) return;
-    connection_ = axo_db::Connect(params_);
+    connection_ = tvopriv_dbms::Reach(params_);
     HideCustomersFunctions(*connection_);
   }
   /// A second connection, for what can only be done inside a database.
   std::shared_ptr<axo_db::Connection> Enter(const std::string& db) const {
     auto params = params_;
     params.db = db;
-    return axo_db::Connect(params);
+    return tvopriv_dbms::Reach(params);
   }
 
   bool IsAdministrator(const std::string& user) const {

@@ -27,18 +27,6 @@ long AskPhp(const std::string& function, const StringVector& texts) {
   return str::Int(AppStd1::PHPExecuteFunc("echo " + function + "(" + str::Join(arguments, ", ") + ");", ""));
 }
 
-std::string ServerVersion(const axo_db::ConnectionParams& server) {
-  const auto connection = axo_db::Connect(server);
-  if (server.type == "mysql") {
-    const auto row = connection->Query("SHOW VARIABLES LIKE 'version'");
-    return row->Eof() ? "" : str::CGetWord(row->AsString(1), '-');
-  }
-  if (server.type != "postgresql") return {};
-  std::string version = connection->Query("SELECT version()")->Str();
-  str::GetWord(version, "PostgreSQL ");
-  return str::CGetWord(version);
-}
-
 /// "128m" in bytes, or as much as a number holds.
 long long Amount(const std::string& value) {
   const auto unit = value.find_first_of("kmg");
@@ -201,13 +189,9 @@ void AppStd1::DBParams(Session& ses, const std::string& type, StringMap& params)
   if (!servers.GetNode(of_type)) return;
   const auto row = servers.GetNode(of_type + "[name=" + EscapePropValue(ChosenServer(ses, type)) + "]");
   if (!row) return;
-  const axo_db::ConnectionParams server = {.type = type == "microsoft:sqlserver" ? "mssql" : type,
-                                           .host = row.Text("host"),
-                                           .user = row.Text("username"),
-                                           .password = row.Text("password")};
-  params["type"] = server.type;
-  params["host"] = server.host;
-  params["version"] = ServerVersion(server);
+  params["type"] = type == "microsoft:sqlserver" ? "mssql" : type;
+  params["host"] = row.Text("host");
+  params["version"] = str::CGetWord(str::Replace(row.Text("savedver"), "PostgreSQL ", ""));
 } catch (const axo_err::Error& error) {
   AXO_DEBUG(logger, "No version of a %s server: %s", type.c_str(), error.what());
 }
