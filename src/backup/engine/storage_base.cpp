@@ -1,6 +1,7 @@
 #include <backup/engine/error.h>
 #include <backup/engine/storage_base.h>
 #include <libaxo/axofile.h>
+#include <libaxo/axofile_room.h>
 #include <libaxo/axojob.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axostr.h>
@@ -15,8 +16,6 @@ namespace backup_engine::storage {
 namespace {
 
 const axo_log::Module logger("backup", "backup");
-
-constexpr off_t Small = 1 << 20;  // bytes
 
 bool Has(const StringList& names, const std::string& name) {
   return std::find(names.begin(), names.end(), name) != names.end();
@@ -60,12 +59,12 @@ std::string LocalStorage::Put(const std::string& source, const std::string& dest
                                  ? axo_file::ConcatPath(destination, axo_file::Name(source))
                                  : axo_file::GoodPath(destination);
   const axo_file::Attrs closed(0750);
-  const std::string root = params_.at("path"), folder = axo_file::SplitPath(Full(stored)).first;
+  const std::string folder = axo_file::SplitPath(Full(stored)).first;
   axo_file::MkDir(folder, &closed);
-  // Small ones always fit: without them nothing could be deleted there.
-  if (axo_file::Info(source).Size() > Small &&
-      (backup2::IsUsedUp(root, folder, source) || !backup2::HasRoom(folder, source)))
-    throw EBackup("no_enough_space", root);
+  // What the disk has left belongs to the rest of the server. An empty file always fits: by one a storage shows that it
+  // is there, and else nothing could be deleted.
+  if (axo_file::Info(source).Size() && (axo_file::IsFull(folder) || !backup2::HasRoom(folder, source)))
+    throw EBackup("no_enough_space", params_.at("path"));
   new axo_job::CopyFile(source, Full(stored));
   return stored;
 }

@@ -54,10 +54,6 @@ bool HasRoom(const std::string& folder, const std::string& file) {
   return size <= limit;
 }
 
-bool IsUsedUp(const std::string& root, const std::string& folder, const std::string& local) {
-  return axo_file::IsFull(folder) && IsShared(root, local);
-}
-
 LocalStorage::LocalStorage(const BackupToken& token)
     : Storage(token), root_(token.GetParam("path")), copies_(token.GetParam("copy") == "yes") {}
 
@@ -66,7 +62,8 @@ bool LocalStorage::Put(const std::string& name, const std::string& local) {
   AXO_LOG(logger, INFO, "File DST - %s", stored.c_str());
   const bool plain = SkipEncrypt(name);
   const bool same = axo_file::Info(local).IsSame(axo_file::Info(stored, axo_file::IgnoreMissed));
-  if (!same && IsArchive(name) && IsUsedUp(root_, axo_file::SplitPath(stored).first, local))
+  // What the disk has left belongs to the rest of the server: its databases and its mail.
+  if (!same && IsArchive(name) && axo_file::IsFull(axo_file::SplitPath(stored).first) && IsShared(root_, local))
     throw std::runtime_error("There is no room left for backups on this server");
   // A second name needs no room.
   const bool linked = same || (!copies_ && plain && IsArchive(name) && link(local.c_str(), stored.c_str()) == 0);

@@ -3,9 +3,6 @@
 
 namespace backup2 {
 
-/// Whether a folder of the storage `root` has only that room left which the rest of the server needs, its databases and
-/// its mail. `local` is the file that is to be stored.
-bool IsUsedUp(const std::string& root, const std::string& folder, const std::string& local);
 /// Whether a file fits into a folder, and leaves a little.
 bool HasRoom(const std::string& folder, const std::string& file);
 

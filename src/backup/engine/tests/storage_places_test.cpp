@@ -54,6 +54,9 @@ TEST_F(Places, AFolderOfTheServersOwnDiskLeavesRoomForTheRest) {
   EXPECT_EQ(storage.Upload("a.tgz", "1/"), "1/a.tgz");
   testkit::Must("head -c 4m /dev/zero >small/mail");
   EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "2/"); }), "backup no_enough_space");
+  testkit::Must("head -c 47m /dev/zero >>small/mail");
+  WriteFile("a.tgz", "one of thousands");
+  EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "2/"); }), "backup no_enough_space");
   EXPECT_TRUE(storage.IsAvailable()) << "or nothing could be deleted";
 }
 
