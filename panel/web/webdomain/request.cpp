@@ -186,15 +186,25 @@ void CompleteName(Session& ses, const SiteCursor& site) {
   ses.SetParam("name", name);
 }
 
+// Each gets its records in a zone, and all other changes wait meanwhile: with thousands for hours.
+void RefuseManyNames(const Session& ses, const std::string& before, const std::string& aliases) {
+  constexpr size_t most = 200;
+  const auto count = [](const std::string& names) { return str::Split<StringSet>(names, " ").size(); };
+  if (count(aliases) > std::max(most, count(before)) && !tvo_api::AnswersForAdmin(ses))
+    throw axo_err::Error("web", "many_names", std::to_string(most));
+}
+
 void CompleteAliases(Session& ses, const SiteCursor& site) {
+  const std::string before = site->Eof() ? "" : GetAliases(site);
   std::string aliases;
-  for (std::string rest = site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : GetAliases(site); !rest.empty();) {
+  for (std::string rest = site->Eof() || ses.Has("aliases") ? ses.Param("aliases") : before; !rest.empty();) {
     const std::string word = str::GetWord(rest), star = word.starts_with("*.") ? "*." : "";
     if (word.empty()) continue;
     std::string name = word.substr(star.size());
     if (!SiteName(name)) throw axo_err::Value("aliases", word, "domain", "");
     str::inpl::Append(aliases, star + name, " ");
   }
+  RefuseManyNames(ses, before, aliases);
   ses.SetParam("aliases", aliases);
 }
 

@@ -5,6 +5,7 @@
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
 #include <tvoapi/ses_connection.h>
+#include <tvocommonbase/caller.h>
 #include <tvodb/tvodb.h>
 #include <web/web_misc.h>
 #include <web/web_server.h>
@@ -73,6 +74,14 @@ void DescribeSite(Session& ses, const SiteCursor& site) {
   ses.SetParam("ssl", str::OnOff(HasSSL(site)));
   ses.SetParam("listen_on", web::RegularizeIPAddr(addresses.listen_on));
   ses.SetParam("listen_on_ssl", web::RegularizeIPAddr(addresses.listen_on_ssl));
+}
+
+/// Some saves of the site write them all again, and all other changes wait for it: with thousands for hours.
+void RefuseMoreThan(int most, const Session& ses, const std::string& table, const char* error) {
+  if (tvo_api::AnswersForAdmin(ses)) return;
+  const std::string site = GetDomain(ses, ses.Param("plid"))->Id;
+  const auto count = tvo_db::GetCache()->Query("SELECT COUNT(*) FROM " + table + " WHERE webdomain = ?", site);
+  if (count->Int() >= most) throw axo_err::Error("web", error, str::Str(most));
 }
 
 }  // namespace
@@ -237,6 +246,7 @@ bool LeadsToItself(const SiteCursor& site, const Redirect& redirect) {
 
 void ActionWebDomainRedirect::TableSet(Session& ses, const Record& redirect) const {
   const Record stored = Stored(ses);
+  if (stored->Eof()) RefuseMoreThan(1000, ses, stored->name(), "many_redirects");
   if (stored->Eof() && !ses.Has("status")) ses.SetParam("status", RedirectStatuses[0]);
   Fill(ses, redirect->Path, *stored, IsRedirectPath, "site_path");
   Fill(ses, redirect->Url, *stored, IsRedirectUrl, "site_url");
@@ -279,14 +289,6 @@ void AddTree(Session& ses, const Folder& folder, const std::string& path, uint64
 /// Where the web server itself answers, on all sites, once there is something to answer: for certificates, and with
 /// the pictures of statistics. nginx would refuse its whole configuration on that day.
 const StringSet ServersFolders = {"/.well-known/acme-challenge", "/awstatsicons", "/phpmyadmin"};
-
-/// Each save of the site writes them all again, and all other changes wait for it: with thousands for hours.
-void RefuseTooMany(const SiteCursor& site) {
-  constexpr int most = 200;
-  const auto count =
-      tvo_db::GetCache()->Query("SELECT COUNT(*) FROM webdomain_access_dir WHERE webdomain = " + site->Id);
-  if (count->Int() >= most) throw axo_err::Error("web", "many_folders", str::Str(most));
-}
 
 /// The folder that the form names, with its links followed, as a path below the site's root.
 std::string ChosenFolder(const Session& ses, const SiteCursor& site) {
@@ -354,7 +356,7 @@ void ActionWebDomainAccessDir::FormSetValues(Session& ses, const std::string& fi
 void ActionWebDomainAccessDir::TableSet(Session& ses, const Record& dir) const {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
   const Record stored = Stored(ses);
-  if (stored->Eof() && ses.auth.level() < axo_access::Admin) RefuseTooMany(GetDomain(ses, ses.Param("plid")));
+  if (stored->Eof()) RefuseMoreThan(200, ses, stored->name(), "many_folders");
   // A stored path is not followed again: whatever has become of the folder, the site must stay fit to be saved.
   const bool picked = ses.Param("mode") == "bytree";
   const bool asked = IsAsked(ses, *stored, picked ? "tpath" : "path") &&

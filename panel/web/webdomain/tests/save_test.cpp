@@ -192,6 +192,13 @@ TEST_F(Save, APortOfAnotherProgramIsRefused) {
   EXPECT_THAT(File("port.example"), Not(testing::ContainsRegex("127.0.0.1|http2")));
 }
 
+TEST_F(Save, OnlyAnAdministratorGivesASiteHundredsOfNames) {
+  const std::string names = " \"aliases=$(seq -s ' ' -f %g.many.example 201)\"";
+  EXPECT_EQ(Refusal("su=bob name=many.example ipaddrs=192.0.2.1" + names), "web/many_names");
+  AddSite("many.example", names);
+  EXPECT_EQ(Refusal("su=bob elid=many.example" + names), "saved");
+}
+
 TEST_F(Save, OnlyAnAdministratorGivesAnotherPortThan443) {
   // A mail server may just be down.
   EXPECT_EQ(Refusal("su=bob name=smtp.example ipaddrs=192.0.2.1 secure=on ssl_port=25"), "value/ssl_port");
