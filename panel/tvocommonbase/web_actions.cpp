@@ -1,8 +1,11 @@
+#include <libaxo/axofile.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/ses_connection.h>
 #include <tvocommonbase/web_actions.h>
 #include <tvodb/tvodb.h>
+
+#include <algorithm>
 
 namespace common_web_actions {
 
@@ -29,8 +32,26 @@ bool IsNotUsedByAnotherDomain(const std::string& names) {
   return inside->AsInt(0) == 0;
 }
 
+namespace {
+
+/// Whether the folder of a site that stays is a link into that of one of these.
+bool IsLinkedByAnotherDomain(const std::string& names) {
+  const std::string set = EscapeDbSet(names);
+  StringVector going, staying;
+  for (auto site = tvo_db::GetCache()->Query("SELECT docroot, name IN (" + set + ") FROM webdomain WHERE users IN " +
+                                             "(SELECT users FROM webdomain WHERE name IN (" + set + "))");
+       !site->Eof(); site->Next())
+    (site->AsInt(1) ? going : staying).push_back(axo_file::RealPath(site->AsString(0)) + "/");
+  return std::ranges::any_of(staying, [&going](const std::string& folder) {
+    return std::ranges::any_of(going, [&folder](const std::string& above) { return folder.starts_with(above); });
+  });
+}
+
+}  // namespace
+
 void DomainDelConfirm::Get(tvo_api::Session& ses, const std::string& elid) const {
-  const bool harmless = !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid);
+  const bool harmless =
+      !elid.empty() && IsHomeDefault(elid) && IsNotUsedByAnotherDomain(elid) && !IsLinkedByAnotherDomain(elid);
   ses.NewNode("remove_directory", str::OnOff(harmless));
   std::string title;
   for (std::string names = elid; !names.empty();) {

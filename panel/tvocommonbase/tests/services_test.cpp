@@ -216,17 +216,18 @@ TEST_F(ServicesTest, RootsMysqlClientReadsTheNewPassword) {
 }
 
 TEST_F(ServicesTest, ProposesToRemoveOnlyFoldersThatNothingElseNeeds) {
-  const std::pair<std::string, std::string> roots[] = {{"alone", "www/alone"}, {"moved", "shared"},
-                                                       {"outer", "www/outer"}, {"inner", "www/outer/in"},
-                                                       {"x", "www/x"},         {"xy", "www/xy"}};
+  const std::pair<std::string, std::string> roots[] = {
+      {"alone", "www/alone"}, {"moved", "shared"}, {"outer", "www/outer"}, {"inner", "www/outer/in"},
+      {"x", "www/x"},         {"xy", "www/xy"},    {"same", "www/same"},   {"linked", "www/linked"}};
   for (const auto& [name, root] : roots)
     ASSERT_EQ(InPanel("sqlite3 etc/panvera.db \"INSERT INTO webdomain (name, users, docroot) SELECT '" + name +
                       "', id, home || '/" + root + "' FROM users WHERE name='bob'\"")
                   .text,
               "");
+  EXPECT_EQ(InPanel("cd ~bob && mkdir -p www/same && ln -s same www/linked").code, 0);
   const std::pair<std::string, std::string> cases[] = {
-      {"alone", "on"}, {"alone, moved", "off"},    {"outer", "off"}, {"x", "off"}, {"x, xy", "on"},
-      {"", "off"},     {"alone, x') OR ('1", "on"}};
+      {"same", "off"},  {"linked", "off"}, {"same, linked", "on"}, {"alone", "on"}, {"alone, moved", "off"},
+      {"outer", "off"}, {"x", "off"},      {"x, xy", "on"},        {"", "off"},     {"alone, x') OR ('1", "on"}};
   for (const auto& [sites, proposal] : cases)
     EXPECT_THAT(Must("webdomain.delete.confirm su=bob elid=" + testkit::Quote(sites)),
                 HasSubstr("remove_directory: " + proposal))
