@@ -31,3 +31,12 @@ TEST_F(Http2, AnAdministratorSwitchesItForAllSitesOrForNone) {
   EXPECT_TRUE(Answers("https://fast.example/", "HTTP/1.1 200"));
   EXPECT_EQ(Sh(files), before);
 }
+
+TEST_F(Http2, AKillCostsNoSiteItsFile) {
+  Sh("mkdir /srv/sites; for i in $(seq 2000); do echo 'listen 192.0.2.1:443 ssl;' >/srv/sites/$i; echo $i /srv/sites/$i; "
+     "done >var/nginx_http2_configs");
+  for (const char* seconds : {"0.03", "0.05", "0.07", "0.09", "0.11"}) {
+    InPanel(std::string("timeout -s KILL ") + seconds + " sbin/websettings --http2 on");
+    EXPECT_EQ(Sh("ls /srv/sites | wc -l"), "2000\n") << seconds;
+  }
+}

@@ -24,6 +24,20 @@ std::string WithHttp2(const std::string& line, bool on) {
   return line.substr(0, begin) + str::Join(words, " ") + line.substr(end);
 }
 
+/// A file job would have the old file out of its place for a moment, and after a kill nobody brings it back here.
+class PutBack : public axo_job::SafeJob {
+ public:
+  PutBack(std::string file, std::string text) : file_(std::move(file)), text_(std::move(text)) {}
+
+ private:
+  void onRollback() override {
+    const auto attrs = axo_file::Info(file_).GetAttrs();
+    axo_file::Replace(file_, text_, &attrs);
+  }
+
+  const std::string file_, text_;
+};
+
 void Rewrite(const std::string& file, bool on) {
   if (!axo_file::Exists(file)) return;
   const std::string old = axo_file::Read(file);
@@ -31,7 +45,8 @@ void Rewrite(const std::string& file, bool on) {
   for (std::string rest = old; !rest.empty();) text += WithHttp2(str::GetWord(rest, '\n'), on) + "\n";
   if (text == old) return;
   const auto attrs = axo_file::Info(file).GetAttrs();
-  new axo_job::CreateFile(file, text, &attrs);
+  new PutBack(file, old);
+  axo_file::Replace(file, text, &attrs);
 }
 
 /// The panel's requests and reloads wait for this lock, so it must not be called meanwhile.
