@@ -30,6 +30,16 @@ void CheckNumber(std::string& value, int least, int most, const char* fault) {
   value = str::Str(str::Int(digits));
 }
 
+/// Whether zones can't wait for the next night: another name server has their keys, or their signatures may have run
+/// out while this machine was off, or came back as it was weeks ago.
+bool IsUpkeepUrgent() {
+  const std::string late = str::Str(long(axo_date::DateTime().AddDays(LeastOverlapDays - OverlapDays)));
+  return !SignedElsewhere().empty() ||
+         (!CurrentServer().SignsItself() &&
+          !Rows<DnssecDomainTable>("status IN ('signed', 'protected') AND type='master' AND update_time<" + late)
+               .empty());
+}
+
 /// Without it signatures run out after six weeks.
 void ScheduleUpkeep() {
   for (const std::string kind : {"named", "pdns"}) {
@@ -37,7 +47,7 @@ void ScheduleUpkeep() {
         axo_file::GetCurrentDir() + "/sbin/tvodns_dnssec --driver " + kind + " --manager " + tvo_api::GetAxoName();
     if (axo_cf::FindOption("DNSSEC") && axo_cf::GetParam("DNS") == kind) {
       tvo_api::task::Schedule(command, tvo_api::task::Daily(), "Renew the keys and signatures of domains");
-      if (!SignedElsewhere().empty())
+      if (IsUpkeepUrgent())
         axo_task::LongTask("sbin/tvodns_dnssec", "upkeep", "dns_upkeep")
             .SetParams({"--driver", kind, "--manager", tvo_api::GetAxoName()})
             .Start(axo_task::Now | axo_task::Reenter);

@@ -105,6 +105,10 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   InPanel("echo '// As it comes' >/etc/bind/named.conf.local");
   Software("+bind");
   EXPECT_TRUE(Validates("top.test", "www.sub.top.test"));
+
+  // Nor do signatures that ran out while the machine was off wait for the night.
+  Sql("UPDATE core_dnssec_domain SET update_time=1");
+  EXPECT_TRUE(Soon("test $(sqlite3 etc/panvera.db 'SELECT MIN(update_time) FROM core_dnssec_domain') -gt 1"));
 }
 
 }  // namespace
