@@ -62,9 +62,9 @@ void ClearUp(const std::string& local) {
 }
 
 /// One question that fails must not end the night: the panel may be starting again, or a request holds its database for
-/// minutes.
-axo_client::Result Query(const std::string& function, const StringList& args = {}, int tries = 6 * 60 * 6) {
-  constexpr std::chrono::seconds pause{10};  // so it is given up after six hours
+/// minutes. It is given up after six hours.
+axo_client::Result Query(const std::string& function, const StringList& args = {}, int tries = 6 * 60 * 6,
+                         std::chrono::seconds pause = std::chrono::seconds(10)) {
   for (;; --tries) {
     try {
       axo_client::Local panel("panvera", "backup2");
@@ -80,6 +80,17 @@ axo_client::Result Query(const std::string& function, const StringList& args = {
 
 axo_client::Result Ask(const std::string& query, const StringList& args = {}) {
   return Query("backup2.item" + query, args);
+}
+
+/// Also looks whose the folder of the panel's storage is by now.
+bool IsStorageThere(int tries, std::chrono::seconds pause) {
+  try {
+    Query("backup2.storage", {}, tries, pause);
+    return true;
+  } catch (const std::exception& error) {
+    AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
+    return false;
+  }
 }
 
 /// Backups that go to customers' own storages, or copies there. One that stalls must hold up nobody but its like.
@@ -202,9 +213,31 @@ class Round {
     lock_.Write(axo_proc::ToString(axo_proc::Id()));
     Ask("&start=on&date=?", {today_});
     SideBySide([this] { Work(); });
-    MakeUp();
     others = others_;
     return true;
+  }
+
+  /// The panel or the storage may have been away for a while: one who was handed out with an answer that got lost, or
+  /// whose backup has failed whole, is saved now, or as soon as the storage is back.
+  void MakeUp() {
+    constexpr int enough = 10;  // so many have another reason, such as a full storage
+    Pace pace;
+    for (int failed = 0; failed < enough;) {
+      // For six hours, but not so often that it takes us for an attacker.
+      if (!again_.empty() && !IsStorageThere(6 * 12, std::chrono::minutes(5))) return;
+      const axo_client::Result told = Ask("&handed_out=on");
+      for (const auto& row : told.elems())
+        if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
+      if (again_.empty() || told.value("open") != "on") return;
+      const auto [user, date] = again_.front();
+      again_.pop_front();
+      if (IsRunning(user)) continue;
+      pace.Wait();
+      const std::size_t before = again_.size();
+      Make(user, date, pace);
+      failed = again_.size() > before ? failed + 1 : 0;
+      again_.resize(before);
+    }
   }
 
  private:
@@ -226,27 +259,6 @@ class Round {
   bool Take(const std::string& user) {
     const std::lock_guard section(taken_lock_);
     return taken_.insert(user).second;
-  }
-
-  /// The panel or the storage may have been away for a while: one who was handed out with an answer that got lost, or
-  /// whose backup has failed whole, is saved now. When they are still away, the others have to wait for the next night.
-  void MakeUp() {
-    constexpr int enough = 3;
-    Pace pace;
-    for (int failed = 0; failed < enough;) {
-      const axo_client::Result told = Ask("&handed_out=on");
-      for (const auto& row : told.elems())
-        if (const std::string user = row.Text("name"); Take(user)) again_.emplace_back(user, row.Text("date"));
-      if (again_.empty() || told.value("open") != "on") return;
-      const auto [user, date] = again_.front();
-      again_.pop_front();
-      if (IsRunning(user)) continue;
-      pace.Wait();
-      const std::size_t before = again_.size();
-      Make(user, date, pace);
-      failed = again_.size() > before ? failed + 1 : 0;
-      again_.resize(before);
-    }
   }
 
   /// Whether another one has gone on with the others meanwhile, to their end.
@@ -291,16 +303,18 @@ void Night() {
   ClearUp(PanelBackups);
   for (axo_file::Dir dir("var/backup/panvera.private", axo_file::IgnoreMissed); dir.Read();) ClearUp(dir.FullName());
   const std::string today = axo_date::Date().AsDate();
-  try {
-    // Its folder may be another server's by now. One that is down holds up the customers' own storages for minutes only.
-    Query("backup2.storage", {}, 3);
-  } catch (const std::exception& error) {
-    AXO_LOG(logger, WARNING, "The storage can't be looked at: %s", error.what());
-  }
+  // One that is down holds up the customers' own storages for minutes only.
+  IsStorageThere(3, std::chrono::seconds(10));
   OwnStorages own;
+  std::optional<Round> round;
   bool others;
-  if (!Round(today, own).Run(others)) throw std::runtime_error("The nightly run is still at work");
-  if (others) Round(today, own).Run(others);  // those were left from an earlier night
+  if (!round.emplace(today, own).Run(others)) throw std::runtime_error("The nightly run is still at work");
+  if (others && !round.emplace(today, own).Run(others)) round.reset();  // those were left from an earlier night
+  auto rest = std::async(std::launch::async, [&] {
+    if (round) round->MakeUp();
+  });
+  SideBySide([&] { WorkForOwn(own); });
+  rest.get();
   SideBySide([&] { WorkForOwn(own); });
 }
 
