@@ -51,9 +51,10 @@ struct ReloadAgain : tvo_api::Problem {
 
   bool Solve(tvo_api::Session&, const std::string& name, const tvo_api::ProblemParams& params) const override {
     if (!tvo_api::HasAction(name)) return true;  // the service is no longer in use
+    // Nothing else is called: whoever reports a problem may name any function, and this is done with all rights.
     const auto* reloader = dynamic_cast<const Reloader*>(&tvo_api::GetAction(name));
-    if (reloader && !reloader->Test()) return false;
-    tvo_api::InternalCall(name, "hard=" + params["hard"]);
+    if (!reloader || !reloader->Test()) return false;
+    tvo_api::InternalCall(name, StringMap{{"hard", params["hard"]}});
     return true;
   }
 };

@@ -82,6 +82,16 @@ TEST_F(RightsTest, OnlySuperAdministratorsGoElsewhereWithTheServersKey) {
   EXPECT_THAT(Call("userimport.panvera5_remote" + server).text, HasSubstr("can't be reached"));
 }
 
+TEST_F(RightsTest, AProblemThatIsMadeUpHasThePanelDoNothing) {
+  Must("admin.edit sok=ok name=ivy passwd=secret1");
+  const std::string report = "problems.register name=reload.refused id=admin.edit "
+                             "'param_hard=on&sok=ok&name=joe&passwd=secret2&super=on'";
+  EXPECT_NE(Call(report + " su=ivy").code, 0);
+  Must(report);
+  EXPECT_NE(Call("problems.solve su=ivy elid='reload.refused admin.edit'").code, 0);
+  EXPECT_THAT(Must("admin"), Not(HasSubstr("joe")));
+}
+
 TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
   Must("admin.edit sok=ok name=fay passwd=secret1");
   Must("userrights.suspend plid=fay elid=file.avcheck");
