@@ -7,6 +7,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/unfinished.h>
 #include <tvoapi/update.h>
+#include <tvocommonbase/periodic.h>
 #include <tvodb/tvodb.h>
 #include <web/logs/logrotate_conf.h>
 #include <web/logs/web_logrotate.h>
@@ -56,21 +57,27 @@ Folder ObtainLogs(const User& owner) {
   return OpenLogs(owner);
 }
 
+// False where that can't be, as when the home lies on another file system.
+bool LinkLog(const Folder& folder, const std::string& name, const Folder& logs) {
+  const auto log = folder.GetFile(name);
+  if (logs.Info(name).IsSame(log.Info())) return true;
+  try {
+    new axo_job::safe::HardLink(log, logs, name);
+    return true;
+  } catch (const axo_file::Fail&) {
+    return false;
+  }
+}
+
 // The group may write: logrotate empties the log as its owner.
 void ShowLog(const std::string& path, const User& owner, const Folder& logs) {
   web::CreateLogFile(path, int(owner.Gid));
   const auto [parent, name] = axo_file::SplitPath(path);
   const Folder folder(parent);
   if (!folder.Info(name).IsFile()) return;
-  const auto log = folder.GetFile(name);
-  log.Set(Attrs(0660, 0, int(owner.Gid)));
-  if (!logs || logs.Info(name).IsSame(log.Info())) return;
-  AXO_DEBUG(logger, "safe::HardLink src : %s dst: %s file %s", parent.c_str(), logs.name().c_str(), name.c_str());
-  try {
-    new axo_job::safe::HardLink(log, logs, name);
-  } catch (const axo_file::Fail&) {  // as when the home lies on another file system
+  folder.GetFile(name).Set(Attrs(0660, 0, int(owner.Gid)));
+  if (logs && !LinkLog(folder, name, logs))
     AXO_LOG(logger, WARNING, "The log '%s' can't be shown in '%s'", path.c_str(), logs.name().c_str());
-  }
 }
 
 // NAME.1.gz
@@ -288,6 +295,40 @@ void DropUnfinished(const std::string& site, StringMap facts) {
     RemoveAll(site, facts["owner"]);
 }
 
+// ---- The hourly look
+
+/// A restore puts files in the place of the links to the live logs, and some owners delete the links. What stands there
+/// would never change again.
+struct ActionShowLogs : tvo_api::Action {
+  ActionShowLogs() : Action("weblogs.show", axo_access::AccessAdmin) {}
+
+  void Execute(Session& ses) const override {
+    StringMap sites;  // of each owner, between blanks
+    for (auto row = tvo_db::GetCache()->Query("SELECT users, name FROM webdomain WHERE dropped_down<>'on'");
+         !row->Eof(); row->Next())
+      str::inpl::Append(sites[row->AsString(0)], row->AsString(1), " ");
+    for (const auto& [id, names] : sites) {
+      try {
+        Show(*tvo_db::GetCache()->Get<User>(id), str::Split<StringVector>(names, " "));
+      } catch (const axo_err::Error& error) {
+        AXO_LOG(logger, WARNING, "The logs of user %s aren't looked after: %s", id.c_str(), error.what());
+      }
+    }
+    ses.Ok();
+  }
+
+ private:
+  static void Show(const User& owner, const StringVector& sites) {
+    const Folder logs = owner.HomeExists() ? OpenLogs(owner) : Folder();
+    if (!logs) return;
+    for (const auto& site : sites)
+      for (const auto& path : {web::GetAccessLogPath(site), web::GetErrorLogPath(site)}) {
+        const auto [parent, name] = axo_file::SplitPath(path);
+        if (const Folder folder(parent); folder.Info(name).IsFile()) LinkLog(folder, name, logs);
+      }
+  }
+};
+
 // ---- The module
 
 void FixHttpdLogsRights() {
@@ -301,7 +342,7 @@ bool IsCount(std::string& value) {
   return value == "-1" || test::Numeric(value);
 }
 
-TVO_MODULE(web_log, "webdomain") {
+TVO_MODULE(web_log, "webdomain periodic") {
   FixHttpdLogsRights();
   axo_cf::SetPathDefault("logrotate.d", DefaultFolder);
   axo_file::MkDir(DefaultFolder, &RootsFolder);
@@ -310,6 +351,9 @@ TVO_MODULE(web_log, "webdomain") {
   new EventWebEdit;
   new EventWebDelete;
   new EventWebChown;
+  new ActionShowLogs;
+  axo_cf::AddParam("WebLogsPeriod", "60");
+  periodic::RegisterAction("weblogs.show", "", "WebLogsPeriod");
   MakeAnalyzerFunctions();
   tvo_api::OnUnfinished("web_log", DropUnfinished);
   web::GarbageCollect(axo_cf::GetPath("logrotate.d"));

@@ -27,6 +27,10 @@ TEST_F(Rotation, TheNightArchivesALogIntoTheHomeAndTheServerWritesOn) {
   ASSERT_TRUE(Visit("night.new", "/after"));
   EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("/before"))));
   EXPECT_THAT(Must("userlogs su=bob"), testing::ContainsRegex(log + " +[0-9]+ +[-0-9]+ [:0-9]+ +1 +[0-9]+ +on\n"));
+
+  As("bob", "cd " + Home("") + " && rm " + log + " && echo restored >" + log);
+  Must("weblogs.show");
+  EXPECT_THAT(As("bob", "cat " + Home(log)), AllOf(HasSubstr("/after"), Not(HasSubstr("restored"))));
 }
 
 TEST_F(Rotation, AServerThatWasOffAtMidnightMakesUpForIt) {
