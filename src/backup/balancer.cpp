@@ -12,7 +12,7 @@ void Answer(Session& ses, bool finished, const std::string& pack) {
 }  // namespace
 
 BackupBalancer::BackupBalancer(const std::string& name)
-    : Action(name, axo_access::AccessAdmin),
+    : Action(name, axo_access::AccessSuper),
       backupnode_(
           "backupnode", this, {"plan", "backup", "settings", "pack"},
           [](const auto& all, Session&, const auto& node, const auto& params) { all.BackupNode(node, params); }),

@@ -19,7 +19,8 @@ using backup_engine::EBackup;
 using backup_engine::ListingPack;
 using tvo_api::Session;
 
-constexpr auto Admins = axo_access::AccessAdmin;
+/// Whoever says what root saves and puts back, and where, is root.
+constexpr auto Masters = axo_access::AccessSuper;
 
 /// The ids become folders that root empties and fills.
 std::string BackupId(const Session& ses) {
@@ -84,7 +85,7 @@ void Poll(Session& ses, const std::string& folder, const char* mark, StringVecto
 }
 
 struct BackupNode : tvo_api::ModuleAction {
-  BackupNode() : ModuleAction("backup.backupnode", Admins) {}
+  BackupNode() : ModuleAction("backup.backupnode", Masters) {}
 
   void ModuleExecute(Session& ses) const override {
     const backup_engine::UseBackupTmp in_use;
@@ -99,7 +100,7 @@ struct BackupNode : tvo_api::ModuleAction {
 };
 
 struct BackupGetBackuped : tvo_api::ModuleAction {
-  BackupGetBackuped() : ModuleAction("backup.getbackuped", Admins) {}
+  BackupGetBackuped() : ModuleAction("backup.getbackuped", Masters) {}
 
   void ModuleExecute(Session& ses) const override {
     const std::string plan = PlanId(ses), backup = BackupId(ses), settings = RunFolder(plan, backup, "settings");
@@ -108,7 +109,7 @@ struct BackupGetBackuped : tvo_api::ModuleAction {
 };
 
 struct RestoreNode : tvo_api::ModuleAction {
-  RestoreNode() : ModuleAction("backup.restorenode", Admins) {}
+  RestoreNode() : ModuleAction("backup.restorenode", Masters) {}
 
   void ModuleExecute(Session& ses) const override {
     const std::string backup = BackupId(ses), work = WorkFolder(backup);
@@ -122,7 +123,7 @@ struct RestoreNode : tvo_api::ModuleAction {
 };
 
 struct GetRestored : tvo_api::ModuleAction {
-  GetRestored() : ModuleAction("backup.getrestored", Admins) {}
+  GetRestored() : ModuleAction("backup.getrestored", Masters) {}
 
   void ModuleExecute(Session& ses) const override {
     const std::string backup = BackupId(ses), work = WorkFolder(backup);

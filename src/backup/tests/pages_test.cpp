@@ -207,6 +207,8 @@ TEST_F(OldBackups, LeadToTheFilesInThem) {
 TEST_F(OldBackups, ANodeDoesAClustersShare) {
   InPanel("mkdir -p files && echo x >files/one; : >var/runs");
   const std::string pack = " pack=$(tar cz -C files . | base64 -w0) settings=";
+  Must("admin.edit sok=ok name=kay passwd=secret1");
+  EXPECT_THAT(Call("backup.restorenode su=kay backup=" + Full + pack).text, HasSubstr("may not use this page"));
   EXPECT_EQ(Call("backup.restorenode backup=/../../../../srv/here" + pack).code, 1);
   EXPECT_EQ(Call("backup.backupnode plan=.. backup=" + Full + pack).code, 1);
   EXPECT_EQ(Call("backup.backupnode plan=\"$(printf 'x\\n--settings')\" backup=" + Full + pack).code, 1);
