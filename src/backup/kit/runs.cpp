@@ -172,7 +172,8 @@ struct ErrorText : tvo_api::ConstAction {
   ErrorText() : ConstAction("backup.errortext", Admins) {}
 
   void Execute(Session& ses) const override {
-    const axo_err::Error error(ses.Param("type"), ses.Param("object"), ses.Param("value"));
+    axo_err::Error error(ses.Param("type"), ses.Param("object"), ses.Param("value"));
+    error.add_param("url", ses.Param("url"));
     ses.NewNode("msg", tvo_api::GetErrorMessage(ses.auth.level(), error, ses.conn.lang()));
   }
 };

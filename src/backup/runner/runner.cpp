@@ -172,8 +172,11 @@ std::string ErrorOf(const axo_xml::Xml& reply) {
 
 std::string Words(const axo_err::Error& error) {
   try {
-    const auto reply = InternalCall(
-        "backup.errortext", StringMap{{"type", error.type()}, {"object", error.object()}, {"value", error.value()}});
+    const auto url = error.xml().GetNode("//param[@name='url']");  // some words tell which server it was
+    const auto reply = InternalCall("backup.errortext", StringMap{{"type", error.type()},
+                                                                  {"object", error.object()},
+                                                                  {"value", error.value()},
+                                                                  {"url", url ? url.Str() : ""}});
     if (const std::string text = reply.GetRoot().Text("msg"); !text.empty()) return text;
   } catch (const std::exception&) {  // it may be the panel that has failed
   }

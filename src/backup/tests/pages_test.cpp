@@ -232,6 +232,8 @@ TEST_F(OldBackups, AreDeletedWithWhatNeedsThemAndTellHowTheyEnded) {
   Must("backup.finish backup=" + Later);
   EXPECT_EQ(Call("backups.delete elid='" + Later + " 1'").code, 0);
   EXPECT_THAT(Must("-o xml problems"), HasSubstr("could not save everything"));
+  EXPECT_THAT(Must("backup.errortext type=rpc object=query value=late url=ftp://far/kept"),
+              HasSubstr("late (ftp://far/kept)"));
   Must("backup.finish backup=" + Inc);
   EXPECT_THAT(InPanel("ls tmp/.panvera-backup/banners").text, HasSubstr("backup_success_night"));
 
