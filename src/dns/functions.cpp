@@ -176,10 +176,8 @@ void TellSettings(Session& ses) {
 /// Without "elid" it only names them.
 void TakeOver(Session& ses) {
   LockZones();
-  for (const auto& zone : SignedElsewhere()) {
-    if (!ses.Has("elid")) ses.NewNode("zone", zone->Id.AsString());
-    if (zone->Id == ses.Param("elid")) TakeSigningOver(zone);
-  }
+  if (ses.Has("elid")) return TakeSigningOver(Database().Get<DnssecDomainTable>(ses.Param("elid")));
+  for (const auto& zone : SignedElsewhere()) ses.NewNode("zone", zone->Id.AsString());
 }
 
 }  // namespace

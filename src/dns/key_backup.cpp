@@ -261,7 +261,7 @@ std::vector<SignedZone> SignedElsewhere() {
 
 void TakeSigningOver(const SignedZone& zone) {
   const auto before = Elsewhere(*zone);
-  if (!before) return;
+  if (!before || zone->Status == "off") return;
   DnssecData data;
   Collect(*before, data);
   for (const auto& key : Rows<DnssecKeyTable>(zone->Own())) key->Delete();
