@@ -103,7 +103,8 @@ class AdminImport : public backup_import::Import {
   }
 
   /// Of several, one that fails doesn't stop the others: the report tells of it.
-  void Each(const StringVector& items, const Step& step) const {
+  void Each(const StringVector& items, const Step& step) {
+    if (items.size() > 1) reply_["several"] = "on";  // also when only one of them can be taken
     size_t failed = 0;
     for (const std::string& item : items) try {
         step(item);

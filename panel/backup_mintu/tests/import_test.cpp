@@ -183,6 +183,11 @@ TEST_F(BackupImportTest, AnAdministratorImportsAnybody) {
   EXPECT_THAT(InPanel("cat var/backup2_restore_report.root.xml").text,
               AllOf(HasSubstr("eve"), HasSubstr("root"), HasSubstr("bob here has none of the backup's domains")));
   EXPECT_EQ(InPanel("ls /srv/in").text, "ann.tgz\nbob.tgz\ncarl.tgz\neve.tgz\nroot.tgz\n");
+
+  // The same when none of the others can be taken.
+  InPanel("rm /srv/in/ann.tgz /srv/in/carl.tgz var/backup2_restore_report.root.xml");
+  EXPECT_THAT(Load("root", from_folder + known + "replace"), HasSubstr("<h1"));
+  EXPECT_TRUE(Soon("cat var/backup2_restore_report.root.xml", "bob here has none of the backup's domains"));
   EXPECT_EQ(Left(), "");
 }
 

@@ -39,7 +39,7 @@ void ImportAll(const Session& ses, std::string users) {
   const auto chosen = ways.find(ses.Param("overwrite_mode"));
   StringVector present = {"--present", chosen == ways.end() ? "left" : chosen->second};
   // One answer for many can't say of each who he is.
-  if (users.find(',') != std::string::npos) present.emplace_back("--same-domain");
+  if (ses.Checked("several") || users.find(',') != std::string::npos) present.emplace_back("--same-domain");
   StringVector busy;
   bool started = false;
   while (!users.empty()) {
