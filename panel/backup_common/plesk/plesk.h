@@ -58,6 +58,8 @@ class PleskConv : public convert::Converter {
   std::string RootOf(const axo_xml::XmlNode& site) const;
   void MoveRest(const std::string& from, const std::string& domain);
 
+  /// Whether the site or its mail is switched off by itself. What only rests with its customer wakes with him.
+  bool IsSuspended(const axo_xml::XmlNode& node) const;
   std::string CertificateName(const axo_xml::XmlNode& site, const axo_xml::XmlNode& certificate) const;
   std::string OldHome() const;
 
@@ -93,5 +95,5 @@ axo_xml::XmlNode Find(const axo_xml::XmlNode& node, const std::string& path);
 std::string TextOf(const axo_xml::XmlNode& node, const std::string& path);
 /// A password as crypt(3) hashes it; empty when the dump has it in another form.
 std::string HashOf(const axo_xml::XmlNode& password);
-/// Whether somebody has switched off the customer, the site or its mail.
-bool IsSuspended(const axo_xml::XmlNode& node);
+/// Who has switched off the customer, the site or its mail.
+StringSet SuspendedBy(const axo_xml::XmlNode& node);

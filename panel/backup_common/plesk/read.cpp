@@ -55,11 +55,12 @@ std::string TextOf(const XmlNode& node, const std::string& path) {
   return found ? found.Str() : "";
 }
 
-bool IsSuspended(const XmlNode& node) {
+StringSet SuspendedBy(const XmlNode& node) {
+  StringSet names;
   for (const char* path : {"status/disabled-by", "properties/status/disabled-by"})
-    for (const XmlNode& reason : FindAll(node, path))
-      if (reason.GetProp("name") != "backup_manager") return true;  // else only for the time of the backup
-  return false;
+    for (const XmlNode& reason : FindAll(node, path)) names.insert(reason.GetProp("name"));
+  names.erase("backup_manager");  // only for the time of the backup
+  return names;
 }
 
 void PleskConv::JoinParts() const {

@@ -92,6 +92,13 @@ std::string PleskConv::CertificateName(const XmlNode& site, const XmlNode& certi
   return name.find(domain) != std::string::npos && test::Const<&test::FileName>(name) ? name : domain + " " + name;
 }
 
+bool PleskConv::IsSuspended(const XmlNode& node) const {
+  const XmlNode customer = domains_.front().account;  // of several the first one becomes the user
+  StringSet with_customer = customer ? SuspendedBy(customer) : StringSet();
+  if (!with_customer.empty()) with_customer.insert("parent");
+  return !std::ranges::includes(with_customer, SuspendedBy(node));
+}
+
 void PleskConv::ConvertWebDomain(const XmlNode& site) {
   const std::string name = site.GetProp("name");
   AXO_LOG(logger, INFO, "Convert Web domain '%s'", name.c_str());

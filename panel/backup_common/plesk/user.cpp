@@ -96,7 +96,7 @@ void PleskConv::ConvertUser() {
   home_ = HomeOf(ArchiveName());
   const XmlNode user = convert::AddUser(meta_root_, user_name_, rights);
 
-  if (first.account && IsSuspended(first.account)) user.SetProp("active", "off");
+  if (first.account && !SuspendedBy(first.account).empty()) user.SetProp("active", "off");
   XmlNode password = Find(first.account, "properties/password");
   if (first.account)
     for (const XmlNode& login : FindAll(first.account, "users/user"))

@@ -101,12 +101,15 @@ TEST_F(PleskTest, WhatADumpLacks) {
        "grep -o 'generated' out/.system/*.xml; grep -o '[^>]*[$]salt[$][A-Z][a-z]*-' out/.system/*.xml",
        "generated\n$6$salt$Jdoe-\n$6$salt$Ftp-\n$6$salt$Ann-\n{CRYPT}$6$salt$Mail-\n"},
       {"sed -i '/<dns-zone/,/.dns-zone>/d' " + info, "grep -c domain.record out/.system/*.xml", "0\n"},
-      {"sed -i 's|<properties>|&<status><disabled-by name=\"admin\"/></status>|;"
+      {"sed -i 's|<properties>|&<status><disabled-by name=\"admin\"/></status>|' " + info,
+       "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3",
+       "name=\"webdomain.edit\" elid=\"main.test\"\nname=\"webdomain.edit\" elid=\"shop.main.test\"\n"
+       "name=\"emaildomain.edit\" elid=\"main.test\"\n"},
+      // What rests with its customer wakes with him.
+      {"sed -i 's|<properties>|&<status><disabled-by name=\"parent\"/></status>|;"
        "s|<client[^>]*>|&<properties><status><disabled-by name=\"admin\"/></status></properties>|' " +
            info,
-       "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3",
-       "name=\"user.edit\" elid=\"jdoe\"\nname=\"webdomain.edit\" elid=\"main.test\"\n"
-       "name=\"webdomain.edit\" elid=\"shop.main.test\"\nname=\"emaildomain.edit\" elid=\"main.test\"\n"},
+       "grep -o '<elem [^>]*active=\"off\"' out/.system/*.xml | cut -d' ' -f2,3", "name=\"user.edit\" elid=\"jdoe\"\n"},
       // A second subscription of his: the limits are those of both, and so are the files.
       {"sed -i 's|httpdocs/cron.php|private/cron.php|;"
        "/<domain name/,/.domain>/{H;/.domain>/{p;x;s/main.test/next.test/g}}' " +
