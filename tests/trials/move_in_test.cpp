@@ -153,19 +153,21 @@ TEST_F(MoveIn, BringsWhatACustomerHas) {
 TEST_F(MoveIn, WhoCannotComeWholeIsNamedAndTheOthersCome) {
   for (const std::string user : {"bea", "cid", "dan"}) {
     Call("user.edit", "name=" + user + "&passwd=" + user + "-secret&" + std::string(Limits));
-    Call("webdomain.edit", "su=" + user + "&name=" + user + ".example&ipaddrs=192.0.2.1&secure=on");
+    Call("webdomain.edit",
+         "su=" + user + "&name=" + user + ".example&ipaddrs=192.0.2.1&secure=on&aliases=" + user + "-too.example");
     Sh("su -s /bin/sh " + user + " -c 'cd && echo by " + user + " >www/" + user + ".example/own.txt'");
   }
   Call("emaildomain.edit", "su=bea&name=bea.example&secure=on&ssl_name=bea.example");
   New("sbin/axoctl -m panvera user.edit sok=ok name=cid passwd=other-secret limit_webdomains= && "
       "sbin/axoctl -m panvera user.edit sok=ok name=eve passwd=eve-secret limit_webdomains= && "
-      "sbin/axoctl -m panvera webdomain.edit sok=ok su=eve name=cid.example ipaddrs=198.51.100.2");
+      "sbin/axoctl -m panvera webdomain.edit sok=ok su=eve name=cid.example ipaddrs=198.51.100.2 "
+      "aliases=dan-too.example");
   Sh("rm /var/www/httpd-cert/bea/bea.example.*");
 
   const std::string made = Import("bea,cid,dan", "sleep 5; ip link set eth0 down; sleep 20; ip link set eth0 up");
   for (const char* line : {"lost the files of the certificate bea.example", "User cid was not imported",
-                           "Users: made: 2, here before: 0, failed: 1", "Sites: made: 2, here before: 0, failed: 0",
-                           "Mail domains: made: 1,"})
+                           "dan.example doesn't answer as dan-too.example", "Users: made: 2, here before: 0, failed: 1",
+                           "Sites: made: 2, here before: 0, failed: 0", "Mail domains: made: 1,"})
     EXPECT_THAT(made, testing::HasSubstr(line));
   const std::string same = Import("cid", "", "cid");
   for (const char* line : {"cid.example belongs to somebody else", "Users: made: 0, here before: 1, failed: 0"})

@@ -10,6 +10,8 @@
 
 /// A site as its file in "userdata" tells it.
 struct CpanelSite {
+  /// An added domain's site stands there as a subdomain of the main one.
+  std::string name;
   StringMap settings;
   /// Where its files lie below the home: "/public_html". Empty when they lie elsewhere.
   std::string docroot;
@@ -58,6 +60,8 @@ class CpanelConv : public convert::Converter {
   void ReadGrants();
   void ReadSites();
   StringMap ReadSettings(const std::string& name) const;
+  /// By the subdomains that have their sites.
+  StringMap AddedDomains() const;
   std::string Text(const std::string& path) const;
   /// The name that the account has here.
   std::string User() const { return order_.user.empty() ? cp_user_ : order_.user; }

@@ -129,15 +129,32 @@ StringMap CpanelConv::ReadSettings(const std::string& name) const {
   return settings;
 }
 
+StringMap CpanelConv::AddedDomains() const {
+  StringMap domains;
+  std::string above;
+  for (std::string line : convert::ReadLines(backup_, "userdata/main")) {
+    const bool inside = line.starts_with(' ') || line.starts_with('\t');
+    std::string name = RemoveQuotes(str::GetWord(line, ':'));
+    if (!inside)
+      above = name;
+    else if (above == "addon_domains" && test::Domain(name))
+      domains.emplace(RemoveQuotes(line), name);
+  }
+  return domains;
+}
+
 void CpanelConv::ReadSites() {
   const StringSet names = convert::Names(backup_, "userdata");
   if (names.empty()) throw std::runtime_error("The backup doesn't tell the account's sites");
+  const StringMap added = AddedDomains();
   for (const std::string& name : names) {
     if (!IsSite(name)) continue;
-    CpanelSite site{ReadSettings(name), "", "www/" + name};
+    const auto own = added.find(name);
+    CpanelSite site{.name = own == added.end() ? name : own->second, .settings = ReadSettings(name)};
+    site.folder = "www/" + site.name;
     if (std::ranges::any_of(Required, [&](const char* key) { return !site.settings.contains(key); })) {
       AXO_LOG(logger, WARNING, "Webdomain '%s' has not enought params.Skip", name.c_str());
-      Missing("webdomain", name);
+      Missing("webdomain", site.name);
       continue;
     }
     const std::string home = site.settings["homedir"], files = axo_file::GoodPath(site.settings["documentroot"]);

@@ -114,8 +114,11 @@ void CpanelConv::ConvertWebDomain() {
     for (const std::string& address : {setting("ip"), ip6})
       if (!address.empty() && addresses.insert(address).second) AddAddress(address);
 
-    convert::Site made{.name = name,
-                       .aliases = setting("serveralias"),
+    StringVector aliases{name};
+    for (const std::string& alias : str::Split<StringVector>(setting("serveralias"), " ")) aliases.push_back(alias);
+    std::erase(aliases, site.name);
+    convert::Site made{.name = site.name,
+                       .aliases = str::Join(aliases, " "),
                        .addresses = str::Append(setting("ip"), ip6, " "),
                        .email = setting("serveradmin"),
                        .certificate = certificates_.contains(name) ? name : "",

@@ -6,6 +6,7 @@
 #include <libaxo/axofile.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostr_utf8.h>
 #include <sys/stat.h>
 
 namespace backup2 {
@@ -26,7 +27,18 @@ StringMap Read(const axo_file::safe::Folder& home, const std::string& box) {
   return names;
 }
 
+std::string InAscii(const std::string& domain) {
+  return str::Lower(str::puny::TryEncode(domain).value_or(domain));
+}
+
 }  // namespace
+
+bool DropAlias(std::string& aliases, const std::string& name) {
+  auto names = str::Split<StringVector>(aliases, " ");
+  if (!std::erase_if(names, [&](const std::string& alias) { return InAscii(alias) == InAscii(name); })) return false;
+  aliases = str::Join(names, " ");
+  return true;
+}
 
 bool IsFree(const std::string& certificate) {
   try {

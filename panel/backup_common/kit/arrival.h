@@ -12,6 +12,11 @@ namespace backup2 {
 /// renewed too.
 bool IsFree(const std::string& certificate);
 
+/// Whether `name`, which the panel has just refused, is one of a site's aliases; it is dropped then. A name that is
+/// somebody else's here must not cost the whole site. At most so many are tried.
+bool DropAlias(std::string& aliases, const std::string& name);
+constexpr int MostDropped = 20;
+
 /// Removes files that have come only in part, as their owner: the next time they would pass for his own. The paths are
 /// relative to the folder.
 void RemoveCut(const std::string& user, const std::string& folder, const StringSet& files);

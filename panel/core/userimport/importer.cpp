@@ -124,8 +124,8 @@ IAInternal::IAInternal(AbstractImporter* owner, const std::shared_ptr<ImportStat
                        const std::string& func, const StringMap& params, const std::string& err_type,
                        const std::string& err_object, const std::string& err_value)
     : AbstractImporterAction(owner, stat, {err_type, err_object, err_value}),
-      func_(func),
       params_(params),
+      func_(func),
       query_("func=" + func) {
   // Administrators have no jobs and requests of their own.
   const bool own = session.auth.level() >= Reader &&

@@ -125,9 +125,10 @@ class IAInternal : public AbstractImporterAction {
  protected:
   void DoExecute() override;
 
+  StringMap params_;
+
  private:
   std::string func_;
-  StringMap params_;
   std::string query_;
 };
 
@@ -146,6 +147,8 @@ class ImportCommonTools : public AbstractImporter {
   /// Plans a call for the current user's objects.
   void Call(Session& ses, const char* stat, const std::string& func, const StringMap& params, const std::string& object,
             const std::string& value);
+  /// The same for a site. An alias that is somebody else's here doesn't cost the site.
+  void MakeSite(Session& ses, const StringMap& params, const std::string& name);
   /// Plans that an object which rests at the source rests here too. The user's own suspension is no reason: what was
   /// made like that would wake with him.
   void Rest(Session& ses, const axo_xml::XmlNode& source, const std::string& list, const StringMap& key);

@@ -1,4 +1,5 @@
 // Sites with their redirects, error pages and protected folders.
+#include <backup_common/kit/arrival.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_utf8.h>
@@ -32,7 +33,33 @@ std::string IdOf(const XmlNode& site) {
   return userimport::KeyOf(site, "name");
 }
 
+class SiteStep : public IAInternal {
+ public:
+  using IAInternal::IAInternal;
+
+ protected:
+  void DoExecute() override {
+    StringVector refused;
+    while (true) try {
+        IAInternal::DoExecute();
+        break;
+      } catch (const axo_err::Error& e) {
+        if (refused.size() == backup2::MostDropped || !backup2::DropAlias(params_["aliases"], e.value())) throw;
+        refused.push_back(e.value());
+      }
+    for (const std::string& alias : refused)
+      owner_->PushError(axo_err::Error("userimport", "webdomain_alias", alias).add_param("site", params_["name"]));
+  }
+};
+
 }  // namespace
+
+void ImportCommonTools::MakeSite(Session& ses, const StringMap& params, const std::string& name) {
+  StringMap call = params;
+  call["su"] = user_;
+  Plan(std::make_shared<SiteStep>(this, GetStatPtr("stat_40webdomain"), ses, "webdomain.edit", call, "userimport",
+                                  "webdomain_create", name));
+}
 
 void ImportCommonTools::DeleteWWW(Session& ses, axo_xml::XPath& sites, const std::string& name_field, StringSet& skip) {
   AXO_LOG(logger, TRACE, "%s", __PRETTY_FUNCTION__);
@@ -102,7 +129,7 @@ void ImportAxo5Remote::PrepareWWW5(Session& ses, axo_xml::XPath& domains, const 
     params["analyzer_secure"] = "off";
     params["skip_wwwskel"] = "on";  // his own pages are on their way
     params["sok"] = "ok";
-    Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+    MakeSite(ses, params, name);
     Rest(ses, site, "webdomain", {{"elid", InAscii(name)}});
   }
 }
@@ -227,7 +254,7 @@ void ImportAxo4Tools::PrepareWWW(Session& ses, axo_xml::XPath& sites, const Stri
 
     if (!SetPhpMode(params, site, modes, name)) PushError(axo_err::Error("userimport", "no_php", name));
     SetLogParams(params, site, analyzers);
-    Call(ses, "stat_40webdomain", "webdomain.edit", params, "webdomain_create", name);
+    MakeSite(ses, params, name);
     if (secure) PlanRenewal(ses, params["ssl_cert"], name, aliases);
   }
 }

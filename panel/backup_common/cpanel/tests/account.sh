@@ -49,7 +49,7 @@ END
 }
 site main.test /home/acct/public_html 'mail.main.test www.main.test'
 site shop.main.test /home/acct/public_html/shop.test 'shop.test www.shop.test www.shop.main.test'
-printf -- '---\nmain_domain: main.test\n' >userdata/main
+printf -- '---\naddon_domains:\n  shop.test: shop.main.test\nmain_domain: main.test\n' >userdata/main
 echo '{}' >userdata/main.cache
 openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test -addext subjectAltName=DNS:main.test \
   -keyout key -out certificate 2>/dev/null

@@ -51,13 +51,14 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
       {"user.edit", "limit_shell", "off\n"},
       {"user.edit", "limit_webdomains", "2\n"},  // he has more than he may have
       {"domain.record.edit", "email", "host@old.test.\n\n\n\n\n\n\n\n\n"},
-      {"webdomain.edit", "home", "www/main.test\nwww/shop.main.test\n"},
+      {"webdomain.edit", "aliases", "mail.main.test www.main.test\nshop.main.test www.shop.test www.shop.main.test\n"},
+      {"webdomain.edit", "home", "www/main.test\nwww/shop.test\n"},
       {"webdomain.edit", "ssl_cert", "main.test\nselfsigned\n"},
       {"webdomain.edit", "php", "on\non\n"},
       {"ftp.user.edit", "name", "acct\nbob_designer\n"},
-      {"ftp.user.edit", "home", "/\n/www/shop.main.test\n"},
+      {"ftp.user.edit", "home", "/\n/www/shop.test\n"},
       {"scheduler.edit", "command",
-       "php /var/www/bob/data/www/shop.main.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
+       "php /var/www/bob/data/www/shop.test/cron.php >/dev/null 2>&1\ncd ~/www/main.test && ./tidy\n"},
       {"scheduler.edit", "input_hour", "*\n0\n"},
       {"db.users.edit", "username", "acct\nacct_wp\n"},
       {"db.users.edit", "delete", "on\noff\n"},
@@ -88,7 +89,7 @@ TEST_F(CpanelTest, AnAccountInTheWordsOfThisPanel) {
             "data/www/main.test/index.php\n"
             "data/www/main.test/secret/.htaccess\n"
             "data/www/main.test/secret/plan.txt\n"
-            "data/www/shop.main.test/index.html\n");
+            "data/www/shop.test/index.html\n");
 }
 
 TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
@@ -101,7 +102,7 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "cd out; xmllint --noout .system/*.xml; ls .system data/email/main.test data/www; grep -o 'ssl_cert\">[^<]*' "
        ".system/metadata.xml",
        ".system:\ndb.mysql.acct_shop\nmetadata.xml\n\ndata/email/main.test:\ninfo\n\ndata/"
-       "www:\nmain.test\nshop.main.test\n"
+       "www:\nmain.test\nshop.test\n"
        "ssl_cert\">selfsigned\nssl_cert\">shop.main.test\n"},
       {"rm -r homedir mysql* cron dnszones sslcerts shadow",
        "cd out; find . -type f; grep -c 'name=\"passwd\" generated' .system/metadata.xml",
@@ -111,20 +112,20 @@ TEST_F(CpanelTest, OtherVersionsWriteItOtherwise) {
        "mkdir va vf psql; printf '*: acct\\nsales@main.test: far@far.test\\n' >va/main.test;"
        "echo '*: far@far.test' >va/shop.test; touch vf/main.test psql/pg.tar",
        "grep -o '<unread[^/]*\\|redirval\">.*@[^<]*' out/.system/metadata.xml",
-       "<unread name=\"webdomain\" elid=\"shop.main.test\"\n<unread name=\"db\" elid=\"pg\"\n"
+       "<unread name=\"webdomain\" elid=\"shop.test\"\n<unread name=\"db\" elid=\"pg\"\n"
        "<unread name=\"db\" elid=\"other\"\n<unread name=\"addsorter\" elid=\"sales@main.test\"\n"
        "redirval\">far@far.test\n"
        "<unread name=\"file\" elid=\"email\n"},
       {"sed -i 's|/public_html$|&/shop.test/main|' userdata/main.test; mkdir homedir/public_html/shop.test/main",
-       "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.main.test:\nindex.html\n"},
+       "ls out/data/www/*", "out/data/www/main.test:\n\nout/data/www/shop.test:\nindex.html\n"},
       // What closes a folder closes the site in it too.
       {"mv homedir/public_html/secret/.htaccess homedir/public_html; printf '%s\\n' '<Files admin.php>' 'AuthType "
        "Basic' "
        "'Require valid-user' '</Files>' 'Options All' >homedir/public_html/shop.test/.htaccess",
        "grep -o 'diraccess[.a-z]*\" elid=\"[^\"]*' out/.system/metadata.xml; wc -l "
-       "<out/data/www/shop.main.test/.htaccess",
+       "<out/data/www/shop.test/.htaccess",
        "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\n"
-       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.main.test\n5\n"},
+       "diraccess.edit\" elid=\"/\ndiraccess.user.edit\" elid=\"ann\ndiraccess\" elid=\"shop.test\n5\n"},
       {R"(echo "CREATE USER 'acct_new'@'localhost' IDENTIFIED WITH 'caching_sha2_password' AS )"
        R"('\$A\$005\$0123456789012345678901234567890123456789';" >>mysql.sql; )"
        "echo '@daily wget https://far.test/public_html/shop.test' >>cron/acct",
@@ -179,7 +180,7 @@ TEST_F(CpanelTest, ItIsStoredInPieces) {
     EXPECT_EQ(Run("ls -A in"), c.left);
     EXPECT_EQ(Run("ls var/backup/panvera/bob/custom 2>/dev/null"), c.indexed);
     EXPECT_EQ(Run("ls copy"), *c.left ? "custom.bob.tgz\n" : "");
-    EXPECT_EQ(Run("cd store/bob/custom; cat $(ls -v C*) | tar xzO data/www/shop.main.test/index.html;"
+    EXPECT_EQ(Run("cd store/bob/custom; cat $(ls -v C*) | tar xzO data/www/shop.test/index.html;"
                   "grep -c finished= *.info; ls C* | sed 's/.*bob//' | head -2"),
               *c.left ? "The shop\n1\n.tgz.part1\n.tgz.part2\n" : "The shop\n1\n.tgz\n");
   }

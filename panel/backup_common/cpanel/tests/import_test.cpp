@@ -36,7 +36,7 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl -sSl -m 20 -u acct_designer:design ftp://192.0.2.1/", "index.html"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/INBOX;UID=1'", "Old mail"},
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
-      {"crontab -l -u acct", "/var/www/acct/data/www/shop.main.test/cron.php"},
+      {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short mail.main.test @192.0.2.1", "192.0.2.1"},
@@ -48,9 +48,9 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
 
   // The same again: he has worked here meanwhile.
   const std::string look =
-      "cd /var/www/acct/data; cat www/shop.main.test/index.html; find . -path '*/cur/*' | wc -l; "
+      "cd /var/www/acct/data; cat www/shop.test/index.html; find . -path '*/cur/*' | wc -l; "
       "mariadb -N acct_shop -e 'SELECT * FROM goods'";
-  Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.main.test/index.html; "
+  Sh("cd /var/www/acct/data; rm $(find . -path '*/cur/*' | head -n 1); echo newer >www/shop.test/index.html; "
      "mariadb acct_shop -e 'DELETE FROM goods'");
   Import("acct", "", "completed");
   EXPECT_EQ(Sh(look), "newer\n2\n");
@@ -66,7 +66,7 @@ TEST_F(ImportTest, AKilledImportIsCompleted) {
      "/panel/backup_common/cpanel/tests/account.sh tmp/in/acct.tgz && sbin/backup2_from_cpanel --archive "
      "tmp/in/acct.tgz --put --user acct && (timeout -s KILL 0.5 sbin/restore2 --user acct --date custom "
      "--report-owner root --report-type import || true)");
-  (void)Soon("sbin/axoctl -m panvera webdomain", "shop.main.test");  // the panel goes on with what it was asked
+  (void)Soon("sbin/axoctl -m panvera webdomain", "shop.test");  // the panel goes on with what it was asked
   Import("acct", "", "completed");
   const std::string get = "curl -sSk -m 20 --connect-to ::192.0.2.1: https://main.test/";
   EXPECT_TRUE(Soon(get, "Hello from main"));
@@ -78,12 +78,14 @@ TEST_F(ImportTest, AKilledImportIsCompleted) {
 TEST_F(ImportTest, ABrokenCertificateLeavesTheSite) {
   const std::string report = Import(
       "other",
-      "sed -i s/main.test/other.test/g cp/acct userdata/* dnszones/*; for f in userdata apache_tls dnszones; do cd $f;"
+      "sed -i 's/main.test/other.test/g;s/^serveralias:/& co.uk/' cp/acct userdata/* dnszones/*; for f in userdata "
+      "apache_tls dnszones; do cd $f;"
       " for old in main.test*; do mv $old other.test${old#main.test}; done; cd ..; done; rm -r homedir/etc "
       "homedir/.cpanel; openssl genrsa 2048 >key 2>/dev/null; sed -n /BEGIN.CERT/,/END.CERT/p apache_tls/other.test "
       ">>key;"
       " mv key apache_tls/other.test; echo SUSPENDED=1 >>cp/acct; sed -i 's/^/!!/' shadow");
   EXPECT_THAT(report, HasSubstr("backup2_webdomain_ssl"));
+  EXPECT_THAT(report, HasSubstr("backup2_webdomain_alias")) << "nobody has all of \"co.uk\"";
   EXPECT_TRUE(
       Soon("curl -sSk -m 20 -o /dev/null -w '%{http_code}' --connect-to ::192.0.2.1: https://other.test/", "503"));
   Must("user.resume elid=other");

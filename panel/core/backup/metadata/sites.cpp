@@ -1,3 +1,4 @@
+#include <backup_common/kit/arrival.h>
 #include <core/backup/metadata/kinds.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axostr_random.h>
@@ -47,7 +48,22 @@ class WebDomainRestorer : public BaseRestorer {
     FitCertificate(site);
     FitFlag(site, "cgi", "limit_cgi", "backup2_change_cgi");
     AddParam(elem, "skip_wwwskel", "on");  // his own files come back
-    return BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    const bool made = BaseRestorer::RestoreElem(elid, plid, elem, exists, report);
+    for (const std::string& name : made ? refused_ : StringVector())
+      site.Tell("backup2_webdomain_alias", {{"name", name}});
+    return made;
+  }
+
+ protected:
+  Xml Send(const std::string& name, const Xml&) override {
+    for (StringMap sent = query.params;; query.params = sent) {
+      const Xml reply = query.Call(name);
+      const XmlNode error = reply.GetNode("/doc/error");
+      const std::string refused = error ? axo_err::Error(error).value() : "";
+      if (refused.empty() || refused_.size() == backup2::MostDropped || !backup2::DropAlias(sent["aliases"], refused))
+        return reply;
+      refused_.push_back(refused);
+    }
   }
 
  private:
@@ -128,6 +144,8 @@ class WebDomainRestorer : public BaseRestorer {
     flag.SetContent("off");
     site.Tell(type);
   }
+
+  StringVector refused_;  // of its aliases
 };
 
 }  // namespace
