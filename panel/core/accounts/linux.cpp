@@ -357,7 +357,7 @@ void LinuxInterface::MakeAccount(const User& user, int uid, int gid, const std::
     }
   }
   const auto [code, output] = Run({"useradd", "-M", "-o", "-u" + str::Str(uid), "-d", user->Home, "-g" + str::Str(gid),
-                                   "-s", user->Shell, "--", name});
+                                   "-s", user->Shell, "-K", "SUB_UID_COUNT=0", "-K", "SUB_GID_COUNT=0", "--", name});
   try {
     if (code) AXO_LOG(logger, ERROR, "useradd returned %d: %s", code, output.c_str());
     if (code) throw axo_err::Error("user", "create", code == 4 && uid > 0 ? "busy" : "");
@@ -647,6 +647,23 @@ void FindSecureGroup() {
   SecureGroup = found->gr_gid;
 }
 
+// Tools give new accounts the numbers of further users and groups, for containers of their own. Where "uidmap" is
+// installed, a customer who has some can leave the group that keeps him out of the others' homes.
+void TakeFurtherNumbers() try {
+  const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+  const axo_file::Attrs attrs(0644);
+  for (const char* path : {"/etc/subuid", "/etc/subgid"}) {
+    const std::string before = axo_file::ReadAny(path);
+    std::string after;
+    std::istringstream lines(before);
+    for (std::string line; std::getline(lines, line);)
+      if (!user->Name.Lookup(str::CGetWord(line, ':')) || user->Level != account::User) after += line + "\n";
+    if (after != before) axo_file::Replace(path, after, &attrs);
+  }
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, ERROR, "Customers may have numbers of further groups: %s", error.what());
+}
+
 // Everybody may pass it, nobody may look who else is there.
 void GuardHomes() {
   const axo_file::Attrs passable(0751, 0, 0);
@@ -666,6 +683,7 @@ void GuardHomes() {
 TVO_MODULE(sysuser, "panvera tvolimit periodic") {
   tvo_api::AddFeature("user_has_shell");
   FindSecureGroup();
+  TakeFurtherNumbers();
   GuardHomes();
   if (const tvo_api::Fix fix("TVO-1331_convert_uid_cache", true); fix) {
     try {

@@ -56,6 +56,17 @@ TEST_F(UserTest, HasAnAccountWithHomeGroupAndPassword) {
   EXPECT_THAT(Call("user").text, Not(HasSubstr("bob")));
 }
 
+TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
+  // The server gives further numbers to accounts from 1000 on.
+  ASSERT_EQ(InPanel("echo 'MinUID 3000' >>etc/panvera.conf").code, 0);
+  Restart();
+  Must("user.edit sok=ok name=zac passwd=secret1");
+  EXPECT_EQ(InPanel("id -u zac; cat /etc/subgid").text, "3000\n");
+  ASSERT_EQ(InPanel("sed -i '/^MinUID 3000$/d' etc/panvera.conf; printf 'root:9:9\\nzac:18:9\\n' >/etc/subgid").code, 0);
+  Restart();
+  EXPECT_EQ(InPanel("cat /etc/subgid").text, "root:9:9\n");
+}
+
 TEST_F(UserTest, IsClosedInThoughHisAccountIsOlderThanThePanel) {
   Must("user.edit sok=ok name=eve passwd=secret1");
   const struct {
