@@ -254,6 +254,19 @@ void ActionUser::TableBeforeDelete(Session&, const Record& user) const {
   tvo_api::DropAuthen(user->Name);  // or whoever gets the name next would get his sessions too
 }
 
+/// A user whose account on the server somebody has removed can't be let in again, but holds up no others.
+class EventResumeOthers : public tvo_api::Event {
+ public:
+  EventResumeOthers() : Event("user.resume.one", "user.others", Before, "#1000") {}
+  void BeforeExecute(Session& ses) const override {
+    const auto user = tvo_db::GetCache()->Get<tvo_db::User>();
+    const bool alone = ses.Param("elids") == ses.Param("elid");
+    if (alone || !user->Name.Lookup(ses.Param("elid")) || user->Active || sys_user::HasAccount(user)) return;
+    ses.NewBanner("user_without_account", Session::Banner::Error).SetParam("name", user->Name);
+    tvo_api::SkipOne();
+  }
+};
+
 /// Tells in a user's history who has switched his second factor on or off.
 class EventSecondFactor : public tvo_api::Event {
  public:
@@ -292,6 +305,7 @@ TVO_MODULE(user, "sysuser") {
   new ActionUser;
   account::MakeUserBackup();
   new tvo_api::RightsCallback(account::User, "user", "name", "", "/doc/elem/");
+  new EventResumeOthers;
   new EventFileaxoDef;
   new EventSecondFactor;
   account::MakeDiskSpace();

@@ -62,7 +62,8 @@ TEST_F(UserTest, CannotLeaveTheGroupThatKeepsHimOutOfOthersHomes) {
   Restart();
   Must("user.edit sok=ok name=zac passwd=secret1");
   EXPECT_EQ(InPanel("id -u zac; cat /etc/subgid").text, "3000\n");
-  ASSERT_EQ(InPanel("sed -i '/^MinUID 3000$/d' etc/panvera.conf; printf 'root:9:9\\nzac:18:9\\n' >/etc/subgid").code, 0);
+  const std::string given = "printf 'root:9:9\\nzac:18:9\\n' >/etc/subgid";
+  ASSERT_EQ(InPanel("sed -i '/^MinUID 3000$/d' etc/panvera.conf; " + given).code, 0);
   Restart();
   EXPECT_EQ(InPanel("cat /etc/subgid").text, "root:9:9\n");
 }
@@ -291,6 +292,11 @@ TEST_F(UserTest, CanBeSuspendedWhenSomebodyHasRemovedHisAccount) {
   ASSERT_EQ(InPanel("userdel elmo").code, 0);
   EXPECT_EQ(Call("user.suspend elid=elmo").code, 0);
   EXPECT_THAT(Call("user.edit elid=elmo").text, testing::HasSubstr("active: off"));
+  // Nor does he keep others from being let in again.
+  Must("user.edit sok=ok name=erna passwd=secret1 active=off");
+  EXPECT_THAT(Must("-o xml user.resume elid='elmo, erna'"), HasSubstr("user_without_account"));
+  EXPECT_THAT(Must("user.edit elid=erna"), HasSubstr("active: on"));
+  EXPECT_EQ(Call("user.resume elid=elmo").code, 1);
   EXPECT_EQ(Call("user.delete elid=elmo").code, 0);
 }
 
