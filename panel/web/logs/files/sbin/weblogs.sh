@@ -20,6 +20,7 @@ if [ -z "$customer" ]; then
       { print "include " $2 >conf }
       END { finish() }' |
     xargs -r -n 1 -P 8 sh -c 'timeout -k 1m 6h "$0" "$1" "$2" </dev/null || :' "$0" "$1"
+  find "$state" -type f -mtime +30 -delete # of customers who have gone
   exit
 fi
 
