@@ -68,6 +68,7 @@ class CpanelConv : public convert::Converter {
   /// Mail goes by more than its boxes. The report names what has no place here. Returns the addresses that get a
   /// domain's mail to unknown names.
   StringMap ReadMailRules() const;
+  void AddMailKey(const axo_xml::XmlNode& domain) const;
   void AddZone(const axo_xml::XmlNode& list, const std::string& zone);
 
   std::string root_;               // the backup's own folder, below the work folder

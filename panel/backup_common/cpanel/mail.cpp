@@ -1,5 +1,7 @@
 #include <backup_common/convert/unpack.h>
 #include <json/json.h>
+#include <libaxo/axocrypto.h>
+#include <libaxo/axoerr.h>
 #include <libaxo/axolog.h>
 #include <libaxo/axorpc_json.h>
 #include <libaxo/axostr.h>
@@ -19,7 +21,27 @@ struct Account {
   std::string hash;
 };
 
+/// What isn't a key that the panel takes would cost the whole domain.
+std::string KeyLength(const std::string& pem) {
+  try {
+    const size_t bits = axo_crypto::pem_private::Decode(pem).size();
+    return bits >= 1024 && bits <= 4096 ? std::to_string(bits) : "";
+  } catch (const axo_err::Error&) {
+    return {};
+  }
+}
+
 }  // namespace
+
+/// The world knows its other half, also where the domain's DNS is somewhere else.
+void CpanelConv::AddMailKey(const axo_xml::XmlNode& domain) const {
+  const std::string key = convert::ReadText(backup_, "domainkeys/private/" + domain.GetProp("elid"));
+  const std::string bits = key.empty() ? "" : KeyLength(key);
+  if (bits.empty()) return;
+  convert::AddParam(domain, "dkim_selector", "default");
+  convert::AddParam(domain, "dkim_keylen", bits);
+  convert::AddParam(domain, "dkim_key", key);
+}
 
 StringMap CpanelConv::ReadMailRules() const {
   const std::string kind = "addsorter";
@@ -72,6 +94,7 @@ void CpanelConv::ConvertEmail() {
   for (const auto& [domain, boxes] : domains) {
     AXO_LOG(logger, EXTINFO, "Process: '%s'", domain.c_str());
     const axo_xml::XmlNode emails = convert::AddMailDomain(list, domain, cp_["IP"], policies_, catch_all[domain]);
+    if (policies_.dkim.contains(domain)) AddMailKey(emails.Parent());
     for (const auto& [box, account] : boxes) {
       AXO_LOG(logger, EXTINFO, "Process: '%s@%s'", box.c_str(), domain.c_str());
       const axo_xml::XmlNode email = convert::AddMailbox(

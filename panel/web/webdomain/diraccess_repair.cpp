@@ -7,6 +7,7 @@
 #include <web/webdomain/repairs.h>
 #include <web/webdomain/site_lists.h>
 
+#include <climits>
 #include <sstream>
 
 namespace tvopriv_action_webdomain {
@@ -131,6 +132,8 @@ void ActionDirAccessRepair::Execute(Session& ses) const {
 
 void ActionDirAccessRepair::ScanDir(Session& ses, const Folder& folder, const std::string& site,
                                     const std::string& path) const {
+  // No web server finds what lies deeper, and each level keeps files open that the whole panel needs.
+  if (path.size() > PATH_MAX) return;
   AXO_DEBUG(logger, "scan '%s'", folder.name().c_str());
   for (auto dir = folder.GetDir(); dir.Read();) {
     const std::string name = dir.name();

@@ -54,6 +54,8 @@ echo '{}' >userdata/main.cache
 openssl req -x509 -newkey rsa:2048 -nodes -days 90 -subj /CN=main.test -addext subjectAltName=DNS:main.test \
   -keyout key -out certificate 2>/dev/null
 cat key certificate >apache_tls/main.test; rm key certificate
+mkdir -p domainkeys/private
+openssl genrsa 2048 >domainkeys/private/main.test 2>/dev/null
 
 cat >dnszones/main.test.db <<'END'
 ; cPanel first:11.110.0.5 latest:11.110.0.5

@@ -23,7 +23,8 @@ struct ImportTest : trials::HostingTest {
 };
 
 TEST_F(ImportTest, AnAccountGoesOnHere) {
-  const std::string report = Import("acct", "cp apache_tls/main.test /root/old.pem");
+  const std::string report =
+      Import("acct", "cp apache_tls/main.test /root/old.pem; cp domainkeys/private/main.test /root/dkim");
   EXPECT_THAT(report, Not(HasSubstr("backup2_load_change_field")));
   const std::string here = " -sS -m 20 --cacert /root/old.pem --connect-to ::192.0.2.1: ";
   const std::pair<std::string, std::string> services[] = {
@@ -38,6 +39,9 @@ TEST_F(ImportTest, AnAccountGoesOnHere) {
       {"curl -sSk -m 20 --ssl-reqd -u info@main.test:Mail-secret-17 'imap://192.0.2.1/Sent;UID=1'", "Sent long ago"},
       {"crontab -l -u acct", "/var/www/acct/data/www/shop.test/cron.php"},
       {"dig +short www.main.test @192.0.2.1", "192.0.2.1"},
+      {"dig +short default._domainkey.main.test TXT @192.0.2.1 | tr -d '\" ' | grep -F "
+       "$(openssl rsa -in /root/dkim -pubout 2>/dev/null | sed -n 2p)",
+       "v=DKIM1"},
       {"dig +short ftp.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short mail.main.test @192.0.2.1", "192.0.2.1"},
       {"dig +short main.test NS @192.0.2.1 | sort | tr '\\n' ' '", "ns1.server.example. ns2.server.example."},
