@@ -95,7 +95,7 @@ void SendMissed() {
   }
 }
 
-/// A slave that has got a zone after all is no problem any more.
+/// A slave that has got a zone after all, or deleted it, is no problem any more.
 void DropSolved() {
   const char problem[] = "tvodns_slave";
   StringSet ids;
@@ -103,7 +103,7 @@ void DropSolved() {
   for (const std::string& id : ids) {
     std::string slave = id;
     const std::string zone = str::GetWord(slave, '#');
-    if (!IsNumber(slave) || !OpenView().SelectZone(zone)) continue;
+    if (!IsNumber(slave)) continue;
     const std::string status = axo_file::ReadE(axo_file::ConcatPath(tvo_dns::SlaveStatusDir(zone), slave));
     if (status.empty() || status == "0") tvo_api::DeleteProblem(problem, id);
   }
@@ -324,7 +324,7 @@ void EndSync(Session& ses) {
 // only the slave zones that are its own.
 
 bool IsFromMaster(const Session& ses) {
-  return ses.Checked("tvodns_slave");
+  return ses.Checked("tvodns_slave") && ses.auth.level() >= axo_access::Admin;
 }
 
 std::string Caller(const Session& ses) {

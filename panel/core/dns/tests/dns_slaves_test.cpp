@@ -195,6 +195,16 @@ TYPED_TEST(Slaves, FollowAMasterWhoseServerGetsAnotherAddress) {
     EXPECT_TRUE(this->SlaveAnswers("+short www.other.test A", "192.0.2.1")) << status;
     EXPECT_TRUE(this->Idle());
   }
+
+  // Nor can it always be told at once that a zone is gone.
+  this->InPanel("ip route add unreachable 192.0.2.2");
+  this->Must("domain.delete elid=other.test");
+  EXPECT_TRUE(this->Soon("grep -x 1 var/slavestatus/other.test/*"));
+  EXPECT_TRUE(this->Idle());
+  this->InPanel("ip route del unreachable 192.0.2.2; touch -d '3 hours ago' var/slavestatus/other.test/*");
+  this->Must("slaveserver.follow");
+  EXPECT_TRUE(this->SlaveAnswers("other.test SOA", "REFUSED"));
+  EXPECT_TRUE(this->Soon("test ! -e var/slavestatus/other.test"));
   move("192.0.2.8", "192.0.2.1");
 }
 

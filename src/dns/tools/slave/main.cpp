@@ -195,15 +195,22 @@ bool Update(axo_client::Client& local, Slaves& slaves, const Zone& zone, const a
   return true;
 }
 
+/// A slave that can't be told keeps its mark, and is told again.
 void Delete(axo_client::Client& local, Slaves& slaves, const std::string& domain) {
+  SetAll(slaves, {domain}, SlaveStatus::InProgress);
+  const std::string folder = tvo_dns::SlaveStatusDir(domain);
   for (SlaveInfo& slave : slaves) {
     try {
-      axo_file::Remove(tvo_dns::SlaveStatusDir(domain));
       slave.client.Query("func=domain.delete&elid=?&masterip=?", domain, slave.present_master);
     } catch (const axo_err::Error& error) {
-      if (error.type() != "missed") Report(local, "delete", slave.client.url(), domain, slave.id, error.what());
+      if (error.type() != "missed") {
+        Report(local, "delete", slave.client.url(), domain, slave.id, error.what());
+        continue;
+      }
     }
+    axo_file::RemoveFile(folder + '/' + slave.id);
   }
+  if (!axo_file::Dir(folder).Read()) axo_file::Remove(folder);
 }
 
 void Sync(axo_client::Client& local, const axo_args::Args& args) {
