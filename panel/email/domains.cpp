@@ -14,6 +14,7 @@
 #include <tvocommonbase/fileoperations.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvocommonbase/lost_addresses.h>
+#include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvocommonbase/objbusy.h>
 #include <tvodb/limit.h>
@@ -67,18 +68,16 @@ std::string FreeName(const Session& ses, const UserCursor& owner) {
   if (!IsDomain(name)) throw axo_err::Value("name", name, "mail_domain", "");
   if (GetCache()->Get<tvo_db::EmailDomainTable>()->Name.Lookup(name)) throw axo_err::Exists("emaildomain", name);
   if (tvo_api::IsServersName(name)) throw axo_err::Error("emaildomain", "hostname", name);
-  const auto refuse_strangers = [&owner](const std::string& domain) {
-    for (const char* table : {"domain", "webdomain", "emaildomain"}) {
-      const std::string other = OwnerIn(table, domain);
-      if (!other.empty() && other != owner->Id.AsString()) throw axo_err::Error("emaildomain", "foreign", domain);
-    }
-  };
-  refuse_strangers(name);
-  if (tvo_api::MayGiveNames(ses)) return name;
+  if (tvo_api::MayGiveNames(ses)) {
+    for (const char* table : {"domain", "webdomain"})
+      if (const std::string other = OwnerIn(table, name); !other.empty() && other != owner->Id.AsString())
+        throw axo_err::Error("emaildomain", "foreign", name);
+    return name;
+  }
   if (tvo_api::IsPublicSuffix(name)) throw axo_err::Value("name", str::puny::Decode(name), "public_suffix", "");
   objbusy::CheckIfSpecialDomain(name, ses.conn.lang());
-  for (auto dot = name.find('.'); dot != name.npos; dot = name.find('.', dot + 1))
-    refuse_strangers(name.substr(dot + 1));
+  if (const std::string domain = tvo_api::StrangersDomain(name, owner); !domain.empty())
+    throw axo_err::Error("emaildomain", "foreign", domain);
   return name;
 }
 

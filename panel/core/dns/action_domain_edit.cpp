@@ -2,6 +2,7 @@
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/caller.h>
+#include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -61,6 +62,9 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
     throw axo_err::Exists("name", Readable(name));
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
+  // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
+  if (ses.auth.level() == axo_access::User && !ses.IHas("own_name") && !tvo_api::StrangersDomain(name, owner).empty())
+    throw axo_err::Access("domain", Readable(name));
   if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses)) throw Fail("public_suffix", Readable(name));
   if (type == "slave") RequireMaster(ses);
 

@@ -5,6 +5,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <tvoapi/connection.h>
+#include <tvocommonbase/datapass/queue.h>
 #include <tvocommonbase/places.h>
 #include <tvodb/tvodb.h>
 #include <web/bulk_change.h>
@@ -15,19 +16,25 @@
 namespace tvopriv_action_webdomain {
 namespace {
 
+using DatapassParams = datapass::EventProcessDatapass::DatapassParams;
 using datapass::PassResult;
 using datapass::PassResultState;
 
 const char* const Servers[] = {"apache", "nginx"};
 
 /// With the old owner's name the web servers keep what an administrator has written into the site's files.
-void CallForHeir(const Session& ses, const std::string& func, const std::string& site, const std::string& old_owner,
+void CallForHeir(const Session& ses, const std::string& func, const std::string& site, const DatapassParams& params,
                  const StringMap& more) {
   const auto request = tvo_api::InternalConnection(ses.conn, func, "");
   for (const auto& [name, value] : more) request->set_param(name, value);
   request->set_param("sok", "ok");
   request->set_param("elid", site);
-  request->set_param("internal_handed_from", old_owner);
+  request->set_param("internal_handed_from", params.old_owner);
+  // One that gets its new owner later is no stranger's.
+  std::string sites;
+  for (const auto& action : datapass::ActionsOf(params.queue))
+    if (action->ObjType == params.obj_type) str::inpl::Append(sites, action->ObjElid, " ");
+  request->set_param("internal_handed_sites", sites);
   tvo_api::Submit(*request, ses.auth, func);
 }
 
@@ -44,20 +51,20 @@ StringVector KeptFiles(const std::string& site) {
 }
 
 /// False when the web servers refuse the site's old files, and it has got new ones.
-bool ServeAnew(const Session& ses, const std::string& site, const std::string& old_owner) {
+bool ServeAnew(const Session& ses, const std::string& site, const DatapassParams& params) {
   try {
-    CallForHeir(ses, "webdomain.edit", site, old_owner, {{"datapass", "on"}});
+    CallForHeir(ses, "webdomain.edit", site, params, {{"datapass", "on"}});
     return true;
   } catch (const axo_err::Error& error) {
     if (!IsRefusal(error) || KeptFiles(site).empty()) throw;
   }
-  CallForHeir(ses, "webdomain.edit", site, old_owner, {{"datapass", "on"}, {"without_kept", "on"}});
+  CallForHeir(ses, "webdomain.edit", site, params, {{"datapass", "on"}, {"without_kept", "on"}});
   return false;
 }
 
-bool Serve(const Session& ses, const std::string& site, const std::string& old_owner) {
+bool Serve(const Session& ses, const std::string& site, const DatapassParams& params) {
   try {
-    return ServeAnew(ses, site, old_owner);
+    return ServeAnew(ses, site, params);
   } catch (const axo_err::Error& error) {
     if (!IsRefusal(error)) throw;
     const std::string output = error.xml().GetNode("/doc/error[@type='web']/param[@name='res']").Str();
@@ -149,7 +156,7 @@ PassResult PassWebDomainEvent::OnRollback(Session&, const DatapassParams& params
 PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& params) const {
   const std::string name = GetDomain(ses, params.obj_elid)->Name;
   for (const char* server : Servers) new axo_job::RemoveFile(web::KeptFile(server, name));
-  CallForHeir(ses, "webdomain.delete", name, params.old_owner, {{"webreconfigure", "on"}});
+  CallForHeir(ses, "webdomain.delete", name, params, {{"webreconfigure", "on"}});
 
   const SiteCursor site = GetDomain(ses, name);  // as the deletion has left it
   const UserCursor new_owner = tvo_db::UserByName(params.new_owner), old_owner = tvo_db::UserByName(params.old_owner);
@@ -165,7 +172,7 @@ PassResult PassWebDomainEvent::OnCommit(Session& ses, const DatapassParams& para
       "webdomain.chown",
       {{"elid", name}, {"id", site->Id}, {"old_owner", params.old_owner}, {"new_owner", params.new_owner}});
   PassResult result(GetDataType(), PassResultState::Done);
-  if (!Serve(ses, name, params.old_owner)) {
+  if (!Serve(ses, name, params)) {
     result.SetDescrMsg("web_own_lines").SetDescrParam("files", str::Join(KeptFiles(name), ", "));
   } else {
     if (const std::string programs = OldOwnersPrograms(name, old_owner); !programs.empty())

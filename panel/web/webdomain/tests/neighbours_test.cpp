@@ -41,11 +41,21 @@ TEST_F(Neighbours, ADomainBringsItsSiteAndTakesItAlong) {
   AddUser("nan", "limit_domains=0 limit_webdomains=");
   EXPECT_THAT(Call("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=ftp.hers.example").text,
               HasSubstr("another account"));
-  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=www.nan.example");
+  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=nan.example");
+  for (const std::string zone : {"nan.example", "www.nan.example"})
+    EXPECT_THAT(Call(add + "su=eve name=" + zone).text, HasSubstr("another account"));
+  Must("webdomain.edit sok=ok su=nan elid=nan.example aliases=www.nan.example");
   Must(add + "name=hoster.example owner_admins=on");
   EXPECT_THAT(Call("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=hoster.example").text,
               HasSubstr("another account"));
   Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=hoster.example");  // perhaps it was made for him
+  Must("webdomain.edit sok=ok su=nan elid=hoster.example aliases=www.hoster.example");
+  // But not the one in which the panel has its own name. Who was given a name there has those below it.
+  Must(add + "name=server.example owner_admins=on");
+  EXPECT_THAT(Call("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=www.server.example").text,
+              HasSubstr("another account"));
+  AddSite("nan.server.example", "", "nan");
+  Must("webdomain.edit sok=ok su=nan ipaddrs=192.0.2.1 name=shop.nan.server.example");
   Must(add + "name=eves.hers.example owner=eve");
   Must("webdomain.edit sok=ok su=eve ipaddrs=192.0.2.1 name=www.eves.hers.example");
   AddSite("hers.example", "", "eve");

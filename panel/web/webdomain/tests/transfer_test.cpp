@@ -173,3 +173,11 @@ TEST_F(Transfer, ASiteStaysAsItWasWhenTheWebServerRefuses) {
   Edit("back.example", "su=bob aliases=again.example");
   EXPECT_TRUE(Answers("https://again.example/", "<h1>back.example"));
 }
+
+TEST_F(Transfer, ASiteGoesAlongWithThoseBelowItsWildcard) {
+  AddSite("wide.example", "aliases=*.wide.example");
+  AddSite("shop.wide.example");
+  ASSERT_EQ(Pass("wide.example"), "done") << Newest("error");
+  EXPECT_THAT(Must("webdomain su=eve"), AllOf(HasSubstr("\nwide.example"), HasSubstr("shop.wide.example")));
+  Edit("shop.wide.example", "su=eve charset=UTF-8");
+}

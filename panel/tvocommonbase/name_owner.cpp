@@ -1,0 +1,80 @@
+#include <libaxo/axonet_host.h>
+#include <libaxo/axostr.h>
+#include <tvoapi/action.h>
+#include <tvoapi/stdconfig.h>
+#include <tvocommonbase/name_owner.h>
+#include <tvodb/tvodb.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace tvo_api {
+namespace {
+
+using tvo_db::Sql;
+
+struct Claim {
+  std::string name, owner;
+  bool is_zone, is_copy;  // of another server's zone
+};
+
+std::vector<Claim> ClaimsOf(const StringVector& names) {
+  StringVector queries;
+  if (HasAction("domain")) queries.push_back(Sql("SELECT name, users, dtype FROM domain WHERE name IN (?)", names));
+  if (HasAction("emaildomain"))
+    queries.push_back(Sql("SELECT name, users, 'mail' FROM emaildomain WHERE name IN (?)", names));
+  if (HasAction("webdomain"))
+    queries.push_back(
+        Sql("SELECT a.name, w.users, 'site' FROM webdomain_alias a JOIN webdomain w ON w.id=a.webdomain WHERE a.name "
+            "IN (?)",
+            names));
+  std::vector<Claim> claims;
+  for (const std::string& query : queries)
+    for (auto row = tvo_db::GetCache()->Query(query); !row->Eof(); row->Next()) {
+      const std::string kind = row->AsString(2);
+      claims.push_back({row->AsString(0), row->IsNull(1) ? "" : row->AsString(1), kind == "master" || kind == "slave",
+                        kind == "slave"});
+    }
+  return claims;
+}
+
+/// Whether the server itself or its name servers are called by names in that zone.
+bool IsProviders(const std::string& zone) {
+  for (std::string names = axo_net::GetHostName() + ' ' + axo_cf::GetParam("NameServers"); !names.empty();) {
+    std::string name = '.' + str::Lower(str::GetWord(names));
+    if (name.ends_with('.')) name.pop_back();
+    if (name.ends_with('.' + zone)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+std::string StrangersDomain(const std::string& name, const tvo_limit::UserCursor& user) {
+  StringVector names = {name};
+  for (auto dot = name.find('.'); dot != std::string::npos; dot = name.find('.', dot + 1))
+    names.push_back(name.substr(dot + 1));
+  const std::vector<Claim> claims = ClaimsOf(names);
+  bool with_zones = true;
+  for (const std::string& domain : names) {
+    bool own = false, administrators = false, copy = false;
+    for (const Claim& claim : claims) {
+      if (claim.name != domain || (claim.is_zone && !with_zones)) continue;
+      if (claim.owner == user->Id.AsString()) {
+        own = true;
+      } else if (claim.owner.empty() || claim.owner == user->Owner.AsString()) {
+        (claim.is_copy ? copy : administrators) = true;
+      } else {
+        return domain;
+      }
+    }
+    if (own) return {};
+    // Those who may have no zones get theirs from an administrator.
+    if (administrators) return tvo_limit::GetLimit(user, "domains") != "0" || IsProviders(domain) ? domain : "";
+    // The zone above has given the name of a copy away.
+    with_zones = with_zones && !copy && !axo_cf::FindOption("InsecureDomain");
+  }
+  return {};
+}
+
+}  // namespace tvo_api
