@@ -3,6 +3,7 @@
 
 #include <tvoapi/action.h>
 #include <tvoapi/xmlcache.h>
+#include <tvocommonbase/caller.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -29,6 +30,12 @@ Names SiteNames(const Session& ses, const std::string& aliases) {
   return {names.begin(), names.end()};
 }
 
+/// Whether the name lies in somebody else's zone. The forms of sites and mail let only such pass as an administrator has
+/// given away; their records are made by the zone's owner.
+bool IsGivenName(const axo_err::Error& error) {
+  return error.type() == "access" && error.object() == "domain";
+}
+
 struct EventWebDomainEdit : Event {
   EventWebDomainEdit() : Event("webdomain.edit", "domain", After, "") {}
 
@@ -47,7 +54,7 @@ struct EventWebDomainEdit : Event {
           ChangeAutoDomain(owner, name, old_ips, ips, ses);
         }
       } catch (const axo_err::Error& error) {
-        if (error.type() != "exists" && error.object() != "dns_cname_record") throw;
+        if (error.type() != "exists" && error.object() != "dns_cname_record" && !IsGivenName(error)) throw;
         AXO_LOG(logger, WARNING,
                 "A and AAAA records for domain '%s' wasn't create, because it conflict with existing record '%s'",
                 name.c_str(), error.value().c_str());
@@ -93,7 +100,13 @@ struct EventMailDomainEdit : Event {
     if (!ses.Param("elid").empty()) {
       if (!ip.empty()) ChangeAutoMailDomain(owner, name, ses.OldValue("ipsrc"), ip, ses);
     } else if (ses.conn.env("REMOTE_ADDR") != "installer") {
-      CreateAutoMailDomain(owner, name, ip, ses);
+      try {
+        CreateAutoMailDomain(owner, name, ip, ses);
+      } catch (const axo_err::Error& error) {
+        const bool is_there = error.type() == "exists" && error.object() == "name";
+        if (!IsGivenName(error) && !(is_there && tvo_api::MayGiveNames(ses))) throw;
+        AXO_LOG(logger, WARNING, "'%s' gets no records, for its zone isn't its owner's", name.c_str());
+      }
     }
   }
 };

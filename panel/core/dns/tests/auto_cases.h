@@ -141,6 +141,11 @@ TEST_F(Automatic, NobodyGetsIntoAStrangersZoneAndARefusalLeavesNothing) {
   EXPECT_TRUE(Refused(Site("su=ann name=bobs.example ipaddrs=192.0.2.7"), "another account"));
   Must(Site("owner=ann name=bobs.example ipaddrs=192.0.2.7"));  // an administrator may give it to her
   Must("webdomain.delete su=ann elid=bobs.example");
+  for (const std::string name : {"owner=ann name=given.bobs.example", "su=ann name=www.given.bobs.example"})
+    Must(Site("ipaddrs=192.0.2.7 " + name));
+  Must(Mail("owner=ann ipsrc=192.0.2.1 name=mail.bobs.example"));
+  Must("domain.edit sok=ok owner_admins=on name=office.example ip_existing=192.0.2.1");
+  Must(Mail("owner=ann ipsrc=192.0.2.1 name=office.example"));
   EXPECT_EQ(Must("domain.record elid=bobs.example"), before);
 
   // Nor into one that only the name server knows.
