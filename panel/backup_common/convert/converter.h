@@ -84,12 +84,19 @@ class Converter {
     StringSet allowed;               // names, or "valid-user"
   };
   Rules TakeRules(const std::string& folder);
+  /// What stands in a site's folder, whose files begin at `place`.
+  struct Closed {
+    std::vector<std::pair<std::string, Rules>> folders;  // by their paths below it
+    bool whole = false;                                  // else a link in there leads elsewhere
+  };
+  void FindRules(const std::string& place, const std::string& root, const StringMap& roots, Closed& found);
   void Close(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& path, const Rules& rules);
 
   void Pack(const std::string& archive, const StringVector& options, const std::string& trouble) const;
   void Put(const std::string& name, const std::string& date) const;
 
-  std::map<std::string, Rules> rules_;  // that were taken, by folder
+  std::map<std::string, Rules> rules_;   // that were taken, by folder
+  std::map<std::string, Closed> found_;  // by the site's folder, which thousands can share
 };
 
 }  // namespace convert

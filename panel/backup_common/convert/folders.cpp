@@ -67,6 +67,25 @@ void Converter::Close(const axo_xml::XmlNode& site, const OldFiles& home, const 
   if (!users.FirstChild()) Missing("webdomain.diraccess.user", site.GetProp("elid") + path);
 }
 
+void Converter::FindRules(const std::string& place, const std::string& root, const StringMap& roots,
+                          Closed& found) try {
+  StringVector waiting{root};
+  while (!waiting.empty()) {
+    const std::string path = waiting.back();
+    waiting.pop_back();
+    const auto folder = work_.GetFolder(place + path);
+    if (!folder) continue;
+    if (const Rules rules = TakeRules(place + path); rules.closed || rules.for_some_requests)
+      found.folders.emplace_back(path.substr(root.size()), rules);
+    for (auto dir = folder.GetDir(); dir.Read();)
+      if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
+        waiting.push_back(below);
+  }
+  found.whole = true;
+} catch (const axo_file::Fail& error) {
+  AXO_LOG(logger, WARNING, "Not all of '%s' can be looked at: %s", root.c_str(), error.what());
+}
+
 void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home, const std::string& root,
                              const StringMap& roots) try {
   // What closes a folder closes those in it, also where another site's folder was.
@@ -77,19 +96,13 @@ void Converter::CloseFolders(const axo_xml::XmlNode& site, const OldFiles& home,
     }
     if (above.size() < 2) break;
   }
-  StringVector waiting{root};
-  while (!waiting.empty()) {
-    const std::string path = waiting.back();
-    waiting.pop_back();
-    const auto folder = work_.GetFolder(home.place + path);
-    if (!folder) continue;
-    const Rules rules = TakeRules(home.place + path);
-    if (rules.for_some_requests) Missing("webdomain.diraccess", site.GetProp("elid") + path.substr(root.size()));
-    if (rules.closed && path != root) Close(site, home, path.substr(root.size()), rules);
-    for (auto dir = folder.GetDir(); dir.Read();)
-      if (const std::string below = path + "/" + dir.name(); dir.Info().IsDir() && !roots.contains(below))
-        waiting.push_back(below);
+  const auto [found, fresh] = found_.try_emplace(home.place + root);
+  if (fresh) FindRules(home.place, root, roots, found->second);
+  for (const auto& [path, rules] : found->second.folders) {
+    if (rules.for_some_requests) Missing("webdomain.diraccess", site.GetProp("elid") + path);
+    if (rules.closed && !path.empty()) Close(site, home, path, rules);
   }
+  if (!found->second.whole) throw axo_file::Fail("notchild", root);
 } catch (const axo_file::Fail& error) {  // a link that leads elsewhere
   AXO_LOG(logger, WARNING, "'%s' stays closed: %s", site.GetProp("elid").c_str(), error.what());
   site.SetProp("active", "off");
