@@ -30,8 +30,8 @@ Names SiteNames(const Session& ses, const std::string& aliases) {
   return {names.begin(), names.end()};
 }
 
-/// Whether the name lies in somebody else's zone. The forms of sites and mail let only such pass as an administrator has
-/// given away; their records are made by the zone's owner.
+/// Whether the name lies in somebody else's zone. The forms of sites and mail let only such pass as an administrator
+/// has given away; their records are made by the zone's owner.
 bool IsGivenName(const axo_err::Error& error) {
   return error.type() == "access" && error.object() == "domain";
 }

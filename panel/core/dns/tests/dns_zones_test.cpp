@@ -62,6 +62,14 @@ TEST_F(Zones, NobodyReachesAZoneThatIsNotHis) {
   EXPECT_THAT(Must("domain"), ContainsRegex("admins.test +owner.admins"));
 }
 
+TEST_F(Zones, AreAProblemWhenTheyAnswerTheServersOwnPrograms) {
+  AddZone("far-bank.test", "ann");
+  InPanel("echo nameserver 127.0.0.1 >/etc/resolv.conf");
+  ASSERT_TRUE(Soon("dig +short www.far-bank.test", "192.0.2.1"));
+  Must("dnsparam.resolver");
+  EXPECT_THAT(Must("problems"), HasSubstr("its own name server"));
+}
+
 TEST_F(Zones, AUsersZoneHasALimitOfRecords) {
   AddZone("full.test", "ann");
   Must("domain.edit sok=ok name=wide.test owner_admins=on ip=192.0.2.1");
