@@ -94,6 +94,12 @@ TEST_F(MailTest, RulesSortMailInTheirOrder) {
   EXPECT_TRUE(Delivered(Fetch(box, "Work.Bills"), "Subject: b"));
   EXPECT_TRUE(Holds("boss@sort.example", "Subject: urgent"));
   EXPECT_TRUE(Delivered(Subjects(box), "[plain urgent]"));
+
+  // A hundred deliveries that wait for her would be all that Dovecot makes at once.
+  Sh("cd \"$(grep -m1 '^" + box + ":' /etc/dovecot/dovecot.passwd | cut -d: -f6)\" && rm .dovecot.svbin && "
+     "runuser -u ann -- mkfifo .dovecot.svbin");
+  ASSERT_TRUE(Sent(box, "later"));
+  EXPECT_TRUE(Delivered(Subjects(box), "[later plain urgent]"));
 }
 
 TEST_F(MailTest, ADomainShowsItsOwnCertificate) {

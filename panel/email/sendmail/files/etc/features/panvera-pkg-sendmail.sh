@@ -22,7 +22,7 @@ put_once "$mail_cert" /etc/mail/server.crt
 put_once "$mail_key" /etc/mail/server.key 600
 make_tables sendmail
 for file in sendmail.mc submit.mc; do put "etc/features/sendmail/$file" "/etc/mail/$file" 644 root:smmsp; done
-put etc/features/sendmail/deliver.sh /etc/mail/deliver.sh 755
+sed "s|@PANEL@|$PWD|" etc/features/sendmail/deliver.sh | put - /etc/mail/deliver.sh 755
 sendmail_configure sendmail
 sendmail_configure submit
 for table in virtusertable access owners; do
