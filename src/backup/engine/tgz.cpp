@@ -7,6 +7,7 @@
 #include <libaxo/axolog.h>
 #include <libaxo/axoproc.h>
 #include <libaxo/axostr.h>
+#include <libaxo/axostream.h>
 
 #include <algorithm>
 #include <fstream>
@@ -46,6 +47,39 @@ std::string Ignored(const std::string& line) {
       return line.substr(begin + 4, end - begin - 4);
   }
   return {};
+}
+
+// Waits for a program that writes into a folder. False when it had to be ended: however much comes together there, the
+// rest of the server needs room too.
+bool LeavesRoom(axo_proc::Execute& program, const std::string& folder) {
+  program.Run();
+  for (unsigned pause = 1; program.IsAlive(); pause = std::min(pause * 2, 100U)) {
+    if (axo_file::IsFull(folder)) {
+      program.Terminate();
+      return false;
+    }
+    axo_proc::Sleep(pause);
+  }
+  return true;
+}
+
+// Compresses an archive whose room it gives back on the way: both together can be more than the disk has. The status is
+// gzip's, and not 0 unless all of it was read.
+int Compress(axo_proc::Execute gzip, const std::string& archive) {
+  const ResHandle file = Open(archive, O_RDWR);
+  axo_stream::Stream in(axo_stream::Stream::Desc{file}, std::ios_base::in);
+  std::string piece(16 << 20, '\0');
+  off_t done = 0;
+  while (gzip.In() && !axo_file::IsFull(archive)) {
+    in.read(piece.data(), std::streamsize(piece.size()));
+    if (in.gcount() <= 0) break;
+    gzip.In().write(piece.data(), in.gcount());
+    fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, done, in.gcount());  // not every disk can do so
+    done += in.gcount();
+  }
+  gzip.CloseIn();
+  const int status = gzip.Result();
+  return done == axo_file::Info(archive).Size() ? status : -1;
 }
 
 axo_xml::Xml Ok() {
@@ -97,13 +131,20 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   const ResHandle input = Open(names.path, O_RDONLY);
   // A slow disk needs far less. Other plans wait meanwhile, and a network disk may never answer.
   const int patience = int(std::min<std::uint64_t>(3600 + size / 2'000'000 + count / 20, 30 * 86400));
+  const std::string folder = axo_file::SplitPath(archive).first;
   int tar_status = 0, gzip_status = 0;
+  bool has_room = true;
   if (append) {
     auto tar = Program(argv, input, {}, errors);
     if (!user.empty()) tar.SetUser(user);
-    tar_status = tar.SetTimeout(patience).Result();
-    if (compress && tar_status >= 0 && tar_status <= 1)
-      gzip_status = Program({gzip_}, Open(archive, O_RDONLY), out, errors).Result();
+    tar.SetTimeout(patience);
+    has_room = LeavesRoom(tar, folder);
+    tar_status = tar.Result();
+    if (has_room && compress && tar_status >= 0 && tar_status <= 1) {
+      gzip_status = Compress(
+          axo_proc::Execute({gzip_}, axo_proc::Execute::InPipe).RedirectOutTo(out).RedirectErrTo(errors), archive);
+      has_room = gzip_status == 0 || !axo_file::IsFull(folder);
+    }
   } else {
     axo_proc::Pipe pipe;
     auto tar = Program(argv, input, compress ? pipe.move_write_side() : out, errors);
@@ -112,10 +153,16 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     if (compress) {
       auto gzip = Program({gzip_}, pipe.move_read_side(), out, errors);
       gzip.Run();
-      tar.Result();  // first: only who waits for it ends one that was halted
+      has_room = LeavesRoom(tar, folder);  // first: only who waits for it ends one that was halted
       gzip_status = gzip.Result();
+    } else {
+      has_room = LeavesRoom(tar, folder);
     }
     tar_status = tar.Result();
+  }
+  if (!has_room) {
+    if (append) axo_file::Remove(archive);  // the rest of the night needs its room
+    throw EBackup("no_enough_space", folder);
   }
 
   std::ifstream messages(said.path);
@@ -156,18 +203,9 @@ axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string&
   gzip.Run();
   auto tar = Program({tar_, "-x", "-f", "-", "--no-same-owner", "--no-same-permissions", "-C", directory},
                      pipe.move_read_side(), {}, errors);
-  // However much an archive holds, the rest of the server needs room too.
-  bool full = false;
-  tar.Run();
-  for (unsigned pause = 1; !full && tar.IsAlive(); pause = std::min(pause * 2, 100U)) {
-    full = axo_file::IsFull(directory);
-    if (full)
-      tar.Terminate();
-    else
-      axo_proc::Sleep(pause);
-  }
+  const bool has_room = LeavesRoom(tar, directory);
   const int tar_status = tar.Result(), gzip_status = gzip.Result();
-  if (full) throw EBackup("no_enough_space", directory);
+  if (!has_room) throw EBackup("no_enough_space", directory);
   // gzip ends with 2 when something follows the archive, which is whole then.
   if (tar_status != 0 || (gzip_status != 0 && gzip_status != 2)) {
     const std::string text = axo_file::ReadE(said.path);

@@ -413,6 +413,7 @@ Pid_t Execute::Pid() {
 bool Execute::IsAlive() const {
   if (!data_ || !data_->pid || data_->ended) return false;
   try {
+    data_->IsLate();  // who only asks, and never waits, has it killed in time too
     return !data_->Collect();
   } catch (const axo_err::System&) {
     return false;  // somebody else has collected it

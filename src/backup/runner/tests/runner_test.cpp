@@ -192,6 +192,23 @@ TEST_F(BackupRunner, ARestoreLeavesTheServerRoom) {
   InPanel("umount " + tmp);
 }
 
+// Nor does a backup take the last of it, though it needs no more than the customer's files.
+TEST_F(BackupRunner, ABackupLeavesTheServerRoom) {
+  const std::string tmp = "tmp/.panvera-backup";
+  InPanel("mount -t tmpfs -o size=100m,mode=700 tmpfs " + tmp + "; touch " + tmp + "/.backuptmpdir");
+  for (const auto& [size, failed] : {std::pair("97m", "1\n"), {"70m", "0\n"}}) {
+    InPanel("cd /var/www/cid/data && head -c " + std::string(size) + " /dev/urandom >noise; chown cid: noise");
+    EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+    EXPECT_EQ(InPanel("ls etc/.panvera-backup/backups/backup_" + Newest() + "/failed/* 2>&1 | grep -c user-cid").text,
+              failed);
+  }
+  EXPECT_EQ(InPanel("tar xzOf $(ls /srv/kept/backup_" + Newest() +
+                    "/cid/user-*.tgz) ./var/www/cid/data/noise | cmp - /var/www/cid/data/noise")
+                .text,
+            "");
+  InPanel("umount " + tmp + "; rm /var/www/cid/data/noise");
+}
+
 TEST_F(BackupRunner, AStorageThatFailsCostsNoBackup) {
   InPanel(
       "mkdir /srv/small && mount -t tmpfs -o size=3m tmpfs /srv/small; head -c 5000k /dev/urandom "
