@@ -308,7 +308,7 @@ TEST_F(Neighbour, HerPasswordsHoldUpNoWebServer) {
   As("eve", "file=$(find etc -type f) && mv $file kept && echo $file >place && mkfifo $file");
   EXPECT_TRUE(Soon(ask, "Members"));
   As("eve", "rm $(cat place) && truncate -s 1T $(cat place)");
-  EXPECT_NE(Call(edit + "name=ben passwd=eve-secret").code, 0);
+  Must(edit + "name=ben passwd=eve-secret");  // what is too large to be read is written anew
   As("eve", "mv kept $(cat place)");
   Must(edit + "elid=ann passwd=another-1");
   EXPECT_TRUE(Soon(ask, "401"));
