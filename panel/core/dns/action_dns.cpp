@@ -48,16 +48,13 @@ void TakeOver(const std::string& name) {
   }
 }
 
-/// Zones move from one name server to the other, but their keys can't.
 struct EventServerChange : tvo_api::Event {
-  EventServerChange() : Event("feature.edit", "dns_signed_zones", After, "") {}
+  EventServerChange() : Event("feature.edit", "dns_zones", After, "") {}
 
   void BeforeExecute(Session& ses) const override {
     if (!ses.IsSubmitted() || ses.Param("elid") != "dns") return;
     const std::string wanted = ses.Param("packagegroup_dns");
     if (wanted == tvo_features::TurnOff || wanted == ses.OldValue("packagegroup_dns")) return;
-    const auto names = ZoneNames("SELECT domain FROM core_dnssec_domain WHERE status<>'off' LIMIT 1");
-    if (!names.empty()) throw axo_err::Error("dns", "signed_zones", Readable(names.front()));
     for (const std::string& name : ZoneNames("SELECT name FROM domain WHERE dtype='master'")) TakeOver(name);
   }
 };

@@ -218,7 +218,7 @@ TVO_MODULE(features, "") {
 /// With this version daemons are set up more safely, and so are those that stand: every package that is on counts as
 /// one of a change that was cut off.
 void SetUpAgain() {
-  const tvo_api::Fix fix("software_set_up_again_2026_12_28e", true);
+  const tvo_api::Fix fix("software_set_up_again_2026_12_28f", true);
   if (!fix) return;
   const Catalog catalog;
   std::string unfinished = axo_file::ReadAny(UnfinishedFile);

@@ -92,9 +92,10 @@ TEST_F(Successor, SignsWithTheSameKeys) {
   AddChain("top.test", "sub.top.test");
   ASSERT_TRUE(Validates("top.test", "www.sub.top.test"));
   const std::string keys = Dig("+short sub.top.test DNSKEY") + " | sort", before = InPanel(keys).text;
-  for (const char* change : {"-bind +pdns", "-pdns +bind"}) {
-    Software(change);
-    EXPECT_TRUE(Validates("top.test", "www.sub.top.test")) << change << InPanel("tail var/dnssec.log").text;
+  for (const std::string server : {"pdns", "bind"}) {
+    Must("feature.edit sok=ok elid=dns packagegroup_dns=" + server);
+    EXPECT_TRUE(Soon("test -e etc/panvera.conf.d/panvera-pkg-" + server + ".conf && ! pgrep -f 'sbin/[f]eature'"));
+    EXPECT_TRUE(Validates("top.test", "www.sub.top.test")) << server << InPanel("tail var/dnssec.log").text;
     EXPECT_EQ(InPanel(keys).text, before);
     EXPECT_TRUE(Idle() && Soon("! pgrep -f sbin/[t]vodns_dnssec"));
   }
