@@ -63,7 +63,7 @@ void StoreNewRow(const Session& ses, const Domain& domain) {
   const auto owner = NewOwner(ses, type == "slave");
   if (!IsAdmin(ses)) CheckParents(ses, name);
   // With his zone, somebody else would keep a site's or a mail domain's owner from all names below it.
-  if (ses.auth.level() == axo_access::User && !ses.IHas("own_name") && !tvo_api::StrangersDomain(name, owner).empty())
+  if (ses.auth.level() == axo_access::User && !tvo_api::StrangersDomain(name, owner).empty())
     throw axo_err::Access("domain", Readable(name));
   if (tvo_api::IsPublicSuffix(name) && !tvo_api::MayGiveNames(ses)) throw Fail("public_suffix", Readable(name));
   if (type == "slave") RequireMaster(ses);

@@ -65,8 +65,7 @@ void Remember(const std::string& name, const std::string& base) {
 
 /// False when the owner may have no zones.
 bool CreateZone(const std::string& owner, const std::string& zone, const std::string& ips, Session& ses) {
-  const StringMap fields = {
-      {"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}, {"internal_own_name", "on"}};
+  const StringMap fields = {{"name", zone}, {"ip", ips}, {"type", "master"}, {"sok", "ok"}};
   if (!CallAsOwner(ses, owner, "domain.edit", fields).GetNode("/doc/ok")) return false;
   AddAutoCreateDomain(ses, owner, zone, ips);
   Remember(zone, "");
