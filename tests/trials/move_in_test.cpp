@@ -26,7 +26,9 @@ class MoveIn : public trials::CustomerTest {
     New("ip addr add 198.51.100.2/24 dev eth0 && ip link set eth0 up && echo nameserver 127.0.0.1 >/etc/resolv.conf && "
         "mkdir -p /etc/network && "
         "printf 'auto eth0\\niface eth0 inet static\\n\\taddress 198.51.100.2/24\\n' >/etc/network/interfaces && "
-        "rm -rf var tmp etc/panvera* etc/*.cache && timeout 400 sbin/feature " +
+        "rm -rf var tmp etc/panvera* etc/*.cache && "
+        // The world still knows the old server.
+        "echo 'PublicResolvers 198.51.100.1' >etc/panvera.conf && timeout 400 sbin/feature " +
         str::Replace(software, "+", "+panvera-pkg-"));
     const std::string key =
         New("sbin/axoctl -m panvera userimport.panvera5_remote itype=panvera5_remote >/dev/null; "
