@@ -75,8 +75,8 @@ StringSet Unassigned(const Driver& driver, const ServerCursor& server) {
 
 /// With these the server runs programs and loads libraries, or has root write elsewhere.
 bool IsTrusted(const std::string& name) {
-  const StringVector words = {"command", "cmd",     "librar",         "plugin",   "provider",
-                              "init",    "datadir", "data_directory", "hba_file", "ident_file"};
+  const StringVector words = {"command",        "cmd",      "librar",     "plugin", "provider", "init", "datadir",
+                              "data_directory", "hba_file", "ident_file", "basedir"};
   return std::ranges::any_of(words, [&name](const auto& word) { return name.find(word) != std::string::npos; });
 }
 

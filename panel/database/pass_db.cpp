@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <tvoapi/dbdata.h>
 #include <tvoapi/error.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
 
@@ -125,6 +126,7 @@ class ActionPassDb : public tvo_api::FormAction {
   ActionPassDb() : FormAction("passdb", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& key) const override {
+    tvo_api::RequireSeen(ses, "db", key);
     Survey survey(key);
     if (!survey.owners.contains(survey.name)) throw axo_err::Missed("elid", key);
     ses.NewNode("dbname", survey.name);
@@ -146,6 +148,7 @@ class ActionPassDb : public tvo_api::FormAction {
   }
 
   void Set(Session& ses, const std::string& key) const override {
+    tvo_api::RequireSeen(ses, "db", key);
     Survey survey(key);
     StringSet passed = {survey.name};
     str::Split(ses.Param("dbadd"), " ", passed);

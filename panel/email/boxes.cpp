@@ -9,6 +9,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/dbdata.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/limit.h>
 #include <tvodb/tvodb.h>
@@ -104,6 +105,7 @@ void PrepareForm(Session& ses) {
     if (!ses.Param(param).empty()) ses.SetParam(param, VisibleDomain(ses, ses.Param(param))->Name);
   if (!ses.IsSubmitted()) return;
   const std::string domain = (box ? email::GetDomain(box->Domain) : ChosenDomain(ses))->Name;
+  if (!box) tvo_api::RequireSeen(ses, "emaildomain", domain);
   const std::string name = box ? box->Name.AsString() : LocalPart("name", ses.Param("name"), domain);
   ses.SetParam("name", name);
   ses.SetParam("domainname", domain);

@@ -51,6 +51,9 @@ bool HasAllRights(const Authen& who);
 
 /// Whether a filter is imposed in that list on the caller, or on somebody who acts as him.
 bool HasImposedFilter(const Session& ses, const std::string& list);
+/// Throws axo_err::Missed when such a filter hides that record. For functions that reach it, but whose name doesn't
+/// begin with the list's.
+void RequireSeen(const Session& ses, const std::string& list, const std::string& key);
 
 /// The users whom an imposed filter hides from an administrator. For functions that reach users by other roads than
 /// their list.

@@ -5,6 +5,7 @@
 #include <tvoapi/autotask.h>
 #include <tvoapi/stdconfig.h>
 #include <tvoapi/tvoapi.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
@@ -71,6 +72,7 @@ struct BackupAction : tvo_api::Action {
   /// At the caller's zone.
   static tvo_dns::View Open(const Session& ses, const std::string& name) {
     CheckDnssecAccess(ses, name);
+    tvo_api::RequireSeen(ses, "domain", name);
     auto view = OpenView();
     view.Assert(name);
     return view;

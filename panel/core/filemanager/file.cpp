@@ -137,7 +137,7 @@ class ActionFile : public tvo_api::StdListAction {
       }
       return;
     }
-    const StringSet ways = WaysToHomes(path);
+    const StringSet ways = WaysToHomes(ses, path);
     if (ways.empty() && path != "/") throw axo_err::Access("path", path);
     ses.xml.RemoveNodes("//toolbtn[@name='new' or @name='delete']");
     for (const auto& name : ways) AddRow(ses, name, "dir");

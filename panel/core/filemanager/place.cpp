@@ -1,6 +1,7 @@
 #include <core/filemanager/place.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axouser.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/fileoperations.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
@@ -18,11 +19,14 @@ std::optional<std::string> Below(const std::string& folder, const std::string& p
   return path.substr(folder.size());
 }
 
-/// The homes of the hosting users, by their names.
-StringMap Homes() {
+/// The homes of the hosting users whom an administrator sees, by their names.
+StringMap Homes(const Session& ses) {
   StringMap homes;
+  tvo_api::HiddenUsers hidden(ses);
   const auto user = tvo_db::GetCache()->Query("SELECT name, home FROM users WHERE level = 16 AND home LIKE '/_%'");
-  for (; !user->Eof(); user->Next()) homes[user->AsString(0)] = axo_file::GoodPath(user->AsString(1));
+  for (; !user->Eof(); user->Next())
+    if (!hidden.Has(user->AsString(0), axo_access::User))
+      homes[user->AsString(0)] = axo_file::GoodPath(user->AsString(1));
   return homes;
 }
 
@@ -50,9 +54,9 @@ std::string OwnPath(const Session& ses, const std::string& absolute) {
   return *below;
 }
 
-StringSet WaysToHomes(const std::string& path) {
+StringSet WaysToHomes(const Session& ses, const std::string& path) {
   StringSet names;
-  for (const auto& [user, home] : Homes())
+  for (const auto& [user, home] : Homes(ses))
     if (const auto rest = Below(path, home)) names.insert(str::CGetWord(rest->substr(1), '/'));
   return names;
 }
@@ -62,7 +66,7 @@ std::optional<Place> Place::Find(const Session& ses, const std::string& path) {
   if (level >= axo_access::Super) return Place(axo_user::GetDefaultAdministrator(), axo_file::safe::Folder("/"), path);
   if (level == axo_access::User) return Place(ses.auth.name(), tvo_db::UserByName(ses.auth.name())->GetHome(), path);
   if (level < axo_access::Admin) return std::nullopt;
-  for (const auto& [user, home] : Homes())
+  for (const auto& [user, home] : Homes(ses))
     if (const auto below = Below(home, path)) return Place(user, tvo_db::UserByName(user)->GetHome(), *below);
   return std::nullopt;
 }

@@ -27,7 +27,7 @@ std::string CleanPath(const std::string& folder, const std::string& below = {});
 std::string OwnPath(const tvo_api::Session& ses, const std::string& absolute);
 
 /// For an administrator: the names in a folder above the homes that lead to one.
-StringSet WaysToHomes(const std::string& path);
+StringSet WaysToHomes(const tvo_api::Session& ses, const std::string& path);
 
 /// A clean path of the caller's, and with whose rights it is used.
 class Place {

@@ -4,6 +4,7 @@
 #include <libaxo/axotest.h>
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/unfinished.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 
 #include <algorithm>
@@ -343,7 +344,9 @@ struct ActionAddSorter : tvo_api::Action {
     for (const Kind* kind : {&Conditions, &Actions})
       for (int n = 1; ses.Has(kind->fields.front() + "_" + str::Str(n)); ++n)
         Append(rule, *kind, Input(ses, {}, "_" + str::Str(n)));
-    AddRule(ses, BoxOnTheWay(ses), rule);
+    const Box box = BoxOnTheWay(ses);
+    tvo_api::RequireSeen(ses, "email", email::GetEmailName(box));
+    AddRule(ses, box, rule);
     ses.Ok();
   }
 };

@@ -8,6 +8,7 @@
 #include <libaxo/axostream_misc.h>
 #include <tvoapi/filter.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvoapi/xmlcache.h>
 #include <tvocommonbase/happyfilter.h>
 #include <tvodb/tvodb.h>
@@ -58,7 +59,10 @@ UserCursor OwnRow(const tvo_api::Authen& who) {
 }
 
 UserCursor WhoseLogs(const Session& ses) {
-  return IsAdmin(ses) ? tvo_db::UserByName(ses.Param("plid")) : OwnRow(ses.auth);
+  if (!IsAdmin(ses)) return OwnRow(ses.auth);
+  const std::string name = ses.Param("plid");
+  if (tvo_api::HiddenUsers(ses).Has(name, axo_access::User)) throw axo_err::Missed("users", name);
+  return tvo_db::UserByName(name);
 }
 
 Folder OpenLogs(const tvo_db::User& user) {

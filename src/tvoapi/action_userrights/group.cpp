@@ -137,6 +137,7 @@ void RightsGroup::New(Session& ses) const {
     if (attempt == 3) throw axo_err::Error("random");
   group->Level.Set(level);
   if (ses.auth.level() <= 28) group->Owner.Set(ses.auth.name());
+  if (ses.Checked("default")) CheckReach(ses, *group);
   group->Default.Set(ses.Checked("default") ? "on" : "");
   Store(ses, *group);
 }

@@ -103,6 +103,21 @@ struct EventImpose : GlobalEvent {
   }
 };
 
+/// What the caller sees in a list.
+StringSet KeysIn(const Session& ses, const std::string& list, const std::string& plid) {
+  const std::string column = GetMetadata(list).GetRoot().GetProp("key");
+  const auto rows = InternalCall(ses, list, "elid=" + str::url::Encode(plid));
+  StringSet seen;
+  for (const auto& row : rows.GetNodes("/doc/elem")) {
+    const auto key = row.FindNode(column.empty() ? "id" : column), name = row.FindNode("name");
+    if (!key) continue;
+    seen.insert(key.GetProp("orig").empty() ? key.Str() : key.GetProp("orig"));  // a mailbox shows only its first half
+    // Records with a number can be called by their names too. A name that is a number is none.
+    if (name && IsNumber(key.Str()) && !IsNumber(name.Str())) seen.insert(name.Str());
+  }
+  return seen;
+}
+
 /// Shows and gives the caller only the records that his filters leave him.
 struct EventRestrict : GlobalEvent {
   EventRestrict() : GlobalEvent("hardfilter", After, "filter") {}
@@ -111,7 +126,9 @@ struct EventRestrict : GlobalEvent {
     if (ses.action.type() == "list") Restrict(ses);
     // A wizard hands its request on to the forms that are its steps.
     const bool outside = !ses.conn.isInternal() || dynamic_cast<const SessionConnection*>(&ses.conn);
-    if (outside && ses.action.parent()) CheckElements(ses);
+    if (!outside) return;
+    CheckElements(ses);
+    CheckUsers(ses);
   }
 
  private:
@@ -127,37 +144,42 @@ struct EventRestrict : GlobalEvent {
 
   // A request can name a record that its sender doesn't see; or one of what belongs to such a record.
   static void CheckElements(const Session& ses) {
-    const Action* list = ListFrom(ses.action.parent());
-    const Action* outer = list ? ListFrom(list->parent()) : nullptr;
-    const bool outer_filtered = outer && !FiltersOf(ses, outer->name()).empty();
-    if (!list || IsFilterForm(ses) || (!outer_filtered && FiltersOf(ses, list->name()).empty())) return;
+    const Action* list = ListAbove(ses.action);
+    if (!list || IsFilterForm(ses)) return;
     const std::string elids = ses.Param("elid"), plid = ses.Param("plid");
-    if (outer_filtered) Require(ses, *outer, "", plid);
-    if (!elids.empty()) Require(ses, *list, plid, elids);
-  }
-
-  static const Action* ListFrom(const Action* action) {
-    while (action && action->type() != "list") action = action->parent();
-    return action;
-  }
-
-  /// Throws unless all elements are rows of the list that the caller sees.
-  static void Require(const Session& ses, const Action& list, const std::string& plid, const std::string& elids) {
-    const std::string column = GetMetadata(list.name()).GetRoot().GetProp("key");
-    const auto rows = InternalCall(ses, list.name(), "elid=" + str::url::Encode(plid));
-    StringSet seen;
-    for (const auto& row : rows.GetNodes("/doc/elem")) {
-      const auto key = row.FindNode(column.empty() ? "id" : column), name = row.FindNode("name");
-      if (!key) continue;
-      seen.insert(key.Str());
-      // Records with a number can be called by their names too. A name that is a number is none.
-      if (name && IsNumber(key.Str()) && !IsNumber(name.Str())) seen.insert(name.Str());
+    for (const Action* outer = ListAbove(*list); outer; outer = ListAbove(*outer)) {
+      // Some lists only have such a name, and nothing to do with the records of the other one.
+      const bool belongs = list->parent() || !plid.empty();
+      if (belongs && !FiltersOf(ses, outer->name()).empty()) Require(ses, *outer, "", plid);
     }
+    if (!elids.empty() && !FiltersOf(ses, list->name()).empty()) Require(ses, *list, plid, elids);
+  }
+
+  /// By the names: few functions have the list to which they belong for a parent.
+  static const Action* ListAbove(const Action& action) {
+    for (std::string name = action.name(); name.find('.') != std::string::npos;) {
+      str::RGetWord(name, '.');
+      if (HasAction(name) && GetAction(name).type() == "list") return &GetAction(name);
+    }
+    return nullptr;
+  }
+
+  /// Throws unless all elements are rows of the list that the caller sees. Of a way through several lists, such as
+  /// "box@example.com/3", the first step counts.
+  static void Require(const Session& ses, const Action& list, const std::string& plid, const std::string& elids) {
+    const StringSet seen = KeysIn(ses, list.name(), plid);
     StringVector wanted;
     axo_session::SplitElid(elids, wanted);
     for (const auto& elid : wanted)
-      if (!seen.contains(elid)) throw axo_err::Missed("elid", elid);
+      if (!seen.contains(elid) && !seen.contains(str::CGetWord(elid, '/'))) throw axo_err::Missed("elid", elid);
     if (wanted.empty()) throw axo_err::Missed("elid", "");
+  }
+
+  // Nor does he make anything for users whom he doesn't see, or take it from them.
+  static void CheckUsers(const Session& ses) {
+    HiddenUsers hidden(ses);
+    for (const char* param : {"owner", "new_owner", "user", "user_name", "username"})
+      if (hidden.Has(ses.Param(param))) throw axo_err::Missed("users", ses.Param(param));
   }
 };
 
@@ -174,6 +196,11 @@ namespace tvo_api {
 
 bool HasImposedFilter(const Session& ses, const std::string& list) {
   return !userrights::FiltersOf(ses, list).empty();
+}
+
+void RequireSeen(const Session& ses, const std::string& list, const std::string& key) {
+  if (HasImposedFilter(ses, list) && !userrights::KeysIn(ses, list, "").contains(key))
+    throw axo_err::Missed("elid", key);
 }
 
 HiddenUsers::HiddenUsers(const Session& ses)

@@ -151,7 +151,7 @@ TEST_F(RightsTest, AnImposedFilterHidesRecordsOnEveryRoad) {
     Ask("bob", "userrights.filter", "sok=ok&owner=cid&" + page);
     EXPECT_EQ(Texts(Ask("bob", "userrights.filter", page), "/doc/owner"), "cid");
     Sites::site["owner"] = "cid";
-    const char* const calls[] = {"sites.edit", "sites.delete", "sites.suspend"};
+    const char* const calls[] = {"sites.edit", "sites.delete", "sites.suspend", "sites.notes"};
     EXPECT_EQ(Texts(Ask("cid", "sites"), "/doc/elem/domain"), "a.example");
     for (const char* func : calls) EXPECT_NO_THROW(Ask("cid", func, "elid=a.example")) << func;
 
@@ -190,6 +190,7 @@ TEST_F(RightsTest, NobodyMayDoMoreAsSomebodyElse) {
   Ask("amy", "userrights.filter", "sok=ok&name=cid&elid=user&plid=ann");
   EXPECT_NO_THROW(Ask("ann", "sites", "su=cid"));
   EXPECT_EQ(Caught([] { Ask("ann", "sites", "su=dan"); }), "access user") << "whom she doesn't see";
+  EXPECT_EQ(Caught([] { Ask("ann", "sites.edit", "sok=ok&domain=c.example&owner=dan"); }), "missed users");
 }
 
 // ---- The pages

@@ -77,6 +77,12 @@ struct Sites : tvo_api::ExtListAction {
   static inline StringMap site;
 };
 
+/// Belongs to the sites by its name alone, as most lists do.
+struct Notes : tvo_api::ListAction {
+  Notes() : ListAction("sites.notes", axo_access::AccessRegistered) {}
+  void List(tvo_api::Session&) const override {}
+};
+
 /// What the core process brings: texts in replies, and the menu.
 struct MessagesOfPage : tvo_api::GlobalEvent {
   MessagesOfPage() : GlobalEvent("messages", Before, "") {}
@@ -100,6 +106,7 @@ inline void MakeFunctions() {
   new Accounts;
   new Users;
   new Sites;
+  new Notes;
   new MessagesOfPage;
   new Menu("menu");
   new Menu("desktop");  // its texts are the page's

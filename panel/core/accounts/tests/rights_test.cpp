@@ -51,6 +51,9 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
   for (const char* page : {"userstat", "user.edit", "userrights", "su"})
     EXPECT_NE(Call(std::string(page) + " su=cid elid=tulip").code, 0) << page;
 
+  Must("file su=cid elid=/var/www/rose/data");
+  EXPECT_NE(Call("file su=cid elid=/var/www/tulip/data").code, 0);
+
   EXPECT_THAT(Must("globalindex su=cid elid=rose"), HasSubstr("rose"));
   EXPECT_THAT(Must("globalindex su=cid elid=tulip"), Not(HasSubstr("tulip")));
 
@@ -64,8 +67,9 @@ TEST_F(RightsTest, AFilterHidesUsersOnEveryPage) {
 TEST_F(RightsTest, ARequestNamesNoColumnThatNoPageHas) {
   Must("admin.edit sok=ok name=rad passwd=secret1");
   AddUser("amy", "limit_shell=on");
-  const std::string ask = "sqlite3 etc/panvera.db \"SELECT backup_token, users, backup_size_limit FROM users "
-                          "WHERE name='amy'\"";
+  const std::string ask =
+      "sqlite3 etc/panvera.db \"SELECT backup_token, users, backup_size_limit FROM users "
+      "WHERE name='amy'\"";
   InPanel("sqlite3 etc/panvera.db \"UPDATE users SET backup_token='type=sftp;password=c2VjcmV0' WHERE name='amy'\"");
   Restart();
   EXPECT_THAT(Must("-o xml user.edit su=rad elid=amy"), Not(HasSubstr("c2VjcmV0")));
@@ -76,16 +80,18 @@ TEST_F(RightsTest, ARequestNamesNoColumnThatNoPageHas) {
 
 TEST_F(RightsTest, OnlySuperAdministratorsGoElsewhereWithTheServersKey) {
   Must("admin.edit sok=ok name=kim passwd=secret1");
-  const std::string server = " sok=ok itype=panvera5_remote url=https://127.0.0.1:8443/panvera remote_user=root "
-                             "auth_type=bykey ssh_port=22";
+  const std::string server =
+      " sok=ok itype=panvera5_remote url=https://127.0.0.1:8443/panvera remote_user=root "
+      "auth_type=bykey ssh_port=22";
   EXPECT_THAT(Call("userimport.panvera5_remote su=kim" + server).text, HasSubstr("Only a super administrator"));
   EXPECT_THAT(Call("userimport.panvera5_remote" + server).text, HasSubstr("can't be reached"));
 }
 
 TEST_F(RightsTest, AProblemThatIsMadeUpHasThePanelDoNothing) {
   Must("admin.edit sok=ok name=ivy passwd=secret1");
-  const std::string report = "problems.register name=reload.refused id=admin.edit "
-                             "'param_hard=on&sok=ok&name=joe&passwd=secret2&super=on'";
+  const std::string report =
+      "problems.register name=reload.refused id=admin.edit "
+      "'param_hard=on&sok=ok&name=joe&passwd=secret2&super=on'";
   EXPECT_NE(Call(report + " su=ivy").code, 0);
   Must(report);
   EXPECT_NE(Call("problems.solve su=ivy elid='reload.refused admin.edit'").code, 0);
@@ -95,7 +101,8 @@ TEST_F(RightsTest, AProblemThatIsMadeUpHasThePanelDoNothing) {
 TEST_F(RightsTest, AStepThatIsDeniedIsNoSuccess) {
   Must("admin.edit sok=ok name=fay passwd=secret1");
   Must("userrights.suspend plid=fay elid=file.avcheck");
-  EXPECT_THAT(Call("file.avcheckparams su=fay sok=ok plid=/ elid=tmp optype=now").text, HasSubstr("may not use this page"));
+  EXPECT_THAT(Call("file.avcheckparams su=fay sok=ok plid=/ elid=tmp optype=now").text,
+              HasSubstr("may not use this page"));
 }
 
 TEST_F(RightsTest, WhoIsDeniedEverythingIsDeniedItAsAUserToo) {

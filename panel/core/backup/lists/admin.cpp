@@ -9,6 +9,7 @@
 #include <tvoapi/action_kinds.h>
 #include <tvoapi/error.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 
 #include <cstdint>
 #include <map>
@@ -71,6 +72,7 @@ class ActionUsers : public tvo_api::ListAction {
     StringVector info_files;
     backup2::GetInfoFiles(info_files, AdminData, false, "", date);
     StringSet present;
+    tvo_api::HiddenUsers hidden(ses);
     for (const std::string& info_file : info_files) {
       const StringMap info = backup2::GetInfo(info_file);
       if (IsDar(info)) continue;
@@ -78,13 +80,14 @@ class ActionUsers : public tvo_api::ListAction {
       const bool readable = !NeedsPassword(info, hash) || !decryptor.IsEncrypted(info_file);
       if (!IsShown(info_file)) continue;
       const std::string user = backup2::GetUserName(axo_file::Name(info_file));
+      if (hidden.Has(user, axo_access::User)) continue;
       AddUserElem(ses, info, user, hash, false);
       if (!readable) ses.AddChildNode("enc_index", "on");
       AddKey(ses, user, user);
       present.insert(user);
     }
     if (!present.contains("root")) RemoveToolBtn(ses, "roots_backup");
-    if (!date.empty() && date != "custom") AddForeign(ses, date, present, hash);
+    if (!date.empty() && date != "custom") AddForeign(ses, date, present, hash, hidden);
     if (present.empty() || (present.size() == 1 && present.contains("root"))) RemoveToolBtn(ses, "su");
   }
 
@@ -95,11 +98,13 @@ class ActionUsers : public tvo_api::ListAction {
   }
 
   /// Of those for whom no backup was made that day, as nothing had changed.
-  static void AddForeign(Session& ses, const std::string& date, StringSet& present, const std::string& hash) {
+  static void AddForeign(Session& ses, const std::string& date, StringSet& present, const std::string& hash,
+                         tvo_api::HiddenUsers& hidden) {
     bool told = false;
     for (axo_file::Dir dir(AdminData, axo_file::IgnoreMissed); dir.Read();) {
       const std::string user = dir.name();
       if (user == "root" || user == "undo" || user[0] == '.' || present.contains(user)) continue;
+      if (hidden.Has(user, axo_access::User)) continue;
       StringVector info_files;
       backup2::GetInfoFiles(info_files, AdminData, false, user, "");
       std::string latest;
@@ -182,6 +187,10 @@ class ActionBackupSuperDelete : public tvo_api::GroupAction {
     if (date.empty()) return;
     StringVector info_files;
     backup2::GetInfoFiles(info_files, AdminData, false, "", date);
+    tvo_api::HiddenUsers hidden(ses);
+    std::erase_if(info_files, [&hidden](const std::string& info_file) {
+      return hidden.Has(backup2::GetUserName(axo_file::Name(info_file)), axo_access::User);
+    });
     if (!DeleteUserBackups(PanelToken(), info_files)) TellUndeleted(ses, date);
   }
 };
@@ -192,7 +201,7 @@ class ActionBackupUserDelete : public tvo_api::GroupAction {
 
   void ProcessOne(Session& ses, const std::string& elid) const override {
     if (elid.empty()) return;
-    const Chosen backup(elid, ses.Param("plid"));
+    const Chosen backup(ses, elid);
     if (elid.find('/') != std::string::npos) return TellUndeleted(ses, backup.user);  // it is of an earlier day
     if (!DeleteUserBackup(PanelToken(), backup.InfoFile())) TellUndeleted(ses, backup.user);
   }

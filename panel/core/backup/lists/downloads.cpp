@@ -54,7 +54,7 @@ struct ActionBackupSuperlistDownload : FormAction {
   ActionBackupSuperlistDownload() : FormAction("backup2.superlist.download", axo_access::AccessAdmin) {}
 
   void Get(Session& ses, const std::string& elid) const override {
-    const Chosen backup(elid, ses.Param("plid"));
+    const Chosen backup(ses, elid);
     // The server's own holds the passwords of all.
     if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
     const StringMap info = backup2::GetInfo(backup.InfoFile());

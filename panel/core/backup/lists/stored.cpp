@@ -14,6 +14,7 @@
 #include <storage/names.h>
 #include <storage/storage.h>
 #include <tvoapi/stdconfig.h>
+#include <tvoapi/userrights.h>
 #include <tvodb/tvodb.h>
 #include <tvodb/user.h>
 
@@ -65,10 +66,11 @@ backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller) {
   return backup2::BackupToken(axo_cf::GetParam("BackupToken"));
 }
 
-Chosen::Chosen(const std::string& elid, const std::string& plid) : user(elid), date(plid) {
+Chosen::Chosen(const tvo_api::Session& ses, const std::string& elid) : user(elid), date(ses.Param("plid")) {
   if (elid.find('/') != std::string::npos) date = str::GetWord(user, '/');
   if (!backup2::IsSafeName(user)) throw axo_err::Value("elid", elid);
   if (!backup2::CheckDate(date)) throw axo_err::Value("plid", date);
+  if (tvo_api::HiddenUsers(ses).Has(user, axo_access::User)) throw axo_err::Missed("elid", elid);
 }
 
 std::string Chosen::InfoFile() const {

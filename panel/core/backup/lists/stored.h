@@ -19,8 +19,8 @@ backup2::BackupToken GetStorageToken(const tvo_api::Authen& caller);
 
 /// A row of an administrator's list of users: its key is a user, or an earlier date, "/" and the user.
 struct Chosen {
-  /// Refuses what names no backup.
-  Chosen(const std::string& elid, const std::string& plid);
+  /// Refuses what names no backup, or that of a user whom the caller doesn't see.
+  Chosen(const tvo_api::Session& ses, const std::string& elid);
 
   std::string InfoFile() const;
 

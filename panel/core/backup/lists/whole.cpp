@@ -25,7 +25,7 @@ backup2::BackupToken PanelToken(const std::string& password = {}) {
 
 /// The server's own backup holds the passwords of all accounts.
 Chosen Choose(const Session& ses, const std::string& elid) {
-  const Chosen backup(elid, ses.Param("plid"));
+  const Chosen backup(ses, elid);
   if (backup.user == "root" && ses.auth.level() < axo_access::Super) throw axo_err::Access("backup", "root");
   return backup;
 }
