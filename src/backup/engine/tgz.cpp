@@ -1,5 +1,6 @@
 #include <backup/engine/archiver.h>
 #include <backup/engine/error.h>
+#include <backup/engine/fsinfo.h>
 #include <backup/engine/helper.h>
 #include <backup/engine/tmpdir.h>
 #include <fcntl.h>
@@ -49,12 +50,17 @@ std::string Ignored(const std::string& line) {
   return {};
 }
 
-// Waits for a program that writes into a folder. False when it had to be ended: however much comes together there, the
-// rest of the server needs room too.
-bool LeavesRoom(axo_proc::Execute& program, const std::string& folder) {
+// Whether a file has taken more of a full disk than it has left: small ones still fit there.
+bool TakesTooMuch(const std::string& path) {
+  return axo_file::IsFull(path) && std::uint64_t(axo_file::Info(path).Size()) > fs::FreeSpaceSize(path);
+}
+
+// Waits for a program that writes. False when it had to be ended: however much comes together, the rest of the server
+// needs room too.
+bool LeavesRoom(axo_proc::Execute& program, bool (*is_full)(const std::string& path), const std::string& path) {
   program.Run();
   for (unsigned pause = 1; program.IsAlive(); pause = std::min(pause * 2, 100U)) {
-    if (axo_file::IsFull(folder)) {
+    if (is_full(path)) {
       program.Terminate();
       return false;
     }
@@ -65,12 +71,12 @@ bool LeavesRoom(axo_proc::Execute& program, const std::string& folder) {
 
 // Compresses an archive whose room it gives back on the way: both together can be more than the disk has. The status is
 // gzip's, and not 0 unless all of it was read.
-int Compress(axo_proc::Execute gzip, const std::string& archive) {
+int Compress(axo_proc::Execute gzip, const std::string& archive, const std::string& target) {
   const ResHandle file = Open(archive, O_RDWR);
   axo_stream::Stream in(axo_stream::Stream::Desc{file}, std::ios_base::in);
   std::string piece(16 << 20, '\0');
   off_t done = 0;
-  while (gzip.In() && !axo_file::IsFull(archive)) {
+  while (gzip.In() && !TakesTooMuch(target)) {
     in.read(piece.data(), std::streamsize(piece.size()));
     if (in.gcount() <= 0) break;
     gzip.In().write(piece.data(), in.gcount());
@@ -131,19 +137,19 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
   const ResHandle input = Open(names.path, O_RDONLY);
   // A slow disk needs far less. Other plans wait meanwhile, and a network disk may never answer.
   const int patience = int(std::min<std::uint64_t>(3600 + size / 2'000'000 + count / 20, 30 * 86400));
-  const std::string folder = axo_file::SplitPath(archive).first;
   int tar_status = 0, gzip_status = 0;
   bool has_room = true;
   if (append) {
     auto tar = Program(argv, input, {}, errors);
     if (!user.empty()) tar.SetUser(user);
     tar.SetTimeout(patience);
-    has_room = LeavesRoom(tar, folder);
+    has_room = LeavesRoom(tar, TakesTooMuch, archive);
     tar_status = tar.Result();
     if (has_room && compress && tar_status >= 0 && tar_status <= 1) {
-      gzip_status = Compress(
-          axo_proc::Execute({gzip_}, axo_proc::Execute::InPipe).RedirectOutTo(out).RedirectErrTo(errors), archive);
-      has_room = gzip_status == 0 || !axo_file::IsFull(folder);
+      gzip_status =
+          Compress(axo_proc::Execute({gzip_}, axo_proc::Execute::InPipe).RedirectOutTo(out).RedirectErrTo(errors),
+                   archive, fresh.path);
+      has_room = gzip_status == 0 || !TakesTooMuch(fresh.path);
     }
   } else {
     axo_proc::Pipe pipe;
@@ -153,17 +159,17 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
     if (compress) {
       auto gzip = Program({gzip_}, pipe.move_read_side(), out, errors);
       gzip.Run();
-      has_room = LeavesRoom(tar, folder);  // first: only who waits for it ends one that was halted
+      has_room = LeavesRoom(tar, TakesTooMuch, fresh.path);  // first: only who waits for it ends one that was halted
       gzip_status = gzip.Result();
     } else {
-      has_room = LeavesRoom(tar, folder);
+      has_room = LeavesRoom(tar, TakesTooMuch, fresh.path);
     }
     tar_status = tar.Result();
   }
-  if (!has_room) {
-    if (append) axo_file::Remove(archive);  // the rest of the night needs its room
-    throw EBackup("no_enough_space", folder);
-  }
+  // 1 stands for a file that changed meanwhile, which happens on every living site.
+  const bool packed = tar_status == 0 || tar_status == 1;
+  if (append && !(has_room && packed && gzip_status == 0)) axo_file::Remove(archive);  // the next ones need its room
+  if (!has_room) throw EBackup("no_enough_space", axo_file::SplitPath(archive).first);
 
   std::ifstream messages(said.path);
   std::ofstream skipped(ignored), others(unparsed);
@@ -174,8 +180,6 @@ axo_xml::Xml TgzArchiver::Archive(const std::string& list, const std::string& ba
       skipped << path << '\t' << line << '\n';
     }
   }
-  // 1 stands for a file that changed meanwhile, which happens on every living site.
-  const bool packed = tar_status == 0 || tar_status == 1;
   if (!packed || gzip_status != 0) {
     const std::string text = axo_file::ReadE(said.path);
     AXO_DEBUG(logger, "STDERR while archiving '%s'", text.c_str());
@@ -203,7 +207,7 @@ axo_xml::Xml TgzArchiver::Extract(const std::string& archive, const std::string&
   gzip.Run();
   auto tar = Program({tar_, "-x", "-f", "-", "--no-same-owner", "--no-same-permissions", "-C", directory},
                      pipe.move_read_side(), {}, errors);
-  const bool has_room = LeavesRoom(tar, directory);
+  const bool has_room = LeavesRoom(tar, axo_file::IsFull, directory);
   const int tar_status = tar.Result(), gzip_status = gzip.Result();
   if (!has_room) throw EBackup("no_enough_space", directory);
   // gzip ends with 2 when something follows the archive, which is whole then.

@@ -206,6 +206,10 @@ TEST_F(BackupRunner, ABackupLeavesTheServerRoom) {
                     "/cid/user-*.tgz) ./var/www/cid/data/noise | cmp - /var/www/cid/data/noise")
                 .text,
             "");
+  // On a disk that is full already there is room for small ones.
+  InPanel("head -c 98m /dev/zero >" + tmp + "/banners/mail; head -c 200k /dev/urandom >/var/www/cid/data/noise");
+  EXPECT_THAT(Save().text, HasSubstr("<ok/>"));
+  EXPECT_EQ(InPanel("ls etc/.panvera-backup/backups/backup_" + Newest() + "/user-cid* | wc -l").text, "1\n");
   InPanel("umount " + tmp + "; rm /var/www/cid/data/noise");
 }
 
