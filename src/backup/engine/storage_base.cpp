@@ -1,4 +1,5 @@
 #include <backup/engine/error.h>
+#include <backup/engine/fsinfo.h>
 #include <backup/engine/storage_base.h>
 #include <libaxo/axofile.h>
 #include <libaxo/axofile_room.h>
@@ -9,6 +10,7 @@
 #include <storage/network/ftp.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <stdexcept>
 
 namespace backup_engine::storage {
@@ -61,9 +63,10 @@ std::string LocalStorage::Put(const std::string& source, const std::string& dest
   const axo_file::Attrs closed(0750);
   const std::string folder = axo_file::SplitPath(Full(stored)).first;
   axo_file::MkDir(folder, &closed);
-  // What the disk has left belongs to the rest of the server. An empty file always fits: by one a storage shows that it
-  // is there, and else nothing could be deleted.
-  if (axo_file::Info(source).Size() && (axo_file::IsFull(folder) || !backup2::HasRoom(folder, source)))
+  // What the disk has left belongs to the rest of the server. Small ones never use it up, and there have to be some: a
+  // night that saves nothing deletes no old backup either.
+  const std::uint64_t size = axo_file::Info(source).Size();
+  if (axo_file::IsFull(folder) ? size > fs::FreeSpaceSize(folder) / 1000 : !backup2::HasRoom(folder, source))
     throw EBackup("no_enough_space", params_.at("path"));
   new axo_job::CopyFile(source, Full(stored));
   return stored;

@@ -55,8 +55,10 @@ TEST_F(Places, AFolderOfTheServersOwnDiskLeavesRoomForTheRest) {
   testkit::Must("head -c 4m /dev/zero >small/mail");
   EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "2/"); }), "backup no_enough_space");
   testkit::Must("head -c 47m /dev/zero >>small/mail");
-  WriteFile("a.tgz", "one of thousands");
-  EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "2/"); }), "backup no_enough_space");
+  WriteFile("a.tgz", std::string(10'000, 'x'));
+  EXPECT_EQ(Caught([&] { storage.Upload("a.tgz", "2/"); }), "backup no_enough_space") << "there are thousands";
+  WriteFile("a.tgz", "small");
+  EXPECT_EQ(storage.Upload("a.tgz", "2/"), "2/a.tgz");
   EXPECT_TRUE(storage.IsAvailable()) << "or nothing could be deleted";
 }
 
