@@ -8,6 +8,8 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "messages.h"
+
 namespace migrate {
 namespace {
 
@@ -28,7 +30,14 @@ axo_xml::Xml CallFunc(const std::string& function, const StringMap& params) {
   for (const auto& [name, value] : params) arguments.push_back(name + "=" + value);
   axo_proc::Execute client(arguments, axo_proc::Execute::OutPipe);
   client.SetDir(OldPanelDir).RedirectErrTo(dup(STDERR_FILENO));
-  return axo_xml::XmlString(client.Str());
+  const axo_xml::XmlString reply(client.Str());
+  if (reply.GetNode("/doc/error")) {
+    const auto elid = params.find("elid");
+    const std::string what = function + (elid == params.end() ? "" : " " + elid->second);
+    OutLogError("Panvera 4 has refused '%s'. If something is missing for it, please repeat this step before the next",
+                what.c_str());
+  }
+  return reply;
 }
 
 bool PackageInstalled(const std::string& name) {

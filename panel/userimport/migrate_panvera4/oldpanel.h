@@ -14,7 +14,8 @@ constexpr char OldPanelProgram[] = "/usr/local/panvera/bin/panvera";
 void CheckAxo4();
 
 /// Calls a function of the old panel and returns its reply. A refusal is a reply too, in which the caller finds nothing
-/// of what he looks for. Throws for an answer that is no XML. With the parameter "su" it answers as that user.
+/// of what he looks for; the administrator is told. Throws for an answer that is no XML. With the parameter "su" it
+/// answers as that user.
 axo_xml::Xml CallFunc(const std::string& function, const StringMap& params = {});
 
 /// Whether the server has a package of that name.

@@ -24,7 +24,8 @@ void DropSites() {
   OutMsg("\tDropping Panvera 4 www domains...");
   if (noted.empty()) CallFunc("wwwdomain.backup");
   axo_file::Replace(DroppedNote, "begun");
-  CallFunc("wwwdomain.dropall");
+  if (CallFunc("wwwdomain.dropall").GetNode("/doc/error"))
+    throw std::runtime_error("Panvera 4 still has its web domains: run 'prepare' again");
   axo_file::Replace(DroppedNote, "done");
 }
 
