@@ -115,7 +115,12 @@ void Import4::CopyRemoteFiles() {
   FixRemoteEmailFileAccess(std::make_shared<axo_rpc::SSH>(userimport::Shell(login)));
   const Side from = login.key.empty() ? Side::RemotePasswd("", login.url, login.user, login.password, login.ssh_port)
                                       : Side::RemoteKey("", login.url, login.user, login.key, login.ssh_port);
-  userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"));
+  // PHP's settings name this server's programs: the panel has just written them.
+  StringVector ours;
+  for (axo_file::Dir dir(Param("userhomedir"), axo_file::IgnoreMissed); dir.Read();)
+    if (dir.HasPrefix("php-bin"))
+      for (const char* file : {"/php", "/php.ini"}) ours.push_back(dir.name() + file);
+  userimport::SyncUserFiles files(username_, from, Side::Local(Param("userhomedir")), Checked("overwrite"), ours);
   if (files.Result() != 0) Tell("files", {{"value", username_}}, files.Output());
 }
 
