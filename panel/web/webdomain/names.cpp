@@ -1,6 +1,7 @@
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_utf8.h>
 #include <libaxo/axotest.h>
+#include <tvoapi/userrights.h>
 #include <tvocommonbase/caller.h>
 #include <tvocommonbase/name_owner.h>
 #include <tvocommonbase/network.h>
@@ -65,8 +66,11 @@ void ActionWebDomain::FormValidate(Session& ses) const {
 
 void ActionWebDomain::Aliases::Execute(Session& ses) const {
   const auto row = tvo_db::GetCache()->Query(
-      "SELECT w.name, wa.name FROM webdomain w INNER JOIN webdomain_alias wa ON w.id=wa.webdomain ORDER BY w.name");
+      "SELECT w.name, wa.name, u.name FROM webdomain w JOIN webdomain_alias wa ON w.id=wa.webdomain "
+      "JOIN users u ON u.id=w.users ORDER BY w.name");
+  tvo_api::HiddenUsers hidden(ses);
   for (std::string site; !row->Eof(); row->Next()) {
+    if (hidden.Has(row->AsString(2))) continue;
     if (site != row->AsString(0)) {
       site = row->AsString(0);
       ses.NewElem();

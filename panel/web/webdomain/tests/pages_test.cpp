@@ -33,6 +33,9 @@ TEST_F(Pages, EverybodySeesHisOwnSites) {
       "<active>on</active><analyzer>off</analyzer><ipaddr>192.0.2.1</ipaddr></elem>");
   EXPECT_THAT(Rows("webdomain.aliases"),
               HasSubstr("<name>bob.example</name><alias>bob.example</alias><alias>www.bob.example</alias></elem>"));
+  Must("admin.edit sok=ok name=ivy passwd=secret1");
+  Must("userrights.filter plid=ivy elid=user sok=ok fullname= active=any name=eve");
+  EXPECT_THAT(Rows("webdomain.aliases su=ivy"), AllOf(HasSubstr("eve.example"), Not(HasSubstr("bob.example"))));
 
   AddUser("sam");
   for (const char* request :
