@@ -84,6 +84,19 @@ TEST_F(Nginx, IsNotRestartedIntoABrokenConfiguration) {
   EXPECT_TRUE(Answers("http://stay.example/", "<h1>stay.example</h1>"));
 }
 
+TEST_F(Nginx, ThousandsOfHalfSentRequestsKeepNobodyOut) {
+  AddSite("crowd.example");
+  ASSERT_TRUE(Answers("http://crowd.example/", "<h1>crowd.example</h1>"));
+  EXPECT_THAT(Sh(R"(ip netns exec outside python3 -c "
+import resource, socket, subprocess
+resource.setrlimit(resource.RLIMIT_NOFILE, (9000, 9000))
+crowd = [socket.create_connection(('192.0.2.1', 80)) for _ in range(7500)]
+for guest in crowd: guest.send(b'GET / HTTP/1.1\r\n')
+for _ in range(20): subprocess.run(['curl', '-sSo/dev/null', '-w%{http_code} ', 'http://192.0.2.1/'], check=True)
+")"),
+              Not(HasSubstr("000")));
+}
+
 TEST_F(Nginx, ALongNameEnlargesItsTableOfNames) {
   const std::string label(60, 'a'), name = label + "." + label + ".example";
   AddSite(name);

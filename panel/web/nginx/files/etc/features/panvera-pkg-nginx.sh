@@ -15,6 +15,12 @@ put_once $from/vhosts.conf /etc/nginx/conf.d/vhosts.conf
 grep -qs '^[[:space:]]*client_max_body_size' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
   put $from/uploads.conf /etc/nginx/conf.d/uploads.conf
 
+# As it comes, one user's few thousand half-sent requests take all places, each for a minute.
+keep_copy /etc/nginx/nginx.conf
+sed -i 's/^\([[:space:]]*worker_connections[[:space:]]\{1,\}\)768;/\116384;/' /etc/nginx/nginx.conf
+grep -qs '^[[:space:]]*client_header_timeout' /etc/nginx/nginx.conf /etc/nginx/conf.d/*.conf ||
+  put $from/waiting.conf /etc/nginx/conf.d/waiting.conf
+
 # Each reload leaves workers behind until their last download ends, which may be never. Debian includes this folder where
 # the setting has to stand.
 grep -qrs '^[[:space:]]*worker_shutdown_timeout' /etc/nginx/nginx.conf /etc/nginx/modules-enabled ||
