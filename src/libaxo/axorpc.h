@@ -8,6 +8,9 @@
 /// Requests to servers elsewhere.
 namespace axo_rpc {
 
+/// How many names a listing may have that somebody's server sends. One of a single letter takes a hundred bytes here.
+constexpr size_t MostNames = 100'000;
+
 /// What a request or connection failed of.
 class Fail : public axo_err::Error {
  public:
@@ -34,7 +37,8 @@ class HttpQuery {
   HttpQuery& SetTimeout(size_t seconds);
   /// Seconds after which a request without a single byte is given up, unless it has a time limit: ten minutes at first.
   HttpQuery& SetPatience(size_t seconds);
-  /// Takes no more than so many bytes of an answer. One that is cut leaves a failed stream and throws nothing.
+  /// Takes no more than so many bytes of an answer. One that is cut leaves a failed stream and throws nothing. Without
+  /// such a limit, a std::ostringstream takes 16 MiB, and a longer answer is an error.
   HttpQuery& SetMaxSize(size_t bytes);
   /// Keeps the cookies that servers send, for the later requests.
   HttpQuery& EnableCookie();

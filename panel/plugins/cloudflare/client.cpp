@@ -9,6 +9,7 @@
 #include <tvoapi/xmlcache.h>
 #include <tvodb/tvodb.h>
 
+#include <algorithm>
 #include <memory>
 #include <sstream>
 
@@ -21,6 +22,7 @@ using axo_rpc::JsonMember;
 using tvo_db::GetCache;
 
 constexpr size_t Patience = 30;  // seconds; somebody may be waiting
+constexpr int MostPages = 1000;  // of a list
 
 std::string ZonesUrl() {
   return axo_cf::GetParam(ApiParam) + "/client/v4/zones";
@@ -73,7 +75,7 @@ int AddPage(const CFUserCur& user, const std::string& url, const std::string& ob
   const auto& elements = Member(page, "result");
   if (elements.isArray())
     for (const auto& element : elements) all.append(element);
-  return str::Int(JsonMember(Member(page, "result_info"), "total_pages"));
+  return std::min<long>(str::Int(JsonMember(Member(page, "result_info"), "total_pages")), MostPages);
 }
 
 }  // namespace

@@ -18,6 +18,8 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <sstream>
 
@@ -25,9 +27,11 @@ namespace plugin_virusdie {
 namespace {
 
 using tvo_api::Session;
+namespace fs = std::filesystem;
 
 const std::string Program = ScannerDir + "/scan";
 const std::string Unfinished = "virusdie";
+constexpr size_t LargestPackage = 1 << 30;  // bytes
 
 [[noreturn]] void Refuse(const std::string& object) {
   throw axo_err::Error("virusdie", object);
@@ -49,9 +53,26 @@ void Unpack(const std::string& package) {
   new axo_job::CreateDir(ScannerDir);
   axo_proc::Execute program({unzip, package, "-d", ScannerDir + "/"}, axo_proc::Execute::OutAndErr);
   const std::string words = program.Str();
-  if (program.Result() == 0) return;
-  AXO_LOG(logger, WARNING, "unzip: %s", words.c_str());
-  throw axo_err::Error("unzip_proc");
+  if (program.Result() != 0) {
+    AXO_LOG(logger, WARNING, "unzip: %s", words.c_str());
+    throw axo_err::Error("unzip_proc");
+  }
+  // What follows opens files of the package to everybody, and writes into them.
+  for (const auto& entry : fs::recursive_directory_iterator(ScannerDir)) {
+    if (!entry.is_symlink() || fs::weakly_canonical(entry).string().starts_with(ScannerDir + "/")) continue;
+    AXO_LOG(logger, WARNING, "The scanner's package has a link that leads out: '%s'", entry.path().c_str());
+    throw axo_err::Error("unzip_proc");
+  }
+}
+
+/// False when not all of it has come.
+bool Fetch(const std::string& url, const std::string& path) try {
+  std::ofstream file(path, std::ios::binary | std::ios::trunc);
+  axo_rpc::HttpQuery().SetMaxSize(LargestPackage).Get(url, file);
+  return bool(file.flush());
+} catch (const axo_err::Error& error) {
+  AXO_LOG(logger, WARNING, "The scanner's package doesn't come: %s", error.what());
+  return false;
 }
 
 // The scanner runs as the customers, who have to reach it whatever the package and the panel's umask say.
@@ -141,7 +162,7 @@ void InstallLocal(const KeyPair& keys, bool update) {
   const axo_file::Tmp package("/tmp/virusdie_pack");
   const std::string url = GetCDNUrl() + PackageName() + "?apikey=" + str::url::Encode(keys.first) +
                           "&injectkey=" + str::url::Encode(keys.second);
-  if (!axo_rpc::FetchFileWithSource(url, "", package.path, 0)) Refuse("fetch_install");
+  if (!Fetch(url, package.path)) Refuse("fetch_install");
 
   tvo_api::NoteUnfinished(Unfinished, "scanner");
   if (update) UninstallLocal(true);

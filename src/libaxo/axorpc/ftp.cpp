@@ -248,7 +248,7 @@ void Ftp::List(const std::string& path, StringList& list) {
       if ((data = line_end) == end) break;
       list.push_back(axo_file::Name(std::exchange(line, {})));
     }
-    return (size += count) <= MaxListing;
+    return (size += count) <= MaxListing && list.size() <= MostNames;
   });
   const CURLcode result = transfer.Perform();
   transfer.Rethrow();

@@ -5,11 +5,14 @@
 
 #include <algorithm>
 #include <ostream>
+#include <sstream>
 #include <vector>
 
 namespace axo_rpc {
 
 namespace {
+
+constexpr size_t MostInMemory = 16 << 20;  // bytes
 
 bool IsStatusLine(const std::string& line) {
   return line.size() > 5 && line.starts_with("HTTP/");
@@ -36,7 +39,8 @@ struct HttpQuery::Implementation {
   size_t timeout = 0;
   size_t patience = Transfer::Patience;
   size_t max_size = 0;
-  size_t written = 0;  // counted only with a limit
+  size_t written = 0;
+  bool in_memory = false;
   bool start_cookies = false;
   bool any_response = false;
   bool with_header = false;
@@ -61,6 +65,7 @@ std::ostream& HttpQuery::Implementation::Perform(const HttpQuery& query, const R
   Prepare(request);
   written = 0;
   out = &to;
+  in_memory = dynamic_cast<std::stringbuf*>(to.rdbuf());
   if (pool) {
     pool->Start(query, transfer, to, request.url);
     return to;
@@ -151,7 +156,8 @@ bool HttpQuery::Implementation::Write(const char* data, size_t size) {
   axo_thread::SetStateC("curl_write");
   if (!out->good()) return false;
   const size_t taken = max_size ? std::min(size, max_size - written) : size;
-  if (max_size) written += taken;
+  written += taken;
+  if (!max_size && in_memory && written > MostInMemory) return false;
   out->write(data, static_cast<std::streamsize>(taken));
   return taken == size && out->good();
 }

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <libaxo/axohash.h>
 #include <libaxo/axolog.h>
+#include <libaxo/axorpc.h>
 #include <libaxo/axostr.h>
 #include <libaxo/axostr_codec.h>
 #include <libaxo/axotest.h>
@@ -132,8 +133,10 @@ void SshStorage::List(StringList& list, const std::string& dir) {
   if (const int code = listing.Result(); code < 0 || code == Unreachable)
     throw std::runtime_error("Can't list '" + dir + "' on " + host_);
   std::istringstream lines(text);
-  for (std::string line; std::getline(lines, line);)
+  for (std::string line; std::getline(lines, line);) {
+    if (list.size() > axo_rpc::MostNames) throw std::runtime_error("Too many names in '" + dir + "' on " + host_);
     if (const std::string name = axo_file::Name(line); IsSafeName(name)) list.push_back(name);
+  }
 }
 
 void SshStorage::RmDir(const std::string& path) {

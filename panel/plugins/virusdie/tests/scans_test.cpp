@@ -34,7 +34,12 @@ TEST_F(Scans, AFirstInstallationNeedsTheKeysAndBringsAllOrNothing) {
   EXPECT_NE(Call("virusdie.settings sok=ok").code, 0);
   EXPECT_EQ(Sh("ls /usr/local/vdserver /usr/local/bin/vdscan 2>/dev/null; ls /tmp | grep virusdie_pack"), "");
   packed = "3.1.9";
-  Install();
+  EnterKeys();
+  config_link = "/etc/shadow";
+  EXPECT_NE(Call("virusdie.settings sok=ok").code, 0);
+  EXPECT_EQ(Sh("stat -c %a /etc/shadow; ls /usr/local/vdserver 2>/dev/null"), "640\n");
+  config_link = "";
+  Must("virusdie.settings sok=ok");
   EXPECT_THAT(Must("virusdie.settings"), AllOf(HasSubstr("current_version_info: 3.1.9"), HasSubstr("auto_update: on")));
   EXPECT_THAT(Sh("cat /usr/local/vdserver/config.json"),
               AllOf(HasSubstr("api-secret"), HasSubstr("db.example"), Not(HasSubstr("inject-secret"))));

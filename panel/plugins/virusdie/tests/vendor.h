@@ -25,8 +25,11 @@ class VirusdieTest : public testkit::PanelTest {
 
   /// What the server needs, and the scanner itself.
   static void Install() {
-    InPanel("printf '%s\\n' 'VirusdieApiKey api-secret' 'VirusdieInjectKey inject-secret' >>etc/panvera.conf");
+    EnterKeys();
     Must("virusdie.settings sok=ok");
+  }
+  static void EnterKeys() {
+    InPanel("printf '%s\\n' 'VirusdieApiKey api-secret' 'VirusdieInjectKey inject-secret' >>etc/panvera.conf");
   }
 
   /// The package holds the scanner of this folder.
@@ -35,10 +38,12 @@ class VirusdieTest : public testkit::PanelTest {
     testkit::WriteFile("zip.py", R"(import sys, zipfile
 with zipfile.ZipFile('package.zip', 'w') as package:
     package.write(sys.argv[1], 'scan')
-    package.writestr('config.json', '{"vdbHost": "db.example", "threads": 3}')
+    config = zipfile.ZipInfo('config.json')
+    if len(sys.argv) > 3: config.external_attr = 0o120777 << 16
+    package.writestr(config, sys.argv[3] if len(sys.argv) > 3 else '{"vdbHost": "db.example", "threads": 3}')
     package.writestr('version.txt', sys.argv[2] + ' stable')
 )");
-    testkit::Shell("python3 zip.py " + testkit::Quote(scanner) + " " + packed);
+    testkit::Shell("python3 zip.py " + testkit::Quote(scanner) + " " + packed + " " + config_link);
     return testkit::ReadFile("package.zip");
   }
 
@@ -56,6 +61,7 @@ with zipfile.ZipFile('package.zip', 'w') as package:
   }
 
   static inline std::string offered = "3.1.9", packed = "3.1.9";  // versions; without a package there is no download
+  static inline std::string config_link;  // where the package's settings lead, if they are a link
   static inline Service::Answer listed = {R"({"status":0,"blacklisted":[]})"};  // what is known of every site
   static inline Service::Answer samples;                                        // what is said of files that were sent
   static inline std::string asked;                                              // about them

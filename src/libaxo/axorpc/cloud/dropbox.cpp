@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t PieceSize = 4 << 20;        // bytes
 constexpr size_t MaxData = (150 << 20) - 1;  // of one request
+constexpr int MaxPages = 1000;               // of a listing
 constexpr std::chrono::minutes MaxWait(10);  // while it is busy
 constexpr char Lasting[] = "refresh:";       // before a token that only buys others
 
@@ -127,11 +128,13 @@ void Dropbox::List(const std::string& path, std::vector<std::string>& names) {
       return;
     }
   }
+  int pages = 0;
   for (auto page = Ask("files/list_folder", arguments);; page = Ask("files/list_folder/continue", arguments)) {
     if (!page.isObject() || !page["entries"].isArray()) throw axo_err::Error("dropbox", "list");
     const auto& entries = page["entries"];
     for (auto entry = entries.size(); entry-- > 0;) names.push_back(JsonMember(entries[entry], "name"));
     if (JsonMember(page, "has_more") != "true") return;
+    if (names.size() > MostNames || ++pages == MaxPages) throw axo_err::Error("dropbox", "list");
     arguments = {};
     arguments["cursor"] = JsonMember(page, "cursor");
   }

@@ -191,7 +191,7 @@ void GoogleDrive::List(const std::string& path, std::vector<std::string>& names)
                         str::url::Encode("(parents in '" + id + "') and trashed = false") +
                         "&fields=" + str::url::Encode("files(id,name,parents,mimeType),nextPageToken");
   std::string page;
-  for (int count = 0; count < MaxPages; ++count) {
+  for (int count = 0; count < MaxPages && names.size() <= MostNames; ++count) {
     const auto answer = GDRequest(query_, "GET", question + "&pageToken=" + str::url::Encode(page)).json;
     if (!answer.isObject() || !(answer["files"].isArray() || answer["files"].isNull())) break;
     for (const auto& file : answer["files"]) names.push_back(JsonMember(file, "name"));

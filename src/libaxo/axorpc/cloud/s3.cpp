@@ -387,7 +387,7 @@ void S3::List(const std::string& path, std::vector<std::string>& names) {
   auto prefix = Relative(axo_file::GoodPath(path));
   if (!prefix.empty()) prefix += "/";
   std::string token;
-  for (int page = 0; page < MaxPages; ++page) {
+  for (int page = 0; page < MaxPages && names.size() <= MostNames; ++page) {
     const auto answer = client_->Must(
         "GetList",
         client_->Send("GET", client_->url + "?" + (token.empty() ? "" : "continuation-token=" + Encode(token) + "&") +

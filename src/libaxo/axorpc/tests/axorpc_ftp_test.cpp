@@ -149,6 +149,14 @@ TEST_F(FtpClient, RefusesWhatCannotBeAName) {
   EXPECT_TRUE(fs::exists("ftp/victim"));
 }
 
+TEST_F(FtpClient, TakesNoListingThatWouldFillTheMemory) {
+  testkit::Must("mkdir ftp/many && cd ftp/many && seq 150000 | xargs touch");
+  StringList names;
+  EXPECT_EQ(Caught([&] { Ftp("localhost", "bob", "secret", 10).List("many", names); }), "rpc query");
+  EXPECT_LT(names.size(), 120'000U);
+  testkit::Must("rm -r ftp/many");
+}
+
 TEST_F(FtpClient, TrustsOnlyWhoIsWhoHeSaysHeIs) {
   const auto login = [](const char* url, const char* user) {
     StringList names;

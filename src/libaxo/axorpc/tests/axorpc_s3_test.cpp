@@ -122,7 +122,7 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
     if (has("list-type=2")) {
       ++listed;
       std::string keys;
-      for (int i = 0; i < 700; ++i)
+      for (int i = 0; i < (pages == "endless" ? 10'000 : 700); ++i)
         keys += "<Contents><Key>dir/" + std::to_string(listed * 1000 + i) + "</Key></Contents>";
       const bool more = pages == "endless" || (pages == "two" && listed == 1) || pages == "lost";
       return {"<ListBucketResult>" + keys + "<IsTruncated>" + (more ? "true" : "false") + "</IsTruncated>" +
@@ -143,6 +143,7 @@ TEST(S3Client, TakesNoHalfAnswerForAWholeOne) {
   for (const char* kind : {"endless", "lost"}) {
     pages = kind;
     EXPECT_EQ(Caught([&] { storage.List("dir", names); }), "amazon list") << kind;
+    EXPECT_LE(names.size(), 111'000U) << "they would fill the memory";
   }
   pages = "two", listed = 0, names.clear();
   storage.List("dir", names);

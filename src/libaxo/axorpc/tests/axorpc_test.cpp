@@ -175,6 +175,8 @@ TEST_F(Http, StopsAtTheLimit) {
     EXPECT_EQ(out.str(), Text25.substr(0, limit));
     EXPECT_EQ(out.good(), limit == 25);
   }
+  const testkit::Impostor endless(8000, "HTTP/1.1 200 OK\r\n\r\n" + std::string(17 << 20, 'x'));
+  EXPECT_EQ(Caught([] { Get(Site + ":8000"); }), "rpc query") << "it would fill the memory";
 }
 
 TEST_F(Http, TellsWhenATransferBreaksOff) {
